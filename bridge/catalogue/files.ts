@@ -1,0 +1,167 @@
+import { z } from "zod";
+import { identifier, localPath, remotePath, text } from "../records/rules.ts";
+import { transferRateLimit } from "../records/settings.ts";
+import {
+  type ConflictPolicy,
+  type DeleteResult,
+  type DiscardResumableResult,
+  extractOptionsSchema,
+  fileContent,
+  type ListStreamBatch,
+  type ListStreamResult,
+  pathConflictPolicySchema,
+  type RcloneProgress,
+  type RemoteDocumentContent,
+  type RemoteDocumentVersion,
+  type RemoteFileEntry,
+  type RemotePathInfo,
+  remoteDocumentWriteSchema,
+  type TransferCallResult,
+  type TransferItem,
+} from "../records/transfers.ts";
+import { capped, event, MIB, message, ownedSession, ownedTransfer, request, returns } from "./declare.ts";
+
+const listRequestId = z
+  .string({ error: "Invalid SFTP list request id" })
+  .min(1, "Invalid SFTP list request id")
+  .max(128, "Invalid SFTP list request id");
+const searchText = z.string().trim().min(1).max(512);
+const chmodMode = z.string().regex(/^[0-7]{3,4}$/);
+/** A user name, or user and group joined by a colon. */
+const owner = text(256, 1).regex(/^[^:\r\n]+(?::[^:\r\n]+)?$/);
+const pathConflictPolicy = pathConflictPolicySchema.optional();
+/** An unknown policy replaces what is there, as a plain copy would. */
+const conflictPolicy = z
+  .unknown()
+  .transform(
+    (value): ConflictPolicy =>
+      value === "incremental" || value === "mirror" || value === "skip" ? value : "overwrite",
+  )
+  .optional();
+
+export const sftpChannels = {
+  SFTP_LIST: request("sftp:list", "sftp.listDir", [ownedSession, remotePath], returns<RemoteFileEntry[]>()),
+  SFTP_LIST_STREAM: request(
+    "sftp:list-stream",
+    "sftp.listDirStream",
+    [ownedSession, remotePath, listRequestId],
+    returns<ListStreamResult>(),
+  ),
+  /** Heard by `sftp.listDirStream` itself, which passes each batch to its caller. */
+  SFTP_LIST_STREAM_BATCH: event("sftp:list-stream-batch", "sftp.listDirStream", returns<[batch: ListStreamBatch]>()),
+  SFTP_LIST_STREAM_CANCEL: message("sftp:list-stream-cancel", "sftp.cancelListDirStream", [identifier, z.unknown()]),
+  SFTP_SEARCH: request(
+    "sftp:search",
+    "sftp.search",
+    [ownedSession, remotePath, searchText, identifier],
+    returns<RemoteFileEntry[]>(),
+  ),
+  SFTP_SEARCH_CANCEL: message("sftp:search-cancel", "sftp.cancelSearch", [identifier, identifier]),
+  SFTP_UPLOAD: request(
+    "sftp:upload",
+    "sftp.upload",
+    [ownedSession, localPath, remotePath, identifier, conflictPolicy],
+    returns<TransferCallResult>(),
+  ),
+  SFTP_SET_RATE_LIMIT: request("sftp:set-rate-limit", "sftp.setRateLimit", [transferRateLimit], returns()),
+  SFTP_DOWNLOAD: request(
+    "sftp:download",
+    "sftp.download",
+    [ownedSession, remotePath, localPath, identifier, z.boolean(), z.boolean(), conflictPolicy],
+    returns<TransferCallResult>(),
+  ),
+  SFTP_DELETE: request(
+    "sftp:delete",
+    "sftp.delete",
+    [ownedSession, z.array(remotePath).min(1).max(1000), z.boolean().optional()],
+    returns<DeleteResult>(),
+  ),
+  SFTP_RENAME: request(
+    "sftp:rename",
+    "sftp.rename",
+    [ownedSession, remotePath, remotePath, pathConflictPolicy],
+    returns(),
+  ),
+  SFTP_MKDIR: request("sftp:mkdir", "sftp.mkdir", [ownedSession, remotePath], returns()),
+  SFTP_CHMOD: request("sftp:chmod", "sftp.chmod", [ownedSession, remotePath, chmodMode, z.unknown()], returns()),
+  SFTP_READ_FILE: request("sftp:read-file", "sftp.readFile", [ownedSession, remotePath], returns<string>()),
+  SFTP_WRITE_FILE: request("sftp:write-file", "sftp.writeFile", [ownedSession, remotePath, fileContent], returns()),
+  SFTP_READ_DOCUMENT: request(
+    "sftp:read-document",
+    "sftp.readDocument",
+    [ownedSession, remotePath, text(64).optional()],
+    returns<RemoteDocumentContent>(),
+  ),
+  SFTP_WRITE_DOCUMENT: request(
+    "sftp:write-document",
+    "sftp.writeDocument",
+    [ownedSession, remotePath, capped(32 * MIB, "remote document", remoteDocumentWriteSchema)],
+    returns<RemoteDocumentVersion>(),
+  ),
+  SFTP_STAT: request("sftp:stat", "sftp.stat", [ownedSession, remotePath], returns<RemoteFileEntry>()),
+  SFTP_PATH_INFO: request("sftp:path-info", "sftp.pathInfo", [ownedSession, remotePath], returns<RemotePathInfo>()),
+  SFTP_COPY: request(
+    "sftp:copy",
+    "sftp.copy",
+    [ownedSession, remotePath, remotePath, z.boolean(), pathConflictPolicy],
+    returns(),
+  ),
+  SFTP_EXTRACT_ARCHIVE: request(
+    "sftp:extract-archive",
+    "sftp.extractArchive",
+    [ownedSession, remotePath, remotePath, extractOptionsSchema],
+    returns(),
+  ),
+  SFTP_CHOWN: request("sftp:chown", "sftp.chown", [ownedSession, remotePath, owner], returns()),
+  SFTP_TRANSFER_PROGRESS: event(
+    "sftp:transfer-progress",
+    "sftp.onTransferProgress",
+    returns<[transfer: TransferItem]>(),
+  ),
+  SFTP_BATCH_FILES: event("sftp:batch-files", "sftp.onBatchFiles", returns<[files: TransferItem[]]>()),
+  SFTP_BATCH_PROGRESS: event("sftp:batch-progress", "sftp.onBatchProgress", returns<[batch: TransferItem[]]>()),
+  /** Another window's transfer is left alone without a failure, so its handler asks for the owner itself. */
+  SFTP_CANCEL: request("sftp:cancel", "sftp.cancel", [identifier], returns()),
+  SFTP_PAUSE: request("sftp:pause", "sftp.pause", [ownedTransfer], returns()),
+  SFTP_RESUME: request("sftp:resume", "sftp.resume", [ownedSession, identifier], returns<TransferCallResult>()),
+  SFTP_RESUME_QUERY: request(
+    "sftp:resume-query",
+    "sftp.getResumableTransfers",
+    [ownedSession],
+    returns<TransferItem[]>(),
+  ),
+  SFTP_ACTIVE_TRANSFERS: request(
+    "sftp:active-transfers",
+    "sftp.getActiveTransfers",
+    [ownedSession],
+    returns<TransferItem[]>(),
+  ),
+  SFTP_DISCARD_RESUMABLE: request(
+    "sftp:discard-resumable",
+    "sftp.discardResumableTransfers",
+    [ownedSession, z.array(text(256, 1)).max(500), z.boolean().optional()],
+    returns<DiscardResumableResult>(),
+  ),
+};
+
+export const rcloneChannels = {
+  RCLONE_AVAILABLE: request("rclone:available", "rclone.isAvailable", [], returns<boolean>()),
+  RCLONE_DOWNLOAD: request(
+    "rclone:download",
+    "rclone.download",
+    [ownedSession, remotePath, localPath, identifier, z.boolean()],
+    returns<string>(),
+  ),
+  RCLONE_UPLOAD: request(
+    "rclone:upload",
+    "rclone.upload",
+    [ownedSession, localPath, remotePath, identifier, z.boolean()],
+    returns<string>(),
+  ),
+  RCLONE_CANCEL: message("rclone:cancel", "rclone.cancel", [ownedTransfer]),
+  RCLONE_PROGRESS: event(
+    "rclone:progress",
+    "rclone.onProgress",
+    returns<[transferId: string, progress: RcloneProgress]>(),
+  ),
+};

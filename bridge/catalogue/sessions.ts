@@ -1,0 +1,55 @@
+import { z } from "zod";
+import {
+  type ConnectionConfig,
+  connectionInputSchema,
+  type TunnelConfig,
+  tunnelConfigSchema,
+} from "../records/connections.ts";
+import { identifier, text } from "../records/rules.ts";
+import type { HostKeyInfo, SshCloseInfo, SshRetryInfo, SshSessionStatus } from "../records/sessions.ts";
+import { event, MIB, message, ownedSession, request, returns } from "./declare.ts";
+
+const connection = connectionInputSchema as z.ZodType<ConnectionConfig>;
+const terminalDimension = z.int().min(1).max(10_000);
+
+export const sshChannels = {
+  SSH_CONNECT: request("ssh:connect", "ssh.connect", [connection], returns<string>()),
+  SSH_RECONNECT: request("ssh:reconnect", "ssh.reconnect", [identifier, connection], returns<string>()),
+  SSH_DISCONNECT: request("ssh:disconnect", "ssh.disconnect", [ownedSession], returns()),
+  SSH_EXEC: request("ssh:exec", "ssh.exec", [ownedSession, text(MIB, 1)], returns<string>()),
+  SSH_WRITE: message("ssh:write", "ssh.write", [ownedSession, text(MIB)]),
+  SSH_RESIZE: message("ssh:resize", "ssh.resize", [ownedSession, terminalDimension, terminalDimension]),
+  SSH_DATA: event("ssh:data", "ssh.onData", returns<[sessionId: string, data: string]>()),
+  SSH_ERROR: event("ssh:error", "ssh.onError", returns<[sessionId: string, error: string]>()),
+  SSH_CLOSED: event("ssh:closed", "ssh.onClosed", returns<[sessionId: string, info: SshCloseInfo]>()),
+  SSH_CONNECTED: event("ssh:connected", "ssh.onConnected", returns<[sessionId: string]>()),
+  SSH_RETRYING: event("ssh:retrying", "ssh.onRetrying", returns<[sessionId: string, info: SshRetryInfo]>()),
+  SSH_HOST_KEY_VERIFY: event(
+    "ssh:host-key-verify",
+    "ssh.onHostKeyVerify",
+    returns<[sessionId: string, info: HostKeyInfo]>(),
+  ),
+  SSH_HOST_KEY_RESPONSE: message("ssh:host-key-response", "ssh.respondHostKey", [ownedSession, z.boolean()], {
+    reportsFailure: true,
+  }),
+};
+
+/** Stands among the system channels: a window takes a session over with it. */
+export const SSH_REATTACH = request("ssh:reattach", "ssh.reattach", [identifier], returns<SshSessionStatus>());
+
+export const rdpChannels = {
+  RDP_CONNECT: request("rdp:connect", "rdp.connect", [connection], returns<string>()),
+  RDP_DISCONNECT: request("rdp:disconnect", "rdp.disconnect", [identifier], returns()),
+  RDP_CONNECTED: event("rdp:connected", "rdp.onConnected", returns<[sessionId: string]>()),
+  RDP_CLOSED: event("rdp:closed", "rdp.onClosed", returns<[sessionId: string]>()),
+  RDP_ERROR: event("rdp:error", "rdp.onError", returns<[sessionId: string, error: string]>()),
+};
+
+export const tunnelChannels = {
+  TUNNEL_CREATE: request("tunnel:create", "tunnel.create", [ownedSession, tunnelConfigSchema], returns()),
+  TUNNEL_START: request("tunnel:start", "tunnel.start", [ownedSession, identifier], returns()),
+  TUNNEL_STOP: request("tunnel:stop", "tunnel.stop", [ownedSession, identifier], returns()),
+  TUNNEL_REMOVE: request("tunnel:remove", "tunnel.remove", [ownedSession, identifier], returns()),
+  TUNNEL_LIST: request("tunnel:list", "tunnel.list", [ownedSession], returns<TunnelConfig[]>()),
+  TUNNEL_STATUS: event("tunnel:status", "tunnel.onStatusChange", returns<[tunnelId: string, active: boolean]>()),
+};

@@ -1,0 +1,200 @@
+import { z } from "zod";
+import {
+  type CommandHistoryEntry,
+  commandHistorySchema,
+  MAX_HISTORY_COMMAND_LENGTH,
+} from "../records/command-history.ts";
+import {
+  type ConnectionConfig,
+  type ConnectionFolder,
+  type ConnectionTrashItem,
+  connectionFolderSchema,
+  connectionInputSchema,
+} from "../records/connections.ts";
+import { type SshKeyRecord, sshKeyRecordSchema, sshKeyTypeSchema } from "../records/keys.ts";
+import {
+  type QuickCommand,
+  type QuickCommandGroup,
+  quickCommandGroupSchema,
+  quickCommandSchema,
+} from "../records/quick-commands.ts";
+import { identifier, storedSecret, text } from "../records/rules.ts";
+import { type AppSettings, appSettingsSchema, type ColorScheme, colorSchemeSchema } from "../records/settings.ts";
+import {
+  type CredentialBundle,
+  credentialBundleSchema,
+  type SecretTranslationResult,
+  type TrustedDeviceInfo,
+  type VaultStatus,
+  vaultPasswordSchema,
+} from "../records/vault.ts";
+import { capped, event, MIB, request, returns } from "./declare.ts";
+
+const connection = connectionInputSchema as z.ZodType<ConnectionConfig>;
+const quickCommands = z.array(quickCommandSchema).max(10_000);
+const quickCommandGroups = z.array(quickCommandGroupSchema).max(10_000);
+const historyEntries = z.array(commandHistorySchema).max(1000);
+const historyCommand = z
+  .string({ error: "Invalid command history key" })
+  .max(MAX_HISTORY_COMMAND_LENGTH, "Invalid command history key");
+const currentVaultPassword = text(1024);
+
+export const storeChannels = {
+  STORE_GET_CONNECTIONS: request("store:get-connections", "store.getConnections", [], returns<ConnectionConfig[]>()),
+  STORE_SAVE_CONNECTION: request(
+    "store:save-connection",
+    "store.saveConnection",
+    [capped(2 * MIB, "connection", connection)],
+    returns(),
+  ),
+  STORE_SAVE_CONNECTIONS: request(
+    "store:save-connections",
+    "store.saveConnections",
+    [capped(32 * MIB, "connections", z.array(connection).max(1000))],
+    returns(),
+  ),
+  STORE_DELETE_CONNECTION: request("store:delete-connection", "store.deleteConnection", [identifier], returns()),
+  STORE_GET_FOLDERS: request("store:get-folders", "store.getFolders", [], returns<ConnectionFolder[]>()),
+  STORE_SAVE_FOLDERS: request(
+    "store:save-folders",
+    "store.saveFolders",
+    [capped(4 * MIB, "folders", z.array(connectionFolderSchema).max(10_000))],
+    returns(),
+  ),
+  STORE_TRASH_FOLDER: request("store:trash-folder", "store.trashFolder", [identifier], returns()),
+  STORE_GET_CONNECTION_TRASH: request(
+    "store:get-connection-trash",
+    "store.getConnectionTrash",
+    [],
+    returns<ConnectionTrashItem[]>(),
+  ),
+  STORE_RESTORE_CONNECTION_TRASH: request(
+    "store:restore-connection-trash",
+    "store.restoreConnectionTrash",
+    [identifier],
+    returns(),
+  ),
+  STORE_DELETE_CONNECTION_TRASH: request(
+    "store:delete-connection-trash",
+    "store.deleteConnectionTrash",
+    [identifier],
+    returns(),
+  ),
+  STORE_EMPTY_CONNECTION_TRASH: request("store:empty-connection-trash", "store.emptyConnectionTrash", [], returns()),
+  STORE_GET_SETTINGS: request("store:get-settings", "store.getSettings", [], returns<AppSettings>()),
+  STORE_SAVE_SETTINGS: request(
+    "store:save-settings",
+    "store.saveSettings",
+    [capped(5 * MIB, "settings", appSettingsSchema)],
+    returns(),
+  ),
+  STORE_GET_QUICK_CMDS: request("store:get-quick-cmds", "store.getQuickCommands", [], returns<QuickCommand[]>()),
+  STORE_SAVE_QUICK_CMDS: request(
+    "store:save-quick-cmds",
+    "store.saveQuickCommands",
+    [capped(8 * MIB, "quick commands", quickCommands)],
+    returns(),
+  ),
+  STORE_GET_QUICK_CMD_GROUPS: request(
+    "store:get-quick-cmd-groups",
+    "store.getQuickCommandGroups",
+    [],
+    returns<QuickCommandGroup[]>(),
+  ),
+  /** Its handler measures commands and groups together. */
+  STORE_SAVE_QUICK_CMD_ALL: request(
+    "store:save-quick-cmd-all",
+    "store.saveQuickCommandAll",
+    [capped(10 * MIB, "quick commands", quickCommands), capped(10 * MIB, "quick commands", quickCommandGroups)],
+    returns(),
+  ),
+  STORE_GET_COLOR_SCHEMES: request("store:get-color-schemes", "store.getColorSchemes", [], returns<ColorScheme[]>()),
+  STORE_SAVE_COLOR_SCHEMES: request(
+    "store:save-color-schemes",
+    "store.saveColorSchemes",
+    [capped(4 * MIB, "color schemes", z.array(colorSchemeSchema).max(1000))],
+    returns(),
+  ),
+  STORE_RESET_COLOR_SCHEMES: request(
+    "store:reset-color-schemes",
+    "store.resetColorSchemes",
+    [],
+    returns<ColorScheme[]>(),
+  ),
+  STORE_GET_COMMAND_HISTORY: request(
+    "store:get-command-history",
+    "store.getCommandHistory",
+    [],
+    returns<CommandHistoryEntry[]>(),
+  ),
+  STORE_SAVE_COMMAND_HISTORY: request(
+    "store:save-command-history",
+    "store.saveCommandHistory",
+    [capped(2 * MIB, "command history", historyEntries)],
+    returns(),
+  ),
+  STORE_APPEND_COMMAND_HISTORY: request(
+    "store:append-command-history",
+    "store.appendCommandHistory",
+    [capped(2 * MIB, "command history append", historyEntries)],
+    returns(),
+  ),
+  STORE_REMOVE_COMMAND_HISTORY: request(
+    "store:remove-command-history",
+    "store.removeCommandHistory",
+    [historyCommand],
+    returns(),
+  ),
+  STORE_CLEAR_COMMAND_HISTORY: request("store:clear-command-history", "store.clearCommandHistory", [], returns()),
+  STORE_COMMAND_HISTORY_CHANGED: event(
+    "store:command-history-changed",
+    "store.onCommandHistoryChanged",
+    returns<[items: CommandHistoryEntry[]]>(),
+  ),
+};
+
+export const vaultChannels = {
+  VAULT_STATUS: request("vault:status", "vault.status", [], returns<VaultStatus>()),
+  VAULT_SETUP_AUTO: request("vault:setup-auto", "vault.setupAuto", [], returns()),
+  VAULT_SETUP: request("vault:setup", "vault.setup", [vaultPasswordSchema], returns()),
+  VAULT_UNLOCK: request("vault:unlock", "vault.unlock", [currentVaultPassword], returns()),
+  VAULT_CHANGE_PASSWORD: request(
+    "vault:change-password",
+    "vault.changePassword",
+    [currentVaultPassword, vaultPasswordSchema],
+    returns(),
+  ),
+  VAULT_LIST_DEVICES: request("vault:list-devices", "vault.listDevices", [], returns<TrustedDeviceInfo[]>()),
+  VAULT_REVOKE_DEVICE: request("vault:revoke-device", "vault.revokeDevice", [identifier], returns()),
+  VAULT_RESET_UNRECOVERABLE: request("vault:reset-unrecoverable", "vault.resetUnrecoverable", [], returns()),
+  VAULT_EXPORT_BUNDLE: request(
+    "vault:export-bundle",
+    "vault.exportBundle",
+    [vaultPasswordSchema],
+    returns<CredentialBundle>(),
+  ),
+  VAULT_TRANSLATE_SECRETS: request(
+    "vault:translate-secrets",
+    "vault.translateSecrets",
+    [vaultPasswordSchema, credentialBundleSchema, z.array(storedSecret).max(20_000)],
+    returns<SecretTranslationResult>(),
+  ),
+};
+
+export const keystoreChannels = {
+  KEYSTORE_LIST: request("keystore:list", "keystore.list", [], returns<SshKeyRecord[]>()),
+  KEYSTORE_LIST_FOR_BACKUP: request(
+    "keystore:list-for-backup",
+    "keystore.listForBackup",
+    [],
+    returns<SshKeyRecord[]>(),
+  ),
+  KEYSTORE_SAVE: request("keystore:save", "keystore.save", [capped(3 * MIB, "SSH key", sshKeyRecordSchema)], returns()),
+  KEYSTORE_DELETE: request("keystore:delete", "keystore.delete", [identifier], returns()),
+  KEYSTORE_GENERATE: request(
+    "keystore:generate",
+    "keystore.generate",
+    [text(256, 1), sshKeyTypeSchema, z.int().min(256).max(16_384), storedSecret.optional()],
+    returns<SshKeyRecord>(),
+  ),
+};

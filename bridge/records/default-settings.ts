@@ -1,0 +1,43 @@
+import type { AppSettings } from "./settings.ts";
+
+/** What a new installation starts with. Take a copy (`structuredClone`) before changing anything. */
+export const DEFAULT_SETTINGS: AppSettings = {
+  theme: "light",
+  language: "zh-CN",
+  appearance: { effectsEnabled: true },
+  colorSchemeId: "default-light",
+  terminal: {
+    fontFamily: "Consolas",
+    fontFamilyCN: "Microsoft YaHei",
+    fontSize: 12,
+    fontWeight: "normal",
+    lineHeight: 1.3,
+    letterSpacing: 0,
+    scrollback: 10_000,
+    cursorStyle: "block",
+    cursorBlink: true,
+    cursorColor: "#00ff00",
+    smoothRendering: true,
+    backgroundImage: "bg-3d-prism.jpg",
+    customBackgroundImages: [],
+    backgroundBlur: 0,
+    backgroundOpacity: 0.8,
+    backgroundTone: "auto",
+    textShadow: false,
+    copyOnSelect: true,
+    rightClickPaste: true,
+    bellEnabled: true,
+    bellSound: false,
+  },
+  ssh: { defaultPort: 22, keepAliveInterval: 30, compression: false, algorithms: {} },
+  sftp: {
+    defaultLocalPath: "",
+    defaultRemotePath: "/root",
+    askDownloadLocation: false,
+    bookmarks: {},
+    transferRateLimit: 0,
+  },
+  proxy: { enabled: false, type: "socks5", host: "127.0.0.1", port: 1080 },
+  window: { width: 1320, height: 840, maximized: false },
+  keyboardShortcuts: {},
+};

@@ -1,0 +1,43 @@
+import { z } from "zod";
+
+/** Text lengths count UTF-16 code units everywhere, as `String.length` does. */
+export const text = (max: number, min = 0) => z.string().min(min).max(max);
+
+/** A text whose violations speak to the user: the label followed by what is wrong with it. */
+export const labelledText = (label: string, max: number) =>
+  z
+    .string({ error: `${label}必须是字符串` })
+    .min(1, { error: `${label}不能为空` })
+    .max(max, { error: `${label}过长` });
+
+/** A record that keeps fields it does not define, so that a newer page's values survive an older core. */
+export const carryingRecord = <Shape extends z.ZodRawShape>(shape: Shape) =>
+  z.looseObject(shape) as unknown as z.ZodObject<Shape>;
+
+export const identifier = labelledText("标识符", 256);
+export const localPath = labelledText("本地路径", 32_768);
+export const remotePath = labelledText("远程路径", 8192);
+export const storedSecret = text(65_536);
+export const storedKeyText = text(1_048_576);
+export const port = z.int().min(1).max(65_535);
+
+export const hasLineBreak = (value: string) => /[\r\n]/.test(value);
+export const hasWhiteSpace = (value: string) => /\s/.test(value);
+
+/** Every violated rule of a value, worded for the user where the rule has words of its own. */
+export class ValidationError extends Error {
+  override name = "ValidationError";
+  readonly issues: { path: PropertyKey[]; message: string }[];
+
+  constructor(error: z.ZodError) {
+    const issues = error.issues.map(({ path, message }) => ({ path, message }));
+    super(issues.map(({ message }) => message).join("；"), { cause: error });
+    this.issues = issues;
+  }
+}
+
+export function parse<Schema extends z.ZodType>(schema: Schema, value: unknown): z.output<Schema> {
+  const result = schema.safeParse(value);
+  if (!result.success) throw new ValidationError(result.error);
+  return result.data;
+}

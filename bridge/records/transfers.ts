@@ -1,0 +1,135 @@
+import { z } from "zod";
+import { text } from "./rules.ts";
+
+export interface RemoteFileEntry {
+  name: string;
+  path: string;
+  type: "file" | "directory" | "symlink" | "other";
+  size: number;
+  sizeFormatted: string;
+  modifiedAt: number;
+  modifiedAtFormatted: string;
+  permissions: string;
+  owner: string;
+  group: string;
+  target?: string;
+}
+
+export type RemotePathInfo =
+  | { kind: RemoteFileEntry["type"]; entry: RemoteFileEntry }
+  | { kind: "missing" }
+  | { kind: "inaccessible"; error: string };
+
+export interface DeleteResult {
+  succeeded: string[];
+  failed: { path: string; error: string }[];
+}
+
+export interface ListStreamBatch {
+  requestId: string;
+  entries: RemoteFileEntry[];
+}
+
+export type ListStreamResult = { ok: true } | { ok: false; error: "No such file"; errorCode: "not_found" };
+
+export const extractOptionsSchema = z.strictObject({
+  overwrite: z.boolean(),
+  permissions: z
+    .string()
+    .regex(/^[0-7]{3,4}$/)
+    .optional(),
+});
+export type ExtractOptions = z.infer<typeof extractOptionsSchema>;
+
+export const fileContent = text(16_777_216);
+export const remoteDocumentEncodingSchema = z.enum([
+  "UTF-8",
+  "UTF-16LE",
+  "UTF-16BE",
+  "GB18030",
+  "GBK",
+  "GB2312",
+  "Big5",
+  "Shift_JIS",
+  "Latin-1",
+]);
+export const remoteDocumentBomSchema = z.enum(["none", "utf8", "utf16le", "utf16be"]);
+export const remoteDocumentLineEndingSchema = z.enum(["LF", "CRLF", "CR"]);
+export const remoteDocumentVersionSchema = z.strictObject({
+  size: z.int().min(0).max(16_777_216),
+  /** Seconds. */
+  mtime: z.number().min(0),
+  sha256: z.string().regex(/^[0-9a-f]{64}$/),
+});
+export const remoteDocumentWriteSchema = z.strictObject({
+  content: fileContent,
+  encoding: remoteDocumentEncodingSchema,
+  bom: remoteDocumentBomSchema,
+  lineEnding: remoteDocumentLineEndingSchema,
+  expectedVersion: remoteDocumentVersionSchema.optional(),
+});
+
+export type RemoteDocumentEncoding = z.infer<typeof remoteDocumentEncodingSchema>;
+export type RemoteDocumentVersion = z.infer<typeof remoteDocumentVersionSchema>;
+export type RemoteDocumentWrite = z.infer<typeof remoteDocumentWriteSchema>;
+export interface RemoteDocumentContent {
+  content: string;
+  encoding: RemoteDocumentEncoding;
+  bom: z.infer<typeof remoteDocumentBomSchema>;
+  lineEnding: z.infer<typeof remoteDocumentLineEndingSchema>;
+  version: RemoteDocumentVersion;
+}
+
+export type TransferStatus = "queued" | "transferring" | "paused" | "completed" | "failed" | "cancelled";
+export type ConflictPolicy = "overwrite" | "incremental" | "mirror" | "skip";
+export const pathConflictPolicySchema = z.enum(["error", "replace", "merge"]);
+export type PathConflictPolicy = z.infer<typeof pathConflictPolicySchema>;
+
+export interface TransferItem {
+  id: string;
+  sessionId: string;
+  localPath: string;
+  remotePath: string;
+  filename: string;
+  size: number;
+  transferred: number;
+  direction: "upload" | "download";
+  status: TransferStatus;
+  /** Bytes per second. */
+  speed: number;
+  startedAt?: number;
+  completedAt?: number;
+  error?: string;
+  canResume?: boolean;
+  resumeOffset?: number;
+  entryType?: "file" | "directory";
+  packed?: boolean;
+  hidden?: boolean;
+}
+
+export type TransferCallResult =
+  { ok: true } | { ok: false; disconnected?: true; paused?: true; cancelled?: true; expired?: true };
+
+export interface DiscardResumableResult {
+  discarded: number;
+  partFilesRemoved: number;
+  skippedActive: number;
+}
+
+export interface RcloneProgress {
+  transferred: number;
+  totalBytes: number;
+  speed: number;
+  eta: string;
+  filesTransferred: number;
+  filesTotal: number;
+  status: "running" | "finished" | "error";
+  checking: boolean;
+  error?: string;
+}
+
+export interface StreamPortInfo {
+  /** 0 while the stream server is not running. */
+  port: number;
+  token: string;
+}

@@ -1,0 +1,83 @@
+import { z } from "zod";
+import type { CommandHistoryEntry } from "./command-history.ts";
+import { identifier, remotePath, text } from "./rules.ts";
+
+/** What quitting the application would end. */
+export interface CloseSummary {
+  sshSessions: number;
+  rdpSessions: number;
+  transfers: number;
+}
+
+export interface WindowCloseRequest {
+  requestId: string;
+  scope: "window" | "app";
+  /** Present with the scope "app". */
+  summary?: CloseSummary;
+}
+
+const coordinate = z.number().min(-100_000).max(100_000);
+const sourceTabId = z.string({ error: "Source tab id is required" }).min(1, "Source tab id is required").max(256);
+const placedTab = { title: text(512), x: coordinate, y: coordinate, sourceTabId };
+
+export const detachedWindowStateSchema = z.discriminatedUnion("kind", [
+  z.object({ kind: z.literal("empty"), ...placedTab }),
+  z.object({
+    kind: z.literal("session"),
+    ...placedTab,
+    sessionId: identifier,
+    connectionId: text(256),
+    host: text(253),
+    sftpRemotePath: remotePath.optional(),
+    terminalBuffer: text(16_777_216).optional(),
+    commandHistory: z
+      .array(z.custom<CommandHistoryEntry>(() => true))
+      .max(1000)
+      .optional(),
+    sftpSnapshot: z.unknown().optional(),
+    monitorSnapshot: z.unknown().optional(),
+  }),
+]);
+export type DetachedWindowState = z.infer<typeof detachedWindowStateSchema>;
+
+export interface ReattachData {
+  sessionId: string;
+  connectionId: string;
+  title: string;
+  host: string;
+  commandHistory: CommandHistoryEntry[];
+  sftpRemotePath: string;
+  sftpSnapshot?: unknown;
+  monitorSnapshot?: unknown;
+  terminalBuffer: string;
+  sidebarVisible: boolean;
+  sftpPanelVisible: boolean;
+  handoffId: string;
+  sourceWindowId: string;
+  sourceTabId: string;
+}
+
+export const rendererReadySchema = z
+  .object({
+    handoffId: z.string().optional(),
+    sessionId: z.string().optional(),
+    success: z.boolean().optional(),
+    error: z.string().optional(),
+  })
+  .optional();
+export type RendererReadyPayload = z.infer<typeof rendererReadySchema>;
+
+const externalTabSource = { sourceWindowId: identifier, sourceTabId: identifier };
+export const externalTabSchema = z.discriminatedUnion("kind", [
+  z.object({ kind: z.literal("empty"), ...externalTabSource }),
+  z.object({ kind: z.literal("session"), ...externalTabSource, sessionId: identifier }),
+]);
+export type ExternalTabPayload = z.infer<typeof externalTabSchema>;
+
+export type OpenWindowResult = { success: true; sessionId?: string } | { success: false; error: string };
+
+const fileFilters = z.array(z.object({ name: z.string(), extensions: z.array(z.string()) })).optional();
+export const fileDialogOptionsSchema = z.object({ filters: fileFilters });
+export const saveDialogOptionsSchema = z.object({ defaultPath: z.string().optional(), filters: fileFilters });
+export type SaveDialogOptions = z.infer<typeof saveDialogOptionsSchema>;
+export type FileFilter = NonNullable<SaveDialogOptions["filters"]>[number];

@@ -1,0 +1,7 @@
+import type { Zyravik } from "../bridge/catalogue.ts";
+
+declare global {
+  interface Window {
+    readonly zyravik: Zyravik;
+  }
+}
