@@ -1,0 +1,228 @@
+/**
+ * What the core and the worker thread of an SSH session say to each other.
+ *
+ * Messages arrive in the order in which they were sent, in both directions. A request carries an `id` that the core
+ * never uses twice; everything that answers or belongs to the request repeats it. Sizes and offsets are bytes, rates
+ * are bytes per second, `mtime` is in seconds.
+ */
+import type { ConnectionConfig } from "../../bridge/records/connections.ts";
+import type { HostKeyInfo } from "../../bridge/records/sessions.ts";
+import type { SshAlgorithms } from "../../bridge/records/settings.ts";
+
+/** The connection record with its hosts normalised and its secrets opened. Only the worker holds it in this form. */
+export type SshWorkerConfig = ConnectionConfig & { algorithms?: SshAlgorithms };
+
+/** Handed to the worker when its thread starts (`workerData`). */
+export interface SshWorkerData {
+  sessionId: string;
+  config: SshWorkerConfig;
+}
+
+/**
+ * Contents of files and streams. A sender that is done with the bytes may hand their buffer over with the message
+ * (the transfer list of `postMessage`); a receiver sees no difference.
+ */
+export type Bytes = Uint8Array<ArrayBuffer>;
+
+export interface SftpAttrs {
+  size: number;
+  /** With the bits of the file's type and, in the low twelve, its permissions. */
+  mode: number;
+  uid: number;
+  gid: number;
+  mtime: number;
+  isDirectory: boolean;
+  isFile: boolean;
+  isSymbolicLink: boolean;
+}
+
+export interface SftpListEntry {
+  /** "." and ".." may be among the names. */
+  filename: string;
+  /** The server's long listing line: its third and fourth field name the owner and the group. */
+  longname: string;
+  attrs: SftpAttrs;
+}
+
+export interface CompletedSegment {
+  start: number;
+  size: number;
+}
+
+/** Where an interrupted transfer goes on. */
+export interface ResumePlan {
+  /** So many bytes from the start are already there. */
+  startOffset?: number;
+  /** Divides the file as the earlier attempt did. */
+  segmentCount?: number;
+  /** These are skipped; every other segment is moved again whole. */
+  completedSegments?: CompletedSegment[];
+}
+
+// ---------------------------------------------------------------------------------------------------------------
+// From the core to the worker
+// ---------------------------------------------------------------------------------------------------------------
+
+export type SessionControl =
+  | { type: "write"; data: string }
+  /** At any time: the size given last before the shell opens is the one it starts with. */
+  | { type: "resize"; rows: number; cols: number }
+  /** Answers the one open `host-key-verify`. */
+  | { type: "host-key-response"; accept: boolean }
+  | { type: "disconnect" }
+  /** No `data` until `resume-data`. The worker holds some 2 MB and then lets the server wait; nothing is dropped. */
+  | { type: "pause-data" }
+  | { type: "resume-data" }
+  /** This worker's share of the limit, for all its transfers together; 0 for none. */
+  | { type: "set-rate-limit"; bytesPerSec: number }
+  /** Stops every transfer with this id; each ends with its `sftp-error`. */
+  | { type: "sftp-cancel"; transferId: string };
+
+/** Requests with one reply: `SshRequestResults` names its value. */
+export type SshRequest =
+  | { type: "exec"; id: number; cmd: string; timeoutMs?: number }
+  | { type: "sftp-list" | "sftp-stat" | "sftp-lstat" | "sftp-readlink"; id: number; path: string }
+  | { type: "sftp-mkdir" | "sftp-unlink" | "sftp-rmdir"; id: number; path: string }
+  | { type: "sftp-rename"; id: number; oldPath: string; newPath: string }
+  | {
+      type: "sftp-setstat";
+      id: number;
+      path: string;
+      attrs: Partial<Pick<SftpAttrs, "mode" | "uid" | "gid" | "mtime">>;
+    }
+  | { type: "sftp-chmod"; id: number; path: string; mode: number }
+  | { type: "sftp-readfile"; id: number; path: string; maxBytes: number }
+  | { type: "sftp-writefile"; id: number; path: string; content: Bytes }
+  /** Both in one folder. The staging file takes the destination's name in one step, whatever stood there. */
+  | { type: "sftp-atomic-replace"; id: number; stagingPath: string; destinationPath: string }
+  | { type: "listenForward"; id: number; bindAddr: string; bindPort: number; targetHost: string; targetPort: number }
+  /** The port is the one that `listenForward-ready` named. */
+  | { type: "unlistenForward"; id: number; bindAddr: string; bindPort: number }
+  /** Entries come in `sftp-list-batch`; the reply follows the last of them. */
+  | { type: "sftp-list-stream"; id: number; path: string; streamId: string }
+  | TransferRequest;
+
+/** `path` is the remote file, `localPath` the local one; both are staging files where the caller stages. */
+export type TransferRequest =
+  /** Small files: one piece of memory, one request. */
+  | { type: "sftp-put"; id: number; path: string; localPath: string; transferId: string }
+  | ({ type: "sftp-put-chunked"; id: number; path: string; localPath: string; transferId: string } & ResumePlan)
+  | ({ type: "sftp-get"; id: number; path: string; localPath: string; size: number; transferId: string } & ResumePlan)
+  /** Through a command on the server in place of SFTP, compressed on the way when `compress` is on. */
+  | { type: "sftp-upload"; id: number; path: string; localPath: string; transferId: string; compress: boolean }
+  | {
+      type: "sftp-download";
+      id: number;
+      path: string;
+      localPath: string;
+      transferId: string;
+      /** Bytes still to fetch, from `start` on. */
+      totalSize: number;
+      start?: number;
+      compress: boolean;
+    };
+
+/** The value that a request's promise carries in the core. */
+export interface SshRequestResults {
+  exec: string;
+  "sftp-list": SftpListEntry[];
+  "sftp-stat": SftpAttrs;
+  "sftp-lstat": SftpAttrs;
+  "sftp-readlink": { target: string };
+  "sftp-mkdir": undefined;
+  "sftp-unlink": undefined;
+  "sftp-rmdir": undefined;
+  "sftp-rename": undefined;
+  "sftp-setstat": undefined;
+  "sftp-chmod": undefined;
+  "sftp-readfile": Bytes;
+  "sftp-writefile": undefined;
+  "sftp-atomic-replace": undefined;
+  listenForward: number;
+  unlistenForward: undefined;
+  "sftp-list-stream": undefined;
+  "sftp-put": undefined;
+  "sftp-put-chunked": undefined;
+  "sftp-get": undefined;
+  "sftp-upload": undefined;
+  "sftp-download": undefined;
+}
+
+/** Opens and steers what flows over time. Each carries the id of its stream. */
+export type StreamControl =
+  /** Streams the command's standard output. */
+  | { type: "exec-pipe"; id: number; cmd: string }
+  | { type: "exec-pipe-cancel"; id: number }
+  /** `start` and `end` are both included. */
+  | { type: "sftp-read-range"; id: number; path: string; start: number; end: number }
+  | { type: "sftp-read-range-pause" | "sftp-read-range-resume" | "sftp-read-range-cancel"; id: number }
+  | { type: "sftp-list-stream-cancel"; streamId: string }
+  | { type: "monitor-shell-open" | "monitor-process-open"; id: number; cmd: string }
+  | { type: "monitor-shell-close" | "monitor-process-close" }
+  | { type: "forwardOut"; id: number; host: string; port: number; initial?: Bytes }
+  | { type: "forwardOut-data"; id: number; data: Bytes }
+  /** The local side sends nothing more but still reads. */
+  | { type: "forwardOut-end"; id: number }
+  | { type: "forwardOut-pause" | "forwardOut-resume"; id: number }
+  /** The local side is gone. */
+  | { type: "forwardOut-close"; id: number };
+
+export type MessageToWorker = SessionControl | SshRequest | StreamControl;
+
+// ---------------------------------------------------------------------------------------------------------------
+// From the worker to the core
+// ---------------------------------------------------------------------------------------------------------------
+
+export type SessionEvent =
+  /** Logged in, and the shell is there. */
+  | { type: "connected" }
+  | { type: "data"; data: string }
+  /** There was never a shell. */
+  | { type: "error"; error: string }
+  /** The shell ended, or the link was lost (`transportClosed`). */
+  | { type: "closed"; exitCode?: number; signal?: string; description?: string; transportClosed?: true }
+  /** An unknown key of the server or of a jump host, each under its own host and port, before its login. */
+  | ({ type: "host-key-verify" } & HostKeyInfo)
+  | { type: "sftp-link-speed"; bps: number }
+  | { type: "debug"; message: string };
+
+export type SshReply =
+  | { type: "exec-result"; id: number; code?: number; output: string; stderr: string }
+  /** Also ends a stream or a transfer with this id. */
+  | { type: "exec-error"; id: number; error: string }
+  | { type: "sftp-result"; id: number; result?: SshRequestResults[keyof SshRequestResults] }
+  /** `code` is the SFTP status: 2 for a missing path, 3 for a refused one. */
+  | { type: "sftp-error"; id: number; error: string; code?: number }
+  | { type: "listenForward-ready"; id: number; port: number }
+  | { type: "unlistenForward-result"; id: number }
+  | { type: "listenForward-error" | "unlistenForward-error"; id: number; error: string };
+
+/** Each of these shows that its request still moves. */
+export type TransferReport =
+  /** `transferred` counts from the file's start, with what was there before. `final` ends the request. */
+  | { type: "sftp-upload-progress"; id: number; transferred: number; speed?: number; final?: true }
+  | { type: "sftp-download-progress"; id: number; transferred: number; speed?: number }
+  | { type: "sftp-upload-plan" | "sftp-download-plan"; id: number; segmentCount: number }
+  | { type: "sftp-upload-segment-done" | "sftp-download-segment-done"; id: number; segStart: number; segSize: number }
+  | { type: "sftp-list-batch"; id: number; streamId: string; entries: SftpListEntry[] };
+
+export type StreamEvent =
+  /** The next piece of an `exec-pipe` or an `sftp-read-range`. */
+  | { type: "exec-pipe-data"; id: number; data: Bytes }
+  /** 0 is success. */
+  | { type: "exec-pipe-end"; id: number; code: number }
+  | { type: "monitor-shell-ready" | "monitor-process-ready"; id: number }
+  | { type: "monitor-shell-error" | "monitor-process-error"; id: number; error: string }
+  | { type: "monitor-shell-data" | "monitor-process-data"; data: string }
+  | { type: "monitor-shell-close" | "monitor-process-close" }
+  | { type: "forwardOut-ready"; id: number }
+  | { type: "forwardOut-data"; id: number; data: Bytes }
+  /** The far side sends nothing more but still reads. */
+  | { type: "forwardOut-end"; id: number }
+  /** Stop or go on reading the local side. */
+  | { type: "forwardOut-pause" | "forwardOut-resume"; id: number }
+  /** Both sides are done. */
+  | { type: "forwardOut-closed"; id: number }
+  | { type: "forwardOut-error"; id: number; error: string };
+
+export type MessageFromWorker = SessionEvent | SshReply | TransferReport | StreamEvent;
