@@ -1,0 +1,108 @@
+import fs from "node:fs";
+import os from "node:os";
+import path from "node:path";
+import { recordDecision } from "./logs.ts";
+import { developmentVariable, INSTALLATION_DIR, IS_INSTALLED, USER_DATA_DIR } from "./places.ts";
+import { makePrivateDirectory } from "./private-files.ts";
+
+export interface StoreDirCandidate {
+  dir: string;
+  source: "portable" | "userdata-fallback" | "temp-fallback" | "dev-override" | "dev-userdata";
+}
+
+/** The files that hold what a user has set up. Copying, resetting and checking a configuration all mean these. */
+export const CONFIG_FILES = [
+  "connections.json",
+  "settings.json",
+  "colorschemes.json",
+  "quickcmds.json",
+  "commandHistory.json",
+  "credential-vault.json",
+  "keystore.json",
+] as const;
+
+/** The possible data directories, the preferred one first. */
+export function listStoreDirCandidates(): StoreDirCandidate[] {
+  if (!IS_INSTALLED) {
+    const source = developmentVariable("ZYRAVIK_DEV_STORE_DIR") ? "dev-override" : "dev-userdata";
+    return [{ dir: USER_DATA_DIR, source }];
+  }
+  return [
+    { dir: path.join(INSTALLATION_DIR, "data"), source: "portable" },
+    { dir: path.join(USER_DATA_DIR, "data"), source: "userdata-fallback" },
+    { dir: path.join(os.tmpdir(), "Zyravik", "data"), source: "temp-fallback" },
+  ];
+}
+
+let confirmed: StoreDirCandidate | undefined;
+
+/** Settles the data directory for the life of the process; only the first call counts. */
+export function confirmStoreDir(candidate: StoreDirCandidate): void {
+  if (confirmed) return;
+  confirmed = candidate;
+  recordDecision(candidate);
+}
+
+export const getStoreDirDecision = (): StoreDirCandidate => confirmed ?? listStoreDirCandidates()[0];
+
+/** The one directory that holds everything the core keeps between runs. */
+export const getStoreDir = (): string => getStoreDirDecision().dir;
+
+/** Creates the data directory, in the first place that takes a file, and returns its path. */
+export function prepareStoreDir(): string {
+  if (!confirmed) confirmStoreDir(findUsableCandidate());
+  return createDirectory(getStoreDirDecision());
+}
+
+/**
+ * Opens the store of that name in the data directory: `open` receives the path of its JSON file. What goes wrong with
+ * one file is that store's affair; it never moves the other stores to another directory.
+ */
+export function createNamedStore<Store>(name: string, open: (file: string) => Store): Store {
+  return open(path.join(prepareStoreDir(), `${name}.json`));
+}
+
+function findUsableCandidate(): StoreDirCandidate {
+  let failure: unknown;
+  for (const candidate of listStoreDirCandidates()) {
+    try {
+      assertWritable(createDirectory(candidate));
+      return candidate;
+    } catch (error) {
+      failure = error;
+    }
+  }
+  throw failure;
+}
+
+function createDirectory({ dir, source }: StoreDirCandidate): string {
+  if (source === "temp-fallback") {
+    makePrivateDirectory(path.dirname(dir));
+    makePrivateDirectory(dir);
+  } else {
+    fs.mkdirSync(dir, { recursive: true, mode: 0o700 });
+  }
+  return dir;
+}
+
+const WRITE_PROBE_TAG = "zyravik-store-dir-probe-v1";
+
+/** Mode bits say little about read-only disks and access lists, so a file is really made. */
+function assertWritable(dir: string) {
+  const probe = path.join(dir, `${WRITE_PROBE_TAG}-${process.pid}-${Date.now()}`);
+  try {
+    fs.writeFileSync(probe, "", { flag: "wx" });
+  } finally {
+    fs.rmSync(probe, { force: true });
+  }
+}
+
+export function probeWritableDir(dir: string): boolean {
+  try {
+    fs.mkdirSync(dir, { recursive: true });
+    assertWritable(dir);
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,144 @@
+import fs from "node:fs";
+import os from "node:os";
+import path from "node:path";
+import { appendPrivately, openPrivateFile } from "./private-files.ts";
+
+const inTemporaryDirectory = (name: string) => path.join(os.tmpdir(), name);
+
+export const EARLY_CRASH_LOG = inTemporaryDirectory("zyravik-crash.log");
+const LOG_FILE = inTemporaryDirectory("zyravik-debug.log");
+const QLOG = inTemporaryDirectory("zyravik-quit.log");
+const STORE_DIR_LOG = inTemporaryDirectory("zyravik-store-dir.log");
+
+const ENABLED = process.env.ZYRAVIK_DEBUG === "1";
+const MAX_LOG_SIZE = 5 * 1024 * 1024;
+const RING_CAPACITY = 1024;
+const FLUSH_DELAY_MS = 100;
+
+/** A log that cannot be written must never disturb what it reports on. */
+function append(file: string, text: string): boolean {
+  try {
+    appendPrivately(file, text);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+export const messageOf = (error: unknown): string => {
+  const message = (error as { message?: unknown } | null | undefined)?.message;
+  return typeof message === "string" ? message : String(error);
+};
+
+/** Writes one line of the life cycle: start, requests to quit, each step of the exit. */
+export function Q(text: string): void {
+  append(QLOG, `[${Date.now()}] ${text}\n`);
+}
+
+/** Writes a debug line, when `ZYRAVIK_DEBUG` is "1". With a single argument the tag is "main". */
+export function debugLog(message: string): void;
+export function debugLog(tag: string, message: string): void;
+export function debugLog(tagOrMessage: string, message?: string): void {
+  if (!ENABLED) return;
+  const [tag, text] = message === undefined ? ["main", tagOrMessage] : [tagOrMessage, message];
+  const line = `[${new Date().toISOString()}] [${tag}] ${text}\n`;
+  process.stdout.write(`${line.trimEnd()}\n`);
+  buffer.push(line);
+  if (buffer.length >= RING_CAPACITY) flushToFile();
+  else scheduleFlush();
+}
+
+let buffer: string[] = [];
+let flushTimer: NodeJS.Timeout | undefined;
+let logHandle: number | undefined;
+
+function scheduleFlush() {
+  flushTimer ??= setTimeout(flushToFile, FLUSH_DELAY_MS).unref();
+}
+
+function flushToFile() {
+  clearTimeout(flushTimer);
+  flushTimer = undefined;
+  if (buffer.length === 0) return;
+  const text = buffer.join("");
+  buffer = [];
+  try {
+    logHandle ??= openPrivateFile(LOG_FILE);
+    fs.writeFileSync(logHandle, text);
+    if (fs.fstatSync(logHandle).size > MAX_LOG_SIZE) keepLaterHalf();
+  } catch {
+    closeLog(); // the next flush opens it again
+  }
+}
+
+function closeLog() {
+  const handle = logHandle;
+  logHandle = undefined;
+  try {
+    if (handle !== undefined) fs.closeSync(handle);
+  } catch {
+    // Nothing depends on a handle that is forgotten anyway.
+  }
+}
+
+function keepLaterHalf() {
+  const lines = fs.readFileSync(LOG_FILE, "utf8").split("\n");
+  const shortened = `${LOG_FILE}.${process.pid}`;
+  fs.rmSync(shortened, { force: true });
+  fs.writeFileSync(shortened, lines.slice(Math.floor(lines.length / 2)).join("\n"), { flag: "wx", mode: 0o600 });
+  fs.renameSync(shortened, LOG_FILE);
+  closeLog();
+}
+
+if (ENABLED) process.on("exit", flushToFile);
+// Whoever reads our output may go away first, for example a closed terminal.
+for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {});
+
+function describe(error: unknown): string {
+  if (!(error instanceof Error)) return String(error);
+  return error.stack || `${error.name}: ${error.message}`;
+}
+
+export interface CrashReporter {
+  /** Before the desktop is ready a failure is fatal; afterwards it is only recorded. */
+  isReady(): boolean;
+  showErrorBox(title: string, text: string): void | Promise<void>;
+}
+
+/** Records every uncaught failure of the core from now on. */
+export function installCrashHandler({ isReady, showErrorBox }: CrashReporter): void {
+  let hasShownBox = false;
+
+  async function handle(kind: string, error: unknown) {
+    const isRecorded = append(EARLY_CRASH_LOG, `[${new Date().toISOString()}] ${kind}\n${describe(error)}\n\n`);
+    if (hasShownBox || isReady()) return;
+    hasShownBox = true;
+    const [summary] = messageOf(error).split("\n");
+    const whereToLook = isRecorded ? `\n\n完整信息已写入：\n${EARLY_CRASH_LOG}` : "";
+    try {
+      await showErrorBox("Zyravik 启动失败", `程序在启动阶段遇到错误，无法继续运行。\n\n${summary}${whereToLook}`);
+    } catch {
+      // The exit code still tells.
+    }
+    process.exit(1);
+  }
+
+  process.on("uncaughtException", (error) => {
+    void handle("uncaughtException", error);
+    Q(`UNCAUGHT: ${messageOf(error)}`);
+  });
+  process.on("unhandledRejection", (reason) => {
+    void handle("unhandledRejection", reason);
+    const text = (reason instanceof Error && reason.stack) || String(reason);
+    debugLog(`unhandledRejection: ${text}`);
+    if (ENABLED) console.error("[main] unhandledRejection:", text);
+  });
+}
+
+/** Records that the data directory had to fall back from its first choice. */
+export function recordDecision({ dir, source }: { dir: string; source: string }): void {
+  if (!source.endsWith("-fallback")) return;
+  const line = `[${new Date().toISOString()}] storeDir=${dir} source=${source}`;
+  debugLog("store-dir", `数据目录降级：${line}`);
+  append(STORE_DIR_LOG, `${line}\n`);
+}

@@ -1,0 +1,146 @@
+import fs from "node:fs";
+import path from "node:path";
+import { CONFIG_FILES, getStoreDir } from "./data-directory.ts";
+import { debugLog, messageOf } from "./logs.ts";
+import { developmentVariable, IS_INSTALLED, USER_DATA_DIR } from "./places.ts";
+
+const MARKER_NAME = "store-dir-marker.json";
+export const storeDirMarkerPath = (): string => path.join(USER_DATA_DIR, MARKER_NAME);
+
+interface StoreDirMarker {
+  dir: string;
+  at: number;
+}
+
+export interface ConfigImportResult {
+  imported: string[];
+  skipped: string[];
+}
+
+const readJson = (file: string): unknown => {
+  try {
+    return JSON.parse(fs.readFileSync(file, "utf8"));
+  } catch {
+    return undefined;
+  }
+};
+
+const listDirectory = (dir: string): string[] => {
+  try {
+    return fs.readdirSync(dir);
+  } catch {
+    return [];
+  }
+};
+
+const isConfigFile = (name: string) => CONFIG_FILES.some((file) => file.toLowerCase() === name.toLowerCase());
+
+/** The data directory of the last start. */
+export function readStoreDirMarker(): StoreDirMarker | undefined {
+  const marker = readJson(storeDirMarkerPath()) as StoreDirMarker | null | undefined;
+  return typeof marker?.dir === "string" && marker.dir !== "" ? marker : undefined;
+}
+
+export function writeStoreDirMarker(dir: string): void {
+  fs.mkdirSync(USER_DATA_DIR, { recursive: true, mode: 0o700 });
+  fs.writeFileSync(storeDirMarkerPath(), JSON.stringify({ dir: path.resolve(dir), at: Date.now() }));
+}
+
+export const hasUserData = (dir: string): boolean => listDirectory(dir).some(isConfigFile);
+
+export function hasExistingConnections(dir: string): boolean {
+  const content = readJson(path.join(dir, "connections.json"));
+  if (typeof content !== "object" || content === null) return false;
+  if (Array.isArray(content)) return content.length > 0;
+  const { servers, connections, ...others } = content as Record<string, unknown>;
+  const collections = [servers, connections].filter((value) => typeof value === "object" && value !== null);
+  if (collections.length === 0) return Object.keys(others).length > 0;
+  return collections.some((collection) => Object.keys(collection as object).length > 0);
+}
+
+/** A directory used before that is worth copying from, when the current one holds no connections. */
+export function findPreviousStoreDirWithData(currentDir: string): string | undefined {
+  const previous = readStoreDirMarker()?.dir;
+  if (!previous || path.resolve(previous) === path.resolve(currentDir)) return undefined;
+  return !hasExistingConnections(currentDir) && hasUserData(previous) ? previous : undefined;
+}
+
+/** Copies the configuration files; what the target already holds stays as it is. */
+export function importConfigFromDir(fromDir: string, toDir: string): ConfigImportResult {
+  const result: ConfigImportResult = { imported: [], skipped: [] };
+  const present = new Set(listDirectory(toDir));
+  fs.mkdirSync(toDir, { recursive: true, mode: 0o700 });
+  for (const name of listDirectory(fromDir).filter(isConfigFile)) {
+    const isCopied = !present.has(name) && copyWhole(path.join(fromDir, name), path.join(toDir, name));
+    result[isCopied ? "imported" : "skipped"].push(name);
+  }
+  return result;
+}
+
+function copyWhole(from: string, to: string): boolean {
+  const unfinished = `${to}.importing`;
+  try {
+    fs.copyFileSync(from, unfinished);
+    fs.renameSync(unfinished, to);
+    return true;
+  } catch {
+    fs.rmSync(unfinished, { force: true });
+    return false;
+  }
+}
+
+export const isStoreDirChangeCheckEnabled = (): boolean =>
+  IS_INSTALLED || developmentVariable("ZYRAVIK_FORCE_STORE_DIR_CHECK") === "1";
+
+export interface MessageBoxes {
+  showMessageBox(options: {
+    type: "warning" | "info";
+    title: string;
+    message: string;
+    detail: string;
+    buttons: string[];
+    defaultId: number;
+    cancelId: number;
+  }): Promise<number>;
+}
+
+/**
+ * Offers to copy the configuration over when the data directory has changed since the last start. It has to run before
+ * the first store is opened: a store writes its defaults, and its file would then count as the user's own.
+ */
+export async function offerPreviousConfiguration({ showMessageBox }: MessageBoxes): Promise<void> {
+  try {
+    const currentDir = getStoreDir();
+    const previousDir = findPreviousStoreDirWithData(currentDir);
+    if (previousDir) {
+      const answer = await showMessageBox({
+        type: "warning",
+        title: "发现你在旧位置的数据",
+        message: "当前数据目录是空的，但上次使用的目录里有你的配置",
+        detail:
+          `旧位置：\n${previousDir}\n\n当前位置：\n${currentDir}\n\n` +
+          "是否把旧位置的配置（连接、设置、配色、快捷命令）复制过来？\n只复制，不会删除或改动旧位置里的文件。",
+        buttons: ["复制过来", "暂不处理"],
+        defaultId: 0,
+        cancelId: 1,
+      });
+      if (answer === 0) {
+        const { imported, skipped } = importConfigFromDir(previousDir, currentDir);
+        const copied = imported.length > 0 ? `已复制：\n${imported.join("\n")}` : "没有可复制的文件";
+        const left = skipped.length > 0 ? `\n已跳过（当前位置已有同名文件，未覆盖）：\n${skipped.join("\n")}` : "";
+        await showMessageBox({
+          type: "info",
+          title: "导入完成",
+          message: `已复制 ${imported.length} 个配置文件`,
+          detail: copied + left,
+          buttons: ["好"],
+          defaultId: 0,
+          cancelId: 0,
+        });
+      }
+    }
+    writeStoreDirMarker(currentDir);
+  } catch (error) {
+    debugLog(`[store-dir] 变更检测失败：${messageOf(error)}`);
+  }
+}

@@ -1,0 +1,48 @@
+import fs from "node:fs";
+
+const { O_APPEND, O_CREAT, O_NOFOLLOW = 0, O_NONBLOCK = 0, O_RDWR } = fs.constants;
+const ownUserId = process.getuid?.();
+
+function assertOwn(stats: fs.Stats, place: string) {
+  if (ownUserId !== undefined && stats.uid !== ownUserId) throw new Error(`${place} belongs to another user`);
+}
+
+/**
+ * Opens a file for appending in a folder that other users can write to. Whatever they may have prepared under its
+ * name is refused: a link, a pipe, a file of their own or a second name for one of ours.
+ */
+export function openPrivateFile(file: string): number {
+  const handle = fs.openSync(file, O_RDWR | O_APPEND | O_CREAT | O_NOFOLLOW | O_NONBLOCK, 0o600);
+  try {
+    const stats = fs.fstatSync(handle);
+    if (!stats.isFile() || stats.nlink > 1) throw new Error(`${file} is not a file of its own`);
+    assertOwn(stats, file);
+    if (ownUserId !== undefined && stats.mode & 0o077) fs.fchmodSync(handle, 0o600);
+    return handle;
+  } catch (error) {
+    fs.closeSync(handle);
+    throw error;
+  }
+}
+
+export function appendPrivately(file: string, text: string): void {
+  const handle = openPrivateFile(file);
+  try {
+    fs.writeFileSync(handle, text);
+  } finally {
+    fs.closeSync(handle);
+  }
+}
+
+/** Makes a folder that only this user can enter, in a place where other users may have made one before. */
+export function makePrivateDirectory(directory: string): void {
+  try {
+    fs.mkdirSync(directory, { mode: 0o700 });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+  }
+  const stats = fs.lstatSync(directory);
+  if (!stats.isDirectory()) throw new Error(`${directory} is not a folder`);
+  assertOwn(stats, directory);
+  if (ownUserId !== undefined && stats.mode & 0o077) fs.chmodSync(directory, 0o700);
+}
