@@ -1,0 +1,70 @@
+import { createInstance } from "i18next";
+import { initReactI18next, useTranslation } from "react-i18next";
+import type { TextKey, Values } from "./keys.ts";
+import { zhCN } from "./zh-CN/index.ts";
+
+export type { PlainTextKey, TextKey } from "./keys.ts";
+
+/** The languages of the interface. A window starts in Chinese; English is loaded when it is first chosen. */
+export type Language = "zh-CN" | "en-US";
+
+const START_LANGUAGE: Language = "zh-CN";
+
+const runtime = createInstance();
+void runtime.use(initReactI18next).init({
+  lng: START_LANGUAGE,
+  fallbackLng: START_LANGUAGE,
+  resources: { [START_LANGUAGE]: { translation: zhCN } },
+  initAsync: false,
+  nsSeparator: false,
+  // Texts are shown as plain text, so a value that holds markup needs no escaping.
+  interpolation: { escapeValue: false },
+  react: { useSuspense: false },
+});
+
+/**
+ * The text of a key in the language in force, with its placeholders filled in. A key that doesn't exist, or a
+ * placeholder without a value, is an error of the type check: `t("app.sshSessions", { count: 2 })`.
+ */
+export type Translate = <Key extends TextKey>(key: Key, ...values: Values<Key>) => string;
+
+/** Looks a text up outside of views. A view uses `useText`, so that it is drawn again in a new language. */
+export const t: Translate = (key, ...values) => runtime.t(key, { ...values[0] });
+
+/** The lookup for views: `const t = useText();`. */
+export function useText(): Translate {
+  return useTranslation(undefined, { i18n: runtime }).t as Translate;
+}
+
+/** Whether a key put together from outside words, such as a reason sent by the core, has a text. */
+export function hasText(key: string): key is TextKey {
+  return typeof runtime.getResource(START_LANGUAGE, "translation", key) === "string";
+}
+
+/** A text with its placeholders still in it, for `EmphasisedText`, which fills them in itself. */
+export function unfilledText(key: TextKey): string {
+  return runtime.t(key, { skipInterpolation: true });
+}
+
+export function currentLanguage(): Language {
+  return runtime.language as Language;
+}
+
+let chosenLanguage: Language = START_LANGUAGE;
+
+/** Switches this window to a language; done once every lookup answers in it. */
+export async function switchLanguage(language: Language): Promise<void> {
+  chosenLanguage = language;
+  if (language === "en-US" && !runtime.hasResourceBundle(language, "translation")) {
+    const { enUS } = await import("./en-US/index.ts");
+    runtime.addResourceBundle(language, "translation", enUS);
+  }
+  // Another choice made while the texts were loading is the newer one.
+  if (chosenLanguage === language) await runtime.changeLanguage(language);
+}
+
+/** Calls the listener with each new language; the function returned ends that. */
+export function onLanguageChanged(listener: (language: Language) => void): () => void {
+  runtime.on("languageChanged", listener as (language: string) => void);
+  return () => runtime.off("languageChanged", listener as (language: string) => void);
+}
