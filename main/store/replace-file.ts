@@ -1,0 +1,66 @@
+import { randomUUID } from "node:crypto";
+import { mkdir, open, readdir, rename, rm, stat } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+
+const ABANDONED_AFTER_MS = 60_000;
+const HELD_OPEN_CODES = new Set(["EPERM", "EACCES", "EBUSY"]);
+const RENAME_ATTEMPTS = 20;
+
+/**
+ * Replaces a file in one step: whoever reads it, also after a crash or a power cut, finds the old content or the new
+ * one, whole. Only this user can read the new file.
+ */
+export async function replaceFile(path: string, content: string | Uint8Array): Promise<void> {
+  const temporary = `${path}.${process.pid}.${randomUUID()}.tmp`;
+  await mkdir(dirname(path), { recursive: true });
+  try {
+    const file = await open(temporary, "wx", 0o600);
+    try {
+      await file.writeFile(content);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    await moveOver(temporary, path);
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {}); // the failure that counts is the first one
+    throw error;
+  }
+  await syncDirectory(dirname(path));
+}
+
+/** On Windows a virus scanner or an indexer may hold the old file open for a moment. */
+async function moveOver(from: string, to: string): Promise<void> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await rename(from, to);
+    } catch (error) {
+      const mayPass = process.platform === "win32" && HELD_OPEN_CODES.has((error as NodeJS.ErrnoException).code ?? "");
+      if (!mayPass || attempt === RENAME_ATTEMPTS) throw error;
+      await sleep(50);
+    }
+  }
+}
+
+/** Makes the new name last through a power cut. Not every system can do that, and the file itself is safe already. */
+async function syncDirectory(directory: string): Promise<void> {
+  if (process.platform === "win32") return;
+  const handle = await open(directory, "r").catch(() => undefined);
+  await handle?.sync().catch(() => {});
+  await handle?.close();
+}
+
+/** Removes what writes of earlier processes left beside a file when they were killed. */
+export async function removeAbandonedWrites(path: string): Promise<void> {
+  const directory = dirname(path);
+  for (const name of await readdir(directory).catch(() => [])) {
+    if (!name.startsWith(`${basename(path)}.`) || !name.endsWith(".tmp")) continue;
+    const abandoned = join(directory, name);
+    const isOld = await stat(abandoned).then(
+      ({ mtimeMs }) => Date.now() - mtimeMs > ABANDONED_AFTER_MS,
+      () => false,
+    );
+    if (isOld) await rm(abandoned, { force: true }).catch(() => {}); // the next start tries again
+  }
+}

@@ -1,0 +1,52 @@
+import { constants, copyFileSync, existsSync, renameSync } from "node:fs";
+import { parse } from "node:path";
+
+/** A configuration file that could not be used as it was, and the name under which its old content is kept. */
+export interface FileSetAside {
+  path: string;
+  keptAs: string;
+  reason: string;
+}
+
+type Listener = (file: FileSetAside) => void;
+const listeners = new Set<Listener>();
+let unheard: FileSetAside[] = [];
+
+/** Tells of every file set aside, also of those that were before anybody listened. Each is told once. */
+export function onFileSetAside(listener: Listener): () => void {
+  listeners.add(listener);
+  const waiting = unheard;
+  unheard = [];
+  for (const file of waiting) listener(file);
+  return () => listeners.delete(listener);
+}
+
+/** Moves a damaged file out of the way, so that nothing overwrites it. */
+export function setAside(path: string, reason: string): FileSetAside {
+  const keptAs = datedName(path, "damaged");
+  renameSync(path, keptAs);
+  return report({ path, keptAs, reason });
+}
+
+/** Keeps a copy of a file whose content is about to be repaired. */
+export function keepCopy(path: string, reason: string): FileSetAside {
+  const keptAs = datedName(path, "before-repair");
+  copyFileSync(path, keptAs, constants.COPYFILE_EXCL);
+  return report({ path, keptAs, reason });
+}
+
+function report(file: FileSetAside): FileSetAside {
+  if (listeners.size === 0) unheard.push(file);
+  for (const listener of listeners) listener(file);
+  return file;
+}
+
+/** "settings.json" becomes "settings.damaged-2026-01-31T08-15-00.json". */
+function datedName(path: string, label: string): string {
+  const { dir, name, ext } = parse(path);
+  const date = new Date().toISOString().slice(0, 19).replaceAll(":", "-");
+  const stem = `${dir}/${name}.${label}-${date}`;
+  let candidate = `${stem}${ext}`;
+  for (let count = 2; existsSync(candidate); count++) candidate = `${stem}-${count}${ext}`;
+  return candidate;
+}
