@@ -1,0 +1,18 @@
+import type { ComponentType } from "react";
+import type { DialogId } from "../state/dialogs.ts";
+
+export interface DialogProps {
+  /** The dialog calls it once the user has closed it. */
+  onClose(): void;
+}
+
+/**
+ * Where each large dialog lives. It is loaded when it is first opened, and takes what it opens with from the app store.
+ * A dialog is added here, and nowhere else in the shell:
+ *
+ *   connection: () => import("../connections/ConnectionDialog.tsx").then((module) => module.ConnectionDialog),
+ */
+export const DIALOGS: Partial<Record<DialogId, () => Promise<ComponentType<DialogProps>>>> = {};
+
+/** Menus offer only the dialogs that are there. */
+export const hasDialog = (dialog: DialogId): boolean => dialog in DIALOGS;

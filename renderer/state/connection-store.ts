@@ -1,0 +1,13 @@
+import { create } from "zustand";
+import { type SavedConnectionSlice, savedConnectionSlice } from "./saved-connections.ts";
+import { type SessionSlice, sessionSlice } from "./sessions.ts";
+import { type TabSlice, tabSlice } from "./tabs.ts";
+
+export type ConnectionState = SavedConnectionSlice & SessionSlice & TabSlice;
+
+/** The saved connections as this window last read them, its sessions and its tabs. */
+export const useConnectionStore = create<ConnectionState>()((...store) => ({
+  ...savedConnectionSlice(...store),
+  ...sessionSlice(...store),
+  ...tabSlice(...store),
+}));

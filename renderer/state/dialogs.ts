@@ -1,0 +1,72 @@
+import type { StateCreator } from "zustand";
+import type { ConnectionConfig } from "../../bridge/records/connections.ts";
+import type { AppState } from "./app-store.ts";
+
+/** The large dialogs, one of which is open at a time. */
+export type DialogId =
+  | "connection"
+  | "connection-manager"
+  | "settings"
+  | "settings-terminal"
+  | "about"
+  | "suggestion"
+  | "tunnels"
+  | "process-manager"
+  | "system-info"
+  | "network-monitor"
+  | "ping-monitor"
+  | "ip-detail";
+
+export interface DialogSlice {
+  activeDialog: DialogId | null;
+  /** What the connection editor opens with; none for a new connection. */
+  editConnection: ConnectionConfig | null;
+  pingTarget: string;
+  pingAutoStart: boolean;
+  pingInitialTab: "ping" | "trace";
+  ipDetailTarget: string;
+  /** The session whose terminal shows the find bar. */
+  findBarSessionId: string | null;
+  /** A row of the process manager; it gets its type with that dialog. */
+  detailProcess: unknown;
+  detailProcessSessionId: string | null;
+  processDetailOpen: boolean;
+  /** Every change makes the process manager read its list again. */
+  processListNonce: number;
+  setActiveDialog(dialog: DialogId | null): void;
+  setEditConnection(connection: ConnectionConfig | null): void;
+  setPingTarget(host: string): void;
+  setPingAutoStart(startsAtOnce: boolean): void;
+  setPingInitialTab(tab: "ping" | "trace"): void;
+  setIpDetailTarget(address: string): void;
+  openFindBar(sessionId: string): void;
+  closeFindBar(): void;
+  setDetailProcess(process: unknown, sessionId?: string): void;
+  setProcessDetailOpen(isOpen: boolean): void;
+  bumpProcessListNonce(): void;
+}
+
+export const dialogSlice: StateCreator<AppState, [], [], DialogSlice> = (set) => ({
+  activeDialog: null,
+  editConnection: null,
+  pingTarget: "",
+  pingAutoStart: false,
+  pingInitialTab: "ping",
+  ipDetailTarget: "",
+  findBarSessionId: null,
+  detailProcess: null,
+  detailProcessSessionId: null,
+  processDetailOpen: false,
+  processListNonce: 0,
+  setActiveDialog: (activeDialog) => set({ activeDialog }),
+  setEditConnection: (editConnection) => set({ editConnection }),
+  setPingTarget: (pingTarget) => set({ pingTarget }),
+  setPingAutoStart: (pingAutoStart) => set({ pingAutoStart }),
+  setPingInitialTab: (pingInitialTab) => set({ pingInitialTab }),
+  setIpDetailTarget: (ipDetailTarget) => set({ ipDetailTarget }),
+  openFindBar: (findBarSessionId) => set({ findBarSessionId }),
+  closeFindBar: () => set({ findBarSessionId: null }),
+  setDetailProcess: (detailProcess, sessionId) => set({ detailProcess, detailProcessSessionId: sessionId ?? null }),
+  setProcessDetailOpen: (processDetailOpen) => set({ processDetailOpen }),
+  bumpProcessListNonce: () => set(({ processListNonce }) => ({ processListNonce: processListNonce + 1 })),
+});

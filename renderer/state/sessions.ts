@@ -1,0 +1,70 @@
+import type { StateCreator } from "zustand";
+import type { SshSessionStatus } from "../../bridge/records/sessions.ts";
+import type { ConnectionState } from "./connection-store.ts";
+
+/** A live or ended session of this window. */
+export interface SessionEntry {
+  id: string;
+  /** The saved connection it was made from; empty when that is not known. */
+  connectionId: string;
+  connectionName: string;
+  host: string;
+  status: SshSessionStatus | "error";
+  cols: number;
+  rows: number;
+  /** 0 for a session taken over while connected: how long it has been up is not known. */
+  connectedAt?: number;
+  error?: string;
+  disconnectedAt?: number;
+  disconnectReason?: string;
+}
+
+export interface SessionSlice {
+  /** By session id, in the order they were added. */
+  sessions: ReadonlyMap<string, SessionEntry>;
+  addSession(session: SessionEntry): void;
+  /** A field given as `undefined` is cleared. News of a session that is not here yet waits for `addSession`. */
+  updateSession(id: string, updates: Partial<SessionEntry>): void;
+  removeSession(id: string): void;
+}
+
+/** The core can report on a session before `connect` has returned its id to the caller who adds it. */
+const PENDING_SESSION_UPDATE_TTL_MS = 30_000;
+const pendingSessionUpdates = new Map<
+  string,
+  { updates: Partial<SessionEntry>; timer: ReturnType<typeof setTimeout> }
+>();
+
+function keepForLater(id: string, updates: Partial<SessionEntry>): void {
+  const waiting = pendingSessionUpdates.get(id);
+  clearTimeout(waiting?.timer);
+  const timer = setTimeout(() => pendingSessionUpdates.delete(id), PENDING_SESSION_UPDATE_TTL_MS);
+  pendingSessionUpdates.set(id, { updates: { ...waiting?.updates, ...updates }, timer });
+}
+
+function takePendingUpdates(id: string): Partial<SessionEntry> | undefined {
+  const waiting = pendingSessionUpdates.get(id);
+  clearTimeout(waiting?.timer);
+  pendingSessionUpdates.delete(id);
+  return waiting?.updates;
+}
+
+export const sessionSlice: StateCreator<ConnectionState, [], [], SessionSlice> = (set, get) => ({
+  sessions: new Map(),
+  addSession: (session) => {
+    const entry = { ...session, ...takePendingUpdates(session.id) };
+    set(({ sessions }) => ({ sessions: new Map(sessions).set(session.id, entry) }));
+  },
+  updateSession: (id, updates) => {
+    const { sessions } = get();
+    const session = sessions.get(id);
+    if (!session) return keepForLater(id, updates);
+    const fields = Object.keys(updates) as (keyof SessionEntry)[];
+    if (fields.every((field) => updates[field] === session[field])) return;
+    set({ sessions: new Map(sessions).set(id, { ...session, ...updates }) });
+  },
+  removeSession: (id) => {
+    const sessions = new Map(get().sessions);
+    if (sessions.delete(id)) set({ sessions });
+  },
+});

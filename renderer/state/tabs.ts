@@ -1,0 +1,66 @@
+import type { StateCreator } from "zustand";
+import type { ConnectionConfig } from "../../bridge/records/connections.ts";
+import type { ConnectionState } from "./connection-store.ts";
+import { generateId } from "./generate-id.ts";
+
+/** Shows the welcome view. It has no title of its own: the view looks `app.newTab` up in the language of the moment. */
+export interface EmptyTab {
+  id: string;
+  kind: "empty";
+}
+
+export interface SessionTab {
+  id: string;
+  kind: "session";
+  title: string;
+  sessionId: string;
+  icon: ConnectionConfig["type"];
+  pinned?: boolean;
+}
+
+export type TabEntry = EmptyTab | SessionTab;
+
+export interface TabSlice {
+  /** From left to right. */
+  tabs: TabEntry[];
+  activeTabId: string | null;
+  /** Appends the tab and shows it. */
+  addTab(tab: TabEntry): void;
+  addEmptyTab(): string;
+  /** Gives a window without tabs an empty one; answers with the first tab's id. */
+  ensureEmptyTab(): string;
+  /** Opens a session in the empty tab it was started from; answers whether that tab was there and empty. */
+  replaceEmptyTab(id: string, tab: Omit<SessionTab, "id">): boolean;
+  removeTab(id: string): void;
+  setActiveTab(id: string): void;
+  /** Changes a session tab; empty tabs stay as they are. */
+  updateTab(id: string, updates: Partial<Omit<SessionTab, "id" | "kind">>): void;
+}
+
+export const tabSlice: StateCreator<ConnectionState, [], [], TabSlice> = (set, get) => ({
+  tabs: [],
+  activeTabId: null,
+  addTab: (tab) => set(({ tabs }) => ({ tabs: [...tabs, tab], activeTabId: tab.id })),
+  addEmptyTab: () => {
+    const id = generateId();
+    get().addTab({ id, kind: "empty" });
+    return id;
+  },
+  ensureEmptyTab: () => get().tabs[0]?.id ?? get().addEmptyTab(),
+  replaceEmptyTab: (id, tab) => {
+    const { tabs } = get();
+    if (!tabs.some((listed) => listed.id === id && listed.kind === "empty")) return false;
+    set({ tabs: tabs.map((listed) => (listed.id === id ? { ...tab, id } : listed)), activeTabId: id });
+    return true;
+  },
+  removeTab: (id) =>
+    set(({ tabs, activeTabId }) => {
+      const remaining = tabs.filter((tab) => tab.id !== id);
+      return { tabs: remaining, activeTabId: activeTabId === id ? (remaining.at(-1)?.id ?? null) : activeTabId };
+    }),
+  setActiveTab: (activeTabId) => set({ activeTabId }),
+  updateTab: (id, updates) =>
+    set(({ tabs }) => ({
+      tabs: tabs.map((tab) => (tab.id === id && tab.kind === "session" ? { ...tab, ...updates } : tab)),
+    })),
+});

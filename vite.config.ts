@@ -1,0 +1,17 @@
+import react from "@vitejs/plugin-react";
+import { defineConfig } from "vite";
+
+/** The page of a window. The core serves it from dist/renderer as the root of the window's own origin. */
+export default defineConfig({
+  root: "renderer",
+  plugins: [react()],
+  server: { fs: { allow: [".."] } },
+  build: {
+    outDir: "../dist/renderer",
+    emptyOutDir: true,
+    target: "chrome120",
+    // The page's security policy allows no data addresses for scripts and fonts.
+    assetsInlineLimit: 0,
+    modulePreload: { polyfill: false },
+  },
+});
