@@ -1,0 +1,20 @@
+import { createHash } from "node:crypto";
+import type { KnownHostEntry } from "../../../bridge/records/connections.ts";
+import type { HostKeyInfo } from "../../../bridge/records/sessions.ts";
+
+/** Describes a public key as the server offered it: as a known-hosts file would name it, and for the user to compare. */
+export function describeHostKey(host: string, port: number, key: Buffer): HostKeyInfo {
+  const digest = createHash("sha256").update(key).digest();
+  return {
+    host,
+    port,
+    hostHash: digest.toString("hex"),
+    fingerprint: `SHA256:${digest.toString("base64").replace(/=+$/, "")}`,
+    keyType: key.toString("latin1", 4, 4 + key.readUInt32BE(0)).replace(/[^A-Za-z0-9@._+-]/g, ""),
+    keyBase64: key.toString("base64"),
+  };
+}
+
+export function isTrusted(trusted: readonly KnownHostEntry[], { host, port, hostHash }: HostKeyInfo): boolean {
+  return trusted.some((entry) => entry.host === host && entry.port === port && entry.hash === hostHash);
+}
