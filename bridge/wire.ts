@@ -1,0 +1,12 @@
+/** What a page sends to the core, as JSON text. A one-way message has the id 0; a request gets a reply with its id. */
+export type PageMessage = [id: number, channel: string, args: unknown[]];
+
+/** What the core sends to a page: an event, or the reply to a request. */
+export type CoreMessage =
+  | [channel: string, payload: unknown[]]
+  | [id: number, succeeded: true, result?: unknown]
+  | [id: number, succeeded: false, reason: string];
+
+/** These events also travel from page to core: the page tells with `[isListening]` whether anything there listens. */
+export const ANNOUNCED_EVENTS = ["updater:on-progress", "window:close-requested"] as const;
+export type AnnouncedEvent = (typeof ANNOUNCED_EVENTS)[number];

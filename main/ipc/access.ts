@@ -1,0 +1,177 @@
+import { identifier, parse } from "../../bridge/records/rules.ts";
+import type { IpcEvent } from "./frame.ts";
+import { onPageGone } from "./pages.ts";
+
+/** Says which page owns which session. The owner stays when the session closes, so that it can start it again. */
+export class SessionAccessRegistry {
+  readonly #owners = new Map<string, number>();
+
+  /** Makes the page the owner, whoever was it before. */
+  transfer(sessionId: string, pageId: number): void {
+    this.#owners.set(sessionId, pageId);
+  }
+
+  assertOwner(sessionId: string, pageId: number): void {
+    if (!this.isOwner(sessionId, pageId)) throw new Error("Session is not owned by this window");
+  }
+
+  isOwner(sessionId: string, pageId: number): boolean {
+    return this.#owners.get(sessionId) === pageId;
+  }
+
+  ownerOf(sessionId: string): number | undefined {
+    return this.#owners.get(sessionId);
+  }
+
+  revokeWindow(pageId: number): void {
+    removeWhere(this.#owners, (owner) => owner === pageId);
+  }
+}
+
+interface OwnedRequest {
+  sessionId: string;
+  pageId: number;
+}
+
+/** Says which page owns which transfer, and to which session the transfer belongs. */
+export class TransferAccessRegistry {
+  readonly #owners = new Map<string, OwnedRequest>();
+
+  claim(transferId: string, sessionId: string, pageId: number): void {
+    const owner = this.#owners.get(transferId);
+    if (owner && owner.pageId !== pageId) throw new Error("Transfer is owned by another window");
+    this.#owners.set(transferId, { sessionId, pageId });
+  }
+
+  assertOwner(transferId: string, pageId: number): void {
+    if (this.ownerOf(transferId) !== pageId) throw new Error("Transfer is not owned by this window");
+  }
+
+  /** A file inside a directory transfer has that transfer's id with ":" and a number; the whole transfer is owned. */
+  resolveOwned(transferId: string, pageId: number): string {
+    const rootId = this.#owners.has(transferId) ? transferId : transferId.replace(/:\d+$/, "");
+    this.assertOwner(rootId, pageId);
+    return rootId;
+  }
+
+  ownerOf(transferId: string): number | undefined {
+    return this.#owners.get(transferId)?.pageId;
+  }
+
+  sessionOf(transferId: string): string | undefined {
+    return this.#owners.get(transferId)?.sessionId;
+  }
+
+  /** Hands every transfer of the session to a page and gives their ids. */
+  transferSession(sessionId: string, pageId: number): string[] {
+    const transferIds = this.activeForSession(sessionId);
+    for (const transferId of transferIds) this.#owners.set(transferId, { sessionId, pageId });
+    return transferIds;
+  }
+
+  activeForSession(sessionId: string): string[] {
+    return [...this.#owners].filter(([, owner]) => owner.sessionId === sessionId).map(([transferId]) => transferId);
+  }
+
+  revokeTransfer(transferId: string): void {
+    this.#owners.delete(transferId);
+  }
+
+  revokeWindow(pageId: number): void {
+    removeWhere(this.#owners, (owner) => owner.pageId === pageId);
+  }
+}
+
+/** The streamed listings, or the searches, that are running for pages. */
+export class SftpListStreamRegistry {
+  readonly #requests = new Map<string, OwnedRequest>();
+
+  register(requestId: string, sessionId: string, pageId: number): void {
+    if (this.#requests.has(requestId)) throw new Error("SFTP list request id is already active");
+    this.#requests.set(requestId, { sessionId, pageId });
+  }
+
+  /** Ends the entry when it belongs to that session and page, and says whether it did. */
+  take(requestId: string, sessionId: string, pageId: number): boolean {
+    const request = this.#requests.get(requestId);
+    if (request?.sessionId !== sessionId || request.pageId !== pageId) return false;
+    return this.#requests.delete(requestId);
+  }
+
+  takeForSessionOwner(sessionId: string, pageId: number): string[] {
+    const taken = removeWhere(this.#requests, (it) => it.sessionId === sessionId && it.pageId === pageId);
+    return taken.map(([requestId]) => requestId);
+  }
+
+  takeForWindow(pageId: number): { requestId: string; sessionId: string }[] {
+    const taken = removeWhere(this.#requests, (request) => request.pageId === pageId);
+    return taken.map(([requestId, { sessionId }]) => ({ requestId, sessionId }));
+  }
+}
+
+interface RateBucket {
+  startedAt: number;
+  count: number;
+}
+
+/** Counts costly requests in fixed windows of time; a refused request counts too. */
+export class IpcRateLimiter {
+  readonly #buckets = new Map<string, RateBucket>();
+
+  check(key: string, limit: number, windowMs: number, now = Date.now()): void {
+    const bucket = this.#buckets.get(key);
+    if (!bucket || now - bucket.startedAt >= windowMs) {
+      this.#buckets.set(key, { startedAt: now, count: 1 });
+      return;
+    }
+    bucket.count += 1;
+    if (bucket.count > limit) throw new Error("Too many IPC requests");
+  }
+
+  clearPrefix(prefix: string): void {
+    for (const key of this.#buckets.keys()) if (key.startsWith(prefix)) this.#buckets.delete(key);
+  }
+}
+
+function removeWhere<Value>(map: Map<string, Value>, matches: (value: Value) => boolean): [string, Value][] {
+  const removed = [...map].filter(([, value]) => matches(value));
+  for (const [key] of removed) map.delete(key);
+  return removed;
+}
+
+export const sessionAccess = new SessionAccessRegistry();
+export const transferAccess = new TransferAccessRegistry();
+export const sftpListStreamAccess = new SftpListStreamRegistry();
+export const sftpSearchAccess = new SftpListStreamRegistry();
+export const ipcRateLimiter = new IpcRateLimiter();
+
+onPageGone((pageId) => {
+  sessionAccess.revokeWindow(pageId);
+  transferAccess.revokeWindow(pageId);
+  ipcRateLimiter.clearPrefix(`${pageId}:`);
+});
+
+/** For an id that the catalogue does not declare as owned: gives it back when the page owns the session. */
+export function requireSessionAccess(event: IpcEvent, value: unknown): string {
+  const sessionId = parse(identifier, value);
+  sessionAccess.assertOwner(sessionId, event.pageId);
+  return sessionId;
+}
+
+/** Makes the page the session's owner, whoever was it before. */
+export function transferSessionAccess(event: IpcEvent, value: unknown): string {
+  const sessionId = parse(identifier, value);
+  sessionAccess.transfer(sessionId, event.pageId);
+  return sessionId;
+}
+
+/** Gives the id of the whole transfer, also for one of its files. */
+export function requireTransferAccess(event: IpcEvent, value: unknown): string {
+  return transferAccess.resolveOwned(parse(identifier, value), event.pageId);
+}
+
+export function claimTransferAccess(event: IpcEvent, value: unknown, sessionId: string): string {
+  const transferId = parse(identifier, value);
+  transferAccess.claim(transferId, sessionId, event.pageId);
+  return transferId;
+}

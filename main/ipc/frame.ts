@@ -1,0 +1,153 @@
+import { z } from "zod";
+import { ownedSession, ownedTransfer, type RateLimit } from "../../bridge/catalogue/declare.ts";
+import {
+  CATALOGUE,
+  type ChannelArguments,
+  type ChannelResult,
+  IPC_CHANNELS,
+  type MessageChannel,
+  type RequestChannel,
+} from "../../bridge/catalogue.ts";
+import { parse } from "../../bridge/records/rules.ts";
+import type { AnnouncedEvent, CoreMessage, PageMessage } from "../../bridge/wire.ts";
+import { type AppWindow, PAGE_ORIGIN } from "../../desktop/types.ts";
+import { debugLog, messageOf } from "../app/logs.ts";
+import { ipcRateLimiter, requireSessionAccess, requireTransferAccess } from "./access.ts";
+import { addPage, sendToPage } from "./pages.ts";
+
+/** What a handler learns about the message it answers. */
+export interface IpcEvent {
+  /** Names the page that sent it; stays the same when the page is loaded again. */
+  readonly pageId: number;
+  readonly window: AppWindow;
+  readonly senderUrl: string;
+}
+
+type Answer<Name extends RequestChannel> = ChannelResult<Name> | Promise<ChannelResult<Name>>;
+type Listener = (event: IpcEvent, ...args: never[]) => unknown;
+
+const requestListeners = new Map<string, Listener>();
+const messageListeners = new Map<string, Listener>();
+
+/** Answers a request. The listener gets its arguments checked; what it returns or throws goes back to the page. */
+export function registerHandle<Name extends RequestChannel>(
+  channel: Name,
+  listener: (event: IpcEvent, ...args: ChannelArguments<Name>) => Answer<Name>,
+): void {
+  register(requestListeners, channel, listener as Listener);
+}
+
+/** Takes a one-way message. A failure is only logged, unless the catalogue has it reported to the page. */
+export function registerOn<Name extends MessageChannel>(
+  channel: Name,
+  listener: (event: IpcEvent, ...args: ChannelArguments<Name>) => unknown,
+): void {
+  register(messageListeners, channel, listener as Listener);
+}
+
+/** Learns that a page listens to an event, or no longer does. */
+export function registerAnnouncement(
+  channel: AnnouncedEvent,
+  listener: (event: IpcEvent, isListening: boolean) => void,
+): void {
+  register(messageListeners, channel, listener as Listener);
+}
+
+function register(listeners: Map<string, Listener>, channel: string, listener: Listener) {
+  if (listeners.has(channel)) throw new Error(`The channel ${channel} has a handler already`);
+  listeners.set(channel, listener);
+}
+
+/** Only the application's own page may reach the core, whatever query its address carries. */
+export function isTrustedRendererUrl(address: string): boolean {
+  const url = URL.parse(address);
+  return url?.origin === PAGE_ORIGIN && url.pathname === "/";
+}
+
+/** Lets the page of a window talk to the core, for as long as the window exists. */
+export function attachPage(window: AppWindow): void {
+  addPage(window);
+  window.on("message", (text, senderUrl) => {
+    const event = { pageId: window.id, window, senderUrl };
+    const [id, channel, args] = JSON.parse(text) as PageMessage;
+    if (id === 0) takeMessage(event, channel, args);
+    else void answerRequest(event, id, channel, args);
+  });
+}
+
+async function answerRequest(event: IpcEvent, id: number, channel: string, args: unknown[]) {
+  let reply: CoreMessage;
+  try {
+    if (!isTrustedRendererUrl(event.senderUrl)) {
+      debugLog("security", `Blocked IPC invoke ${channel} from ${event.senderUrl || "<empty>"}`);
+      throw new Error("IPC sender is not trusted");
+    }
+    const listener = requestListeners.get(channel);
+    if (!listener) throw new Error("No handler answers this request");
+    const result = await listener(event, ...checkedArguments(event, channel, args));
+    reply = result === undefined ? [id, true] : [id, true, result];
+  } catch (error) {
+    reply = [id, false, messageOf(error)];
+  }
+  event.window.send(JSON.stringify(reply));
+}
+
+function takeMessage(event: IpcEvent, channel: string, args: unknown[]) {
+  const report = (error: unknown) => {
+    if (RULES.get(channel)?.reportsFailure) {
+      sendToPage(event.pageId, IPC_CHANNELS.IPC_ERROR, channel, messageOf(error));
+    }
+  };
+  if (!isTrustedRendererUrl(event.senderUrl)) {
+    debugLog("security", `Blocked IPC message ${channel} from ${event.senderUrl || "<empty>"}`);
+    report("IPC sender is not trusted");
+    return;
+  }
+  const listener = messageListeners.get(channel);
+  if (!listener) return;
+  try {
+    const result = listener(event, ...checkedArguments(event, channel, args));
+    if (result instanceof Promise) {
+      result.catch((error) => {
+        debugLog("security", `Rejected async IPC message ${channel}: ${messageOf(error)}`);
+        report(error);
+      });
+    }
+  } catch (error) {
+    debugLog("security", `Rejected IPC message ${channel}: ${messageOf(error)}`);
+    report(error);
+  }
+}
+
+type Schema = Parameters<typeof parse>[0];
+interface ChannelRules {
+  rate?: RateLimit;
+  reportsFailure?: true;
+  /** The arguments in the order in which they are checked. */
+  args: { index: number; schema: Schema }[];
+}
+
+/** The session asked for comes first, so that a page learns nothing about one that it does not own. */
+const checkStage = (schema: Schema) => (schema === ownedSession ? 0 : schema === ownedTransfer ? 2 : 1);
+
+const RULES = new Map<string, ChannelRules>(
+  Object.values(CATALOGUE).map((entry) => {
+    if (entry.kind === "event") return [entry.name, { args: [{ index: 0, schema: z.boolean() }] }];
+    const args = entry.args.map((schema: Schema, index) => ({ index, schema }));
+    args.sort((one, other) => checkStage(one.schema) - checkStage(other.schema));
+    return [entry.name, { ...entry.options, args }];
+  }),
+);
+
+/** A costly request counts against its limit even when its arguments turn out to be wrong. */
+function checkedArguments(event: IpcEvent, channel: string, given: unknown[]): never[] {
+  const { rate, args } = RULES.get(channel) as ChannelRules;
+  if (rate) ipcRateLimiter.check(`${event.pageId}:${rate.action}`, rate.perMinute, 60_000);
+  const checked: unknown[] = [];
+  for (const { index, schema } of args) {
+    if (schema === ownedSession) checked[index] = requireSessionAccess(event, given[index]);
+    else if (schema === ownedTransfer) checked[index] = requireTransferAccess(event, given[index]);
+    else checked[index] = parse(schema, given[index]);
+  }
+  return checked as never[];
+}

@@ -1,0 +1,29 @@
+import { sftpListStreamAccess, sftpSearchAccess } from "./access.ts";
+import { onPageGone } from "./pages.ts";
+
+/** Ends listings and searches that are still running on a session. */
+export interface ListingCanceller {
+  cancelListDirStream(sessionId: string, requestId: string): void;
+  cancelSearch(sessionId: string, requestId: string): void;
+}
+
+let canceller: ListingCanceller | undefined;
+
+export function setListingCanceller(service: ListingCanceller): void {
+  canceller = service;
+}
+
+/** For a session that moves to another page: what the former page was still listing or searching ends. */
+export function cancelSftpListStreamsForSessionOwner(sessionId: string, pageId: number): void {
+  const listings = sftpListStreamAccess.takeForSessionOwner(sessionId, pageId);
+  for (const requestId of listings) canceller?.cancelListDirStream(sessionId, requestId);
+  const searches = sftpSearchAccess.takeForSessionOwner(sessionId, pageId);
+  for (const requestId of searches) canceller?.cancelSearch(sessionId, requestId);
+}
+
+onPageGone((pageId) => {
+  const listings = sftpListStreamAccess.takeForWindow(pageId);
+  for (const { sessionId, requestId } of listings) canceller?.cancelListDirStream(sessionId, requestId);
+  const searches = sftpSearchAccess.takeForWindow(pageId);
+  for (const { sessionId, requestId } of searches) canceller?.cancelSearch(sessionId, requestId);
+});
