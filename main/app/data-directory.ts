@@ -1,6 +1,7 @@
 import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
+import { JsonStore, type JsonStoreOptions } from "../store/json-store.ts";
 import { recordDecision } from "./logs.ts";
 import { developmentVariable, INSTALLATION_DIR, IS_INSTALLED, USER_DATA_DIR } from "./places.ts";
 import { makePrivateDirectory } from "./private-files.ts";
@@ -9,17 +10,6 @@ export interface StoreDirCandidate {
   dir: string;
   source: "portable" | "userdata-fallback" | "temp-fallback" | "dev-override" | "dev-userdata";
 }
-
-/** The files that hold what a user has set up. Copying, resetting and checking a configuration all mean these. */
-export const CONFIG_FILES = [
-  "connections.json",
-  "settings.json",
-  "colorschemes.json",
-  "quickcmds.json",
-  "commandHistory.json",
-  "credential-vault.json",
-  "keystore.json",
-] as const;
 
 /** The possible data directories, the preferred one first. */
 export function listStoreDirCandidates(): StoreDirCandidate[] {
@@ -55,11 +45,11 @@ export function prepareStoreDir(): string {
 }
 
 /**
- * Opens the store of that name in the data directory: `open` receives the path of its JSON file. What goes wrong with
- * one file is that store's affair; it never moves the other stores to another directory.
+ * The JSON store of that name in the data directory. What goes wrong with one file is that store's affair; it never
+ * moves the other stores to another directory.
  */
-export function createNamedStore<Store>(name: string, open: (file: string) => Store): Store {
-  return open(path.join(prepareStoreDir(), `${name}.json`));
+export function createNamedStore(name: string, options?: JsonStoreOptions): JsonStore {
+  return new JsonStore(() => path.join(prepareStoreDir(), `${name}.json`), options);
 }
 
 function findUsableCandidate(): StoreDirCandidate {

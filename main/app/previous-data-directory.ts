@@ -1,6 +1,7 @@
 import fs from "node:fs";
 import path from "node:path";
-import { CONFIG_FILES, getStoreDir } from "./data-directory.ts";
+import { isConfigurationFile } from "../store/configuration-files.ts";
+import { getStoreDir } from "./data-directory.ts";
 import { debugLog, messageOf } from "./logs.ts";
 import { developmentVariable, IS_INSTALLED, USER_DATA_DIR } from "./places.ts";
 
@@ -33,8 +34,6 @@ const listDirectory = (dir: string): string[] => {
   }
 };
 
-const isConfigFile = (name: string) => CONFIG_FILES.some((file) => file.toLowerCase() === name.toLowerCase());
-
 /** The data directory of the last start. */
 export function readStoreDirMarker(): StoreDirMarker | undefined {
   const marker = readJson(storeDirMarkerPath()) as StoreDirMarker | null | undefined;
@@ -46,7 +45,7 @@ export function writeStoreDirMarker(dir: string): void {
   fs.writeFileSync(storeDirMarkerPath(), JSON.stringify({ dir: path.resolve(dir), at: Date.now() }));
 }
 
-export const hasUserData = (dir: string): boolean => listDirectory(dir).some(isConfigFile);
+export const hasUserData = (dir: string): boolean => listDirectory(dir).some(isConfigurationFile);
 
 export function hasExistingConnections(dir: string): boolean {
   const content = readJson(path.join(dir, "connections.json"));
@@ -70,7 +69,7 @@ export function importConfigFromDir(fromDir: string, toDir: string): ConfigImpor
   const result: ConfigImportResult = { imported: [], skipped: [] };
   const present = new Set(listDirectory(toDir));
   fs.mkdirSync(toDir, { recursive: true, mode: 0o700 });
-  for (const name of listDirectory(fromDir).filter(isConfigFile)) {
+  for (const name of listDirectory(fromDir).filter(isConfigurationFile)) {
     const isCopied = !present.has(name) && copyWhole(path.join(fromDir, name), path.join(toDir, name));
     result[isCopied ? "imported" : "skipped"].push(name);
   }
