@@ -1,16 +1,8 @@
-import { type TextKey, unfilledText, useText } from "./index.ts";
-import type { Values } from "./keys.ts";
-
 /**
- * Shows a text in which "<strong>" and "</strong>" mark what stands out. The text is split at its markers before the
- * values go in, so that a value holding markup is shown as it was typed.
+ * Shows the parts of a text of which the middle one stands out:
+ * `<EmphasisedText parts={splitAtEmphasis("connectionTree.deleteFolderMessage", { name })} />`.
  */
-export function EmphasisedText<Key extends TextKey>(props: { textKey: Key; values: Values<Key>[0] }) {
-  useText(); // draws the text again in a new language
-  const values: Readonly<Record<string, string | number>> = props.values ?? {};
-  const [before, emphasised, after] = unfilledText(props.textKey)
-    .split(/<\/?strong>/)
-    .map((part) => part.replace(/{{(\w+)}}/g, (_, name: string) => String(values[name])));
+export function EmphasisedText({ parts: [before, emphasised, after] }: { parts: readonly string[] }) {
   return (
     <>
       {before}

@@ -41,9 +41,16 @@ export function hasText(key: string): key is TextKey {
   return typeof runtime.getResource(START_LANGUAGE, "translation", key) === "string";
 }
 
-/** A text with its placeholders still in it, for `EmphasisedText`, which fills them in itself. */
-export function unfilledText(key: TextKey): string {
-  return runtime.t(key, { skipInterpolation: true });
+/**
+ * A text in which "<strong>" and "</strong>" mark what stands out, as the parts before, between and after the markers.
+ * It is split before the values go in, so that a value holding markup stays plain text.
+ */
+export function splitAtEmphasis<Key extends TextKey>(key: Key, ...values: Values<Key>): string[] {
+  const filled: Record<string, string | number> = { ...values[0] };
+  return runtime
+    .t(key, { skipInterpolation: true })
+    .split(/<\/?strong>/)
+    .map((part) => part.replace(/{{(\w+)}}/g, (_, name: string) => String(filled[name])));
 }
 
 export function currentLanguage(): Language {

@@ -1,0 +1,50 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { compareLanguages, findUnknownKeys } from "../../scripts/check-texts.ts";
+import { currentLanguage, hasText, onLanguageChanged, splitAtEmphasis, switchLanguage, t } from "./index.ts";
+
+test("a switch changes every lookup, and the latest choice wins", async () => {
+  const heard: string[] = [];
+  const stop = onLanguageChanged((language) => heard.push(language));
+  const question = () => t("app.busyTasks", { tasks: t("app.sshSessions", { count: 1 }), action: t("app.exitAction") });
+  assert.equal(question(), "当前有 1 个 SSH 会话。退出应用将中断这些任务，确定继续吗？");
+
+  // English is still loading when the user returns to Chinese.
+  await Promise.all([switchLanguage("en-US"), switchLanguage("zh-CN")]);
+  assert.equal(currentLanguage(), "zh-CN");
+
+  await switchLanguage("en-US");
+  assert.equal(question(), "You have 1 SSH session(s). Quitting the app will interrupt them. Continue?");
+  stop();
+  await switchLanguage("zh-CN");
+  assert.deepEqual(heard, ["zh-CN", "en-US"]);
+});
+
+test("values are shown as they are, whatever they hold", () => {
+  const name = "<strong>$t(app.newTab)</strong> & {{name}} $&";
+  assert.equal(t("quickCmdExt.groupAria", { name }), `快捷命令分组：${name}`);
+  assert.deepEqual(splitAtEmphasis("connectionTree.deleteFolderMessage", { name }), [
+    '确定将文件夹"',
+    name,
+    '"及其子项移入回收站？',
+  ]);
+});
+
+test("a key put together from an outside word is known or not", () => {
+  assert.ok(hasText("monitor.channelUnavailable.shell-closed"));
+  for (const key of ["monitor.channelUnavailable.on-fire", "monitor.channelUnavailable", "monitor.constructor", ""]) {
+    assert.ok(!hasText(key), key);
+  }
+});
+
+test("the check finds what differs between the languages, and keys without a text", () => {
+  const chinese = { app: { quit: "退出", tasks: "{{count}} 个任务", deep: { only: "仅中文" } } };
+  const english = { app: { quit: "Quit", tasks: "{{number}} tasks", extra: "Only English" } };
+  assert.deepEqual(compareLanguages(chinese, english), [
+    "app.tasks takes {count} in Chinese and {number} in English",
+    "app.deep.only has no English text",
+    "app.extra has no Chinese text",
+  ]);
+  const source = `t("app.quit"); label: "app.quits"; t(\`app.deep.\${which}\`); t(\`app.deeper.\${which}\`); "app.json"`;
+  assert.deepEqual(findUnknownKeys(source, chinese), ["app.quits", `app.deeper.\${which}`]);
+});
