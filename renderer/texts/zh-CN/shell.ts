@@ -22,6 +22,8 @@ export const shell = {
     taskSeparator: "、",
     connectionStatusNotice: '"{{title}}" 连接状态: {{status}}，可能已断开',
     brandAria: "Zyravik，{{text}}",
+    comingLater: "此面板尚未提供",
+    remoteDesktopFailed: "远程桌面出错: {{message}}",
   },
   findBar: {
     placeholder: "查找...",
@@ -165,6 +167,11 @@ export const shell = {
     recoveryPassword: "主密码",
     recoveryPlaceholder: "在“设置 → 安全”中设置的凭据密码",
     recoveryHint: "无法自动解锁。重置后会保留连接资料，但服务器密码和内置私钥需要重新输入。",
+    setupTitle: "设置主密码",
+    setupHint: "系统没有可用的密钥存储，保存的密码将由主密码保护。请记住它：每次启动都需要输入，忘记后无法找回。",
+    repeatPassword: "再次输入",
+    passwordsDiffer: "两次输入的密码不一致",
+    setup: "设置",
   },
   moduleSwitcher: {
     title: "布局",
