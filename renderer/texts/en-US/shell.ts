@@ -25,8 +25,6 @@ export const shell = {
     taskSeparator: ", ",
     connectionStatusNotice: '"{{title}}" connection status: {{status}}; the connection may have been dropped',
     brandAria: "Zyravik, {{text}}",
-    comingLater: "This panel comes with a later version",
-    rdpFailed: "Remote Desktop failed: {{message}}",
     comingLater: "This panel isn't available yet",
     remoteDesktopFailed: "Remote Desktop failed: {{message}}",
   },
@@ -175,12 +173,6 @@ export const shell = {
     recoveryPlaceholder: "The credential password set in Settings → Security",
     recoveryHint:
       "Automatic unlock is unavailable. Resetting keeps your connection profiles, but server passwords and built-in private keys must be entered again.",
-    setupTitle: "Set a Master Password",
-    setupHint:
-      "This system offers no secure storage. Set a master password to protect your saved passwords and private keys; you enter it each time the app starts. It cannot be recovered.",
-    repeatPassword: "Repeat master password",
-    passwordMismatch: "The passwords do not match",
-    create: "Create Vault",
     setupTitle: "Set a Master Password",
     setupHint:
       "This system has no key store to use, so a master password will protect the passwords you save. Remember it: you enter it at every start, and it cannot be recovered.",
