@@ -238,7 +238,7 @@ export const files = {
     previous: "上一个",
     next: "下一个",
     closePreview: "关闭预览",
-    textView: "文本查看",
+    textView: "文本预览",
     genericPreview: "文件预览",
     loading: "正在加载...",
     readFailed: "读取失败: {{message}}",

@@ -111,7 +111,7 @@ export const network = {
     timeout: "超时",
     close: "关闭",
     invalidIp: "请输入有效的 IP 地址",
-    ipCopied: "IP 已复制",
+    ipCopied: "已复制 IP",
     copyFailed: "复制失败: {{message}}",
     cannotWriteClipboard: "无法写入剪贴板",
     typeBusiness: "商业",
