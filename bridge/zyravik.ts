@@ -1,0 +1,127 @@
+import type { PagePort } from "../desktop/types.ts";
+import { CATALOGUE } from "./catalogue.ts";
+import { ANNOUNCED_EVENTS, type CoreMessage, type PageMessage } from "./wire.ts";
+
+type MemberKind = "request" | "message" | "event";
+type MemberRow = [member: string, kind: MemberKind, channel: string, argumentCount: number];
+type Callback = (...payload: unknown[]) => void;
+type Member = (...args: never[]) => unknown;
+
+/** `sftp.listDirStream` stands in the catalogue twice; its event row is heard by the member itself. */
+const MEMBER_ROWS = Object.values(CATALOGUE)
+  .filter(({ member, kind }) => !(member === "sftp.listDirStream" && kind === "event"))
+  .map((entry): MemberRow => [entry.member, entry.kind, entry.name, entry.kind === "event" ? 0 : entry.args.length]);
+
+/** Runs in the page as its own text, so it uses nothing from outside itself. */
+function exposeZyravik(port: PagePort, rows: MemberRow[], announcedEvents: readonly string[], platform: string) {
+  const waiting = new Map<number, { channel: string; resolve(result: unknown): void; reject(error: Error): void }>();
+  const listeners = new Map<string, Set<{ callback: Callback }>>();
+  let lastId = 0;
+
+  function post(id: number, channel: string, args: unknown[]) {
+    const presentCount = args.findLastIndex((argument) => argument !== undefined) + 1;
+    port.send(JSON.stringify([id, channel, args.slice(0, presentCount)] satisfies PageMessage));
+  }
+
+  function request(channel: string, args: unknown[]): Promise<unknown> {
+    return new Promise((resolve, reject) => {
+      const id = ++lastId;
+      post(id, channel, args);
+      waiting.set(id, { channel, resolve, reject });
+    });
+  }
+
+  function announce(channel: string) {
+    if (announcedEvents.includes(channel)) post(0, channel, [(listeners.get(channel)?.size ?? 0) > 0]);
+  }
+
+  function listen(channel: string, callback: Callback) {
+    const registered = listeners.get(channel) ?? new Set();
+    const listener = { callback };
+    listeners.set(channel, registered.add(listener));
+    if (registered.size === 1) announce(channel);
+    return () => {
+      if (registered.delete(listener) && registered.size === 0) announce(channel);
+    };
+  }
+
+  function deliver(channel: string, payload: unknown[]) {
+    const registered = listeners.get(channel) ?? new Set();
+    for (const listener of [...registered]) {
+      if (!registered.has(listener)) continue; // an earlier callback has just removed it
+      try {
+        listener.callback(...payload);
+      } catch (error) {
+        reportError(error);
+      }
+    }
+    announce(channel);
+  }
+
+  port.onMessage = (text) => {
+    const message: CoreMessage = JSON.parse(text);
+    if (typeof message[0] === "string") {
+      deliver(message[0], message[1] as unknown[]);
+      return;
+    }
+    const [id, succeeded, result] = message;
+    const call = waiting.get(id);
+    waiting.delete(id);
+    if (succeeded) call?.resolve(result);
+    else call?.reject(new Error(`Error invoking remote method '${call.channel}': ${result}`));
+  };
+
+  const members: Record<string, Member> = {};
+  for (const [member, kind, channel, argumentCount] of rows) {
+    if (kind === "request") members[member] = (...args) => request(channel, args.slice(0, argumentCount));
+    else if (kind === "message") members[member] = (...args) => post(0, channel, args.slice(0, argumentCount));
+    else members[member] = (callback: Callback) => listen(channel, callback);
+  }
+
+  const {
+    "sftp.listDirStream": listDirStream,
+    "sftp.download": download,
+    "system.localTraceStop": stopTrace,
+  } = members;
+  members["sftp.listDirStream"] = async (...args) => {
+    const [, , requestId, onBatch] = args as [string, string, string, (entries: unknown) => void];
+    const stopListening = listen("sftp:list-stream-batch", (batch) => {
+      const { requestId: batchId, entries } = batch as { requestId: string; entries: unknown };
+      if (batchId === requestId) onBatch(entries);
+    });
+    try {
+      return await listDirStream(...args);
+    } finally {
+      stopListening();
+    }
+  };
+  members["sftp.download"] = (...args: unknown[]) => {
+    const [sessionId, remotePath, localPath, transferId, isDirectory, packed, conflictPolicy] = args as never[];
+    const [isWhole, isPacked] = [Boolean(isDirectory), Boolean(packed)] as never[];
+    return download(sessionId, remotePath, localPath, transferId, isWhole, isPacked, conflictPolicy);
+  };
+  members["system.localTraceStop"] = (...args) => {
+    (stopTrace(...args) as Promise<unknown>).catch(() => {}); // the trace has ended either way
+  };
+  members["system.getPathForFile"] = (file: File) => port.pathForFile(file);
+  members["system.getPlatform"] = () => platform;
+
+  const zyravik: Record<string, Member | Record<string, Member>> = {};
+  for (const [path, member] of Object.entries(members)) {
+    const [group, name] = path.split(".");
+    if (name) zyravik[group] = { ...(zyravik[group] as Record<string, Member>), [name]: member };
+    else zyravik[group] = member;
+  }
+  Object.defineProperty(globalThis, "zyravik", {
+    enumerable: true,
+    value: Object.freeze(
+      Object.fromEntries(Object.entries(zyravik).map(([name, group]) => [name, Object.freeze(group)])),
+    ),
+  });
+  for (const channel of announcedEvents) announce(channel);
+}
+
+/** The function that gives every page its `zyravik` object, as text for the desktop to run there. */
+export const bridgeScript = `(port) => (${exposeZyravik})(port, ${[MEMBER_ROWS, ANNOUNCED_EVENTS, process.platform]
+  .map((value) => JSON.stringify(value))
+  .join(", ")})`;

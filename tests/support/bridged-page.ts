@@ -1,0 +1,57 @@
+import { EventEmitter } from "node:events";
+import vm from "node:vm";
+import type { Zyravik } from "../../bridge/catalogue.ts";
+import { bridgeScript } from "../../bridge/zyravik.ts";
+import { type AppWindow, PAGE_ORIGIN, type PagePort } from "../../desktop/types.ts";
+import { attachPage } from "../../main/ipc/frame.ts";
+
+let lastPageId = 0;
+
+/**
+ * A page without a browser: the real bridge object talks to the real channel frame of this process. For tests of
+ * handlers; `window` has what the frame needs of a window and records the other calls.
+ */
+export function openBridgedPage({ query = "" } = {}) {
+  const events = new EventEmitter();
+  const calls: [name: string, ...args: unknown[]][] = [];
+  const page = { pathForFile: () => "" } as unknown as PagePort;
+  const state = { id: ++lastPageId, url: `${PAGE_ORIGIN}/${query}`, isDestroyed: false, unreadBytes: 0 };
+
+  const window = new Proxy(state as unknown as AppWindow, {
+    get(_target, name: string) {
+      if (name in state) return state[name as keyof typeof state];
+      if (name === "on") {
+        return (event: string, listener: () => void) => {
+          events.on(event, listener);
+          return () => events.off(event, listener);
+        };
+      }
+      if (name === "send") return (text: string) => queueMicrotask(() => !state.isDestroyed && page.onMessage?.(text));
+      if (name === "then") return undefined;
+      return async (...args: unknown[]) => void calls.push([name, ...args]);
+    },
+  });
+
+  attachPage(window);
+  const context = vm.createContext({ reportError: (error: unknown) => events.emit("pageError", error) });
+  page.send = (text) => {
+    const { url } = state;
+    queueMicrotask(() => events.emit("message", text, url));
+  };
+  vm.runInContext(bridgeScript, context)(page);
+
+  return {
+    zyravik: context.zyravik as Zyravik,
+    pageId: state.id,
+    window,
+    /** What was asked of the window beside its messages, in order. */
+    calls,
+    /** Changed by a test to play another sender, or a page that lags behind. */
+    state,
+    emit: (event: string, ...args: unknown[]) => events.emit(event, ...args),
+    close() {
+      state.isDestroyed = true;
+      events.emit("closed");
+    },
+  };
+}
