@@ -1,0 +1,114 @@
+import type { ConnectionConfig } from "../../bridge/records/connections.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import { errorMessage } from "../state/error-message.ts";
+import { generateId } from "../state/generate-id.ts";
+import type { SessionEntry } from "../state/sessions.ts";
+import { t } from "../texts/index.ts";
+
+export interface ConnectOptions {
+  /** The new session takes this tab over if it is still empty. */
+  targetTabId?: string;
+  /** Called once the connection attempt is on its way. */
+  onAfterConnect?(): void;
+}
+
+export interface ConnectAndWaitResult {
+  status: "connected" | "error";
+  /** Of a Remote Desktop connection: the connection's own id. */
+  sessionId: string;
+  /** What to tell the user; present with "error". */
+  error?: string;
+}
+
+/** How long `useConnectAndWait` waits for a session's first outcome. */
+export const CONNECT_WAIT_TIMEOUT_MS = 60_000;
+
+/** Opens a saved connection. Done, with `true`, as soon as the core has begun to connect. */
+export const useConnect = () => connect;
+
+/** Opens a saved connection and waits until it is up or has failed. Rejects only when the core refuses to begin. */
+export const useConnectAndWait = () => connectAndWait;
+
+async function connect(connection: ConnectionConfig, options: ConnectOptions = {}): Promise<true> {
+  if (connection.type === "rdp") await window.zyravik.rdp.connect(connection);
+  else await openSession(connection, options.targetTabId);
+  void recordLastConnected(connection);
+  options.onAfterConnect?.();
+  return true;
+}
+
+async function connectAndWait(connection: ConnectionConfig, targetTabId?: string): Promise<ConnectAndWaitResult> {
+  const outcome =
+    connection.type === "rdp"
+      ? await launchRemoteDesktop(connection)
+      : await firstOutcome(await openSession(connection, targetTabId));
+  if (outcome.status === "connected") void recordLastConnected(connection);
+  return outcome;
+}
+
+async function launchRemoteDesktop(connection: ConnectionConfig): Promise<ConnectAndWaitResult> {
+  const sessionId = connection.id;
+  try {
+    await window.zyravik.rdp.connect(connection);
+    return { status: "connected", sessionId };
+  } catch (error) {
+    return { status: "error", sessionId, error: errorMessage(error) };
+  }
+}
+
+async function openSession(connection: ConnectionConfig, targetTabId?: string): Promise<string> {
+  const sessionId = await window.zyravik.ssh.connect(connection);
+  useConnectionStore.getState().addSession({
+    id: sessionId,
+    connectionId: connection.id,
+    connectionName: connection.name,
+    host: connection.host,
+    status: "connecting",
+    cols: 120,
+    rows: 40,
+  });
+  attachSessionTab(sessionId, connection, targetTabId);
+  return sessionId;
+}
+
+/** Shows a new session in the empty tab it was started from, or in a tab of its own. */
+export function attachSessionTab(sessionId: string, connection: ConnectionConfig, targetTabId?: string): void {
+  const { replaceEmptyTab, addTab } = useConnectionStore.getState();
+  const tab = { kind: "session", sessionId, title: connection.name, icon: connection.type } as const;
+  if (!targetTabId || !replaceEmptyTab(targetTabId, tab)) addTab({ ...tab, id: generateId() });
+}
+
+function firstOutcome(sessionId: string): Promise<ConnectAndWaitResult> {
+  return new Promise((resolve) => {
+    const { ssh } = window.zyravik;
+    const subscriptions = [
+      ssh.onError((id, error) => id === sessionId && settle("error", error)),
+      ssh.onConnected((id) => id === sessionId && settle("connected")),
+    ];
+    const timer = setTimeout(() => settle("error", t("connect.waitTimeout")), CONNECT_WAIT_TIMEOUT_MS);
+
+    function settle(status: ConnectAndWaitResult["status"], error?: string): void {
+      clearTimeout(timer);
+      for (const unsubscribe of subscriptions) unsubscribe();
+      resolve(status === "error" ? { status, sessionId, error } : { status, sessionId });
+    }
+
+    // The core may have reported before it answered with the session's id.
+    const session: SessionEntry | undefined = useConnectionStore.getState().sessions.get(sessionId);
+    if (session?.status === "connected") settle("connected");
+    else if (session?.status === "error") settle("error", session.error || t("connectionTree.connectionFailed"));
+  });
+}
+
+/** Puts the connection at the head of the recent ones. That it can fail is of no concern to the user. */
+export async function recordLastConnected(connection: ConnectionConfig): Promise<void> {
+  try {
+    const { connections, updateConnection } = useConnectionStore.getState();
+    const current = connections.find(({ id }) => id === connection.id) ?? connection;
+    const stamped = { ...current, lastConnectedAt: Date.now() };
+    await window.zyravik.store.saveConnection(stamped);
+    updateConnection(stamped);
+  } catch (error) {
+    console.warn("[useConnect] recordLastConnected failed:", error);
+  }
+}
