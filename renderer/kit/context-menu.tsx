@@ -1,0 +1,130 @@
+import { type ComponentProps, type KeyboardEvent, type Ref, useEffect, useLayoutEffect, useMemo, useRef } from "react";
+import { joinClasses } from "./join-classes.ts";
+import { mergeRefs } from "./merge-refs.ts";
+import "./context-menu.css";
+
+const ENABLED_ITEM = '[role="menuitem"]:enabled';
+/** The least between a menu and the window's edges, in pixels. */
+const WINDOW_MARGIN = 8;
+
+interface ContextMenuProps extends ComponentProps<"div"> {
+  onClose(): void;
+  /** Whether the first item takes the focus when the menu appears. */
+  autoFocus?: boolean;
+  ref?: Ref<HTMLDivElement>;
+}
+
+/**
+ * A menu at the place that the caller's style gives it. It closes by Escape and by a click elsewhere; an item closes
+ * it by its own action.
+ */
+export function ContextMenu({
+  className,
+  onClose,
+  autoFocus = true,
+  onKeyDown,
+  ref,
+  children,
+  ...attributes
+}: ContextMenuProps) {
+  const element = useRef<HTMLDivElement>(null);
+  const holders = useMemo(() => mergeRefs(element, ref), [ref]);
+  useBorrowedFocus(element, autoFocus);
+  useOutsideClick(element, onClose);
+
+  const handleKey = (event: KeyboardEvent<HTMLDivElement>) => {
+    onKeyDown?.(event);
+    if (event.defaultPrevented) return;
+    if (event.key === "Escape") {
+      event.preventDefault();
+      onClose();
+    } else if (moveMenuFocus(event.currentTarget, event.key)) {
+      event.preventDefault();
+    }
+  };
+
+  return (
+    <div
+      {...attributes}
+      ref={holders}
+      role="menu"
+      tabIndex={-1}
+      className={joinClasses("ui-context-menu", className)}
+      onKeyDown={handleKey}
+    >
+      {children}
+    </div>
+  );
+}
+
+/** An entry of a menu; with the class `tree-context-menu-item--danger` one that destroys something. */
+export function ContextMenuItem({ className, type = "button", ...attributes }: ComponentProps<"button">) {
+  return (
+    <button {...attributes} type={type} role="menuitem" className={joinClasses("ui-context-menu__item", className)} />
+  );
+}
+
+export function ContextMenuDivider() {
+  return <hr className="ui-context-menu__divider" />;
+}
+
+/** Moves a menu that reaches beyond the window back inside. Call it once the menu is drawn. */
+export function keepInsideWindow(menu: HTMLElement): void {
+  const { left, top, width, height } = menu.getBoundingClientRect();
+  const maxLeft = Math.max(WINDOW_MARGIN, window.innerWidth - width - WINDOW_MARGIN);
+  const maxTop = Math.max(WINDOW_MARGIN, window.innerHeight - height - WINDOW_MARGIN);
+  if (left > maxLeft) menu.style.left = `${maxLeft}px`;
+  if (top > maxTop) menu.style.top = `${maxTop}px`;
+}
+
+/** Moves the focus among the items shown, around the ends; false for keys that move nothing. */
+function moveMenuFocus(menu: HTMLElement, key: string): boolean {
+  const items = [...menu.querySelectorAll<HTMLElement>(ENABLED_ITEM)].filter((item) => item.checkVisibility());
+  if (items.length === 0) return false;
+  const current = Math.max(0, items.indexOf(document.activeElement as HTMLElement));
+  const next = { ArrowDown: current + 1, ArrowUp: current - 1, Home: 0, End: items.length - 1 }[key];
+  if (next === undefined) return false;
+  items.at(next % items.length)?.focus();
+  return true;
+}
+
+/** Takes the focus while the menu is shown and gives it back, unless it has moved on elsewhere. */
+function useBorrowedFocus(element: { current: HTMLElement | null }, autoFocus: boolean): void {
+  useLayoutEffect(() => {
+    const menu = element.current;
+    if (!menu || !autoFocus) return;
+    const lender = document.activeElement as HTMLElement | null;
+    menu.querySelector<HTMLElement>(ENABLED_ITEM)?.focus({ preventScroll: true });
+    return () => {
+      const focused = document.activeElement;
+      const returnable = focused === document.body || menu.contains(focused);
+      if (lender?.isConnected && returnable) lender.focus({ preventScroll: true });
+    };
+  }, [element, autoFocus]);
+}
+
+function useOutsideClick(element: { current: HTMLElement | null }, onClose: () => void): void {
+  const close = useRef(onClose);
+  useEffect(() => {
+    close.current = onClose;
+  });
+
+  useEffect(() => {
+    // The click that opened the menu may still be on its way up to the page.
+    const openedAt = new Event("open").timeStamp;
+    const closeOutside = (event: MouseEvent) => {
+      if (event.timeStamp > openedAt && !element.current?.contains(event.target as Node)) close.current();
+    };
+    const closeByKey = (event: globalThis.KeyboardEvent) => {
+      if (event.key !== "Escape" || event.defaultPrevented) return;
+      event.preventDefault();
+      close.current();
+    };
+    document.addEventListener("click", closeOutside);
+    document.addEventListener("keydown", closeByKey);
+    return () => {
+      document.removeEventListener("click", closeOutside);
+      document.removeEventListener("keydown", closeByKey);
+    };
+  }, [element]);
+}

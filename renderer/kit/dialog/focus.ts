@@ -1,0 +1,59 @@
+/** What can hold the keyboard's place, as far as the Tab key is concerned. */
+const FOCUSABLE = ["button:enabled", "input:enabled", "select:enabled", "textarea:enabled", "a[href]", "[tabindex]"]
+  .map((selector) => `${selector}:not([tabindex="-1"])`)
+  .join(", ");
+
+const OPEN_LIST = ".ui-select-menu";
+const CLOSE_CONTROL = "[data-dialog-close]";
+
+/** The backdrop that lies above all others, or none. */
+export function topDialogOverlay(): HTMLElement | null {
+  const overlays = [...document.querySelectorAll<HTMLElement>(".dialog-overlay")];
+  return overlays.findLast((overlay) => overlay.matches("[data-modal-layer]")) ?? overlays.at(-1) ?? null;
+}
+
+export function dialogOf(overlay: Element): HTMLElement | null {
+  return overlay.querySelector<HTMLElement>('.dialog, .dialog-box, [role="dialog"]');
+}
+
+/** Puts the focus where a dialog wants it first; never on its close control, which a stray Enter would press. */
+export function focusFirst(overlay: Element): void {
+  const dialog = dialogOf(overlay);
+  if (!dialog || !overlay.isConnected || overlay.contains(document.activeElement)) return;
+  const marked = dialog.querySelector<HTMLElement>("[data-dialog-initial-focus], [autofocus]");
+  const first = [
+    ...dialog.querySelectorAll<HTMLElement>('input:enabled, button:enabled, [tabindex]:not([tabindex="-1"])'),
+  ].find((element) => !element.matches(CLOSE_CONTROL));
+  (marked ?? first ?? dialog).focus();
+}
+
+/** Keeps Tab inside the topmost dialog. */
+export function trapTab(event: KeyboardEvent): void {
+  const overlay = event.key === "Tab" ? topDialogOverlay() : null;
+  if (!overlay) return;
+  const stops = [...overlay.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(isTabStop);
+  const first = stops.at(0);
+  const last = stops.at(-1);
+  if (!first || !last) {
+    event.preventDefault();
+    dialogOf(overlay)?.focus();
+    return;
+  }
+  const focused = placeOfFocus();
+  const outside = !overlay.contains(focused);
+  if (event.shiftKey ? focused === first || focused === dialogOf(overlay) || outside : focused === last || outside) {
+    event.preventDefault();
+    (event.shiftKey ? last : first).focus();
+  }
+}
+
+function isTabStop(element: HTMLElement): boolean {
+  return element.checkVisibility({ visibilityProperty: true }) && !element.closest(OPEN_LIST);
+}
+
+/** The element that has the focus; for an open list the control that it belongs to. */
+function placeOfFocus(): Element | null {
+  const focused = document.activeElement;
+  const list = focused?.closest(OPEN_LIST);
+  return list ? document.querySelector(`[aria-controls="${CSS.escape(list.id)}"]`) : focused;
+}

@@ -1,0 +1,24 @@
+const KIB = 1024;
+const MIB = KIB * 1024;
+const GIB = MIB * 1024;
+const TIB = GIB * 1024;
+
+/** A size in bytes as a short text, such as "412M" or "1.21G". */
+export function formatSize(bytes: number): string {
+  if (bytes < KIB) return `${bytes}B`;
+  if (bytes < MIB) return `${(bytes / KIB).toFixed(0)}K`;
+  if (bytes < GIB) return `${(bytes / MIB).toFixed(0)}M`;
+  if (bytes < TIB) return `${(bytes / GIB).toFixed(2)}G`;
+  return `${(bytes / TIB).toFixed(2)}T`;
+}
+
+export { formatSize as formatBytes };
+
+/** A rate in bytes per second as a short text, such as "1.8M"; the caller adds "/s". */
+export function formatSpeed(bytesPerSecond: number): string {
+  if (bytesPerSecond < KIB) return `${bytesPerSecond.toFixed(0)}B`;
+  if (bytesPerSecond < MIB) return `${(bytesPerSecond / KIB).toFixed(0)}K`;
+  if (bytesPerSecond < GIB) return `${(bytesPerSecond / MIB).toFixed(1)}M`;
+  if (bytesPerSecond < TIB) return `${(bytesPerSecond / GIB).toFixed(1)}G`;
+  return `${(bytesPerSecond / TIB).toFixed(1)}T`;
+}

@@ -1,0 +1,17 @@
+import type { Ref, RefCallback } from "react";
+
+/** One `ref` that tells several holders of the same element. */
+export function mergeRefs<Element>(...refs: (Ref<Element> | undefined)[]): RefCallback<Element> {
+  return (element) => {
+    const endings = refs.map((ref) => {
+      if (typeof ref === "function") return ref(element) ?? (() => ref(null));
+      if (ref) ref.current = element;
+      return () => {
+        if (ref) ref.current = null;
+      };
+    });
+    return () => {
+      for (const end of endings) end();
+    };
+  };
+}

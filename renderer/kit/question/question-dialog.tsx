@@ -1,0 +1,52 @@
+import { type ReactNode, useEffect, useId, useRef } from "react";
+import { DialogShell } from "../dialog/dialog-shell.tsx";
+import { topDialogOverlay } from "../dialog/focus.ts";
+import { joinClasses } from "../join-classes.ts";
+import "./question-dialog.css";
+
+interface QuestionDialogProps {
+  title: string;
+  modalLayer: "confirm" | "prompt";
+  danger?: boolean;
+  onCancel(): void;
+  footer: ReactNode;
+  children: ReactNode;
+}
+
+/** The frame of a question. It has no close button: its own buttons answer it, and so do Escape and Ctrl+W. */
+export function QuestionDialog({ title, modalLayer, danger, onCancel, footer, children }: QuestionDialogProps) {
+  const titleId = useId();
+  const root = useRef<HTMLElement>(null);
+  useCancelKeys(root, onCancel);
+  return (
+    <DialogShell
+      title={title}
+      titleId={titleId}
+      modalLayer={modalLayer}
+      showClose={false}
+      onClose={onCancel}
+      rootRef={root}
+      className={joinClasses("ui-question", danger && "is-danger")}
+      footerClassName="ui-question__footer"
+      footer={footer}
+    >
+      {children}
+    </DialogShell>
+  );
+}
+
+/** Hears the keys before the page does, and takes them only while this question is the topmost one. */
+function useCancelKeys(root: { current: HTMLElement | null }, onCancel: () => void): void {
+  useEffect(() => {
+    const cancel = (event: KeyboardEvent) => {
+      // An input method has its own use for Escape.
+      if (event.isComposing || !topDialogOverlay()?.contains(root.current)) return;
+      if (event.key !== "Escape" && !(event.ctrlKey && event.key.toLowerCase() === "w")) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      onCancel();
+    };
+    window.addEventListener("keydown", cancel, true);
+    return () => window.removeEventListener("keydown", cancel, true);
+  }, [root, onCancel]);
+}

@@ -1,0 +1,92 @@
+import { useText } from "../../texts/index.ts";
+import { Button } from "../button.tsx";
+import { QuestionDialog } from "./question-dialog.tsx";
+import { useQuestion } from "./use-question.ts";
+
+export interface ConfirmOptions {
+  title?: string;
+  /** May have several lines. */
+  message: string;
+  /** Something may be lost: the question looks so, and Enter cancels it. */
+  danger?: boolean;
+  confirmText?: string;
+  cancelText?: string;
+}
+
+export interface ConfirmButton<Value extends string = string> {
+  text: string;
+  value: Value;
+  type: "primary" | "secondary" | "danger";
+}
+
+interface Confirm {
+  /** Answers with the value of the button pressed, or false when the question was cancelled. */
+  <Value extends string>(
+    options: ConfirmOptions & { buttons: readonly ConfirmButton<Value>[] },
+  ): Promise<Value | false>;
+  (options: ConfirmOptions): Promise<boolean>;
+}
+
+type Question = ConfirmOptions & { buttons?: readonly ConfirmButton[] };
+
+/** Asks the user a question. The component draws `dialog` in its own output. */
+export function useConfirm() {
+  const { ask, answer, cancel, pending } = useQuestion<Question, string | boolean>(false);
+  const dialog = pending && (
+    <ConfirmDialog key={pending.id} question={pending.question} onAnswer={answer} onCancel={cancel} />
+  );
+  return { confirm: ask as Confirm, dialog };
+}
+
+interface ConfirmDialogProps {
+  question: Question;
+  onAnswer(answer: string | boolean): void;
+  onCancel(): void;
+}
+
+function ConfirmDialog({ question, onAnswer, onCancel }: ConfirmDialogProps) {
+  const t = useText();
+  const { title, message, danger = false, buttons } = question;
+  return (
+    <QuestionDialog
+      title={title ?? t("confirm.title")}
+      modalLayer="confirm"
+      danger={danger}
+      onCancel={onCancel}
+      footer={
+        buttons ? (
+          <Choices buttons={buttons} onAnswer={onAnswer} />
+        ) : (
+          <>
+            <Button variant="secondary" onClick={onCancel} data-dialog-initial-focus={danger || undefined}>
+              {question.cancelText ?? t("confirm.cancel")}
+            </Button>
+            <Button
+              variant={danger ? "danger" : "primary"}
+              onClick={() => onAnswer(true)}
+              data-dialog-initial-focus={!danger || undefined}
+            >
+              {question.confirmText ?? t("confirm.ok")}
+            </Button>
+          </>
+        )
+      }
+    >
+      <p className="ui-question__message">{message}</p>
+    </QuestionDialog>
+  );
+}
+
+function Choices({ buttons, onAnswer }: { buttons: readonly ConfirmButton[]; onAnswer(answer: string): void }) {
+  const first = buttons.find((button) => button.type === "primary") ?? buttons[0];
+  return buttons.map((button) => (
+    <Button
+      key={button.value}
+      variant={button.type}
+      onClick={() => onAnswer(button.value)}
+      data-dialog-initial-focus={button === first || undefined}
+    >
+      {button.text}
+    </Button>
+  ));
+}

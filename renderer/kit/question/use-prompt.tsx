@@ -1,0 +1,65 @@
+import { type KeyboardEvent, useCallback, useRef } from "react";
+import { useText } from "../../texts/index.ts";
+import { Button } from "../button.tsx";
+import { useImeCompositionGuard } from "../composition.ts";
+import { TextInput } from "../text-input.tsx";
+import { QuestionDialog } from "./question-dialog.tsx";
+import { useQuestion } from "./use-question.ts";
+
+interface PromptRequest {
+  label: string;
+  defaultValue?: string;
+}
+
+/** Asks the user for one line of text; null when there is none. The component draws `dialog` in its own output. */
+export function usePrompt() {
+  const { ask, answer, cancel, pending } = useQuestion<PromptRequest, string | null>(null);
+  const dialog = pending && <PromptDialog key={pending.id} {...pending.question} onAnswer={answer} onCancel={cancel} />;
+  const prompt = useCallback((label: string, defaultValue?: string) => ask({ label, defaultValue }), [ask]);
+  return { prompt, dialog };
+}
+
+interface PromptDialogProps extends PromptRequest {
+  onAnswer(text: string | null): void;
+  onCancel(): void;
+}
+
+function PromptDialog({ label, defaultValue = "", onAnswer, onCancel }: PromptDialogProps) {
+  const t = useText();
+  const field = useRef<HTMLInputElement>(null);
+  const { isComposing, ...composition } = useImeCompositionGuard();
+
+  const confirm = () => onAnswer(field.current?.value.trim() || null);
+  const confirmByKey = (event: KeyboardEvent) => {
+    if (event.key === "Enter" && !event.repeat && !isComposing(event)) confirm();
+  };
+
+  return (
+    <QuestionDialog
+      title={t("confirm.input")}
+      modalLayer="prompt"
+      onCancel={onCancel}
+      footer={
+        <>
+          <Button variant="secondary" onClick={onCancel}>
+            {t("confirm.cancel")}
+          </Button>
+          <Button variant="primary" onClick={confirm}>
+            {t("confirm.ok")}
+          </Button>
+        </>
+      }
+    >
+      <TextInput
+        {...composition}
+        ref={field}
+        defaultValue={defaultValue}
+        placeholder={label}
+        aria-label={label}
+        data-prompt-input
+        data-dialog-initial-focus
+        onKeyDown={confirmByKey}
+      />
+    </QuestionDialog>
+  );
+}

@@ -1,0 +1,102 @@
+import { useEffect, useState } from "react";
+import { nameIconButtons } from "./icon-button-names.ts";
+import { acquireTooltipFocusTracking, shouldShowTooltipForFocus } from "./keyboard-focus.ts";
+import { TOOLTIP_DELAY_MS } from "./tooltip.tsx";
+import { TooltipBox } from "./tooltip-box.tsx";
+
+interface ActiveTooltip {
+  readonly anchor: Element;
+  readonly content: string;
+}
+
+/**
+ * Gives every element with a `data-tooltip` or `title` attribute the kit's tooltip, and icon-only buttons their
+ * accessible name. Rendered once per window.
+ */
+export function GlobalTooltipHost() {
+  const [visible, setVisible] = useState<ActiveTooltip | null>(null);
+
+  useEffect(() => {
+    const stopExplaining = explainOnDemand(setVisible);
+    const stopNaming = nameIconButtons();
+    return () => {
+      stopExplaining();
+      stopNaming();
+    };
+  }, []);
+
+  return visible && <TooltipBox anchor={visible.anchor}>{visible.content}</TooltipBox>;
+}
+
+export type TooltipTarget = { kind: "none" } | { kind: "blocked" } | { kind: "anchor"; anchor: Element };
+
+/** What explains a place of the page: an attribute around it, a tooltip of its own, or nothing. */
+export function resolveTooltipTarget(target: EventTarget | null): TooltipTarget {
+  if (!(target instanceof Element)) return { kind: "none" };
+  if (target.closest(".ui-tooltip-anchor, [data-tooltip-boundary]")) return { kind: "blocked" };
+  const anchor = target.closest("[data-tooltip], [title]");
+  return anchor ? { kind: "anchor", anchor } : { kind: "none" };
+}
+
+/** Listens to the whole page and says which tooltip to show, if any; the function returned ends it. */
+function explainOnDemand(setVisible: (tooltip: ActiveTooltip | null) => void): () => void {
+  let active: (ActiveTooltip & { title: string | null }) | null = null;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const hide = () => {
+    clearTimeout(timer);
+    // A title that has come back meanwhile is the newer one.
+    if (active?.title && active.anchor.isConnected && !active.anchor.hasAttribute("title")) {
+      active.anchor.setAttribute("title", active.title);
+    }
+    if (active) setVisible(null);
+    active = null;
+  };
+
+  const show = (anchor: Element) => {
+    if (anchor === active?.anchor) return;
+    hide();
+    const title = anchor.getAttribute("title");
+    const content = anchor.getAttribute("data-tooltip") || title;
+    if (!content) return;
+    // With the attribute in place the browser would show a second tooltip of its own.
+    if (title) anchor.removeAttribute("title");
+    const tooltip = { anchor, content, title };
+    active = tooltip;
+    timer = setTimeout(() => setVisible(tooltip), TOOLTIP_DELAY_MS);
+  };
+
+  const explain = (target: EventTarget | null) => {
+    const resolved = resolveTooltipTarget(target);
+    if (resolved.kind === "anchor") show(resolved.anchor);
+    else if (resolved.kind === "blocked" || !active?.anchor.isConnected) hide();
+  };
+
+  const listeners = new AbortController();
+  const options = { capture: true, signal: listeners.signal };
+  document.addEventListener("pointerover", (event) => explain(event.target), options);
+  document.addEventListener(
+    "pointerout",
+    ({ target, relatedTarget }) => {
+      if (!active || (relatedTarget instanceof Node && active.anchor.contains(relatedTarget))) return;
+      if (target instanceof Node && active.anchor.contains(target)) hide();
+    },
+    options,
+  );
+  document.addEventListener(
+    "focusin",
+    ({ target }) => (shouldShowTooltipForFocus(target) ? explain(target) : hide()),
+    options,
+  );
+  document.addEventListener("focusout", hide, options);
+  document.addEventListener("pointerdown", hide, options);
+  window.addEventListener("resize", hide, options);
+  window.addEventListener("scroll", hide, options);
+
+  const releaseTracking = acquireTooltipFocusTracking();
+  return () => {
+    listeners.abort();
+    releaseTracking();
+    hide();
+  };
+}

@@ -1,0 +1,55 @@
+/** Keys that move the focus on purpose. Focus that arrives after any other key, or a press, explains nothing. */
+const KEYBOARD_NAVIGATION_KEYS = new Set([
+  "Tab",
+  "ArrowDown",
+  "ArrowLeft",
+  "ArrowRight",
+  "ArrowUp",
+  "End",
+  "Home",
+  "PageDown",
+  "PageUp",
+]);
+
+let keyboardFocusPending = false;
+let resetTimer: ReturnType<typeof setTimeout> | undefined;
+let trackingConsumers = 0;
+
+/**
+ * Starts watching whether focus is moved by a navigation key. However many tooltips there are, the page holds one
+ * pair of listeners. Call the function returned once, when the tooltip goes away.
+ */
+export function acquireTooltipFocusTracking(): () => void {
+  if (trackingConsumers === 0) {
+    document.addEventListener("keydown", trackKey, true);
+    document.addEventListener("pointerdown", reset, true);
+  }
+  trackingConsumers += 1;
+  return releaseTooltipFocusTracking;
+}
+
+function releaseTooltipFocusTracking(): void {
+  trackingConsumers = Math.max(0, trackingConsumers - 1);
+  if (trackingConsumers > 0) return;
+  document.removeEventListener("keydown", trackKey, true);
+  document.removeEventListener("pointerdown", reset, true);
+  reset();
+}
+
+export function shouldShowTooltipForFocus(target: EventTarget | null): boolean {
+  return keyboardFocusPending && target instanceof Element && target.matches(":focus-visible");
+}
+
+function trackKey(event: KeyboardEvent): void {
+  reset();
+  if (!KEYBOARD_NAVIGATION_KEYS.has(event.key)) return;
+  keyboardFocusPending = true;
+  // The focus moves while the key is being handled, which is before this timer's turn.
+  resetTimer = setTimeout(reset, 0);
+}
+
+function reset(): void {
+  keyboardFocusPending = false;
+  clearTimeout(resetTimer);
+  resetTimer = undefined;
+}
