@@ -20,6 +20,8 @@ export const sshChannels = {
   SSH_WRITE: message("ssh:write", "ssh.write", [ownedSession, text(MIB)]),
   SSH_RESIZE: message("ssh:resize", "ssh.resize", [ownedSession, terminalDimension, terminalDimension]),
   SSH_DATA: event("ssh:data", "ssh.onData", returns<[sessionId: string, data: string]>()),
+  /** How much of a session's output its terminal has taken in since the last such message, in UTF-16 units. */
+  SSH_DATA_DRAWN: message("ssh:data-drawn", "ssh.dataDrawn", [ownedSession, z.int().min(1)]),
   SSH_ERROR: event("ssh:error", "ssh.onError", returns<[sessionId: string, error: string]>()),
   SSH_CLOSED: event("ssh:closed", "ssh.onClosed", returns<[sessionId: string, info: SshCloseInfo]>()),
   SSH_CONNECTED: event("ssh:connected", "ssh.onConnected", returns<[sessionId: string]>()),
