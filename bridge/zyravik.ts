@@ -83,14 +83,14 @@ function exposeZyravik(port: PagePort, rows: MemberRow[], announcedEvents: reado
     "sftp.download": download,
     "system.localTraceStop": stopTrace,
   } = members;
-  members["sftp.listDirStream"] = async (...args) => {
+  members["sftp.listDirStream"] = async (...args: unknown[]) => {
     const [, , requestId, onBatch] = args as [string, string, string, (entries: unknown) => void];
     const stopListening = listen("sftp:list-stream-batch", (batch) => {
       const { requestId: batchId, entries } = batch as { requestId: string; entries: unknown };
       if (batchId === requestId) onBatch(entries);
     });
     try {
-      return await listDirStream(...args);
+      return await listDirStream(...(args as never[]));
     } finally {
       stopListening();
     }

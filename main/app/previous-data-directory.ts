@@ -1,5 +1,6 @@
 import fs from "node:fs";
 import path from "node:path";
+import type { Desktop } from "../../desktop/types.ts";
 import { isConfigurationFile } from "../store/configuration-files.ts";
 import { getStoreDir } from "./data-directory.ts";
 import { debugLog, messageOf } from "./logs.ts";
@@ -91,28 +92,16 @@ function copyWhole(from: string, to: string): boolean {
 export const isStoreDirChangeCheckEnabled = (): boolean =>
   IS_INSTALLED || developmentVariable("ZYRAVIK_FORCE_STORE_DIR_CHECK") === "1";
 
-export interface MessageBoxes {
-  showMessageBox(options: {
-    type: "warning" | "info";
-    title: string;
-    message: string;
-    detail: string;
-    buttons: string[];
-    defaultId: number;
-    cancelId: number;
-  }): Promise<number>;
-}
-
 /**
  * Offers to copy the configuration over when the data directory has changed since the last start. It has to run before
  * the first store is opened: a store writes its defaults, and its file would then count as the user's own.
  */
-export async function offerPreviousConfiguration({ showMessageBox }: MessageBoxes): Promise<void> {
+export async function offerPreviousConfiguration(desktop: Pick<Desktop, "showMessageBox">): Promise<void> {
   try {
     const currentDir = getStoreDir();
     const previousDir = findPreviousStoreDirWithData(currentDir);
     if (previousDir) {
-      const answer = await showMessageBox({
+      const answer = await desktop.showMessageBox({
         type: "warning",
         title: "发现你在旧位置的数据",
         message: "当前数据目录是空的，但上次使用的目录里有你的配置",
@@ -120,21 +109,19 @@ export async function offerPreviousConfiguration({ showMessageBox }: MessageBoxe
           `旧位置：\n${previousDir}\n\n当前位置：\n${currentDir}\n\n` +
           "是否把旧位置的配置（连接、设置、配色、快捷命令）复制过来？\n只复制，不会删除或改动旧位置里的文件。",
         buttons: ["复制过来", "暂不处理"],
-        defaultId: 0,
-        cancelId: 1,
+        defaultButton: 0,
+        cancelButton: 1,
       });
       if (answer === 0) {
         const { imported, skipped } = importConfigFromDir(previousDir, currentDir);
         const copied = imported.length > 0 ? `已复制：\n${imported.join("\n")}` : "没有可复制的文件";
         const left = skipped.length > 0 ? `\n已跳过（当前位置已有同名文件，未覆盖）：\n${skipped.join("\n")}` : "";
-        await showMessageBox({
+        await desktop.showMessageBox({
           type: "info",
           title: "导入完成",
           message: `已复制 ${imported.length} 个配置文件`,
           detail: copied + left,
           buttons: ["好"],
-          defaultId: 0,
-          cancelId: 0,
         });
       }
     }

@@ -19,6 +19,9 @@ export function addPage(window: AppWindow): void {
 /** The window that shows the page, as long as it exists. */
 export const windowOfPage = (pageId: number): AppWindow | undefined => pages.get(pageId);
 
+/** Every window whose page talks to the core, oldest first. */
+export const openWindows = (): AppWindow[] => [...pages.values()];
+
 /** Hears of every page that has gone. What a page has asked for ends then. */
 export function onPageGone(listener: (pageId: number) => void): Unsubscribe {
   pageGoneListeners.add(listener);

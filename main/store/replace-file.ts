@@ -9,13 +9,13 @@ const RENAME_ATTEMPTS = 20;
 
 /**
  * Replaces a file in one step: whoever reads it, also after a crash or a power cut, finds the old content or the new
- * one, whole. Only this user can read the new file.
+ * one, whole. Without a mode only this user can read the new file.
  */
-export async function replaceFile(path: string, content: string | Uint8Array): Promise<void> {
+export async function replaceFile(path: string, content: string | Uint8Array, mode = 0o600): Promise<void> {
   const temporary = `${path}.${process.pid}.${randomUUID()}.tmp`;
   await mkdir(dirname(path), { recursive: true });
   try {
-    const file = await open(temporary, "wx", 0o600);
+    const file = await open(temporary, "wx", mode);
     try {
       await file.writeFile(content);
       await file.sync();

@@ -33,7 +33,8 @@ export function openBridgedPage({ query = "" } = {}) {
   });
 
   attachPage(window);
-  const context = vm.createContext({ reportError: (error: unknown) => events.emit("pageError", error) });
+  // With this side's own JSON and Error, tests can compare what the page received with plain values.
+  const context = vm.createContext({ JSON, Error, reportError: (error: unknown) => events.emit("pageError", error) });
   page.send = (text) => {
     const { url } = state;
     queueMicrotask(() => events.emit("message", text, url));

@@ -1,0 +1,98 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { WindowCloseRequest } from "../../bridge/records/windows.ts";
+import { openBridgedPage } from "../../tests/support/bridged-page.ts";
+import {
+  installWindowCloseGuard,
+  mayApplicationClose,
+  registerClosingHandlers,
+  setWindowCloseSummaryProvider,
+} from "./closing.ts";
+
+registerClosingHandlers();
+
+const settle = () => new Promise((resolve) => setImmediate(resolve));
+
+function openGuardedPage({ answers = true } = {}) {
+  const page = openBridgedPage();
+  installWindowCloseGuard(page.window);
+  const questions: WindowCloseRequest[] = [];
+  if (answers) page.zyravik.window.onCloseRequested((question) => questions.push(question));
+  return {
+    ...page,
+    questions,
+    answer: (isAllowed: boolean) =>
+      page.zyravik.window.respondToCloseRequest(questions.at(-1)?.requestId ?? "", isAllowed),
+    isClosed: () => page.calls.some(([name]) => name === "destroy"),
+  };
+}
+
+test("a window closes only when its page allows it, and has one question at a time", async () => {
+  const page = openGuardedPage();
+  await settle();
+  page.emit("closeRequested");
+  page.emit("closeRequested");
+  await settle();
+  assert.deepEqual(
+    page.questions.map(({ scope, summary }) => [scope, summary]),
+    [["window", undefined]],
+  );
+  await page.zyravik.window.respondToCloseRequest("another question", true);
+  await page.answer(false);
+  assert.equal(page.isClosed(), false);
+
+  page.emit("closeRequested");
+  await settle();
+  assert.notEqual(page.questions[1].requestId, page.questions[0].requestId);
+  await page.answer(true);
+  assert.equal(page.isClosed(), true);
+  page.close();
+});
+
+test("a page that cannot answer does not keep its window open", async (t) => {
+  const gate = openGuardedPage({ answers: false });
+  const hung = openGuardedPage();
+  const crashed = openGuardedPage();
+  const busy = openGuardedPage();
+  await settle();
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  hung.window.send = () => {};
+  for (const { emit } of [gate, hung, crashed, busy]) emit("closeRequested");
+  await settle();
+  assert.equal(gate.isClosed(), true, "a screen without a close handler has nothing to lose");
+  crashed.emit("crashed");
+  await settle();
+  assert.equal(crashed.isClosed(), true);
+  t.mock.timers.tick(10_000);
+  await settle();
+  assert.equal(hung.isClosed(), true);
+  assert.equal(busy.isClosed(), false, "its user may think for as long as he likes");
+  for (const { close } of [gate, hung, crashed, busy]) close();
+});
+
+test("before a quit every window settles its documents, and one refusal keeps all of them open", async () => {
+  const [first, second, third] = [openGuardedPage(), openGuardedPage(), openGuardedPage()];
+  const pages = [first, second, third];
+  await settle();
+  setWindowCloseSummaryProvider(() => ({ sshSessions: 2, rdpSessions: 1, transfers: 3 }));
+
+  const refused = mayApplicationClose(first.window);
+  await settle();
+  assert.equal(await mayApplicationClose(first.window), false, "one question at a time");
+  assert.deepEqual(first.questions[0].summary, { sshSessions: 2, rdpSessions: 1, transfers: 3 });
+  assert.equal(second.questions.length, 0);
+  await first.answer(true);
+  assert.deepEqual(second.questions[0].summary, { sshSessions: 0, rdpSessions: 0, transfers: 0 });
+  await second.answer(false);
+  assert.equal(await refused, false);
+  assert.equal(third.questions.length, 0);
+
+  const allowed = mayApplicationClose(first.window);
+  for (const page of pages) {
+    await settle();
+    assert.equal(page.questions.at(-1)?.scope, "app");
+    await page.answer(true);
+  }
+  assert.equal(await allowed, true);
+  assert.ok(pages.every((page) => !page.isClosed()));
+});

@@ -1,0 +1,109 @@
+import { randomUUID } from "node:crypto";
+import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
+import type { CloseSummary, WindowCloseRequest } from "../../bridge/records/windows.ts";
+import type { AppWindow } from "../../desktop/types.ts";
+import { registerAnnouncement, registerHandle } from "../ipc/frame.ts";
+import { openWindows, sendToPage } from "../ipc/pages.ts";
+
+/** A page that is alive takes the question in at once, however long its user thinks about it. */
+const DEAD_PAGE_TIMEOUT_MS = 10_000;
+/** A page that stops listening for good has lost its question; one that only listens anew has not. */
+const GONE_HANDLER_TIMEOUT_MS = 1000;
+/** A question that no dialog answers comes back sooner than this. */
+const SHOW_QUESTION_AFTER_MS = 300;
+
+interface PendingCloseRequest {
+  requestId: string;
+  answer: Promise<boolean>;
+  settle(isAllowed: boolean): void;
+  /** Runs until the page has shown that it can answer. */
+  doubt?: NodeJS.Timeout;
+}
+
+const pendingRequests = new Map<number, PendingCloseRequest>();
+/** Screens without a title bar of their own, such as the vault's gate, answer nothing and have nothing to lose. */
+const answeringPages = new Set<number>();
+
+/** Asks the window's page before the window closes, whoever wants to close it. */
+export function installWindowCloseGuard(window: AppWindow): void {
+  const forgetPage = () => {
+    answeringPages.delete(window.id);
+    pendingRequests.get(window.id)?.settle(true);
+  };
+  window.on("closeRequested", () => void requestWindowClose(window));
+  window.on("crashed", forgetPage);
+  window.on("closed", forgetPage);
+  // A page that was loaded again knows nothing of the question; the user may ask anew.
+  window.on("ready", () => pendingRequests.get(window.id)?.settle(false));
+}
+
+export async function requestWindowClose(window: AppWindow): Promise<void> {
+  if (window.isDestroyed || pendingRequests.has(window.id)) return;
+  if (await askPage(window, { scope: "window" })) window.destroy();
+}
+
+let countOpenWork = (): CloseSummary => ({ sshSessions: 0, rdpSessions: 0, transfers: 0 });
+
+/** Sets what tells the user how much a quit would end. */
+export function setWindowCloseSummaryProvider(provider: () => CloseSummary): void {
+  countOpenWork = provider;
+}
+
+/**
+ * Asks whether the whole application may quit: the given window with all that would end, then every other window about
+ * the documents that only it knows. Nothing has been closed when one of them says no.
+ */
+export async function mayApplicationClose(window: AppWindow): Promise<boolean> {
+  if (window.isDestroyed || pendingRequests.has(window.id)) return false;
+  if (!(await askPage(window, { scope: "app", summary: countOpenWork() }))) return false;
+  const summary = { sshSessions: 0, rdpSessions: 0, transfers: 0 };
+  for (const other of openWindows()) {
+    if (other === window) continue;
+    const answer = pendingRequests.get(other.id)?.answer ?? askPage(other, { scope: "app", summary });
+    if (!(await answer)) return false;
+  }
+  return true;
+}
+
+function askPage(window: AppWindow, question: Omit<WindowCloseRequest, "requestId">): Promise<boolean> {
+  if (!answeringPages.has(window.id)) return Promise.resolve(true);
+  const requestId = randomUUID();
+  const { promise: answer, resolve } = Promise.withResolvers<boolean>();
+  const showQuestion = setTimeout(() => void window.focus(), SHOW_QUESTION_AFTER_MS);
+  const request: PendingCloseRequest = {
+    requestId,
+    answer,
+    settle(isAllowed) {
+      clearTimeout(showQuestion);
+      clearTimeout(request.doubt);
+      pendingRequests.delete(window.id);
+      resolve(isAllowed);
+    },
+  };
+  pendingRequests.set(window.id, request);
+  doubt(request, DEAD_PAGE_TIMEOUT_MS);
+  sendToPage(window.id, IPC_CHANNELS.WINDOW_CLOSE_REQUESTED, { requestId, ...question });
+  return answer;
+}
+
+function doubt(request: PendingCloseRequest, timeoutMs: number) {
+  clearTimeout(request.doubt);
+  request.doubt = setTimeout(() => request.settle(true), timeoutMs);
+}
+
+export function registerClosingHandlers(): void {
+  registerAnnouncement(IPC_CHANNELS.WINDOW_CLOSE_REQUESTED, ({ pageId }, isListening) => {
+    const request = pendingRequests.get(pageId);
+    if (isListening) {
+      answeringPages.add(pageId);
+      clearTimeout(request?.doubt);
+    } else {
+      answeringPages.delete(pageId);
+      if (request) doubt(request, GONE_HANDLER_TIMEOUT_MS);
+    }
+  });
+  registerHandle(IPC_CHANNELS.WINDOW_RESPOND_CLOSE_REQUEST, ({ pageId }, requestId, isAllowed) => {
+    const request = pendingRequests.get(pageId);
+    if (request?.requestId === requestId) request.settle(isAllowed);
+  });
+}

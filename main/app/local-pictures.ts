@@ -1,0 +1,60 @@
+import fs from "node:fs/promises";
+import path from "node:path";
+import { LOCAL_ASSET_SCHEME, type PageResponse } from "../../desktop/types.ts";
+
+const CONTENT_TYPES = new Map([
+  ["jpg", "image/jpeg"],
+  ["jpeg", "image/jpeg"],
+  ["png", "image/png"],
+  ["gif", "image/gif"],
+  ["webp", "image/webp"],
+  ["bmp", "image/bmp"],
+  ["ico", "image/x-icon"],
+]);
+
+/** Which pictures of the disk the pages may show. */
+export interface LocalAssetRoots {
+  /** The pictures that the settings name and the one just picked; any path, also through a link. */
+  chosenFiles: (string | null | undefined)[];
+  /** Folders whose pictures are free to show; a link out of them is not followed. */
+  folders: string[];
+}
+
+/** Answers the address that a page makes of a picture's path. */
+export async function answerPictureRequest(address: string, roots: LocalAssetRoots): Promise<PageResponse> {
+  try {
+    const file = filePathOf(address);
+    const contentType = CONTENT_TYPES.get(file.slice(file.lastIndexOf(".") + 1).toLowerCase());
+    if (!contentType || !(await isAllowedLocalAssetPath(file, roots))) return { status: 403 };
+    return { status: 200, headers: { "Content-Type": contentType }, body: await fs.readFile(file) };
+  } catch {
+    return { status: 404 };
+  }
+}
+
+function filePathOf(address: string): string {
+  const decoded = decodeURIComponent(address.slice(`${LOCAL_ASSET_SCHEME}///`.length));
+  if (process.platform === "win32") return decoded.replaceAll("/", "\\");
+  return decoded.startsWith("/") ? decoded : `/${decoded}`;
+}
+
+export async function isAllowedLocalAssetPath(file: string, { chosenFiles, folders }: LocalAssetRoots) {
+  if (chosenFiles.some((chosen) => chosen && canonicalPath(chosen) === canonicalPath(file))) return true;
+  for (const folder of folders) if (await isRealPathWithin(file, folder)) return true;
+  return false;
+}
+
+const canonicalPath = (file: string) => {
+  const absolute = path.resolve(file);
+  return process.platform === "win32" ? absolute.toLowerCase() : absolute;
+};
+
+async function isRealPathWithin(file: string, folder: string): Promise<boolean> {
+  try {
+    const [realFile, realFolder] = await Promise.all([fs.realpath(file), fs.realpath(folder)]);
+    const way = path.relative(canonicalPath(realFolder), canonicalPath(realFile));
+    return way !== "" && way !== ".." && !way.startsWith(`..${path.sep}`) && !path.isAbsolute(way);
+  } catch {
+    return false;
+  }
+}

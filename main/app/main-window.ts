@@ -1,0 +1,67 @@
+import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
+import type { AppWindow, Desktop } from "../../desktop/types.ts";
+import { attachPage } from "../ipc/frame.ts";
+import { sendToPage } from "../ipc/pages.ts";
+import type { SettingsStore } from "../store/settings-store.ts";
+import { installWindowCloseGuard } from "./closing.ts";
+import { debugLog, messageOf } from "./logs.ts";
+import { installWindowMoveStateSync } from "./window-movement.ts";
+
+const SAVE_SIZE_AFTER_MS = 400;
+const LEVEL_LETTERS = { debug: "V", info: "I", warning: "W", error: "E" } as const;
+const BACKGROUND_COLORS = { light: "#ffffff", dark: "#151719" } as const;
+
+/** What every window of the workbench gets: its page's way to the core, and the question before it closes. */
+export function installWorkbench(window: AppWindow): void {
+  attachPage(window);
+  installWindowCloseGuard(window);
+  installWindowMoveStateSync(window);
+}
+
+export async function createMainWindow(desktop: Desktop, settingsStore: SettingsStore): Promise<AppWindow> {
+  const settings = await settingsStore.get();
+  const { width, height } = settings.window;
+  const window = await desktop.createWindow({
+    title: "Zyravik",
+    width,
+    height,
+    minWidth: 900,
+    minHeight: 600,
+    backgroundColor: BACKGROUND_COLORS[settings.theme],
+  });
+  installWorkbench(window);
+  rememberSize(window, settingsStore);
+  reportMaximizing(window);
+  if (process.env.ZYRAVIK_DEBUG === "1") {
+    window.on("console", (level, text) => console.log(`[RENDERER] [${LEVEL_LETTERS[level]}] ${text}`));
+  }
+  await window.load("/");
+  return window;
+}
+
+function rememberSize(window: AppWindow, settingsStore: SettingsStore) {
+  let timer: NodeJS.Timeout | undefined;
+  const save = async () => {
+    try {
+      const { width, height } = await window.bounds();
+      if (!window.isDestroyed)
+        await settingsStore.change((settings) => Object.assign(settings.window, { width, height }));
+    } catch (error) {
+      debugLog(`[window] ${messageOf(error)}`); // the size saved before stays
+    }
+  };
+  window.on("resized", () => {
+    clearTimeout(timer);
+    timer = setTimeout(save, SAVE_SIZE_AFTER_MS);
+  });
+  window.on("closed", () => clearTimeout(timer));
+}
+
+function reportMaximizing(window: AppWindow) {
+  let wasMaximized = false;
+  window.on("stateChanged", (state) => {
+    const isMaximized = state === "maximized";
+    if (isMaximized !== wasMaximized) sendToPage(window.id, IPC_CHANNELS.WINDOW_MAXIMIZE_STATE, isMaximized);
+    wasMaximized = isMaximized;
+  });
+}

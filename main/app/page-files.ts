@@ -1,0 +1,98 @@
+import fs from "node:fs/promises";
+import path from "node:path";
+import type { PageRequest, PageResponse } from "../../desktop/types.ts";
+import { debugLog } from "./logs.ts";
+import { APP_ROOT, developmentVariable } from "./places.ts";
+
+const PAGE_DIR = path.join(APP_ROOT, "dist", "renderer");
+const DEV_SERVER_PROBE_MS = 1500;
+
+const CONTENT_TYPES = new Map([
+  [".html", "text/html; charset=utf-8"],
+  [".js", "text/javascript; charset=utf-8"],
+  [".css", "text/css; charset=utf-8"],
+  [".json", "application/json"],
+  [".map", "application/json"],
+  [".svg", "image/svg+xml"],
+  [".png", "image/png"],
+  [".jpg", "image/jpeg"],
+  [".webp", "image/webp"],
+  [".woff", "font/woff"],
+  [".woff2", "font/woff2"],
+  [".mp3", "audio/mpeg"],
+  [".ogg", "audio/ogg"],
+  [".wav", "audio/wav"],
+  [".wasm", "application/wasm"],
+]);
+
+/** What a page may load, and from where. The stream server on this computer (port 0: none) serves previews. */
+export function contentSecurityPolicy(streamPort: number): string {
+  const streamOrigin = streamPort > 0 ? `http://127.0.0.1:${streamPort}` : "";
+  return [
+    "default-src 'self'",
+    "script-src 'self'",
+    "style-src 'self' 'unsafe-inline'",
+    "worker-src 'self' blob:",
+    `img-src 'self' data: blob: zyravik-local: ${streamOrigin}`,
+    `media-src 'self' ${streamOrigin}`,
+    "font-src 'self' data:",
+    `connect-src 'self' ${streamOrigin}`,
+    `frame-src 'self' ${streamOrigin}`,
+    "object-src 'none'",
+  ]
+    .map((directive) => `${directive};`)
+    .join(" ");
+}
+
+/** Answers a page's request for one of its own files. */
+export async function answerFileRequest({ url }: PageRequest, streamPort: number): Promise<PageResponse> {
+  const { pathname, search } = new URL(url);
+  if (devServer) return answerFromDevServer(devServer, pathname + search);
+  const headers = { "Content-Security-Policy": contentSecurityPolicy(streamPort) };
+  try {
+    const file = path.join(PAGE_DIR, pathname === "/" ? "index.html" : decodeURIComponent(pathname));
+    const contentType = CONTENT_TYPES.get(path.extname(file));
+    if (!contentType || !file.startsWith(PAGE_DIR + path.sep)) return { status: 404, headers };
+    return { status: 200, headers: { ...headers, "Content-Type": contentType }, body: await fs.readFile(file) };
+  } catch {
+    return { status: 404, headers };
+  }
+}
+
+/** Set while a development server, which reloads the page as its files change, takes the place of the built page. */
+let devServer: URL | undefined;
+
+export async function probeDevServer(): Promise<void> {
+  const address = developmentVariable("ZYRAVIK_DEV_SERVER_URL");
+  if (!address) return;
+  const response = await fetch(address, { method: "HEAD", signal: AbortSignal.timeout(DEV_SERVER_PROBE_MS) }).catch(
+    () => undefined,
+  );
+  if (response && response.status < 500) devServer = new URL(address);
+  else await warnFallbackBuildFreshness(address);
+}
+
+async function warnFallbackBuildFreshness(address: string) {
+  debugLog(`[window] dev server 不可达（${address}），回退本地构建产物`);
+  const page = path.join(PAGE_DIR, "index.html");
+  try {
+    const { mtime } = await fs.stat(page);
+    const minutes = Math.round((Date.now() - mtime.getTime()) / 60_000);
+    console.error(`[Zyravik] dev server 不可达，已回退本地构建产物：${page}`);
+    console.error(`构建于 ${mtime.toLocaleString()}（约 ${minutes} 分钟前）；如已过时，请重新构建页面并重启。`);
+    debugLog(`[window] 回退产物构建于 ${mtime.toLocaleString()}（约 ${minutes} 分钟前）`);
+  } catch (error) {
+    debugLog(`[window] 回退产物不可读（${page}）：${(error as Error).message}`);
+  }
+}
+
+/** The server's own scripts stand in its pages and listen for changes, so the policy is left out here. */
+async function answerFromDevServer(server: URL, address: string): Promise<PageResponse> {
+  try {
+    const response = await fetch(new URL(address, server), { headers: { Accept: "*/*" } });
+    const contentType = response.headers.get("Content-Type") ?? "application/octet-stream";
+    return { status: response.status, headers: { "Content-Type": contentType }, body: await response.bytes() };
+  } catch {
+    return { status: 502 };
+  }
+}

@@ -1,0 +1,91 @@
+import type { AppWindow, Desktop, Tray } from "../../desktop/types.ts";
+import { openWindows } from "../ipc/pages.ts";
+import { mayApplicationClose } from "./closing.ts";
+import { messageOf, Q } from "./logs.ts";
+
+const FORCED_EXIT_AFTER_MS = 5000;
+
+/** The services end in this order. Those of one stage end together, and none waits for a failed one. */
+const STAGES = ["monitors", "transfers", "tunnels", "sessions", "files"] as const;
+type Stage = (typeof STAGES)[number];
+
+const services: { stage: Stage; stop: () => unknown }[] = [];
+
+/** Has a service stopped when the application quits. */
+export function stopAtQuit(stage: Stage, stop: () => unknown): void {
+  services.push({ stage, stop });
+}
+
+async function cleanupBeforeQuit() {
+  for (const stage of STAGES) {
+    const stopping = services.filter((service) => service.stage === stage).map(async ({ stop }) => stop());
+    await Promise.allSettled(stopping);
+  }
+}
+
+/** What has to go before the services do. */
+const shown: { desktop?: Desktop; tray?: Tray | null; mainWindow?: AppWindow } = {};
+export const keepUntilQuit = (parts: typeof shown): unknown => Object.assign(shown, parts);
+
+/** The window that speaks for the application: the main window, or else the oldest one. */
+export function getAliveWindow(): AppWindow | undefined {
+  return shown.mainWindow?.isDestroyed === false ? shown.mainWindow : openWindows()[0];
+}
+
+let isQuitting = false;
+let isAsking = false;
+
+/** Quits when the windows agree. */
+export async function requestQuit(window = getAliveWindow()): Promise<void> {
+  if (isAsking) return;
+  isAsking = true;
+  try {
+    if (!window || (await mayApplicationClose(window))) void forceQuit();
+  } finally {
+    isAsking = false;
+  }
+}
+
+/** Ends everything in order, without a question, and within five seconds whatever hangs. */
+export async function forceQuit(): Promise<void> {
+  Q(`forceQuit ENTER isQuitting=${isQuitting}`);
+  if (isQuitting) {
+    Q("forceQuit SKIP");
+    return;
+  }
+  isQuitting = true;
+  const exitAnyway = () => {
+    Q("force quit fallback");
+    process.exit(0);
+  };
+  setTimeout(exitAnyway, FORCED_EXIT_AFTER_MS).unref();
+
+  removeTray();
+  const desktopClosed = shown.desktop?.close();
+  await cleanupBeforeQuit();
+  await desktopClosed;
+  Q("forceQuit EXIT calling app.quit()");
+  quit();
+}
+
+/** Ends the process once everything has been put in order; before that it asks for an orderly quit. */
+export function quit(): void {
+  Q("before-quit");
+  if (!isQuitting) {
+    void requestQuit();
+    return;
+  }
+  Q("will-quit");
+  void forceQuit();
+  process.exit(0);
+}
+
+function removeTray() {
+  try {
+    if (!shown.tray) return;
+    shown.tray.destroy();
+    Q("tray.destroy OK");
+  } catch (error) {
+    Q(`tray.destroy ERR: ${messageOf(error)}`);
+  }
+}

@@ -1,0 +1,101 @@
+import type { MessageChannel, RequestChannel } from "../../bridge/catalogue.ts";
+import type { AppSettings } from "../../bridge/records/settings.ts";
+import { registerHandle, registerOn } from "./frame.ts";
+
+interface MissingService {
+  name: Record<AppSettings["language"], string>;
+  requests: RequestChannel[];
+  messages?: MessageChannel[];
+}
+
+/** What the pages can ask for and nobody answers yet. Whoever builds a service takes its lines out of here. */
+const MISSING_SERVICES: MissingService[] = [
+  {
+    name: { "zh-CN": "远程文件", "en-US": "Working with remote files" },
+    requests: [
+      "sftp:list",
+      "sftp:list-stream",
+      "sftp:search",
+      "sftp:upload",
+      "sftp:download",
+      "sftp:delete",
+      "sftp:rename",
+      "sftp:mkdir",
+      "sftp:chmod",
+      "sftp:chown",
+      "sftp:read-file",
+      "sftp:write-file",
+      "sftp:read-document",
+      "sftp:write-document",
+      "sftp:stat",
+      "sftp:path-info",
+      "sftp:copy",
+      "sftp:extract-archive",
+      "sftp:cancel",
+      "sftp:pause",
+      "sftp:resume",
+      "sftp:resume-query",
+      "sftp:active-transfers",
+      "sftp:discard-resumable",
+      "system:get-stream-port",
+    ],
+    messages: ["sftp:list-stream-cancel", "sftp:search-cancel"],
+  },
+  {
+    name: { "zh-CN": "通过 rclone 传输", "en-US": "Transferring with rclone" },
+    requests: ["rclone:available", "rclone:download", "rclone:upload"],
+    messages: ["rclone:cancel"],
+  },
+  {
+    name: { "zh-CN": "服务器监控", "en-US": "Monitoring servers" },
+    requests: [],
+    messages: ["monitor:start", "monitor:stop", "monitor:restart"],
+  },
+  {
+    name: { "zh-CN": "网络诊断", "en-US": "Network diagnostics" },
+    requests: ["system:local-ping", "system:local-trace-start", "system:local-trace-stop", "system:geoip-lookup"],
+  },
+  {
+    name: { "zh-CN": "在新窗口中打开标签页", "en-US": "Opening tabs in windows of their own" },
+    requests: ["system:open-new-window", "system:fetch-reattach-data", "system:consume-external-tab"],
+    messages: [
+      "system:renderer-ready",
+      "system:close-current-window",
+      "system:close-child-by-session",
+      "system:set-window-size",
+    ],
+  },
+  {
+    name: { "zh-CN": "检查和安装更新", "en-US": "Checking for updates and installing them" },
+    requests: [
+      "updater:check",
+      "updater:download",
+      "updater:install",
+      "updater:get-failure",
+      "updater:clear-failure",
+      "updater:get-progress",
+      "updater:is-process-alive",
+    ],
+  },
+  {
+    name: { "zh-CN": "提交反馈", "en-US": "Sending feedback" },
+    requests: ["feedback:submit"],
+  },
+  {
+    name: { "zh-CN": "会话日志", "en-US": "Session logs" },
+    requests: ["session-log:list", "session-log:read", "session-log:delete", "session-log:open-dir"],
+  },
+];
+
+export function registerMissingServices(readLanguage: () => Promise<AppSettings["language"]>): void {
+  for (const { name, requests, messages = [] } of MISSING_SERVICES) {
+    const refuse = async (): Promise<never> => {
+      const language = await readLanguage();
+      throw new Error(
+        language === "zh-CN" ? `${name[language]}功能尚未提供` : `${name[language]} is not available yet`,
+      );
+    };
+    for (const channel of requests) registerHandle(channel, refuse);
+    for (const channel of messages) registerOn(channel, refuse);
+  }
+}
