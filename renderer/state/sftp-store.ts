@@ -1,0 +1,27 @@
+import { create } from "zustand";
+import { type DirectoryFollowingSlice, directoryFollowingSlice } from "./directory-following.ts";
+
+export interface SftpState extends DirectoryFollowingSlice {
+  /** Forgets what is kept of a session whose files can no longer be reached. */
+  clearSessionData(sessionId: string): void;
+}
+
+/** What the file manager of this window shows, and what the terminal tells it. */
+export const useSftpStore = create<SftpState>()((...store) => {
+  const [set, get] = store;
+  return {
+    ...directoryFollowingSlice(...store),
+    clearSessionData: (sessionId) => {
+      const { currentPaths, syncPaths } = get();
+      set({ currentPaths: without(currentPaths, sessionId), syncPaths: without(syncPaths, sessionId) });
+    },
+  };
+});
+
+/** The same map when it has no such key, so that nothing is drawn anew. */
+function without<Value>(map: ReadonlyMap<string, Value>, key: string): ReadonlyMap<string, Value> {
+  if (!map.has(key)) return map;
+  const remaining = new Map(map);
+  remaining.delete(key);
+  return remaining;
+}
