@@ -1,8 +1,21 @@
 import { createRoot } from "react-dom/client";
-import { App } from "./shell/App.tsx";
+import { ErrorBoundary } from "./chrome/error-boundary.tsx";
+import { ModalAccessibilityHost } from "./kit/dialog/modal-accessibility-host.tsx";
+import { App } from "./shell/app.tsx";
+import { restoreTabs } from "./shell/reopened-tabs.ts";
+import { CredentialVaultGate } from "./shell/vault-gate/vault-gate.tsx";
 import { resolveStartupTheme } from "./state/appearance.ts";
+import "./styles/index.css";
 
 const root = document.documentElement;
 root.dataset.theme = resolveStartupTheme(location.search, root.dataset.theme);
+restoreTabs();
 
-createRoot(document.getElementById("root") as HTMLElement).render(<App />);
+createRoot(document.getElementById("root") as HTMLElement).render(
+  <ErrorBoundary>
+    <CredentialVaultGate>
+      <ModalAccessibilityHost />
+      <App />
+    </CredentialVaultGate>
+  </ErrorBoundary>,
+);

@@ -1,6 +1,9 @@
+import { Activity, FolderClosed, SquareTerminal, Zap } from "lucide-react";
 import type { ComponentType } from "react";
-
-const Pending = () => null;
+import { ContentState } from "../kit/content-state.tsx";
+import { useText } from "../texts/index.ts";
+import type { PlainTextKey } from "../texts/keys.ts";
+import type { SendMode } from "./workbench-store.ts";
 
 /** What stands in each pane of the workbench. A subsystem puts its view here in place of the one that waits for it. */
 export const PANES: {
@@ -8,5 +11,15 @@ export const PANES: {
   /** Always shows the tabs, and the terminals below them only while `terminalVisible` is on. */
   terminal: ComponentType<{ terminalVisible: boolean }>;
   files: ComponentType;
-  quickCommands: ComponentType<{ sendMode: "current" | "all" }>;
-} = { sidebar: Pending, terminal: Pending, files: Pending, quickCommands: Pending };
+  quickCommands: ComponentType<{ sendMode: SendMode }>;
+} = {
+  sidebar: () => <ComingLater icon={Activity} name="appMenu.monitorPanel" />,
+  terminal: () => <ComingLater icon={SquareTerminal} name="app.nameTerminal" />,
+  files: () => <ComingLater icon={FolderClosed} name="app.nameFileManager" />,
+  quickCommands: () => <ComingLater icon={Zap} name="app.nameQuickCommand" />,
+};
+
+function ComingLater({ icon, name }: { icon: ComponentType<{ "aria-hidden"?: "true" }>; name: PlainTextKey }) {
+  const t = useText();
+  return <ContentState icon={icon} title={t(name)} detail={t("app.comingLater")} />;
+}

@@ -2,6 +2,7 @@ import type { StateCreator } from "zustand";
 import type { CommandHistoryEntry } from "../../bridge/records/command-history.ts";
 import { isSensitiveCommand } from "../../bridge/sensitive-commands.ts";
 import type { AppState } from "./app-store.ts";
+import { onLeaving } from "./before-leaving.ts";
 
 export const MAX_COMMAND_HISTORY = 200;
 /** The core refuses a whole batch that holds a longer command. */
@@ -63,13 +64,13 @@ export function scheduleCommandHistoryAppend(entry: CommandHistoryEntry): void {
   appendTimer = setTimeout(flushCommandHistory, APPEND_DELAY_MS);
 }
 
-/** Sends what still waits; a window that closes or reloads must not lose its last commands. */
-export function flushCommandHistory(): void {
+async function flushCommandHistory(): Promise<void> {
   clearTimeout(appendTimer);
   if (waitingAppends.length === 0) return;
   const entries = waitingAppends;
   waitingAppends = [];
-  window.zyravik.store.appendCommandHistory(entries).catch(reportToConsole);
+  await window.zyravik.store.appendCommandHistory(entries).catch(reportToConsole);
 }
+onLeaving(flushCommandHistory);
 
 const reportToConsole = (error: unknown): void => console.warn("[command history]", error);

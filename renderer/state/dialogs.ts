@@ -34,6 +34,8 @@ export interface DialogSlice {
   /** Every change makes the process manager read its list again. */
   processListNonce: number;
   setActiveDialog(dialog: DialogId | null): void;
+  /** Closes the open dialog and forgets what it was opened with, so that the next one starts clean. */
+  closeDialog(): void;
   setEditConnection(connection: ConnectionConfig | null): void;
   setPingTarget(host: string): void;
   setPingAutoStart(startsAtOnce: boolean): void;
@@ -59,6 +61,7 @@ export const dialogSlice: StateCreator<AppState, [], [], DialogSlice> = (set) =>
   processDetailOpen: false,
   processListNonce: 0,
   setActiveDialog: (activeDialog) => set({ activeDialog }),
+  closeDialog: () => set({ activeDialog: null, editConnection: null, pingAutoStart: false, processDetailOpen: false }),
   setEditConnection: (editConnection) => set({ editConnection }),
   setPingTarget: (pingTarget) => set({ pingTarget }),
   setPingAutoStart: (pingAutoStart) => set({ pingAutoStart }),

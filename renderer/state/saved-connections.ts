@@ -1,6 +1,7 @@
 import type { StateCreator } from "zustand";
 import type { ConnectionConfig, ConnectionFolder } from "../../bridge/records/connections.ts";
 import type { ConnectionState } from "./connection-store.ts";
+import { keepIfEqual } from "./keep-if-equal.ts";
 
 export interface SavedConnectionSlice {
   connections: ConnectionConfig[];
@@ -24,8 +25,12 @@ export const savedConnectionSlice: StateCreator<ConnectionState, [], [], SavedCo
   expandedFolderIds: ["root"],
   loadConnections: async () => {
     const { store } = window.zyravik;
+    const before = get();
     const [connections, folders] = await Promise.all([store.getConnections(), store.getFolders()]);
-    set({ connections, folders });
+    const now = get();
+    // The user changed something while the lists were on their way, so they may lack it.
+    if (now.connections !== before.connections || now.folders !== before.folders) return now.loadConnections();
+    set({ connections: keepIfEqual(now.connections, connections), folders: keepIfEqual(now.folders, folders) });
   },
   setConnections: (connections) => set({ connections }),
   setFolders: (folders) => set({ folders }),

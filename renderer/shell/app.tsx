@@ -1,0 +1,53 @@
+import { useEffect } from "react";
+import { SectionErrorBoundary } from "../chrome/error-boundary.tsx";
+import { useConfirm } from "../kit/question/use-confirm.tsx";
+import { GlobalTooltipHost } from "../kit/tooltip/global-tooltip-host.tsx";
+import { useAppStore } from "../state/app-store.ts";
+import { useText } from "../texts/index.ts";
+import { BottomPanel } from "./bottom-panel.tsx";
+import { DialogHost } from "./dialog-host.tsx";
+import { Notifications } from "./notifications.tsx";
+import { PANES } from "./panes.tsx";
+import { SidePanel } from "./side-panel.tsx";
+import { runWindow } from "./window-life.ts";
+import "./shell.css";
+
+/** The workbench of a window. */
+export function App() {
+  const t = useText();
+  const theme = useAppStore((state) => state.theme);
+  const fullscreen = useAppStore((state) => state.fullscreen);
+  const sidebarVisible = useAppStore((state) => state.sidebarVisible);
+  const terminalVisible = useAppStore((state) => state.terminalVisible);
+  const sftpPanelVisible = useAppStore((state) => state.sftpPanelVisible);
+  const { confirm, dialog } = useConfirm();
+  useEffect(() => runWindow(confirm), [confirm]);
+
+  return (
+    <div className={fullscreen ? "workbench fullscreen" : "workbench"} data-theme={theme}>
+      <header style={{ height: 38 }} />
+      <main className="app-main">
+        {sidebarVisible && (
+          <SidePanel>
+            <SectionErrorBoundary name={t("app.nameSidebar")}>
+              <PANES.sidebar />
+            </SectionErrorBoundary>
+          </SidePanel>
+        )}
+        <div className="content-column">
+          <section className={terminalVisible ? "terminal-region" : "terminal-region is-folded"}>
+            <SectionErrorBoundary name={t("app.nameTerminal")}>
+              <PANES.terminal terminalVisible={terminalVisible} />
+            </SectionErrorBoundary>
+          </section>
+          {sftpPanelVisible && <BottomPanel fillsColumn={!terminalVisible} />}
+        </div>
+      </main>
+      <footer style={{ height: 27 }} />
+      <DialogHost />
+      {dialog}
+      <Notifications />
+      <GlobalTooltipHost />
+    </div>
+  );
+}

@@ -1,0 +1,62 @@
+import type { ReactNode } from "react";
+import { SectionErrorBoundary } from "../chrome/error-boundary.tsx";
+import { useAppStore } from "../state/app-store.ts";
+import { useText } from "../texts/index.ts";
+import { PANES } from "./panes.tsx";
+import { ResizeHandle } from "./resize-handle.tsx";
+import {
+  BOTTOM_PANEL_MIN_HEIGHT,
+  getBottomPanelMaxHeight,
+  resizeBottomPanel,
+  useWorkbenchStore,
+} from "./workbench-store.ts";
+
+/** Files and quick commands below the terminal. The one not shown keeps its state. */
+export function BottomPanel({ fillsColumn }: { fillsColumn: boolean }) {
+  const t = useText();
+  const showsQuickCommands = useAppStore((state) => state.quickCmdPanelVisible);
+  return (
+    <ResizablePanel fillsColumn={fillsColumn}>
+      <div className="bottom-pane" hidden={showsQuickCommands}>
+        <SectionErrorBoundary name={t("app.nameFileManager")}>
+          <PANES.files />
+        </SectionErrorBoundary>
+      </div>
+      <div className="bottom-pane" hidden={!showsQuickCommands}>
+        <SectionErrorBoundary name={t("app.nameQuickCommand")}>
+          <QuickCommands />
+        </SectionErrorBoundary>
+      </div>
+    </ResizablePanel>
+  );
+}
+
+function QuickCommands() {
+  const sendMode = useWorkbenchStore((state) => state.sendMode);
+  return <PANES.quickCommands sendMode={sendMode} />;
+}
+
+function ResizablePanel({ fillsColumn, children }: { fillsColumn: boolean; children: ReactNode }) {
+  const t = useText();
+  const height = useWorkbenchStore((state) => state.bottomPanelHeight);
+  const followPointer = (_x: number, y: number) => {
+    const bottom = document.querySelector(".app-main")?.getBoundingClientRect().bottom ?? window.innerHeight;
+    resizeBottomPanel(bottom - y);
+  };
+  return (
+    <>
+      <ResizeHandle
+        orientation="horizontal"
+        label={t("app.resizeBottomPanel")}
+        value={height}
+        min={BOTTOM_PANEL_MIN_HEIGHT}
+        max={getBottomPanelMaxHeight(window.innerHeight)}
+        onDrag={followPointer}
+        onStep={(change) => resizeBottomPanel(height + change)}
+      />
+      <section className="bottom-panel" style={fillsColumn ? { flex: 1 } : { height }}>
+        {children}
+      </section>
+    </>
+  );
+}

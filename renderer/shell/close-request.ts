@@ -1,0 +1,44 @@
+import type { CloseSummary, WindowCloseRequest } from "../../bridge/records/windows.ts";
+import { saveBeforeLeaving } from "../state/before-leaving.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import { t } from "../texts/index.ts";
+import type { Confirm } from "./confirm.ts";
+
+/** Answers the core when it wants to close this window or end the application: nothing closes unasked. */
+export function answerCloseRequests(confirm: Confirm): () => void {
+  const { onCloseRequested, respondToCloseRequest } = window.zyravik.window;
+  return onCloseRequested(async (request) => {
+    const isAllowed = await mayClose(request, confirm);
+    if (isAllowed) await saveBeforeLeaving();
+    await respondToCloseRequest(request.requestId, isAllowed);
+  });
+}
+
+async function mayClose({ scope, summary }: WindowCloseRequest, confirm: Confirm): Promise<boolean> {
+  const tasks = describeTasks(summary ?? countOwnTasks());
+  if (!tasks) return true;
+  const isQuit = scope === "app";
+  return confirm({
+    title: t(isQuit ? "app.exitTitle" : "app.closeWindowTitle"),
+    message: t("app.busyTasks", { tasks, action: t(isQuit ? "app.exitAction" : "app.closeAction") }),
+    confirmText: t(isQuit ? "app.confirmExit" : "app.confirmClose"),
+    danger: true,
+  });
+}
+
+/** The core counts for the whole application only when all of it is to end. */
+function countOwnTasks(): CloseSummary {
+  const sessions = [...useConnectionStore.getState().sessions.values()];
+  const live = sessions.filter(({ status }) => status === "connected" || status === "connecting");
+  return { sshSessions: live.length, rdpSessions: 0, transfers: 0 };
+}
+
+function describeTasks({ sshSessions, rdpSessions, transfers }: CloseSummary): string {
+  return [
+    sshSessions > 0 && t("app.sshSessions", { count: sshSessions }),
+    rdpSessions > 0 && t("app.rdpSessions", { count: rdpSessions }),
+    transfers > 0 && t("app.activeTransfers", { count: transfers }),
+  ]
+    .filter(Boolean)
+    .join(t("app.taskSeparator"));
+}

@@ -1,0 +1,4 @@
+import type { useConfirm } from "../kit/question/use-confirm.tsx";
+
+/** The workbench's own way to ask; its dialog is drawn by `App`. */
+export type Confirm = ReturnType<typeof useConfirm>["confirm"];

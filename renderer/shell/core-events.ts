@@ -1,0 +1,43 @@
+import { flushSync } from "react-dom";
+import { useAppStore } from "../state/app-store.ts";
+import { MAX_COMMAND_HISTORY } from "../state/command-history.ts";
+import { t } from "../texts/index.ts";
+import type { PlainTextKey } from "../texts/keys.ts";
+import { hasDialog } from "./dialog-table.ts";
+
+/** What the user asked for when a one-way message failed in the core. */
+const IPC_ERROR_ACTION_KEYS: Record<string, PlainTextKey> = {
+  "ssh:host-key-response": "ipcError.hostKeyResponse",
+  "system:renderer-ready": "ipcError.rendererReady",
+  "system:close-current-window": "ipcError.closeCurrentWindow",
+  "system:close-child-by-session": "ipcError.closeChildBySession",
+};
+
+/** Hears what the core tells a window apart from its sessions. */
+export function followCore(): () => void {
+  const { store, system } = window.zyravik;
+  const subscriptions = [
+    store.onCommandHistoryChanged((entries) =>
+      useAppStore.setState({ commandHistory: entries.slice(-MAX_COMMAND_HISTORY) }),
+    ),
+    system.onIpcError((channel) => {
+      const action = t(IPC_ERROR_ACTION_KEYS[channel] ?? "ipcError.unknownAction");
+      useAppStore.getState().addNotification({ type: "error", message: t("ipcError.message", { action }) });
+    }),
+    system.onMenuAction((action) => {
+      if (action === "new-connection") openNewConnection();
+    }),
+  ];
+  return () => {
+    for (const unsubscribe of subscriptions) unsubscribe();
+  };
+}
+
+/** An open dialog is closed as the user would close it, so that it can ask about its changes; if it stays, so be it. */
+function openNewConnection(): void {
+  if (!hasDialog("connection") || document.querySelector(".connection-dialog")) return;
+  const topmostDialog = [...document.querySelectorAll(".dialog-overlay")].at(-1);
+  flushSync(() => topmostDialog?.querySelector<HTMLElement>("[data-dialog-close]")?.click());
+  if (document.querySelector(".dialog-overlay")) return;
+  useAppStore.setState({ editConnection: null, activeDialog: "connection" });
+}

@@ -1,0 +1,72 @@
+import { type ComponentType, lazy, Suspense, useEffect, useReducer, useState } from "react";
+import { DialogOverlay } from "../kit/dialog/dialog-overlay.tsx";
+import { LoadingSpinner } from "../kit/progress.tsx";
+import { useAppStore } from "../state/app-store.ts";
+import type { DialogId } from "../state/dialogs.ts";
+import { endQuestion, useSessionQuestions } from "../state/session-questions.ts";
+import { DIALOGS, type DialogProps, QUESTION_DIALOGS } from "./dialog-table.ts";
+import { useWorkbenchStore } from "./workbench-store.ts";
+
+const DebugPanel = lazy(async () => ({ default: (await import("./debug-panel.tsx")).DebugPanel }));
+
+/** The one place that shows the large dialogs, the questions of sessions and the debug panel. */
+export function DialogHost() {
+  const activeDialog = useAppStore((state) => state.activeDialog);
+  const debugVisible = useWorkbenchStore((state) => state.debugVisible);
+  useEffect(preloadDialogs, []);
+  return (
+    <>
+      <Suspense>{debugVisible && <DebugPanel />}</Suspense>
+      {activeDialog && <OpenDialog key={activeDialog} dialog={activeDialog} />}
+      <FirstQuestion />
+    </>
+  );
+}
+
+const loadedDialogs = new Map<DialogId, ComponentType<DialogProps>>();
+
+async function loadDialog(dialog: DialogId): Promise<void> {
+  const component = await DIALOGS[dialog]?.();
+  if (component) loadedDialogs.set(dialog, component);
+}
+
+/** Opening a dialog should take a frame, not a download. */
+function preloadDialogs(): () => void {
+  const request = requestIdleCallback(async () => {
+    for (const dialog of Object.keys(DIALOGS) as DialogId[]) {
+      // A dialog that is missing says so when it is opened.
+      await loadDialog(dialog).catch((error) => console.warn("[dialogs]", error));
+    }
+  });
+  return () => cancelIdleCallback(request);
+}
+
+/** Draws a loaded dialog at once: a lazy component would first show its placeholder for a moment. */
+function OpenDialog({ dialog }: { dialog: DialogId }) {
+  const closeDialog = useAppStore((state) => state.closeDialog);
+  const [, drawAgain] = useReducer((count: number) => count + 1, 0);
+  const [failure, setFailure] = useState<{ reason: unknown } | null>(null);
+  const Dialog = loadedDialogs.get(dialog);
+  useEffect(() => {
+    if (!loadedDialogs.has(dialog)) loadDialog(dialog).then(drawAgain, (reason) => setFailure({ reason }));
+  }, [dialog]);
+  if (failure) throw failure.reason;
+  if (Dialog) return <Dialog onClose={closeDialog} />;
+  return (
+    <DialogOverlay className="ui-dialog-loading-overlay">
+      <LoadingSpinner size={32} />
+    </DialogOverlay>
+  );
+}
+
+/** Sessions ask one after another: nothing changes under the pointer of a user who is about to answer. */
+function FirstQuestion() {
+  const question = useSessionQuestions((state) => state.questions[0]);
+  if (!question) return null;
+  const onClose = () => endQuestion(question.id);
+  const { hostKey: HostKeyDialog, password: PasswordRetryDialog } = QUESTION_DIALOGS;
+  if (question.kind === "host-key") {
+    return HostKeyDialog && <HostKeyDialog key={question.id} info={question.info} onClose={onClose} />;
+  }
+  return PasswordRetryDialog && <PasswordRetryDialog key={question.id} info={question.info} onClose={onClose} />;
+}

@@ -1,0 +1,18 @@
+import type { AppSettings } from "../../bridge/records/settings.ts";
+
+/** Older versions kept the speed limit of transfers here, in MB/s. */
+const STORAGE_KEY = "zv.transferRateMBps";
+
+/** Moves a speed limit of an older version into the settings, unless they have one; answers with the settings in force. */
+export async function takeLegacyRateLimit(settings: AppSettings): Promise<AppSettings> {
+  const megabytes = Number(localStorage.getItem(STORAGE_KEY));
+  if (!(megabytes > 0 && megabytes < Number.POSITIVE_INFINITY)) return settings;
+  let moved = settings;
+  if (!settings.sftp.transferRateLimit) {
+    const transferRateLimit = Math.round(megabytes * 1024 * 1024);
+    await window.zyravik.sftp.setRateLimit(transferRateLimit);
+    moved = { ...settings, sftp: { ...settings.sftp, transferRateLimit } };
+  }
+  localStorage.removeItem(STORAGE_KEY);
+  return moved;
+}

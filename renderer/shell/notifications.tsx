@@ -1,0 +1,44 @@
+import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from "lucide-react";
+import { memo } from "react";
+import { Button } from "../kit/button.tsx";
+import { useAppStore } from "../state/app-store.ts";
+import { NOTIFICATION_DURATIONS, type NotificationItem } from "../state/notifications.ts";
+import { useText } from "../texts/index.ts";
+import "./notifications.css";
+
+const ICONS = { info: Info, success: CircleCheck, warning: TriangleAlert, error: CircleAlert };
+
+/** The notices of this window, oldest at the top. */
+export function Notifications() {
+  const notifications = useAppStore((state) => state.notifications);
+  if (notifications.length === 0) return null;
+  return (
+    <div className="notifications" aria-live="polite" aria-relevant="additions text">
+      {notifications.map((notice) => (
+        <Notice key={notice.id} notice={notice} />
+      ))}
+    </div>
+  );
+}
+
+const Notice = memo(function Notice({ notice }: { notice: NotificationItem }) {
+  const t = useText();
+  const removeNotification = useAppStore((state) => state.removeNotification);
+  const { id, type, message, duration = NOTIFICATION_DURATIONS[type] } = notice;
+  const Icon = ICONS[type];
+  const isUrgent = type === "warning" || type === "error";
+  return (
+    <div className={`notice notice--${type}`} role={isUrgent ? "alert" : "status"} aria-atomic="true">
+      <Icon className="notice__icon" aria-hidden="true" />
+      <span className="notice__message">{message}</span>
+      <Button
+        size="compact"
+        iconOnly
+        icon={<X aria-hidden="true" />}
+        aria-label={t("notification.close")}
+        onClick={() => removeNotification(id)}
+      />
+      <span className="notice__time-left" style={{ animationDuration: `${duration}ms` }} />
+    </div>
+  );
+});

@@ -1,0 +1,57 @@
+import { useAppStore } from "../state/app-store.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import { askHostKey, askPassword, dropQuestions } from "../state/session-questions.ts";
+import type { SessionEntry } from "../state/sessions.ts";
+import { t } from "../texts/index.ts";
+
+const AUTHENTICATION_FAILURE =
+  /All configured authentication methods failed|Authentication failed|password.*incorrect/i;
+
+/** Keeps the window's sessions as the core reports them. */
+export function followSessions(): () => void {
+  const { ssh, rdp } = window.zyravik;
+  const subscriptions = [
+    ssh.onHostKeyVerify((sessionId, info) => askHostKey({ ...info, sessionId })),
+    ssh.onConnected((sessionId) =>
+      changeStatus(sessionId, { status: "connected", connectedAt: Date.now(), disconnectedAt: undefined }),
+    ),
+    ssh.onRetrying((sessionId) => changeStatus(sessionId, { status: "connecting", disconnectedAt: undefined })),
+    ssh.onError(fail),
+    ssh.onClosed((sessionId, info) =>
+      changeStatus(sessionId, {
+        status: "disconnected",
+        disconnectedAt: Date.now(),
+        disconnectReason: info?.reason ?? "unknown_remote_close",
+      }),
+    ),
+    // A Remote Desktop session has no tab that could show its failure.
+    rdp.onError((sessionId, error) => {
+      console.error("[RENDER] rdp onError:", sessionId, error);
+      const message = t("app.remoteDesktopFailed", { message: error });
+      useAppStore.getState().addNotification({ type: "error", message });
+    }),
+  ];
+  return () => {
+    for (const unsubscribe of subscriptions) unsubscribe();
+  };
+}
+
+function changeStatus(sessionId: string, updates: Partial<SessionEntry>): void {
+  dropQuestions(sessionId);
+  const { updateSession } = useConnectionStore.getState();
+  updateSession(sessionId, { error: undefined, disconnectReason: undefined, ...updates });
+}
+
+function fail(sessionId: string, error: string): void {
+  console.error("[RENDER] onError:", sessionId, error);
+  const { sessions, connections } = useConnectionStore.getState();
+  const connectionId = sessions.get(sessionId)?.connectionId;
+  const connection = connections.find(({ id }) => id === connectionId);
+  if (connection && AUTHENTICATION_FAILURE.test(error)) {
+    // The session goes on as "connecting" until the user has answered.
+    dropQuestions(sessionId);
+    askPassword({ sessionId, connection, error });
+  } else {
+    changeStatus(sessionId, { status: "error", error, disconnectedAt: Date.now() });
+  }
+}

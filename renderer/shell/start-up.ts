@@ -1,0 +1,68 @@
+import type { AppSettings, ColorScheme } from "../../bridge/records/settings.ts";
+import { useAppStore } from "../state/app-store.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import { keepIfEqual } from "../state/keep-if-equal.ts";
+import { switchLanguage } from "../texts/index.ts";
+import { takeLegacyRateLimit } from "./legacy-rate-limit.ts";
+import { isDetachedWindow } from "./window-kind.ts";
+import { useWorkbenchStore } from "./workbench-store.ts";
+
+/** Loads what the user works with in this window. Whatever fails, the window becomes ready. */
+export async function startWindow(): Promise<void> {
+  const { store } = window.zyravik;
+  try {
+    const [settings, schemes] = await Promise.all([store.getSettings(), store.getColorSchemes()]);
+    await showSettings(await takeLegacyRateLimit(settings), schemes);
+    await Promise.all([
+      useConnectionStore.getState().loadConnections(),
+      // The history of a detached window comes with its tab.
+      isDetachedWindow || useAppStore.getState().loadCommandHistory(),
+    ]);
+    await stampVersion();
+  } catch (error) {
+    console.error("初始化失败:", error);
+  } finally {
+    useWorkbenchStore.setState({ settingsReady: true });
+  }
+}
+
+/** Reads again what another window may have changed while this one was in the background. */
+export async function refreshWindow(): Promise<void> {
+  const { store } = window.zyravik;
+  const before = useAppStore.getState();
+  const [settings, schemes] = await Promise.all([
+    store.getSettings(),
+    store.getColorSchemes(),
+    useConnectionStore.getState().loadConnections(),
+  ]);
+  const now = useAppStore.getState();
+  // What the user is changing here, or trying out in the settings dialog, is newer.
+  const isBeingChanged = now.settings !== before.settings || now.theme !== before.theme;
+  if (isBeingChanged || now.activeDialog?.startsWith("settings")) return;
+  const isNews = keepIfEqual(now.settings, settings) !== now.settings;
+  if (isNews || keepIfEqual(now.colorSchemes, schemes) !== now.colorSchemes) await showSettings(settings, schemes);
+}
+
+async function showSettings(settings: AppSettings, schemes: ColorScheme[]): Promise<void> {
+  const { setSettings, setColorSchemes, setColorScheme } = useAppStore.getState();
+  setSettings(settings);
+  setColorSchemes(schemes);
+  if (settings.colorSchemeId && schemes.length > 0) {
+    setColorScheme(schemes.find(({ id }) => id === settings.colorSchemeId) ?? schemes[0]);
+  }
+  await switchLanguage(settings.language);
+}
+
+/** Remembers which version was used last, so that the next one can tell what is new. */
+async function stampVersion(): Promise<void> {
+  try {
+    const lastSeenVersion = await window.zyravik.system.getAppVersion();
+    const { settings, setSettings } = useAppStore.getState();
+    if (!settings || settings.lastSeenVersion === lastSeenVersion) return;
+    const stamped = { ...settings, lastSeenVersion };
+    setSettings(stamped);
+    await window.zyravik.store.saveSettings(stamped);
+  } catch (error) {
+    console.warn("[start-up]", error);
+  }
+}

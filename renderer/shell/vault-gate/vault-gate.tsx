@@ -1,0 +1,21 @@
+import { type ReactNode, useEffect } from "react";
+import { isDetachedWindow } from "../window-kind.ts";
+import { LockedForGood, MasterPasswordSetup, StatusFailure, Unlocking } from "./screens.tsx";
+import { useVault } from "./use-vault.ts";
+
+/** Shows the workbench once the vault with the user's secrets is open; until then, nothing of it exists in the page. */
+export function CredentialVaultGate({ children }: { children: ReactNode }) {
+  const vault = useVault();
+  const { status, error } = vault;
+  const isLocked = !status?.unlocked && (status !== null || error !== "");
+
+  // A detached window stays hidden until its page has something to show.
+  useEffect(() => {
+    if (isDetachedWindow && isLocked) window.zyravik.system.rendererReady(undefined);
+  }, [isLocked]);
+
+  if (status?.unlocked) return children;
+  if (!status) return error && <StatusFailure vault={vault} />;
+  if (!status.configured) return <MasterPasswordSetup vault={vault} />;
+  return status.portableRecoveryAvailable ? <Unlocking vault={vault} /> : <LockedForGood vault={vault} />;
+}

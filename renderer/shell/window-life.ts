@@ -1,0 +1,59 @@
+import { useAppStore } from "../state/app-store.ts";
+import { saveBeforeLeaving } from "../state/before-leaving.ts";
+import { currentLanguage, onLanguageChanged } from "../texts/index.ts";
+import { answerCloseRequests } from "./close-request.ts";
+import type { Confirm } from "./confirm.ts";
+import { followCore } from "./core-events.ts";
+import { dragDialogs } from "./dialog-dragging.ts";
+import { followFullscreen } from "./full-screen.ts";
+import { followActiveMonitor } from "./monitor-subscription.ts";
+import { takePendingNotice } from "./pending-notice.ts";
+import { claimSessions } from "./reopened-tabs.ts";
+import { followSessions } from "./session-events.ts";
+import { dispatchShortcuts } from "./shortcuts/dispatcher.ts";
+import { refreshWindow, startWindow } from "./start-up.ts";
+import { followWindowSize } from "./window-size.ts";
+
+/**
+ * Everything that goes on in a window beside what it draws. Every listener is in place before the first request, so
+ * that no answer of the core is missed. The function returned ends it all.
+ */
+export function runWindow(confirm: Confirm): () => void {
+  const ends = [
+    answerCloseRequests(confirm),
+    followSessions(),
+    followCore(),
+    followActiveMonitor(),
+    followLanguage(),
+    followFullscreen(),
+    followWindowSize(),
+    followPage(),
+    dragDialogs(),
+    dispatchShortcuts(confirm),
+  ];
+  const notice = takePendingNotice();
+  if (notice) useAppStore.getState().addNotification(notice);
+  void claimSessions();
+  void startWindow();
+  return () => {
+    for (const end of ends) end();
+  };
+}
+
+function followLanguage(): () => void {
+  const show = (language: string) => {
+    document.documentElement.lang = language;
+  };
+  show(currentLanguage());
+  return onLanguageChanged(show);
+}
+
+function followPage(): () => void {
+  const refresh = () => refreshWindow().catch((error) => console.warn("[refresh]", error));
+  window.addEventListener("focus", refresh);
+  window.addEventListener("pagehide", saveBeforeLeaving);
+  return () => {
+    window.removeEventListener("focus", refresh);
+    window.removeEventListener("pagehide", saveBeforeLeaving);
+  };
+}

@@ -1,0 +1,42 @@
+import { create } from "zustand";
+import type { ConnectionConfig } from "../../bridge/records/connections.ts";
+import type { HostKeyInfo } from "../../bridge/records/sessions.ts";
+import { generateId } from "./generate-id.ts";
+
+/** A server's key that the session's connection doesn't know. */
+export interface HostKeyQuestion extends HostKeyInfo {
+  sessionId: string;
+}
+
+/** A session that the server refused; another password may let it in. */
+export interface PasswordRetryInfo {
+  sessionId: string;
+  connection: ConnectionConfig;
+  error: string;
+}
+
+export type SessionQuestion = { id: string } & (
+  | { kind: "host-key"; info: HostKeyQuestion }
+  | { kind: "password"; info: PasswordRetryInfo }
+);
+
+/** The questions that sessions wait on, oldest first. Only the first is on the screen, until it is answered. */
+export const useSessionQuestions = create<{ questions: SessionQuestion[] }>(() => ({ questions: [] }));
+
+function append(question: SessionQuestion): void {
+  useSessionQuestions.setState(({ questions }) => ({ questions: [...questions, question] }));
+}
+
+export const askHostKey = (info: HostKeyQuestion): void => append({ id: generateId(), kind: "host-key", info });
+export const askPassword = (info: PasswordRetryInfo): void => append({ id: generateId(), kind: "password", info });
+
+export function endQuestion(id: string): void {
+  useSessionQuestions.setState(({ questions }) => ({ questions: questions.filter((question) => question.id !== id) }));
+}
+
+/** The attempt that asked is over: whatever the user would answer now, nobody waits for it. */
+export function dropQuestions(sessionId: string): void {
+  const { questions } = useSessionQuestions.getState();
+  const remaining = questions.filter(({ info }) => info.sessionId !== sessionId);
+  if (remaining.length < questions.length) useSessionQuestions.setState({ questions: remaining });
+}
