@@ -1,10 +1,11 @@
 import type { PagePort } from "../desktop/types.ts";
+import { LONGEST_TERMINAL_INPUT } from "./catalogue/sessions.ts";
 import { CATALOGUE } from "./catalogue.ts";
-import { ANNOUNCED_EVENTS, type CoreMessage, type PageMessage } from "./wire.ts";
+import { ANNOUNCED_EVENTS, type CoreMessage, FLOOD_EVENT, type PageMessage } from "./wire.ts";
 
 type MemberKind = "request" | "message" | "event";
 type MemberRow = [member: string, kind: MemberKind, channel: string, argumentCount: number];
-type Callback = (...payload: unknown[]) => void;
+type Callback = (...payload: unknown[]) => unknown;
 type Member = (...args: never[]) => unknown;
 
 /** `sftp.listDirStream` stands in the catalogue twice; its event row is heard by the member itself. */
@@ -13,7 +14,14 @@ const MEMBER_ROWS = Object.values(CATALOGUE)
   .map((entry): MemberRow => [entry.member, entry.kind, entry.name, entry.kind === "event" ? 0 : entry.args.length]);
 
 /** Runs in the page as its own text, so it uses nothing from outside itself. */
-function exposeZyravik(port: PagePort, rows: MemberRow[], announcedEvents: readonly string[], platform: string) {
+function exposeZyravik(
+  port: PagePort,
+  rows: MemberRow[],
+  announcedEvents: readonly string[],
+  floodEvent: string,
+  longestWrite: number,
+  platform: string,
+) {
   const waiting = new Map<number, { channel: string; resolve(result: unknown): void; reject(error: Error): void }>();
   const listeners = new Map<string, Set<{ callback: Callback }>>();
   let lastId = 0;
@@ -47,15 +55,19 @@ function exposeZyravik(port: PagePort, rows: MemberRow[], announcedEvents: reado
 
   function deliver(channel: string, payload: unknown[]) {
     const registered = listeners.get(channel) ?? new Set();
+    const answers: unknown[] = [];
     for (const listener of [...registered]) {
       if (!registered.has(listener)) continue; // an earlier callback has just removed it
       try {
-        listener.callback(...payload);
+        answers.push(listener.callback(...payload));
       } catch (error) {
         reportError(error);
       }
     }
     announce(channel);
+    if (channel !== floodEvent) return;
+    const [sessionId, text] = payload as [string, string];
+    Promise.allSettled(answers).then(() => post(0, channel, [sessionId, text.length]));
   }
 
   port.onMessage = (text) => {
@@ -82,7 +94,17 @@ function exposeZyravik(port: PagePort, rows: MemberRow[], announcedEvents: reado
     "sftp.listDirStream": listDirStream,
     "sftp.download": download,
     "system.localTraceStop": stopTrace,
+    "ssh.write": write,
   } = members;
+  members["ssh.write"] = (...args) => {
+    const [sessionId, text] = args as unknown[] as [string, string];
+    for (let start = 0; start < text.length; ) {
+      let end = start + longestWrite;
+      if (/[\uD800-\uDBFF]/.test(text[end - 1] ?? "")) end -= 1; // both halves of a character go together
+      write(...([sessionId, text.slice(start, end)] as never[]));
+      start = end;
+    }
+  };
   members["sftp.listDirStream"] = async (...args: unknown[]) => {
     const [, , requestId, onBatch] = args as [string, string, string, (entries: unknown) => void];
     const stopListening = listen("sftp:list-stream-batch", (batch) => {
@@ -122,6 +144,12 @@ function exposeZyravik(port: PagePort, rows: MemberRow[], announcedEvents: reado
 }
 
 /** The function that gives every page its `zyravik` object, as text for the desktop to run there. */
-export const bridgeScript = `(port) => (${exposeZyravik})(port, ${[MEMBER_ROWS, ANNOUNCED_EVENTS, process.platform]
+export const bridgeScript = `(port) => (${exposeZyravik})(port, ${[
+  MEMBER_ROWS,
+  ANNOUNCED_EVENTS,
+  FLOOD_EVENT,
+  LONGEST_TERMINAL_INPUT,
+  process.platform,
+]
   .map((value) => JSON.stringify(value))
   .join(", ")})`;

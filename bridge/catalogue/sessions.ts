@@ -10,6 +10,8 @@ import type { HostKeyInfo, SshCloseInfo, SshRetryInfo, SshSessionStatus } from "
 import { event, MIB, message, ownedSession, request, returns } from "./declare.ts";
 
 const connection = connectionInputSchema as z.ZodType<ConnectionConfig>;
+/** The bridge sends a longer text as several messages. */
+export const LONGEST_TERMINAL_INPUT = MIB;
 const terminalDimension = z.int().min(1).max(10_000);
 
 export const sshChannels = {
@@ -17,8 +19,9 @@ export const sshChannels = {
   SSH_RECONNECT: request("ssh:reconnect", "ssh.reconnect", [identifier, connection], returns<string>()),
   SSH_DISCONNECT: request("ssh:disconnect", "ssh.disconnect", [ownedSession], returns()),
   SSH_EXEC: request("ssh:exec", "ssh.exec", [ownedSession, text(MIB, 1)], returns<string>()),
-  SSH_WRITE: message("ssh:write", "ssh.write", [ownedSession, text(MIB)]),
+  SSH_WRITE: message("ssh:write", "ssh.write", [ownedSession, text(LONGEST_TERMINAL_INPUT)]),
   SSH_RESIZE: message("ssh:resize", "ssh.resize", [ownedSession, terminalDimension, terminalDimension]),
+  /** A callback that needs time for the text answers with a promise: the core sends only so much ahead. */
   SSH_DATA: event("ssh:data", "ssh.onData", returns<[sessionId: string, data: string]>()),
   /** How much of a session's output its terminal has taken in since the last such message, in UTF-16 units. */
   SSH_DATA_DRAWN: message("ssh:data-drawn", "ssh.dataDrawn", [ownedSession, z.int().min(1)]),

@@ -3,13 +3,14 @@ import { ownedSession, ownedTransfer, type RateLimit } from "../../bridge/catalo
 import {
   CATALOGUE,
   type ChannelArguments,
+  type ChannelKey,
   type ChannelResult,
   IPC_CHANNELS,
   type MessageChannel,
   type RequestChannel,
 } from "../../bridge/catalogue.ts";
 import { parse } from "../../bridge/records/rules.ts";
-import type { AnnouncedEvent, CoreMessage, PageMessage } from "../../bridge/wire.ts";
+import { type AnnouncedEvent, type CoreMessage, FLOOD_EVENT, type PageMessage } from "../../bridge/wire.ts";
 import { type AppWindow, PAGE_ORIGIN } from "../../desktop/types.ts";
 import { debugLog, messageOf } from "../app/logs.ts";
 import { ipcRateLimiter, requireSessionAccess, requireTransferAccess } from "./access.ts";
@@ -51,6 +52,11 @@ export function registerAnnouncement(
   listener: (event: IpcEvent, isListening: boolean) => void,
 ): void {
   register(messageListeners, channel, listener as Listener);
+}
+
+/** Learns how many characters of a session's output its page has taken in. */
+export function registerOutputTaken(listener: (event: IpcEvent, sessionId: string, length: number) => void): void {
+  register(messageListeners, FLOOD_EVENT, listener as Listener);
 }
 
 function register(listeners: Map<string, Listener>, channel: string, listener: Listener) {
@@ -130,12 +136,17 @@ interface ChannelRules {
 /** The session asked for comes first, so that a page learns nothing about one that it does not own. */
 const checkStage = (schema: Schema) => (schema === ownedSession ? 0 : schema === ownedTransfer ? 2 : 1);
 
+/** A page also answers events: to an announced one whether it listens, to a flood how much it has taken in. */
+const schemasOf = (entry: (typeof CATALOGUE)[ChannelKey]): readonly Schema[] => {
+  if (entry.kind !== "event") return entry.args;
+  return entry.name === FLOOD_EVENT ? [ownedSession, z.int().min(0)] : [z.boolean()];
+};
+
 const RULES = new Map<string, ChannelRules>(
   Object.values(CATALOGUE).map((entry) => {
-    if (entry.kind === "event") return [entry.name, { args: [{ index: 0, schema: z.boolean() }] }];
-    const args = entry.args.map((schema: Schema, index) => ({ index, schema }));
+    const args = schemasOf(entry).map((schema, index) => ({ index, schema }));
     args.sort((one, other) => checkStage(one.schema) - checkStage(other.schema));
-    return [entry.name, { ...entry.options, args }];
+    return [entry.name, { ...(entry.kind !== "event" && entry.options), args }];
   }),
 );
 
