@@ -1,6 +1,5 @@
-import { mkdirSync } from "node:fs";
-import { join } from "node:path";
 import { JsonFile } from "./json-file.ts";
+import { keepBeforeRepair } from "./set-aside.ts";
 
 export type JsonRecord = Record<string, unknown>;
 
@@ -8,38 +7,60 @@ export const isRecord = (value: unknown): value is JsonRecord =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 
 export interface JsonStoreOptions {
-  directory: string;
-  /** The file is the name followed by ".json". */
-  name: string;
   /** Top-level keys that a file without them is given when the store is first read. */
   defaults?: Readonly<JsonRecord>;
+  /** What a top-level key has to hold. Anything else counts as missing, and a copy of the file is kept. */
+  kinds?: Readonly<Record<string, "record" | "list">>;
 }
 
 /** A JSON object in a file of its own, read and written by its top-level keys. */
 export class JsonStore {
-  readonly #file: JsonFile;
+  readonly #locate: () => string;
   readonly #defaults: Readonly<JsonRecord>;
+  readonly #kinds: [key: string, kind: "record" | "list"][];
+  #file: JsonFile | undefined;
+  #losesContent = false;
 
-  /** Fails when the directory cannot be made. No file is made before the store is first used. */
-  constructor({ directory, name, defaults = {} }: JsonStoreOptions) {
-    mkdirSync(directory, { recursive: true });
-    this.#file = new JsonFile(join(directory, `${name}.json`));
+  /** The file's path is asked for, and the file made, when the store is first used. */
+  constructor(locate: () => string, { defaults = {}, kinds = {} }: JsonStoreOptions = {}) {
+    this.#locate = locate;
     this.#defaults = defaults;
+    this.#kinds = Object.entries(kinds);
+  }
+
+  get #opened(): JsonFile {
+    this.#file ??= new JsonFile(this.#locate());
+    return this.#file;
   }
 
   get path(): string {
-    return this.#file.path;
+    return this.#opened.path;
   }
 
   /** A copy of the current content, completed by the defaults. */
   read(): JsonRecord {
-    const stored = (this.#file.read(isRecord) ?? {}) as JsonRecord;
-    const missing = Object.keys(this.#defaults).filter((key) => !Object.hasOwn(stored, key));
-    if (missing.length === 0) return stored;
-    const completed = { ...structuredClone(this.#defaults), ...stored };
+    const content = (this.#opened.read(isRecord) ?? {}) as JsonRecord;
+    for (const [key, kind] of this.#kinds) {
+      if (content[key] === undefined || (kind === "list" ? Array.isArray(content[key]) : isRecord(content[key])))
+        continue;
+      delete content[key];
+      this.#losesContent = true;
+    }
+    if (Object.keys(this.#defaults).every((key) => Object.hasOwn(content, key))) return content;
+    const completed = { ...structuredClone(this.#defaults), ...content };
     // The defaults are the same at the next read, so nobody has to hear that they could not be written.
-    this.#file.write(completed).catch(() => {});
+    this.write(completed).catch(() => {});
     return completed;
+  }
+
+  /**
+   * Replaces the content, and completes when it is on the disk. It has to come from a `read` without any waiting in
+   * between, or it would undo what others wrote meanwhile.
+   */
+  async write(content: JsonRecord): Promise<void> {
+    if (this.#losesContent) keepBeforeRepair(this.path, "部分内容无法识别");
+    this.#losesContent = false;
+    await this.#opened.write(content);
   }
 
   /**
@@ -48,11 +69,6 @@ export class JsonStore {
    */
   async change(edit: (content: JsonRecord) => unknown): Promise<void> {
     const content = this.read();
-    if (edit(content) !== false) await this.#file.write(content);
-  }
-
-  /** Writes the record's top-level keys; all others keep their values. */
-  assign(record: object): Promise<void> {
-    return this.change((content) => Object.assign(content, record));
+    if (edit(content) !== false) await this.write(content);
   }
 }

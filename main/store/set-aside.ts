@@ -22,30 +22,35 @@ export function onFileSetAside(listener: Listener): () => void {
 }
 
 /** Moves a damaged file out of the way, so that nothing overwrites it. */
-export function setAside(path: string, reason: string): FileSetAside {
+export function setAside(path: string, reason: string): void {
   const keptAs = datedName(path, "damaged");
   renameSync(path, keptAs);
-  return report({ path, keptAs, reason });
+  report({ path, keptAs, reason });
 }
 
-/** Keeps a copy of a file whose content is about to be repaired. */
-export function keepCopy(path: string, reason: string): FileSetAside {
-  const keptAs = datedName(path, "before-repair");
+/** Keeps a copy of a file of which the next write will drop something that could not be used. */
+export function keepBeforeRepair(path: string, reason: string): void {
+  const keptAs = keepCopy(path, "before-repair");
+  report({ path, keptAs, reason });
+}
+
+/** Keeps a copy of a file under a name that tells the date and the occasion. */
+export function keepCopy(path: string, occasion: string): string {
+  const keptAs = datedName(path, occasion);
   copyFileSync(path, keptAs, constants.COPYFILE_EXCL);
-  return report({ path, keptAs, reason });
+  return keptAs;
 }
 
-function report(file: FileSetAside): FileSetAside {
+function report(file: FileSetAside): void {
   if (listeners.size === 0) unheard.push(file);
   for (const listener of listeners) listener(file);
-  return file;
 }
 
 /** "settings.json" becomes "settings.damaged-2026-01-31T08-15-00.json". */
-function datedName(path: string, label: string): string {
+function datedName(path: string, occasion: string): string {
   const { dir, name, ext } = parse(path);
   const date = new Date().toISOString().slice(0, 19).replaceAll(":", "-");
-  const stem = `${dir}/${name}.${label}-${date}`;
+  const stem = `${dir}/${name}.${occasion}-${date}`;
   let candidate = `${stem}${ext}`;
   for (let count = 2; existsSync(candidate); count++) candidate = `${stem}-${count}${ext}`;
   return candidate;

@@ -1,0 +1,97 @@
+import type { z } from "zod";
+import { isRecord, type JsonRecord } from "./json-store.ts";
+
+/**
+ * The value to store when a page saves `after`. Without a `before`, the copy that the page got, it replaces what is
+ * stored. Should two changes that are sound by themselves break the rules together, the page's whole value wins.
+ */
+export function mergeSaved<Value>(schema: z.ZodType, before: Value | undefined, after: Value, stored: unknown): Value {
+  if (before === undefined) return after;
+  const merged = applyChanges(before, after, stored);
+  return schema.safeParse(merged).success ? (merged as Value) : after;
+}
+
+/** `mergeSaved` for a list of records. Of two with the same id the later one counts, in the place of the earlier. */
+export function mergeSavedList<Item extends { id: string }>(
+  schema: z.ZodType,
+  before: Item[] | undefined,
+  after: Item[],
+  stored: Item[],
+): Item[] {
+  const own = new Map(after.map((item) => [item.id, item]));
+  if (before === undefined) return [...own.values()];
+  const merged = applyChanges(before, [...own.values()], stored) as Item[];
+  return merged.map((item) => (schema.safeParse(item).success ? item : (own.get(item.id) ?? item)));
+}
+
+/**
+ * Brings what a page changed in its copy into what is stored by now. `before` is the copy as the page got it, `after`
+ * as the page gives it back. Whatever the page left alone stays as it is stored, even if others have changed it since.
+ * Records are compared field by field, lists by the ids of their records. A record of a list that one side removed and
+ * the other changed stays as the others left it.
+ */
+export function applyChanges(before: unknown, after: unknown, stored: unknown): unknown {
+  if (isSame(before, after)) return stored;
+  if (isSame(before, stored)) return after;
+  if (isRecord(before) && isRecord(after) && isRecord(stored)) return applyToRecord(before, after, stored);
+  if (Array.isArray(before) && Array.isArray(after) && Array.isArray(stored)) return applyToList(before, after, stored);
+  return after;
+}
+
+/** Equality of JSON values, for which a missing field and an undefined one are the same. */
+export function isSame(one: unknown, other: unknown): boolean {
+  if (Object.is(one, other)) return true;
+  if (Array.isArray(one) && Array.isArray(other)) {
+    return one.length === other.length && one.every((item, index) => isSame(item, other[index]));
+  }
+  if (!isRecord(one) || !isRecord(other)) return false;
+  return Object.keys({ ...one, ...other }).every((key) => isSame(one[key], other[key]));
+}
+
+function applyToRecord(before: JsonRecord, after: JsonRecord, stored: JsonRecord): JsonRecord {
+  const fields = Object.keys({ ...stored, ...after }).map(
+    (key) => [key, applyChanges(before[key], after[key], stored[key])] as const,
+  );
+  return Object.fromEntries(fields.filter(([, value]) => value !== undefined));
+}
+
+function applyToList(before: unknown[], after: unknown[], stored: unknown[]): unknown[] {
+  const [old, own, others] = [before, after, stored].map(byIdentity);
+  if (!old || !own || !others) return after; // items that cannot be told apart can only be replaced together
+
+  const items = new Map<string, unknown>();
+  for (const [key, item] of own) {
+    if (others.has(key)) items.set(key, applyChanges(old.get(key), item, others.get(key)));
+    else if (!old.has(key)) items.set(key, item);
+  }
+  for (const [key, item] of others) {
+    if (!own.has(key) && !(old.has(key) && isSame(old.get(key), item))) items.set(key, item);
+  }
+
+  const isReordered = !isSame(keysIn(own, old), keysIn(old, own));
+  const [leading, following] = isReordered ? [own, others] : [others, own];
+  return inOrder([...leading.keys()], [...following.keys()]).flatMap((key) => (items.has(key) ? [items.get(key)] : []));
+}
+
+/** The items by their ids, those without an id by their whole value; nothing when two would have the same key. */
+function byIdentity(list: unknown[]): Map<string, unknown> | undefined {
+  const items = new Map(
+    list.map((item) => [isRecord(item) && typeof item.id === "string" ? item.id : JSON.stringify(item), item]),
+  );
+  return items.size === list.length ? items : undefined;
+}
+
+const keysIn = (items: Map<string, unknown>, others: Map<string, unknown>): string[] =>
+  [...items.keys()].filter((key) => others.has(key));
+
+/** The leading keys in their order; each key that only `following` has comes after the one it followed there. */
+function inOrder(leading: string[], following: string[]): string[] {
+  const keys = [...leading];
+  const known = new Set(leading);
+  for (const [index, key] of following.entries()) {
+    if (known.has(key)) continue;
+    keys.splice(index === 0 ? 0 : keys.indexOf(following[index - 1]) + 1, 0, key);
+    known.add(key);
+  }
+  return keys;
+}

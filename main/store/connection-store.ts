@@ -1,0 +1,236 @@
+import {
+  type ConnectionConfig,
+  type ConnectionFolder,
+  type ConnectionTrashItem,
+  connectionFolderSchema,
+  connectionInputSchema,
+} from "../../bridge/records/connections.ts";
+import { debugLog, messageOf } from "../app/logs.ts";
+import { mergeSaved, mergeSavedList } from "./apply-changes.ts";
+import {
+  type ConnectionLibrary,
+  removeExpiredConnectionTrash,
+  restoreTrashItem,
+  takeFolder,
+  trashedConnection,
+} from "./connection-trash.ts";
+import type { JsonRecord, JsonStore } from "./json-store.ts";
+import { resealConnectionSecrets } from "./secrets/connection-secrets.ts";
+import type { SecretForms } from "./secrets/secret-cipher.ts";
+
+const CONNECTIONS_KEY = "connections";
+const FOLDER_KEY = "connection_folders";
+const TRASH_KEY = "connection_trash";
+export const CONNECTION_FILE_KINDS = {
+  [CONNECTIONS_KEY]: "record",
+  [FOLDER_KEY]: "list",
+  [TRASH_KEY]: "list",
+} as const;
+
+/** The connection library: saved connections, their folders, and a trash that keeps what was deleted for a week. */
+export class ConnectionStore {
+  readonly #file: JsonStore;
+  readonly #secrets: SecretForms;
+
+  constructor(file: JsonStore, secrets: SecretForms) {
+    this.#file = file;
+    this.#secrets = secrets;
+  }
+
+  /** Every valid connection, its secrets in stored form. */
+  async getAll(): Promise<ConnectionConfig[]> {
+    const content = this.#file.read();
+    const isPurged = purgeExpiredTrash(content);
+    const connections = readConnections(content).map((connection) => ({
+      ...connection,
+      password: connection.password ?? "",
+      tunnels: connection.tunnels ?? [],
+    }));
+    const migrated = resealConnectionSecrets(this.#secrets, connections);
+    if (migrated > 0) {
+      debugLog(`[ConnectionStore] Migrated ${migrated} credentials to the portable vault`);
+      writeConnections(content, connections);
+    }
+    if (isPurged || migrated > 0) await this.#tidyUp(content);
+    return connections;
+  }
+
+  async getById(id: string): Promise<ConnectionConfig | undefined> {
+    return readConnections(this.#file.read()).find((connection) => connection.id === id);
+  }
+
+  /**
+   * Inserts or replaces one connection. With `before`, the copy from which the caller made it, only what the caller
+   * changed is stored; a connection that others have deleted meanwhile is changed where it lies, in the trash.
+   */
+  async save(config: ConnectionConfig, before?: ConnectionConfig): Promise<void> {
+    await this.#file.change((content) => {
+      const connections = readConnections(content);
+      const index = connections.findIndex(({ id }) => id === config.id);
+      if (index < 0 && before) return saveInTrash(content, config, before);
+
+      const stored = connections[index];
+      // A caller without known hosts says nothing about them; only an empty list forgets them.
+      const complete = { ...config, knownHosts: config.knownHosts ?? before?.knownHosts ?? stored?.knownHosts };
+      const saved = { ...mergeSaved(connectionInputSchema, before, complete, stored), updatedAt: Date.now() };
+      connections.splice(index < 0 ? connections.length : index, 1, saved);
+      writeConnections(content, connections);
+    });
+  }
+
+  /** Replaces all connections; with `before`, the list from which the caller made this one, only what he changed. */
+  async saveAll(configs: ConnectionConfig[], before?: ConnectionConfig[]): Promise<void> {
+    await this.#file.change((content) => {
+      writeConnections(content, mergeSavedList(connectionInputSchema, before, configs, readConnections(content)));
+    });
+  }
+
+  async delete(id: string): Promise<void> {
+    await this.#file.change((content) => {
+      const connections = readConnections(content);
+      const deleted = connections.find((connection) => connection.id === id);
+      if (!deleted) return false;
+      putInTrash(content, trashedConnection(deleted));
+      writeConnections(
+        content,
+        connections.filter((connection) => connection !== deleted),
+      );
+    });
+  }
+
+  async getFolders(): Promise<ConnectionFolder[]> {
+    return readFolders(this.#file.read());
+  }
+
+  async saveFolders(folders: ConnectionFolder[], before?: ConnectionFolder[]): Promise<void> {
+    await this.#file.change((content) => {
+      content[FOLDER_KEY] = mergeSavedList(connectionFolderSchema, before, folders, readFolders(content));
+    });
+  }
+
+  /** Moves a folder to the trash, with everything below it. */
+  async trashFolder(folderId: string): Promise<void> {
+    await this.#file.change((content) => {
+      const taken = takeFolder(readLibrary(content), folderId);
+      if (!taken) return false;
+      putInTrash(content, taken.item);
+      writeLibrary(content, taken.remaining);
+    });
+  }
+
+  /** The entries of the trash, newest first. */
+  async getTrash(): Promise<ConnectionTrashItem[]> {
+    const content = this.#file.read();
+    if (purgeExpiredTrash(content)) await this.#tidyUp(content);
+    return readTrash(content).sort((one, other) => other.deletedAt - one.deletedAt);
+  }
+
+  async restoreTrash(trashId: string): Promise<void> {
+    await this.#file.change((content) => {
+      const isPurged = purgeExpiredTrash(content);
+      const item = readTrash(content).find((entry) => entry.trashId === trashId);
+      if (!item) return isPurged;
+      writeLibrary(content, restoreTrashItem(readLibrary(content), item));
+      content[TRASH_KEY] = readTrash(content).filter((entry) => entry !== item);
+    });
+  }
+
+  async deleteTrash(trashId: string): Promise<void> {
+    await this.#file.change((content) => {
+      purgeExpiredTrash(content);
+      content[TRASH_KEY] = readTrash(content).filter((entry) => entry.trashId !== trashId);
+    });
+  }
+
+  async emptyTrash(): Promise<void> {
+    await this.#file.change((content) => {
+      content[TRASH_KEY] = [];
+    });
+  }
+
+  /** Empties every stored secret, once the key that could open them is gone. */
+  async clearSecrets(): Promise<void> {
+    const none = { password: "", privateKey: "", passphrase: "" };
+    await this.#file.change((content) => {
+      const connections = readConnections(content).map((connection) => ({
+        ...connection,
+        ...none,
+        proxy: connection.proxy && { ...connection.proxy, password: "" },
+        proxyJump: connection.proxyJump?.map((host) => ({ ...host, ...none })),
+      }));
+      writeConnections(content, connections);
+    });
+  }
+
+  /** Stores what a reading has put in order. On a full disk the library still opens, and the next reading tries again. */
+  async #tidyUp(content: JsonRecord): Promise<void> {
+    try {
+      await this.#file.write(content);
+    } catch (error) {
+      debugLog(`[ConnectionStore] ${messageOf(error)}`);
+    }
+  }
+}
+
+/** The valid connections, in the order in which they were first saved. */
+function readConnections(content: JsonRecord): ConnectionConfig[] {
+  return Object.entries(content[CONNECTIONS_KEY] ?? {}).flatMap(([key, value]) => {
+    const { data, error } = connectionInputSchema.safeParse(value);
+    if (data) return [data];
+    const reason = error?.issues[0]?.message ?? "invalid data";
+    debugLog(`[ConnectionStore] Ignored invalid connection ${key}: ${reason}`);
+    return [];
+  });
+}
+
+/** Replaces the valid connections. One that breaks the rules stays as it is, for a newer version or a hand to mend. */
+function writeConnections(content: JsonRecord, connections: ConnectionConfig[]): void {
+  const written = new Map<string, unknown>(connections.map((connection) => [connection.id, connection]));
+  for (const [key, value] of Object.entries(content[CONNECTIONS_KEY] ?? {})) {
+    if (!written.has(key) && !connectionInputSchema.safeParse(value).success) written.set(key, value);
+  }
+  content[CONNECTIONS_KEY] = Object.fromEntries(written);
+}
+
+const readFolders = (content: JsonRecord) => (content[FOLDER_KEY] ?? []) as ConnectionFolder[];
+const readTrash = (content: JsonRecord) => (content[TRASH_KEY] ?? []) as ConnectionTrashItem[];
+
+const readLibrary = (content: JsonRecord): ConnectionLibrary => ({
+  connections: readConnections(content),
+  folders: readFolders(content),
+});
+
+function writeLibrary(content: JsonRecord, { connections, folders }: ConnectionLibrary): void {
+  writeConnections(content, connections);
+  content[FOLDER_KEY] = folders;
+}
+
+/** Says whether anything was dropped. */
+function purgeExpiredTrash(content: JsonRecord): boolean {
+  const trash = readTrash(content);
+  const kept = removeExpiredConnectionTrash(trash);
+  if (kept.length === trash.length) return false;
+  content[TRASH_KEY] = kept;
+  return true;
+}
+
+function putInTrash(content: JsonRecord, item: ConnectionTrashItem): void {
+  purgeExpiredTrash(content);
+  content[TRASH_KEY] = [item, ...readTrash(content)];
+}
+
+/** Says whether the connection lies in the trash. */
+function saveInTrash(content: JsonRecord, config: ConnectionConfig, before: ConnectionConfig): boolean {
+  let isFound = false;
+  const change = (connection: ConnectionConfig) => {
+    if (connection.id !== config.id) return connection;
+    isFound = true;
+    return mergeSaved(connectionInputSchema, before, config, connection);
+  };
+  content[TRASH_KEY] = readTrash(content).map((item) =>
+    item.kind === "connection"
+      ? { ...item, connection: change(item.connection) }
+      : { ...item, connections: item.connections.map(change) },
+  );
+  return isFound;
+}

@@ -1,0 +1,141 @@
+import { assertIpcPayloadSize, MIB } from "../../bridge/catalogue/declare.ts";
+import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
+import { type IpcEvent, registerHandle } from "../ipc/frame.ts";
+import { onPageGone, sendToEveryPage } from "../ipc/pages.ts";
+import { PageCopies, type SharedValues } from "./page-copies.ts";
+import { colorSchemeStore, commandHistoryStore, connectionStore, quickCmdStore, settingsStore } from "./stores.ts";
+
+const pageCopies = new PageCopies();
+
+/** Reads a value for a page, and remembers that the page has it. */
+function give<Name extends keyof SharedValues>(name: Name, read: () => Promise<SharedValues[Name]>) {
+  return ({ pageId }: IpcEvent) =>
+    pageCopies.run(pageId, async (copy) => {
+      const value = await read();
+      copy[name] = value;
+      return value;
+    });
+}
+
+/** Saves what a page has changed in the value. */
+function take<Name extends keyof SharedValues>(
+  name: Name,
+  save: (value: SharedValues[Name], before: SharedValues[Name] | undefined) => Promise<void>,
+) {
+  return ({ pageId }: IpcEvent, value: SharedValues[Name]) =>
+    pageCopies.run(pageId, async (copy) => {
+      await save(value, copy[name]);
+      copy[name] = value;
+    });
+}
+
+export function registerStoreIpcHandlers(): void {
+  onPageGone((pageId) => pageCopies.forgetPage(pageId));
+  registerConnectionHandlers();
+  registerSettingsHandlers();
+  registerQuickCommandHandlers();
+  registerCommandHistoryHandlers();
+}
+
+function registerConnectionHandlers() {
+  const store = connectionStore;
+  registerHandle(
+    IPC_CHANNELS.STORE_GET_CONNECTIONS,
+    give("connections", () => store.getAll()),
+  );
+  registerHandle(
+    IPC_CHANNELS.STORE_SAVE_CONNECTIONS,
+    take("connections", (connections, before) => store.saveAll(connections, before)),
+  );
+  registerHandle(IPC_CHANNELS.STORE_SAVE_CONNECTION, ({ pageId }, connection) =>
+    pageCopies.run(pageId, async (copy) => {
+      const before = copy.connections?.find(({ id }) => id === connection.id);
+      await store.save(connection, before);
+      const others = copy.connections?.filter((other) => other !== before);
+      if (others) copy.connections = [...others, connection];
+    }),
+  );
+  registerHandle(IPC_CHANNELS.STORE_DELETE_CONNECTION, (_event, id) => store.delete(id));
+  registerHandle(
+    IPC_CHANNELS.STORE_GET_FOLDERS,
+    give("folders", () => store.getFolders()),
+  );
+  registerHandle(
+    IPC_CHANNELS.STORE_SAVE_FOLDERS,
+    take("folders", (folders, before) => store.saveFolders(folders, before)),
+  );
+  registerHandle(IPC_CHANNELS.STORE_TRASH_FOLDER, (_event, id) => store.trashFolder(id));
+  registerHandle(IPC_CHANNELS.STORE_GET_CONNECTION_TRASH, () => store.getTrash());
+  registerHandle(IPC_CHANNELS.STORE_RESTORE_CONNECTION_TRASH, (_event, id) => store.restoreTrash(id));
+  registerHandle(IPC_CHANNELS.STORE_DELETE_CONNECTION_TRASH, (_event, id) => store.deleteTrash(id));
+  registerHandle(IPC_CHANNELS.STORE_EMPTY_CONNECTION_TRASH, () => store.emptyTrash());
+}
+
+function registerSettingsHandlers() {
+  registerHandle(
+    IPC_CHANNELS.STORE_GET_SETTINGS,
+    give("settings", () => settingsStore.get()),
+  );
+  registerHandle(
+    IPC_CHANNELS.STORE_SAVE_SETTINGS,
+    take("settings", (settings, before) => settingsStore.save(settings, before)),
+  );
+  const getSchemes = give("colorSchemes", () => colorSchemeStore.getAll());
+  registerHandle(IPC_CHANNELS.STORE_GET_COLOR_SCHEMES, getSchemes);
+  registerHandle(
+    IPC_CHANNELS.STORE_SAVE_COLOR_SCHEMES,
+    take("colorSchemes", (schemes, before) => colorSchemeStore.saveAll(schemes, before)),
+  );
+  registerHandle(IPC_CHANNELS.STORE_RESET_COLOR_SCHEMES, async (event) => {
+    await colorSchemeStore.reset();
+    return getSchemes(event);
+  });
+}
+
+function registerQuickCommandHandlers() {
+  registerHandle(
+    IPC_CHANNELS.STORE_GET_QUICK_CMDS,
+    give("quickCommands", () => quickCmdStore.getAll()),
+  );
+  registerHandle(
+    IPC_CHANNELS.STORE_GET_QUICK_CMD_GROUPS,
+    give("quickCommandGroups", () => quickCmdStore.getGroups()),
+  );
+  registerHandle(
+    IPC_CHANNELS.STORE_SAVE_QUICK_CMDS,
+    take("quickCommands", (commands, before) => quickCmdStore.saveCommands(commands, before)),
+  );
+  registerHandle(IPC_CHANNELS.STORE_SAVE_QUICK_CMD_ALL, ({ pageId }, commands, groups) =>
+    pageCopies.run(pageId, async (copy) => {
+      assertIpcPayloadSize({ commands, groups }, 10 * MIB, "quick commands");
+      await quickCmdStore.saveAll(commands, groups, { commands: copy.quickCommands, groups: copy.quickCommandGroups });
+      Object.assign(copy, { quickCommands: commands, quickCommandGroups: groups });
+    }),
+  );
+}
+
+function registerCommandHistoryHandlers() {
+  const store = commandHistoryStore;
+  registerHandle(IPC_CHANNELS.STORE_GET_COMMAND_HISTORY, () => store.getAll());
+  registerHandle(IPC_CHANNELS.STORE_SAVE_COMMAND_HISTORY, async (_event, entries) => {
+    await store.saveAll(entries);
+    await broadcastCommandHistory();
+  });
+  registerHandle(IPC_CHANNELS.STORE_APPEND_COMMAND_HISTORY, async (_event, entries) => {
+    await store.appendAll(entries);
+    await broadcastCommandHistory();
+  });
+  registerHandle(IPC_CHANNELS.STORE_REMOVE_COMMAND_HISTORY, async (_event, command) => {
+    await store.removeByCommand(command);
+    await broadcastCommandHistory();
+  });
+  registerHandle(IPC_CHANNELS.STORE_CLEAR_COMMAND_HISTORY, async () => {
+    await store.clear();
+    await broadcastCommandHistory();
+  });
+}
+
+/** Shows every window the whole list, the one that changed it included. */
+async function broadcastCommandHistory(): Promise<void> {
+  sendToEveryPage(IPC_CHANNELS.STORE_COMMAND_HISTORY_CHANGED, await commandHistoryStore.getAll());
+}

@@ -1,0 +1,70 @@
+import { createCipheriv, createDecipheriv, randomBytes, scrypt } from "node:crypto";
+import { promisify } from "node:util";
+
+const SCRYPT_N = 32_768;
+const SCRYPT_R = 8;
+const SCRYPT_P = 1;
+/** These parameters need 32 MiB, which is already beyond the default bound. */
+const SCRYPT_MAX_MEMORY = 64 * 1024 * 1024;
+export const SCRYPT_PARAMETERS = { N: SCRYPT_N, r: SCRYPT_R, p: SCRYPT_P };
+
+export const KEY_LENGTH = 32;
+const IV_LENGTH = 12;
+const MIN_PASSWORD_LENGTH = 8;
+
+const deriveKey = promisify<string, Buffer, number, object, Buffer>(scrypt);
+
+/** Seals bytes under a 32-byte key: the IV, the tag and the ciphertext of AES-256-GCM in Base64, joined by dots. */
+export function seal(key: Uint8Array, plain: Uint8Array): string {
+  const iv = randomBytes(IV_LENGTH);
+  const cipher = createCipheriv("aes-256-gcm", key, iv);
+  const sealed = Buffer.concat([cipher.update(plain), cipher.final()]);
+  return [iv, cipher.getAuthTag(), sealed].map((part) => part.toString("base64")).join(".");
+}
+
+/** Fails for a text that was changed or sealed under another key. */
+export function open(key: Uint8Array, text: string): Buffer {
+  const parts = text.split(".").map((part) => Buffer.from(part, "base64"));
+  if (parts.length !== 3) throw new Error("凭据库数据格式无效");
+  const [iv, tag, sealed] = parts;
+  const decipher = createDecipheriv("aes-256-gcm", key, iv, { authTagLength: 16 }).setAuthTag(tag);
+  return Buffer.concat([decipher.update(sealed), decipher.final()]);
+}
+
+/** Derives the password's key, away from the event thread, and overwrites it as soon as `use` is done. */
+async function withWrappingKey<Result>(password: string, salt: Buffer, use: (key: Buffer) => Result): Promise<Result> {
+  if (password.length < MIN_PASSWORD_LENGTH) throw new Error("主密码至少需要 8 个字符");
+  const key = await deriveKey(password, salt, KEY_LENGTH, { ...SCRYPT_PARAMETERS, maxmem: SCRYPT_MAX_MEMORY });
+  try {
+    return use(key);
+  } finally {
+    key.fill(0);
+  }
+}
+
+/** A key under a password, with the salt that belongs to it. */
+export interface WrappedKey {
+  salt: string;
+  wrappedKey: string;
+}
+
+export async function wrapKey(password: string, key: Uint8Array): Promise<WrappedKey> {
+  const salt = randomBytes(16);
+  const wrappedKey = await withWrappingKey(password, salt, (wrappingKey) => seal(wrappingKey, key));
+  return { salt: salt.toString("base64"), wrappedKey };
+}
+
+/** Fails with `failure` when the password is wrong or the key damaged. The caller overwrites the key after its use. */
+export function unwrapKey(password: string, { salt, wrappedKey }: WrappedKey, failure: string): Promise<Buffer> {
+  return withWrappingKey(password, Buffer.from(salt, "base64"), (wrappingKey) => {
+    let key: Buffer;
+    try {
+      key = open(wrappingKey, wrappedKey);
+    } catch (cause) {
+      throw new Error(failure, { cause });
+    }
+    if (key.length === KEY_LENGTH) return key;
+    key.fill(0);
+    throw new Error(failure);
+  });
+}
