@@ -23,8 +23,6 @@ export const sshChannels = {
   SSH_RESIZE: message("ssh:resize", "ssh.resize", [ownedSession, terminalDimension, terminalDimension]),
   /** A callback that needs time for the text answers with a promise: the core sends only so much ahead. */
   SSH_DATA: event("ssh:data", "ssh.onData", returns<[sessionId: string, data: string]>()),
-  /** How much of a session's output its terminal has taken in since the last such message, in UTF-16 units. */
-  SSH_DATA_DRAWN: message("ssh:data-drawn", "ssh.dataDrawn", [ownedSession, z.int().min(1)]),
   SSH_ERROR: event("ssh:error", "ssh.onError", returns<[sessionId: string, error: string]>()),
   SSH_CLOSED: event("ssh:closed", "ssh.onClosed", returns<[sessionId: string, info: SshCloseInfo]>()),
   SSH_CONNECTED: event("ssh:connected", "ssh.onConnected", returns<[sessionId: string]>()),
