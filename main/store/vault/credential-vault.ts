@@ -48,7 +48,9 @@ export class CredentialVault {
     return this.#dataKey !== undefined;
   }
 
+  /** Tries a locked vault again each time: the system's key store may have been locked itself until now. */
   status(): VaultStatus {
+    if (!this.isUnlocked) this.#tryAutoUnlock();
     const metadata = this.#metadata;
     const devices = getDeviceRecords(metadata);
     return {
@@ -208,11 +210,13 @@ export class CredentialVault {
   async #startWith(dataKey: Buffer, password?: string): Promise<void> {
     try {
       const recovery = password === undefined ? undefined : await wrapKey(password, dataKey);
-      const device = createDeviceRecord(this.#secureStorage, dataKey);
+      // Where the system keeps no secrets, the password alone opens the vault.
+      const isPasswordOnly = recovery !== undefined && !this.#secureStorage.isAvailable;
+      const devices = isPasswordOnly ? [] : [createDeviceRecord(this.#secureStorage, dataKey)];
       if (this.#metadata) keepCopy(this.#file.path, "replaced");
-      await this.#write(withDevices({ version: 0, ...recovery }, [device]));
+      await this.#write(withDevices({ version: 0, ...recovery }, devices));
       this.#dataKey = Buffer.from(dataKey);
-      this.#currentDeviceId = device.id;
+      this.#currentDeviceId = devices[0]?.id;
     } finally {
       dataKey.fill(0);
     }
@@ -224,7 +228,7 @@ export class CredentialVault {
     if (!recovery) throw new Error("此凭据库未设置跨电脑恢复密码");
     const dataKey = await unwrapKey(password, recovery, "主密码错误或凭据库已损坏");
     try {
-      if (!this.#currentDeviceId) {
+      if (!this.#currentDeviceId && this.#secureStorage.isAvailable) {
         const device = createDeviceRecord(this.#secureStorage, dataKey);
         await this.#write(withDevices(metadata, byLastUse([...getDeviceRecords(metadata), device])));
         this.#currentDeviceId = device.id;
