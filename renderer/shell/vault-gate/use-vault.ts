@@ -13,19 +13,16 @@ export function useVault() {
   const [isBusy, setIsBusy] = useState(false);
   const isRunning = useRef(false);
 
-  /** Runs one operation at a time, then reads the status; answers whether that succeeded. */
-  const run = useCallback(async (operation: () => Promise<void>, failure: PlainTextKey): Promise<boolean> => {
-    if (isRunning.current) return false;
+  /** Runs one operation at a time and takes over the status it ends with. */
+  const run = useCallback(async (operation: () => Promise<VaultStatus>, failure: PlainTextKey) => {
+    if (isRunning.current) return;
     isRunning.current = true;
     setIsBusy(true);
     setError("");
     try {
-      await operation();
-      setStatus(await window.zyravik.vault.status());
-      return true;
+      setStatus(await operation());
     } catch (reason) {
       setError(errorMessage(reason) || t(failure));
-      return false;
     } finally {
       isRunning.current = false;
       setIsBusy(false);
@@ -36,7 +33,7 @@ export function useVault() {
     () =>
       run(async () => {
         const found = await window.zyravik.vault.status();
-        if (found.configured) return;
+        if (found.configured) return found;
         try {
           await window.zyravik.vault.setupAuto();
         } catch (reason) {
@@ -44,6 +41,7 @@ export function useVault() {
           setStatus(found);
           throw reason;
         }
+        return window.zyravik.vault.status();
       }, "credentialVault.readStatusFailed"),
     [run],
   );
@@ -52,11 +50,12 @@ export function useVault() {
     void read();
   }, [read]);
 
-  async function withPassword(operation: (password: string) => Promise<void>, password: string): Promise<boolean> {
-    if (password.length >= MIN_PASSWORD_LENGTH)
-      return run(() => operation(password), "credentialVault.operationFailed");
-    setError(t("credentialVault.passwordTooShort"));
-    return false;
+  const change = (operation: () => Promise<void>, failure: PlainTextKey) =>
+    run(() => operation().then(window.zyravik.vault.status), failure);
+
+  function withPassword(operation: (password: string) => Promise<void>, password: string): void {
+    if (password.length < MIN_PASSWORD_LENGTH) setError(t("credentialVault.passwordTooShort"));
+    else void change(() => operation(password), "credentialVault.operationFailed");
   }
 
   return {
@@ -66,10 +65,10 @@ export function useVault() {
     read,
     unlock: (password: string) => withPassword(window.zyravik.vault.unlock, password),
     setup: (password: string, repeated: string) => {
-      if (password === repeated) return withPassword(window.zyravik.vault.setup, password);
-      setError(t("credentialVault.passwordsDiffer"));
+      if (password === repeated) withPassword(window.zyravik.vault.setup, password);
+      else setError(t("credentialVault.passwordsDiffer"));
     },
-    reset: () => run(window.zyravik.vault.resetUnrecoverable, "credentialVault.resetFailed"),
+    reset: () => change(window.zyravik.vault.resetUnrecoverable, "credentialVault.resetFailed"),
   };
 }
 
