@@ -1,0 +1,56 @@
+import { createRequire } from "node:module";
+import type { Algorithms, CipherAlgorithm, KexAlgorithm, MacAlgorithm, ServerHostKeyAlgorithm } from "ssh2";
+import type { KnownHostEntry } from "../../../bridge/records/connections.ts";
+import type { SshAlgorithms } from "../../../bridge/records/settings.ts";
+
+interface LibraryNames {
+  DEFAULT_SERVER_HOST_KEY: string[];
+  SUPPORTED_CIPHER: string[];
+  SUPPORTED_KEX: string[];
+  SUPPORTED_MAC: string[];
+}
+/** The library names what it can do only in here. */
+const names: LibraryNames = createRequire(import.meta.url)("ssh2/lib/protocol/constants.js");
+
+/** The AES-GCM ciphers are several times as fast as the others on every machine of the last ten years. */
+const CIPHERS = [
+  "aes128-gcm@openssh.com",
+  "aes256-gcm@openssh.com",
+  "chacha20-poly1305@openssh.com",
+  "aes128-ctr",
+  "aes192-ctr",
+  "aes256-ctr",
+];
+
+export interface NegotiationWishes {
+  algorithms?: SshAlgorithms | undefined;
+  compression?: boolean | undefined;
+  /** The trusted keys of this one server. */
+  knownKeys: readonly KnownHostEntry[];
+}
+
+export function chooseAlgorithms({ algorithms = {}, compression, knownKeys }: NegotiationWishes): Algorithms {
+  const { cipher, kex, hmac } = algorithms;
+  return {
+    cipher: (cipher?.length ? usable("cipher", cipher, names.SUPPORTED_CIPHER) : CIPHERS) as CipherAlgorithm[],
+    ...(kex?.length ? { kex: usable("key exchange", kex, names.SUPPORTED_KEX) as KexAlgorithm[] } : {}),
+    ...(hmac?.length ? { hmac: usable("MAC", hmac, names.SUPPORTED_MAC) as MacAlgorithm[] } : {}),
+    serverHostKey: hostKeyOrder(knownKeys) as ServerHostKeyAlgorithm[],
+    compress: compression ? ["zlib@openssh.com", "zlib", "none"] : ["none"],
+  };
+}
+
+/** The user's order, without the names that this client does not know. */
+function usable(kind: string, wanted: readonly string[], supported: readonly string[]): string[] {
+  const known = wanted.map((name) => name.trim()).filter((name) => supported.includes(name));
+  if (known.length === 0) throw new Error(`no matching ${kind}: this client supports none of ${wanted.join(", ")}`);
+  return known;
+}
+
+/** A server with several keys shall show the one that the user already knows. */
+function hostKeyOrder(knownKeys: readonly KnownHostEntry[]): string[] {
+  const isKnown = (algorithm: string) =>
+    knownKeys.some(({ keyType }) => keyType === (algorithm.startsWith("rsa-sha2-") ? "ssh-rsa" : algorithm));
+  const all = names.DEFAULT_SERVER_HOST_KEY;
+  return [...all.filter(isKnown), ...all.filter((algorithm) => !isKnown(algorithm))];
+}

@@ -1,0 +1,32 @@
+import { StringDecoder } from "node:string_decoder";
+import iconv from "iconv-lite";
+
+/** Reads and writes a terminal's text. Both ways remember a character that was cut in two. */
+export class Charset {
+  readonly #name: string;
+  readonly #decoder: { write(bytes: Buffer): string; end(): string | undefined };
+  #heldInput = "";
+
+  constructor(encoding = "utf8") {
+    this.#name = iconv.encodingExists(encoding) ? encoding : "utf8";
+    const isUtf8 = /^utf-?8$/i.test(this.#name);
+    this.#decoder = isUtf8 ? new StringDecoder("utf8") : iconv.getDecoder(this.#name);
+  }
+
+  decode(bytes: Buffer): string {
+    return this.#decoder.write(bytes);
+  }
+
+  /** What is left of a character whose rest never came. */
+  finish(): string {
+    return this.#decoder.end() ?? "";
+  }
+
+  encode(text: string): Buffer {
+    const whole = this.#heldInput + text;
+    const last = whole.charCodeAt(whole.length - 1);
+    const isCut = last >= 0xd800 && last < 0xdc00;
+    this.#heldInput = isCut ? whole.slice(-1) : "";
+    return iconv.encode(isCut ? whole.slice(0, -1) : whole, this.#name);
+  }
+}

@@ -1,0 +1,97 @@
+import { StringDecoder } from "node:string_decoder";
+import type { ClientChannel } from "ssh2";
+import { ByteFlow } from "./byte-flow.ts";
+import type { Channels } from "./channels.ts";
+import { errorText } from "./error-text.ts";
+import { type Handlers, type MessageOf, post } from "./messages.ts";
+
+const DEFAULT_TIMEOUT_MS = 30_000;
+
+/** Commands that run beside the shell. Their texts are UTF-8, as the names of files are. */
+export function commands(channels: Channels): Handlers<"exec" | "exec-pipe" | "exec-pipe-cancel"> {
+  const pipes = new Map<number, AbortController>();
+
+  async function run({ id, cmd, timeoutMs = DEFAULT_TIMEOUT_MS }: MessageOf<"exec">): Promise<void> {
+    const timeout = AbortSignal.timeout(timeoutMs);
+    try {
+      const { code, output, stderr } = await outputOf(channels, cmd, timeout);
+      post({ type: "exec-result", id, ...(code === undefined ? {} : { code }), output, stderr });
+    } catch (error) {
+      post({ type: "exec-error", id, error: timeout.aborted ? "timeout" : errorText(error) });
+    }
+  }
+
+  async function stream({ id, cmd }: MessageOf<"exec-pipe">): Promise<void> {
+    const stopped = new AbortController();
+    pipes.set(id, stopped);
+    try {
+      const channel = await channels.exec(cmd);
+      stopped.signal.addEventListener("abort", () => endCommand(channel), { once: true });
+      if (stopped.signal.aborted) endCommand(channel);
+      channel.end();
+      channel.stderr.resume();
+      const ended = exitOf(channel);
+      await new ByteFlow(channel, (data) => post({ type: "exec-pipe-data", id, data }, [data.buffer])).ended;
+      const { code, signal } = await ended;
+      if (code === undefined) throw new Error(`The command was ended by ${signal ?? "the server"}`);
+      post({ type: "exec-pipe-end", id, code });
+    } catch (error) {
+      post({ type: "exec-error", id, error: errorText(error) });
+    } finally {
+      pipes.delete(id);
+    }
+  }
+
+  return {
+    exec: run,
+    "exec-pipe": stream,
+    "exec-pipe-cancel": ({ id }) => pipes.get(id)?.abort(),
+  };
+}
+
+export interface CommandResult {
+  /** Missing when a signal ended the command. */
+  code?: number;
+  output: string;
+  stderr: string;
+}
+
+export async function outputOf(channels: Channels, command: string, signal: AbortSignal): Promise<CommandResult> {
+  const given = new Promise<never>((_, reject) => {
+    signal.addEventListener("abort", () => reject(signal.reason), { once: true });
+  });
+  const opening = channels.exec(command);
+  opening.then((late) => signal.aborted && endCommand(late)).catch(() => {}); // `race` below reports the failure.
+  const channel = await Promise.race([opening, given]);
+  signal.addEventListener("abort", () => endCommand(channel), { once: true });
+  channel.end(); // Nothing will come for a command that reads its input.
+  const [output, stderr, { code }] = await Promise.race([
+    Promise.all([textOf(channel), textOf(channel.stderr), exitOf(channel)]),
+    given,
+  ]);
+  return { ...(code === undefined ? {} : { code }), output, stderr };
+}
+
+export function exitOf(channel: ClientChannel): Promise<{ code?: number; signal?: string }> {
+  return new Promise((resolve) => {
+    channel.once("close", (code?: number | null, signal?: string) => {
+      resolve({ ...(typeof code === "number" ? { code } : {}), ...(signal ? { signal } : {}) });
+    });
+  });
+}
+
+/** Closing the channel alone would let a silent command run on. */
+export function endCommand(channel: ClientChannel): void {
+  channel.signal("TERM");
+  channel.close();
+}
+
+async function textOf(stream: NodeJS.ReadableStream): Promise<string> {
+  const decoder = new StringDecoder("utf8");
+  let text = "";
+  stream.on("data", (bytes: Buffer) => {
+    text += decoder.write(bytes);
+  });
+  await new Promise((resolve) => stream.once("end", resolve));
+  return text + decoder.end();
+}

@@ -1,0 +1,116 @@
+import { once } from "node:events";
+import { connect, isIPv4, isIPv6, type Socket } from "node:net";
+import type { ProxyConfig } from "../../../bridge/records/connections.ts";
+
+export interface Address {
+  host: string;
+  port: number;
+}
+
+/** Opens the TCP connection that everything else of a session runs over. */
+export async function dial(target: Address, proxy: ProxyConfig | undefined, signal: AbortSignal): Promise<Socket> {
+  if (proxy?.type !== "socks5") return openSocket(target, signal);
+  const socket = await openSocket(proxy, signal);
+  const giveUp = () => socket.destroy(new Error("The attempt was given up"));
+  signal.addEventListener("abort", giveUp);
+  try {
+    await askSocksProxy(socket, target, proxy);
+    return socket;
+  } catch (error) {
+    socket.destroy();
+    throw error;
+  } finally {
+    signal.removeEventListener("abort", giveUp);
+  }
+}
+
+async function openSocket({ host, port }: Address, signal: AbortSignal): Promise<Socket> {
+  // Without `noDelay` from the start the handshake waits for the acknowledgements of its small packets.
+  const socket = connect({ host, port, noDelay: true, keepAlive: true, keepAliveInitialDelay: 60_000 });
+  try {
+    await once(socket, "connect", { signal });
+    return socket;
+  } catch (error) {
+    socket.on("error", () => {}); // Nobody waits for it any more.
+    socket.destroy();
+    throw error;
+  }
+}
+
+const NO_LOGIN = 0;
+const NAME_AND_PASSWORD = 2;
+const REFUSALS = [
+  "",
+  "general failure",
+  "not allowed by its rules",
+  "Network is unreachable",
+  "No route to host",
+  "Connection refused",
+  "connection timed out",
+  "command not supported",
+  "address type not supported",
+];
+
+async function askSocksProxy(socket: Socket, target: Address, { username, password }: ProxyConfig): Promise<void> {
+  const methods = username || password ? [NO_LOGIN, NAME_AND_PASSWORD] : [NO_LOGIN];
+  socket.write(Buffer.from([5, methods.length, ...methods]));
+  const [version, method] = await read(socket, 2);
+  if (version !== 5) throw new Error("The proxy does not speak SOCKS5");
+  if (method === NAME_AND_PASSWORD) {
+    socket.write(Buffer.concat([Buffer.from([1]), withLength(username ?? ""), withLength(password ?? "")]));
+    const [, status] = await read(socket, 2);
+    if (status !== 0) throw new Error("SOCKS5 proxy: Authentication failed");
+  } else if (method !== NO_LOGIN) {
+    throw new Error("SOCKS5 proxy: Authentication failed, it accepts none of the offered methods");
+  }
+
+  const port = Buffer.alloc(2);
+  port.writeUInt16BE(target.port);
+  socket.write(Buffer.concat([Buffer.from([5, 1, 0]), socksAddress(target.host), port]));
+  const [, reply = 1, , kind] = await read(socket, 4);
+  if (reply !== 0) {
+    throw new Error(`SOCKS5 proxy: ${REFUSALS[reply] ?? `error ${reply}`} (${target.host}:${target.port})`);
+  }
+  // The address that the proxy itself uses follows; nobody needs it, but it must be read away.
+  const length = kind === 1 ? 4 : kind === 4 ? 16 : ((await read(socket, 1))[0] ?? 0);
+  await read(socket, length + 2);
+}
+
+function socksAddress(host: string): Buffer {
+  if (isIPv4(host)) return Buffer.from([1, ...host.split(".").map(Number)]);
+  if (isIPv6(host) && !host.includes("%")) return Buffer.from([4, ...ipv6Bytes(host)]);
+  return Buffer.concat([Buffer.from([3]), withLength(host)]);
+}
+
+function ipv6Bytes(address: string): number[] {
+  // The parser of URLs writes every form in hexadecimal groups, an embedded IPv4 address too.
+  const [head = "", tail] = new URL(`http://[${address}]`).hostname.slice(1, -1).split("::");
+  const groups = (text: string) => (text ? text.split(":").map((group) => Number.parseInt(group, 16)) : []);
+  const first = groups(head);
+  const last = groups(tail ?? "");
+  const all = [...first, ...Array<number>(8 - first.length - last.length).fill(0), ...last];
+  return all.flatMap((group) => [group >> 8, group & 255]);
+}
+
+function withLength(text: string): Buffer {
+  const bytes = Buffer.from(text);
+  if (bytes.length > 255) throw new Error("SOCKS5 proxy: a name is too long");
+  return Buffer.concat([Buffer.from([bytes.length]), bytes]);
+}
+
+/** Takes exactly so many bytes; what follows them belongs to the server behind the proxy. */
+async function read(socket: Socket, length: number): Promise<Buffer> {
+  for (;;) {
+    const bytes: Buffer | null = socket.read(length);
+    if (bytes) return bytes;
+    if (socket.errored) throw socket.errored;
+    if (socket.readableEnded || socket.destroyed) throw new Error("SOCKS5 proxy: Connection reset by peer");
+    await new Promise<void>((resolve) => {
+      const goOn = () => {
+        for (const event of ["readable", "end", "close"]) socket.off(event, goOn);
+        resolve();
+      };
+      for (const event of ["readable", "end", "close"]) socket.on(event, goOn);
+    });
+  }
+}

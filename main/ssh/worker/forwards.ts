@@ -1,0 +1,92 @@
+import { connect } from "node:net";
+import type { ClientChannel, TcpConnectionDetails } from "ssh2";
+import { ByteFlow } from "./byte-flow.ts";
+import { errorText } from "./error-text.ts";
+import type { Link } from "./link.ts";
+import { type Handlers, type MessageOf, post } from "./messages.ts";
+
+type ForwardMessage = `forwardOut${"" | "-data" | "-end" | "-pause" | "-resume" | "-close"}`;
+
+interface DirectChannel {
+  channel: ClientChannel;
+  flow: ByteFlow;
+}
+
+/** TCP connections from the server to anywhere it can reach. The core holds the local end of each. */
+export function directChannels({ client }: Link): Handlers<ForwardMessage> {
+  const open = new Map<number, DirectChannel>();
+  /** The server has not answered yet, and the core still wants them. */
+  const opening = new Set<number>();
+
+  function openChannel({ id, host, port, initial }: MessageOf<"forwardOut">): void {
+    opening.add(id);
+    client.forwardOut("127.0.0.1", 0, host, port, (error, channel) => {
+      if (!opening.delete(id)) return void channel?.close();
+      if (error) return post({ type: "forwardOut-error", id, error: errorText(error) });
+      if (initial?.length) channel.write(initial);
+      post({ type: "forwardOut-ready", id });
+      const flow = new ByteFlow(channel, (data) => post({ type: "forwardOut-data", id, data }, [data.buffer]));
+      open.set(id, { channel, flow });
+      flow.ended.then(
+        () => open.has(id) && post({ type: "forwardOut-end", id }),
+        (failure) => open.delete(id) && post({ type: "forwardOut-error", id, error: errorText(failure) }),
+      );
+      channel.on("drain", () => post({ type: "forwardOut-resume", id }));
+      channel.once("close", () => open.delete(id) && post({ type: "forwardOut-closed", id }));
+    });
+  }
+
+  return {
+    forwardOut: openChannel,
+    "forwardOut-data": ({ id, data }) => {
+      if (open.get(id)?.channel.write(data) === false) post({ type: "forwardOut-pause", id });
+    },
+    "forwardOut-end": ({ id }) => open.get(id)?.channel.end(),
+    "forwardOut-pause": ({ id }) => open.get(id)?.flow.pause(),
+    "forwardOut-resume": ({ id }) => open.get(id)?.flow.resume(),
+    "forwardOut-close": ({ id }) => {
+      opening.delete(id);
+      const { channel } = open.get(id) ?? {};
+      open.delete(id);
+      channel?.destroy(); // What was written before still goes out.
+    },
+  };
+}
+
+/** Listeners on the server whose connections are joined to an address that this machine reaches. */
+export function serverListeners({ client }: Link): Handlers<"listenForward" | "unlistenForward"> {
+  const targets = new Map<string, { host: string; port: number }>();
+
+  client.on("tcp connection", ({ destIP, destPort }: TcpConnectionDetails, accept, reject) => {
+    const target = targets.get(`${destIP}:${destPort}`);
+    if (!target) return void reject();
+    const socket = connect({ ...target, noDelay: true, allowHalfOpen: true });
+    socket.once("error", () => reject());
+    socket.once("connect", () => {
+      socket.removeAllListeners("error");
+      const channel = accept();
+      // `pipe` carries the end of each direction on its own.
+      channel.pipe(socket).pipe(channel);
+      socket.on("error", () => channel.close());
+      channel.on("error", () => socket.destroy());
+      channel.once("close", () => socket.end());
+    });
+  });
+
+  return {
+    listenForward: ({ id, bindAddr, bindPort, targetHost, targetPort }) => {
+      client.forwardIn(bindAddr, bindPort, (error, port) => {
+        if (error) return post({ type: "listenForward-error", id, error: errorText(error) });
+        targets.set(`${bindAddr}:${port}`, { host: targetHost, port: targetPort });
+        post({ type: "listenForward-ready", id, port });
+      });
+    },
+    unlistenForward: ({ id, bindAddr, bindPort }) => {
+      targets.delete(`${bindAddr}:${bindPort}`);
+      client.unforwardIn(bindAddr, bindPort, (error) => {
+        if (error) post({ type: "unlistenForward-error", id, error: errorText(error) });
+        else post({ type: "unlistenForward-result", id });
+      });
+    },
+  };
+}

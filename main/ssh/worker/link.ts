@@ -1,0 +1,208 @@
+import type { Duplex } from "node:stream";
+import ssh2, { type Client } from "ssh2";
+import type { KnownHostEntry } from "../../../bridge/records/connections.ts";
+import type { HostKeyInfo } from "../../../bridge/records/sessions.ts";
+import type { SshWorkerConfig } from "../protocol.ts";
+import { chooseAlgorithms } from "./algorithms.ts";
+import { type Address, dial } from "./dialler.ts";
+import { errorText } from "./error-text.ts";
+import { describeHostKey, isTrusted } from "./host-key.ts";
+import { type Account, agentPath, authentication } from "./login.ts";
+
+/** A server that somebody is logged in to, and what the connection runs over: a socket or a jump host's channel. */
+export interface Link {
+  client: Client;
+  transport: Duplex;
+  /** Completes when the connection is lost or let go, with the reason if there is one. */
+  closed: Promise<{ reason?: string }>;
+  /** Lets go of the server and of every jump host before it. */
+  end(): void;
+}
+
+export interface LinkOptions {
+  /** Asks the user about a key that nobody has accepted yet. */
+  confirmHostKey(key: HostKeyInfo): Promise<boolean>;
+  signal: AbortSignal;
+}
+
+const DEFAULT_CONNECT_TIMEOUT_MS = 30_000;
+const DEFAULT_PROBE_INTERVAL_S = 30;
+
+/** Reaches the server through the proxy and the jump hosts, logging in at each of them in turn. */
+export async function openLink(config: SshWorkerConfig, { confirmHostKey, signal }: LinkOptions): Promise<Link> {
+  const jumpHosts = config.proxyJump ?? [];
+  const route = [...jumpHosts, config];
+  const [first = config] = route;
+  const limit = new TimeLimit(config.connectTimeout || DEFAULT_CONNECT_TIMEOUT_MS);
+  limit.reason = `connect ETIMEDOUT ${first.host}:${first.port}`;
+  const attempt = AbortSignal.any([signal, limit.signal]);
+  const trusted = [...(config.knownHosts ?? [])];
+  const opened: Client[] = [];
+  const end = () => {
+    for (const client of opened.toReversed()) client.end();
+  };
+
+  const checkHostKey = async (key: HostKeyInfo) => {
+    if (isTrusted(trusted, key)) return true;
+    limit.pause(); // The user may take as long as the server waits.
+    const isAccepted = await confirmHostKey(key);
+    limit.resume();
+    if (isAccepted) trusted.push({ ...key, hash: key.hostHash, acceptedAt: Date.now() });
+    return isAccepted;
+  };
+
+  try {
+    const socket = await dial(first, config.proxy, attempt);
+    let transport: Duplex = socket;
+    limit.reason = "Timed out while waiting for handshake";
+    for (const [index, hop] of route.entries()) {
+      const isServer = hop === config;
+      try {
+        const login = { config, hop, transport, trusted, checkHostKey, isServer, signal: attempt };
+        const client = await logIn(login, opened);
+        const next = route[index + 1];
+        if (!next) return { client, transport, closed: closing(client, socket), end };
+        transport = await openTunnel(client, next);
+      } catch (error) {
+        if (isServer) throw error;
+        throw new Error(`${errorText(error)} (${hop.host}:${hop.port})`, { cause: error });
+      }
+    }
+    throw new Error("There is no server to connect to");
+  } catch (error) {
+    end();
+    throw limit.signal.aborted ? limit.signal.reason : error;
+  } finally {
+    limit.pause();
+  }
+}
+
+interface Login {
+  config: SshWorkerConfig;
+  hop: Account & Address;
+  transport: Duplex;
+  trusted: KnownHostEntry[];
+  checkHostKey(key: HostKeyInfo): Promise<boolean>;
+  isServer: boolean;
+  signal: AbortSignal;
+}
+
+function logIn(login: Login, opened: Client[]): Promise<Client> {
+  const { config, hop, transport, trusted, checkHostKey, isServer, signal } = login;
+  const client = new ssh2.Client();
+  opened.push(client);
+  return new Promise((resolve, reject) => {
+    signal.throwIfAborted();
+    const address = `${hop.host}:${hop.port}`;
+    let refusal: Error | undefined;
+    let complaint: string | undefined;
+
+    const abort = () => {
+      reject(signal.reason);
+      transport.destroy();
+    };
+    signal.addEventListener("abort", abort, { once: true });
+    client.once("ready", () => {
+      signal.removeEventListener("abort", abort);
+      if (isServer) countTrafficAsAnswer(client, transport);
+      resolve(client);
+    });
+    // Stays for the life of the connection: an error that nobody hears ends the worker.
+    client.on("error", (error: Error & { level?: string }) => {
+      // The library goes on with the next way to log in when a key or the agent fails.
+      const isFinal = error.level !== "agent" && !/^Error (while )?signing/.test(error.message);
+      if (isFinal) reject(refusal ?? (complaint ? new Error(`${error.message}: ${complaint}`) : error));
+      else complaint = error.message;
+    });
+    client.on("close", () => reject(refusal ?? new Error("Connection lost before handshake and login were complete")));
+    client.on("change password", (prompt) => {
+      refusal = new Error(`The server demands a new password: ${prompt}`);
+      client.end();
+    });
+
+    const interval = config.keepAliveInterval ?? DEFAULT_PROBE_INTERVAL_S;
+    const agent = isServer && config.agentForward ? agentPath() : undefined;
+    client.connect({
+      sock: transport,
+      username: hop.username,
+      authHandler: authentication(hop),
+      ...(agent ? { agent } : {}),
+      algorithms: chooseAlgorithms({
+        algorithms: config.algorithms,
+        compression: config.compression,
+        knownKeys: trusted.filter(({ host, port }) => host === hop.host && port === hop.port),
+      }),
+      hostVerifier: (key: Buffer, verify: (isValid: boolean) => void) => {
+        checkHostKey(describeHostKey(hop.host, hop.port, key)).then((isAccepted) => {
+          if (!isAccepted) refusal = new Error(`Host key verification failed: could not verify host key of ${address}`);
+          verify(isAccepted);
+        }, reject);
+      },
+      readyTimeout: 0, // It would count the time that the user takes over a question.
+      keepaliveInterval: isServer ? interval * 1000 : 0,
+      ident: "Zyravik",
+    });
+  });
+}
+
+/**
+ * On a slow line that is busy, the answer to a probe waits behind everything else. Whatever arrives shows that the
+ * server lives; the library would only believe an answer.
+ */
+function countTrafficAsAnswer(client: Client, transport: Duplex): void {
+  const { _resetKA: resetProbes } = client as unknown as { _resetKA(): void };
+  let countedAt = 0;
+  transport.on("data", () => {
+    const now = performance.now();
+    if (now - countedAt < 500) return;
+    countedAt = now;
+    resetProbes();
+  });
+}
+
+/** A server that no longer answers does not close anything itself: then the socket under it all is destroyed. */
+function closing(client: Client, socket: Duplex): Link["closed"] {
+  return new Promise((resolve) => {
+    let reason: string | undefined;
+    client.on("error", (error: Error & { level?: string }) => {
+      reason ??= error.message;
+      if (error.level === "client-timeout") socket.destroy();
+    });
+    client.once("close", () => resolve(reason ? { reason } : {}));
+  });
+}
+
+function openTunnel(client: Client, { host, port }: Address): Promise<Duplex> {
+  return new Promise((resolve, reject) => {
+    client.forwardOut("127.0.0.1", 0, host, port, (error, channel) => (error ? reject(error) : resolve(channel)));
+  });
+}
+
+/** Runs out only while the other side is the one that takes its time. */
+class TimeLimit {
+  reason = "";
+  readonly #controller = new AbortController();
+  #remainingMs: number;
+  #startedAt = 0;
+  #timer: NodeJS.Timeout | undefined;
+
+  constructor(ms: number) {
+    this.#remainingMs = ms;
+    this.resume();
+  }
+
+  get signal(): AbortSignal {
+    return this.#controller.signal;
+  }
+
+  resume(): void {
+    this.#startedAt = performance.now();
+    const end = () => this.#controller.abort(new Error(this.reason));
+    this.#timer = setTimeout(end, this.#remainingMs);
+  }
+
+  pause(): void {
+    clearTimeout(this.#timer);
+    this.#remainingMs -= performance.now() - this.#startedAt;
+  }
+}

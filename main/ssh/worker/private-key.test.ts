@@ -1,0 +1,50 @@
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { generateKeyPairSync, type KeyObject } from "node:crypto";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { after, test } from "node:test";
+import { readPrivateKey } from "./private-key.ts";
+
+const directory = mkdtempSync(join(tmpdir(), "zyravik-keys-"));
+after(() => rmSync(directory, { recursive: true }));
+
+const pkcs8 = (key: KeyObject, passphrase: string) =>
+  key.export({ type: "pkcs8", format: "pem", ...(passphrase ? { cipher: "aes-256-cbc", passphrase } : {}) }).toString();
+
+for (const passphrase of ["", "芝麻 open"]) {
+  const kind = passphrase ? "encrypted" : "plain";
+  for (const [name, { privateKey }, type] of [
+    ["RSA", generateKeyPairSync("rsa", { modulusLength: 2048 }), "ssh-rsa"],
+    ["ECDSA", generateKeyPairSync("ec", { namedCurve: "P-384" }), "ecdsa-sha2-nistp384"],
+    ["Ed25519", generateKeyPairSync("ed25519"), "ssh-ed25519"],
+  ] as const) {
+    test(`a ${kind} ${name} key of the key store signs as itself`, () => {
+      const key = readPrivateKey(pkcs8(privateKey, passphrase), passphrase);
+      assert.equal(key.type, type);
+      assert.equal(key.verify("challenge", key.sign("challenge") as Buffer), true);
+    });
+  }
+
+  test(`a ${kind} key file of OpenSSH is read`, () => {
+    const path = join(directory, kind);
+    execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", passphrase, "-f", path]);
+    assert.equal(readPrivateKey(readFileSync(path, "utf8"), passphrase).type, "ssh-ed25519");
+    if (passphrase) {
+      for (const wrong of ["", "open sesame"]) {
+        assert.throws(() => readPrivateKey(readFileSync(path, "utf8"), wrong), /^Error: publickey: wrong passphrase/);
+      }
+    }
+  });
+}
+
+test("a wrong pass phrase and a text that is no key are told apart", () => {
+  const { privateKey } = generateKeyPairSync("ed25519");
+  for (const wrong of ["", "wrong"]) {
+    assert.throws(() => readPrivateKey(pkcs8(privateKey, "right"), wrong), /publickey: wrong passphrase/);
+  }
+  for (const text of ["", "ssh-ed25519 AAAA", "-----BEGIN PRIVATE KEY-----\nAAAA\n-----END PRIVATE KEY-----"]) {
+    assert.throws(() => readPrivateKey(text, ""), /publickey: Unable to parse private key/);
+  }
+});

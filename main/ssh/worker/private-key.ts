@@ -1,0 +1,73 @@
+import { createPrivateKey, type KeyObject } from "node:crypto";
+import ssh2, { type ParsedKey } from "ssh2";
+
+/**
+ * Reads a private key in any form that users have: OpenSSH's own, PEM, PuTTY's and PKCS#8, which the key store writes.
+ *
+ * What it throws names the public key method, so that nobody tries the same key again and again.
+ */
+export function readPrivateKey(text: string, passphrase: string): ParsedKey {
+  try {
+    const key = /-----BEGIN (ENCRYPTED )?PRIVATE KEY-----/.test(text) ? fromPkcs8(text, passphrase) : text;
+    const parsed = ssh2.utils.parseKey(key, passphrase);
+    if (parsed instanceof Error) throw parsed;
+    const [first] = Array.isArray(parsed) ? parsed : [parsed];
+    if (!first?.isPrivateKey()) throw new Error("this is a public key");
+    return first;
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error);
+    const isLocked = /passphrase|decrypt|integrity check|MAC mismatch/i.test(reason);
+    const summary = isLocked ? "wrong passphrase for the private key" : "Unable to parse private key";
+    throw new Error(`publickey: ${summary} (${reason})`, { cause: error });
+  }
+}
+
+/** The SSH library does not read PKCS#8; it does read the older PEM forms and, for Ed25519, OpenSSH's. */
+function fromPkcs8(text: string, passphrase: string): string {
+  const key = createPrivateKey({ key: text, passphrase });
+  switch (key.asymmetricKeyType) {
+    case "rsa":
+      return key.export({ type: "pkcs1", format: "pem" }).toString();
+    case "ec":
+      return key.export({ type: "sec1", format: "pem" }).toString();
+    case "ed25519":
+      return ed25519InOpenSshForm(key);
+    default:
+      throw new Error(`Unsupported key type: ${key.asymmetricKeyType}`);
+  }
+}
+
+function ed25519InOpenSshForm(key: KeyObject): string {
+  const { x = "", d = "" } = key.export({ format: "jwk" });
+  const publicKey = Buffer.from(x, "base64url");
+  const seed = Buffer.from(d, "base64url");
+  const type = field("ssh-ed25519");
+  const check = Buffer.alloc(8); // Twice the same number: whoever decrypts the block sees that it worked.
+  const privatePart = Buffer.concat([
+    check,
+    type,
+    field(publicKey),
+    field(Buffer.concat([seed, publicKey])),
+    field("key"),
+  ]);
+  const padding = Buffer.from(Array.from({ length: -privatePart.length & 7 }, (_, index) => index + 1));
+  const blob = Buffer.concat([
+    Buffer.from("openssh-key-v1\0"),
+    field("none"), // cipher
+    field("none"), // key derivation
+    field(""),
+    Buffer.from([0, 0, 0, 1]), // number of keys
+    field(Buffer.concat([type, field(publicKey)])),
+    field(Buffer.concat([privatePart, padding])),
+  ]);
+  const lines = blob.toString("base64").match(/.{1,70}/g) ?? [];
+  return ["-----BEGIN OPENSSH PRIVATE KEY-----", ...lines, "-----END OPENSSH PRIVATE KEY-----", ""].join("\n");
+}
+
+/** A length and the bytes, as SSH writes every text. */
+function field(content: string | Buffer): Buffer {
+  const bytes = Buffer.from(content);
+  const length = Buffer.alloc(4);
+  length.writeUInt32BE(bytes.length);
+  return Buffer.concat([length, bytes]);
+}

@@ -1,0 +1,103 @@
+import type { HostKeyInfo } from "../../../bridge/records/sessions.ts";
+import type { MessageToWorker, SshWorkerConfig } from "../protocol.ts";
+import { Channels } from "./channels.ts";
+import { commands } from "./commands.ts";
+import { errorText } from "./error-text.ts";
+import { directChannels, serverListeners } from "./forwards.ts";
+import { type Link, openLink } from "./link.ts";
+import { type Handlers, post } from "./messages.ts";
+import { monitors } from "./monitors.ts";
+import { Shell, type TerminalSize } from "./shell.ts";
+
+/** How long a server may take over a farewell. */
+const FAREWELL_MS = 1000;
+
+/** One connection to a server, from the first packet to the end of its shell. */
+export class Session {
+  readonly #config: SshWorkerConfig;
+  readonly #givenUp = new AbortController();
+  readonly #handlers: Partial<Handlers<MessageToWorker["type"]>>;
+  #size: TerminalSize = { rows: 24, cols: 80 };
+  #answerHostKey: ((isAccepted: boolean) => void) | undefined;
+  #link: Link | undefined;
+  #shell: Shell | undefined;
+
+  constructor(config: SshWorkerConfig) {
+    this.#config = config;
+    this.#handlers = {
+      write: ({ data }) => this.#shell?.write(data),
+      resize: ({ rows, cols }) => this.#resize({ rows, cols }),
+      "pause-data": () => this.#shell?.pause(),
+      "resume-data": () => this.#shell?.resume(),
+      "host-key-response": ({ accept }) => this.#answerHostKey?.(accept),
+      disconnect: () => this.#disconnect(),
+    };
+  }
+
+  handle(message: MessageToWorker): void {
+    const handler = this.#handlers[message.type] as ((message: MessageToWorker) => void) | undefined;
+    if (handler) handler(message);
+    else if ("id" in message) post({ type: "exec-error", id: message.id, error: "SSH status: connecting" });
+  }
+
+  async run(): Promise<void> {
+    try {
+      const link = await openLink(this.#config, {
+        confirmHostKey: (key) => this.#confirmHostKey(key),
+        signal: this.#givenUp.signal,
+      });
+      this.#link = link;
+      const size = this.#size;
+      const shell = await Shell.open(link, this.#config, size);
+      if (size !== this.#size) shell.resize(this.#size);
+      this.#shell = shell;
+      this.#offerServices(link);
+      post({ type: "connected" });
+      await this.#end(link, shell);
+    } catch (error) {
+      this.#link?.end();
+      if (!this.#givenUp.signal.aborted) post({ type: "error", error: errorText(error) });
+    }
+  }
+
+  #offerServices(link: Link): void {
+    const channels = new Channels(link.client);
+    Object.assign(this.#handlers, commands(channels), monitors(channels), directChannels(link), serverListeners(link));
+  }
+
+  async #end(link: Link, shell: Shell): Promise<void> {
+    let loss: { reason?: string } | undefined;
+    link.closed.then((details) => {
+      loss = details;
+    });
+    const end = await shell.ended();
+    if (this.#givenUp.signal.aborted) return;
+    const isLost = loss && end.exitCode === undefined && !end.signal;
+    link.end();
+    if (isLost) post({ type: "closed", transportClosed: true, ...(loss?.reason ? { description: loss.reason } : {}) });
+    else post({ type: "closed", ...end });
+  }
+
+  #resize(size: TerminalSize): void {
+    this.#size = size;
+    this.#shell?.resize(size);
+  }
+
+  #confirmHostKey(key: HostKeyInfo): Promise<boolean> {
+    post({ type: "host-key-verify", ...key });
+    return new Promise((resolve) => {
+      this.#answerHostKey = resolve;
+    });
+  }
+
+  async #disconnect(): Promise<void> {
+    if (this.#givenUp.signal.aborted) return;
+    this.#givenUp.abort(new Error("The session was ended"));
+    this.#shell?.resume(); // What is still held belongs before the end.
+    if (this.#link) {
+      this.#link.end();
+      await Promise.race([this.#link.closed, new Promise((resolve) => setTimeout(resolve, FAREWELL_MS))]);
+    }
+    post({ type: "closed" });
+  }
+}

@@ -1,0 +1,75 @@
+import type { ClientChannel, ShellOptions } from "ssh2";
+import type { SshWorkerConfig } from "../protocol.ts";
+import { Charset } from "./charset.ts";
+import type { Link } from "./link.ts";
+import { post } from "./messages.ts";
+import { TerminalOutput } from "./terminal-output.ts";
+
+export interface TerminalSize {
+  rows: number;
+  cols: number;
+}
+
+/** The shell that the session's terminal shows. */
+export class Shell {
+  readonly #channel: ClientChannel;
+  readonly #charset: Charset;
+  readonly #output: TerminalOutput;
+
+  static async open(link: Link, config: SshWorkerConfig, size: TerminalSize): Promise<Shell> {
+    try {
+      return new Shell(await openChannel(link, config, size), config.encoding);
+    } catch (error) {
+      throw new Error(`Shell failed to open: ${error instanceof Error ? error.message : error}`, { cause: error });
+    }
+  }
+
+  private constructor(channel: ClientChannel, encoding: string | undefined) {
+    this.#channel = channel;
+    this.#charset = new Charset(encoding);
+    this.#output = new TerminalOutput(channel, this.#charset, (data) => post({ type: "data", data }));
+  }
+
+  write(text: string): void {
+    if (this.#channel.writable) this.#channel.write(this.#charset.encode(text));
+  }
+
+  resize({ rows, cols }: TerminalSize): void {
+    this.#channel.setWindow(rows, cols, 0, 0);
+  }
+
+  pause(): void {
+    this.#output.pause();
+  }
+
+  resume(): void {
+    this.#output.resume();
+  }
+
+  /** Completes when the shell has ended and all of its output has been sent. */
+  async ended(): Promise<{ exitCode?: number; signal?: string; description?: string }> {
+    const [exitCode, signal, , description] = await new Promise<[number?, string?, boolean?, string?]>((resolve) => {
+      this.#channel.once("close", (...details: [number?, string?, boolean?, string?]) => resolve(details));
+    });
+    await this.#output.finish();
+    return {
+      ...(typeof exitCode === "number" ? { exitCode } : {}),
+      ...(signal ? { signal } : {}),
+      ...(description ? { description } : {}),
+    };
+  }
+}
+
+async function openChannel({ client }: Link, config: SshWorkerConfig, size: TerminalSize): Promise<ClientChannel> {
+  const open = (agentForward: boolean) =>
+    new Promise<ClientChannel>((resolve, reject) => {
+      const term = config.termType || "xterm-256color";
+      const options: ShellOptions & { agentForward: boolean } = { agentForward };
+      client.shell({ ...size, height: 0, width: 0, term }, options, (error, channel) =>
+        error ? reject(error) : resolve(channel),
+      );
+    });
+  if (!config.agentForward) return open(false);
+  // A server that forbids forwarding still gives a shell.
+  return open(true).catch((error) => (/agent forwarding/.test(error.message) ? open(false) : Promise.reject(error)));
+}

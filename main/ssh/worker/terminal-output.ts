@@ -1,0 +1,76 @@
+import type { Readable } from "node:stream";
+import type { Charset } from "./charset.ts";
+
+/** A flood comes in hundreds of thousands of pieces; the core and the page work best with few of this size. */
+const PIECE_LENGTH = 64 * 1024;
+const GATHER_MS = 4;
+const MAX_HELD_LENGTH = 2 * 1024 * 1024;
+
+/**
+ * Takes a shell's output to the core: at once while somebody types, in large pieces when much comes at a time.
+ *
+ * While it is paused it holds the output, and above some 2 MB it stops reading, so that the server has to wait.
+ */
+export class TerminalOutput {
+  readonly #source: Readable;
+  readonly #charset: Charset;
+  readonly #send: (text: string) => void;
+  #waiting: Buffer[] = [];
+  #waitingLength = 0;
+  #timer: NodeJS.Timeout | undefined;
+  #sentAt = 0;
+  #isPaused = false;
+  #resumed: (() => void)[] = [];
+
+  constructor(source: Readable, charset: Charset, send: (text: string) => void) {
+    this.#source = source;
+    this.#charset = charset;
+    this.#send = send;
+    source.on("data", (bytes: Buffer) => this.#take(bytes));
+  }
+
+  pause(): void {
+    this.#isPaused = true;
+  }
+
+  resume(): void {
+    this.#isPaused = false;
+    this.#flush();
+    this.#source.resume();
+    for (const goOn of this.#resumed.splice(0)) goOn();
+  }
+
+  /** Completes when all that came has been sent. What follows it, such as the news that the shell has ended, may go. */
+  async finish(): Promise<void> {
+    while (this.#isPaused) await new Promise<void>((resolve) => this.#resumed.push(resolve));
+    this.#flush();
+    const rest = this.#charset.finish();
+    if (rest) this.#send(rest);
+  }
+
+  #take(bytes: Buffer): void {
+    this.#waiting.push(bytes);
+    this.#waitingLength += bytes.length;
+    if (this.#isPaused) {
+      if (this.#waitingLength > MAX_HELD_LENGTH) this.#source.pause();
+    } else if (this.#waitingLength >= PIECE_LENGTH || performance.now() - this.#sentAt > GATHER_MS) {
+      this.#flush();
+    } else {
+      this.#timer ??= setTimeout(() => this.#flush(), GATHER_MS);
+    }
+  }
+
+  #flush(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    if (this.#isPaused || this.#waitingLength === 0) return;
+    const bytes = this.#waiting.length === 1 ? this.#waiting[0] : Buffer.concat(this.#waiting, this.#waitingLength);
+    this.#waiting = [];
+    this.#waitingLength = 0;
+    this.#sentAt = performance.now();
+    for (let start = 0; bytes && start < bytes.length; start += PIECE_LENGTH) {
+      const text = this.#charset.decode(bytes.subarray(start, start + PIECE_LENGTH));
+      if (text) this.#send(text);
+    }
+  }
+}

@@ -1,0 +1,107 @@
+import { Worker } from "node:worker_threads";
+import type {
+  MessageFromWorker,
+  MessageToWorker,
+  SshRequest,
+  SshRequestResults,
+  SshWorkerConfig,
+} from "../../main/ssh/protocol.ts";
+import type { Scope } from "./ssh-server.ts";
+
+type MessageFrom<Type extends MessageFromWorker["type"]> = MessageFromWorker & { type: Type };
+type WithoutId<Message> = Message extends unknown ? Omit<Message, "id"> : never;
+
+/** Drives the thread of an SSH session by its messages alone, in the core's place. */
+export class SshWorker {
+  /** All of the shell's output so far. */
+  output = "";
+  readonly messages: MessageFromWorker[] = [];
+  readonly #thread: Worker;
+  readonly #watchers = new Set<() => void>();
+  #lastId = 0;
+
+  constructor(scope: Scope, config: SshWorkerConfig, environment: Record<string, string> = {}) {
+    this.#thread = new Worker(new URL("../../main/ssh/worker/worker.ts", import.meta.url), {
+      workerData: { sessionId: "test", config },
+      env: { ...process.env, SSH_AUTH_SOCK: "", ...environment },
+    });
+    scope.after(() => this.#thread.terminate());
+    this.#thread.on("message", (message: MessageFromWorker) => {
+      if (message.type === "data") this.output += message.data;
+      else this.messages.push(message);
+      for (const watcher of this.#watchers) watcher();
+    });
+  }
+
+  static async connect(
+    scope: Scope,
+    config: SshWorkerConfig,
+    environment?: Record<string, string>,
+  ): Promise<SshWorker> {
+    const worker = new SshWorker(scope, config, environment);
+    const first = await worker.next("connected", "error", "host-key-verify");
+    if (first.type !== "connected") throw new Error(`Not connected: ${JSON.stringify(first)}`);
+    return worker;
+  }
+
+  send(message: MessageToWorker): void {
+    this.#thread.postMessage(message);
+  }
+
+  newId(): number {
+    this.#lastId += 1;
+    return this.#lastId;
+  }
+
+  /** Takes the oldest message of these types, waiting for it if need be. */
+  next<Type extends MessageFromWorker["type"]>(...types: Type[]): Promise<MessageFrom<Type>> {
+    return this.take((message): message is MessageFrom<Type> => (types as string[]).includes(message.type));
+  }
+
+  async take<Message extends MessageFromWorker>(isWanted: (message: MessageFromWorker) => message is Message) {
+    await this.until(() => this.messages.some(isWanted));
+    const [message] = this.messages.splice(this.messages.findIndex(isWanted), 1);
+    return message as Message;
+  }
+
+  /** Completes when the condition, looked at after every message, holds. */
+  until(condition: () => boolean): Promise<void> {
+    return new Promise((resolve) => {
+      const watch = () => {
+        if (!condition()) return;
+        this.#watchers.delete(watch);
+        resolve();
+      };
+      this.#watchers.add(watch);
+      watch();
+    });
+  }
+
+  shows(text: string | RegExp): Promise<void> {
+    return this.until(() => (typeof text === "string" ? this.output.includes(text) : text.test(this.output)));
+  }
+
+  /** Sends a request and waits for its reply, as the core's callers see it. */
+  async request<Type extends SshRequest["type"]>(
+    message: WithoutId<SshRequest & { type: Type }>,
+  ): Promise<SshRequestResults[Type]> {
+    const id = this.newId();
+    this.send({ ...message, id } as unknown as SshRequest);
+    return this.reply(id) as Promise<SshRequestResults[Type]>;
+  }
+
+  async reply(id: number): Promise<SshRequestResults[keyof SshRequestResults]> {
+    const isReply = (message: MessageFromWorker): message is MessageFromWorker & { id: number } =>
+      "id" in message && message.id === id && /-(result|error|ready)$/.test(message.type);
+    const reply = await this.take(isReply);
+    if ("error" in reply) {
+      throw Object.assign(new Error(reply.error), "code" in reply ? { code: reply.code } : {});
+    }
+    if (reply.type === "exec-result") {
+      if (reply.code !== 0 && reply.stderr) throw new Error(reply.stderr);
+      return reply.output;
+    }
+    if (reply.type === "listenForward-ready") return reply.port;
+    return reply.type === "sftp-result" ? reply.result : undefined;
+  }
+}
