@@ -1,3 +1,8 @@
+/** How the bridge names the request that failed; the user knows what he asked for. */
+const REQUEST = /^Error invoking remote method '[^']*': /;
+
 /** The words of a failure, for a message that names it; empty when it has none. */
-export const errorMessage = (error: unknown): string =>
-  error instanceof Error ? error.message : typeof error === "string" ? error : "";
+export function errorMessage(error: unknown): string {
+  const message = error instanceof Error ? error.message : typeof error === "string" ? error : "";
+  return message.replace(REQUEST, "");
+}
