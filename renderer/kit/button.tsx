@@ -1,6 +1,6 @@
-import { LoaderCircle } from "lucide-react";
 import type { ComponentProps, ReactNode } from "react";
 import { joinClasses } from "./join-classes.ts";
+import { LoadingSpinner } from "./progress.tsx";
 import { Tooltip } from "./tooltip/tooltip.tsx";
 import "./button.css";
 
@@ -51,7 +51,7 @@ export function Button({
       disabled={disabled || loading}
       className={joinClasses(...(look || []), className) || undefined}
     >
-      {loading ? <LoaderCircle className="ui-button__loader" aria-hidden="true" /> : icon}
+      {loading ? <LoadingSpinner className="ui-button__loader" /> : icon}
       {!iconOnly && children}
     </button>
   );

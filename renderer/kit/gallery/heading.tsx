@@ -1,0 +1,3 @@
+export function Heading({ children }: { children: string }) {
+  return <h2 className="gallery__heading">{children}</h2>;
+}

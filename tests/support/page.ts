@@ -1,0 +1,85 @@
+import { existsSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { after, type TestContext } from "node:test";
+import react from "@vitejs/plugin-react";
+import { type Browser, type BrowserContextOptions, chromium, type Page } from "playwright-core";
+import { build, type Rolldown } from "vite";
+
+/** Secure as the application's own origin is, so that the page may do all that it may do there. */
+const ORIGIN = "https://page.localhost";
+const BROWSERS = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge"];
+
+let browser: Promise<Browser> | undefined;
+// Said here, it holds for the whole file; inside a test it would end the browser with that test.
+after(async () => (await browser)?.close());
+
+const builds = new Map<string, Promise<Map<string, string | Uint8Array>>>();
+
+export interface PageOptions extends BrowserContextOptions {
+  /** The query of the page's address, with its question mark. */
+  query?: string;
+  /** Runs before the page's own scripts, for what they need to find. */
+  prepare?(page: Page): Promise<unknown>;
+}
+
+/**
+ * Opens an HTML file of the repository, with all that it loads, in a real browser. The tests of a file share the
+ * browser and the build; each has a page of its own, which ends with it. An error that the page does not catch fails
+ * the test.
+ */
+export async function openPage(t: TestContext, htmlFile: string, options: PageOptions = {}): Promise<Page> {
+  const { query = "", prepare, ...contextOptions } = options;
+  browser ??= launchBrowser();
+  const files = await buildPage(htmlFile);
+  const context = await (await browser).newContext({ viewport: { width: 1280, height: 800 }, ...contextOptions });
+  const errors: Error[] = [];
+  t.after(async () => {
+    await context.close();
+    if (errors.length > 0) throw new AggregateError(errors, `The page failed: ${errors[0]}`);
+  });
+
+  await context.route(`${ORIGIN}/**`, (route) => {
+    const path = new URL(route.request().url()).pathname.slice(1);
+    const body = files.get(path);
+    const contentType = CONTENT_TYPES[path.slice(path.lastIndexOf("."))];
+    return body === undefined ? route.abort() : route.fulfill({ body: Buffer.from(body as string), contentType });
+  });
+  const page = await context.newPage();
+  page.on("pageerror", (error) => errors.push(error));
+  await prepare?.(page);
+  await page.goto(`${ORIGIN}/${htmlFile}${query}`);
+  return page;
+}
+
+const CONTENT_TYPES: Record<string, string> = {
+  ".html": "text/html; charset=utf-8",
+  ".js": "text/javascript; charset=utf-8",
+  ".css": "text/css; charset=utf-8",
+  ".svg": "image/svg+xml",
+  ".png": "image/png",
+  ".woff2": "font/woff2",
+};
+
+function buildPage(htmlFile: string): Promise<Map<string, string | Uint8Array>> {
+  let files = builds.get(htmlFile);
+  if (!files) {
+    files = build({
+      configFile: false,
+      logLevel: "error",
+      plugins: [react()],
+      build: { write: false, target: "esnext", minify: false, assetsInlineLimit: 0, rolldownOptions: { input: htmlFile } },
+    }).then((result) => {
+      const { output } = result as Rolldown.RolldownOutput;
+      return new Map(output.map((file) => [file.fileName, file.type === "chunk" ? file.code : file.source]));
+    });
+    builds.set(htmlFile, files);
+  }
+  return files;
+}
+
+async function launchBrowser(): Promise<Browser> {
+  const folders = (process.env.PATH ?? "").split(delimiter);
+  const executablePath = BROWSERS.flatMap((name) => folders.map((folder) => join(folder, name))).find(existsSync);
+  if (!executablePath) throw new Error(`These tests need one of the browsers ${BROWSERS.join(", ")} on the PATH`);
+  return chromium.launch({ executablePath, chromiumSandbox: process.getuid?.() !== 0 });
+}
