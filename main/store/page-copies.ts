@@ -32,12 +32,13 @@ export class PageCopies {
     return this.#queues.run(String(pageId), async () => {
       const copy = { ...this.#copies.get(pageId) };
       const result = await task(copy);
-      this.#copies.set(pageId, structuredClone(copy));
+      this.#copies.set(pageId, copy);
       return result;
     });
   }
 
   forgetPage(pageId: number): void {
-    this.#copies.delete(pageId);
+    // After whatever the page has asked for last.
+    void this.#queues.run(String(pageId), () => this.#copies.delete(pageId));
   }
 }

@@ -8,6 +8,8 @@ export interface FileSetAside {
   reason: string;
 }
 
+type Occasion = "damaged" | "before-repair" | "replaced";
+
 type Listener = (file: FileSetAside) => void;
 const listeners = new Set<Listener>();
 let unheard: FileSetAside[] = [];
@@ -35,7 +37,7 @@ export function keepBeforeRepair(path: string, reason: string): void {
 }
 
 /** Keeps a copy of a file under a name that tells the date and the occasion. */
-export function keepCopy(path: string, occasion: string): string {
+export function keepCopy(path: string, occasion: Occasion): string {
   const keptAs = datedName(path, occasion);
   copyFileSync(path, keptAs, constants.COPYFILE_EXCL);
   return keptAs;
@@ -46,8 +48,12 @@ function report(file: FileSetAside): void {
   for (const listener of listeners) listener(file);
 }
 
+/** Whether a file is one that was kept here under a dated name. */
+export const isKeptCopy = (name: string): boolean =>
+  /^[\w-]+\.(damaged|before-repair|replaced)-\d{4}(-\d\d){2}T(\d\d-?){3}(-\d+)?\.json$/.test(name);
+
 /** "settings.json" becomes "settings.damaged-2026-01-31T08-15-00.json". */
-function datedName(path: string, occasion: string): string {
+function datedName(path: string, occasion: Occasion): string {
   const { dir, name, ext } = parse(path);
   const date = new Date().toISOString().slice(0, 19).replaceAll(":", "-");
   const stem = `${dir}/${name}.${occasion}-${date}`;

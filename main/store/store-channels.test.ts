@@ -1,0 +1,180 @@
+import assert from "node:assert/strict";
+import { after, test } from "node:test";
+import { defaultSchemes } from "../../bridge/records/color-schemes.ts";
+import type { ConnectionConfig } from "../../bridge/records/connections.ts";
+import { openStoredData } from "../../tests/support/stored-data.ts";
+
+const data = await openStoredData();
+after(data.remove);
+data.registerHandlers();
+
+const connection = (id: string, more: object = {}): ConnectionConfig => ({
+  id,
+  name: id,
+  type: "ssh",
+  host: `${id}.example`,
+  port: 22,
+  username: "root",
+  authMethod: "password",
+  ...more,
+});
+const openPage = () => data.openBridgedPage().zyravik;
+const knownHost = { host: "a.example", port: 22, hash: "h", fingerprint: "f", acceptedAt: 1 };
+
+test("two windows save from old copies, and neither undoes what the other has stored", async () => {
+  const [one, two] = [openPage(), openPage()];
+  await one.store.saveConnections([connection("a"), connection("b"), connection("c")]);
+  await one.vault.setupAuto();
+  const [listOfOne, listOfTwo] = [await one.store.getConnections(), await two.store.getConnections()];
+
+  // One window learns a host key and a password, adds a server and deletes another.
+  const [a, b, c] = listOfOne;
+  const password = await one.system.encryptPassword("new secret");
+  await one.store.saveConnection({ ...a, password, knownHosts: [knownHost] });
+  await one.store.saveConnection(connection("d"));
+  await one.store.deleteConnection("c");
+  // The other saves the whole list, in another order and with one name changed, as it knew it before.
+  await two.store.saveConnections([
+    listOfTwo[1],
+    { ...listOfTwo[0], name: "renamed", algorithms: { kex: ["x"] } } as never,
+    c,
+  ]);
+  // A session that ends late writes into a connection that is deleted by now.
+  await two.store.saveConnection({ ...c, lastConnectedAt: 5 });
+
+  const stored = await openPage().store.getConnections();
+  assert.deepEqual(
+    stored.map(({ id }) => id),
+    ["b", "d", "a"],
+  );
+  const {
+    name,
+    password: storedPassword,
+    knownHosts,
+    algorithms,
+  } = stored[2] as ConnectionConfig & { algorithms: unknown };
+  assert.deepEqual(
+    { name, storedPassword, knownHosts, algorithms },
+    {
+      name: "renamed",
+      storedPassword: password,
+      knownHosts: [knownHost],
+      algorithms: { kex: ["x"] },
+    },
+  );
+  assert.equal(stored[0].name, b.name);
+  const [trashed] = await two.store.getConnectionTrash();
+  assert.equal(
+    trashed.kind === "connection" && trashed.connection.lastConnectedAt,
+    5,
+    "the trash has the latest state",
+  );
+
+  // A list that names no known hosts keeps them in a single save; an empty list forgets them.
+  const { knownHosts: _, ...withoutKnownHosts } = stored[2];
+  await one.store.saveConnection(withoutKnownHosts);
+  assert.equal((await one.store.getConnections())[2].knownHosts?.length, 1);
+  await one.store.saveConnection({ ...withoutKnownHosts, knownHosts: [] });
+  assert.deepEqual((await one.store.getConnections())[2].knownHosts, []);
+});
+
+test("settings keep what another window and the core have changed, at every depth", async () => {
+  const [one, two] = [openPage(), openPage()];
+  const [ofOne, ofTwo] = [await one.store.getSettings(), await two.store.getSettings()];
+  ofOne.terminal.fontSize = 15;
+  ofOne.sftp.bookmarks = { a: ["/srv"] };
+  await one.store.saveSettings(ofOne);
+  await data.stores.settingsStore.change(({ sftp, window }) => {
+    sftp.transferRateLimit = 1000;
+    window.width = 1500;
+  });
+
+  ofTwo.terminal.cursorBlink = false;
+  ofTwo.sftp.bookmarks = { b: ["/var"] };
+  await two.store.saveSettings(ofTwo);
+  ofOne.theme = "dark";
+  await one.store.saveSettings(ofOne);
+
+  const { theme, terminal, sftp, window } = await one.store.getSettings();
+  assert.deepEqual(
+    [theme, terminal.fontSize, terminal.cursorBlink, sftp.bookmarks, sftp.transferRateLimit, window.width],
+    ["dark", 15, false, { a: ["/srv"], b: ["/var"] }, 1000, 1500],
+  );
+});
+
+type Page = ReturnType<typeof openPage>["store"];
+type Item = { id: string; name: string };
+const command = { command: "ls", parameters: [], createdAt: 1 };
+for (const [name, template, read, save] of [
+  ["folders", { parentId: null, expanded: true }, (page) => page.getFolders(), (page, list) => page.saveFolders(list)],
+  ["quick commands", command, (page) => page.getQuickCommands(), (page, list) => page.saveQuickCommands(list)],
+  [
+    "quick command groups",
+    { expanded: true },
+    (page) => page.getQuickCommandGroups(),
+    async (page, list) => page.saveQuickCommandAll(await page.getQuickCommands(), list),
+  ],
+  ["colour schemes", defaultSchemes[0], (page) => page.getColorSchemes(), (page, list) => page.saveColorSchemes(list)],
+] as [string, object, (page: Page) => Promise<Item[]>, (page: Page, list: never) => Promise<void>][]) {
+  test(`${name}: two windows change one list, and an invalid entry stores nothing of it`, async () => {
+    const item = (id: string) => ({ ...template, id, name: id });
+    const [one, two] = [openPage().store, openPage().store];
+    await save(one, [item("kept"), item("changed"), item("removed")] as never);
+    const [ofOne, ofTwo] = [await read(one), await read(two)];
+    await save(one, [...ofOne.filter(({ id }) => id !== "removed"), item("added")] as never);
+    await save(two, ofTwo.map((it) => (it.id === "changed" ? { ...it, name: "new" } : it)) as never);
+    const names = async () => (await read(one)).map((it) => it.name);
+    assert.deepEqual(await names(), ["kept", "new", "added"]);
+
+    await assert.rejects(
+      save(one, [item("more"), { ...item("bad"), name: "" }] as never),
+      /Error invoking remote method/,
+    );
+    assert.deepEqual(await names(), ["kept", "new", "added"]);
+  });
+}
+
+test("a secret is nowhere in the clear: not in a file, not in what a page gets back", async () => {
+  const { store, system, keystore, vault } = openPage();
+  await vault.setupAuto();
+  const settings = await store.getSettings();
+  settings.proxy.password = "proxy-secret";
+  await store.saveSettings(settings);
+  await store.saveConnection(connection("sealed", { password: await system.encryptPassword("login-secret") }));
+  const key = await keystore.generate("key", "ed25519", 256, "phrase-secret");
+  assert.match(key.privateKey, /^portable:v1:/);
+
+  const received = await store.getSettings();
+  const connections = await store.getConnections();
+  for (const text of [
+    JSON.stringify([received, connections, await keystore.listForBackup()]),
+    ...["settings.json", "connections.json", "keystore.json", "credential-vault.json"].map(data.readText),
+  ]) {
+    assert.doesNotMatch(text, /-secret|PRIVATE KEY/);
+  }
+  // The page gives the sealed password back with its next change, and the core can still use it.
+  await store.saveSettings({ ...received, theme: "light" });
+  const { proxy } = await data.stores.settingsStore.get();
+  assert.equal(data.stores.decryptPassword(proxy.password ?? ""), "proxy-secret");
+});
+
+test("every window sees a change of the command history before the request is answered", async () => {
+  const [one, two] = [openPage(), openPage()];
+  const seen: string[] = [];
+  for (const [name, { store }] of Object.entries({ one, two })) {
+    store.onCommandHistoryChanged((items) => seen.push(`${name}: ${items.map(({ cmd }) => cmd).join(", ")}`));
+  }
+  const entry = (cmd: string, time: number, sessionId = "s") => ({ cmd, sessionId, sessionName: "", time });
+  await one.store.appendCommandHistory([entry("ls", 3), entry("pwd", 1), entry("mysql -P3306", 2), entry("ls", 4)]);
+  assert.deepEqual(seen, ["one: pwd, ls", "two: pwd, ls"]);
+  await two.store.appendCommandHistory([entry("ls", 5, "other session")]);
+  await two.store.removeCommandHistory("ls");
+  assert.deepEqual(seen.slice(-2), ["one: pwd", "two: pwd"]);
+  await assert.rejects(one.store.removeCommandHistory(5 as never), /Invalid command history key/);
+
+  const many = Array.from({ length: 999 }, (_, index) => entry(`echo ${index}`, index + 10));
+  await one.store.appendCommandHistory(many);
+  await one.store.appendCommandHistory([entry("late", 5000), entry("early", 0)]);
+  const stored = await two.store.getCommandHistory();
+  assert.deepEqual([stored.length, stored[0].cmd, stored.at(-1)?.cmd], [1000, "echo 0", "late"]);
+});
