@@ -1,56 +1,14 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { after, type TestContext } from "node:test";
-import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
-import { build } from "vite";
+import type { TestContext } from "node:test";
+import type { Page } from "playwright-core";
 import { bridgeScript } from "../../bridge/zyravik.ts";
-import { PAGE_ORIGIN } from "../../desktop/types.ts";
+import { openPage, type PageOptions } from "./page.ts";
 import { StandInCore } from "./stand-in-core.ts";
 
-let started: Promise<{ browser: Browser; pageDirectory: string }> | undefined;
-
-/** One browser and one build of the page for all tests of a file. */
-async function start() {
-  const pageDirectory = await mkdtemp(join(tmpdir(), "zyravik-page-"));
-  await build({ logLevel: "warn", build: { outDir: pageDirectory } });
-  const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
-  after(async () => {
-    await browser.close();
-    await rm(pageDirectory, { recursive: true });
-  });
-  return { browser, pageDirectory };
-}
-
-export interface WorkbenchPageOptions {
-  core?: StandInCore;
-  /** The query of the page's address, with its question mark. */
-  query?: string;
-  width?: number;
-  height?: number;
-}
-
 /** Opens the page of a window in a real browser, with a stand-in for the core behind the real bridge object. */
-export async function openWorkbenchPage(t: TestContext, options: WorkbenchPageOptions = {}) {
-  const { core = new StandInCore(), query = "", width = 1280, height = 800 } = options;
-  started ??= start();
-  const { browser, pageDirectory } = await started;
-  const context = await browser.newContext({ viewport: { width, height } });
-  t.after(() => context.close());
-  await serve(context, pageDirectory);
-  const page = await context.newPage();
-  const failures: Error[] = [];
-  page.on("pageerror", (error) => failures.push(error));
-  await connect(page, core);
-  await page.goto(`${PAGE_ORIGIN}/${query}`);
-  return { page, core, failures };
-}
-
-async function serve(context: BrowserContext, directory: string): Promise<void> {
-  await context.route(`${PAGE_ORIGIN}/**`, (route) => {
-    const { pathname } = new URL(route.request().url());
-    return route.fulfill({ path: join(directory, pathname === "/" ? "index.html" : pathname) });
-  });
+export async function openWorkbenchPage(t: TestContext, options: PageOptions & { core?: StandInCore } = {}) {
+  const { core = new StandInCore(), ...pageOptions } = options;
+  const prepare = (page: Page) => connect(page, core);
+  return { core, page: await openPage(t, "renderer/index.html", { ...pageOptions, prepare }) };
 }
 
 async function connect(page: Page, core: StandInCore): Promise<void> {
@@ -61,10 +19,10 @@ async function connect(page: Page, core: StandInCore): Promise<void> {
     globalThis.hearCore = (text) => port.onMessage(text);
   }`);
   // One after another, so that the page hears the core in order.
-  let sending = Promise.resolve();
+  let sending: Promise<unknown> = Promise.resolve();
   core.send = (text) => {
     sending = sending
-      .then(() => page.evaluate((message) => (globalThis as never as HearingPage).hearCore(message), text))
+      .then(() => page.evaluate((message) => (globalThis as unknown as HearingPage).hearCore(message), text))
       .catch(() => {}); // the page has gone, or is loading anew
   };
 }
