@@ -1,0 +1,23 @@
+import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
+import { stopAtQuit } from "../app/quitting.ts";
+import { registerHandle } from "../ipc/frame.ts";
+import { sendToPage } from "../ipc/pages.ts";
+import { type RdpManager, rdpManager } from "./rdp-manager.ts";
+
+export function registerRdpIpcHandlers(manager: RdpManager = rdpManager): void {
+  manager.setCallbacks({
+    onConnected: (sessionId, pageId) => sendToPage(pageId, IPC_CHANNELS.RDP_CONNECTED, sessionId),
+    onClosed: (sessionId, pageId) => sendToPage(pageId, IPC_CHANNELS.RDP_CLOSED, sessionId),
+    onError: (sessionId, pageId, error) => sendToPage(pageId, IPC_CHANNELS.RDP_ERROR, sessionId, error),
+  });
+  registerHandle(IPC_CHANNELS.RDP_CONNECT, async ({ pageId }, config) => {
+    if (config.type !== "rdp") throw new Error("RDP connection type required");
+    await manager.connect(config.id, config, pageId);
+    return config.id;
+  });
+  registerHandle(IPC_CHANNELS.RDP_DISCONNECT, async ({ pageId }, sessionId) => {
+    if (!manager.isOwner(sessionId, pageId)) throw new Error("RDP session is not owned by this window");
+    await manager.disconnect(sessionId);
+  });
+  stopAtQuit("sessions", () => manager.disconnectAll());
+}

@@ -1,0 +1,141 @@
+import type { ChildProcess } from "node:child_process";
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import os from "node:os";
+import path from "node:path";
+import { getIpFamily, normalizeHostInput } from "../../bridge/hosts.ts";
+import type { ConnectionConfig } from "../../bridge/records/connections.ts";
+import { debugLog, messageOf } from "../app/logs.ts";
+import { decryptPassword } from "../store/stores.ts";
+import { KeyedQueues } from "../utils/serial-queue.ts";
+import { buildDirectMstscArgs, buildRdpFileContent, resolveRdpDisplay } from "./display.ts";
+import { StoredCredentials } from "./stored-credentials.ts";
+import { runCommand, startProgram } from "./system-programs.ts";
+
+/** Each hears for which page it is: the one that asked for the session last. */
+export interface RdpCallbacks {
+  onConnected?(sessionId: string, pageId: number): void;
+  onClosed?(sessionId: string, pageId: number): void;
+  onError?(sessionId: string, pageId: number, error: string): void;
+}
+
+interface RdpSessionEntry {
+  pageId: number;
+  host: string;
+  process: ChildProcess;
+  /** Holds the profile that the client was started with. */
+  tempDir?: string;
+}
+
+/** Opens Remote Desktop connections in the system's own client, one session for each saved connection. */
+export class RdpManager {
+  readonly #platform: NodeJS.Platform;
+  readonly #activeSessions = new Map<string, RdpSessionEntry>();
+  readonly #credentials = new StoredCredentials();
+  /** The starts and ends of one session follow one another, however fast they are asked for. */
+  readonly #queues = new KeyedQueues();
+  #callbacks: RdpCallbacks = {};
+
+  constructor(platform = process.platform) {
+    this.#platform = platform;
+  }
+
+  setCallbacks(callbacks: RdpCallbacks): void {
+    this.#callbacks = callbacks;
+  }
+
+  getActiveSessionCount(): number {
+    return this.#activeSessions.size;
+  }
+
+  isOwner(sessionId: string, pageId: number): boolean {
+    return this.#activeSessions.get(sessionId)?.pageId === pageId;
+  }
+
+  /** Completes when the client runs. A session that already runs under this id ends first. */
+  connect(sessionId: string, config: ConnectionConfig, pageId: number): Promise<void> {
+    return this.#queues.run(sessionId, () => this.#connect(sessionId, config, pageId));
+  }
+
+  disconnect(sessionId: string): Promise<void> {
+    return this.#queues.run(sessionId, () => this.#disconnect(sessionId));
+  }
+
+  /** Also ends what is still being started. */
+  async disconnectAll(): Promise<void> {
+    const sessionIds = new Set([...this.#activeSessions.keys(), ...this.#queues.busyKeys]);
+    await Promise.all([...sessionIds].map((sessionId) => this.disconnect(sessionId)));
+  }
+
+  async #connect(sessionId: string, config: ConnectionConfig, pageId: number): Promise<void> {
+    const host = normalizeHostInput(config.host);
+    const { port, username } = config;
+    if (this.#platform !== "win32") throw new Error("RDP 远程桌面仅支持 Windows 系统");
+    const password = config.password && decryptPassword(config.password);
+    if (!password) throw new Error("RDP 连接需要密码");
+    debugLog(`[rdp] connecting ${sessionId} → ${username}@${host}:${port}`);
+    const running = this.#activeSessions.get(sessionId);
+    if (running) running.pageId = pageId;
+    await this.#disconnect(sessionId);
+
+    try {
+      await this.#credentials.store(sessionId, host, username, password);
+    } catch (error) {
+      throw new Error(`无法保存远程桌面凭据: ${messageOf(error)}`);
+    }
+    let tempDir: string | undefined;
+    let client: ChildProcess;
+    try {
+      const address = getIpFamily(host) === 6 ? `[${host}]` : host;
+      const display = resolveRdpDisplay(config);
+      let args = buildDirectMstscArgs(address, port, display);
+      if (display.redirectDrives || display.adaptive) {
+        tempDir = await mkdtemp(path.join(os.tmpdir(), "zyravik-rdp-"));
+        const profile = path.join(tempDir, "connection.rdp");
+        await writeFile(profile, `\uFEFF${buildRdpFileContent(address, port, username, display)}`, "utf16le");
+        args = [profile];
+      }
+      client = await startProgram("mstsc", args);
+    } catch (error) {
+      await this.#cleanUp(sessionId, host, tempDir);
+      throw error;
+    }
+
+    this.#activeSessions.set(sessionId, { pageId, host, process: client, tempDir });
+    client.once("exit", () => void this.#closeSession(sessionId, client));
+    client.on("error", (error) => {
+      this.#callbacks.onError?.(sessionId, pageId, messageOf(error));
+      void this.#closeSession(sessionId, client);
+    });
+    this.#callbacks.onConnected?.(sessionId, pageId);
+  }
+
+  async #disconnect(sessionId: string): Promise<void> {
+    const session = this.#activeSessions.get(sessionId);
+    if (!session) return;
+    this.#activeSessions.delete(sessionId);
+    const { pid } = session.process;
+    // By its process id, so that no other client window is touched. It may have ended by itself meanwhile.
+    if (pid !== undefined) await runCommand("taskkill", ["/F", "/PID", String(pid)]).catch(() => {});
+    await this.#cleanUp(sessionId, session.host, session.tempDir);
+    this.#callbacks.onClosed?.(sessionId, session.pageId);
+  }
+
+  /** The client has ended by itself. A session that was ended or replaced meanwhile is left alone. */
+  async #closeSession(sessionId: string, client: ChildProcess): Promise<void> {
+    const session = this.#activeSessions.get(sessionId);
+    if (session?.process !== client) return;
+    this.#activeSessions.delete(sessionId);
+    await this.#queues.run(sessionId, () => this.#cleanUp(sessionId, session.host, session.tempDir));
+    this.#callbacks.onClosed?.(sessionId, session.pageId);
+  }
+
+  /** Leaves neither credential nor profile behind. */
+  async #cleanUp(sessionId: string, host: string, tempDir: string | undefined): Promise<void> {
+    await Promise.all([
+      this.#credentials.release(sessionId, host),
+      tempDir && rm(tempDir, { recursive: true, force: true, maxRetries: 5 }).catch(() => {}),
+    ]);
+  }
+}
+
+export const rdpManager = new RdpManager();

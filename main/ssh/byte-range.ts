@@ -1,0 +1,85 @@
+import type { Bytes } from "./protocol.ts";
+import { post, type SessionTable } from "./session-table.ts";
+import type { SessionStreams } from "./streams.ts";
+
+export interface ByteRangeConsumer {
+  /** Takes the next bytes, and says whether it can take more at once. */
+  onData(bytes: Bytes): boolean;
+  /** Asked after `onData` said no: settles when there is room again. */
+  waitForDrain(): Promise<unknown>;
+  signal?: AbortSignal;
+}
+
+export function createByteRanges(table: SessionTable, streams: SessionStreams) {
+  return {
+    /** Reads the bytes from `start` to `end`, both included, as fast as the consumer takes them. */
+    async sftpReadRange(
+      sessionId: string,
+      path: string,
+      start: number,
+      end: number,
+      { onData, waitForDrain, signal }: ByteRangeConsumer,
+    ): Promise<void> {
+      if (!Number.isSafeInteger(start) || !Number.isSafeInteger(end) || start < 0 || end < start) {
+        throw new Error("Invalid SFTP byte range");
+      }
+      const connection = table.requireConnected(sessionId);
+      const { promise, resolve, reject } = Promise.withResolvers<void>();
+      let hasEnded = false;
+      let isPaused = false;
+
+      const finish = (settle: () => void) => {
+        if (hasEnded) return;
+        hasEnded = true;
+        streams.end(id);
+        signal?.removeEventListener("abort", abort);
+        settle();
+      };
+      const stop = (error: unknown) =>
+        finish(() => {
+          post(connection, { type: "sftp-read-range-cancel", id });
+          reject(error);
+        });
+      const abort = () => stop(abortError("SFTP range read cancelled"));
+
+      const holdBack = async () => {
+        if (isPaused || hasEnded) return;
+        isPaused = true;
+        post(connection, { type: "sftp-read-range-pause", id });
+        try {
+          await waitForDrain();
+        } catch (error) {
+          stop(error);
+        }
+        isPaused = false;
+        if (!hasEnded) post(connection, { type: "sftp-read-range-resume", id });
+      };
+
+      const id = streams.open(connection, {
+        handle(message) {
+          if (message.type === "exec-pipe-data") {
+            if (!onData(message.data)) void holdBack();
+          } else if (message.type === "exec-pipe-end") {
+            finish(message.code === 0 ? resolve : () => reject(new Error("SFTP range read failed")));
+          } else if (message.type === "exec-error") {
+            finish(() => reject(new Error(message.error)));
+          }
+        },
+        fail: (error) => finish(() => reject(error)),
+      });
+      if (signal?.aborted) {
+        abort();
+      } else {
+        signal?.addEventListener("abort", abort, { once: true });
+        post(connection, { type: "sftp-read-range", id, path, start, end });
+      }
+      return promise;
+    },
+  };
+}
+
+function abortError(text: string): Error {
+  const error = new Error(text);
+  error.name = "AbortError";
+  return error;
+}

@@ -1,0 +1,28 @@
+import { REQUEST_TIMEOUT_MS, type SessionRequests } from "./requests.ts";
+
+/** What the worker gets beyond a command's own time, so that its answer comes before ours. */
+const REPLY_MARGIN_MS = 5000;
+
+/** Commands that run once on the server, without a terminal. */
+export function createCommands(requests: SessionRequests) {
+  return {
+    /** Gives the standard output. Fails with the error output of a command that failed and said why. */
+    exec: (sessionId: string, cmd: string, timeoutMs = REQUEST_TIMEOUT_MS): Promise<string> =>
+      requests.send(sessionId, { type: "exec", cmd, timeoutMs }, timeoutMs + REPLY_MARGIN_MS),
+
+    async sftpChown(sessionId: string, path: string, owner: string, group?: string): Promise<void> {
+      if (![owner, ...(group ? [group] : [])].every(isAccountName)) throw new Error("Invalid owner/group");
+      const account = group ? `${owner}:${group}` : owner;
+      await requests.send(sessionId, { type: "exec", cmd: `chown ${quote(account)} ${quote(path)}` });
+    },
+  };
+}
+
+const MAX_ACCOUNT_ID = 4_294_967_295;
+
+function isAccountName(name: string): boolean {
+  if (/^\d+$/.test(name)) return Number(name) <= MAX_ACCOUNT_ID;
+  return /^[A-Za-z_][A-Za-z0-9_.-]*\$?$/.test(name);
+}
+
+const quote = (argument: string) => `'${argument.replaceAll("'", "'\\''")}'`;

@@ -1,0 +1,119 @@
+import type { Socket } from "node:net";
+import type { Bytes } from "./protocol.ts";
+import { post, type SessionTable } from "./session-table.ts";
+import type { SessionStreams } from "./streams.ts";
+
+const OPEN_TIMEOUT_MS = 30_000;
+const MAX_HELD_BYTES = 1024 * 1024;
+
+export interface DirectChannelOptions {
+  /** What the client has sent already. It goes into the channel first. */
+  initial?: Buffer;
+  /**
+   * Called when the channel is open, before the client reads or sends anything more. With it the client's connection
+   * stays open when the channel does not come about: the caller answers and closes it.
+   */
+  onOpen?(): void;
+}
+
+/** Connections of this machine's programs that go on from the server. */
+export function createDirectChannels(table: SessionTable, streams: SessionStreams) {
+  return {
+    /**
+     * Joins a client's connection to a host and port as the server sees them. Settles when the channel is open; from
+     * then on each direction ends by itself, and the slower side holds the faster one back.
+     */
+    async forwardOut(
+      sessionId: string,
+      host: string,
+      port: number,
+      socket: Socket,
+      { initial, onOpen }: DirectChannelOptions = {},
+    ): Promise<void> {
+      socket.pause();
+      const connection = table.requireConnected(sessionId);
+      const { promise, resolve, reject } = Promise.withResolvers<void>();
+      let isOpen = false;
+      let hasEnded = false;
+      const held: Bytes[] = [];
+      let heldBytes = 0;
+
+      /** The channel is of no more use. What the client has not read yet still reaches it, when it ended in order. */
+      const close = (error: Error, { inOrder = false } = {}) => {
+        if (hasEnded) return;
+        hasEnded = true;
+        clearTimeout(timer);
+        streams.end(id);
+        reject(error); // Does nothing once the channel has been open.
+        if (!isOpen && onOpen) return;
+        if (inOrder) socket.destroySoon();
+        else socket.destroy();
+      };
+
+      const giveUp = (error: Error) => {
+        if (!hasEnded) post(connection, { type: "forwardOut-close", id });
+        close(error);
+      };
+
+      const toClient = (bytes: Bytes) => {
+        if (socket.writable && !socket.write(bytes)) post(connection, { type: "forwardOut-pause", id });
+      };
+      const hold = (bytes: Bytes) => {
+        held.push(bytes);
+        heldBytes += bytes.length;
+        if (heldBytes <= MAX_HELD_BYTES) return;
+        giveUp(new Error("forwardOut 握手前缓冲超过限制"));
+      };
+      const open = () => {
+        isOpen = true;
+        clearTimeout(timer);
+        onOpen?.();
+        for (const bytes of held.splice(0)) toClient(bytes);
+        socket.resume();
+        resolve();
+      };
+
+      const id = streams.open(connection, {
+        handle(message) {
+          switch (message.type) {
+            case "forwardOut-ready":
+              return open();
+            case "forwardOut-data":
+              return isOpen ? toClient(message.data) : hold(message.data);
+            case "forwardOut-end":
+              return void socket.end();
+            case "forwardOut-pause":
+              return void socket.pause();
+            case "forwardOut-resume":
+              return void (isOpen && socket.resume());
+            case "forwardOut-closed":
+              return close(new Error("forwardOut 在握手前关闭"), { inOrder: true });
+            case "forwardOut-error":
+            case "exec-error":
+              return close(new Error(message.error));
+          }
+        },
+        fail: close,
+      });
+      const timer = setTimeout(() => giveUp(new Error("forwardOut 超时")), OPEN_TIMEOUT_MS);
+
+      const send = (message: Parameters<typeof post>[1], transfer?: ArrayBuffer[]) => {
+        if (!hasEnded) post(connection, message, transfer);
+      };
+      let failure: Error | undefined;
+      socket.on("data", (read: Buffer<ArrayBuffer>) => {
+        // The bytes of a read mostly fill a buffer of their own, which changes hands without being copied.
+        const data = read.buffer.byteLength === read.byteLength ? read : new Uint8Array(read);
+        send({ type: "forwardOut-data", id, data }, [data.buffer]);
+      });
+      socket.on("end", () => send({ type: "forwardOut-end", id }));
+      socket.on("drain", () => send({ type: "forwardOut-resume", id }));
+      socket.on("error", (error) => {
+        failure = error;
+      });
+      socket.on("close", () => giveUp(failure ?? new Error("本地连接在 forwardOut 握手前关闭")));
+      post(connection, { type: "forwardOut", id, host, port, ...(initial && { initial: new Uint8Array(initial) }) });
+      return promise;
+    },
+  };
+}

@@ -1,0 +1,290 @@
+import { randomUUID } from "node:crypto";
+import type { Worker } from "node:worker_threads";
+import type { ConnectionConfig, KnownHostEntry } from "../../bridge/records/connections.ts";
+import type { SshCloseInfo, SshSessionStatus } from "../../bridge/records/sessions.ts";
+import { debugLog, messageOf } from "../app/logs.ts";
+import { classifySshClose, RECENT_OUTPUT_LENGTH } from "./close-reason.ts";
+import { sessionUnavailableError } from "./lost-session.ts";
+import type { MessageFromWorker, SshWorkerConfig } from "./protocol.ts";
+import { ReconnectLadder } from "./reconnect-ladder.ts";
+import type { SessionRequests } from "./requests.ts";
+import type { SessionEvents } from "./session-events.ts";
+import { type MessageRoutes, post, type SessionConnection, type SessionTable } from "./session-table.ts";
+import { armWatchdog } from "./watchdog.ts";
+import { startWorkerThread } from "./worker-thread.ts";
+
+const DEFAULT_CONNECT_TIMEOUT_MS = 30_000;
+/** What the worker gets beyond its own time limit, so that its reason comes before ours. */
+const CONNECT_TIMEOUT_MARGIN_MS = 5000;
+const DISCONNECT_WAIT_MS = 2000;
+
+/** These come by themselves, also over a link on which nothing else moves. */
+const UNASKED_MESSAGES: ReadonlySet<MessageFromWorker["type"]> = new Set([
+  "monitor-shell-data",
+  "monitor-process-data",
+  "debug",
+  "sftp-link-speed",
+]);
+
+export interface SessionServices {
+  /** The record for the worker, the only one that gets the secrets opened. */
+  decryptConnectionSecrets(config: ConnectionConfig): ConnectionConfig;
+  /** The record with the host keys that are trusted by now. */
+  mergePersistedKnownHosts(config: ConnectionConfig): Promise<ConnectionConfig>;
+}
+
+export interface LifeCycleParts {
+  table: SessionTable;
+  requests: SessionRequests;
+  events: SessionEvents;
+  /** What the other parts do with the worker's messages. */
+  routes: Omit<MessageRoutes, keyof SessionLifeCycle["routes"]>;
+  /** A worker has started; its shell does not yet run. */
+  workerStarted(connection: SessionConnection): void;
+  shellOpened(connection: SessionConnection): void;
+  /** Fails whatever still runs over the connection. */
+  linkLost(connection: SessionConnection, error: Error): void;
+  sessionEnded(sessionId: string): void;
+}
+
+type Ending = { error: string } | { closed: SshCloseInfo };
+
+interface LossOptions {
+  /** Whether the session is tried again. */
+  retry?: "never" | "as configured" | "always";
+  /** What the requests hear that were still open. */
+  lossText?: string;
+}
+
+/** Starts, loses, finds again and ends the links of sessions. */
+export class SessionLifeCycle {
+  readonly #parts: LifeCycleParts;
+  readonly #services: SessionServices;
+  readonly #ladder = new ReconnectLadder((lost, isWanted) => void this.#connectAgain(lost, isWanted));
+  /** A key that the user has accepted holds for the session, whether it was saved or not. */
+  readonly #acceptedKeys = new Map<string, KnownHostEntry[]>();
+
+  constructor(parts: LifeCycleParts, services: SessionServices) {
+    this.#parts = parts;
+    this.#services = services;
+    parts.requests.observe({ sending: (connection) => this.#watch(connection), settled: () => {} });
+  }
+
+  readonly operations = {
+    generateSessionId: (): string => randomUUID(),
+
+    /**
+     * Starts the session's link anew. Events tell how it goes on; only secrets that cannot be opened fail at once, and
+     * leave a session that runs under this id as it was.
+     */
+    startConnect: (sessionId: string, config: ConnectionConfig): void => this.#startConnect(sessionId, config, false),
+
+    disconnect: (sessionId: string): Promise<void> => this.#disconnect(sessionId),
+
+    respondHostKey: (sessionId: string, accept: boolean): void => {
+      const connection = this.#parts.table.get(sessionId);
+      if (!connection) return;
+      const question = connection.openHostKeyQuestion;
+      connection.openHostKeyQuestion = undefined;
+      if (accept && question) {
+        const { host, port, hostHash: hash, fingerprint, keyType, keyBase64 } = question;
+        const accepted = { host, port, hash, fingerprint, keyType, keyBase64, acceptedAt: Date.now() };
+        this.#acceptedKeys.set(sessionId, [...(this.#acceptedKeys.get(sessionId) ?? []), accepted]);
+      }
+      post(connection, { type: "host-key-response", accept });
+    },
+
+    getSessionIds: (): string[] => this.#parts.table.all().map(({ sessionId }) => sessionId),
+    getActiveSessionCount: (): number =>
+      this.#parts.table.all().filter(({ status }) => status !== "disconnected").length,
+    getStatus: (sessionId: string): SshSessionStatus => this.#parts.table.get(sessionId)?.status ?? "disconnected",
+    isConnected: (sessionId: string): boolean => this.#parts.table.get(sessionId)?.status === "connected",
+    /** The record that the session was started with, secrets still sealed. */
+    getConnectionConfig: (sessionId: string): ConnectionConfig | undefined => this.#parts.table.get(sessionId)?.config,
+  };
+
+  forget(sessionId: string): void {
+    this.#acceptedKeys.delete(sessionId);
+  }
+
+  #startConnect(sessionId: string, config: ConnectionConfig, isReconnect: boolean): void {
+    const { table } = this.#parts;
+    const knownHosts = [...(config.knownHosts ?? []), ...(this.#acceptedKeys.get(sessionId) ?? [])];
+    const workerConfig = this.#services.decryptConnectionSecrets({ ...config, knownHosts }) as SshWorkerConfig;
+
+    if (!isReconnect) this.#ladder.reset(sessionId);
+    const previous = table.get(sessionId);
+    if (previous && !previous.isRetired) this.#retire(previous, "SSH worker replaced");
+    let worker: Worker;
+    try {
+      worker = startWorkerThread({ sessionId, config: workerConfig });
+    } catch (error) {
+      if (previous) table.delete(previous);
+      setImmediate(() => this.#reportEnd(sessionId, { error: `Worker:${messageOf(error)}` }));
+      return;
+    }
+    const timeoutMs = (config.connectTimeout || DEFAULT_CONNECT_TIMEOUT_MS) + CONNECT_TIMEOUT_MARGIN_MS;
+    const connection: SessionConnection = {
+      sessionId,
+      worker,
+      config: { ...config },
+      isReconnect,
+      status: "connecting",
+      isDisconnecting: false,
+      retired: Promise.withResolvers(),
+      isRetired: false,
+      recentOutput: "",
+      signsOfLife: 0,
+      connectTimer: setTimeout(() => this.#lose(connection, { error: "timeout" }, { lossText: "timeout" }), timeoutMs),
+    };
+    table.put(connection);
+    this.#listen(connection);
+    this.#parts.workerStarted(connection);
+  }
+
+  #listen(connection: SessionConnection): void {
+    const { worker, sessionId, config } = connection;
+    const routes = { ...this.#parts.routes, ...this.routes } as Record<
+      string,
+      (message: unknown, from: unknown) => void
+    >;
+    worker.on("message", (message: MessageFromWorker) => {
+      if (connection.isRetired) return;
+      if (!UNASKED_MESSAGES.has(message.type)) connection.signsOfLife += 1;
+      try {
+        routes[message.type]?.(message, connection);
+      } catch (error) {
+        debugLog("[ssh]", `"${message.type}" failed sessionId=${sessionId}: ${messageOf(error)}`);
+      }
+    });
+    worker.on("error", (error) => this.#lose(connection, { error: messageOf(error) }, { lossText: "worker err" }));
+    worker.on("exit", (code) => {
+      const state = connection.isRetired ? "expected" : "unexpected";
+      debugLog(`[ssh] worker exit sessionId=${sessionId} code=${code} host=${config.host} ${state}`);
+      this.#lose(connection, { closed: { reason: "connection_lost" } }, { lossText: `worker exit (code=${code})` });
+    });
+  }
+
+  readonly routes = {
+    connected: (_, connection) => {
+      clearTimeout(connection.connectTimer);
+      connection.status = "connected";
+      this.#ladder.reset(connection.sessionId);
+      this.#parts.shellOpened(connection);
+      this.#parts.events.emit(connection.sessionId, "connected", connection.isReconnect);
+    },
+    data: ({ data }, connection) => {
+      connection.recentOutput = (connection.recentOutput + data).slice(-RECENT_OUTPUT_LENGTH);
+      this.#parts.events.emit(connection.sessionId, "data", data);
+    },
+    "host-key-verify": (question, connection) => {
+      connection.openHostKeyQuestion = question;
+      this.#parts.events.emit(connection.sessionId, "host-key-verify", question);
+    },
+    error: ({ error }, connection) => {
+      const { sessionId, config } = connection;
+      debugLog("[ssh]", `worker error sessionId=${sessionId} host=${config.host}: ${error.slice(0, 6000)}`);
+      this.#lose(connection, { error }, { retry: this.#retryIfAwaited(connection) });
+    },
+    closed: (message, connection) => {
+      const closed = classifySshClose(connection.recentOutput, message);
+      let retry: LossOptions["retry"] = "never";
+      if (closed.reason === "connection_lost") retry = this.#retryIfAwaited(connection);
+      else if (closed.reason === "idle_timeout") retry = "always";
+      this.#lose(connection, { closed }, { retry });
+    },
+    debug: () => {},
+  } satisfies Partial<MessageRoutes>;
+
+  /** A request that still waits shows that the user is in the middle of something. */
+  #retryIfAwaited(connection: SessionConnection): LossOptions["retry"] {
+    return this.#parts.requests.hasOpen(connection) ? "always" : "as configured";
+  }
+
+  /** The link has ended, for whatever reason: it is tried again, or the session ends with it. */
+  #lose(connection: SessionConnection, ending: Ending, { retry = "as configured", lossText }: LossOptions = {}): void {
+    if (connection.isRetired) return;
+    const { sessionId } = connection;
+    const { events, table } = this.#parts;
+    const errorText = "error" in ending ? ending.error : "";
+    const upcoming =
+      retry !== "never" && this.#ladder.schedule(connection, { errorText, isForced: retry === "always" });
+    if (upcoming) {
+      connection.status = "connecting";
+      events.emit(sessionId, "retrying", upcoming);
+      this.#retire(connection, lossText);
+      return;
+    }
+    this.#retire(connection, lossText);
+    table.delete(connection);
+    const details = "closed" in ending ? ending.closed : {};
+    this.#reportEnd(
+      sessionId,
+      connection.isDisconnecting ? { closed: { ...details, reason: "intentional_disconnect" } } : ending,
+    );
+  }
+
+  /** Ends the worker's thread and fails what it still had to answer. */
+  #retire(connection: SessionConnection, lossText = "SSH disconnected"): void {
+    connection.isRetired = true;
+    clearTimeout(connection.connectTimer);
+    clearTimeout(connection.watchdogTimer);
+    this.#parts.linkLost(connection, sessionUnavailableError(lossText));
+    this.#parts.events.emit(connection.sessionId, "lost");
+    void connection.worker.terminate();
+    connection.retired.resolve();
+  }
+
+  #reportEnd(sessionId: string, ending: Ending): void {
+    this.#ladder.reset(sessionId);
+    const { events } = this.#parts;
+    if ("closed" in ending) events.emit(sessionId, "closed", ending.closed);
+    else events.emit(sessionId, "error", ending.error);
+    events.emit(sessionId, "ended");
+    this.#parts.sessionEnded(sessionId);
+  }
+
+  async #connectAgain(lost: SessionConnection, isWanted: () => boolean): Promise<void> {
+    try {
+      const config = await this.#services.mergePersistedKnownHosts(lost.config);
+      if (isWanted()) this.#startConnect(lost.sessionId, config, true);
+    } catch (error) {
+      if (!isWanted()) return;
+      this.#parts.table.delete(lost);
+      this.#reportEnd(lost.sessionId, { error: messageOf(error) });
+    }
+  }
+
+  async #disconnect(sessionId: string): Promise<void> {
+    this.#ladder.reset(sessionId);
+    const connection = this.#parts.table.get(sessionId);
+    if (!connection) return;
+    const closed: SshCloseInfo = { reason: "intentional_disconnect" };
+    if (connection.isRetired) {
+      // It was waiting for its next attempt, so there is nothing to close.
+      this.#parts.table.delete(connection);
+      this.#reportEnd(sessionId, { closed });
+      return;
+    }
+    connection.isDisconnecting = true;
+    clearTimeout(connection.connectTimer);
+    post(connection, { type: "disconnect" });
+    const deadline = setTimeout(() => this.#lose(connection, { closed }), DISCONNECT_WAIT_MS);
+    await connection.retired.promise;
+    clearTimeout(deadline);
+  }
+
+  #watch(connection: SessionConnection): void {
+    armWatchdog(connection, {
+      isWaiting: () => !connection.isRetired && !connection.isDisconnecting && this.#parts.requests.hasOpen(connection),
+      linkIsDead: (silentMs) => {
+        const seconds = Math.round(silentMs / 1000);
+        debugLog(
+          `[ssh] 判定链路假死：sessionId=${connection.sessionId} ${seconds}s 无任何消息且有在途请求 → 主动断开并重连`,
+        );
+        const closed: SshCloseInfo = { reason: "connection_lost", description: "stalled" };
+        this.#lose(connection, { closed }, { retry: "always", lossText: "timeout" });
+      },
+    });
+  }
+}

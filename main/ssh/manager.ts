@@ -1,0 +1,76 @@
+import { connectionStore, decryptConnectionSecrets } from "../store/stores.ts";
+import { createByteRanges } from "./byte-range.ts";
+import { createCommands } from "./commands.ts";
+import { mergePersistedKnownHosts } from "./connection-record.ts";
+import { createDirectChannels } from "./direct-channels.ts";
+import { SessionLifeCycle, type SessionServices } from "./life-cycle.ts";
+import { createListings } from "./listings.ts";
+import { createMonitorChannels } from "./monitor-channels.ts";
+import { createRemoteForwards } from "./remote-forwards.ts";
+import { SessionRequests } from "./requests.ts";
+import { SessionEvents } from "./session-events.ts";
+import { SessionTable } from "./session-table.ts";
+import { createSftpRequests } from "./sftp-requests.ts";
+import { SessionStreams } from "./streams.ts";
+import { createTerminals } from "./terminals.ts";
+import { createTransferCapacity } from "./transfer-capacity.ts";
+
+/** Every SSH session of the core: all that reaches a server goes through here. */
+export type SSHConnectionManager = ReturnType<typeof createSSHConnectionManager>;
+
+/** Joins the parts. Each of them stands in a file of its own and knows only the sessions and what it needs of others. */
+export function createSSHConnectionManager(services: SessionServices) {
+  const table = new SessionTable();
+  const events = new SessionEvents();
+  const requests = new SessionRequests(table);
+  const streams = new SessionStreams(requests);
+  const terminals = createTerminals(table);
+  const monitors = createMonitorChannels(table, streams);
+  const listings = createListings(table, requests);
+  const capacity = createTransferCapacity(table, requests);
+
+  const lifeCycle = new SessionLifeCycle(
+    {
+      table,
+      requests,
+      events,
+      routes: { ...requests.routes, ...streams.routes, ...monitors.routes, ...listings.routes, ...capacity.routes },
+      workerStarted: terminals.prepare,
+      shellOpened: terminals.applyHold,
+      linkLost(connection, error) {
+        requests.rejectAllOf(connection, error);
+        streams.failAllOf(connection, error);
+        monitors.dropLink(connection.sessionId);
+      },
+      sessionEnded: monitors.dropSession,
+    },
+    services,
+  );
+
+  return {
+    ...lifeCycle.operations,
+    ...terminals.operations,
+    ...createCommands(requests),
+    ...createSftpRequests(requests),
+    ...listings.operations,
+    ...createByteRanges(table, streams),
+    ...createDirectChannels(table, streams),
+    ...createRemoteForwards(requests),
+    ...monitors.operations,
+    ...capacity.operations,
+    sendRequest: requests.send.bind(requests) as typeof requests.send,
+    /** Hears of every session; the answer ends the subscription. */
+    on: events.on,
+    /** The tab of an ended session is gone for good, and with it the size of its terminal and the keys it trusted. */
+    forgetSession(sessionId: string): void {
+      lifeCycle.forget(sessionId);
+      terminals.forget(sessionId);
+    },
+  };
+}
+
+/** The one manager of the core. */
+export const sshManager = createSSHConnectionManager({
+  decryptConnectionSecrets,
+  mergePersistedKnownHosts: (config) => mergePersistedKnownHosts(connectionStore, config),
+});

@@ -1,0 +1,79 @@
+import { type MessageRoutes, post, type SessionTable } from "./session-table.ts";
+import type { SessionStreams } from "./streams.ts";
+
+const OPEN_TIMEOUT_MS = 15_000;
+
+type OnText = (text: string) => void;
+export type Unsubscribe = () => void;
+
+/** The two channels of a session's monitor: the frames that the collector prints, and the processes. */
+export function createMonitorChannels(table: SessionTable, streams: SessionStreams) {
+  const frameCallbacks = new Map<string, OnText>();
+  const frameCloseCallbacks = new Map<string, () => void>();
+  const processCallbacks = new Map<string, OnText>();
+
+  function subscribe<Callback>(callbacks: Map<string, Callback>, sessionId: string, callback: Callback): Unsubscribe {
+    callbacks.set(sessionId, callback);
+    return () => {
+      if (callbacks.get(sessionId) === callback) callbacks.delete(sessionId);
+    };
+  }
+
+  function open(sessionId: string, kind: "shell" | "process", cmd: string): Promise<void> {
+    const connection = table.requireConnected(sessionId);
+    const { promise, resolve, reject } = Promise.withResolvers<void>();
+    const fail = (error: Error) => finish(() => reject(error));
+    const timer = setTimeout(() => fail(new Error(`monitor ${kind} 打开超时`)), OPEN_TIMEOUT_MS);
+    const id = streams.open(connection, {
+      handle(message) {
+        if (message.type === `monitor-${kind}-ready`) finish(resolve);
+        else if ("error" in message) fail(new Error(message.error));
+      },
+      fail,
+    });
+    const finish = (settle: () => void) => {
+      clearTimeout(timer);
+      streams.end(id);
+      settle();
+    };
+    post(connection, { type: `monitor-${kind}-open`, id, cmd });
+    return promise;
+  }
+
+  const close = (sessionId: string, kind: "shell" | "process") => {
+    const connection = table.get(sessionId);
+    if (connection) post(connection, { type: `monitor-${kind}-close` });
+  };
+
+  const operations = {
+    monitorShellOpen: async (sessionId: string, cmd: string) => open(sessionId, "shell", cmd),
+    monitorProcessOpen: async (sessionId: string, cmd: string) => open(sessionId, "process", cmd),
+    monitorShellClose: (sessionId: string) => close(sessionId, "shell"),
+    monitorProcessClose: (sessionId: string) => close(sessionId, "process"),
+
+    /** One callback of each kind listens to a session; the next one takes its place. */
+    onMonitorShellData: (sessionId: string, callback: OnText): Unsubscribe =>
+      table.get(sessionId) ? subscribe(frameCallbacks, sessionId, callback) : () => {},
+    onMonitorProcessData: (sessionId: string, callback: OnText): Unsubscribe =>
+      table.get(sessionId) ? subscribe(processCallbacks, sessionId, callback) : () => {},
+    onMonitorShellClose: (sessionId: string, callback: () => void): Unsubscribe =>
+      subscribe(frameCloseCallbacks, sessionId, callback),
+  };
+
+  const routes = {
+    "monitor-shell-data": ({ data }, { sessionId }) => frameCallbacks.get(sessionId)?.(data),
+    "monitor-shell-close": (_, { sessionId }) => frameCloseCallbacks.get(sessionId)?.(),
+    "monitor-process-data": ({ data }, { sessionId }) => processCallbacks.get(sessionId)?.(data),
+    "monitor-process-close": () => {},
+  } satisfies Partial<MessageRoutes>;
+
+  return {
+    operations,
+    routes,
+    /** The link is lost, but the session goes on: the next channel gets a new frame callback. */
+    dropLink: (sessionId: string) => void frameCallbacks.delete(sessionId),
+    dropSession(sessionId: string) {
+      for (const callbacks of [frameCallbacks, frameCloseCallbacks, processCallbacks]) callbacks.delete(sessionId);
+    },
+  };
+}

@@ -1,0 +1,53 @@
+import type { SshRetryInfo } from "../../bridge/records/sessions.ts";
+import type { SessionConnection } from "./session-table.ts";
+
+const RECONNECT_DELAYS_MS = [1000, 2000, 4000, 8000, 15_000, 30_000, 30_000, 30_000];
+
+/** A server that refused the login, or a key that nobody trusts, will not change its mind. */
+const PERMANENT_FAILURE_PATTERN = /authentication|password|publickey|keyboard|not verify host key/i;
+
+interface RetryState {
+  attempts: number;
+  timer: NodeJS.Timeout;
+}
+
+export interface RetryRequest {
+  errorText?: string;
+  /** Also for a session that does not reconnect by itself, because something was waiting on it. */
+  isForced: boolean;
+}
+
+/** Starts lost sessions again, up to eight times with growing delays. */
+export class ReconnectLadder {
+  readonly #retries = new Map<string, RetryState>();
+  readonly #startAgain: (connection: SessionConnection, isWanted: () => boolean) => void;
+
+  /** `startAgain` puts a new connection in the place of the lost one, unless it is no longer wanted by then. */
+  constructor(startAgain: (connection: SessionConnection, isWanted: () => boolean) => void) {
+    this.#startAgain = startAgain;
+  }
+
+  /** Nothing when the session is not tried again. */
+  schedule(connection: SessionConnection, { errorText = "", isForced }: RetryRequest): SshRetryInfo | undefined {
+    const { sessionId, config } = connection;
+    if (connection.isDisconnecting || (!isForced && !config.autoReconnect)) return undefined;
+    if (PERMANENT_FAILURE_PATTERN.test(errorText)) return undefined;
+
+    const attempts = (this.#retries.get(sessionId)?.attempts ?? 0) + 1;
+    const delay = RECONNECT_DELAYS_MS[attempts - 1];
+    if (delay === undefined) {
+      this.#retries.delete(sessionId);
+      return undefined;
+    }
+    const timer = setTimeout(() => this.#startAgain(connection, () => this.#retries.get(sessionId) === retry), delay);
+    const retry: RetryState = { attempts, timer };
+    this.#retries.set(sessionId, retry);
+    return { attempts, delay };
+  }
+
+  /** The session is connected, ended, or started by hand: its next loss begins the ladder anew. */
+  reset(sessionId: string): void {
+    clearTimeout(this.#retries.get(sessionId)?.timer);
+    this.#retries.delete(sessionId);
+  }
+}

@@ -1,0 +1,158 @@
+import { debugLog } from "../app/logs.ts";
+import type { MessageToWorker, SshRequest, SshRequestResults, TransferReport, TransferRequest } from "./protocol.ts";
+import { type MessageRoutes, post, type SessionConnection, type SessionTable } from "./session-table.ts";
+
+export const REQUEST_TIMEOUT_MS = 30_000;
+
+type WithoutId<Message> = Message extends { id: number } ? Omit<Message, "id"> : never;
+export type RequestMessage = WithoutId<SshRequest>;
+type ResultOf<Message extends RequestMessage> = SshRequestResults[Message["type"]];
+
+/** Who hears how a transfer gets on. */
+export interface TransferProgressRoute {
+  transferId: string;
+  callback(report: Extract<TransferReport, { transferred: number }>): void;
+  onSegment?(start: number, size: number): void;
+  /** The number of segments that the file is divided into. */
+  onPlan?(segmentCount: number): void;
+}
+
+interface PendingRequest {
+  readonly connection: SessionConnection;
+  readonly kind: RequestMessage["type"];
+  readonly timer: NodeJS.Timeout;
+  readonly route?: TransferProgressRoute;
+  resolve(value: unknown): void;
+  reject(error: Error): void;
+}
+
+export interface RequestObserver {
+  sending(connection: SessionConnection, kind: RequestMessage["type"]): void;
+  settled(connection: SessionConnection, kind: RequestMessage["type"]): void;
+}
+
+/** The requests that wait for an answer of a worker, each with its time limit. */
+export class SessionRequests {
+  readonly #table: SessionTable;
+  readonly #pending = new Map<number, PendingRequest>();
+  readonly #observers: RequestObserver[] = [];
+  #lastId = 0;
+
+  constructor(table: SessionTable) {
+    this.#table = table;
+  }
+
+  observe(observer: RequestObserver): void {
+    this.#observers.push(observer);
+  }
+
+  /** Requests and streams draw from one row of ids, and none comes twice. */
+  nextId(): number {
+    this.#lastId += 1;
+    return this.#lastId;
+  }
+
+  /** Fails at once when the session is not connected, and with "timeout" when nothing is heard in time. */
+  async send<const Message extends RequestMessage>(
+    sessionId: string,
+    message: Message,
+    timeoutMs = REQUEST_TIMEOUT_MS,
+    route?: TransferProgressRoute,
+  ): Promise<ResultOf<Message>> {
+    const connection = this.#table.requireConnected(sessionId);
+    const id = this.nextId();
+    const { promise, resolve, reject } = Promise.withResolvers<unknown>();
+    const timer = setTimeout(() => this.reject(id, new Error("timeout")), timeoutMs);
+    this.#pending.set(id, { connection, kind: message.type, timer, route, resolve, reject });
+    for (const observer of this.#observers) observer.sending(connection, message.type);
+    post(connection, { ...message, id } as unknown as MessageToWorker);
+    return (await promise) as ResultOf<Message>;
+  }
+
+  /** Something was heard of a request: its time starts anew. */
+  touch(id: number): void {
+    this.#pending.get(id)?.timer.refresh();
+  }
+
+  /** For an id that is no longer open nothing happens: late answers are dropped. */
+  resolve(id: number, value?: unknown): void {
+    this.#settle(id)?.resolve(value);
+  }
+
+  reject(id: number, error: Error): void {
+    this.#settle(id)?.reject(error);
+  }
+
+  hasOpen(connection: SessionConnection): boolean {
+    return this.#pending.values().some((request) => request.connection === connection);
+  }
+
+  rejectAllOf(connection: SessionConnection, error: Error): void {
+    const lost = [...this.#pending].filter(([, request]) => request.connection === connection);
+    if (lost.length === 0) return;
+    for (const [id] of lost) this.reject(id, error);
+    const kinds = [...new Set(lost.map(([, { kind }]) => kind))].join(",");
+    debugLog(
+      `[ssh] reject pending: reason=${error.message} sessionId=${connection.sessionId} count=${lost.length} kinds=${kinds}`,
+    );
+  }
+
+  #settle(id: number): PendingRequest | undefined {
+    const request = this.#pending.get(id);
+    if (!request) return undefined;
+    clearTimeout(request.timer);
+    this.#pending.delete(id);
+    for (const observer of this.#observers) observer.settled(request.connection, request.kind);
+    return request;
+  }
+
+  #progress = (report: Extract<TransferReport, { transferred: number }>): void => {
+    const route = this.#pending.get(report.id)?.route;
+    if (!route) return;
+    this.touch(report.id);
+    route.callback(report);
+  };
+
+  readonly routes = {
+    "exec-result": ({ id, code, output, stderr }) => {
+      if (code !== 0 && stderr) this.reject(id, new Error(stderr));
+      else this.resolve(id, output ?? "");
+    },
+    "sftp-result": ({ id, result }) => this.resolve(id, result),
+    "sftp-error": ({ id, error, code }) =>
+      this.reject(id, Object.assign(new Error(error), code === undefined ? {} : { code })),
+    "listenForward-ready": ({ id, port }) => this.resolve(id, port),
+    "listenForward-error": ({ id, error }) => this.reject(id, new Error(error)),
+    "unlistenForward-result": ({ id }) => this.resolve(id),
+    "unlistenForward-error": ({ id, error }) => this.reject(id, new Error(error)),
+    "sftp-download-progress": this.#progress,
+    "sftp-upload-progress": (report) => {
+      this.#progress(report);
+      if (report.final) this.resolve(report.id);
+    },
+    "sftp-upload-plan": ({ id, segmentCount }) => this.#plan(id, segmentCount),
+    "sftp-download-plan": ({ id, segmentCount }) => this.#plan(id, segmentCount),
+    "sftp-upload-segment-done": ({ id, segStart, segSize }) => this.#segment(id, segStart, segSize),
+    "sftp-download-segment-done": ({ id, segStart, segSize }) => this.#segment(id, segStart, segSize),
+  } satisfies Partial<MessageRoutes>;
+
+  #plan(id: number, segmentCount: number): void {
+    this.touch(id);
+    this.#pending.get(id)?.route?.onPlan?.(segmentCount);
+  }
+
+  #segment(id: number, start: number, size: number): void {
+    this.touch(id);
+    this.#pending.get(id)?.route?.onSegment?.(start, size);
+  }
+}
+
+const TRANSFER_KINDS: ReadonlySet<string> = new Set<TransferRequest["type"]>([
+  "sftp-put",
+  "sftp-put-chunked",
+  "sftp-get",
+  "sftp-upload",
+  "sftp-download",
+]);
+
+export const isTransfer = (kind: RequestMessage["type"]): boolean => TRANSFER_KINDS.has(kind);

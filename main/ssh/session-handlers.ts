@@ -1,0 +1,128 @@
+import { type EventChannel, type EventPayload, IPC_CHANNELS } from "../../bridge/catalogue.ts";
+import type { ConnectionConfig } from "../../bridge/records/connections.ts";
+import { debugLog, messageOf } from "../app/logs.ts";
+import { stopAtQuit } from "../app/quitting.ts";
+import { onWindowMovement } from "../app/window-movement.ts";
+import { requireSessionAccess, sessionAccess, transferAccess } from "../ipc/access.ts";
+import { type IpcEvent, registerHandle, registerOn, registerOutputTaken } from "../ipc/frame.ts";
+import { canClaimSessionFromUrl } from "../ipc/hand-off.ts";
+import { cancelSftpListStreamsForSessionOwner } from "../ipc/listings.ts";
+import { onPageGone, sendToPage, windowOfPage } from "../ipc/pages.ts";
+import { connectionStore, settingsStore } from "../store/stores.ts";
+import { mergePersistedKnownHosts, mergeRuntimeSshSettings } from "./connection-record.ts";
+import { isSessionUnavailableError } from "./lost-session.ts";
+import { sshManager } from "./manager.ts";
+import { TerminalOutput } from "./terminal-output.ts";
+import { tunnelManager } from "./tunnels/tunnel-manager.ts";
+
+const output = new TerminalOutput({
+  send: (sessionId, text) => tellOwner(sessionId, IPC_CHANNELS.SSH_DATA, sessionId, text),
+  hold: sshManager.holdOutput,
+});
+
+/** Every session that a page has opened here and may still start again, the ended ones included. */
+const openedSessions = new Set<string>();
+
+/** From now on the page owns the session and hears all that happens to it. */
+export function attachSshWindowListeners(sessionId: string, pageId: number): void {
+  sessionAccess.transfer(sessionId, pageId);
+  openedSessions.add(sessionId);
+  output.deliver(sessionId);
+}
+
+/** While a session moves to another window, its output waits here for the page that will attach to it. */
+export const keepSessionOutput = (sessionId: string): void => output.keep(sessionId);
+
+export function registerSshIpcHandlers(): void {
+  registerHandle(IPC_CHANNELS.SSH_CONNECT, async (event, config) => {
+    try {
+      return await openSession(event, sshManager.generateSessionId(), config);
+    } catch (error) {
+      debugLog(`[ipc] SSH_CONNECT failed: ${messageOf(error)}`);
+      throw error;
+    }
+  });
+  registerHandle(IPC_CHANNELS.SSH_RECONNECT, (event, sessionId, config) =>
+    openSession(event, requireSessionAccess(event, sessionId), config),
+  );
+  registerHandle(IPC_CHANNELS.SSH_DISCONNECT, (_, sessionId) => sshManager.disconnect(sessionId));
+  registerHandle(IPC_CHANNELS.SSH_REATTACH, (event, sessionId) => {
+    const owner = sessionAccess.ownerOf(sessionId);
+    if (owner !== event.pageId) {
+      if (!canClaimSessionFromUrl(event, sessionId)) throw new Error("Session cannot be claimed by this window");
+      if (owner !== undefined) cancelSftpListStreamsForSessionOwner(sessionId, owner);
+    }
+    transferAccess.transferSession(sessionId, event.pageId);
+    attachSshWindowListeners(sessionId, event.pageId);
+    return sshManager.getStatus(sessionId);
+  });
+
+  registerOn(IPC_CHANNELS.SSH_HOST_KEY_RESPONSE, (_, sessionId, accept) =>
+    sshManager.respondHostKey(sessionId, accept),
+  );
+  registerOn(IPC_CHANNELS.SSH_WRITE, (_, sessionId, data) => sshManager.write(sessionId, data));
+  registerOn(IPC_CHANNELS.SSH_RESIZE, (_, sessionId, cols, rows) => sshManager.resize(sessionId, cols, rows));
+  registerOutputTaken((_, sessionId, length) => output.taken(sessionId, length));
+  registerHandle(IPC_CHANNELS.SSH_EXEC, async (_, sessionId, command) => {
+    try {
+      return await sshManager.exec(sessionId, command);
+    } catch (error) {
+      if (isSessionUnavailableError(error)) return "";
+      throw error;
+    }
+  });
+
+  routeSessionEvents();
+  onWindowMovement((isMoving) => (isMoving ? sshManager.pauseAllData() : sshManager.resumeAllData()));
+  onPageGone(endOrphanedSessions);
+  stopAtQuit("sessions", () => Promise.all(sshManager.getSessionIds().map(sshManager.disconnect)));
+}
+
+async function openSession({ pageId }: IpcEvent, sessionId: string, config: ConnectionConfig): Promise<string> {
+  const withKnownHosts = await mergePersistedKnownHosts(connectionStore, config);
+  const record = mergeRuntimeSshSettings(withKnownHosts, await settingsStore.get());
+  if (!windowOfPage(pageId)) throw new Error("The window has gone before its session was opened");
+  attachSshWindowListeners(sessionId, pageId);
+  sshManager.startConnect(sessionId, record);
+  return sessionId;
+}
+
+function routeSessionEvents(): void {
+  /** What a session printed reaches its page before the news of what became of it. */
+  const tell = <Name extends EventChannel>(sessionId: string, channel: Name, ...payload: EventPayload<Name>) => {
+    output.flush(sessionId);
+    tellOwner(sessionId, channel, ...payload);
+  };
+  sshManager.on("data", (id, text) => output.push(id, text));
+  sshManager.on("connected", (id) => tell(id, IPC_CHANNELS.SSH_CONNECTED, id));
+  sshManager.on("host-key-verify", (id, info) => tell(id, IPC_CHANNELS.SSH_HOST_KEY_VERIFY, id, info));
+  sshManager.on("retrying", (id, info) => tell(id, IPC_CHANNELS.SSH_RETRYING, id, info));
+  sshManager.on("error", (id, text) => tell(id, IPC_CHANNELS.SSH_ERROR, id, text));
+  sshManager.on("closed", (id, info) => tell(id, IPC_CHANNELS.SSH_CLOSED, id, info));
+}
+
+/** False when no page shows the session. */
+function tellOwner<Name extends EventChannel>(
+  sessionId: string,
+  channel: Name,
+  ...payload: EventPayload<Name>
+): boolean {
+  const pageId = sessionAccess.ownerOf(sessionId);
+  if (pageId === undefined || !windowOfPage(pageId)) return false;
+  sendToPage(pageId, channel, ...payload);
+  return true;
+}
+
+/** A page that has gone has taken its ownerships along: whatever nobody owns any more ends here. */
+async function endOrphanedSessions(): Promise<void> {
+  const orphans = [...openedSessions].filter((sessionId) => sessionAccess.ownerOf(sessionId) === undefined);
+  for (const sessionId of orphans) openedSessions.delete(sessionId);
+  await Promise.all(
+    orphans.map(async (sessionId) => {
+      await sshManager.disconnect(sessionId);
+      sshManager.forgetSession(sessionId);
+      output.forget(sessionId);
+      await tunnelManager.forgetSession(sessionId);
+    }),
+  );
+}

@@ -1,0 +1,85 @@
+import path from "node:path/posix";
+import type { Bytes, SftpAttrs } from "./protocol.ts";
+import type { SessionRequests } from "./requests.ts";
+
+const QUICK_TIMEOUT_MS = 10_000;
+const WRITE_TIMEOUT_MS = 120_000;
+const READ_LIMIT_BYTES = 16 * 1024 * 1024;
+
+export type SftpAttributeChanges = Partial<Pick<SftpAttrs, "mode" | "uid" | "gid" | "mtime">>;
+
+/** Remote files, one question and one answer at a time. */
+export function createSftpRequests(requests: SessionRequests) {
+  const sftpLstat = (sessionId: string, path: string) => requests.send(sessionId, { type: "sftp-lstat", path });
+  const sftpSetstat = (sessionId: string, path: string, attrs: SftpAttributeChanges) =>
+    requests.send(sessionId, { type: "sftp-setstat", path, attrs });
+
+  const sftpReadFileBuffer = async (sessionId: string, path: string, maxBytes: number): Promise<Buffer> => {
+    const bytes = await requests.send(sessionId, { type: "sftp-readfile", path, maxBytes });
+    return Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  };
+  const sftpWriteFileBuffer = (sessionId: string, path: string, bytes: Uint8Array) =>
+    requests.send(sessionId, { type: "sftp-writefile", path, content: bytes as Bytes }, WRITE_TIMEOUT_MS);
+
+  return {
+    sftpList: (sessionId: string, path: string) => requests.send(sessionId, { type: "sftp-list", path }),
+    sftpStat: (sessionId: string, path: string) => requests.send(sessionId, { type: "sftp-stat", path }),
+    /** For resuming a transfer, which must not wait long for a server that does not answer. */
+    sftpStatQuick: (sessionId: string, path: string) =>
+      requests.send(sessionId, { type: "sftp-stat", path }, QUICK_TIMEOUT_MS),
+    sftpLstat,
+    sftpReadlink: async (sessionId: string, path: string): Promise<string> =>
+      (await requests.send(sessionId, { type: "sftp-readlink", path })).target,
+    sftpMkdir: (sessionId: string, path: string) => requests.send(sessionId, { type: "sftp-mkdir", path }),
+    sftpRename: (sessionId: string, oldPath: string, newPath: string) =>
+      requests.send(sessionId, { type: "sftp-rename", oldPath, newPath }),
+    sftpSetstat,
+    sftpUnlink: (sessionId: string, path: string) => requests.send(sessionId, { type: "sftp-unlink", path }),
+    sftpRmdir: (sessionId: string, path: string) => requests.send(sessionId, { type: "sftp-rmdir", path }),
+    sftpChmod: (sessionId: string, path: string, mode: number) =>
+      requests.send(sessionId, { type: "sftp-chmod", path, mode }),
+
+    sftpReadFileBuffer,
+    sftpReadFile: async (sessionId: string, path: string, maxBytes = READ_LIMIT_BYTES): Promise<string> =>
+      (await sftpReadFileBuffer(sessionId, path, maxBytes)).toString("utf8"),
+    sftpWriteFileBuffer,
+    sftpWriteFile: (sessionId: string, path: string, text: string) =>
+      sftpWriteFileBuffer(sessionId, path, Buffer.from(text, "utf8")),
+
+    /** The staging file takes the destination's name in one step. */
+    async sftpAtomicReplace(sessionId: string, stagingPath: string, destinationPath: string): Promise<void> {
+      const folderOf = (file: string) => path.dirname(path.normalize(file));
+      if (folderOf(stagingPath) !== folderOf(destinationPath)) {
+        throw new Error("Atomic remote replacement requires paths in the same directory");
+      }
+      await requests.send(sessionId, { type: "sftp-atomic-replace", stagingPath, destinationPath });
+    },
+
+    /** Gives the staging file the mode and owner of the file that it is about to replace. */
+    async prepareRemoteAtomicReplace(sessionId: string, stagingPath: string, destinationPath: string): Promise<void> {
+      let replaced: SftpAttrs;
+      try {
+        replaced = await sftpLstat(sessionId, destinationPath);
+      } catch (error) {
+        if (isMissing(error)) return;
+        throw error;
+      }
+      if (replaced.isDirectory) throw new Error("拒绝用文件替换远程目录");
+      if (replaced.isSymbolicLink) throw new Error("拒绝用文件替换远程符号链接");
+
+      const staged = await sftpLstat(sessionId, stagingPath);
+      const changes: SftpAttributeChanges = {};
+      if (permissionsOf(replaced) !== permissionsOf(staged)) changes.mode = permissionsOf(replaced);
+      if (replaced.uid !== staged.uid) changes.uid = replaced.uid;
+      if (replaced.gid !== staged.gid) changes.gid = replaced.gid;
+      if (Object.keys(changes).length > 0) await sftpSetstat(sessionId, stagingPath, changes);
+    },
+  };
+}
+
+const permissionsOf = ({ mode }: SftpAttrs) => mode & 0o7777;
+
+function isMissing(error: unknown): boolean {
+  const { code, message } = error as { code?: unknown; message?: unknown };
+  return code === 2 || code === "2" || code === "ENOENT" || /no such file/i.test(String(message));
+}

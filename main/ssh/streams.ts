@@ -1,0 +1,61 @@
+import type { MessageFromWorker } from "./protocol.ts";
+import type { SessionRequests } from "./requests.ts";
+import type { MessageRoutes, SessionConnection } from "./session-table.ts";
+
+type MessageWithId = Extract<MessageFromWorker, { id: number }>;
+
+export interface StreamHandler {
+  handle(message: MessageWithId): void;
+  /** The worker is gone. */
+  fail(error: Error): void;
+}
+
+/** What flows over time between the core and a worker, each stream under an id of its own. */
+export class SessionStreams {
+  readonly #requests: SessionRequests;
+  readonly #streams = new Map<number, StreamHandler & { connection: SessionConnection }>();
+
+  constructor(requests: SessionRequests) {
+    this.#requests = requests;
+  }
+
+  open(connection: SessionConnection, handler: StreamHandler): number {
+    const id = this.#requests.nextId();
+    this.#streams.set(id, { ...handler, connection });
+    return id;
+  }
+
+  /** What still arrives under the id is dropped. */
+  end(id: number): void {
+    this.#streams.delete(id);
+  }
+
+  failAllOf(connection: SessionConnection, error: Error): void {
+    const lost = [...this.#streams].filter(([, stream]) => stream.connection === connection);
+    for (const [id] of lost) this.#streams.delete(id);
+    for (const [, stream] of lost) stream.fail(error);
+  }
+
+  #deliver = (message: MessageWithId): void => this.#streams.get(message.id)?.handle(message);
+
+  readonly routes = {
+    "exec-pipe-data": this.#deliver,
+    "exec-pipe-end": this.#deliver,
+    /** Fails whatever has this id, a stream or a request. */
+    "exec-error": (message) => {
+      if (this.#streams.has(message.id)) this.#deliver(message);
+      else this.#requests.reject(message.id, new Error(message.error));
+    },
+    "monitor-shell-ready": this.#deliver,
+    "monitor-shell-error": this.#deliver,
+    "monitor-process-ready": this.#deliver,
+    "monitor-process-error": this.#deliver,
+    "forwardOut-ready": this.#deliver,
+    "forwardOut-data": this.#deliver,
+    "forwardOut-end": this.#deliver,
+    "forwardOut-pause": this.#deliver,
+    "forwardOut-resume": this.#deliver,
+    "forwardOut-closed": this.#deliver,
+    "forwardOut-error": this.#deliver,
+  } satisfies Partial<MessageRoutes>;
+}

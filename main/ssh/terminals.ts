@@ -1,0 +1,87 @@
+import { post, type SessionConnection, type SessionTable } from "./session-table.ts";
+
+/** Between two sessions that go on after a window has moved, so that their held output does not come at once. */
+const RESUME_STEP_MS = 40;
+
+export interface TerminalSize {
+  cols: number;
+  rows: number;
+}
+
+/** Input, size and flow of the sessions' terminals. */
+export function createTerminals(table: SessionTable) {
+  /** A new shell starts with the size that its window has, whoever opened it. */
+  const sizes = new Map<string, TerminalSize>();
+  const heldSessions = new Set<string>();
+  const pausedWorkers = new WeakSet<SessionConnection>();
+  const resumeTimers = new Set<NodeJS.Timeout>();
+  let isEverySessionHeld = false;
+
+  /** Output can be held for several reasons at a time; the worker only hears of the first and after the last. */
+  function applyHold(connection: SessionConnection): void {
+    const shouldPause = isEverySessionHeld || heldSessions.has(connection.sessionId);
+    if (shouldPause === pausedWorkers.has(connection) || !table.isCurrent(connection)) return;
+    if (shouldPause) pausedWorkers.add(connection);
+    else pausedWorkers.delete(connection);
+    post(connection, { type: shouldPause ? "pause-data" : "resume-data" });
+  }
+
+  const connectedSessions = () => table.all().filter(({ status }) => status === "connected");
+  function cancelResumes(): void {
+    for (const timer of resumeTimers) clearTimeout(timer);
+    resumeTimers.clear();
+  }
+
+  return {
+    operations: {
+      /** Dropped unless the session is connected: what was typed at one shell must not reach the next. */
+      write(sessionId: string, data: string): void {
+        const connection = table.get(sessionId);
+        if (connection?.status === "connected") post(connection, { type: "write", data });
+      },
+
+      resize(sessionId: string, cols: number, rows: number): void {
+        sizes.set(sessionId, { cols, rows });
+        const connection = table.get(sessionId);
+        if (connection) post(connection, { type: "resize", cols, rows });
+      },
+
+      /** Holds the output of one session, for a reader that is slower than the server. */
+      holdOutput(sessionId: string, isHeld: boolean): void {
+        if (isHeld) heldSessions.add(sessionId);
+        else heldSessions.delete(sessionId);
+        const connection = table.get(sessionId);
+        if (connection) applyHold(connection);
+      },
+
+      pauseAllData(): void {
+        cancelResumes();
+        isEverySessionHeld = true;
+        for (const connection of connectedSessions()) applyHold(connection);
+      },
+
+      resumeAllData(): void {
+        cancelResumes();
+        isEverySessionHeld = false;
+        for (const [position, connection] of connectedSessions().entries()) {
+          const timer = setTimeout(() => {
+            resumeTimers.delete(timer);
+            applyHold(connection);
+          }, position * RESUME_STEP_MS);
+          resumeTimers.add(timer);
+        }
+      },
+    },
+
+    /** Before the shell opens. */
+    prepare(connection: SessionConnection): void {
+      const size = sizes.get(connection.sessionId);
+      if (size) post(connection, { type: "resize", ...size });
+    },
+    applyHold,
+    forget(sessionId: string): void {
+      sizes.delete(sessionId);
+      heldSessions.delete(sessionId);
+    },
+  };
+}

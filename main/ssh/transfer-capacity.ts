@@ -1,0 +1,130 @@
+import { stat } from "node:fs/promises";
+import { debugLog } from "../app/logs.ts";
+import { isTransfer, type SessionRequests } from "./requests.ts";
+import { type MessageRoutes, post, type SessionConnection, type SessionTable } from "./session-table.ts";
+
+export const SFTP_TRANSFER_TIMEOUT_MS = 300_000;
+/** Command-stream transfers of batch jobs at once; each holds a channel of its own. */
+export const EXEC_TRANSFER_CONCURRENCY = 4;
+/** Chunked uploads of batch jobs at once. */
+export const BATCH_CHUNKED_CONCURRENCY = 8;
+
+/** What all transfers of all sessions share: the speed limit and the places for large files. */
+export function createTransferCapacity(table: SessionTable, requests: SessionRequests) {
+  let rateLimit = 0;
+  let lastLinkBps = 0;
+  const execSlots = new Slots(EXEC_TRANSFER_CONCURRENCY);
+  const chunkedSlots = new Slots(BATCH_CHUNKED_CONCURRENCY);
+  /** How a running batch job is cancelled, by its transfer id. */
+  const externalTransferCancels = new Map<string, () => void>();
+
+  const transferring = new Map<SessionConnection, number>();
+  const shares = new WeakMap<SessionConnection, number>();
+
+  /** The limit holds for all sessions together, so those that are transferring divide it among themselves. */
+  function shareRateLimit(): void {
+    const bytesPerSec = rateLimit / Math.max(1, transferring.size);
+    for (const connection of transferring.keys()) {
+      if ((shares.get(connection) ?? 0) === bytesPerSec) continue;
+      shares.set(connection, bytesPerSec);
+      post(connection, { type: "set-rate-limit", bytesPerSec });
+    }
+  }
+
+  requests.observe({
+    sending(connection, kind) {
+      if (!isTransfer(kind)) return;
+      const running = transferring.get(connection) ?? 0;
+      transferring.set(connection, running + 1);
+      if (running === 0) shareRateLimit();
+    },
+    settled(connection, kind) {
+      if (!isTransfer(kind)) return;
+      const running = (transferring.get(connection) ?? 1) - 1;
+      transferring.set(connection, running);
+      // The next file of a batch follows at once; only a session that stays idle gives its share away.
+      if (running === 0) setImmediate(releaseShare, connection);
+    },
+  });
+
+  function releaseShare(connection: SessionConnection): void {
+    if (transferring.get(connection) !== 0) return;
+    transferring.delete(connection);
+    shareRateLimit();
+  }
+
+  const transferTimeoutForSize = (bytes?: number): number => {
+    if (rateLimit === 0 || !bytes || bytes <= 0) return SFTP_TRANSFER_TIMEOUT_MS;
+    const expectedMs = Math.ceil((bytes / rateLimit) * 1000);
+    return Math.max(SFTP_TRANSFER_TIMEOUT_MS, expectedMs * 2 + 30_000);
+  };
+
+  const operations = {
+    externalTransferCancels,
+
+    /** In bytes per second for all transfers together; anything but a positive number lifts the limit. */
+    setTransferRateLimit(value: unknown): void {
+      const limit = Number(value);
+      rateLimit = Number.isFinite(limit) && limit > 0 ? limit : 0;
+      debugLog("[rate]", `set-rate-limit input=${value} limit=${rateLimit} workers=${table.all().length}`);
+      shareRateLimit();
+    },
+    getTransferRateLimit: () => rateLimit,
+    /** 0 until a transfer has shown how fast the link is. */
+    getLinkSpeedBps: () => lastLinkBps,
+
+    transferTimeoutForSize,
+    async transferTimeoutForFile(localPath: string): Promise<number> {
+      if (rateLimit === 0) return SFTP_TRANSFER_TIMEOUT_MS;
+      const size = await stat(localPath).then(
+        (file) => file.size,
+        () => undefined, // The transfer itself will say what is wrong with the file.
+      );
+      return transferTimeoutForSize(size);
+    },
+
+    acquireExecSlot: () => execSlots.acquire(),
+    releaseExecSlot: () => execSlots.release(),
+    acquireChunkedSlot: () => chunkedSlots.acquire(),
+    releaseChunkedSlot: () => chunkedSlots.release(),
+
+    /** Stops a transfer; its request then fails. Nothing happens for one that is not running. */
+    cancelDownload(sessionId: string, transferId: string): void {
+      externalTransferCancels.get(transferId)?.();
+      const connection = table.get(sessionId);
+      if (connection) post(connection, { type: "sftp-cancel", transferId });
+    },
+  };
+
+  const routes = {
+    "sftp-link-speed": ({ bps }) => {
+      lastLinkBps = bps;
+    },
+  } satisfies Partial<MessageRoutes>;
+
+  return { operations, routes };
+}
+
+/** Places that are handed out in the order in which they were asked for. */
+class Slots {
+  #free: number;
+  readonly #waiting: (() => void)[] = [];
+
+  constructor(count: number) {
+    this.#free = count;
+  }
+
+  acquire(): Promise<void> {
+    if (this.#free > 0) {
+      this.#free -= 1;
+      return Promise.resolve();
+    }
+    return new Promise((resolve) => this.#waiting.push(resolve));
+  }
+
+  release(): void {
+    const next = this.#waiting.shift();
+    if (next) next();
+    else this.#free += 1;
+  }
+}

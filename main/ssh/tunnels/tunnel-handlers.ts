@@ -1,0 +1,42 @@
+import { IPC_CHANNELS } from "../../../bridge/catalogue.ts";
+import { debugLog, messageOf } from "../../app/logs.ts";
+import { stopAtQuit } from "../../app/quitting.ts";
+import { sessionAccess } from "../../ipc/access.ts";
+import { registerHandle } from "../../ipc/frame.ts";
+import { sendToPage } from "../../ipc/pages.ts";
+import { sshManager } from "../manager.ts";
+import { tunnelManager } from "./tunnel-manager.ts";
+
+export function registerTunnelIpcHandlers(): void {
+  registerHandle(IPC_CHANNELS.TUNNEL_CREATE, (_, sessionId, config) => tunnelManager.create(sessionId, config));
+  registerHandle(IPC_CHANNELS.TUNNEL_START, (_, sessionId, tunnelId) => tunnelManager.start(sessionId, tunnelId));
+  registerHandle(IPC_CHANNELS.TUNNEL_STOP, (_, sessionId, tunnelId) => tunnelManager.stop(sessionId, tunnelId));
+  registerHandle(IPC_CHANNELS.TUNNEL_REMOVE, (_, sessionId, tunnelId) => tunnelManager.remove(sessionId, tunnelId));
+  registerHandle(IPC_CHANNELS.TUNNEL_LIST, (_, sessionId) => tunnelManager.list(sessionId));
+
+  tunnelManager.onStatus(tellStatus);
+  sshManager.on("connected", (sessionId) => void startConfiguredTunnels(sessionId));
+  sshManager.on("lost", (sessionId) => void tunnelManager.handleTransportLoss(sessionId));
+  stopAtQuit("tunnels", () => Promise.all(sshManager.getSessionIds().map((id) => tunnelManager.stopAll(id))));
+}
+
+/** A forward that does not start leaves its session as healthy as it was, so the page gets a notice. */
+async function startConfiguredTunnels(sessionId: string): Promise<void> {
+  try {
+    const { tunnels = [] } = sshManager.getConnectionConfig(sessionId) ?? {};
+    const failures = await tunnelManager.startConfigured(sessionId, tunnels);
+    const [first] = failures;
+    if (!first || !sshManager.isConnected(sessionId)) return; // A lost session brings its forwards back by itself.
+    const detail = failures.map(({ name, error }) => `${name}（${error}）`).join("、");
+    debugLog(`[tunnel] auto-start failures for ${sessionId}: ${detail}`);
+    tellStatus(sessionId, first.id, false, `隧道自动启动失败：${detail}`);
+  } catch (error) {
+    debugLog(`[tunnel] auto-start failed for ${sessionId}: ${messageOf(error)}`);
+  }
+}
+
+function tellStatus(sessionId: string, tunnelId: string, isActive: boolean, notice?: string): void {
+  const pageId = sessionAccess.ownerOf(sessionId);
+  if (pageId === undefined) return;
+  sendToPage(pageId, IPC_CHANNELS.TUNNEL_STATUS, tunnelId, isActive, ...(notice === undefined ? [] : [notice]));
+}

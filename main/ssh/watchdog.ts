@@ -1,0 +1,34 @@
+import type { SessionConnection } from "./session-table.ts";
+
+const DEAD_LINK_TIMEOUT_MS = 90_000;
+const DEAD_LINK_CHECK_INTERVAL_MS = 15_000;
+
+export interface WatchdogQuestions {
+  /** Whether something still waits for an answer. */
+  isWaiting(): boolean;
+  linkIsDead(silentMs: number): void;
+}
+
+/**
+ * Watches a session while a request waits: a link on which nothing more is heard is dead, even when the system still
+ * believes in it. Silence is counted in ticks and not by the clock, so that a computer that slept does not lose its
+ * sessions on waking.
+ */
+export function armWatchdog(connection: SessionConnection, questions: WatchdogQuestions): void {
+  if (connection.watchdogTimer) return;
+  let silentMs = 0;
+  let lastHeard = connection.signsOfLife;
+
+  const tick = () => {
+    connection.watchdogTimer = undefined;
+    if (!questions.isWaiting()) return;
+    silentMs = connection.signsOfLife === lastHeard ? silentMs + DEAD_LINK_CHECK_INTERVAL_MS : 0;
+    lastHeard = connection.signsOfLife;
+    if (silentMs >= DEAD_LINK_TIMEOUT_MS) questions.linkIsDead(silentMs);
+    else schedule();
+  };
+  const schedule = () => {
+    connection.watchdogTimer = setTimeout(tick, DEAD_LINK_CHECK_INTERVAL_MS).unref();
+  };
+  schedule();
+}
