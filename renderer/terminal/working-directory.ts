@@ -1,0 +1,70 @@
+import { useAppStore } from "../state/app-store.ts";
+import { useSftpStore } from "../state/sftp-store.ts";
+import { normalizeAbsolutePath, resolveCwdFromCommand } from "./cd-commands.ts";
+
+/**
+ * The directory that a session's shell works in, as far as it shows in the commands that are typed. The file manager
+ * follows it while the user wants that; the tracking goes on either way.
+ */
+interface TrackedDirectory {
+  cwd?: string;
+  home?: string;
+  /** Grows with each change, so that a slow answer about the start directory doesn't undo a newer one. */
+  revision: number;
+}
+
+const trackedDirectories = new Map<string, TrackedDirectory>();
+
+function tracked(sessionId: string): TrackedDirectory {
+  const entry = trackedDirectories.get(sessionId) ?? { revision: 0 };
+  trackedDirectories.set(sessionId, entry);
+  return entry;
+}
+
+/** Asks a new shell where it starts. */
+export async function initializeTerminalCwd(sessionId: string): Promise<void> {
+  const entry = tracked(sessionId);
+  const { revision } = entry;
+  try {
+    const answer = await window.zyravik.ssh.exec(sessionId, 'printf "%s\\n%s" "$PWD" "$HOME"');
+    const [cwd, home = ""] = answer.split(/\r?\n/);
+    if (!cwd.startsWith("/") || trackedDirectories.get(sessionId) !== entry) return;
+    entry.home = normalizeAbsolutePath(home.startsWith("/") ? home : cwd);
+    if (entry.revision === revision) setTerminalCwd(sessionId, cwd);
+  } catch {
+    // A server without such a shell is simply not followed.
+  }
+}
+
+/** Notes that the session's shell works in this directory now. */
+export function setTerminalCwd(sessionId: string, path: string): void {
+  const entry = tracked(sessionId);
+  entry.cwd = normalizeAbsolutePath(path);
+  entry.revision += 1;
+  showInFileManager(sessionId, entry.cwd);
+}
+
+/** Follows the `cd` commands of a command line on its way to the session's shell. */
+export function syncCwdFromCommand(sessionId: string, command: string): void {
+  const { cwd, home } = tracked(sessionId);
+  const start = useSftpStore.getState().currentPaths.get(sessionId);
+  const fallback = start ?? (useAppStore.getState().settings?.sftp.defaultRemotePath || "/");
+  const current = cwd ?? fallback;
+  const next = resolveCwdFromCommand(current, home ?? fallback, command);
+  if (next && next !== current) setTerminalCwd(sessionId, next);
+}
+
+export const clearTerminalCwd = (sessionId: string): boolean => trackedDirectories.delete(sessionId);
+
+function showInFileManager(sessionId: string, path: string): void {
+  const { syncEnabled, setCurrentPath, setSyncPath } = useSftpStore.getState();
+  if (!syncEnabled) return;
+  setCurrentPath(sessionId, path);
+  setSyncPath(sessionId, path);
+}
+
+// Switched on again, the file manager goes where each terminal has gone meanwhile.
+useSftpStore.subscribe(({ syncEnabled }, before) => {
+  if (!syncEnabled || before.syncEnabled) return;
+  for (const [sessionId, { cwd }] of trackedDirectories) if (cwd) showInFileManager(sessionId, cwd);
+});
