@@ -1,4 +1,6 @@
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import path from "node:path";
 import { after, test } from "node:test";
 import { defaultSchemes } from "../../bridge/records/color-schemes.ts";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
@@ -177,4 +179,14 @@ test("every window sees a change of the command history before the request is an
   await one.store.appendCommandHistory([entry("late", 5000), entry("early", 0)]);
   const stored = await two.store.getCommandHistory();
   assert.deepEqual([stored.length, stored[0].cmd, stored.at(-1)?.cmd], [1000, "echo 0", "late"]);
+});
+
+test("another program opens a stored password with nothing but the files and the recovery password", async () => {
+  const { store, system, vault } = openPage();
+  await vault.setupAuto();
+  await vault.changePassword("", "correct horse");
+  await store.saveConnection(connection("portable", { password: await system.encryptPassword("密码 login") }));
+  const program = path.resolve(import.meta.dirname, "../../tests/support/open-stored-password.ts");
+  const opened = execFileSync(process.execPath, [program, data.directory, "portable", "correct horse"]);
+  assert.equal(opened.toString(), "密码 login");
 });

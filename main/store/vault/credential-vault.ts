@@ -49,18 +49,20 @@ export class CredentialVault {
   }
 
   /** Tries a locked vault again each time: the system's key store may have been locked itself until now. */
-  status(): VaultStatus {
-    if (!this.isUnlocked) this.#tryAutoUnlock();
-    const metadata = this.#metadata;
-    const devices = getDeviceRecords(metadata);
-    return {
-      configured: metadata !== undefined,
-      unlocked: this.isUnlocked,
-      autoUnlockAvailable: devices.length > 0,
-      portableRecoveryAvailable: recoveryWrap(metadata) !== undefined,
-      deviceCount: devices.length,
-      currentDeviceId: this.#currentDeviceId,
-    };
+  status(): Promise<VaultStatus> {
+    return this.#operations.run(() => {
+      if (!this.isUnlocked) this.#tryAutoUnlock();
+      const metadata = this.#metadata;
+      const devices = getDeviceRecords(metadata);
+      return {
+        configured: metadata !== undefined,
+        unlocked: this.isUnlocked,
+        autoUnlockAvailable: devices.length > 0,
+        portableRecoveryAvailable: recoveryWrap(metadata) !== undefined,
+        deviceCount: devices.length,
+        currentDeviceId: this.#currentDeviceId,
+      };
+    });
   }
 
   /** The most recently used device first. */
