@@ -17,7 +17,8 @@ export async function allFilesWritten(): Promise<void> {
 export class JsonFile {
   readonly path: string;
   readonly #indentation: number;
-  #unwritten: string | undefined;
+  /** The newest value, until it is on the disk. Two of them may hold the same text, so they are told apart as objects. */
+  #unwritten: { text: string } | undefined;
   #running: Promise<void> = Promise.resolve();
   #waiting: Promise<void> | undefined;
 
@@ -32,7 +33,7 @@ export class JsonFile {
    * set aside and counts as missing from then on. A file that cannot be read fails, so that nobody takes it for empty.
    */
   read(isSound: (value: unknown) => boolean): unknown {
-    if (this.#unwritten !== undefined) return JSON.parse(this.#unwritten);
+    if (this.#unwritten !== undefined) return JSON.parse(this.#unwritten.text);
     let text: string;
     try {
       text = readFileSync(this.path, "utf8");
@@ -52,7 +53,7 @@ export class JsonFile {
 
   /** Completes when the value, or a later one, is on the disk. After a failure the file holds what it held before. */
   write(value: unknown): Promise<void> {
-    this.#unwritten = JSON.stringify(value, undefined, this.#indentation);
+    this.#unwritten = { text: JSON.stringify(value, undefined, this.#indentation) };
     this.#waiting ??= this.#writeAfter(this.#running);
     return this.#waiting;
   }
@@ -63,11 +64,12 @@ export class JsonFile {
       .then(async () => {
         this.#running = write;
         this.#waiting = undefined;
-        const text = this.#unwritten ?? "";
+        const newest = this.#unwritten;
+        if (!newest) return;
         try {
-          await replaceFile(this.path, text);
+          await replaceFile(this.path, newest.text);
         } finally {
-          if (this.#unwritten === text) this.#unwritten = undefined;
+          if (this.#unwritten === newest) this.#unwritten = undefined;
         }
       });
     unfinishedWrites.add(write);
