@@ -1,5 +1,6 @@
-import type { ComponentProps, ReactNode } from "react";
+import { type ComponentProps, type ReactNode, useLayoutEffect, useMemo, useRef } from "react";
 import { joinClasses } from "./join-classes.ts";
+import { mergeRefs } from "./merge-refs.ts";
 import { LoadingSpinner } from "./progress.tsx";
 import { Tooltip } from "./tooltip/tooltip.tsx";
 import "./button.css";
@@ -34,9 +35,14 @@ export function Button({
   className,
   disabled = false,
   type = "button",
+  ref,
   children,
   ...attributes
 }: ButtonProps) {
+  const element = useRef<HTMLButtonElement>(null);
+  const holders = useMemo(() => mergeRefs(element, ref), [ref]);
+  useKeptFocus(element, loading);
+
   const look = !unstyled && [
     "ui-button",
     `ui-button--${variant}`,
@@ -47,6 +53,7 @@ export function Button({
   const button = (
     <button
       {...attributes}
+      ref={holders}
       type={type}
       disabled={disabled || loading}
       className={joinClasses(...(look || []), className) || undefined}
@@ -61,4 +68,18 @@ export function Button({
       {button}
     </Tooltip>
   );
+}
+
+/** A disabled button can't hold the focus: one that is busy takes it back when it is done, if nothing else has it. */
+function useKeptFocus(element: { current: HTMLButtonElement | null }, loading: boolean): void {
+  useLayoutEffect(() => {
+    const button = element.current;
+    if (!loading || document.activeElement !== button) return;
+    return () => {
+      // The button is still disabled here.
+      queueMicrotask(() => {
+        if (document.activeElement === document.body || document.activeElement === button) button?.focus();
+      });
+    };
+  }, [element, loading]);
 }

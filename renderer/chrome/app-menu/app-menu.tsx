@@ -1,0 +1,33 @@
+import { Settings } from "lucide-react";
+import { memo, useRef, useState } from "react";
+import { Button } from "../../kit/button.tsx";
+import { joinClasses } from "../../kit/join-classes.ts";
+import { useText } from "../../texts/index.ts";
+import { AppMenu } from "./menu.tsx";
+import "./app-menu.css";
+
+/** The gear of the status bar and the application's menu above it. */
+export const AppMenuButton = memo(function AppMenuButton() {
+  const t = useText();
+  const [isOpen, setIsOpen] = useState(false);
+  const trigger = useRef<HTMLButtonElement>(null);
+  const name = t("appMenu.trigger");
+  return (
+    <div className="app-menu">
+      <Button
+        unstyled
+        ref={trigger}
+        className={joinClasses("app-menu__trigger", isOpen && "is-open")}
+        icon={<Settings aria-hidden="true" />}
+        title={name}
+        aria-label={name}
+        aria-haspopup="menu"
+        aria-expanded={isOpen}
+        // Opened by the pointer, the menu leaves the focus where one was working.
+        onMouseDown={(event) => event.preventDefault()}
+        onClick={() => setIsOpen(true)}
+      />
+      {isOpen && <AppMenu trigger={trigger} onClose={() => setIsOpen(false)} />}
+    </div>
+  );
+});

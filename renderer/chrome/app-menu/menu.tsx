@@ -1,0 +1,202 @@
+import { Fragment, type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { Button } from "../../kit/button.tsx";
+import { joinClasses } from "../../kit/join-classes.ts";
+import { useText } from "../../texts/index.ts";
+import type { PlainTextKey } from "../../texts/keys.ts";
+import { type MenuEntry, mainMenu, type SubmenuEntry } from "./entries.ts";
+import { handleMenuKey } from "./keys.ts";
+import type { Preview } from "./preview.ts";
+
+const SUBMENU_DELAY_MS = 150;
+
+interface AppMenuProps {
+  trigger: RefObject<HTMLElement | null>;
+  onClose(): void;
+}
+
+/** The open menu. It is built anew at every opening, so that it offers what is there by then. */
+export function AppMenu({ trigger, onClose }: AppMenuProps) {
+  const t = useText();
+  const [groups] = useState(mainMenu);
+  const [submenu, setSubmenu] = useState<PlainTextKey | null>(null);
+  const submenuTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const menu = useRef<HTMLDivElement>(null);
+  const previews = usePreviews();
+  const opener = useOpener(menu);
+
+  const close = (focused: HTMLElement | null = opener.current) => {
+    previews.undo();
+    focused?.focus({ preventScroll: true });
+    onClose();
+  };
+  const run = (entry: MenuEntry) => {
+    close();
+    void entry.run();
+  };
+  const showSubmenu = (shown: PlainTextKey | null) => {
+    clearTimeout(submenuTimer.current);
+    setSubmenu(shown);
+  };
+  const showSubmenuSoon = (shown: PlainTextKey) => {
+    previews.undo();
+    clearTimeout(submenuTimer.current);
+    submenuTimer.current = setTimeout(setSubmenu, SUBMENU_DELAY_MS, shown);
+  };
+  useEffect(() => () => clearTimeout(submenuTimer.current), []);
+
+  useEffect(() => {
+    const handleKey = (event: KeyboardEvent) => {
+      if (!menu.current) return;
+      handleMenuKey(event, menu.current, {
+        showSubmenu: (text) => showSubmenu(text as PlainTextKey | null),
+        close: () => close(trigger.current),
+      });
+    };
+    document.addEventListener("keydown", handleKey);
+    return () => document.removeEventListener("keydown", handleKey);
+  });
+
+  return (
+    <>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: Escape does the same for the keyboard */}
+      <div
+        className="app-menu__cover"
+        onMouseDown={(event) => {
+          event.preventDefault();
+          event.stopPropagation();
+          close();
+        }}
+      />
+      <div ref={menu} role="menu" aria-label={t("appMenu.trigger")} className="app-menu__panel">
+        {groups.map((group, index) => (
+          <Fragment key={group[0]?.text}>
+            {index > 0 && <hr className="app-menu__divider" />}
+            {group.map((entry) =>
+              "submenu" in entry ? (
+                <SubmenuHost
+                  key={entry.text}
+                  entry={entry}
+                  isShown={submenu === entry.text}
+                  onPointerEnter={() => showSubmenuSoon(entry.text)}
+                  onToggle={() => showSubmenu(submenu === entry.text ? null : entry.text)}
+                  onPreview={previews.show}
+                  onLeave={previews.undo}
+                  onRun={run}
+                />
+              ) : (
+                <Entry
+                  key={entry.text}
+                  entry={entry}
+                  onPointerEnter={() => {
+                    previews.undo();
+                    showSubmenu(null);
+                  }}
+                  onRun={run}
+                />
+              ),
+            )}
+          </Fragment>
+        ))}
+      </div>
+    </>
+  );
+}
+
+interface SubmenuHostProps {
+  entry: SubmenuEntry;
+  isShown: boolean;
+  onPointerEnter(): void;
+  onToggle(): void;
+  onPreview(preview: Preview): void;
+  onLeave(): void;
+  onRun(entry: MenuEntry): void;
+}
+
+function SubmenuHost({ entry, isShown, onPointerEnter, onToggle, onPreview, onLeave, onRun }: SubmenuHostProps) {
+  const t = useText();
+  return (
+    <div role="none" className="app-menu__host" onPointerEnter={onPointerEnter}>
+      <Button
+        unstyled
+        role="menuitem"
+        aria-haspopup="menu"
+        aria-expanded={isShown}
+        data-submenu={entry.text}
+        className={joinClasses("app-menu__entry", isShown && "is-open")}
+        onClick={onToggle}
+      >
+        {t(entry.text)}
+        <span className="app-menu__hint" aria-hidden="true">
+          ›
+        </span>
+      </Button>
+      {isShown && (
+        <div role="menu" aria-label={t(entry.text)} className="app-menu__panel" onPointerLeave={onLeave}>
+          {entry.submenu.map((group, index) => (
+            <Fragment key={group[0]?.text}>
+              {index > 0 && <hr className="app-menu__divider" />}
+              {group.map((item) => (
+                <Entry
+                  key={item.text}
+                  entry={item}
+                  onPointerEnter={() => item.preview && onPreview(item.preview)}
+                  onRun={onRun}
+                />
+              ))}
+            </Fragment>
+          ))}
+        </div>
+      )}
+    </div>
+  );
+}
+
+interface EntryProps {
+  entry: MenuEntry;
+  onPointerEnter(): void;
+  onRun(entry: MenuEntry): void;
+}
+
+function Entry({ entry, onPointerEnter, onRun }: EntryProps) {
+  const t = useText();
+  return (
+    <Button
+      unstyled
+      role="menuitem"
+      className={joinClasses("app-menu__entry", entry.isDanger && "is-danger")}
+      onPointerEnter={onPointerEnter}
+      onClick={() => onRun(entry)}
+    >
+      {t(entry.text)}
+      {entry.hint && <kbd className="app-menu__hint">{entry.hint}</kbd>}
+    </Button>
+  );
+}
+
+/** At most one effect is shown for the pointer's sake; it's taken back before the next, and with the menu. */
+function usePreviews() {
+  const [previews] = useState(() => {
+    let takeBack: (() => void) | undefined;
+    const undo = () => {
+      takeBack?.();
+      takeBack = undefined;
+    };
+    const show = (preview: Preview) => {
+      undo();
+      takeBack = preview();
+    };
+    return { show, undo };
+  });
+  useEffect(() => previews.undo, [previews]);
+  return previews;
+}
+
+/** Puts the focus on the first entry, and remembers where it was. */
+function useOpener(menu: RefObject<HTMLElement | null>): RefObject<HTMLElement | null> {
+  const opener = useRef<HTMLElement | null>(null);
+  useLayoutEffect(() => {
+    opener.current = document.activeElement as HTMLElement | null;
+    menu.current?.querySelector<HTMLElement>('[role="menuitem"]')?.focus();
+  }, [menu]);
+  return opener;
+}

@@ -1,0 +1,13 @@
+import type { ComponentType } from "react";
+
+/** What other subsystems show in the frame of a window. Each puts its view here; a place left out stays empty. */
+export const FRAME_PLACES: {
+  /** Title bar: the transfers and their list. Its button carries `data-transfer-trigger`, which the app menu presses. */
+  transfers?: ComponentType;
+  /** Title bar, after the version: see `UpdatePill`. */
+  update?: ComponentType;
+  /** Status bar, while the file manager is shown: whether it follows the terminal's directory. */
+  followDirectory?: ComponentType;
+  /** Status bar, while the session is connected: see `Latency`. */
+  latency?: ComponentType<{ sessionId: string }>;
+} = {};

@@ -1,0 +1,174 @@
+import { memo, useEffect, useState } from "react";
+import { useShallow } from "zustand/shallow";
+import { useConfirm } from "../kit/question/use-confirm.tsx";
+import { SegmentedControl } from "../kit/segmented-control.tsx";
+import { Select } from "../kit/select/select.tsx";
+import { type ConnectionState, useConnectionStore } from "../state/connection-store.ts";
+import { useText } from "../texts/index.ts";
+import { AppMenuButton } from "./app-menu/app-menu.tsx";
+import { FRAME_PLACES } from "./frame-places.ts";
+import { SessionTimer } from "./session-clock.tsx";
+import { applyWindowPreset, WINDOW_PRESET_EVENT, WINDOW_PRESETS, type WindowPreset } from "./window-presets.ts";
+import "./status-bar.css";
+
+type BottomPanelTab = "sftp" | "quickcmd";
+type SendMode = "current" | "all";
+
+export interface StatusBarProps {
+  /** The width of the left block, in pixels, which lines up with the side panel. */
+  menuWidth: number;
+  bottomPanelVisible: boolean;
+  bottomPanelTab: BottomPanelTab;
+  /** Where quick commands go. */
+  sendMode: SendMode;
+  quickCommandConnectedCount: number;
+  onBottomPanelSelect(tab: BottomPanelTab): void;
+  onSendModeChange(mode: SendMode): void;
+}
+
+export const StatusBar = memo(function StatusBar(props: StatusBarProps) {
+  const { menuWidth, bottomPanelVisible, bottomPanelTab, onBottomPanelSelect } = props;
+  const shownTab = bottomPanelVisible ? bottomPanelTab : null;
+  const { followDirectory: FollowDirectory } = FRAME_PLACES;
+  return (
+    <footer className="status-bar">
+      <div className="status-bar__menu" style={{ width: menuWidth }}>
+        <AppMenuButton />
+      </div>
+      <div className="status-bar__panel">
+        <BottomPanelSwitch shownTab={shownTab} onSelect={onBottomPanelSelect} />
+        {shownTab === "sftp" && FollowDirectory && <FollowDirectory />}
+        {shownTab === "quickcmd" && (
+          <SendTarget
+            mode={props.sendMode}
+            connectedCount={props.quickCommandConnectedCount}
+            onChange={props.onSendModeChange}
+          />
+        )}
+      </div>
+      <div className="status-bar__session">
+        <WindowSizeSwitch />
+        <SessionSummary />
+      </div>
+    </footer>
+  );
+});
+
+interface BottomPanelSwitchProps {
+  shownTab: BottomPanelTab | null;
+  onSelect(tab: BottomPanelTab): void;
+}
+
+function BottomPanelSwitch({ shownTab, onSelect }: BottomPanelSwitchProps) {
+  const t = useText();
+  return (
+    <SegmentedControl
+      compact
+      label={t("statusBar.bottomPanel")}
+      value={shownTab}
+      onChange={onSelect}
+      options={[
+        {
+          value: "sftp",
+          label: t("statusBar.files"),
+          tooltip: shownTab === "sftp" ? t("statusBar.collapseFiles") : t("statusBar.expandFiles"),
+        },
+        {
+          value: "quickcmd",
+          label: t("statusBar.commands"),
+          tooltip: shownTab === "quickcmd" ? t("statusBar.collapseCommands") : t("statusBar.expandCommands"),
+        },
+      ]}
+    />
+  );
+}
+
+interface SendTargetProps {
+  mode: SendMode;
+  connectedCount: number;
+  onChange(mode: SendMode): void;
+}
+
+/** Sending to every session at once is asked about first. */
+function SendTarget({ mode, connectedCount: count, onChange }: SendTargetProps) {
+  const t = useText();
+  const { confirm, dialog } = useConfirm();
+  const choose = async (chosen: SendMode) => {
+    const isRisky = chosen === "all" && count > 1;
+    const isAgreed =
+      !isRisky ||
+      (await confirm({
+        title: t("statusBar.sendAllTitle"),
+        message: t("statusBar.sendAllMessage", { count }),
+        confirmText: t("statusBar.sendAllConfirm"),
+        danger: true,
+      }));
+    if (isAgreed) onChange(chosen);
+  };
+  return (
+    <>
+      <span>{t("statusBar.sendTo")}</span>
+      <Select
+        density="compact"
+        ariaLabel={t("statusBar.sendTarget")}
+        value={mode}
+        onChange={choose}
+        options={[
+          { value: "current", label: t("statusBar.sendCurrent") },
+          { value: "all", label: t("statusBar.sendAll", { count }) },
+        ]}
+      />
+      {dialog}
+    </>
+  );
+}
+
+function WindowSizeSwitch() {
+  const t = useText();
+  const [selected, setSelected] = useState<WindowPreset>("m");
+  useEffect(() => {
+    const follow = (event: CustomEvent<{ preset: WindowPreset }>) => setSelected(event.detail.preset);
+    window.addEventListener(WINDOW_PRESET_EVENT, follow);
+    return () => window.removeEventListener(WINDOW_PRESET_EVENT, follow);
+  }, []);
+  return (
+    <SegmentedControl
+      compact
+      label={t("statusBar.windowSize")}
+      value={selected}
+      onChange={applyWindowPreset}
+      options={(["s", "m", "l"] as const).map((preset) => ({
+        value: preset,
+        label: t(`windowPreset.${preset}.label`),
+        tooltip: `${t(`windowPreset.${preset}.title`)} ${WINDOW_PRESETS[preset].width}×${WINDOW_PRESETS[preset].height}`,
+      }))}
+    />
+  );
+}
+
+function SessionSummary() {
+  const t = useText();
+  const { session, connectedCount } = useConnectionStore(useShallow(selectSummary));
+  const { latency: SessionLatency } = FRAME_PLACES;
+  return (
+    <>
+      <span>{t("statusBar.sessionCount", { count: connectedCount })}</span>
+      {session && (
+        <SessionTimer
+          key={session.id}
+          status={session.status}
+          connectedAt={session.connectedAt}
+          disconnectedAt={session.disconnectedAt}
+        />
+      )}
+      {session?.status === "connected" && SessionLatency && <SessionLatency sessionId={session.id} />}
+    </>
+  );
+}
+
+function selectSummary({ tabs, activeTabId, sessions }: ConnectionState) {
+  const tab = tabs.find((listed) => listed.id === activeTabId);
+  let connectedCount = 0;
+  for (const { status } of sessions.values()) if (status === "connected") connectedCount += 1;
+  return { session: tab?.kind === "session" ? sessions.get(tab.sessionId) : undefined, connectedCount };
+}

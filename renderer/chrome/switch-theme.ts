@@ -1,0 +1,15 @@
+import { useAppStore } from "../state/app-store.ts";
+import { changeTheme } from "./change-theme.ts";
+import type { Theme } from "./terminal-scheme.ts";
+
+/** `changeTheme` for the controls of this window. */
+export function switchTheme(theme: Theme): Promise<boolean> {
+  const { setTheme, setSettings, addNotification } = useAppStore.getState();
+  return changeTheme(theme, {
+    getState: useAppStore.getState,
+    setTheme,
+    setSettings,
+    saveSettings: (settings) => window.zyravik.store.saveSettings(settings),
+    notifyError: (message) => addNotification({ type: "error", message }),
+  });
+}

@@ -1,0 +1,39 @@
+import { memo, useEffect, useState } from "react";
+import { brandMark } from "./brand-mark.ts";
+import { FRAME_PLACES } from "./frame-places.ts";
+import { ModuleSwitcher } from "./module-switcher.tsx";
+import { ThemeToggleButton } from "./theme-toggle.tsx";
+import { WindowButtons } from "./window-buttons.tsx";
+import "./tool-bar.css";
+
+/** The title bar. It takes nothing from the layout, so that resizing a pane never draws it anew. */
+export const ToolBar = memo(function ToolBar() {
+  const { transfers: Transfers, update: Update } = FRAME_PLACES;
+  return (
+    <header className="tool-bar">
+      <div className="tool-bar__brand no-drag">
+        <img src={brandMark} alt="Zyravik" width="16" height="16" draggable="false" />
+        <span className="tool-bar__name">Zyravik</span>
+        <AppVersion />
+        {Update && <Update />}
+      </div>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the window's buttons do the same for the keyboard */}
+      <div className="tool-bar__free" onDoubleClick={() => void window.zyravik.window.maximize()} />
+      <div className="tool-bar__controls toolbar-right">
+        {Transfers && <Transfers />}
+        <ThemeToggleButton />
+        <ModuleSwitcher />
+        <WindowButtons />
+      </div>
+    </header>
+  );
+});
+
+function AppVersion() {
+  const [version, setVersion] = useState("");
+  useEffect(() => {
+    // Without an answer the version is left out.
+    window.zyravik.system.getAppVersion().then(setVersion, () => {});
+  }, []);
+  return version && <span className="tool-bar__version">{version}</span>;
+}

@@ -1,0 +1,40 @@
+export type WindowPreset = "s" | "m" | "l";
+
+interface PresetSize {
+  /** In pixels. */
+  readonly width: number;
+  readonly height: number;
+  /** The bottom panel's part of the window's height. */
+  readonly bottomPanelRatio: number;
+}
+
+export const WINDOW_PRESETS: Readonly<Record<WindowPreset, PresetSize>> = {
+  s: { width: 1100, height: 720, bottomPanelRatio: 0.31 },
+  m: { width: 1320, height: 840, bottomPanelRatio: 0.34 },
+  l: { width: 1600, height: 960, bottomPanelRatio: 0.37 },
+};
+
+/** Tells the page that its window takes a preset's size; the detail is `{ preset }`. */
+export const WINDOW_PRESET_EVENT = "zyravik:window-preset";
+
+declare global {
+  interface WindowEventMap {
+    [WINDOW_PRESET_EVENT]: CustomEvent<{ preset: WindowPreset }>;
+  }
+}
+
+const LOWEST_BOTTOM_PANEL = 180;
+/** What the rest of the window keeps when a preset sizes the bottom panel. */
+const HEIGHT_ABOVE_BOTTOM_PANEL = 280;
+
+export function applyWindowPreset(preset: WindowPreset): void {
+  const { width, height } = WINDOW_PRESETS[preset];
+  window.zyravik.system.setWindowSize(width, height);
+  window.dispatchEvent(new CustomEvent(WINDOW_PRESET_EVENT, { detail: { preset } }));
+}
+
+export function getPresetBottomPanelHeight(viewportHeight: number, preset: WindowPreset): number {
+  const desired = Math.round(viewportHeight * WINDOW_PRESETS[preset].bottomPanelRatio);
+  const highest = Math.max(LOWEST_BOTTOM_PANEL, viewportHeight - HEIGHT_ABOVE_BOTTOM_PANEL);
+  return Math.max(LOWEST_BOTTOM_PANEL, Math.min(desired, highest));
+}
