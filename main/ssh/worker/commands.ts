@@ -86,7 +86,7 @@ export function endCommand(channel: ClientChannel): void {
   channel.close();
 }
 
-async function textOf(stream: NodeJS.ReadableStream): Promise<string> {
+export async function textOf(stream: NodeJS.ReadableStream): Promise<string> {
   const decoder = new StringDecoder("utf8");
   let text = "";
   stream.on("data", (bytes: Buffer) => {

@@ -5,9 +5,17 @@ import { commands } from "./commands.ts";
 import { errorText } from "./error-text.ts";
 import { directChannels, serverListeners } from "./forwards.ts";
 import { type Link, openLink } from "./link.ts";
+import { listings } from "./listings.ts";
 import { type Handlers, post } from "./messages.ts";
 import { monitors } from "./monitors.ts";
+import { readRanges } from "./read-range.ts";
+import { SftpLanes } from "./sftp-lanes.ts";
+import { sftpRequests } from "./sftp-requests.ts";
 import { Shell, type TerminalSize } from "./shell.ts";
+import { transfers } from "./transfers/transfers.ts";
+
+/** What the session itself answers; everything else waits until there is a connection. */
+type SessionMessage = "write" | "resize" | "pause-data" | "resume-data" | "host-key-response" | "disconnect";
 
 /** How long a server may take over a farewell. */
 const FAREWELL_MS = 1000;
@@ -16,7 +24,7 @@ const FAREWELL_MS = 1000;
 export class Session {
   readonly #config: SshWorkerConfig;
   readonly #givenUp = new AbortController();
-  readonly #handlers: Partial<Handlers<MessageToWorker["type"]>>;
+  readonly #handlers: Handlers<SessionMessage> & Partial<Handlers<MessageToWorker["type"]>>;
   #size: TerminalSize = { rows: 24, cols: 80 };
   #answerHostKey: ((isAccepted: boolean) => void) | undefined;
   #link: Link | undefined;
@@ -62,7 +70,18 @@ export class Session {
 
   #offerServices(link: Link): void {
     const channels = new Channels(link.client);
-    Object.assign(this.#handlers, commands(channels), monitors(channels), directChannels(link), serverListeners(link));
+    const lanes = new SftpLanes(channels);
+    const services: Handlers<Exclude<MessageToWorker["type"], SessionMessage>> = {
+      ...commands(channels),
+      ...monitors(channels),
+      ...directChannels(link),
+      ...serverListeners(link),
+      ...sftpRequests(lanes, channels),
+      ...listings(lanes),
+      ...readRanges(lanes),
+      ...transfers(lanes, channels),
+    };
+    Object.assign(this.#handlers, services);
   }
 
   async #end(link: Link, shell: Shell): Promise<void> {

@@ -1,0 +1,82 @@
+import type { FileEntryWithStats, SFTPWrapper } from "ssh2";
+import type { SftpListEntry } from "../protocol.ts";
+import { errorText } from "./error-text.ts";
+import { type Handlers, type MessageOf, post } from "./messages.ts";
+import { call, type SftpLanes } from "./sftp-lanes.ts";
+import { postSftpError, toAttrs } from "./sftp-requests.ts";
+
+/** The server answers with a hundred names at a time; far away each answer would cost a round trip. */
+const READS_IN_FLIGHT = 16;
+const END_OF_FILE = 1;
+/** The first names go out at once, later ones together. */
+const BATCH_INTERVAL_MS = 50;
+
+export function listings(lanes: SftpLanes): Handlers<"sftp-list" | "sftp-list-stream" | "sftp-list-stream-cancel"> {
+  const streams = new Map<string, AbortController>();
+
+  async function list({ id, path }: MessageOf<"sftp-list">): Promise<void> {
+    try {
+      const all: SftpListEntry[] = [];
+      await lanes.request((sftp) => readDirectory(sftp, path, (entries) => all.push(...entries)));
+      post({ type: "sftp-result", id, result: all });
+    } catch (error) {
+      postSftpError(id, error);
+    }
+  }
+
+  async function stream({ id, path, streamId }: MessageOf<"sftp-list-stream">): Promise<void> {
+    const stop = new AbortController();
+    streams.set(streamId, stop);
+    let gathered: SftpListEntry[] = [];
+    let sentAt = Number.NEGATIVE_INFINITY;
+    const send = () => {
+      if (gathered.length > 0) post({ type: "sftp-list-batch", id, streamId, entries: gathered });
+      gathered = [];
+      sentAt = performance.now();
+    };
+    try {
+      await lanes.request((sftp) =>
+        readDirectory(sftp, path, (entries) => {
+          stop.signal.throwIfAborted();
+          gathered.push(...entries);
+          if (performance.now() - sentAt > BATCH_INTERVAL_MS) send();
+        }),
+      );
+      send();
+      post({ type: "sftp-result", id });
+    } catch (error) {
+      if (stop.signal.aborted) post({ type: "sftp-error", id, error: errorText(stop.signal.reason) });
+      else postSftpError(id, error);
+    } finally {
+      if (streams.get(streamId) === stop) streams.delete(streamId);
+    }
+  }
+
+  return {
+    "sftp-list": list,
+    "sftp-list-stream": stream,
+    "sftp-list-stream-cancel": ({ streamId }) => streams.get(streamId)?.abort(new Error("Listing cancelled")),
+  };
+}
+
+async function readDirectory(sftp: SFTPWrapper, path: string, take: (entries: SftpListEntry[]) => void): Promise<void> {
+  const directory = await call<Buffer>((done) => sftp.opendir(path, done));
+  const isAtEnd = (error: unknown) => (error as { code?: number }).code === END_OF_FILE;
+  let isDone = false;
+  const readOn = async () => {
+    while (!isDone) {
+      try {
+        const entries = await call<FileEntryWithStats[]>((done) => sftp.readdir(directory, done));
+        take(entries.map(({ filename, longname, attrs }) => ({ filename, longname, attrs: toAttrs(attrs) })));
+      } catch (error) {
+        isDone = true;
+        if (!isAtEnd(error)) throw error;
+      }
+    }
+  };
+  try {
+    await Promise.all(Array.from({ length: READS_IN_FLIGHT }, readOn));
+  } finally {
+    sftp.close(directory, () => {});
+  }
+}

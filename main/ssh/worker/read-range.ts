@@ -1,0 +1,85 @@
+import { errorText } from "./error-text.ts";
+import { type Handlers, type MessageOf, post } from "./messages.ts";
+import { RemoteFile } from "./remote-file.ts";
+import { call, type SftpLanes } from "./sftp-lanes.ts";
+
+/** Small enough that a player gets its first picture soon. */
+const PIECE_LENGTH = 64 * 1024;
+const PIECES_IN_FLIGHT = 32;
+
+type RangeMessage = `sftp-read-range${"" | "-pause" | "-resume" | "-cancel"}`;
+
+interface Range {
+  isPaused: boolean;
+  stop: AbortController;
+  goOn: () => void;
+}
+
+/** Parts of files for a reader that takes them in order and at its own pace. */
+export function readRanges(lanes: SftpLanes): Handlers<RangeMessage> {
+  const ranges = new Map<number, Range>();
+
+  async function read({ id, path, start, end }: MessageOf<"sftp-read-range">): Promise<void> {
+    const range: Range = { isPaused: false, stop: new AbortController(), goOn: () => {} };
+    ranges.set(id, range);
+    const { signal } = range.stop;
+    const file = RemoteFile.toRead(path);
+    const readPiece = (position: number) =>
+      lanes.block(async (lane) => {
+        const bytes = new Uint8Array(Math.min(PIECE_LENGTH, end + 1 - position));
+        if (signal.aborted) return bytes;
+        const handle = await file.on(lane);
+        const piece = Buffer.from(bytes.buffer);
+        for (let done = 0; done < piece.length; ) {
+          const count = await call<number>((answer) =>
+            lane.sftp.read(handle, piece, done, piece.length - done, position + done, answer),
+          );
+          if (count === 0) throw new Error("The remote file became shorter while it was read");
+          done += count;
+        }
+        return bytes;
+      });
+
+    try {
+      const pieces: Promise<Uint8Array<ArrayBuffer>>[] = [];
+      let next = start;
+      while (next <= end || pieces.length > 0) {
+        for (; next <= end && pieces.length < PIECES_IN_FLIGHT; next += PIECE_LENGTH) {
+          const piece = readPiece(next);
+          piece.catch(() => {}); // Heard when its turn comes.
+          pieces.push(piece);
+        }
+        const data = await pieces.shift();
+        while (range.isPaused && !signal.aborted) {
+          await new Promise<void>((resolve) => {
+            range.goOn = resolve;
+          });
+        }
+        if (signal.aborted) return;
+        if (data) post({ type: "exec-pipe-data", id, data }, [data.buffer]);
+      }
+      post({ type: "exec-pipe-end", id, code: 0 });
+    } catch (error) {
+      post({ type: "exec-error", id, error: errorText(error) });
+    } finally {
+      ranges.delete(id);
+      file.close();
+    }
+  }
+
+  const change = (id: number, isPaused: boolean) => {
+    const range = ranges.get(id);
+    if (!range) return;
+    range.isPaused = isPaused;
+    range.goOn();
+  };
+  return {
+    "sftp-read-range": read,
+    "sftp-read-range-pause": ({ id }) => change(id, true),
+    "sftp-read-range-resume": ({ id }) => change(id, false),
+    "sftp-read-range-cancel": ({ id }) => {
+      ranges.get(id)?.stop.abort();
+      ranges.get(id)?.goOn();
+    },
+  };
+}

@@ -1,0 +1,55 @@
+import ssh2, { type SFTPWrapper } from "ssh2";
+import { call, type Lane } from "./sftp-lanes.ts";
+
+const { READ, WRITE, CREAT, TRUNC } = ssh2.utils.sftp.OPEN_MODE;
+
+/** A file on the server, open on every lane that moves a part of it. */
+export class RemoteFile {
+  readonly #path: string;
+  readonly #firstMode: number;
+  readonly #laterMode: number;
+  readonly #handles = new Map<SFTPWrapper, Promise<Buffer>>();
+  #first: Promise<Buffer> | undefined;
+
+  private constructor(path: string, firstMode: number, laterMode: number) {
+    this.#path = path;
+    this.#firstMode = firstMode;
+    this.#laterMode = laterMode;
+  }
+
+  static toRead(path: string): RemoteFile {
+    return new RemoteFile(path, READ, READ);
+  }
+
+  /** Makes the file, and empties one that is there unless its content is kept. */
+  static toWrite(path: string, { keepsContent = false } = {}): RemoteFile {
+    return new RemoteFile(path, WRITE | CREAT | (keepsContent ? 0 : TRUNC), WRITE);
+  }
+
+  on({ sftp }: Pick<Lane, "sftp">): Promise<Buffer> {
+    let handle = this.#handles.get(sftp);
+    if (!handle) {
+      handle = this.#open(sftp);
+      this.#handles.set(sftp, handle);
+    }
+    return handle;
+  }
+
+  /** Nobody needs to wait for this: the server works through the requests of a lane in their order. */
+  close(): void {
+    for (const [sftp, handle] of this.#handles) {
+      handle.then((open) => sftp.close(open, () => {})).catch(() => {}); // It was never open, or its lane has ended.
+    }
+    this.#handles.clear();
+  }
+
+  #open(sftp: SFTPWrapper): Promise<Buffer> {
+    const open = (mode: number) => call<Buffer>((done) => sftp.open(this.#path, mode, done));
+    if (!this.#first) {
+      this.#first = open(this.#firstMode);
+      return this.#first;
+    }
+    // The first one makes or empties the file; only then may others write to it.
+    return this.#laterMode === READ ? open(READ) : this.#first.then(() => open(this.#laterMode));
+  }
+}

@@ -1,0 +1,41 @@
+import { type MessageOf, post } from "../messages.ts";
+import { RemoteFile } from "../remote-file.ts";
+import { call } from "../sftp-lanes.ts";
+import { moveBlocks, type TransferTools } from "./blocks.ts";
+import { LocalFile } from "./local-file.ts";
+import { Progress } from "./progress.ts";
+import { Segments } from "./segments.ts";
+
+/** Fetches a file, each block written at its own offset as it comes. */
+export async function download(message: MessageOf<"sftp-get">, tools: TransferTools): Promise<void> {
+  const { id, path, localPath, size, startOffset, completedSegments } = message;
+  const segments = new Segments(size, message);
+  const progress = new Progress("download", id, segments.present);
+  const isResumed = Boolean(startOffset || completedSegments?.length);
+  const local = await LocalFile.toWrite(localPath, { keepsContent: isResumed });
+  const remote = RemoteFile.toRead(path);
+  try {
+    post({ type: "sftp-download-plan", id, segmentCount: segments.count });
+    await moveBlocks(segments, tools, "read", async (block, lane, signal) => {
+      const handle = await remote.on(lane);
+      const bytes = Buffer.allocUnsafeSlow(block.length);
+      for (let done = 0; done < bytes.length; ) {
+        const length = await call<number>((answer) =>
+          lane.sftp.read(handle, bytes, done, bytes.length - done, block.start + done, answer),
+        );
+        // A rotated log, for example. To go on asking would never end.
+        if (length === 0) throw new Error("The remote file became shorter while it was read");
+        done += length;
+      }
+      signal.throwIfAborted();
+      await local.write(bytes, block.start);
+      progress.add(block.length);
+      const segment = segments.arrived(block);
+      if (segment) post({ type: "sftp-download-segment-done", id, segStart: segment.start, segSize: segment.size });
+    });
+    progress.finish();
+  } finally {
+    remote.close();
+    await local.close();
+  }
+}

@@ -1,0 +1,72 @@
+/** So much of a second's bytes may go at once after a pause. */
+const BURST_S = 0.1;
+
+interface Waiting {
+  length: number;
+  resolve(): void;
+}
+
+/** Holds all transfers of a session together to a number of bytes per second. */
+export class RateBucket {
+  /** 0: no limit. */
+  #bytesPerSec = 0;
+  #available = 0;
+  #filledAt = performance.now();
+  readonly #waiting: Waiting[] = [];
+  #timer: NodeJS.Timeout | undefined;
+
+  /** Counts at once, also for those that wait already. */
+  setRate(bytesPerSec: number): void {
+    this.#fill();
+    this.#bytesPerSec = bytesPerSec;
+    this.#available = Math.min(this.#available, bytesPerSec * BURST_S);
+    this.#serve();
+  }
+
+  /** The largest piece to ask for. Under a low limit pieces are small, so that progress can be seen. */
+  pieceLength(longest: number): number {
+    if (this.#bytesPerSec === 0) return longest;
+    return Math.min(longest, Math.max(1024, Math.ceil(this.#bytesPerSec * BURST_S)));
+  }
+
+  /** Waits until so many bytes may go. */
+  async take(length: number, signal: AbortSignal): Promise<void> {
+    if (this.#bytesPerSec === 0) return;
+    await new Promise<void>((resolve, reject) => {
+      const waiting = { length, resolve };
+      this.#waiting.push(waiting);
+      const giveUp = () => {
+        const index = this.#waiting.indexOf(waiting);
+        if (index >= 0) this.#waiting.splice(index, 1);
+        reject(signal.reason);
+      };
+      waiting.resolve = () => {
+        signal.removeEventListener("abort", giveUp);
+        resolve();
+      };
+      if (signal.aborted) giveUp();
+      else signal.addEventListener("abort", giveUp, { once: true });
+      this.#serve();
+    });
+  }
+
+  #fill(): void {
+    const now = performance.now();
+    const gained = ((now - this.#filledAt) / 1000) * this.#bytesPerSec;
+    this.#available = Math.min(this.#available + gained, this.#bytesPerSec * BURST_S);
+    this.#filledAt = now;
+  }
+
+  #serve(): void {
+    clearTimeout(this.#timer);
+    this.#fill();
+    while (this.#waiting.length > 0 && (this.#bytesPerSec === 0 || this.#available > 0)) {
+      const next = this.#waiting.shift();
+      this.#available -= next?.length ?? 0; // It may go below nothing; whoever comes next waits for it.
+      next?.resolve();
+    }
+    if (this.#waiting.length === 0) return;
+    const waitMs = Math.min((-this.#available / this.#bytesPerSec) * 1000 + 1, 1000);
+    this.#timer = setTimeout(() => this.#serve(), waitMs);
+  }
+}

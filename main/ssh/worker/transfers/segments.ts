@@ -1,0 +1,75 @@
+import type { CompletedSegment, ResumePlan } from "../../protocol.ts";
+
+/** What a resumed transfer moves again at most, on average. */
+const SEGMENT_LENGTH = 16 * 1024 * 1024;
+const MAX_SEGMENTS = 64;
+
+export interface Block {
+  segment: Segment;
+  start: number;
+  length: number;
+}
+
+interface Segment extends CompletedSegment {
+  /** Where moving begins. */
+  next: number;
+  /** Bytes that have not arrived yet. */
+  missing: number;
+}
+
+/**
+ * A file divided into segments, so that an interrupted transfer need not begin anew.
+ *
+ * The division follows from the size and the number alone: a later attempt that is told the number finds the same
+ * borders. Blocks are handed out in the order of the file.
+ */
+export class Segments {
+  readonly count: number;
+  /** Bytes that were there before this attempt. */
+  readonly present: number;
+  readonly #pending: Segment[] = [];
+
+  constructor(size: number, { segmentCount, completedSegments = [], startOffset = 0 }: ResumePlan) {
+    const wanted = segmentCount || Math.min(MAX_SEGMENTS, Math.ceil(size / SEGMENT_LENGTH));
+    const length = Math.max(1, Math.ceil(size / Math.max(1, wanted)));
+    // The last of many segments of a small file may have nothing left: then there are fewer.
+    this.count = Math.max(1, Math.ceil(size / length));
+    // Blocks arrive out of order: without the earlier division only the caller can know what lies before its offset.
+    const offset = segmentCount ? 0 : startOffset;
+
+    for (let start = 0; start < size; start += length) {
+      const segment = { start, size: Math.min(length, size - start) };
+      const isComplete = completedSegments.some((done) => done.start === start && done.size === segment.size);
+      const next = isComplete ? start + segment.size : Math.min(Math.max(start, offset), start + segment.size);
+      const missing = start + segment.size - next;
+      if (missing > 0) this.#pending.push({ ...segment, next, missing });
+    }
+    this.present = size - this.#pending.reduce((sum, { missing }) => sum + missing, 0);
+  }
+
+  get hasNext(): boolean {
+    return this.#pending.length > 0;
+  }
+
+  /** Bytes that nobody has taken yet. */
+  get remaining(): number {
+    return this.#pending.reduce((sum, { start, size, next }) => sum + start + size - next, 0);
+  }
+
+  /** The next piece to move, of at most this length. */
+  next(longest: number): Block | undefined {
+    const [segment] = this.#pending;
+    if (!segment) return undefined;
+    const start = segment.next;
+    const length = Math.min(longest, segment.start + segment.size - start);
+    segment.next += length;
+    if (segment.next === segment.start + segment.size) this.#pending.shift();
+    return { segment, start, length };
+  }
+
+  /** Notes that a block has arrived; returns its segment when that was the last one missing. */
+  arrived({ segment, length }: Block): CompletedSegment | undefined {
+    segment.missing -= length;
+    return segment.missing === 0 ? segment : undefined;
+  }
+}

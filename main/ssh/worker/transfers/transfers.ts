@@ -1,0 +1,50 @@
+import type { TransferRequest } from "../../protocol.ts";
+import type { Channels } from "../channels.ts";
+import { errorText } from "../error-text.ts";
+import { type Handlers, post } from "../messages.ts";
+import type { SftpLanes } from "../sftp-lanes.ts";
+import type { TransferTools } from "./blocks.ts";
+import { downloadByCommand, uploadByCommand } from "./command-stream.ts";
+import { download } from "./download.ts";
+import { RateBucket } from "./rate-bucket.ts";
+import { upload } from "./upload.ts";
+
+/** Everything that moves whole files, under one rate limit. */
+export function transfers(
+  lanes: SftpLanes,
+  channels: Channels,
+): Handlers<TransferRequest["type"] | "sftp-cancel" | "set-rate-limit"> {
+  const rate = new RateBucket();
+  const running = new Map<string, Set<AbortController>>();
+
+  const run =
+    <Message extends TransferRequest>(move: (message: Message, tools: TransferTools) => Promise<void>) =>
+    async (message: Message) => {
+      const { id, transferId } = message;
+      const stop = new AbortController();
+      const others = running.get(transferId) ?? new Set();
+      running.set(transferId, others.add(stop));
+      try {
+        await move(message, { lanes, rate, signal: stop.signal });
+        post({ type: "sftp-result", id });
+      } catch (error) {
+        const { code } = error as { code?: unknown };
+        post({ type: "sftp-error", id, error: errorText(error), ...(typeof code === "number" ? { code } : {}) });
+      } finally {
+        others.delete(stop);
+        if (others.size === 0) running.delete(transferId);
+      }
+    };
+
+  return {
+    "sftp-put": run(upload),
+    "sftp-put-chunked": run(upload),
+    "sftp-get": run(download),
+    "sftp-upload": run((message, tools) => uploadByCommand(message, channels, tools)),
+    "sftp-download": run((message, tools) => downloadByCommand(message, channels, tools)),
+    "sftp-cancel": ({ transferId }) => {
+      for (const stop of running.get(transferId) ?? []) stop.abort(new Error("Transfer cancelled"));
+    },
+    "set-rate-limit": ({ bytesPerSec }) => rate.setRate(bytesPerSec),
+  };
+}
