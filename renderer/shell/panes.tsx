@@ -1,6 +1,7 @@
-import { Activity, FolderClosed, SquareTerminal, Zap } from "lucide-react";
+import { Activity, FolderClosed, Zap } from "lucide-react";
 import type { ComponentType } from "react";
 import { ContentState } from "../kit/content-state.tsx";
+import { TerminalView } from "../terminal/terminal-view.tsx";
 import { useText } from "../texts/index.ts";
 import type { PlainTextKey } from "../texts/keys.ts";
 import type { SendMode } from "./workbench-store.ts";
@@ -14,7 +15,7 @@ export const PANES: {
   quickCommands: ComponentType<{ sendMode: SendMode }>;
 } = {
   sidebar: () => <ComingLater icon={Activity} name="appMenu.monitorPanel" />,
-  terminal: () => <ComingLater icon={SquareTerminal} name="app.nameTerminal" />,
+  terminal: TerminalView,
   files: () => <ComingLater icon={FolderClosed} name="app.nameFileManager" />,
   quickCommands: () => <ComingLater icon={Zap} name="app.nameQuickCommand" />,
 };

@@ -1,0 +1,127 @@
+import { ArrowDown, ArrowUp, CaseSensitive, Regex, X } from "lucide-react";
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { Button } from "../kit/button.tsx";
+import { useImeCompositionGuard } from "../kit/composition.ts";
+import { TextInput } from "../kit/text-input.tsx";
+import { useAppStore } from "../state/app-store.ts";
+import { useText } from "../texts/index.ts";
+import { terminalInstanceMap } from "./terminal-cache.ts";
+import "./find-bar.css";
+
+/** Searches the whole text of a session's terminal, when asked to. */
+export function FindBar({ sessionId }: { sessionId: string }) {
+  const t = useText();
+  const closeFindBar = useAppStore((state) => state.closeFindBar);
+  const field = useRef<HTMLInputElement>(null);
+  const [text, setText] = useState("");
+  const [caseSensitive, setCaseSensitive] = useState(false);
+  const [regex, setRegex] = useState(false);
+  const [isFound, setIsFound] = useState<boolean>();
+  const { isComposing, ...composition } = useImeCompositionGuard();
+
+  useEffect(() => field.current?.focus(), []);
+  useEffect(() => () => leaveSearch(sessionId), [sessionId]);
+
+  function find(direction: "findNext" | "findPrevious"): void {
+    const terminal = terminalInstanceMap.get(sessionId);
+    try {
+      setIsFound(text ? terminal?.search[direction](text, { caseSensitive, regex }) : undefined);
+    } catch {
+      setIsFound(undefined); // an expression that isn't finished yet
+    }
+  }
+
+  function handleKey(event: KeyboardEvent): void {
+    if (isComposing(event)) return;
+    if (event.key === "Enter") find(event.shiftKey ? "findPrevious" : "findNext");
+    else if (event.key === "Escape") closeFindBar();
+    else return;
+    event.preventDefault();
+  }
+
+  return (
+    <search className="find-bar">
+      <TextInput
+        density="compact"
+        {...composition}
+        ref={field}
+        value={text}
+        placeholder={t("findBar.placeholder")}
+        aria-label={t("findBar.placeholder")}
+        spellCheck={false}
+        autoComplete="off"
+        onChange={(event) => {
+          setText(event.target.value);
+          setIsFound(undefined);
+        }}
+        onKeyDown={handleKey}
+      />
+      <Toggle
+        icon={<CaseSensitive />}
+        label={t("findBar.caseSensitive")}
+        isOn={caseSensitive}
+        onSet={setCaseSensitive}
+      />
+      <Toggle icon={<Regex />} label={t("findBar.regex")} isOn={regex} onSet={setRegex} />
+      <Button
+        size="compact"
+        iconOnly
+        icon={<ArrowUp />}
+        tooltip={t("findBar.previous")}
+        aria-label={t("findBar.previousShort")}
+        disabled={!text}
+        onClick={() => find("findPrevious")}
+      />
+      <Button
+        size="compact"
+        iconOnly
+        icon={<ArrowDown />}
+        tooltip={t("findBar.next")}
+        aria-label={t("findBar.nextShort")}
+        disabled={!text}
+        onClick={() => find("findNext")}
+      />
+      <output className="find-bar__result">
+        {isFound !== undefined && t(isFound ? "findBar.found" : "findBar.noResult")}
+      </output>
+      <Button
+        size="compact"
+        iconOnly
+        icon={<X />}
+        tooltip={t("findBar.close")}
+        aria-label={t("findBar.closeShort")}
+        onClick={closeFindBar}
+      />
+    </search>
+  );
+}
+
+interface ToggleProps {
+  icon: React.ReactNode;
+  label: string;
+  isOn: boolean;
+  onSet(isOn: boolean): void;
+}
+
+function Toggle({ icon, label, isOn, onSet }: ToggleProps) {
+  return (
+    <Button
+      size="compact"
+      variant={isOn ? "primary" : "ghost"}
+      iconOnly
+      icon={icon}
+      tooltip={label}
+      aria-label={label}
+      aria-pressed={isOn}
+      onClick={() => onSet(!isOn)}
+    />
+  );
+}
+
+/** Leaves no match marked, and gives the keyboard back to the terminal. */
+function leaveSearch(sessionId: string): void {
+  const terminal = terminalInstanceMap.get(sessionId);
+  terminal?.search.clearDecorations();
+  terminal?.widget.clearSelection();
+  terminal?.widget.focus();
+}

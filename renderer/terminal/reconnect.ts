@@ -1,0 +1,20 @@
+import { useConnectionStore } from "../state/connection-store.ts";
+
+/**
+ * Starts an ended session anew under its id; its tab and terminal stay. False when its saved connection is gone.
+ * Rejects when the core refuses to begin.
+ */
+export async function reconnectSession(sessionId: string): Promise<boolean> {
+  const { sessions, connections, updateSession } = useConnectionStore.getState();
+  const connection = connections.find(({ id }) => id === sessions.get(sessionId)?.connectionId);
+  if (!connection) return false;
+  updateSession(sessionId, {
+    status: "connecting",
+    error: undefined,
+    connectedAt: undefined,
+    disconnectedAt: undefined,
+    disconnectReason: undefined,
+  });
+  await window.zyravik.ssh.reconnect(sessionId, connection);
+  return true;
+}

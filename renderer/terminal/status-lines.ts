@@ -1,0 +1,59 @@
+import type { Terminal } from "@xterm/xterm";
+import type { SessionEntry } from "../state/sessions.ts";
+import { t } from "../texts/index.ts";
+import type { PlainTextKey } from "../texts/keys.ts";
+import { getSshHint } from "./ssh-errors.ts";
+import { getLastTerminalLine } from "./terminal-text.ts";
+
+/** Two states of a session with the same signature are told once. */
+export function getTerminalStatusSignature(session: SessionEntry): string {
+  const { status, connectedAt = 0, disconnectedAt = 0, error = "", disconnectReason = "" } = session;
+  return [status, connectedAt, disconnectedAt, error, disconnectReason].join("|");
+}
+
+const END_TEXTS: Record<string, PlainTextKey> = {
+  idle_timeout: "terminal.idleTimeoutHint",
+  remote_exit: "terminal.remoteShellExited",
+  connection_lost: "terminal.connectionLost",
+};
+
+const YELLOW = "\x1b[33m";
+const PLAIN = "\x1b[0m";
+
+/**
+ * Tells in the terminal what has become of its session. `previousStatus` is none for a state that the session came to
+ * this window with.
+ */
+export function renderTerminalStatus(
+  terminal: Terminal,
+  session: SessionEntry,
+  previousStatus: SessionEntry["status"] | undefined,
+): void {
+  const { status, disconnectReason = "" } = session;
+  if (status === "connecting") {
+    writeOnce(terminal, t("terminal.connectingHost"));
+  } else if (status === "connected") {
+    if (previousStatus === "connecting") writeOnce(terminal, t("terminal.connectedHost"));
+  } else if (status === "disconnected") {
+    if (previousStatus) writeStatus(terminal, t(END_TEXTS[disconnectReason] ?? "terminal.disconnected"));
+  } else {
+    const error = session.error || t("terminal.unknownError");
+    const hint = getSshHint(error);
+    writeStatus(terminal, error, ...(hint ? [`${YELLOW}${hint}${PLAIN}`] : []));
+  }
+}
+
+/** Five attempts to connect are one line. */
+function writeOnce(terminal: Terminal, text: string): void {
+  if (getLastTerminalLine(terminal) !== text) writeStatus(terminal, text);
+}
+
+function writeStatus(terminal: Terminal, ...lines: string[]): void {
+  const { cursorX, cursorY, baseY } = terminal.buffer.active;
+  const cursorLine = terminal.buffer.active
+    .getLine(baseY + cursorY)
+    ?.translateToString(true)
+    .trim();
+  const text = lines.join("\n").replace(/\r?\n/g, "\r\n");
+  terminal.write(`${cursorX > 0 && cursorLine ? "\r\n" : ""}${text}\r\n`);
+}

@@ -1,0 +1,44 @@
+import type { IDisposable, Terminal } from "@xterm/xterm";
+import { useConnectionStore } from "../state/connection-store.ts";
+import { errorMessage } from "../state/error-message.ts";
+import { reconnectSession } from "./reconnect.ts";
+import { getLogicalLine } from "./terminal-text.ts";
+import { syncCwdFromCommand } from "./working-directory.ts";
+
+/** Sends what the user types to the session's shell; Enter starts an ended session anew. */
+export function createTerminalInput(sessionId: string, terminal: Terminal): (text: string) => void {
+  let awaitedEcho: IDisposable | undefined;
+
+  /** The command line is whole once the shell answers Enter with a new line: until then its echo may lag behind. */
+  function followCommandLine(): void {
+    const marker = terminal.registerMarker();
+    awaitedEcho?.dispose();
+    awaitedEcho = terminal.onLineFeed(() => {
+      awaitedEcho?.dispose();
+      if (marker.line >= 0) syncCwdFromCommand(sessionId, getLogicalLine(terminal, marker.line));
+      marker.dispose();
+    });
+  }
+
+  return (text) => {
+    const status = useConnectionStore.getState().sessions.get(sessionId)?.status;
+    const isEnter = text === "\r" || text === "\n";
+    if (status === "connected") {
+      if (isEnter) followCommandLine();
+      window.zyravik.ssh.write(sessionId, text);
+    } else if (isEnter && (status === "disconnected" || status === "error")) {
+      reconnectSession(sessionId).catch((error) =>
+        useConnectionStore.getState().updateSession(sessionId, { status: "error", error: errorMessage(error) }),
+      );
+    }
+  };
+}
+
+/** Puts a text in as if it had been typed, or as one piece where the program knows pasted text from typed. */
+export function pasteIntoTerminal(terminal: Terminal, text: string): void {
+  if (!text || !terminal.textarea) return;
+  // A program that was told where the paste ends would take what follows an end hidden in the text for typed.
+  terminal.paste(terminal.modes.bracketedPasteMode ? text.replaceAll("\x1b", "\u241b") : text);
+  terminal.clearSelection();
+  terminal.focus();
+}

@@ -1,0 +1,126 @@
+import { type CSSProperties, type MouseEvent, memo, useEffect, useRef, useState } from "react";
+import { useShallow } from "zustand/react/shallow";
+import { topDialogOverlay } from "../kit/dialog/focus.ts";
+import { joinClasses } from "../kit/join-classes.ts";
+import { type AppState, useAppStore } from "../state/app-store.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import { useBackgroundPicture } from "./background-picture.ts";
+import { pasteClipboard } from "./clipboard.ts";
+import { getTerminalMenuPosition, TerminalMenu } from "./terminal-menu.tsx";
+import type { TerminalScreen } from "./terminal-screen.ts";
+import { useTerminalScreen } from "./use-terminal-screen.ts";
+import { useWheelZoom } from "./use-wheel-zoom.ts";
+import { effectiveScheme, terminalSettings, widgetOptions, widgetTheme } from "./widget-options.ts";
+import "./terminal-pane.css";
+
+interface TerminalProps {
+  sessionId: string;
+  /** Whether its tab is the one that the window shows. */
+  isCurrentTab: boolean;
+}
+
+/** A session's terminal with what lies behind it, and what the pointer does in it. */
+export const Terminal = memo(function Terminal({ sessionId, isCurrentTab }: TerminalProps) {
+  const pane = useRef<HTMLDivElement>(null);
+  const screenElement = useRef<HTMLDivElement>(null);
+  const screen = useTerminalScreen(sessionId, screenElement);
+  const [menu, setMenu] = useState<{ x: number; y: number }>();
+  const scheme = useAppStore(effectiveScheme);
+  const settings = useAppStore(terminalSettings);
+  const picture = useBackgroundPicture(settings.backgroundImage);
+  useAppearance(screen, Boolean(picture));
+  useCursor(screen, sessionId, isCurrentTab);
+  useWheelZoom(pane);
+
+  function openMenu(event: MouseEvent): void {
+    setMenu(getTerminalMenuPosition(event.clientX, event.clientY));
+  }
+
+  function handleRightClick(event: MouseEvent): void {
+    event.preventDefault();
+    event.stopPropagation();
+    // A program that asked for the mouse has got this click already. Shift keeps it from the program.
+    if (!screen || (screen.widget.modes.mouseTrackingMode !== "none" && !event.shiftKey)) return;
+    if (settings.rightClickPaste) void pasteClipboard(screen.widget);
+    else openMenu(event);
+  }
+
+  function handleMiddleButton(event: MouseEvent): void {
+    if (event.button !== 1) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (event.type === "auxclick") openMenu(event);
+  }
+
+  const veilOpacity = (1 - Math.min(1, Math.max(0, settings.backgroundOpacity))).toFixed(2);
+  const properties = {
+    "--terminal-background": scheme?.background,
+    "--terminal-foreground": scheme?.foreground,
+    "--blur": `${settings.backgroundBlur}px`,
+  } as CSSProperties;
+  return (
+    <>
+      <div
+        ref={pane}
+        className={joinClasses("terminal-pane", settings.textShadow && "has-glow")}
+        style={properties}
+        onContextMenuCapture={handleRightClick}
+        onMouseDownCapture={handleMiddleButton}
+        onAuxClickCapture={handleMiddleButton}
+      >
+        {picture && (
+          <div className="terminal-pane__picture">
+            <img src={picture} alt="" />
+            <div style={{ opacity: veilOpacity }} />
+          </div>
+        )}
+        <div ref={screenElement} className="terminal-pane__screen" />
+      </div>
+      {menu && screen && <TerminalMenu terminal={screen.widget} position={menu} onClose={() => setMenu(undefined)} />}
+    </>
+  );
+});
+
+const selectScrollback = (state: AppState): number => terminalSettings(state).scrollback;
+
+/** An open terminal follows the settings at once. */
+function useAppearance(screen: TerminalScreen | undefined, hasPicture: boolean): void {
+  const options = useAppStore(useShallow(widgetOptions));
+  const scrollback = useAppStore(selectScrollback);
+  const scheme = useAppStore(effectiveScheme);
+  const cursorColor = useAppStore((state) => terminalSettings(state).cursorColor);
+  const appliedScrollback = useRef(scrollback);
+
+  useEffect(() => {
+    if (!screen) return;
+    screen.widget.options = options;
+    screen.fitNow();
+  }, [screen, options]);
+
+  useEffect(() => {
+    if (!screen || appliedScrollback.current === scrollback) return;
+    appliedScrollback.current = scrollback;
+    screen.widget.options.scrollback = scrollback;
+  }, [screen, scrollback]);
+
+  useEffect(() => {
+    if (screen && scheme) screen.widget.options.theme = widgetTheme(scheme, cursorColor, hasPicture);
+  }, [screen, scheme, cursorColor, hasPicture]);
+}
+
+/** The cursor blinks where typing reaches a shell, and the terminal that comes to the front takes the keyboard. */
+function useCursor(screen: TerminalScreen | undefined, sessionId: string, isCurrentTab: boolean): void {
+  const isConnected = useConnectionStore(({ sessions }) => sessions.get(sessionId)?.status === "connected");
+  const cursorBlink = useAppStore((state) => terminalSettings(state).cursorBlink !== false);
+
+  useEffect(() => {
+    if (screen) screen.widget.options.cursorBlink = cursorBlink && isConnected && isCurrentTab;
+  }, [screen, cursorBlink, isConnected, isCurrentTab]);
+
+  useEffect(() => {
+    if (!screen || !isCurrentTab) return;
+    // The click that chose the tab moves the focus itself first.
+    const frame = requestAnimationFrame(() => !topDialogOverlay() && screen.widget.focus());
+    return () => cancelAnimationFrame(frame);
+  }, [screen, isCurrentTab]);
+}

@@ -1,0 +1,115 @@
+import { SearchAddon } from "@xterm/addon-search";
+import { Unicode11Addon } from "@xterm/addon-unicode11";
+import { WebLinksAddon } from "@xterm/addon-web-links";
+import { Terminal } from "@xterm/xterm";
+import "@xterm/xterm/css/xterm.css";
+import { useAppStore } from "../state/app-store.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import { logDebug } from "../state/page-log.ts";
+import { createBell } from "./bell.ts";
+import { copySelection } from "./clipboard.ts";
+import { describeGraphics } from "./graphics.ts";
+import { ImeInputDeduper, installImeFallback } from "./ime-input.ts";
+import { followSessionStatus } from "./session-status.ts";
+import { primeTerminalSnapshot, takeTerminalSnapshot, terminalInstanceMap } from "./terminal-cache.ts";
+import { createTerminalGrid } from "./terminal-grid.ts";
+import { createTerminalInput, pasteIntoTerminal } from "./terminal-input.ts";
+import { captureTerminalSnapshot } from "./terminal-text.ts";
+import { terminalSettings, widgetOptions } from "./widget-options.ts";
+import { createTerminalWriteScheduler } from "./write-scheduler.ts";
+
+const DEFAULT_SCROLLBACK_LINES = 10_000;
+
+export interface TerminalScreen {
+  widget: Terminal;
+  /** Takes output in, in order; settles once the terminal has it. */
+  write(text: string): Promise<void>;
+  fitNow(): void;
+  /** Ends the terminal. Its text stays for another one of the session, as long as the session has a tab. */
+  dispose(): void;
+}
+
+/**
+ * The terminal of a session. It takes in what the session prints from its first moment, and is drawn once its pane has
+ * a size: a hidden one gets that when it is first shown.
+ */
+export function createTerminalScreen(sessionId: string, pane: HTMLElement): TerminalScreen {
+  const state = useAppStore.getState();
+  const widget = new Terminal({
+    ...widgetOptions(state),
+    scrollback: terminalSettings(state).scrollback || DEFAULT_SCROLLBACK_LINES,
+    cols: 120,
+    rows: 40,
+    allowProposedApi: true, // for the widths of characters
+    allowTransparency: true,
+    linkHandler: { activate: (_event, address) => openLink(address) },
+  });
+  const search = new SearchAddon();
+  widget.loadAddon(search);
+  widget.loadAddon(new WebLinksAddon((_event, address) => openLink(address)));
+  widget.loadAddon(new Unicode11Addon());
+  widget.unicode.activeVersion = "11";
+
+  const output = createTerminalWriteScheduler(widget);
+  const snapshot = takeTerminalSnapshot(sessionId);
+  if (snapshot) void output.push(snapshot);
+  terminalInstanceMap.set(sessionId, { widget, search, output });
+  const stopFollowing = followSessionStatus(sessionId, widget, output);
+
+  const deduper = new ImeInputDeduper();
+  const input = createTerminalInput(sessionId, widget);
+  widget.onData((text) => {
+    deduper.markHandled(text);
+    input(text);
+  });
+  widget.onBell(createBell(pane));
+  widget.onSelectionChange(() => {
+    // A match found by the find bar is selected too, while the keyboard is there.
+    const isOwnSelection = document.activeElement === widget.textarea;
+    const isWanted = terminalSettings(useAppStore.getState()).copyOnSelect;
+    if (isOwnSelection && isWanted) {
+      void copySelection(widget, "terminal-copy-select", "terminal-copy-select-error");
+    }
+  });
+  pane.addEventListener("paste", pasteEvent, { capture: true });
+
+  const grid = createTerminalGrid(sessionId, widget, pane, () => {
+    installImeFallback(widget, deduper, input);
+    logDebug("TERMINAL", `opened ${sessionId} with ${widget.cols} x ${widget.rows}`);
+  });
+  logDebug("GPU", `DOM | ${describeGraphics()}`);
+
+  function pasteEvent(event: ClipboardEvent): void {
+    const text = event.clipboardData?.getData("text/plain");
+    if (!text) return;
+    event.preventDefault();
+    event.stopPropagation();
+    pasteIntoTerminal(widget, text);
+  }
+
+  return {
+    widget,
+    write: output.push,
+    fitNow: grid.fitNow,
+    dispose() {
+      stopFollowing();
+      grid.dispose();
+      pane.removeEventListener("paste", pasteEvent, { capture: true });
+      terminalInstanceMap.delete(sessionId);
+      void output
+        .run(() => {
+          const hasTab = useConnectionStore.getState().sessions.has(sessionId);
+          if (hasTab) primeTerminalSnapshot(sessionId, captureTerminalSnapshot(widget));
+        })
+        .then(() => {
+          output.dispose();
+          widget.dispose();
+        });
+    },
+  };
+}
+
+/** The core hands the address to the system, and opens no window for it. */
+function openLink(address: string): void {
+  window.open(address, "_blank", "noopener,noreferrer");
+}

@@ -1,0 +1,49 @@
+import type { IBufferLine, Terminal } from "@xterm/xterm";
+
+const SNAPSHOT_LINES = 5000;
+const STATUS_LOOK_BACK_LINES = 20;
+
+/** The line that a row belongs to, however many rows it takes. */
+export function getLogicalLine(terminal: Terminal, row: number): string {
+  const buffer = terminal.buffer.active;
+  let first = row;
+  while (first > 0 && buffer.getLine(first)?.isWrapped) first -= 1;
+  let end = row + 1;
+  while (buffer.getLine(end)?.isWrapped) end += 1;
+  return joinRows(terminal, first, end).join("").trimEnd();
+}
+
+/** What stands last in the terminal, as far as it is not long ago. */
+export function getLastTerminalLine(terminal: Terminal): string {
+  const buffer = terminal.buffer.active;
+  for (let row = buffer.length - 1; row >= 0 && row >= buffer.length - STATUS_LOOK_BACK_LINES; row -= 1) {
+    const text = buffer.getLine(row)?.translateToString(true).trim();
+    if (text) return text;
+  }
+  return "";
+}
+
+/** The end of a terminal's text without its colours, ready to be written into another terminal of any width. */
+export function captureTerminalSnapshot(terminal: Terminal): string {
+  const buffer = terminal.buffer.active;
+  const lines = joinRows(terminal, Math.max(0, buffer.length - SNAPSHOT_LINES), buffer.length);
+  while (lines.at(-1)?.trim() === "") lines.pop();
+  const text = lines.join("\r\n");
+  return text && buffer.cursorX === 0 ? `${text}\r\n` : text;
+}
+
+/** The lines of a range of rows; a row that only continues the one above is part of its line. */
+function joinRows(terminal: Terminal, start: number, end: number): string[] {
+  const buffer = terminal.buffer.active;
+  const lines: string[] = [];
+  let row: IBufferLine | undefined = buffer.getLine(start);
+  for (let index = start; row && index < end; index += 1) {
+    const next = buffer.getLine(index + 1);
+    // The blanks at the end of a full row belong to the text that goes on below it.
+    const text = row.translateToString(!next?.isWrapped);
+    if (row.isWrapped && lines.length > 0) lines[lines.length - 1] += text;
+    else lines.push(text);
+    row = next;
+  }
+  return lines;
+}

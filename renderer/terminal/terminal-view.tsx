@@ -1,0 +1,46 @@
+import { useEffect } from "react";
+import { isDetachedWindow } from "../shell/window-kind.ts";
+import { useAppStore } from "../state/app-store.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import { FindBar } from "./find-bar.tsx";
+import { Terminal } from "./terminal-pane.tsx";
+import { VIEW_PARTS } from "./view-parts.ts";
+import "./terminal-view.css";
+
+/**
+ * The tabs of a window and what the active one shows. Every session's terminal lives as long as its tab, so that
+ * switching tabs loses nothing.
+ */
+export function TerminalView({ terminalVisible }: { terminalVisible: boolean }) {
+  const tabs = useConnectionStore((state) => state.tabs);
+  const activeTabId = useConnectionStore((state) => state.activeTabId);
+  const findBarSessionId = useAppStore((state) => state.findBarSessionId);
+  const activeTab = tabs.find(({ id }) => id === activeTabId);
+  const activeSessionId = activeTab?.kind === "session" ? activeTab.sessionId : undefined;
+  const hasTabs = tabs.length > 0;
+
+  useEffect(() => {
+    // A detached window closes with its last tab.
+    if (!hasTabs && !isDetachedWindow) useConnectionStore.getState().ensureEmptyTab();
+  }, [hasTabs]);
+
+  // In an order of their own: a terminal that changes its place in the page loses the keyboard.
+  const layers = tabs.filter((tab) => tab.kind === "session").sort((one, other) => (one.id < other.id ? -1 : 1));
+  return (
+    <>
+      <VIEW_PARTS.TabBar />
+      <div className="terminal-view" hidden={!terminalVisible}>
+        {activeSessionId && activeSessionId === findBarSessionId && <FindBar sessionId={activeSessionId} />}
+        <div className="terminal-view__stack">
+          {layers.map(({ id, sessionId }) => (
+            <div key={id} hidden={id !== activeTabId}>
+              <Terminal sessionId={sessionId} isCurrentTab={id === activeTabId} />
+            </div>
+          ))}
+          {activeTab?.kind === "empty" && <VIEW_PARTS.Welcome />}
+        </div>
+        {activeSessionId && <VIEW_PARTS.CommandInput key={activeSessionId} sessionId={activeSessionId} />}
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,11 @@
+import type { ComponentType } from "react";
+
+const Pending = () => null;
+
+/** What stands around the terminals. Each part is put here in place of the one that waits for it. */
+export const VIEW_PARTS: {
+  TabBar: ComponentType;
+  /** Lies over the whole area while the active tab is an empty one. */
+  Welcome: ComponentType;
+  CommandInput: ComponentType<{ sessionId: string }>;
+} = { TabBar: Pending, Welcome: Pending, CommandInput: Pending };
