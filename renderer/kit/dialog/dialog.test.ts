@@ -1,0 +1,61 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { Locator, Page } from "playwright-core";
+import { openPage } from "../../../tests/support/page.ts";
+
+const GALLERY = "renderer/kit/gallery/index.html";
+
+const button = (place: Page | Locator, name: string) => place.getByRole("button", { name, exact: true });
+
+/** Waits until the element has the keyboard's place. */
+async function isFocused(element: Locator): Promise<void> {
+  await element.and(element.page().locator(":focus")).waitFor();
+}
+
+test("a question inside a dialog keeps the keyboard, closes alone and returns the focus", async (t) => {
+  const page = await openPage(t, GALLERY, { query: "?theme=light" });
+  await button(page, "Dialog").focus();
+  await page.keyboard.press("Enter");
+  const dialog = page.getByRole("dialog", { name: "新建连接" });
+  await isFocused(dialog.getByLabel("名称"));
+
+  const asker = button(dialog, "保存");
+  await asker.focus();
+  await page.keyboard.press("Enter");
+  const question = page.getByRole("dialog", { name: "确认" });
+  await isFocused(button(question, "确定"));
+
+  await t.test("Tab goes round inside the question", async () => {
+    await page.keyboard.press("Tab");
+    await isFocused(button(question, "取消"));
+    await page.keyboard.press("Shift+Tab");
+    await isFocused(button(question, "确定"));
+  });
+
+  await t.test("a press beside the dialog does not take the focus out", async () => {
+    await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+    await page.keyboard.press("Tab");
+    await isFocused(button(question, "取消"));
+  });
+
+  await page.keyboard.press("Escape");
+  await question.waitFor({ state: "detached" });
+  await isFocused(asker);
+  await dialog.locator("[data-dialog-close]").click();
+  await isFocused(button(page, "Dialog"));
+});
+
+test("a press on the bare backdrop closes a dialog, one that begins inside it does not", async (t) => {
+  const page = await openPage(t, GALLERY, { query: "?theme=light" });
+  await button(page, "Dialog").click();
+  const dialog = page.getByRole("dialog");
+  const box = await dialog.boundingBox();
+  assert.ok(box);
+  await page.mouse.move(box.x + 200, box.y + 300);
+  await page.mouse.down();
+  await page.mouse.move(5, 5);
+  await page.mouse.up();
+  assert.equal(await dialog.count(), 1);
+  await page.mouse.click(5, 5);
+  await dialog.waitFor({ state: "detached" });
+});
