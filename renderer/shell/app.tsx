@@ -1,9 +1,11 @@
 import { useEffect } from "react";
 import { SectionErrorBoundary } from "../chrome/error-boundary.tsx";
+import { ToolBar } from "../chrome/tool-bar.tsx";
 import { useConfirm } from "../kit/question/use-confirm.tsx";
 import { GlobalTooltipHost } from "../kit/tooltip/global-tooltip-host.tsx";
 import { useAppStore } from "../state/app-store.ts";
 import { useText } from "../texts/index.ts";
+import { BottomBar } from "./bottom-bar.tsx";
 import { BottomPanel } from "./bottom-panel.tsx";
 import { DialogHost } from "./dialog-host.tsx";
 import { Notifications } from "./notifications.tsx";
@@ -25,7 +27,7 @@ export function App() {
 
   return (
     <div className={fullscreen ? "workbench fullscreen" : "workbench"} data-theme={theme}>
-      <header style={{ height: 38 }} />
+      <ToolBar />
       <main className="app-main">
         {sidebarVisible && (
           <SidePanel>
@@ -43,7 +45,7 @@ export function App() {
           {sftpPanelVisible && <BottomPanel fillsColumn={!terminalVisible} />}
         </div>
       </main>
-      <footer style={{ height: 27 }} />
+      <BottomBar />
       <DialogHost />
       {dialog}
       <Notifications />

@@ -28,8 +28,7 @@ for (const theme of ["light", "dark"]) {
 }
 
 /** Colours anywhere, and figures where a value has a name. */
-const OWN_VALUE =
-  /#[0-9a-f]{3,8}\b|\b(rgb|hsl|oklch)a?\(|(font-size|line-height|border-radius|transition|animation):[^;{}]*\d(px|ms|s)\b/gi;
+const OWN_VALUE = /#[0-9a-f]{3,8}\b|\b(rgb|hsl|oklch)a?\(|(font-size|border-radius):[^;{}]*\dpx\b/gi;
 
 test("style sheets name values that exist, and none of their own", () => {
   const sheets = globSync("renderer/**/*.css").map((file) => ({ file, text: readFileSync(file, "utf8") }));

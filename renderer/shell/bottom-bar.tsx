@@ -1,0 +1,30 @@
+import { StatusBar } from "../chrome/status-bar.tsx";
+import { useAppStore } from "../state/app-store.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import { selectBottomTab } from "./bottom-tab.ts";
+import { type SendMode, SIDEBAR_DEFAULT_WIDTH, useWorkbenchStore } from "./workbench-store.ts";
+
+/** The status bar with what it shows of the layout. */
+export function BottomBar() {
+  const sidebarVisible = useAppStore((state) => state.sidebarVisible);
+  const sidebarWidth = useWorkbenchStore((state) => state.sidebarWidth);
+  const bottomPanelVisible = useAppStore((state) => state.sftpPanelVisible);
+  const showsQuickCommands = useAppStore((state) => state.quickCmdPanelVisible);
+  const sendMode = useWorkbenchStore((state) => state.sendMode);
+  const connectedCount = useConnectionStore(
+    ({ sessions }) => [...sessions.values()].filter(({ status }) => status === "connected").length,
+  );
+  return (
+    <StatusBar
+      menuWidth={sidebarVisible ? sidebarWidth : SIDEBAR_DEFAULT_WIDTH}
+      bottomPanelVisible={bottomPanelVisible}
+      bottomPanelTab={showsQuickCommands ? "quickcmd" : "sftp"}
+      sendMode={sendMode}
+      quickCommandConnectedCount={connectedCount}
+      onBottomPanelSelect={selectBottomTab}
+      onSendModeChange={setSendMode}
+    />
+  );
+}
+
+const setSendMode = (sendMode: SendMode) => useWorkbenchStore.setState({ sendMode });
