@@ -11,7 +11,13 @@ export const AppMenuButton = memo(function AppMenuButton() {
   const t = useText();
   const [isOpen, setIsOpen] = useState(false);
   const trigger = useRef<HTMLButtonElement>(null);
+  /** Where one was working when the pointer came for the menu; the focus goes back there. */
+  const workplace = useRef<HTMLElement | null>(null);
   const name = t("appMenu.trigger");
+  const close = () => {
+    workplace.current = null;
+    setIsOpen(false);
+  };
   return (
     <div className="app-menu">
       <Button
@@ -23,11 +29,13 @@ export const AppMenuButton = memo(function AppMenuButton() {
         aria-label={name}
         aria-haspopup="menu"
         aria-expanded={isOpen}
-        // Opened by the pointer, the menu leaves the focus where one was working.
-        onMouseDown={(event) => event.preventDefault()}
+        onPointerDown={() => {
+          const focused = document.activeElement as HTMLElement | null;
+          workplace.current = focused === document.body ? null : focused;
+        }}
         onClick={() => setIsOpen(true)}
       />
-      {isOpen && <AppMenu trigger={trigger} onClose={() => setIsOpen(false)} />}
+      {isOpen && <AppMenu trigger={trigger} workplace={workplace} onClose={close} />}
     </div>
   );
 });

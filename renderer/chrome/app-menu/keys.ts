@@ -31,7 +31,7 @@ export function handleMenuKey(event: KeyboardEvent, menu: HTMLElement, { showSub
     case "ArrowRight":
       if (!focused.dataset.submenu) return;
       showSubmenu(focused.dataset.submenu);
-      requestAnimationFrame(() => menu.querySelector<HTMLElement>('[role="menu"] [role="menuitem"]')?.focus());
+      requestAnimationFrame(() => menu.querySelector<HTMLElement>(':scope [role="menu"] [role="menuitem"]')?.focus());
       break;
     case "ArrowLeft":
       if (!submenu?.contains(focused)) return;

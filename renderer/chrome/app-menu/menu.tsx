@@ -11,26 +11,31 @@ const SUBMENU_DELAY_MS = 150;
 
 interface AppMenuProps {
   trigger: RefObject<HTMLElement | null>;
+  /** What had the focus before the trigger took it, if the pointer opened the menu. */
+  workplace: RefObject<HTMLElement | null>;
   onClose(): void;
 }
 
 /** The open menu. It is built anew at every opening, so that it offers what is there by then. */
-export function AppMenu({ trigger, onClose }: AppMenuProps) {
+export function AppMenu({ trigger, workplace, onClose }: AppMenuProps) {
   const t = useText();
   const [groups] = useState(mainMenu);
   const [submenu, setSubmenu] = useState<PlainTextKey | null>(null);
   const submenuTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const menu = useRef<HTMLDivElement>(null);
   const previews = usePreviews();
-  const opener = useOpener(menu);
+  useLayoutEffect(() => {
+    menu.current?.querySelector<HTMLElement>('[role="menuitem"]')?.focus();
+  }, []);
 
-  const close = (focused: HTMLElement | null = opener.current) => {
+  const close = (heir: HTMLElement | null) => {
     previews.undo();
-    focused?.focus({ preventScroll: true });
+    heir?.focus({ preventScroll: true });
     onClose();
   };
+  const closeAndReturn = () => close(workplace.current ?? trigger.current);
   const run = (entry: MenuEntry) => {
-    close();
+    closeAndReturn();
     void entry.run();
   };
   const showSubmenu = (shown: PlainTextKey | null) => {
@@ -64,7 +69,7 @@ export function AppMenu({ trigger, onClose }: AppMenuProps) {
         onMouseDown={(event) => {
           event.preventDefault();
           event.stopPropagation();
-          close();
+          closeAndReturn();
         }}
       />
       <div ref={menu} role="menu" aria-label={t("appMenu.trigger")} className="app-menu__panel">
@@ -189,14 +194,4 @@ function usePreviews() {
   });
   useEffect(() => previews.undo, [previews]);
   return previews;
-}
-
-/** Puts the focus on the first entry, and remembers where it was. */
-function useOpener(menu: RefObject<HTMLElement | null>): RefObject<HTMLElement | null> {
-  const opener = useRef<HTMLElement | null>(null);
-  useLayoutEffect(() => {
-    opener.current = document.activeElement as HTMLElement | null;
-    menu.current?.querySelector<HTMLElement>('[role="menuitem"]')?.focus();
-  }, [menu]);
-  return opener;
 }

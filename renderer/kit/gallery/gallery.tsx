@@ -6,8 +6,10 @@ import { Buttons } from "./buttons.tsx";
 import { ChoicesAndProgress } from "./choices.tsx";
 import { Dialogs } from "./dialogs.tsx";
 import { Fields } from "./fields.tsx";
+import { FrameParts } from "./frame.tsx";
 import { States } from "./states.tsx";
 import "../../styles/index.css";
+import "../../chrome/status-bar.css";
 import "./gallery.css";
 
 /**
@@ -26,7 +28,10 @@ function Gallery({ themes }: { themes: string[] }) {
           </div>
           <div className="gallery__columns">
             <States />
-            <Dialogs />
+            <div>
+              <Dialogs />
+              <FrameParts />
+            </div>
           </div>
         </main>
       ))}

@@ -1,0 +1,93 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { openPage } from "../../tests/support/page.ts";
+import { StandInCore } from "../../tests/support/stand-in-core.ts";
+import { openWorkbenchPage } from "../../tests/support/workbench-page.ts";
+
+const themeOf = (page: Awaited<ReturnType<typeof openWorkbenchPage>>["page"]) =>
+  page.evaluate(() => document.documentElement.dataset.theme);
+
+test("the app menu shows a theme while the pointer rests on it, and keeps it only when pressed", async (t) => {
+  const { page, core } = await openWorkbenchPage(t);
+  await page.locator('[data-theme="light"] .tool-bar').waitFor();
+  const savedBefore = core.callsOf("store:save-settings").length;
+  const entry = (name: string) => page.getByRole("menuitem", { name, exact: true });
+
+  await page.getByRole("button", { name: "菜单" }).click();
+  await entry("显示").click();
+  await entry("暗色主题").hover();
+  assert.equal(await themeOf(page), "dark");
+  await entry("中窗口").hover();
+  assert.equal(await themeOf(page), "dark");
+  await page.mouse.move(900, 300);
+  assert.equal(await themeOf(page), "light");
+  assert.equal(core.callsOf("store:save-settings").length, savedBefore);
+
+  await entry("暗色主题").click();
+  await page.locator('[data-theme="dark"] .tool-bar').waitFor();
+  assert.equal(await page.getByRole("menu").count(), 0);
+  assert.equal(core.settings.theme, "dark");
+  assert.equal(core.settings.colorSchemeId, "default-light", "a background picture keeps the scheme");
+});
+
+test("the app menu is worked by keyboard alone and gives the focus back", async (t) => {
+  const { page } = await openWorkbenchPage(t);
+  const trigger = page.getByRole("button", { name: "菜单" });
+  const focused = (name: string) => page.getByRole("menuitem", { name }).and(page.locator(":focus")).waitFor();
+  await trigger.focus();
+  await page.keyboard.press("Enter");
+  await page.getByRole("menu").waitFor();
+  await page.keyboard.press("ArrowUp"); // from the first entry around to the last
+  await focused("退出");
+  await page.keyboard.press("ArrowUp");
+  await focused("显示");
+  await page.keyboard.press("ArrowRight");
+  await focused("亮色主题");
+  await page.keyboard.press("ArrowUp");
+  await focused("文件管理");
+  await page.keyboard.press("Escape");
+  await focused("显示");
+  await page.keyboard.press("Escape");
+  await trigger.and(page.locator(":focus")).waitFor();
+  assert.equal(await page.getByRole("menu").count(), 0);
+});
+
+test("a theme that cannot be saved is taken back, and the reason told", async (t) => {
+  const core = new StandInCore();
+  core.handlers["store:save-settings"] = () => {
+    throw new Error("settings.json 只读");
+  };
+  const { page } = await openWorkbenchPage(t, { core });
+  await page.locator('[data-theme="light"] .tool-bar').waitFor();
+  await page.getByRole("button", { name: "切换到暗色主题" }).click();
+  await page.getByText("保存主题失败: settings.json 只读").waitFor();
+  assert.equal(await themeOf(page), "light");
+  assert.equal(await page.getByRole("button", { name: "切换到暗色主题" }).isEnabled(), true);
+});
+
+test("a session's clock counts on, and an old latency is not shown as current", async (t) => {
+  const page = await openPage(t, "renderer/kit/gallery/index.html", {
+    query: "?theme=light",
+    prepare: async (opened) => {
+      await opened.clock.install({ time: 0 });
+      await opened.clock.pauseAt(1000);
+    },
+  });
+  const bar = page.locator(".status-bar");
+  await bar.getByText("已连接 0:00").waitFor();
+  await bar.getByText("13ms").waitFor();
+  await page.clock.runFor(11_000);
+  await bar.getByText("已连接 0:11").waitFor();
+  await bar.getByText("--").waitFor();
+  await page.clock.fastForward("59:49");
+  await bar.getByText("已连接 1:00:00").waitFor();
+});
+
+test("a view that fails takes only its section along, until it is built again", async (t) => {
+  const page = await openPage(t, "renderer/kit/gallery/index.html", { query: "?theme=light" });
+  await page.getByRole("button", { name: "Break" }).click();
+  const failure = page.getByRole("alert").filter({ hasText: "终端 遇到错误" });
+  await failure.getByText("没有可显示的数据").waitFor();
+  await failure.getByRole("button", { name: "重试" }).click();
+  await page.getByRole("button", { name: "Break" }).waitFor();
+});
