@@ -48,8 +48,8 @@ export const ModuleSwitcher = memo(function ModuleSwitcher() {
           const { isShown, toggle } = panes[id];
           const name = t(MODULE_SWITCHER_INFO[id].name);
           // Neighbours share the line between them.
-          const shared = x > 0 ? 1 : 0;
-          const place: CSSProperties = { left: x - shared, top: y + 2, width: w + shared, height: h };
+          const [left, top] = [Math.max(0, x - 1), Math.max(0, y - 1)];
+          const place: CSSProperties = { left, top: top + 2, width: x + w - left, height: y + h - top };
           return (
             <button
               key={id}

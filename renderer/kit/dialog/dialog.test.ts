@@ -32,7 +32,7 @@ test("a question inside a dialog keeps the keyboard, closes alone and returns th
     await isFocused(button(question, "确定"));
   });
 
-  await t.test("a press beside the dialog does not take the focus out", async () => {
+  await t.test("lost focus comes back by Tab", async () => {
     await page.evaluate(() => (document.activeElement as HTMLElement).blur());
     await page.keyboard.press("Tab");
     await isFocused(button(question, "取消"));
@@ -58,4 +58,26 @@ test("a press on the bare backdrop closes a dialog, one that begins inside it do
   assert.equal(await dialog.count(), 1);
   await page.mouse.click(5, 5);
   await dialog.waitFor({ state: "detached" });
+});
+
+test("a dialog is moved by its header, whose controls keep their presses", async (t) => {
+  const page = await openPage(t, GALLERY, { query: "?theme=light" });
+  await button(page, "Dialog").click();
+  const dialog = page.getByRole("dialog");
+  const drag = async (handle: Locator) => {
+    const before = await dialog.boundingBox();
+    await handle.hover();
+    const from = await handle.boundingBox();
+    assert.ok(before && from);
+    await page.mouse.down();
+    await page.mouse.move(from.x + from.width / 2 - 50, from.y + from.height / 2 + 30);
+    await page.mouse.up();
+    const after = await dialog.boundingBox();
+    assert.ok(after);
+    return [after.x - before.x, after.y - before.y];
+  };
+  assert.deepEqual(await drag(dialog.getByRole("heading", { name: "新建连接" })), [-50, 30]);
+  assert.deepEqual(await drag(dialog.getByRole("textbox", { name: "搜索" })), [0, 0]);
+  await isFocused(dialog.getByRole("textbox", { name: "搜索" }));
+  assert.deepEqual(await drag(button(dialog, "新建分组")), [0, 0]);
 });

@@ -1,4 +1,6 @@
+import { useEffect } from "react";
 import { createRoot } from "react-dom/client";
+import { dragDialogs } from "../../shell/dialog-dragging.ts";
 import { type Language, switchLanguage } from "../../texts/index.ts";
 import { ModalAccessibilityHost } from "../dialog/modal-accessibility-host.tsx";
 import { GlobalTooltipHost } from "../tooltip/global-tooltip-host.tsx";
@@ -17,6 +19,7 @@ import "./gallery.css";
  * shows it. It's no part of the application.
  */
 function Gallery({ themes }: { themes: string[] }) {
+  useEffect(dragDialogs, []);
   return (
     <div className="gallery">
       {themes.map((theme) => (
