@@ -18,7 +18,7 @@ export function createTerminalGrid(
   sessionId: string,
   terminal: Terminal,
   pane: HTMLElement,
-  onOpened: () => void,
+  onOpened: (fitNow: () => void) => void,
 ): TerminalGrid {
   const fit = new FitAddon();
   terminal.loadAddon(fit);
@@ -36,10 +36,10 @@ export function createTerminalGrid(
       return;
     }
     terminal.open(pane);
+    onOpened(fitNow);
     fit.fit();
     report();
     terminal.onResize(report);
-    onOpened();
   }
 
   const observer = new ResizeObserver(() => {

@@ -27,8 +27,11 @@ export const Terminal = memo(function Terminal({ sessionId, isCurrentTab }: Term
   const [menu, setMenu] = useState<{ x: number; y: number }>();
   const scheme = useAppStore(effectiveScheme);
   const settings = useAppStore(terminalSettings);
-  const picture = useBackgroundPicture(settings.backgroundImage);
+  const picture = useBackgroundPicture(useAppStore((state) => state.settings?.terminal.backgroundImage));
   useAppearance(screen, Boolean(picture));
+  useEffect(() => {
+    if (isCurrentTab) screen?.setGlow(settings.textShadow);
+  }, [screen, isCurrentTab, settings.textShadow]);
   useCursor(screen, sessionId, isCurrentTab);
   useWheelZoom(pane);
 

@@ -8,7 +8,7 @@ import { useConnectionStore } from "../state/connection-store.ts";
 import { logDebug } from "../state/page-log.ts";
 import { createBell } from "./bell.ts";
 import { copySelection } from "./clipboard.ts";
-import { describeGraphics } from "./graphics.ts";
+import { createGraphicsSwitch, graphics } from "./graphics.ts";
 import { ImeInputDeduper, installImeFallback } from "./ime-input.ts";
 import { followSessionStatus } from "./session-status.ts";
 import { primeTerminalSnapshot, takeTerminalSnapshot, terminalInstanceMap } from "./terminal-cache.ts";
@@ -25,6 +25,8 @@ export interface TerminalScreen {
   /** Takes output in, in order; settles once the terminal has it. */
   write(text: string): Promise<void>;
   fitNow(): void;
+  /** Whether the text glows. The terminal that comes to the front says so anew, to be drawn in the fastest way. */
+  setGlow(isGlowing: boolean): void;
   /** Ends the terminal. Its text stays for another one of the session, as long as the session has a tab. */
   dispose(): void;
 }
@@ -73,11 +75,15 @@ export function createTerminalScreen(sessionId: string, pane: HTMLElement): Term
   });
   pane.addEventListener("paste", pasteEvent, { capture: true });
 
-  const grid = createTerminalGrid(sessionId, widget, pane, () => {
+  let switchGraphics: ((isWanted: boolean) => void) | undefined;
+  const grid = createTerminalGrid(sessionId, widget, pane, (fitNow) => {
     installImeFallback(widget, deduper, input);
-    logDebug("TERMINAL", `opened ${sessionId} with ${widget.cols} x ${widget.rows}`);
+    switchGraphics = createGraphicsSwitch(widget, fitNow);
+    // Only text of the page can glow.
+    switchGraphics(!terminalSettings(useAppStore.getState()).textShadow);
+    logDebug("TERMINAL", `opened ${sessionId}`);
+    logDebug("GPU", `${graphics.isAdapter ? "WebGL" : "DOM"} | ${graphics.description}`);
   });
-  logDebug("GPU", `DOM | ${describeGraphics()}`);
 
   function pasteEvent(event: ClipboardEvent): void {
     const text = event.clipboardData?.getData("text/plain");
@@ -91,6 +97,7 @@ export function createTerminalScreen(sessionId: string, pane: HTMLElement): Term
     widget,
     write: output.push,
     fitNow: grid.fitNow,
+    setGlow: (isGlowing) => switchGraphics?.(!isGlowing),
     dispose() {
       stopFollowing();
       grid.dispose();
