@@ -20,7 +20,10 @@ for (const theme of ["light", "dark"]) {
   test(`every text of the ${theme} theme stands out from what lies under it`, () => {
     const pairs = TEXTS.flatMap((text) => SURFACES.map((surface) => [text, surface] as const)).concat(
       FILLS.map((fill) => ["ink-on-fill", fill] as const),
-      [["ink", "accent-soft"]],
+      // What a selected row may hold.
+      ["ink", "ink-2", "accent", "color-signal-green", "color-signal-orange", "color-signal-red"].map(
+        (text) => [text, "accent-soft"] as const,
+      ),
     );
     const weak = pairs.filter(([text, surface]) => contrast(color(text), color(surface)) < 4.5);
     assert.deepEqual(weak, []);

@@ -1,4 +1,4 @@
-import { Cog } from "lucide-react";
+import { Settings } from "lucide-react";
 import { memo, useRef, useState } from "react";
 import { Button } from "../../kit/button.tsx";
 import { joinClasses } from "../../kit/join-classes.ts";
@@ -24,7 +24,7 @@ export const AppMenuButton = memo(function AppMenuButton() {
         unstyled
         ref={trigger}
         className={joinClasses("app-menu__trigger", isOpen && "is-open")}
-        icon={<Cog aria-hidden="true" />}
+        icon={<Settings aria-hidden="true" />}
         title={name}
         aria-label={name}
         aria-haspopup="menu"
