@@ -6,6 +6,7 @@ import { type AppState, useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { useBackgroundPicture } from "./background-picture.ts";
 import { pasteClipboard } from "./clipboard.ts";
+import { blinkCursor } from "./cursor-blink.ts";
 import { getTerminalMenuPosition, TerminalMenu } from "./terminal-menu.tsx";
 import type { TerminalScreen } from "./terminal-screen.ts";
 import { useTerminalScreen } from "./use-terminal-screen.ts";
@@ -117,7 +118,7 @@ function useCursor(screen: TerminalScreen | undefined, sessionId: string, isCurr
   const cursorBlink = useAppStore((state) => terminalSettings(state).cursorBlink !== false);
 
   useEffect(() => {
-    if (screen) screen.widget.options.cursorBlink = cursorBlink && isConnected && isCurrentTab;
+    if (screen && cursorBlink && isConnected && isCurrentTab) return blinkCursor(screen.widget);
   }, [screen, cursorBlink, isConnected, isCurrentTab]);
 
   useEffect(() => {
