@@ -29,9 +29,20 @@ export const useConnect = () => connect;
 /** Opens a saved connection and waits until it is up or has failed. Rejects only when the core refuses to begin. */
 export const useConnectAndWait = () => connectAndWait;
 
+/** Connections on their way into the empty tab that they were started from. */
+const underWay = new Set<string>();
+
 async function connect(connection: ConnectionConfig, options: ConnectOptions = {}): Promise<true> {
-  if (connection.type === "rdp") await window.zyravik.rdp.connect(connection);
-  else await openSession(connection, options.targetTabId);
+  const { targetTabId } = options;
+  const place = `${targetTabId}:${connection.id}`;
+  if (targetTabId && underWay.has(place)) return true; // the second click of a double click
+  underWay.add(place);
+  try {
+    if (connection.type === "rdp") await window.zyravik.rdp.connect(connection);
+    else await openSession(connection, targetTabId);
+  } finally {
+    underWay.delete(place);
+  }
   void recordLastConnected(connection);
   options.onAfterConnect?.();
   return true;

@@ -1,0 +1,101 @@
+import assert from "node:assert/strict";
+import test, { type TestContext } from "node:test";
+import { connection } from "../../tests/support/records.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import { t as text } from "../texts/index.ts";
+import { CONNECT_WAIT_TIMEOUT_MS, useConnect, useConnectAndWait } from "./connect.ts";
+
+type Listener = (sessionId: string, error?: string) => void;
+
+/** A core that answers every connect with the session "s1" and reports only what a test has it say. */
+function standInCore(t: TestContext) {
+  const listeners = { connected: new Set<Listener>(), error: new Set<Listener>() };
+  const listen = (to: Set<Listener>) => (listener: Listener) => {
+    to.add(listener);
+    return () => to.delete(listener);
+  };
+  const saved: { lastConnectedAt?: number }[] = [];
+  const zyravik = {
+    ssh: { connect: async () => "s1", onConnected: listen(listeners.connected), onError: listen(listeners.error) },
+    rdp: { connect: async () => "rdp" },
+    store: { saveConnection: async (record: object) => void saved.push(record) },
+  };
+  Object.assign(globalThis, { window: { zyravik } });
+  useConnectionStore.setState({ sessions: new Map(), tabs: [], activeTabId: null, connections: [connection()] });
+  t.after(() => Reflect.deleteProperty(globalThis, "window"));
+  return {
+    zyravik,
+    saved,
+    say: (what: keyof typeof listeners, ...news: Parameters<Listener>) => {
+      for (const listener of listeners[what]) listener(...news);
+    },
+    listenerCount: () => listeners.connected.size + listeners.error.size,
+  };
+}
+
+test("a connect takes over the empty tab it came from, or else opens one of its own", async (t) => {
+  const core = standInCore(t);
+  const { addEmptyTab } = useConnectionStore.getState();
+  const [first, target, last] = [addEmptyTab(), addEmptyTab(), addEmptyTab()];
+  const connect = useConnect();
+  await Promise.all([1, 2].map(() => connect(connection(), { targetTabId: target })));
+  const { tabs, activeTabId, sessions } = useConnectionStore.getState();
+  assert.deepEqual(
+    tabs.map(({ id, kind }) => [id, kind]),
+    [
+      [first, "empty"],
+      [target, "session"],
+      [last, "empty"],
+    ],
+  );
+  assert.equal(activeTabId, target);
+  assert.equal(sessions.get("s1")?.status, "connecting");
+  assert.ok(core.saved[0]?.lastConnectedAt);
+
+  await connect(connection(), { targetTabId: target });
+  assert.equal(useConnectionStore.getState().tabs.length, 4);
+});
+
+test("a Remote Desktop connection gets no tab, and a core that refuses leaves nothing behind", async (t) => {
+  const core = standInCore(t);
+  const rdp = connection({ id: "pc", type: "rdp" });
+  assert.deepEqual(await useConnectAndWait()(rdp), { status: "connected", sessionId: "pc" });
+  const refuse = async () => Promise.reject(new Error("no client"));
+  core.zyravik.rdp.connect = refuse;
+  assert.deepEqual(await useConnectAndWait()(rdp), { status: "error", sessionId: "pc", error: "no client" });
+  core.zyravik.ssh.connect = refuse;
+  await assert.rejects(useConnectAndWait()(connection()), /no client/);
+  await assert.rejects(useConnect()(connection()), /no client/);
+  assert.equal(useConnectionStore.getState().tabs.length, 0);
+});
+
+test("whoever waits for a connection hears its first outcome, also one that came before he listened", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const core = standInCore(t);
+  const { updateSession, removeSession } = useConnectionStore.getState();
+  const outcome = async (happen: () => void) => {
+    const waiting = useConnectAndWait()(connection());
+    while (core.listenerCount() === 0) await Promise.resolve();
+    happen();
+    const result = await waiting;
+    assert.equal(core.listenerCount(), 0);
+    removeSession("s1");
+    return result;
+  };
+  const failed = (error: string) => ({ status: "error", sessionId: "s1", error });
+
+  const refused = () => {
+    core.say("connected", "another");
+    core.say("error", "s1", "refused");
+    core.say("connected", "s1");
+  };
+  assert.deepEqual(await outcome(refused), failed("refused"));
+  assert.deepEqual(await outcome(() => core.say("connected", "s1")), { status: "connected", sessionId: "s1" });
+  assert.deepEqual(
+    await outcome(() => t.mock.timers.tick(CONNECT_WAIT_TIMEOUT_MS)),
+    failed(text("connect.waitTimeout")),
+  );
+
+  updateSession("s1", { status: "error" });
+  assert.deepEqual(await useConnectAndWait()(connection()), failed(text("connectionTree.connectionFailed")));
+});

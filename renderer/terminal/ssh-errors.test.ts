@@ -1,0 +1,30 @@
+import assert from "node:assert/strict";
+import test from "node:test";
+import { switchLanguage, t } from "../texts/index.ts";
+import { classifySshError, getSshHint } from "./ssh-errors.ts";
+
+for (const [error, hint] of [
+  ["connect ECONNREFUSED 192.0.2.1:22", "connectionRefused"],
+  ["connect econnrefused", undefined],
+  ["All configured authentication methods failed", "allAuthFailed"],
+  ["Authentication failed", "authFailed"],
+  ["Permission denied (publickey,password)", "publickeyDenied"],
+  ["Permission denied\npublickey", undefined],
+  ["no matching host key type found", "hostKeyTypeMismatch"],
+  ["no matching host key format", "cipherNegotiationFailed"],
+  ["Timed out while waiting for handshake", "handshakeTimeout"],
+  ["handshake failed: timeout", "handshakeTimeout"],
+  ["Worker: exited with code 1", "workerFailed"],
+  ["worker: exited with code 1", undefined],
+  ["", undefined],
+] as const) {
+  test(`"${error}" gets ${hint ? `the hint ${hint}` : "no hint"}`, () => {
+    assert.equal(getSshHint(error), hint && t(`sshErrorHints.${hint}`));
+  });
+}
+
+test("a hint speaks the language of the moment", async (context) => {
+  context.after(() => switchLanguage("zh-CN"));
+  await switchLanguage("en-US");
+  assert.match(classifySshError("connect ECONNREFUSED")?.hint ?? "", /^Connection refused/);
+});
