@@ -67,7 +67,13 @@ function buildPage(htmlFile: string): Promise<Map<string, string | Uint8Array>> 
       configFile: false,
       logLevel: "error",
       plugins: [react()],
-      build: { write: false, target: "esnext", minify: false, assetsInlineLimit: 0, rolldownOptions: { input: htmlFile } },
+      build: {
+        write: false,
+        target: "esnext",
+        minify: false,
+        assetsInlineLimit: 0,
+        rolldownOptions: { input: htmlFile },
+      },
     }).then((result) => {
       const { output } = result as Rolldown.RolldownOutput;
       return new Map(output.map((file) => [file.fileName, file.type === "chunk" ? file.code : file.source]));
