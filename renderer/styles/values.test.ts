@@ -35,12 +35,12 @@ const OWN_VALUE = /#[0-9a-f]{3,8}\b|\b(rgb|hsl|oklch)a?\(|(font-size|border-radi
 
 test("style sheets name values that exist, and none of their own", () => {
   const sheets = globSync("renderer/**/*.css").map((file) => ({ file, text: readFileSync(file, "utf8") }));
-  const views = globSync("renderer/**/*.tsx").map((file) => readFileSync(file, "utf8"));
-  const defined = new Set(
-    [...sheets.map((sheet) => sheet.text), ...views].flatMap((text) =>
-      [...text.matchAll(/(--[\w-]+)"?:/g)].map((found) => found[1]),
-    ),
-  );
+  const scripts = globSync("renderer/**/*.{ts,tsx}").map((file) => readFileSync(file, "utf8"));
+  const defined = new Set([
+    ...sheets.flatMap(({ text }) => [...text.matchAll(/(--[\w-]+):/g)].map((found) => found[1])),
+    // Views set the values that change with what they show.
+    ...scripts.flatMap((text) => [...text.matchAll(/"(--[\w-]+)"/g)].map((found) => found[1])),
+  ]);
   const faults = sheets.flatMap(({ file, text }) => [
     ...[...text.matchAll(/var\((--[\w-]+)/g)].filter((use) => !defined.has(use[1])).map((use) => `${file}: ${use[1]}`),
     ...(file.endsWith("styles/values.css") ? [] : [...text.matchAll(OWN_VALUE)]).map((own) => `${file}: ${own[0]}`),
