@@ -69,6 +69,7 @@ export function createDirectChannels(table: SessionTable, streams: SessionStream
         clearTimeout(timer);
         onOpen?.();
         for (const bytes of held.splice(0)) toClient(bytes);
+        if (socket.readableEnded) post(connection, { type: "forwardOut-end", id });
         socket.resume();
         resolve();
       };
@@ -106,7 +107,8 @@ export function createDirectChannels(table: SessionTable, streams: SessionStream
         const data = read.buffer.byteLength === read.byteLength ? read : new Uint8Array(read);
         send({ type: "forwardOut-data", id, data }, [data.buffer]);
       });
-      socket.on("end", () => send({ type: "forwardOut-end", id }));
+      // Also a connection that is not being read tells of its end, and that may be before the channel is open.
+      socket.on("end", () => isOpen && send({ type: "forwardOut-end", id }));
       socket.on("drain", () => send({ type: "forwardOut-resume", id }));
       socket.on("error", (error) => {
         failure = error;

@@ -114,7 +114,10 @@ export class SessionLifeCycle {
 
     if (!isReconnect) this.#ladder.reset(sessionId);
     const previous = table.get(sessionId);
-    if (previous && !previous.isRetired) this.#retire(previous, "SSH worker replaced");
+    if (previous && !previous.isRetired) {
+      this.#retire(previous, "SSH worker replaced");
+      this.#parts.events.emit(sessionId, "lost");
+    }
     let worker: Worker;
     try {
       worker = startWorkerThread({ sessionId, config: workerConfig });
@@ -209,13 +212,13 @@ export class SessionLifeCycle {
     const errorText = "error" in ending ? ending.error : "";
     const upcoming =
       retry !== "never" && this.#ladder.schedule(connection, { errorText, isForced: retry === "always" });
+    this.#retire(connection, lossText);
     if (upcoming) {
       connection.status = "connecting";
       events.emit(sessionId, "retrying", upcoming);
-      this.#retire(connection, lossText);
+      events.emit(sessionId, "lost");
       return;
     }
-    this.#retire(connection, lossText);
     table.delete(connection);
     const details = "closed" in ending ? ending.closed : {};
     this.#reportEnd(
@@ -230,7 +233,6 @@ export class SessionLifeCycle {
     clearTimeout(connection.connectTimer);
     clearTimeout(connection.watchdogTimer);
     this.#parts.linkLost(connection, sessionUnavailableError(lossText));
-    this.#parts.events.emit(connection.sessionId, "lost");
     void connection.worker.terminate();
     connection.retired.resolve();
   }
@@ -240,6 +242,7 @@ export class SessionLifeCycle {
     const { events } = this.#parts;
     if ("closed" in ending) events.emit(sessionId, "closed", ending.closed);
     else events.emit(sessionId, "error", ending.error);
+    events.emit(sessionId, "lost");
     events.emit(sessionId, "ended");
     this.#parts.sessionEnded(sessionId);
   }

@@ -20,7 +20,9 @@ export interface TransferProgressRoute {
 interface PendingRequest {
   readonly connection: SessionConnection;
   readonly kind: RequestMessage["type"];
-  readonly timer: NodeJS.Timeout;
+  timer: NodeJS.Timeout;
+  /** Starts the time in which something must be heard of the request. */
+  startTimer(): NodeJS.Timeout;
   readonly route?: TransferProgressRoute;
   resolve(value: unknown): void;
   reject(error: Error): void;
@@ -62,8 +64,9 @@ export class SessionRequests {
     const connection = this.#table.requireConnected(sessionId);
     const id = this.nextId();
     const { promise, resolve, reject } = Promise.withResolvers<unknown>();
-    const timer = setTimeout(() => this.reject(id, new Error("timeout")), timeoutMs);
-    this.#pending.set(id, { connection, kind: message.type, timer, route, resolve, reject });
+    const startTimer = () => setTimeout(() => this.reject(id, new Error("timeout")), timeoutMs);
+    const timer = startTimer();
+    this.#pending.set(id, { connection, kind: message.type, timer, startTimer, route, resolve, reject });
     for (const observer of this.#observers) observer.sending(connection, message.type);
     post(connection, { ...message, id } as unknown as MessageToWorker);
     return (await promise) as ResultOf<Message>;
@@ -71,7 +74,10 @@ export class SessionRequests {
 
   /** Something was heard of a request: its time starts anew. */
   touch(id: number): void {
-    this.#pending.get(id)?.timer.refresh();
+    const request = this.#pending.get(id);
+    if (!request) return;
+    clearTimeout(request.timer);
+    request.timer = request.startTimer();
   }
 
   /** For an id that is no longer open nothing happens: late answers are dropped. */

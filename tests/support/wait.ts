@@ -1,6 +1,13 @@
 import { setTimeout as sleep } from "node:timers/promises";
 
-/** Completes as soon as the condition holds. Only the test runner's own time limit ends the wait. */
+/** Far longer than anything takes, also on a busy machine. */
+const LONGEST_WAIT_MS = 60_000;
+
+/** Completes as soon as the condition holds, and fails with its text when that never happens. */
 export async function waitUntil(condition: () => unknown): Promise<void> {
-  while (!(await condition())) await sleep(5);
+  const startedAt = performance.now();
+  while (!(await condition())) {
+    if (performance.now() - startedAt > LONGEST_WAIT_MS) throw new Error(`This never came true: ${condition}`);
+    await sleep(5);
+  }
 }

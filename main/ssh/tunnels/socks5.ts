@@ -18,6 +18,8 @@ export function handleSocks5Connection(socket: Socket, openDestination: OpenDest
   let pending: Buffer = Buffer.alloc(0);
   let isGreeted = false;
 
+  /** A client that says no more before it has asked for anything. */
+  const leave = () => socket.end();
   const refuse = (answer: Uint8Array) => {
     socket.off("data", read);
     // Reading on until the client closes: a connection closed on unread bytes would take the answer with it.
@@ -43,12 +45,12 @@ export function handleSocks5Connection(socket: Socket, openDestination: OpenDest
     const request = readRequest(pending);
     if (request === "incomplete") return;
     if (typeof request === "number") return refuse(reply(request));
-    socket.off("data", read).pause();
+    socket.off("data", read).off("end", leave).pause();
     openDestination(request.host, request.port, pending.subarray(request.length), () => {
       socket.write(reply(Reply.SUCCEEDED));
     }).catch(() => refuse(reply(Reply.REFUSED)));
   };
-  socket.on("data", read);
+  socket.on("data", read).on("end", leave);
 }
 
 interface Request {

@@ -1,0 +1,193 @@
+import assert from "node:assert/strict";
+import { createHash } from "node:crypto";
+import { after, test } from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
+import { startSshCore } from "../../tests/support/ssh-core.ts";
+import { startSshServer } from "../../tests/support/ssh-server.ts";
+import { waitUntil } from "../../tests/support/wait.ts";
+
+const core = await startSshCore({ after });
+
+test("a page opens a session, works in its shell and ends it", async (t) => {
+  const server = await startSshServer(t);
+  const page = core.openPage(t);
+  const session = await page.connect(server.connection());
+  session.type("echo $((123 * 457))\n");
+  await session.shows("56211");
+  assert.equal(await page.zyravik.ssh.exec(session.id, "echo one; echo two >&2"), "one\n");
+  await assert.rejects(page.zyravik.ssh.exec(session.id, "echo why >&2; exit 3"), /why/);
+  await assert.rejects(core.openPage(t).zyravik.ssh.exec(session.id, "id"), /not owned by this window/);
+
+  await page.zyravik.ssh.disconnect(session.id);
+  assert.deepEqual(session.news, ["connected", "closed intentional_disconnect"]);
+  assert.equal(await page.zyravik.ssh.exec(session.id, "id"), "");
+});
+
+test("a cut link comes back with a working shell of the same size, and no key is asked about twice", async (t) => {
+  const server = await startSshServer(t);
+  const page = core.openPage(t);
+  const id = await page.zyravik.ssh.connect(server.connection({ autoReconnect: true, knownHosts: [] }));
+  const session = page.session(id);
+  page.zyravik.ssh.resize(id, 133, 41);
+  await session.hears("host key");
+  page.zyravik.ssh.respondHostKey(id, true);
+  await session.hears("connected");
+  session.type("stty size; touch before\n");
+  await session.shows("41 133");
+
+  server.dropLinks();
+  await session.hears("connected", 2);
+  session.type("echo again; stty size; ls\n");
+  await session.shows(/again\s+41 133\s+before/);
+  const hostKey = `host key of ${server.host}:${server.port}`;
+  assert.deepEqual(session.news, [hostKey, "connected", "retrying 1", "connected"]);
+});
+
+test("a link on which nothing answers any more is given up and found again", async (t) => {
+  const server = await startSshServer(t);
+  const session = await core.openPage(t).connect(server.connection({ autoReconnect: true, keepAliveInterval: 1 }));
+  server.freeze();
+  await session.hears("retrying");
+  server.thaw();
+  await session.hears("connected", 2);
+  session.type("echo $((6 * 7000))\n");
+  await session.shows("42000");
+});
+
+test("closing a tab ends its retries", async (t) => {
+  const server = await startSshServer(t);
+  const page = core.openPage(t);
+  const session = await page.connect(server.connection({ autoReconnect: true }));
+  await server.stop();
+  server.dropLinks();
+  await session.hears("retrying 2");
+  await page.zyravik.ssh.disconnect(session.id);
+  await server.start();
+  await sleep(2500); // The next attempt would have come by now.
+  assert.deepEqual(session.news, ["connected", "retrying 1", "retrying 2", "closed intentional_disconnect"]);
+  assert.doesNotMatch(server.log().slice(server.log().lastIndexOf("Server listening")), /Accepted password/);
+});
+
+for (const [what, changes, typed, news] of [
+  ["a shell that the user leaves", {}, "exit 3\n", ["connected", "closed remote_exit"]],
+  ["a lost link that is not to come back", { autoReconnect: false }, "", ["connected", "closed connection_lost"]],
+  ["a refused login", { password: "wrong" }, "", ["error All configured authentication methods failed"]],
+] as const) {
+  test(`${what} is not connected again`, async (t) => {
+    const server = await startSshServer(t);
+    const page = core.openPage(t);
+    const id = await page.zyravik.ssh.connect(server.connection({ autoReconnect: true, ...changes }));
+    const session = page.session(id);
+    if (news[0] === "connected") {
+      await session.hears("connected");
+      if (typed) session.type(typed);
+      else server.dropLinks();
+    }
+    await waitUntil(() => session.news.length === news.length);
+    assert.deepEqual(
+      session.news.map((item) => item.split(" read ")[0]),
+      news,
+    );
+    assert.equal(core.sshManager.getStatus(id), "disconnected");
+  });
+}
+
+test("a request that was waiting brings a lost session back, whatever it is set to", async (t) => {
+  const server = await startSshServer(t);
+  const page = core.openPage(t);
+  const session = await page.connect(server.connection({ autoReconnect: false }));
+  const answer = page.zyravik.ssh.exec(session.id, "touch started; sleep 60");
+  await waitUntil(async () => (await page.zyravik.ssh.exec(session.id, "ls")).includes("started"));
+  server.dropLinks();
+  assert.equal(await answer, "");
+  await session.hears("connected", 2);
+});
+
+test("a session that is started anew by hand replaces the one that runs", async (t) => {
+  const server = await startSshServer(t);
+  const page = core.openPage(t);
+  const session = await page.connect(server.connection());
+  const answer = core.sshManager.exec(session.id, "sleep 60");
+  const isReplaced = assert.rejects(answer, { name: "SessionUnavailableError", message: "SSH worker replaced" });
+  assert.equal(await page.zyravik.ssh.reconnect(session.id, server.connection()), session.id);
+  await isReplaced;
+  await session.hears("connected", 2);
+  assert.deepEqual(session.news, ["connected", "connected"]);
+});
+
+test("the end of a page ends its sessions, also those that are being found again", async (t) => {
+  const server = await startSshServer(t);
+  const page = core.openPage(t);
+  const other = await core.openPage(t).connect(server.connection());
+  const open = await page.connect(server.connection());
+  const lost = await page.connect(server.connection({ autoReconnect: true }));
+  t.after(core.sshManager.on("retrying", () => page.bridged.close()));
+  const isRunning = (shell: string) => core.sshManager.exec(other.id, `kill -0 ${shell} && echo yes; true`);
+  open.type("echo shell $$\n");
+  await open.shows(/shell \d+/);
+  const shell = open.output.match(/shell (\d+)/)?.[1] ?? "";
+  assert.equal(await isRunning(shell), "yes\n");
+
+  lost.type("kill -9 $PPID\n"); // Takes the link down from the server's side.
+  await waitUntil(async () => !(await isRunning(shell)));
+  assert.deepEqual(
+    [open, lost].map(({ id }) => core.sshManager.getStatus(id)),
+    ["disconnected", "disconnected"],
+  );
+});
+
+test("a flood waits for a slow page, loses nothing, and gives way to Ctrl+C", async (t) => {
+  const server = await startSshServer(t);
+  const page = core.openPage(t);
+  const flooded = await page.connect(server.connection());
+  const quiet = await page.connect(server.connection());
+
+  const pageIsFree = Promise.withResolvers<void>();
+  page.isBusy = pageIsFree.promise;
+  flooded.type("seq 1 3000000; echo end-$((6 * 7000))\n");
+  await flooded.shows("\r\n1000\r\n");
+  await sleep(300);
+  assert.ok(flooded.output.length < 400_000, `${flooded.output.length} characters went to a page that is busy`);
+  page.isBusy = undefined;
+  quiet.type("echo $((123 * 457))\n");
+  await quiet.shows("56211");
+  pageIsFree.resolve();
+  await flooded.shows("\r\nend-42000\r\n");
+  const numbers = flooded.output.match(/^\d+(?=\r\n)/gm) ?? [];
+  assert.equal(numbers.length, 3_000_000);
+  assert.ok(numbers.every((number, index) => Number(number) === index + 1));
+
+  flooded.type("yes\n");
+  await flooded.shows("y\r\ny\r\ny\r\n");
+  await sleep(500);
+  const startedAt = performance.now();
+  flooded.type("\x03");
+  await waitUntil(() => flooded.output.endsWith("tester$ "));
+  assert.ok(performance.now() - startedAt < 1000);
+});
+
+test("what a shell printed last comes before the news of its end", async (t) => {
+  const server = await startSshServer(t);
+  const page = core.openPage(t);
+  const session = await page.connect(server.connection());
+  let outputAtEnd = "";
+  page.zyravik.ssh.onClosed(() => {
+    outputAtEnd = session.output;
+  });
+  session.type("seq 1 100000; exec true\n");
+  await session.hears("closed");
+  assert.match(outputAtEnd, /\r\n100000\r\n/);
+  await sleep(20);
+  assert.equal(session.output, outputAtEnd);
+});
+
+test("input of any length arrives whole", async (t) => {
+  const server = await startSshServer(t);
+  const session = await core.openPage(t).connect(server.connection());
+  const text = `a${"🎉天".repeat(800_000)}`;
+  const bytes = Buffer.from(text);
+  session.type(`stty raw -echo; echo go; head -c ${bytes.length} | sha1sum; stty sane\n`);
+  await session.shows(/[\r\n]go/);
+  session.type(text);
+  await session.shows(createHash("sha1").update(bytes).digest("hex"));
+});

@@ -1,0 +1,105 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { recordSessions } from "../../tests/support/recorded-session.ts";
+import { ReconnectLadder } from "./reconnect-ladder.ts";
+import { SessionRequests } from "./requests.ts";
+import type { SessionConnection } from "./session-table.ts";
+import { createTerminals } from "./terminals.ts";
+import { armWatchdog } from "./watchdog.ts";
+
+const oneSession = () => {
+  const { table, sessions } = recordSessions("only");
+  const { connection, messages } = sessions[0] as { connection: SessionConnection; messages: { id: number }[] };
+  return { table, connection, messages };
+};
+
+test("a lost session is tried eight times with growing delays, and anew after it was there again", (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const { connection } = oneSession();
+  const attempts: number[] = [];
+  const ladder = new ReconnectLadder((_, isWanted) => attempts.push(Number(isWanted())));
+  const delays: unknown[] = [];
+  for (let attempt = 1; attempt <= 9; attempt++) {
+    const retry = ladder.schedule(connection, { isForced: false });
+    delays.push(retry?.delay);
+    t.mock.timers.tick(retry?.delay ?? 0);
+  }
+  assert.deepEqual(delays, [1000, 2000, 4000, 8000, 15_000, 30_000, 30_000, 30_000, undefined]);
+  assert.deepEqual(attempts, Array(8).fill(1));
+  assert.deepEqual(ladder.schedule(connection, { isForced: false }), { attempts: 1, delay: 1000 });
+
+  ladder.reset("only");
+  t.mock.timers.tick(60_000);
+  assert.equal(attempts.length, 8);
+  for (const errorText of ["Permission denied (publickey)", "Not verify host key", "Authentication failed"]) {
+    assert.equal(ladder.schedule(connection, { errorText, isForced: true }), undefined);
+  }
+});
+
+test("a link is dead after 90 silent seconds with a request waiting, and not because it was silent before", (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const { connection } = oneSession();
+  let [isWaiting, deadAfterMs] = [true, 0];
+  const questions = {
+    isWaiting: () => isWaiting,
+    linkIsDead: (silentMs: number) => {
+      deadAfterMs = silentMs;
+    },
+  };
+  const tick = (count: number) => {
+    for (let done = 0; done < count; done++) t.mock.timers.tick(15_000);
+  };
+  armWatchdog(connection, questions);
+  armWatchdog(connection, questions);
+  tick(4);
+  connection.signsOfLife += 1;
+  tick(6);
+  assert.equal(deadAfterMs, 0);
+  tick(1);
+  assert.equal(deadAfterMs, 90_000);
+
+  deadAfterMs = 0;
+  isWaiting = false;
+  armWatchdog(connection, questions);
+  tick(10);
+  assert.deepEqual([deadAfterMs, connection.watchdogTimer], [0, undefined]);
+});
+
+test("a request that is heard of lives on, and one that has gone silent ends", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const { table, messages } = oneSession();
+  const requests = new SessionRequests(table);
+  const seen: number[] = [];
+  const route = { transferId: "t", callback: ({ transferred }: { transferred: number }) => seen.push(transferred) };
+  const transfer = { type: "sftp-put", path: "/a", localPath: "/b", transferId: "t" } as const;
+  const moving = requests.send("only", transfer, 1000, route);
+  const stalled = assert.rejects(requests.send("only", transfer, 1000, route), /^Error: timeout$/);
+  const [{ id } = { id: 0 }] = messages;
+  for (const transferred of [1, 2, 3]) {
+    t.mock.timers.tick(900);
+    requests.routes["sftp-upload-progress"]({ type: "sftp-upload-progress", id, transferred });
+  }
+  await stalled;
+  requests.routes["sftp-upload-progress"]({ type: "sftp-upload-progress", id, transferred: 4, final: true });
+  assert.equal(await moving, undefined);
+  assert.deepEqual(seen, [1, 2, 3, 4]);
+});
+
+test("after a window has moved the sessions go on one after another, unless the next move has begun", (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const { table, sessions } = recordSessions("a", "b", "c");
+  const { operations } = createTerminals(table);
+  const told = () => sessions.map(({ messages }) => messages.map(({ type }) => type.replace("-data", "")).join(" "));
+  operations.pauseAllData();
+  operations.holdOutput("b", true); // Its page is slow as well.
+  operations.resumeAllData();
+  t.mock.timers.tick(50);
+  assert.deepEqual(told(), ["pause resume", "pause", "pause"]);
+  operations.pauseAllData();
+  t.mock.timers.tick(1000);
+  assert.deepEqual(told(), ["pause resume pause", "pause", "pause"]);
+  operations.resumeAllData();
+  t.mock.timers.tick(80);
+  operations.holdOutput("b", false);
+  assert.deepEqual(told(), ["pause resume pause resume", "pause resume", "pause resume"]);
+});

@@ -1,0 +1,28 @@
+import type { Worker } from "node:worker_threads";
+import type { ConnectionConfig } from "../../bridge/records/connections.ts";
+import type { MessageToWorker } from "../../main/ssh/protocol.ts";
+import { type SessionConnection, SessionTable } from "../../main/ssh/session-table.ts";
+
+/** Sessions whose workers only write down what they are told, for questions of time and of shares. */
+export function recordSessions(...sessionIds: string[]) {
+  const table = new SessionTable();
+  const sessions = sessionIds.map((sessionId) => {
+    const messages: MessageToWorker[] = [];
+    const worker = { postMessage: (message: MessageToWorker) => messages.push(message) } as unknown as Worker;
+    const connection: SessionConnection = {
+      sessionId,
+      worker,
+      config: { autoReconnect: true } as ConnectionConfig,
+      isReconnect: false,
+      status: "connected",
+      isDisconnecting: false,
+      isRetired: false,
+      retired: Promise.withResolvers(),
+      recentOutput: "",
+      signsOfLife: 0,
+    };
+    table.put(connection);
+    return { connection, messages };
+  });
+  return { table, sessions };
+}

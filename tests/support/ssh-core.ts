@@ -1,0 +1,96 @@
+import type { ConnectionConfig } from "../../bridge/records/connections.ts";
+import type { Scope } from "./ssh-server.ts";
+import { openStoredData } from "./stored-data.ts";
+import { waitUntil } from "./wait.ts";
+
+/** The core's sessions and forwards behind their channels, with real workers. A process has one of them. */
+export async function startSshCore(scope: Scope) {
+  const data = await openStoredData();
+  data.registerHandlers();
+  const { sshManager } = await import("../../main/ssh/manager.ts");
+  const { registerSshIpcHandlers } = await import("../../main/ssh/session-handlers.ts");
+  const { registerTunnelIpcHandlers } = await import("../../main/ssh/tunnels/tunnel-handlers.ts");
+  registerSshIpcHandlers();
+  registerTunnelIpcHandlers();
+  scope.after(async () => {
+    await Promise.all(sshManager.getSessionIds().map(sshManager.disconnect));
+    data.remove();
+  });
+  const openPage = (test: Scope) => {
+    const page = new TerminalPage(data.openBridgedPage());
+    test.after(() => page.bridged.close());
+    return page;
+  };
+  return { ...data, sshManager, openPage };
+}
+
+type BridgedPage = ReturnType<Awaited<ReturnType<typeof openStoredData>>["openBridgedPage"]>;
+
+/** A page that writes down what becomes of its sessions. */
+export class TerminalPage {
+  readonly zyravik: BridgedPage["zyravik"];
+  readonly bridged: BridgedPage;
+  /** In the order in which they came: "connected", "retrying 1", "closed remote_exit", "error …", "output …". */
+  readonly news = new Map<string, string[]>();
+  /** While it is set, the page is busy with the text that it got last. */
+  isBusy: Promise<void> | undefined;
+  readonly #output = new Map<string, string>();
+
+  constructor(bridged: BridgedPage) {
+    this.bridged = bridged;
+    this.zyravik = bridged.zyravik;
+    const { ssh } = this.zyravik;
+    const note = (sessionId: string, text: string) =>
+      this.news.set(sessionId, [...(this.news.get(sessionId) ?? []), text]);
+    ssh.onConnected((id) => note(id, "connected"));
+    ssh.onRetrying((id, { attempts }) => note(id, `retrying ${attempts}`));
+    ssh.onClosed((id, { reason, description }) => note(id, `closed ${reason}${description ? ` ${description}` : ""}`));
+    ssh.onError((id, text) => note(id, `error ${text}`));
+    ssh.onHostKeyVerify((id, { host, port }) => note(id, `host key of ${host}:${port}`));
+    ssh.onData((id, text) => {
+      this.#output.set(id, (this.#output.get(id) ?? "") + text);
+      return this.isBusy;
+    });
+  }
+
+  async connect(config: ConnectionConfig): Promise<TerminalSession> {
+    const session = this.session(await this.zyravik.ssh.connect(config));
+    await session.hears("connected");
+    return session;
+  }
+
+  session = (sessionId: string): TerminalSession => new TerminalSession(this, sessionId);
+
+  outputOf = (sessionId: string): string => this.#output.get(sessionId) ?? "";
+}
+
+export class TerminalSession {
+  readonly id: string;
+  readonly #page: TerminalPage;
+
+  constructor(page: TerminalPage, id: string) {
+    this.#page = page;
+    this.id = id;
+  }
+
+  get news(): string[] {
+    return this.#page.news.get(this.id) ?? [];
+  }
+
+  get output(): string {
+    return this.#page.outputOf(this.id);
+  }
+
+  type(text: string): void {
+    this.#page.zyravik.ssh.write(this.id, text);
+  }
+
+  async shows(text: string | RegExp): Promise<void> {
+    await waitUntil(() => (typeof text === "string" ? this.output.includes(text) : text.test(this.output)));
+  }
+
+  /** Waits for a piece of news, the `count`th of its kind. */
+  async hears(news: string, count = 1): Promise<void> {
+    await waitUntil(() => this.news.filter((item) => item.startsWith(news)).length >= count);
+  }
+}
