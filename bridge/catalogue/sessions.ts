@@ -54,5 +54,10 @@ export const tunnelChannels = {
   TUNNEL_STOP: request("tunnel:stop", "tunnel.stop", [ownedSession, identifier], returns()),
   TUNNEL_REMOVE: request("tunnel:remove", "tunnel.remove", [ownedSession, identifier], returns()),
   TUNNEL_LIST: request("tunnel:list", "tunnel.list", [ownedSession], returns<TunnelConfig[]>()),
-  TUNNEL_STATUS: event("tunnel:status", "tunnel.onStatusChange", returns<[tunnelId: string, active: boolean]>()),
+  /** With a notice when forwards that start by themselves have failed to: a text for the user, once for all of them. */
+  TUNNEL_STATUS: event(
+    "tunnel:status",
+    "tunnel.onStatusChange",
+    returns<[tunnelId: string, active: boolean, notice?: string]>(),
+  ),
 };
