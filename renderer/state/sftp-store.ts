@@ -1,7 +1,8 @@
 import { create } from "zustand";
 import { type DirectoryFollowingSlice, directoryFollowingSlice } from "./directory-following.ts";
+import { type TransferSlice, transferSlice } from "./transfers.ts";
 
-export interface SftpState extends DirectoryFollowingSlice {
+export interface SftpState extends DirectoryFollowingSlice, TransferSlice {
   /** Forgets what is kept of a session whose files can no longer be reached. */
   clearSessionData(sessionId: string): void;
 }
@@ -11,6 +12,7 @@ export const useSftpStore = create<SftpState>()((...store) => {
   const [set, get] = store;
   return {
     ...directoryFollowingSlice(...store),
+    ...transferSlice(),
     clearSessionData: (sessionId) => {
       const { currentPaths, syncPaths } = get();
       set({ currentPaths: without(currentPaths, sessionId), syncPaths: without(syncPaths, sessionId) });

@@ -1,22 +1,90 @@
-import type { useConfirm } from "../kit/question/use-confirm.tsx";
+import type { Confirm } from "../shell/confirm.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
+import { useSftpStore } from "../state/sftp-store.ts";
+import type { TabEntry } from "../state/tabs.ts";
+import { isRunningTransferStatus } from "../state/transfers.ts";
+import { clearTerminalCache } from "../terminal/terminal-cache.ts";
+import { t } from "../texts/index.ts";
+import { REMOTE_DOCUMENTS } from "./remote-documents.ts";
 
 /**
  * Closes a tab at the user's request, asking with the caller's `confirm` first when something would be lost. Answers
  * whether the tab was closed; one empty tab always remains.
  */
-export async function requestCloseTab(
-  tabId: string,
-  _confirm: ReturnType<typeof useConfirm>["confirm"],
-): Promise<boolean> {
-  const { tabs, sessions, removeTab, ensureEmptyTab } = useConnectionStore.getState();
-  const tab = tabs.find(({ id }) => id === tabId);
+export async function requestCloseTab(tabId: string, confirm: Confirm): Promise<boolean> {
+  const [tab] = openTabs([tabId]);
   if (!tab) return false;
-  removeTab(tabId);
-  ensureEmptyTab();
-  if (tab.kind === "session" && sessions.has(tab.sessionId)) {
-    // The page is done with the session, whatever the core answers.
-    window.zyravik.ssh.disconnect(tab.sessionId).catch((error) => console.warn("[tabs]", error));
-  }
+  const [sessionId] = sessionsOf([tab]);
+  if (sessionId && !(await mayEndSession(sessionId, confirm))) return false;
+  closeTabs([tabId]);
   return true;
+}
+
+/** The same for several tabs, with one question for all of them. Nothing closes before the last answer. */
+export async function requestCloseTabs(tabIds: readonly string[], confirm: Confirm): Promise<boolean> {
+  const tabs = openTabs(tabIds);
+  if (tabs.length === 1 && tabs[0]) return requestCloseTab(tabs[0].id, confirm);
+  if (!(await mayEndSessions(sessionsOf(tabs), confirm))) return false;
+  closeTabs(tabIds);
+  return true;
+}
+
+/** How many of the session's transfers would be cut off. */
+export const getActiveTransferCount = (sessionId: string): number =>
+  useSftpStore.getState().transfers.filter((row) => row.sessionId === sessionId && isRunningTransferStatus(row.status))
+    .length;
+
+const openTabs = (tabIds: readonly string[]): TabEntry[] =>
+  useConnectionStore.getState().tabs.filter(({ id }) => tabIds.includes(id));
+
+const sessionsOf = (tabs: readonly TabEntry[]): string[] =>
+  tabs.flatMap((tab) => (tab.kind === "session" ? [tab.sessionId] : []));
+
+async function mayEndSession(sessionId: string, confirm: Confirm): Promise<boolean> {
+  if (!(await REMOTE_DOCUMENTS.confirmDirtyRemoteDocuments([sessionId], confirm))) return false;
+  const count = getActiveTransferCount(sessionId);
+  if (count === 0) return true;
+  return confirm({
+    title: t("tabBar.closeTab"),
+    message: t("tabClose.transferWarning", { count }),
+    danger: true,
+    confirmText: t("app.confirmClose"),
+  });
+}
+
+async function mayEndSessions(sessionIds: readonly string[], confirm: Confirm): Promise<boolean> {
+  if (!(await REMOTE_DOCUMENTS.confirmDirtyRemoteDocuments(sessionIds, confirm))) return false;
+  const { sessions } = useConnectionStore.getState();
+  const live = sessionIds.filter((id) => ["connected", "connecting"].includes(sessions.get(id)?.status ?? ""));
+  const transferCount = sessionIds.reduce((sum, id) => sum + getActiveTransferCount(id), 0);
+  if (live.length === 0 && transferCount === 0) return true;
+  const message = [
+    t("tabClose.disconnectSessions", { count: live.length }),
+    transferCount > 0 && t("tabClose.andInterruptTransfers", { count: transferCount }),
+    t("tabClose.confirmContinue"),
+  ];
+  return confirm({
+    title: t("tabClose.multiTitle"),
+    message: message.filter(Boolean).join(""),
+    danger: true,
+    confirmText: t("app.confirmClose"),
+  });
+}
+
+function closeTabs(tabIds: readonly string[]): void {
+  const { removeTab, ensureEmptyTab } = useConnectionStore.getState();
+  for (const tab of openTabs(tabIds)) {
+    removeTab(tab.id);
+    if (tab.kind === "session") void endSession(tab.sessionId);
+  }
+  ensureEmptyTab();
+}
+
+async function endSession(sessionId: string): Promise<void> {
+  REMOTE_DOCUMENTS.removeSession(sessionId);
+  clearTerminalCache(sessionId);
+  // Also when the page takes it for lost: its shell may live on at the server. That it has ended already is no news.
+  await window.zyravik.ssh.disconnect(sessionId).catch((error) => console.warn("[tabs]", error));
+  // What it printed on its way out.
+  clearTerminalCache(sessionId);
 }
