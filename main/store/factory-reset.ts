@@ -44,7 +44,7 @@ export function registerFactoryResetHandler({ restartAtExit }: { restartAtExit()
     setTimeout(() => {
       debugLog("[factory-reset] quit 未生效，强制退出");
       process.exit(0);
-    }, FORCED_EXIT_AFTER_MS);
+    }, FORCED_EXIT_AFTER_MS).unref();
     void forceQuit();
   });
 }
