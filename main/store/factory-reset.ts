@@ -16,7 +16,7 @@ const FORCED_EXIT_AFTER_MS = 2000;
 
 /** What a reset takes away besides the copies that were kept of damaged files. */
 export const FACTORY_RESET_TARGETS: readonly string[] = [
-  ...CONFIGURATION_FILES.map(({ name }) => name),
+  ...CONFIGURATION_FILES,
   "transfer-state.json",
   "telemetry.json",
   "logs",
