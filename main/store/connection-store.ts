@@ -56,7 +56,7 @@ export class ConnectionStore {
   }
 
   async getById(id: string): Promise<ConnectionConfig | undefined> {
-    return readConnections(this.#file.read()).find((connection) => connection.id === id);
+    return readConnection(id, readEntries(this.#file.read()).get(id));
   }
 
   /**
@@ -65,16 +65,15 @@ export class ConnectionStore {
    */
   async save(config: ConnectionConfig, before?: ConnectionConfig): Promise<void> {
     await this.#file.change((content) => {
-      const connections = readConnections(content);
-      const index = connections.findIndex(({ id }) => id === config.id);
-      if (index < 0 && before) return saveInTrash(content, config, before);
+      const entries = readEntries(content);
+      const stored = readConnection(config.id, entries.get(config.id));
+      if (!stored && before) return saveInTrash(content, config, before);
 
-      const stored = connections[index];
       // A caller without known hosts says nothing about them; only an empty list forgets them.
       const complete = { ...config, knownHosts: config.knownHosts ?? before?.knownHosts ?? stored?.knownHosts };
-      const saved = { ...mergeSaved(connectionInputSchema, before, complete, stored), updatedAt: Date.now() };
-      connections.splice(index < 0 ? connections.length : index, 1, saved);
-      writeConnections(content, connections);
+      const saved = mergeSaved(connectionInputSchema, before, complete, stored);
+      entries.set(config.id, { ...saved, updatedAt: Date.now() });
+      content[CONNECTIONS_KEY] = Object.fromEntries(entries);
     });
   }
 
@@ -87,14 +86,12 @@ export class ConnectionStore {
 
   async delete(id: string): Promise<void> {
     await this.#file.change((content) => {
-      const connections = readConnections(content);
-      const deleted = connections.find((connection) => connection.id === id);
+      const entries = readEntries(content);
+      const deleted = readConnection(id, entries.get(id));
       if (!deleted) return false;
       putInTrash(content, trashedConnection(deleted));
-      writeConnections(
-        content,
-        connections.filter((connection) => connection !== deleted),
-      );
+      entries.delete(id);
+      content[CONNECTIONS_KEY] = Object.fromEntries(entries);
     });
   }
 
@@ -172,21 +169,27 @@ export class ConnectionStore {
   }
 }
 
-/** The valid connections, in the order in which they were first saved. */
-function readConnections(content: JsonRecord): ConnectionConfig[] {
-  return Object.entries(content[CONNECTIONS_KEY] ?? {}).flatMap(([key, value]) => {
-    const { data, error } = connectionInputSchema.safeParse(value);
-    if (data) return [data];
-    const reason = error?.issues[0]?.message ?? "invalid data";
+const readEntries = (content: JsonRecord) => new Map(Object.entries(content[CONNECTIONS_KEY] ?? {}));
+
+/** The connection, when there is one and it follows the rules. */
+function readConnection(key: string, value: unknown): ConnectionConfig | undefined {
+  if (value === undefined) return undefined;
+  const { data, error } = connectionInputSchema.safeParse(value);
+  if (error) {
+    const reason = error.issues[0]?.message ?? "invalid data";
     debugLog(`[ConnectionStore] Ignored invalid connection ${key}: ${reason}`);
-    return [];
-  });
+  }
+  return data;
 }
+
+/** The valid connections, in the order in which they were first saved. */
+const readConnections = (content: JsonRecord): ConnectionConfig[] =>
+  [...readEntries(content)].flatMap(([key, value]) => readConnection(key, value) ?? []);
 
 /** Replaces the valid connections. One that breaks the rules stays as it is, for a newer version or a hand to mend. */
 function writeConnections(content: JsonRecord, connections: ConnectionConfig[]): void {
   const written = new Map<string, unknown>(connections.map((connection) => [connection.id, connection]));
-  for (const [key, value] of Object.entries(content[CONNECTIONS_KEY] ?? {})) {
+  for (const [key, value] of readEntries(content)) {
     if (!written.has(key) && !connectionInputSchema.safeParse(value).success) written.set(key, value);
   }
   content[CONNECTIONS_KEY] = Object.fromEntries(written);
