@@ -9,7 +9,7 @@ const AUTHENTICATION_FAILURE =
 
 /** Keeps the window's sessions as the core reports them. */
 export function followSessions(): () => void {
-  const { ssh, rdp } = window.zyravik;
+  const { ssh, rdp, tunnel } = window.zyravik;
   const subscriptions = [
     ssh.onHostKeyVerify((sessionId, info) => askHostKey({ ...info, sessionId })),
     ssh.onConnected((sessionId) =>
@@ -24,16 +24,21 @@ export function followSessions(): () => void {
         disconnectReason: info?.reason ?? "unknown_remote_close",
       }),
     ),
+    // The session itself is well.
+    tunnel.onStatusChange((_tunnelId, _active, notice) => notice && notifyError(notice)),
     // A Remote Desktop session has no tab that could show its failure.
     rdp.onError((sessionId, error) => {
       console.error("[RENDER] rdp onError:", sessionId, error);
-      const message = t("app.remoteDesktopFailed", { message: error });
-      useAppStore.getState().addNotification({ type: "error", message });
+      notifyError(t("app.remoteDesktopFailed", { message: error }));
     }),
   ];
   return () => {
     for (const unsubscribe of subscriptions) unsubscribe();
   };
+}
+
+function notifyError(message: string): void {
+  useAppStore.getState().addNotification({ type: "error", message });
 }
 
 function changeStatus(sessionId: string, updates: Partial<SessionEntry>): void {

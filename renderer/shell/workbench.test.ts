@@ -1,0 +1,88 @@
+import assert from "node:assert/strict";
+import test from "node:test";
+import type { Locator, Page } from "playwright-core";
+import { connection } from "../../tests/support/records.ts";
+import { StandInCore } from "../../tests/support/stand-in-core.ts";
+import { waitUntil } from "../../tests/support/wait.ts";
+import { openWorkbenchPage } from "../../tests/support/workbench-page.ts";
+
+const sidePanel = (page: Page) => page.locator(".side-panel");
+const bottomPanel = (page: Page) => page.locator(".bottom-panel");
+const sizeOf = async (locator: Locator) => (await locator.boundingBox()) ?? { width: 0, height: 0 };
+
+async function drag(page: Page, handle: Locator, x: number, y: number): Promise<void> {
+  await handle.hover();
+  await page.mouse.down();
+  await page.mouse.move(x, y, { steps: 3 });
+  await page.mouse.up();
+}
+
+test("panes are resized by pointer and keyboard within their limits, and keep their sizes while hidden", async (t) => {
+  const { page } = await openWorkbenchPage(t);
+  const sideHandle = page.getByRole("separator", { name: "调整侧边栏宽度" });
+  const bottomHandle = page.getByRole("separator", { name: "调整底部面板高度" });
+
+  await drag(page, sideHandle, 100, 300);
+  await page.waitForFunction(() => document.querySelector(".side-panel")?.clientWidth === 232);
+  await drag(page, sideHandle, 900, 300);
+  await page.waitForFunction(() => document.querySelector(".side-panel")?.clientWidth === 360);
+
+  await bottomHandle.press("Shift+ArrowUp");
+  assert.equal((await sizeOf(bottomPanel(page))).height, 350);
+  await page.keyboard.press("Control+b");
+  await page.keyboard.press("Control+e");
+  assert.equal(await sidePanel(page).count(), 0);
+  assert.equal(await bottomPanel(page).count(), 0);
+  await page.keyboard.press("Control+b");
+  await page.keyboard.press("Control+e");
+  assert.equal((await sizeOf(sidePanel(page))).width, 360);
+  assert.equal((await sizeOf(bottomPanel(page))).height, 350);
+
+  await page.setViewportSize({ width: 1280, height: 600 });
+  await page.waitForFunction(() => document.querySelector(".bottom-panel")?.clientHeight === 255);
+  await page.setViewportSize({ width: 1280, height: 800 });
+  assert.equal((await sizeOf(bottomPanel(page))).height, 255);
+});
+
+test("a window starts with the user's theme and language, and what it saves keeps settings it does not know", async (t) => {
+  const core = new StandInCore();
+  core.settings = {
+    ...core.settings,
+    theme: "dark",
+    language: "en-US",
+    lastSeenVersion: "0.0.9",
+    own: { a: 1 },
+  } as never;
+  const { page } = await openWorkbenchPage(t, { core, query: "?theme=light" });
+  await page.getByText("File Manager").waitFor();
+  assert.equal(await page.locator("html").getAttribute("data-theme"), "dark");
+  assert.equal(await page.locator("html").getAttribute("lang"), "en-US");
+  await page.waitForFunction(() => document.documentElement.dataset.effects === "on");
+  assert.deepEqual(core.settings, { ...core.settings, lastSeenVersion: "0.1.0", own: { a: 1 } });
+
+  // Another window has changed the theme meanwhile.
+  core.settings = { ...core.settings, theme: "light" };
+  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await page.waitForFunction(() => document.documentElement.dataset.theme === "light");
+});
+
+test("closing a window asks about its live sessions, and a refusal leaves everything as it is", async (t) => {
+  const core = new StandInCore();
+  core.connections = [connection()];
+  const { page } = await openWorkbenchPage(t, { core });
+  await waitUntil(() => core.callsOf("window:close-requested").some(([isListening]) => isListening));
+  core.emit("window:close-requested", { requestId: "idle", scope: "window" });
+  await answered(core, "idle", true);
+
+  const summary = { sshSessions: 2, rdpSessions: 1, transfers: 0 };
+  core.emit("window:close-requested", { requestId: "busy", scope: "app", summary });
+  await page.getByText("2 个 SSH 会话、1 个 RDP 会话").waitFor();
+  await page.keyboard.press("Escape");
+  await answered(core, "busy", false);
+});
+
+async function answered(core: StandInCore, requestId: string, isAllowed: boolean): Promise<void> {
+  const answers = () => core.callsOf("window:respond-close-request");
+  await waitUntil(() => answers().some(([id]) => id === requestId));
+  assert.deepEqual(answers().at(-1), [requestId, isAllowed]);
+}
