@@ -35,7 +35,8 @@ export async function createMainWindow(desktop: Desktop, settingsStore: Settings
   if (process.env.ZYRAVIK_DEBUG === "1") {
     window.on("console", (level, text) => console.log(`[RENDERER] [${LEVEL_LETTERS[level]}] ${text}`));
   }
-  await window.load("/");
+  // Its first frame already has the theme.
+  await window.load(`/?theme=${settings.theme}`);
   return window;
 }
 
