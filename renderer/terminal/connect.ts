@@ -67,7 +67,8 @@ async function launchRemoteDesktop(connection: ConnectionConfig): Promise<Connec
   }
 }
 
-async function openSession(connection: ConnectionConfig, targetTabId?: string): Promise<string> {
+/** Begins a session of the connection, in the empty tab it was started from or in a tab of its own. */
+export async function openSession(connection: ConnectionConfig, targetTabId?: string): Promise<string> {
   const sessionId = await window.zyravik.ssh.connect(connection);
   useConnectionStore.getState().addSession({
     id: sessionId,

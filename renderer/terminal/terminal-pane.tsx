@@ -124,7 +124,10 @@ function useCursor(screen: TerminalScreen | undefined, sessionId: string, isCurr
   useEffect(() => {
     if (!screen || !isCurrentTab) return;
     // The click that chose the tab moves the focus itself first.
-    const frame = requestAnimationFrame(() => !topDialogOverlay() && screen.widget.focus());
+    const frame = requestAnimationFrame(() => {
+      const isChoosingTabs = document.activeElement?.matches('[role="tab"][aria-selected="true"]:focus-visible');
+      if (!isChoosingTabs && !topDialogOverlay()) screen.widget.focus();
+    });
     return () => cancelAnimationFrame(frame);
   }, [screen, isCurrentTab]);
 }

@@ -1,0 +1,44 @@
+import { type PointerEvent, useEffect, useState } from "react";
+import { useConnectionStore } from "../state/connection-store.ts";
+
+/** How long the pointer rests on a tab before that is shown. */
+const HOVER_SWITCH_MS = 250;
+
+export type HoverSwitch = ReturnType<typeof createHoverSwitch>;
+
+/** Shows a tab that the pointer rests on. The tabs of a bar share it, so that only the last one entered counts. */
+export function useHoverSwitch(): HoverSwitch {
+  const [hoverSwitch] = useState(createHoverSwitch);
+  useEffect(() => {
+    const { followPointer, cancel } = hoverSwitch;
+    window.addEventListener("pointermove", followPointer, true);
+    return () => {
+      window.removeEventListener("pointermove", followPointer, true);
+      cancel();
+    };
+  }, [hoverSwitch]);
+  return hoverSwitch;
+}
+
+function createHoverSwitch() {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let place = "";
+  const placeOf = ({ clientX, clientY }: { clientX: number; clientY: number }) => `${clientX},${clientY}`;
+  const cancel = () => clearTimeout(timer);
+
+  return {
+    followPointer: (event: globalThis.PointerEvent) => {
+      place = placeOf(event);
+    },
+    enter: (event: PointerEvent, tabId: string) => {
+      cancel();
+      // When a tab closes, the next one slides under a pointer that has not moved. A pressed button selects or drags.
+      if (event.buttons > 0 || placeOf(event) === place) return;
+      timer = setTimeout(() => {
+        const { tabs, setActiveTab } = useConnectionStore.getState();
+        if (tabs.some(({ id }) => id === tabId)) setActiveTab(tabId);
+      }, HOVER_SWITCH_MS);
+    },
+    cancel,
+  };
+}

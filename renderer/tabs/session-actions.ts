@@ -1,0 +1,40 @@
+import type { ConnectionConfig } from "../../bridge/records/connections.ts";
+import { useAppStore } from "../state/app-store.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import { errorMessage } from "../state/error-message.ts";
+import { openSession } from "../terminal/connect.ts";
+import { reconnectSession } from "../terminal/reconnect.ts";
+import { t } from "../texts/index.ts";
+
+/** The saved connection that a session was made from, while both are there. */
+export function connectionOf(sessionId: string): ConnectionConfig | undefined {
+  const { sessions, connections } = useConnectionStore.getState();
+  return connections.find(({ id }) => id === sessions.get(sessionId)?.connectionId);
+}
+
+/** Starts a session anew under its id. A core that refuses leaves it disconnected, and the user told why. */
+export async function restartSession(sessionId: string): Promise<void> {
+  try {
+    await reconnectSession(sessionId);
+  } catch (reason) {
+    const error = errorMessage(reason) || t("tabBar.reconnectFailed");
+    useConnectionStore.getState().updateSession(sessionId, {
+      status: "disconnected",
+      error,
+      disconnectedAt: Date.now(),
+    });
+    useAppStore.getState().addNotification({ type: "error", message: error });
+  }
+}
+
+/** Opens a second session of the same connection in a tab of its own. */
+export async function cloneSession(sessionId: string): Promise<void> {
+  const connection = connectionOf(sessionId);
+  if (!connection) return;
+  try {
+    await openSession(connection);
+  } catch (reason) {
+    const error = errorMessage(reason) || String(reason);
+    useAppStore.getState().addNotification({ type: "error", message: t("tabBar.cloneFailed", { error }) });
+  }
+}

@@ -1,0 +1,122 @@
+import assert from "node:assert/strict";
+import test from "node:test";
+import type { Page } from "playwright-core";
+import { openTabs } from "../../tests/support/open-tabs.ts";
+
+const tab = (page: Page, name: string) => page.getByRole("tab", { name, exact: true });
+const titles = (page: Page) => page.locator(".tab__title").allInnerTexts();
+const isShown = (page: Page, name: string) => page.getByRole("tab", { name, exact: true, selected: true }).waitFor();
+const keyboardIsIn = (page: Page, selector: string) =>
+  page.waitForFunction((wanted) => document.activeElement?.matches(wanted), selector);
+const connected = (...names: string[]) => Object.fromEntries(names.map((name) => [name, "connected" as const]));
+
+test("tabs are chosen and moved with the arrow keys, around the ends, and the keyboard stays with them", async (t) => {
+  const { page } = await openTabs(t, connected("one", "two", "three"));
+  const press = async (key: string, shown: string, order = ["one", "two", "three"]) => {
+    await page.keyboard.press(key);
+    await keyboardIsIn(page, `[role="tab"][aria-label="${shown}"]`);
+    await isShown(page, shown);
+    assert.deepEqual(await titles(page), order);
+  };
+  await page.locator(".xterm.focus").waitFor();
+  await tab(page, "one").focus();
+  await press("ArrowLeft", "three");
+  await press("ArrowRight", "one");
+  await press("Alt+ArrowLeft", "one");
+  await press("Alt+ArrowRight", "one", ["two", "one", "three"]);
+  await press("Alt+ArrowRight", "one", ["two", "three", "one"]);
+  await press("Alt+ArrowRight", "one", ["two", "three", "one"]);
+
+  // Whoever presses a tab wants to type in its terminal, also when it is shown already.
+  await tab(page, "one").click();
+  await keyboardIsIn(page, ".xterm-helper-textarea");
+});
+
+test("a tab is shown once the pointer rests on it, but not when it slides under the pointer", async (t) => {
+  const { page } = await openTabs(t, connected("one", "two", "three", "four"));
+  await tab(page, "two").hover();
+  await tab(page, "three").hover();
+  await isShown(page, "three");
+
+  // While text is selected the button is down.
+  await page.mouse.move(700, 300);
+  await page.mouse.down();
+  await tab(page, "one").hover();
+  await page.waitForTimeout(400);
+  await page.mouse.up();
+  await isShown(page, "three");
+
+  await tab(page, "two").getByRole("button", { name: "Close tab" }).click();
+  await page.waitForTimeout(400);
+  assert.deepEqual(await titles(page), ["one", "three", "four"]);
+  await isShown(page, "three");
+  await keyboardIsIn(page, ".xterm-helper-textarea");
+});
+
+test("one empty tab remains whatever is closed, and pinned tabs stay when others go", async (t) => {
+  const { page, core } = await openTabs(t, {
+    one: "connected",
+    two: "disconnected",
+    three: "connected",
+    four: "disconnected",
+  });
+  const choose = async (name: string, item: string) => {
+    await tab(page, name).click({ button: "right" });
+    await page.getByRole("menuitem", { name: item, exact: true }).click();
+  };
+  await choose("three", "Pin tab");
+  await page.getByLabel("Pinned").waitFor();
+  await choose("two", "Close to the right");
+  await tab(page, "four").waitFor({ state: "detached" });
+  await choose("two", "Close others");
+  await tab(page, "one").waitFor({ state: "detached" });
+  assert.deepEqual(await titles(page), ["two", "three"]);
+
+  await page.getByRole("button", { name: "Close All Tabs" }).click();
+  await page.getByText("This will disconnect 1 session(s). Continue?").waitFor();
+  assert.equal((await titles(page)).length, 2);
+  await page.getByRole("button", { name: "Close", exact: true }).click();
+  await isShown(page, "New Tab");
+  assert.deepEqual(await titles(page), ["New Tab"]);
+  assert.equal(await page.getByRole("button", { name: /Close/ }).count(), 0);
+  while (core.callsOf("ssh:disconnect").length < 4) await page.waitForTimeout(10);
+
+  await page.getByRole("button", { name: "New tab" }).click();
+  assert.equal(await page.getByRole("button", { name: "Close tab" }).count(), 2);
+  await tab(page, "New Tab").first().click({ button: "right" });
+  assert.deepEqual(await page.getByRole("menuitem").allInnerTexts(), [
+    "Close others",
+    "Close to the right",
+    "Close tab",
+  ]);
+});
+
+test("a tab's menu renames, clones and reconnects its session, and tells what fails", async (t) => {
+  const { page, core } = await openTabs(t, { one: "connected", two: "disconnected" });
+  const choose = async (name: string, item: string) => {
+    await tab(page, name).click({ button: "right" });
+    await page.getByRole("menuitem", { name: item }).click();
+  };
+  await choose("one", "Rename");
+  await page.getByPlaceholder("Enter a new tab name:").fill("  shop  ");
+  await page.keyboard.press("Enter");
+  await tab(page, "shop").waitFor();
+  await choose("shop", "Rename");
+  await page.getByPlaceholder("Enter a new tab name:").fill("  ");
+  await page.keyboard.press("Enter");
+
+  await choose("shop", "Copy host address");
+  await page.getByText("Host address copied").waitFor();
+  assert.deepEqual(core.callsOf("system:clipboard-write"), [["one.test"]]);
+  await choose("shop", "Clone tab");
+  await isShown(page, "web-01");
+  assert.deepEqual(await titles(page), ["shop", "two", "web-01"]);
+  await tab(page, "web-01").getByLabel("Connecting").waitFor();
+
+  core.handlers["ssh:reconnect"] = () => {
+    throw new Error("no secure storage");
+  };
+  await choose("two", "Reconnect");
+  await page.getByRole("status").or(page.getByRole("alert")).getByText("no secure storage").first().waitFor();
+  await tab(page, "two").getByLabel("Disconnected").waitFor();
+});

@@ -1,0 +1,84 @@
+import { CircleX, Folder, Plus } from "lucide-react";
+import { type MouseEvent, useCallback, useState } from "react";
+import { useConfirm } from "../kit/question/use-confirm.tsx";
+import { usePrompt } from "../kit/question/use-prompt.tsx";
+import { WorkbenchIconButton, WorkbenchTabList } from "../kit/workbench-controls.tsx";
+import { useAppStore } from "../state/app-store.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import type { TabEntry } from "../state/tabs.ts";
+import { useText } from "../texts/index.ts";
+import { requestCloseTab, requestCloseTabs } from "./close-tabs.ts";
+import { useHoverSwitch } from "./hover-switch.ts";
+import { TabItem } from "./tab-item.tsx";
+import { TabMenu, type TabMenuPlace } from "./tab-menu.tsx";
+import "./tab-bar.css";
+
+/** The tabs of a window, above what the active one shows. */
+export function TabBar() {
+  const t = useText();
+  const tabs = useConnectionStore((state) => state.tabs);
+  const activeTabId = useConnectionStore((state) => state.activeTabId);
+  const addEmptyTab = useConnectionStore((state) => state.addEmptyTab);
+  const setActiveDialog = useAppStore((state) => state.setActiveDialog);
+  const { confirm, dialog: confirmation } = useConfirm();
+  const { prompt, dialog: promptDialog } = usePrompt();
+  const hoverSwitch = useHoverSwitch();
+  const [menu, setMenu] = useState<TabMenuPlace | null>(null);
+  const closeTab = useCallback((tabId: string) => void requestCloseTab(tabId, confirm), [confirm]);
+  const openMenu = useCallback((event: MouseEvent, tab: TabEntry) => {
+    event.preventDefault();
+    setMenu({ x: event.clientX, y: event.clientY, tab });
+  }, []);
+
+  const closeAll = () =>
+    requestCloseTabs(
+      useConnectionStore.getState().tabs.map(({ id }) => id),
+      confirm,
+    );
+  const hasSeveral = tabs.length > 1;
+  return (
+    <>
+      <WorkbenchTabList className="tab-bar" aria-label={t("tabBar.terminalTabs")}>
+        <div className="tab-bar__manager">
+          <WorkbenchIconButton
+            icon={<Folder aria-hidden="true" />}
+            tooltip={t("appMenu.connectionManager")}
+            aria-label={t("appMenu.connectionManager")}
+            onClick={() => setActiveDialog("connection-manager")}
+          />
+        </div>
+        {tabs.map((tab, index) => (
+          <TabItem
+            key={tab.id}
+            tab={tab}
+            index={index}
+            isActive={tab.id === activeTabId}
+            canClose={hasSeveral || tab.kind === "session"}
+            hoverSwitch={hoverSwitch}
+            onClose={closeTab}
+            onOpenMenu={openMenu}
+          />
+        ))}
+        <div className="tab-bar__actions">
+          <WorkbenchIconButton
+            icon={<Plus aria-hidden="true" />}
+            tooltip={t("tabBar.newTab")}
+            aria-label={t("tabBar.newTab")}
+            onClick={addEmptyTab}
+          />
+          {hasSeveral && (
+            <WorkbenchIconButton
+              icon={<CircleX aria-hidden="true" />}
+              tooltip={t("tabBar.closeAllTabs")}
+              aria-label={t("tabBar.closeAllTabs")}
+              onClick={closeAll}
+            />
+          )}
+        </div>
+      </WorkbenchTabList>
+      {menu && <TabMenu {...menu} confirm={confirm} prompt={prompt} onClose={() => setMenu(null)} />}
+      {confirmation}
+      {promptDialog}
+    </>
+  );
+}

@@ -1,0 +1,119 @@
+import { Pin, X } from "lucide-react";
+import { type KeyboardEvent, type MouseEvent, memo, useEffect, useRef } from "react";
+import { Button } from "../kit/button.tsx";
+import { joinClasses } from "../kit/join-classes.ts";
+import { useAppStore } from "../state/app-store.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import type { SessionEntry } from "../state/sessions.ts";
+import type { TabEntry } from "../state/tabs.ts";
+import { terminalInstanceMap } from "../terminal/terminal-cache.ts";
+import { effectiveScheme } from "../terminal/widget-options.ts";
+import { useText } from "../texts/index.ts";
+import type { PlainTextKey } from "../texts/keys.ts";
+import type { HoverSwitch } from "./hover-switch.ts";
+import { focusRelativeTab, moveTabByOffset } from "./tab-moves.ts";
+
+interface TabItemProps {
+  tab: TabEntry;
+  /** Its place in the bar, from 0. */
+  index: number;
+  isActive: boolean;
+  canClose: boolean;
+  hoverSwitch: HoverSwitch;
+  onClose(tabId: string): void;
+  onOpenMenu(event: MouseEvent, tab: TabEntry): void;
+}
+
+/** One tab of the bar. It is drawn again only for a change of its own, or of its session's status. */
+export const TabItem = memo(function TabItem(props: TabItemProps) {
+  const { tab, index, isActive, canClose, hoverSwitch, onClose, onOpenMenu } = props;
+  const t = useText();
+  const element = useRef<HTMLDivElement>(null);
+  const sessionId = tab.kind === "session" ? tab.sessionId : undefined;
+  const status = useConnectionStore(({ sessions }) => sessions.get(sessionId ?? "")?.status);
+  const screenColor = useAppStore((state) => (isActive && sessionId ? effectiveScheme(state)?.background : undefined));
+  const title = tab.kind === "session" ? tab.title : t("app.newTab");
+  const closeName = t("tabBar.closeTab");
+
+  useEffect(() => {
+    if (isActive) element.current?.scrollIntoView({ block: "nearest" });
+  }, [isActive]);
+
+  function activate(): void {
+    hoverSwitch.cancel();
+    useConnectionStore.getState().setActiveTab(tab.id);
+    // Whoever presses the tab that is shown wants to go on typing there.
+    if (sessionId) terminalInstanceMap.get(sessionId)?.widget.focus();
+  }
+
+  function handleKey(event: KeyboardEvent): void {
+    const offset = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
+    if (!offset || event.target !== element.current) return;
+    event.preventDefault();
+    if (event.altKey) moveTabByOffset(index, offset);
+    else focusRelativeTab(index, offset);
+  }
+
+  return (
+    <div
+      ref={element}
+      role="tab"
+      aria-selected={isActive}
+      aria-label={title}
+      tabIndex={isActive ? 0 : -1}
+      className={joinClasses("tab", isActive && "is-active")}
+      style={{ backgroundColor: screenColor }}
+      data-theme={screenColor && (isDark(screenColor) ? "dark" : "light")}
+      data-tab-index={index}
+      data-tab-id={tab.id}
+      onClick={activate}
+      onKeyDown={handleKey}
+      onPointerEnter={(event) => hoverSwitch.enter(event, tab.id)}
+      onPointerLeave={hoverSwitch.cancel}
+      onContextMenu={(event) => onOpenMenu(event, tab)}
+    >
+      {tab.kind === "session" && <StatusDot status={status} />}
+      <span className="tab__number">{index + 1}</span>
+      <span className="tab__title">{title}</span>
+      {tab.kind === "session" && tab.pinned && <Pin className="tab__pin" role="img" aria-label={t("tabBar.pinned")} />}
+      {canClose && (
+        <Button
+          iconOnly
+          size="compact"
+          className="tab__close"
+          icon={<X aria-hidden="true" />}
+          tooltip={closeName}
+          aria-label={closeName}
+          tabIndex={isActive ? 0 : -1}
+          // Who goes there does not want to see the tab.
+          onPointerEnter={hoverSwitch.cancel}
+          // The keyboard stays where it is.
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={(event) => {
+            event.stopPropagation();
+            onClose(tab.id);
+          }}
+        />
+      )}
+    </div>
+  );
+});
+
+const STATUSES: Record<SessionEntry["status"], { look: string; name: PlainTextKey }> = {
+  connected: { look: "is-connected", name: "tabBar.statusConnected" },
+  connecting: { look: "is-connecting", name: "tabBar.statusConnecting" },
+  disconnected: { look: "is-disconnected", name: "tabBar.statusDisconnected" },
+  error: { look: "is-disconnected", name: "tabBar.statusDisconnected" },
+};
+
+function StatusDot({ status }: { status?: SessionEntry["status"] }) {
+  const t = useText();
+  const { look, name } = status ? STATUSES[status] : { look: undefined, name: "tabBar.statusNotConnected" as const };
+  return <span className={joinClasses("tab__status", look)} role="img" aria-label={t(name)} />;
+}
+
+/** Whether light text is read better on the colour, given as "#rrggbb". */
+function isDark(color: string): boolean {
+  const [red = 0, green = 0, blue = 0] = [1, 3, 5].map((at) => Number.parseInt(color.slice(at, at + 2), 16));
+  return 0.3 * red + 0.59 * green + 0.11 * blue < 128;
+}
