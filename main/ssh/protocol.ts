@@ -12,7 +12,7 @@ import type { SshAlgorithms } from "../../bridge/records/settings.ts";
 /** The connection record with its hosts normalised and its secrets opened. Only the worker holds it in this form. */
 export type SshWorkerConfig = ConnectionConfig & { algorithms?: SshAlgorithms };
 
-/** Handed to the worker when its thread starts (`workerData`). */
+/** Handed to the worker when its thread starts (`workerData`), or as its first message. */
 export interface SshWorkerData {
   sessionId: string;
   config: SshWorkerConfig;

@@ -14,6 +14,7 @@ import { isSessionUnavailableError } from "./lost-session.ts";
 import { sshManager } from "./manager.ts";
 import { TerminalOutput } from "./terminal-output.ts";
 import { tunnelManager } from "./tunnels/tunnel-manager.ts";
+import { prepareWorkerThread } from "./worker-thread.ts";
 
 const output = new TerminalOutput({
   send: (sessionId, text) => tellOwner(sessionId, IPC_CHANNELS.SSH_DATA, sessionId, text),
@@ -73,6 +74,7 @@ export function registerSshIpcHandlers(): void {
   });
 
   routeSessionEvents();
+  prepareWorkerThread();
   onWindowMovement((isMoving) => (isMoving ? sshManager.pauseAllData() : sshManager.resumeAllData()));
   onPageGone(endOrphanedSessions);
   stopAtQuit("sessions", () => Promise.all(sshManager.getSessionIds().map(sshManager.disconnect)));

@@ -1,13 +1,36 @@
-import { Worker } from "node:worker_threads";
+import { SHARE_ENV, Worker } from "node:worker_threads";
 import { debugLog } from "../app/logs.ts";
 import type { SshWorkerData } from "./protocol.ts";
 
 const WORKER_PROGRAM = new URL("./worker/worker.ts", import.meta.url);
+/** Late enough not to take time from the session or the window that is just opening. */
+const PREPARE_AFTER_MS = 2000;
+
+/** Loading the program takes longer than a near server takes to answer, so one thread waits for the next session. */
+let readyThread: Worker | undefined;
+
+export function prepareWorkerThread(): void {
+  setTimeout(() => {
+    if (readyThread) return;
+    const thread = createThread();
+    thread.unref();
+    const forget = () => {
+      if (readyThread === thread) readyThread = undefined;
+    };
+    thread.once("error", forget).once("exit", forget);
+    readyThread = thread;
+  }, PREPARE_AFTER_MS).unref();
+}
 
 /** Starts the thread that will own the session's connection. What it prints goes to the debug log. */
-export function startWorkerThread(workerData: SshWorkerData): Worker {
-  const worker = new Worker(WORKER_PROGRAM, { workerData, stdout: true, stderr: true });
-  const { sessionId } = workerData;
+export function startWorkerThread(data: SshWorkerData): Worker {
+  const worker = readyThread ?? createThread();
+  readyThread = undefined;
+  worker.ref();
+  worker.postMessage(data);
+  prepareWorkerThread();
+
+  const { sessionId } = data;
   worker.stderr.setEncoding("utf8").on("data", (text: string) => {
     process.stderr.write(`[worker-stderr] ${sessionId}: ${text.trim()}\n`);
     debugLog(`[ssh] worker-stderr sessionId=${sessionId}: ${text.trim()}`);
@@ -17,3 +40,5 @@ export function startWorkerThread(workerData: SshWorkerData): Worker {
   });
   return worker;
 }
+
+const createThread = () => new Worker(WORKER_PROGRAM, { env: SHARE_ENV, stdout: true, stderr: true });

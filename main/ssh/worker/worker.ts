@@ -3,7 +3,12 @@ import { parentPort, workerData } from "node:worker_threads";
 import type { SshWorkerData } from "../protocol.ts";
 import { Session } from "./session.ts";
 
-const { config } = workerData as SshWorkerData;
-const session = new Session(config);
-parentPort?.on("message", (message) => session.handle(message));
-await session.run();
+let session: Session | undefined;
+function start({ config }: SshWorkerData): void {
+  session = new Session(config);
+  void session.run();
+}
+
+// A thread that was started ahead of its session gets the session's data as its first message.
+parentPort?.on("message", (message) => (session ? session.handle(message) : start(message)));
+if (workerData) start(workerData);
