@@ -1,0 +1,31 @@
+import assert from "node:assert/strict";
+import test from "node:test";
+import type { Page } from "playwright-core";
+import { openTabs } from "../../tests/support/open-tabs.ts";
+import { openWorkbenchPage } from "../../tests/support/workbench-page.ts";
+
+const titles = (page: Page) => page.locator(".tab__title").allInnerTexts();
+
+test("after a reload the window has its sessions back, in order, without those that are gone", async (t) => {
+  const { page, core } = await openTabs(t, { one: "connected", two: "connected", three: "disconnected" });
+  await page.getByRole("tab", { name: "two", exact: true }).click();
+  core.sessions.delete("one");
+  await page.reload();
+  await page.getByRole("tab", { name: "two", exact: true, selected: true }).waitFor();
+  await page.getByRole("tab", { name: "one", exact: true }).waitFor({ state: "detached" });
+  assert.deepEqual(await titles(page), ["two", "three"]);
+});
+
+test("a notice left for the next page is shown once, in its own window", async (t) => {
+  const { page } = await openWorkbenchPage(t);
+  const notice = page.getByRole("status").getByText("已导入 3 个连接");
+  await page.evaluate(() => {
+    sessionStorage.setItem("zyravik:pending-notice", JSON.stringify({ type: "success", message: "已导入 3 个连接" }));
+  });
+  await page.reload();
+  await notice.waitFor();
+  await page.getByRole("button", { name: "关闭通知" }).click();
+  await page.reload();
+  await page.locator("html[data-effects]").waitFor();
+  assert.equal(await notice.count(), 0);
+});

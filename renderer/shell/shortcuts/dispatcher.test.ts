@@ -1,0 +1,63 @@
+import assert from "node:assert/strict";
+import test from "node:test";
+import type { Page } from "playwright-core";
+import { StandInCore } from "../../../tests/support/stand-in-core.ts";
+import { openWorkbenchPage } from "../../../tests/support/workbench-page.ts";
+
+const hasSidePanel = async (page: Page) => (await page.locator(".side-panel").count()) === 1;
+
+test("a combination of the user's own takes the place of both old ones, also after a restart", async (t) => {
+  const core = new StandInCore();
+  core.settings.keyboardShortcuts = { shortcutSidebar: "Ctrl+Alt+S" };
+  for (const _start of ["first", "second"]) {
+    const { page } = await openWorkbenchPage(t, { core });
+    await page.locator("html[data-effects]").waitFor();
+    await page.keyboard.press("Control+b");
+    await page.keyboard.press("Alt+ArrowLeft");
+    assert.ok(await hasSidePanel(page));
+    await page.keyboard.press("Control+Alt+s");
+    assert.ok(!(await hasSidePanel(page)));
+  }
+});
+
+test("an element keeps the keys that it announces as its own", async (t) => {
+  const { page } = await openWorkbenchPage(t);
+  const handle = page.getByRole("separator").first();
+  await handle.evaluate((element) => element.setAttribute("aria-keyshortcuts", "Alt+ArrowLeft Control+E"));
+  await handle.press("Alt+ArrowLeft");
+  assert.ok(await hasSidePanel(page));
+  await handle.press("Alt+ArrowUp");
+  await page.locator(".terminal-region.is-folded").waitFor();
+  await handle.press("Control+b");
+  assert.ok(!(await hasSidePanel(page)));
+});
+
+test("full screen follows the document, however it was left", async (t) => {
+  const { page } = await openWorkbenchPage(t);
+  const pinned = page.locator(".workbench.fullscreen");
+  await page.locator("html[data-effects]").waitFor();
+  await page.keyboard.press("F11");
+  await pinned.waitFor();
+  await page.evaluate(() => document.exitFullscreen());
+  await pinned.waitFor({ state: "detached" });
+  await page.keyboard.press("F11");
+  await pinned.waitFor();
+});
+
+test("while a question is open no shortcut acts, and the window closes only from its last empty tab", async (t) => {
+  const { page, core } = await openWorkbenchPage(t);
+  await page.getByRole("tab").waitFor();
+  core.emit("window:close-requested", {
+    requestId: "quit",
+    scope: "app",
+    summary: { sshSessions: 1, rdpSessions: 0, transfers: 0 },
+  });
+  await page.getByRole("dialog").waitFor();
+  await page.keyboard.press("Control+b");
+  assert.ok(await hasSidePanel(page));
+  await page.keyboard.press("Control+w");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  assert.deepEqual(core.callsOf("system:close-current-window"), []);
+  await page.keyboard.press("Control+w");
+  assert.deepEqual(core.callsOf("system:close-current-window"), [[]]);
+});
