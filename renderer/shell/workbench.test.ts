@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import type { Locator, Page } from "playwright-core";
-import { connection } from "../../tests/support/records.ts";
+import { openTabs } from "../../tests/support/open-tabs.ts";
 import { StandInCore } from "../../tests/support/stand-in-core.ts";
 import { waitUntil } from "../../tests/support/wait.ts";
 import { openWorkbenchPage } from "../../tests/support/workbench-page.ts";
@@ -66,19 +66,19 @@ test("a window starts with the user's theme and language, and what it saves keep
   await page.waitForFunction(() => document.documentElement.dataset.theme === "light");
 });
 
-test("closing a window asks about its live sessions, and a refusal leaves everything as it is", async (t) => {
-  const core = new StandInCore();
-  core.connections = [connection()];
-  const { page } = await openWorkbenchPage(t, { core });
-  await waitUntil(() => core.callsOf("window:close-requested").some(([isListening]) => isListening));
-  core.emit("window:close-requested", { requestId: "idle", scope: "window" });
-  await answered(core, "idle", true);
+test("closing asks about live sessions, the window's own or the application's, and a refusal is respected", async (t) => {
+  const { page, core } = await openTabs(t, { one: "connecting", two: "disconnected" });
+  const question = page.getByRole("dialog");
+  core.emit("window:close-requested", { requestId: "window", scope: "window" });
+  await question.getByText("You have 1 SSH session(s). Closing the window").waitFor();
+  await page.keyboard.press("Escape");
+  await answered(core, "window", false);
 
   const summary = { sshSessions: 2, rdpSessions: 1, transfers: 0 };
-  core.emit("window:close-requested", { requestId: "busy", scope: "app", summary });
-  await page.getByText("2 个 SSH 会话、1 个 RDP 会话").waitFor();
-  await page.keyboard.press("Escape");
-  await answered(core, "busy", false);
+  core.emit("window:close-requested", { requestId: "app", scope: "app", summary });
+  await question.getByText("2 SSH session(s), 1 RDP session(s)").waitFor();
+  await question.getByRole("button", { name: "Quit" }).click();
+  await answered(core, "app", true);
 });
 
 async function answered(core: StandInCore, requestId: string, isAllowed: boolean): Promise<void> {
