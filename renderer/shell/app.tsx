@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { memo, useEffect } from "react";
 import { SectionErrorBoundary } from "../chrome/error-boundary.tsx";
 import { ToolBar } from "../chrome/tool-bar.tsx";
 import { useConfirm } from "../kit/question/use-confirm.tsx";
@@ -16,40 +16,50 @@ import "./shell.css";
 
 /** The workbench of a window. */
 export function App() {
-  const t = useText();
   const theme = useAppStore((state) => state.theme);
   const fullscreen = useAppStore((state) => state.fullscreen);
-  const sidebarVisible = useAppStore((state) => state.sidebarVisible);
-  const terminalVisible = useAppStore((state) => state.terminalVisible);
-  const sftpPanelVisible = useAppStore((state) => state.sftpPanelVisible);
-  const { confirm, dialog } = useConfirm();
-  useEffect(() => runWindow(confirm), [confirm]);
-
   return (
     <div className={fullscreen ? "workbench fullscreen" : "workbench"} data-theme={theme}>
+      <WindowLife />
       <ToolBar />
-      <main className="app-main">
-        {sidebarVisible && (
-          <SidePanel>
-            <SectionErrorBoundary name={t("app.nameSidebar")}>
-              <PANES.sidebar />
-            </SectionErrorBoundary>
-          </SidePanel>
-        )}
-        <div className="content-column">
-          <section className={terminalVisible ? "terminal-region" : "terminal-region is-folded"}>
-            <SectionErrorBoundary name={t("app.nameTerminal")}>
-              <PANES.terminal terminalVisible={terminalVisible} />
-            </SectionErrorBoundary>
-          </section>
-          {sftpPanelVisible && <BottomPanel fillsColumn={!terminalVisible} />}
-        </div>
-      </main>
+      <Panes />
       <BottomBar />
       <DialogHost />
-      {dialog}
       <Notifications />
       <GlobalTooltipHost />
     </div>
   );
 }
+
+/** Draws nothing but the questions that come up. It stands first, so that it hears the core before any view asks it. */
+const WindowLife = memo(function WindowLife() {
+  const { confirm, dialog } = useConfirm();
+  useEffect(() => runWindow(confirm), [confirm]);
+  return dialog;
+});
+
+const Panes = memo(function Panes() {
+  const t = useText();
+  const sidebarVisible = useAppStore((state) => state.sidebarVisible);
+  const terminalVisible = useAppStore((state) => state.terminalVisible);
+  const sftpPanelVisible = useAppStore((state) => state.sftpPanelVisible);
+  return (
+    <main className="app-main">
+      {sidebarVisible && (
+        <SidePanel>
+          <SectionErrorBoundary name={t("app.nameSidebar")}>
+            <PANES.sidebar />
+          </SectionErrorBoundary>
+        </SidePanel>
+      )}
+      <div className="content-column">
+        <section className={terminalVisible ? "terminal-region" : "terminal-region is-folded"}>
+          <SectionErrorBoundary name={t("app.nameTerminal")}>
+            <PANES.terminal terminalVisible={terminalVisible} />
+          </SectionErrorBoundary>
+        </section>
+        {sftpPanelVisible && <BottomPanel fillsColumn={!terminalVisible} />}
+      </div>
+    </main>
+  );
+});
