@@ -1,10 +1,12 @@
 import { type ComponentType, lazy, Suspense, useEffect, useReducer, useState } from "react";
 import { DialogOverlay } from "../kit/dialog/dialog-overlay.tsx";
 import { LoadingSpinner } from "../kit/progress.tsx";
+import { HostKeyDialog } from "../session-questions/host-key-dialog.tsx";
+import { PasswordRetryDialog } from "../session-questions/password-retry-dialog.tsx";
 import { useAppStore } from "../state/app-store.ts";
 import type { DialogId } from "../state/dialogs.ts";
 import { endQuestion, useSessionQuestions } from "../state/session-questions.ts";
-import { DIALOGS, type DialogProps, QUESTION_DIALOGS } from "./dialog-table.ts";
+import { DIALOGS, type DialogProps } from "./dialog-table.ts";
 import { useWorkbenchStore } from "./workbench-store.ts";
 
 const DebugPanel = lazy(async () => ({ default: (await import("./debug-panel.tsx")).DebugPanel }));
@@ -64,9 +66,8 @@ function FirstQuestion() {
   const question = useSessionQuestions((state) => state.questions[0]);
   if (!question) return null;
   const onClose = () => endQuestion(question.id);
-  const { hostKey: HostKeyDialog, password: PasswordRetryDialog } = QUESTION_DIALOGS;
   if (question.kind === "host-key") {
-    return HostKeyDialog && <HostKeyDialog key={question.id} info={question.info} onClose={onClose} />;
+    return <HostKeyDialog key={question.id} info={question.info} onClose={onClose} />;
   }
-  return PasswordRetryDialog && <PasswordRetryDialog key={question.id} info={question.info} onClose={onClose} />;
+  return <PasswordRetryDialog key={question.id} info={question.info} onClose={onClose} />;
 }

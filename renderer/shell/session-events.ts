@@ -6,6 +6,8 @@ import { t } from "../texts/index.ts";
 
 const AUTHENTICATION_FAILURE =
   /All configured authentication methods failed|Authentication failed|password.*incorrect/i;
+/** A proxy names itself, and a jump host stands at the end: another password for the server would not help there. */
+const REFUSED_ON_THE_WAY = /^\w+ proxy: |\([^()\s]+:\d+\)$/;
 
 /** Keeps the window's sessions as the core reports them. */
 export function followSessions(): () => void {
@@ -52,7 +54,7 @@ function fail(sessionId: string, error: string): void {
   const { sessions, connections } = useConnectionStore.getState();
   const connectionId = sessions.get(sessionId)?.connectionId;
   const connection = connections.find(({ id }) => id === connectionId);
-  if (connection && AUTHENTICATION_FAILURE.test(error)) {
+  if (connection && AUTHENTICATION_FAILURE.test(error) && !REFUSED_ON_THE_WAY.test(error)) {
     // The session goes on as "connecting" until the user has answered.
     dropQuestions(sessionId);
     askPassword({ sessionId, connection, error });

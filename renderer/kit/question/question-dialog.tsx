@@ -6,7 +6,7 @@ import "./question-dialog.css";
 
 interface QuestionDialogProps {
   title: string;
-  modalLayer: "confirm" | "prompt";
+  modalLayer: "confirm" | "prompt" | "security";
   danger?: boolean;
   onCancel(): void;
   footer: ReactNode;

@@ -1,0 +1,79 @@
+import { type KeyboardEvent, useId, useState } from "react";
+import { Button } from "../kit/button.tsx";
+import { useImeCompositionGuard } from "../kit/composition.ts";
+import { Field } from "../kit/field.tsx";
+import { PasswordInput } from "../kit/password-input.tsx";
+import { QuestionDialog } from "../kit/question/question-dialog.tsx";
+import { Switch } from "../kit/switch.tsx";
+import { useConnectionStore } from "../state/connection-store.ts";
+import type { PasswordRetryInfo } from "../state/session-questions.ts";
+import { useText } from "../texts/index.ts";
+import { retryWithPassword } from "./password-retry.ts";
+import { useSettled } from "./use-settled.ts";
+import "./session-questions.css";
+
+interface PasswordRetryDialogProps {
+  info: PasswordRetryInfo;
+  onClose(): void;
+}
+
+/** Offers another try to a session whose server refused the login. */
+export function PasswordRetryDialog({ info, onClose }: PasswordRetryDialogProps) {
+  const t = useText();
+  const isSettled = useSettled();
+  const fieldId = useId();
+  const [password, setPassword] = useState("");
+  const [isRemembered, setRemembered] = useState(false);
+  const { isComposing, ...composition } = useImeCompositionGuard();
+
+  function retry(): void {
+    if (!isSettled || !password.trim()) return;
+    void retryWithPassword(info, password, isRemembered);
+    onClose();
+  }
+
+  function retryByKey(event: KeyboardEvent): void {
+    if (event.key === "Enter" && !event.repeat && !isComposing(event)) retry();
+  }
+
+  function giveUp(): void {
+    if (!isSettled) return;
+    useConnectionStore.getState().updateSession(info.sessionId, { status: "error", error: info.error });
+    onClose();
+  }
+
+  const { name, host } = info.connection;
+  return (
+    <QuestionDialog
+      title={t("security.passwordRetryTitle")}
+      modalLayer="security"
+      onCancel={giveUp}
+      footer={
+        <div className="session-question__answers" inert={!isSettled}>
+          <Button variant="secondary" onClick={giveUp}>
+            {t("security.cancel")}
+          </Button>
+          <Button variant="primary" onClick={retry}>
+            {t("security.retry")}
+          </Button>
+        </div>
+      }
+    >
+      <div className="session-question">
+        <p>{t("security.passwordRetryMessage", { name, host })}</p>
+        <Field label={t("security.passwordLabel")} htmlFor={fieldId}>
+          <PasswordInput
+            {...composition}
+            id={fieldId}
+            data-dialog-initial-focus
+            placeholder={t("security.passwordPlaceholder")}
+            value={password}
+            onChange={(event) => setPassword(event.target.value)}
+            onKeyDown={retryByKey}
+          />
+        </Field>
+        <Switch label={t("security.rememberPassword")} checked={isRemembered} onChange={setRemembered} />
+      </div>
+    </QuestionDialog>
+  );
+}

@@ -1,0 +1,137 @@
+import assert from "node:assert/strict";
+import test from "node:test";
+import type { Page } from "playwright-core";
+import type { ConnectionConfig, KnownHostEntry } from "../../bridge/records/connections.ts";
+import { openTabs } from "../../tests/support/open-tabs.ts";
+import { connection } from "../../tests/support/records.ts";
+import { StandInCore } from "../../tests/support/stand-in-core.ts";
+
+const keyOf = (host: string) => ({
+  host,
+  port: 22,
+  hostHash: `hash of ${host}`,
+  fingerprint: `SHA256:${host}`,
+  keyType: "ssh-ed25519",
+  keyBase64: "AAAA",
+});
+const trusted = (host: string): KnownHostEntry => {
+  const { hostHash: hash, ...key } = keyOf(host);
+  return { ...key, hash, acceptedAt: 1 };
+};
+const button = (page: Page, name: string) => page.getByRole("dialog").getByRole("button", { name, exact: true });
+
+/** Keeps what the page saves, as the real core does. */
+function savingCore(): StandInCore {
+  const core = new StandInCore();
+  core.connections = [connection({ knownHosts: [trusted("one.test"), trusted("other.test")] })];
+  core.handlers["store:save-connection"] = (saved: ConnectionConfig) => {
+    core.connections = core.connections.map((listed) => (listed.id === saved.id ? saved : listed));
+  };
+  core.handlers["system:encrypt-password"] = (text: string) => `sealed ${text.length}`;
+  return core;
+}
+
+async function until(page: Page, isDone: () => boolean): Promise<void> {
+  while (!isDone()) await page.waitForTimeout(10);
+}
+
+test("servers ask about their keys one after another, and each answer is given to what the user has seen", async (t) => {
+  const core = savingCore();
+  const { page } = await openTabs(t, { one: "connecting", two: "connecting", three: "connecting" }, { core });
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 60_000);
+  const answers = () => core.callsOf("ssh:host-key-response");
+  const asks = (host: string) => page.getByRole("dialog").getByText(`SHA256:${host}`).waitFor();
+  for (const name of ["one", "two", "three"]) core.emit("ssh:host-key-verify", name, keyOf(`${name}.test`));
+
+  await asks("one.test");
+  await page.clock.runFor(1000);
+  // A double click, of which the second half meets the next question; and keys on their way to a terminal.
+  await button(page, "Accept and Save").dblclick();
+  await asks("two.test");
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Escape");
+  await page.clock.runFor(1000);
+  await page.keyboard.press("Enter");
+  await asks("two.test");
+  assert.deepEqual(answers(), [["one", true]]);
+  assert.deepEqual(
+    core.connections[0]?.knownHosts?.map(({ hash }) => hash),
+    ["hash of other.test", "hash of one.test"],
+  );
+
+  const saves = core.callsOf("store:save-connection").length;
+  await button(page, "Accept Once").click();
+  await asks("three.test");
+  await page.clock.runFor(1000);
+  await page.keyboard.press("Escape");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await until(page, () => answers().length === 3);
+  assert.deepEqual(answers().slice(1), [
+    ["two", true],
+    ["three", false],
+  ]);
+  assert.equal(core.callsOf("store:save-connection").length, saves);
+});
+
+test("a key that cannot be kept is accepted all the same, and the user is told", async (t) => {
+  const core = savingCore();
+  core.handlers["store:save-connection"] = () => {
+    throw new Error("knownHosts: at most 64");
+  };
+  const { page } = await openTabs(t, { one: "connecting" }, { core });
+  core.emit("ssh:host-key-verify", "one", keyOf("new.test"));
+  await button(page, "Accept and Save").click();
+  await page.getByText("this trust will not be remembered").waitFor();
+  assert.deepEqual(core.callsOf("ssh:host-key-response"), [["one", true]]);
+});
+
+test("a typed password goes to the server as it is, and is kept only once it has let the user in", async (t) => {
+  const core = savingCore();
+  const { page } = await openTabs(t, { one: "connecting" }, { core });
+  const refuse = async () => {
+    core.emit("ssh:error", "one", "All configured authentication methods failed");
+    await page.getByText("Incorrect password").waitFor();
+  };
+  const tryWith = async (password: string, isRemembered: boolean) => {
+    await page.getByLabel("Password", { exact: true }).fill(password);
+    if (isRemembered) await page.getByLabel("Remember password").check();
+    const attempts = core.callsOf("ssh:reconnect").length;
+    await button(page, "Retry").click();
+    await until(page, () => core.callsOf("ssh:reconnect").length > attempts);
+    assert.deepEqual(core.callsOf("ssh:reconnect").at(-1), [
+      "one",
+      { ...core.connections[0], authMethod: "password", password },
+    ]);
+  };
+  const before = structuredClone(core.connections);
+
+  await refuse();
+  await page.keyboard.type("   ");
+  await button(page, "Retry").click();
+  await tryWith(" wrong ", true);
+  await refuse();
+  await tryWith("right, not kept", false);
+  core.connected("one");
+  await page.getByRole("tab").getByLabel("Connected").waitFor();
+  assert.deepEqual(core.connections, before);
+
+  await refuse();
+  await tryWith(" right ", true);
+  core.connected("one");
+  await until(page, () => core.connections[0]?.password === "sealed 7");
+  assert.deepEqual(core.connections, [{ ...before[0], authMethod: "password", password: "sealed 7" }]);
+});
+
+test("giving up shows the failure, and another password is offered only where it can help", async (t) => {
+  const { page, core } = await openTabs(t, { one: "connecting", two: "connecting" }, { core: savingCore() });
+  core.emit("ssh:error", "two", "All configured authentication methods failed (jump.test:22)");
+  await page.getByRole("tab", { name: "two" }).getByLabel("Disconnected").waitFor();
+  assert.equal(await page.getByRole("dialog").count(), 0);
+
+  core.emit("ssh:error", "one", "Authentication failed: no such user");
+  await button(page, "Cancel").click();
+  await page.getByRole("tab", { name: "one" }).getByLabel("Disconnected").waitFor();
+  await page.locator(".xterm-rows").getByText("no such user").first().waitFor();
+  assert.equal(core.callsOf("ssh:reconnect").length, 0);
+});
