@@ -86,3 +86,17 @@ async function answered(core: StandInCore, requestId: string, isAllowed: boolean
   await waitUntil(() => answers().some(([id]) => id === requestId));
   assert.deepEqual(answers().at(-1), [requestId, isAllowed]);
 }
+
+test("the debug log shows what the page has noted, filtered and emptied at once", async (t) => {
+  const { page, core } = await openTabs(t, { one: "connected" });
+  await page.locator(".xterm.focus").waitFor();
+  await page.keyboard.press("Control+Shift+D");
+  const panel = page.getByRole("region", { name: "Debug Log" });
+  await panel.getByText("opened one").waitFor();
+  assert.ok(core.callsOf("system:debug-log").some(([text]) => text === "[TERMINAL] opened one"));
+  await panel.getByPlaceholder("Filter...").fill("nothing like it");
+  await panel.getByText("0 entries").waitFor();
+  await panel.getByPlaceholder("Filter...").fill("");
+  await panel.getByRole("button", { name: "Clear" }).click();
+  assert.equal(await panel.getByRole("listitem").count(), 0);
+});
