@@ -17,6 +17,7 @@ export function followWindowSize(): () => void {
       useWorkbenchStore.setState({ bottomPanelHeight, sidebarWidth: SIDEBAR_PRESET_WIDTHS[preset] });
     }, PRESET_DELAY_MS);
   };
+  follow();
   window.addEventListener("resize", follow);
   window.addEventListener(WINDOW_PRESET_EVENT, followPreset);
   return () => {
