@@ -1,4 +1,5 @@
 import type { ComponentType } from "react";
+import { CommandInput } from "../command-bar/command-input.tsx";
 import { TabBar } from "../tabs/tab-bar.tsx";
 
 const Pending = () => null;
@@ -9,4 +10,4 @@ export const VIEW_PARTS: {
   /** Lies over the whole area while the active tab is an empty one. */
   Welcome: ComponentType;
   CommandInput: ComponentType<{ sessionId: string }>;
-} = { TabBar, Welcome: Pending, CommandInput: Pending };
+} = { TabBar, Welcome: Pending, CommandInput };

@@ -1,0 +1,122 @@
+import { Clock, Copy, Play, Trash2 } from "lucide-react";
+import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
+import { Button } from "../kit/button.tsx";
+import { WorkbenchIconButton } from "../kit/workbench-controls.tsx";
+import { useAppStore } from "../state/app-store.ts";
+import { errorMessage } from "../state/error-message.ts";
+import { t as text, useText } from "../texts/index.ts";
+import "./command-history.css";
+
+const LISTED_COMMANDS = 50;
+
+interface CommandHistoryProps {
+  /** Puts a command into the bar's field. */
+  onEdit(command: string): void;
+  onRun(command: string): void;
+}
+
+/** The button that opens the list of earlier commands, with that list. */
+export function CommandHistory({ onEdit, onRun }: CommandHistoryProps) {
+  const t = useText();
+  const [isOpen, setOpen] = useState(false);
+  const root = useRef<HTMLDivElement>(null);
+  const close = () => setOpen(false);
+  usePressOutside(root, isOpen, close);
+
+  const closeByKey = (event: KeyboardEvent) => {
+    if (event.key !== "Escape" || !isOpen) return;
+    event.preventDefault();
+    close();
+    root.current?.querySelector("button")?.focus();
+  };
+  const closeAfter = (action: (command: string) => unknown) => (command: string) => {
+    close();
+    void action(command);
+  };
+
+  const name = t("commandInput.commandHistory");
+  return (
+    <div ref={root} role="none" className="command-history" onKeyDown={closeByKey}>
+      <WorkbenchIconButton
+        icon={<Clock aria-hidden="true" />}
+        tooltip={name}
+        aria-label={name}
+        aria-expanded={isOpen}
+        selected={isOpen}
+        onClick={() => setOpen(!isOpen)}
+      />
+      {isOpen && (
+        <HistoryList onEdit={closeAfter(onEdit)} onRun={closeAfter(onRun)} onCopy={closeAfter(copy)} onClear={close} />
+      )}
+    </div>
+  );
+}
+
+function usePressOutside(root: RefObject<HTMLElement | null>, isOpen: boolean, close: () => void): void {
+  const newest = useRef(close);
+  newest.current = close;
+  useEffect(() => {
+    if (!isOpen) return;
+    const press = (event: MouseEvent) => {
+      if (!root.current?.contains(event.target as Node)) newest.current();
+    };
+    document.addEventListener("mousedown", press, true);
+    return () => document.removeEventListener("mousedown", press, true);
+  }, [root, isOpen]);
+}
+
+interface HistoryListProps extends CommandHistoryProps {
+  onCopy(command: string): void;
+  onClear(): void;
+}
+
+function HistoryList({ onEdit, onRun, onCopy, onClear }: HistoryListProps) {
+  const t = useText();
+  const history = useAppStore((state) => state.commandHistory);
+  const removeCommand = useAppStore((state) => state.removeCommandHistory);
+  const clearHistory = useAppStore((state) => state.clearCommandHistory);
+  const commands = [...new Set(history.map(({ cmd }) => cmd).reverse())].slice(0, LISTED_COMMANDS);
+  const action = (name: string, icon: ReactNode, run: () => void) => (
+    <Button size="compact" iconOnly icon={icon} tooltip={name} aria-label={name} onClick={run} />
+  );
+  return (
+    <section className="command-history__popup" aria-label={t("commandInput.commandHistory")}>
+      <header className="command-history__header">
+        {t("commandInput.historyCount", { count: history.length })}
+        <Button
+          size="compact"
+          onClick={() => {
+            clearHistory();
+            onClear();
+          }}
+        >
+          {t("commandInput.clear")}
+        </Button>
+      </header>
+      {commands.length === 0 && <p className="command-history__empty">{t("commandInput.noHistory")}</p>}
+      <ul>
+        {commands.map((command) => (
+          <li key={command} className="command-history__entry">
+            <button type="button" data-tooltip={command} onClick={() => onEdit(command)}>
+              {command}
+            </button>
+            {action(t("commandInput.runCommand"), <Play aria-hidden="true" />, () => onRun(command))}
+            {action(t("commandInput.copyCommand"), <Copy aria-hidden="true" />, () => onCopy(command))}
+            {action(t("commandInput.deleteRecord"), <Trash2 aria-hidden="true" />, () => removeCommand(command))}
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+async function copy(command: string): Promise<void> {
+  const { addNotification } = useAppStore.getState();
+  try {
+    await window.zyravik.system.clipboardWrite(command);
+    addNotification({ type: "success", message: text("commandInput.commandCopied") });
+  } catch (reason) {
+    const error = errorMessage(reason) || text("commandInput.clipboardUnavailable");
+    addNotification({ type: "error", message: text("commandInput.copyFailed", { error }) });
+  }
+}

@@ -1,0 +1,40 @@
+import { Link, Unlink } from "lucide-react";
+import { joinClasses } from "../kit/join-classes.ts";
+import { WorkbenchIconButton } from "../kit/workbench-controls.tsx";
+import { useAppStore } from "../state/app-store.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import { errorMessage } from "../state/error-message.ts";
+import { restartSession } from "../tabs/session-actions.ts";
+import { t as text, useText } from "../texts/index.ts";
+import type { PlainTextKey } from "../texts/keys.ts";
+
+/** Ends a live session, or starts an ended one anew. */
+export function ConnectionToggle({ sessionId }: { sessionId: string }) {
+  const t = useText();
+  const status = useConnectionStore(({ sessions }) => sessions.get(sessionId)?.status);
+  const isConnected = status === "connected";
+  const isConnecting = status === "connecting";
+  let nameKey: PlainTextKey = "commandInput.connect";
+  if (isConnected) nameKey = "commandInput.disconnect";
+  else if (isConnecting) nameKey = "commandInput.connecting";
+  const name = t(nameKey);
+  return (
+    <WorkbenchIconButton
+      className={joinClasses("connection-toggle", isConnected && "is-connected", isConnecting && "is-connecting")}
+      icon={isConnected ? <Link aria-hidden="true" /> : <Unlink aria-hidden="true" />}
+      loading={isConnecting}
+      tooltip={name}
+      aria-label={name}
+      onClick={() => (isConnected ? disconnect(sessionId) : restartSession(sessionId))}
+    />
+  );
+}
+
+async function disconnect(sessionId: string): Promise<void> {
+  try {
+    await window.zyravik.ssh.disconnect(sessionId);
+  } catch (error) {
+    const message = errorMessage(error) || text("commandInput.disconnectFailed");
+    useAppStore.getState().addNotification({ type: "error", message });
+  }
+}

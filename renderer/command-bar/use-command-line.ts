@@ -1,0 +1,84 @@
+import { type ChangeEvent, type KeyboardEvent, useState } from "react";
+import { useAppStore } from "../state/app-store.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import { sendCommand } from "./send-command.ts";
+
+const SUGGESTION_COUNT = 5;
+
+interface CommandLine {
+  text: string;
+  /** Which entry of the history stands in the field, from the newest; -1 for none. */
+  position: number;
+  /** Earlier commands that begin with the text. */
+  suggestions: readonly string[];
+  highlighted: number;
+}
+
+const lineOf = (text: string): CommandLine => ({ text, position: -1, suggestions: [], highlighted: 0 });
+
+/** Newest first. A command that was sent in several sessions stands there for each of them. */
+const commandHistory = (): string[] =>
+  useAppStore
+    .getState()
+    .commandHistory.map(({ cmd }) => cmd)
+    .reverse();
+
+/** What is typed in a command bar, and what the keys do with it. */
+export function useCommandLine(sessionId: string) {
+  const [line, setLine] = useState(() => lineOf(""));
+  const setText = (text: string) => setLine(lineOf(text));
+  const hideSuggestions = () => setLine((current) => ({ ...current, suggestions: [] }));
+
+  function handleChange({ target: { value } }: ChangeEvent<HTMLInputElement>): void {
+    const matches = value.length > 1 ? commandHistory().filter((command) => command.startsWith(value)) : [];
+    setLine({ ...lineOf(value), suggestions: matches.slice(0, SUGGESTION_COUNT) });
+  }
+
+  /** Answers whether the key was for the bar. */
+  function takeKey({ key, shiftKey }: KeyboardEvent): boolean {
+    if (key === "Enter") submit();
+    else if (line.suggestions.length > 0) return takeSuggestionKey(key, shiftKey);
+    else if (key === "ArrowUp") browse(1);
+    else if (key === "ArrowDown") browse(-1);
+    else return false;
+    return true;
+  }
+
+  function submit(): void {
+    if (!line.text.trim()) return;
+    sendCommand(sessionId, line.text);
+    setText("");
+  }
+
+  function takeSuggestionKey(key: string, shiftKey: boolean): boolean {
+    const { suggestions, highlighted } = line;
+    const highlight = (index: number) =>
+      setLine({ ...line, highlighted: (index + suggestions.length) % suggestions.length });
+    if (key === "ArrowUp") highlight(highlighted - 1);
+    else if (key === "ArrowDown") highlight(highlighted + 1);
+    else if (key === "ArrowRight" || (key === "Tab" && !shiftKey)) setText(suggestions[highlighted] ?? line.text);
+    else if (key === "Escape") hideSuggestions();
+    else return false;
+    return true;
+  }
+
+  function browse(step: 1 | -1): void {
+    const history = commandHistory();
+    const position = Math.max(-1, Math.min(line.position + step, history.length - 1));
+    if (step === 1 && position < 0) return;
+    setLine({ ...lineOf(history[position] ?? ""), position });
+  }
+
+  function handleKey(event: KeyboardEvent): void {
+    if (useConnectionStore.getState().sessions.has(sessionId) && takeKey(event)) event.preventDefault();
+  }
+
+  return {
+    ...line,
+    setText,
+    hideSuggestions,
+    highlight: (highlighted: number) => setLine({ ...line, highlighted }),
+    handleChange,
+    handleKey,
+  };
+}
