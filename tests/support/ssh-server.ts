@@ -20,7 +20,7 @@ export interface Scope {
 }
 
 export interface SshServerOptions {
-  /** Lines of sshd_config. They win over those that the helper writes. */
+  /** Lines of sshd_config, in place of the helper's own with the same keyword. */
   config?: string[];
   hostKeyTypes?: KeyType[];
 }
@@ -86,7 +86,7 @@ export class SshServer {
 
   /** From the next start on the server answers with other keys. */
   renewHostKeys(): void {
-    for (const type of this.#options.hostKeyTypes ?? ["ed25519" as const]) {
+    for (const type of this.#hostKeyTypes) {
       const path = join(this.directory, `host-key-${type}`);
       for (const old of [path, `${path}.pub`]) rmSync(old, { force: true });
       execFileSync("ssh-keygen", ["-q", "-t", type, "-N", "", "-C", "", "-f", path]);
@@ -95,7 +95,7 @@ export class SshServer {
 
   /** The server's keys as a connection keeps them once the user has accepted them. */
   get knownHosts(): KnownHostEntry[] {
-    return (this.#options.hostKeyTypes ?? ["ed25519"]).map((type) => {
+    return this.#hostKeyTypes.map((type) => {
       const [, keyBase64 = ""] = readFileSync(join(this.directory, `host-key-${type}.pub`), "utf8").split(" ");
       const { hostHash, ...key } = describeHostKey(this.host, this.port, Buffer.from(keyBase64, "base64"));
       return { ...key, hash: hostHash, acceptedAt: 0 };
@@ -170,12 +170,9 @@ export class SshServer {
   }
 
   #configuration(port: number): string {
-    return [
-      ...(this.#options.config ?? []),
-      `ListenAddress ${this.host}:${port}`,
-      ...(this.#options.hostKeyTypes ?? ["ed25519"]).map(
-        (type) => `HostKey ${join(this.directory, `host-key-${type}`)}`,
-      ),
+    const own = this.#options.config ?? [];
+    const keyword = (line: string) => line.split(" ")[0];
+    const defaults = [
       "UsePAM yes",
       "KbdInteractiveAuthentication yes",
       "PermitRootLogin yes",
@@ -189,8 +186,18 @@ export class SshServer {
       "PidFile none",
       "LogLevel VERBOSE",
       "Subsystem sftp internal-sftp",
+    ];
+    return [
+      `ListenAddress ${this.host}:${port}`,
+      ...this.#hostKeyTypes.map((type) => `HostKey ${join(this.directory, `host-key-${type}`)}`),
+      ...defaults.filter((line) => !own.some((other) => keyword(other) === keyword(line))),
+      ...own,
       "",
     ].join("\n");
+  }
+
+  get #hostKeyTypes(): KeyType[] {
+    return this.#options.hostKeyTypes ?? ["ed25519"];
   }
 
   #writeAccounts(): void {
@@ -209,7 +216,11 @@ export class SshServer {
       "shadow",
       ["root", "tester"].map((user) => `${user}:${PASSWORD_HASH}:19000:0:99999:7:::`),
     );
-    write("pam", ["auth required pam_unix.so", "account required pam_permit.so", "session required pam_permit.so"]);
+    write("pam", [
+      "auth required pam_unix.so nodelay",
+      "account required pam_permit.so",
+      "session required pam_permit.so",
+    ]);
   }
 
   async #listens(port: number): Promise<boolean> {

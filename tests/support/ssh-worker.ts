@@ -13,11 +13,12 @@ type WithoutId<Message> = Message extends unknown ? Omit<Message, "id"> : never;
 
 /** Drives the thread of an SSH session by its messages alone, in the core's place. */
 export class SshWorker {
-  /** All of the shell's output so far. */
-  output = "";
+  /** Characters that the shell has written. */
+  outputLength = 0;
   readonly messages: MessageFromWorker[] = [];
   readonly #thread: Worker;
   readonly #watchers = new Set<() => void>();
+  #output: string[] = [];
   #lastId = 0;
 
   constructor(scope: Scope, config: SshWorkerConfig, environment: Record<string, string> = {}) {
@@ -27,8 +28,12 @@ export class SshWorker {
     });
     scope.after(() => this.#thread.terminate());
     this.#thread.on("message", (message: MessageFromWorker) => {
-      if (message.type === "data") this.output += message.data;
-      else this.messages.push(message);
+      if (message.type === "data") {
+        this.#output.push(message.data);
+        this.outputLength += message.data.length;
+      } else {
+        this.messages.push(message);
+      }
       for (const watcher of this.#watchers) watcher();
     });
   }
@@ -42,6 +47,11 @@ export class SshWorker {
     const first = await worker.next("connected", "error", "host-key-verify");
     if (first.type !== "connected") throw new Error(`Not connected: ${JSON.stringify(first)}`);
     return worker;
+  }
+
+  /** All of the shell's output so far. */
+  get output(): string {
+    return this.#output.join("");
   }
 
   send(message: MessageToWorker): void {
@@ -77,13 +87,22 @@ export class SshWorker {
     });
   }
 
-  shows(text: string | RegExp): Promise<void> {
-    return this.until(() => (typeof text === "string" ? this.output.includes(text) : text.test(this.output)));
+  async shows(text: string | RegExp): Promise<void> {
+    const isIn = (shown: string) => (typeof text === "string" ? shown.includes(text) : text.test(shown));
+    let shown = this.output;
+    let seen = this.#output.length;
+    if (isIn(shown)) return;
+    await this.until(() => {
+      // In a flood, to search all of it at every piece would take longer than the flood.
+      shown = shown.slice(-4096) + this.#output.slice(seen).join("");
+      seen = this.#output.length;
+      return isIn(shown);
+    });
   }
 
   /** Sends a request and waits for its reply, as the core's callers see it. */
   async request<Type extends SshRequest["type"]>(
-    message: WithoutId<SshRequest & { type: Type }>,
+    message: { type: Type } & WithoutId<SshRequest & { type: Type }>,
   ): Promise<SshRequestResults[Type]> {
     const id = this.newId();
     this.send({ ...message, id } as unknown as SshRequest);

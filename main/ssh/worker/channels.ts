@@ -1,4 +1,5 @@
 import type { Client, ClientChannel, SFTPWrapper } from "ssh2";
+import { type Answer, call } from "./call.ts";
 
 /** An error of the library when the server opens no further channel. */
 interface OpenFailure extends Error {
@@ -15,7 +16,10 @@ const ADMINISTRATIVELY_PROHIBITED = 1;
 export class Channels {
   readonly #client: Client;
   readonly #waiting: (() => void)[] = [];
+  /** Commands that run or are being started, and whose end makes room. */
   #passing = 0;
+  /** File channels that were given up but still work. */
+  #spared = 0;
   /** Closes a file channel as soon as its work is done; tells whether one can be spared. Set by whoever keeps them. */
   spareOne: () => boolean = () => false;
 
@@ -25,40 +29,49 @@ export class Channels {
 
   /** Runs a command. One that runs for the life of the session is `isLasting`: nobody waits for its end. */
   async exec(command: string, { isLasting = false } = {}): Promise<ClientChannel> {
-    const channel = await this.#open<ClientChannel>((done) => this.#client.exec(command, done));
-    if (!isLasting) this.#passing += 1;
+    const weight = isLasting ? 0 : 1;
+    const channel = await this.#open<ClientChannel>(weight, (done) => this.#client.exec(command, done));
     channel.once("close", () => {
-      if (!isLasting) this.#passing -= 1;
-      this.roomMade();
+      this.#passing -= weight;
+      this.#makeUseOfRoom();
     });
     return channel;
   }
 
-  sftp(): Promise<SFTPWrapper> {
-    return this.#open<SFTPWrapper>((done) => this.#client.sftp(done));
+  async sftp(): Promise<SFTPWrapper> {
+    return this.#heedEnd(await this.#open<SFTPWrapper>(0, (done) => this.#client.sftp(done)));
   }
 
-  /** One more channel, but only if the server has room for it right now. */
-  trySftp(): Promise<SFTPWrapper> {
-    return new Promise((resolve, reject) => {
-      this.#client.sftp((error, sftp) => (error ? reject(error) : resolve(sftp)));
+  /** One more file channel, but only if the server has room for it right now. */
+  async trySftp(): Promise<SFTPWrapper> {
+    return this.#heedEnd(await call<SFTPWrapper>((done) => this.#client.sftp(done)));
+  }
+
+  #heedEnd(sftp: SFTPWrapper): SFTPWrapper {
+    return sftp.once("close", () => {
+      this.#spared = Math.max(0, this.#spared - 1);
+      this.#makeUseOfRoom();
     });
   }
 
-  roomMade(): void {
+  #makeUseOfRoom(): void {
     this.#waiting.shift()?.();
   }
 
-  async #open<Channel>(start: (done: (error: Error | undefined, channel: Channel) => void) => void): Promise<Channel> {
+  async #open<Channel>(weight: number, start: (done: Answer<Channel>) => void): Promise<Channel> {
     for (;;) {
+      this.#passing += weight;
       try {
-        return await new Promise<Channel>((resolve, reject) => {
-          start((error, channel) => (error ? reject(error) : resolve(channel)));
-        });
+        return await call<Channel>(start);
       } catch (error) {
+        this.#passing -= weight;
         const { reason } = error as OpenFailure;
         const isFull = typeof reason === "number" && reason !== ADMINISTRATIVELY_PROHIBITED;
-        if (!isFull || (!this.spareOne() && this.#passing === 0)) throw error;
+        if (isFull && this.spareOne()) this.#spared += 1;
+        if (!isFull || this.#passing + this.#spared === 0) {
+          this.#makeUseOfRoom(); // Whoever waits has nothing to wait for either.
+          throw error;
+        }
         await new Promise<void>((resolve) => this.#waiting.push(resolve));
       }
     }

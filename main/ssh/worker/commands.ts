@@ -82,8 +82,15 @@ export function exitOf(channel: ClientChannel): Promise<{ code?: number; signal?
 
 /** Closing the channel alone would let a silent command run on. */
 export function endCommand(channel: ClientChannel): void {
-  channel.signal("TERM");
+  // The library's own method sends nothing once the command's input has ended, though servers still listen then.
+  const { _client, outgoing } = channel as unknown as InnerChannel;
+  if (outgoing.state === "open" || outgoing.state === "eof") _client._protocol.signal(outgoing.id, "TERM");
   channel.close();
+}
+
+interface InnerChannel {
+  _client: { _protocol: { signal(id: number, name: string): void } };
+  outgoing: { id: number; state: string };
 }
 
 export async function textOf(stream: NodeJS.ReadableStream): Promise<string> {

@@ -1,8 +1,9 @@
 import type { FileEntryWithStats, SFTPWrapper } from "ssh2";
 import type { SftpListEntry } from "../protocol.ts";
+import { call } from "./call.ts";
 import { errorText } from "./error-text.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
-import { call, type SftpLanes } from "./sftp-lanes.ts";
+import type { SftpLanes } from "./sftp-lanes.ts";
 import { postSftpError, toAttrs } from "./sftp-requests.ts";
 
 /** The server answers with a hundred names at a time; far away each answer would cost a round trip. */

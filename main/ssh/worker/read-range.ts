@@ -1,7 +1,8 @@
+import { call } from "./call.ts";
 import { errorText } from "./error-text.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
 import { RemoteFile } from "./remote-file.ts";
-import { call, type SftpLanes } from "./sftp-lanes.ts";
+import type { SftpLanes } from "./sftp-lanes.ts";
 
 /** Small enough that a player gets its first picture soon. */
 const PIECE_LENGTH = 64 * 1024;

@@ -1,5 +1,6 @@
 import ssh2, { type SFTPWrapper } from "ssh2";
-import { call, type Lane } from "./sftp-lanes.ts";
+import { call } from "./call.ts";
+import type { Lane } from "./sftp-lanes.ts";
 
 const { READ, WRITE, CREAT, TRUNC } = ssh2.utils.sftp.OPEN_MODE;
 

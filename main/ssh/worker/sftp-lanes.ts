@@ -120,7 +120,6 @@ export class SftpLanes {
       sftp.on("error", () => sftp.end()); // Every request on it fails by itself.
       sftp.once("close", () => {
         this.#lanes = this.#lanes.filter((other) => other !== lane);
-        this.#channels.roomMade();
       });
     } catch (error) {
       this.#refusedAt = performance.now();
@@ -166,15 +165,4 @@ function least(lanes: readonly Lane[], load: (lane: Lane) => number): Lane | und
   let best: Lane | undefined;
   for (const lane of lanes) if (!best || load(lane) < load(best)) best = lane;
   return best;
-}
-
-type Answer<Result> = (error: Error | null | undefined, result: Result) => void;
-
-/** Turns one of the library's calls into a promise. */
-export function call(start: (done: (error?: Error | null) => void) => void): Promise<undefined>;
-export function call<Result>(start: (done: Answer<Result>) => void): Promise<Result>;
-export function call(start: (done: (error?: Error | null, result?: unknown) => void) => void): Promise<unknown> {
-  return new Promise((resolve, reject) => {
-    start((error, result) => (error ? reject(error) : resolve(result)));
-  });
 }

@@ -1,11 +1,12 @@
 import type { InputAttributes, SFTPWrapper, Stats } from "ssh2";
 import type { Bytes, SftpAttrs, SshRequestResults } from "../protocol.ts";
+import { call } from "./call.ts";
 import type { Channels } from "./channels.ts";
 import { outputOf } from "./commands.ts";
 import { errorText } from "./error-text.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
 import { RemoteFile } from "./remote-file.ts";
-import { call, type SftpLanes } from "./sftp-lanes.ts";
+import type { SftpLanes } from "./sftp-lanes.ts";
 import { shellQuote } from "./shell-quote.ts";
 
 type Quick =

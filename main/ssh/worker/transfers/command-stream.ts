@@ -72,8 +72,8 @@ export async function downloadByCommand(
     }
     signal.throwIfAborted();
     if (position < end) {
-      await command.succeeded;
-      throw new Error("The remote file became shorter while it was read");
+      // The first command of two may have failed without the second one noticing.
+      throw new Error((await command.succeeded) || "The remote file became shorter while it was read");
     }
     progress.finish();
   } finally {
@@ -84,8 +84,8 @@ export async function downloadByCommand(
 
 interface Command {
   channel: ClientChannel;
-  /** Fails with what the command says about its failure. */
-  succeeded: Promise<void>;
+  /** Fails with what the command says about its failure; a complaint alone is no failure. */
+  succeeded: Promise<string>;
 }
 
 async function start(channels: Channels, line: string, signal: AbortSignal): Promise<Command> {
@@ -94,6 +94,7 @@ async function start(channels: Channels, line: string, signal: AbortSignal): Pro
   if (signal.aborted) endCommand(channel);
   const succeeded = Promise.all([exitOf(channel), textOf(channel.stderr)]).then(([{ code }, complaint]) => {
     if (code !== 0) throw new Error(complaint.trim() || `The command ended with ${code ?? "a signal"}`);
+    return complaint.trim();
   });
   succeeded.catch(() => {}); // Whoever waits for the content asks for this afterwards.
   return { channel, succeeded };

@@ -1,7 +1,7 @@
 import type { ResumePlan } from "../../protocol.ts";
+import { call } from "../call.ts";
 import { type MessageOf, post } from "../messages.ts";
 import { RemoteFile } from "../remote-file.ts";
-import { call } from "../sftp-lanes.ts";
 import { moveBlocks, type TransferTools } from "./blocks.ts";
 import { LocalFile } from "./local-file.ts";
 import { Progress } from "./progress.ts";

@@ -1,0 +1,177 @@
+import assert from "node:assert/strict";
+import { after, describe, test } from "node:test";
+import type { ConnectionConfig, JumpHostConfig } from "../../../bridge/records/connections.ts";
+import { startSocksProxy } from "../../../tests/support/socks-proxy.ts";
+import { startSshAgent } from "../../../tests/support/ssh-agent.ts";
+import { type SshServer, startSshServer } from "../../../tests/support/ssh-server.ts";
+import { SshWorker } from "../../../tests/support/ssh-worker.ts";
+
+const server = await startSshServer({ after });
+const plainKey = server.createKey();
+const lockedKey = server.createKey({ passphrase: "芝麻" });
+
+const byKey = ({ privateKey }: { privateKey: string }, passphrase = ""): Partial<ConnectionConfig> => ({
+  authMethod: "publickey",
+  password: "",
+  privateKey,
+  passphrase,
+});
+
+describe("logging in", { concurrency: 4 }, () => {
+  for (const [name, login] of [
+    ["a password", {}],
+    ["answers to prompts", { authMethod: "keyboard-interactive" }],
+    ["an Ed25519 key", byKey(plainKey)],
+    ["an ECDSA key", byKey(server.createKey({ type: "ecdsa" }))],
+    ["an RSA key in PKCS#8", byKey(server.createKey({ type: "rsa", format: "PKCS8" }))],
+    ["a key with a pass phrase", byKey(lockedKey, "芝麻")],
+  ] satisfies [string, Partial<ConnectionConfig>][]) {
+    test(`with ${name}`, async (t) => {
+      await SshWorker.connect(t, server.connection(login));
+    });
+  }
+
+  test("with the agent, which is forwarded to the server when that is wanted", async (t) => {
+    const { socketPath } = await startSshAgent(t, [plainKey.path]);
+    const config = server.connection({ useAgent: true, password: "", agentForward: true });
+    const worker = await SshWorker.connect(t, config, { SSH_AUTH_SOCK: socketPath });
+    worker.send({ type: "write", data: "ssh-add -l\r" });
+    await worker.shows("(ED25519)");
+  });
+
+  test("without an agent to forward there is a shell all the same", async (t) => {
+    await SshWorker.connect(t, server.connection({ agentForward: true }));
+  });
+
+  for (const [name, config] of [
+    ["asks for the password in its own way", "PasswordAuthentication no"],
+    ["wants a key and a password", "AuthenticationMethods publickey,password"],
+    ["wants a key and answers", "AuthenticationMethods publickey,keyboard-interactive"],
+  ]) {
+    test(`at a server that ${name}`, async (t) => {
+      const strict = await startSshServer(t, { config: [config ?? ""] });
+      const { privateKey } = strict.createKey();
+      const needsKey = config?.includes("publickey");
+      await SshWorker.connect(
+        t,
+        strict.connection(needsKey ? { ...byKey({ privateKey }), password: strict.password } : {}),
+      );
+    });
+  }
+
+  for (const [name, login, text] of [
+    ["a wrong password", { password: "wrong" }, /All configured authentication methods failed/],
+    ["a wrong answer", { authMethod: "keyboard-interactive", password: "wrong" }, /authentication methods failed/],
+    ["a wrong pass phrase", byKey(lockedKey, "wrong"), /publickey.*wrong passphrase/],
+    ["a text that is no key", byKey({ privateKey: "nothing" }), /publickey.*Unable to parse private key/],
+  ] satisfies [string, Partial<ConnectionConfig>, RegExp][]) {
+    test(`${name} is named`, async (t) => {
+      const worker = new SshWorker(t, server.connection(login));
+      assert.match((await worker.next("error")).error, text);
+    });
+  }
+
+  test("a wrong password is offered once, since servers lock accounts", async (t) => {
+    const strict = await startSshServer(t);
+    await new SshWorker(t, strict.connection({ password: "wrong" })).next("error");
+    assert.equal(strict.log().match(/Failed/g)?.length, 1);
+  });
+});
+
+describe("the way to the server", { concurrency: 4 }, () => {
+  const jumpHost = (through: SshServer, changes: Partial<JumpHostConfig> = {}): JumpHostConfig => {
+    const { host, port, username, authMethod, password = "" } = through.connection();
+    return { host, port, username, authMethod, password, ...changes };
+  };
+
+  test("every unknown key is asked about under its own address, before anything secret is sent", async (t) => {
+    const route = await Promise.all([startSshServer(t), startSshServer(t), startSshServer(t), startSshServer(t)]);
+    const [target, ...hops] = route.toReversed() as [SshServer, ...SshServer[]];
+    const worker = new SshWorker(t, target.connection({ knownHosts: [], proxyJump: hops.map((hop) => jumpHost(hop)) }));
+    for (const hop of [...hops, target]) {
+      const question = await worker.next("host-key-verify", "error");
+      const [{ hash, acceptedAt: _, ...known } = {}] = hop.knownHosts;
+      assert.deepEqual(question, { type: "host-key-verify", hostHash: hash, ...known });
+      assert.doesNotMatch(hop.log(), /Accepted/);
+      worker.send({ type: "host-key-response", accept: true });
+    }
+    await worker.next("connected");
+    assert.match(
+      await worker.request({ type: "exec", cmd: 'echo "$SSH_CONNECTION"' }),
+      new RegExp(` ${target.port}$`, "m"),
+    );
+  });
+
+  test("a refused key ends the attempt without a login", async (t) => {
+    const hop = await startSshServer(t);
+    const worker = new SshWorker(t, server.connection({ proxyJump: [jumpHost(hop)] }));
+    await worker.next("host-key-verify");
+    worker.send({ type: "host-key-response", accept: false });
+    assert.match((await worker.next("error")).error, new RegExp(`not verify host key of 127.0.0.1:${hop.port}`));
+    assert.doesNotMatch(hop.log(), /Accepted|Failed/);
+  });
+
+  test("a failure at a jump host names it", async (t) => {
+    const hop = await startSshServer(t);
+    const knownHosts = [...hop.knownHosts, ...server.knownHosts];
+    const wrong = jumpHost(hop, { password: "wrong" });
+    const worker = new SshWorker(t, server.connection({ knownHosts, proxyJump: [wrong] }));
+    assert.match((await worker.next("error")).error, new RegExp(`authentication methods failed.*:${hop.port}`));
+  });
+
+  test("a proxy with a login leads to the first jump host", async (t) => {
+    const hop = await startSshServer(t);
+    const login = { username: "代理", password: "p@ss:word" };
+    const { host, port, targets } = await startSocksProxy(t, login);
+    const config = server.connection({
+      knownHosts: [...hop.knownHosts, ...server.knownHosts],
+      proxy: { type: "socks5", host, port, ...login },
+      proxyJump: [jumpHost(hop, { host: "localhost" })],
+    });
+    const worker = new SshWorker(t, config);
+    assert.equal((await worker.next("host-key-verify")).host, "localhost");
+    worker.send({ type: "host-key-response", accept: true });
+    await worker.next("connected");
+    assert.deepEqual(targets, [`localhost:${hop.port}`]);
+
+    const refused = new SshWorker(t, {
+      ...config,
+      proxy: { type: "socks5", host, port, username: "x", password: "y" },
+    });
+    assert.match((await refused.next("error")).error, /Authentication failed/);
+  });
+
+  test("a server that does not answer is given up, but not while the user thinks about its key", async (t) => {
+    const silent = await startSshServer(t);
+    silent.freeze();
+    const worker = new SshWorker(t, silent.connection({ connectTimeout: 1000 }));
+    assert.equal((await worker.next("error")).error, "Timed out while waiting for handshake");
+    silent.thaw();
+
+    const asked = new SshWorker(t, silent.connection({ connectTimeout: 1000, knownHosts: [] }));
+    await asked.next("host-key-verify");
+    await new Promise((resolve) => setTimeout(resolve, 1500));
+    asked.send({ type: "host-key-response", accept: true });
+    await asked.next("connected");
+  });
+
+  test("algorithms are offered in the user's order", async (t) => {
+    const debugging = await startSshServer(t, { config: ["LogLevel DEBUG2"] });
+    const algorithms = { cipher: ["unheard-of", "aes256-ctr", "aes128-ctr"], kex: ["ecdh-sha2-nistp256"], hmac: [] };
+    await SshWorker.connect(t, { ...debugging.connection({ compression: true }), algorithms });
+    assert.match(debugging.log(), /kex: algorithm: ecdh-sha2-nistp256/);
+    assert.match(debugging.log(), /client->server cipher: aes256-ctr .*compression: zlib@openssh.com/);
+
+    const impossible = new SshWorker(t, { ...debugging.connection(), algorithms: { cipher: ["unheard-of"] } });
+    assert.match((await impossible.next("error")).error, /no matching cipher/);
+  });
+
+  test("a port where nobody listens is refused in the system's words", async (t) => {
+    const gone = await startSshServer(t);
+    await gone.stop();
+    for (const host of ["127.0.0.1", "localhost"]) {
+      const worker = new SshWorker(t, gone.connection({ host }));
+      assert.match((await worker.next("error")).error, /connect ECONNREFUSED/);
+    }
+  });
+});
