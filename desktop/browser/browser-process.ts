@@ -1,0 +1,149 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import type { Readable, Writable } from "node:stream";
+import { DesktopMissingError, PAGE_ORIGIN } from "../types.ts";
+import { BrowserConnection } from "./connection.ts";
+import { findBrowser, findProgram } from "./find-browser.ts";
+
+const FLAGS = [
+  "--remote-debugging-pipe",
+  "--no-startup-window",
+  "--no-first-run",
+  "--no-default-browser-check",
+  "--hide-crash-restore-bubble",
+  "--disable-search-engine-choice-screen",
+  "--class=Zyravik",
+  // Work goes on in windows that are covered or minimised.
+  "--disable-background-timer-throttling",
+  "--disable-renderer-backgrounding",
+  "--disable-backgrounding-occluded-windows",
+  // Messages reach a page as small scripts. The cache would keep the text of each of them for good.
+  "--js-flags=--no-compilation-cache",
+  "--autoplay-policy=no-user-gesture-required",
+  // The browser keeps no secrets for us, so it need not open the user's key ring.
+  "--password-store=basic",
+  "--use-mock-keychain",
+  // Nothing but the application speaks to the network.
+  "--disable-background-networking",
+  "--disable-component-update",
+  "--disable-default-apps",
+  "--disable-domain-reliability",
+  "--disable-extensions",
+  "--disable-sync",
+  "--no-pings",
+  "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,HardwareMediaKeyHandling",
+];
+
+/** What is typed into a page stays there: the browser neither offers to save passwords nor remembers form fields. */
+const PREFERENCES = {
+  credentials_enable_service: false,
+  credentials_enable_autosignin: false,
+  profile: { password_manager_enabled: false },
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  translate: { enabled: false },
+};
+
+export interface BrowserProcess {
+  connection: BrowserConnection;
+  /** Opens an application window; its page shows up with this address. */
+  openWindow(address: string): Promise<void>;
+  /** Settles when the browser has ended, in whatever way. */
+  ended: Promise<void>;
+  kill(): void;
+}
+
+export interface BrowserProcessOptions {
+  profileDirectory: string;
+  browserPath?: string;
+  devtoolsPort?: number;
+}
+
+export async function startBrowser(options: BrowserProcessOptions): Promise<BrowserProcess> {
+  const { profileDirectory, devtoolsPort } = options;
+  const browserPath = options.browserPath ?? findBrowser();
+  if (!browserPath) throw new DesktopMissingError(missingBrowserText());
+  if (!hasDisplay()) throw new DesktopMissingError(missingDisplayText("there is none here"));
+  writePreferences(profileDirectory);
+
+  const common = [`--user-data-dir=${profileDirectory}`];
+  // As root the browser refuses its sandbox, and would then warn about that in every window.
+  if (process.getuid?.() === 0) common.push("--no-sandbox", "--test-type");
+  const flags = devtoolsPort === undefined ? FLAGS : [...FLAGS, `--remote-debugging-port=${devtoolsPort}`];
+  // In a process group of its own an interrupt typed in the terminal reaches only the core, which ends things in order.
+  const detached = process.platform !== "win32";
+  const child = spawn(browserPath, [...common, ...flags], {
+    stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+    detached,
+  });
+  const ended = new Promise<void>((resolve) => {
+    child.on("exit", () => resolve());
+    child.on("error", () => resolve());
+  });
+  const connection = new BrowserConnection(child.stdio[4] as Readable, child.stdio[3] as Writable);
+  await waitUntilUp(child, connection);
+
+  return {
+    connection,
+    ended,
+    kill: () => child.kill("SIGKILL"),
+    // A second start hands its address over to the running browser and ends.
+    openWindow: (address) =>
+      new Promise((resolve, reject) => {
+        const messenger = spawn(browserPath, [...common, `--app=${address}`], { stdio: "ignore", detached });
+        messenger.on("error", reject);
+        messenger.on("exit", (code) =>
+          code ? reject(new Error(`the browser opened no window (${code})`)) : resolve(),
+        );
+      }),
+  };
+}
+
+async function waitUntilUp(child: ChildProcess, connection: BrowserConnection): Promise<void> {
+  let errorText = "";
+  child.stderr?.setEncoding("utf8").on("data", (text) => {
+    errorText = (errorText + text).slice(-4000);
+  });
+  try {
+    await connection.browser.send("Browser.getVersion");
+  } catch {
+    if (/Missing X server|cannot open display|Failed to connect to Wayland/i.test(errorText)) {
+      throw new DesktopMissingError(missingDisplayText(`${process.env.DISPLAY || "this one"} does not answer`));
+    }
+    const lastLine = errorText.trim().split("\n").at(-1) || "it may already be running with the same profile";
+    throw new DesktopMissingError(`The browser ${child.spawnfile} ended as soon as it was started: ${lastLine}`);
+  }
+}
+
+function writePreferences(profileDirectory: string) {
+  const file = path.join(profileDirectory, "Default", "Preferences");
+  if (existsSync(file)) return;
+  mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
+  writeFileSync(file, JSON.stringify(PREFERENCES));
+}
+
+const hasDisplay = () =>
+  ["win32", "darwin"].includes(process.platform) || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+
+function missingDisplayText(problem: string) {
+  const install = findProgram("xvfb-run") ? "" : "apt-get install xvfb && ";
+  return `Zyravik needs a display, and ${problem}. A virtual one will do: ${install}xvfb-run -a npm start`;
+}
+
+const INSTALL_BROWSER: [program: string, command: string][] = [
+  ["winget.exe", "winget install Microsoft.Edge"],
+  ["brew", "brew install --cask chromium"],
+  ["apt-get", "apt-get install chromium"],
+  ["dnf", "dnf install chromium"],
+  ["pacman", "pacman -S chromium"],
+  ["zypper", "zypper install chromium"],
+];
+
+function missingBrowserText() {
+  const command = INSTALL_BROWSER.find(([program]) => findProgram(program))?.[1];
+  const help = command ? `Install one with: ${command}` : "Install Chromium, Chrome or Edge";
+  return `Zyravik shows its windows with Chromium, Chrome or Edge, and none of them is installed. ${help}`;
+}
+
+/** The address under which a new window's page shows up, before its own page is loaded. */
+export const windowAddress = (id: number) => `${PAGE_ORIGIN}/?window=${id}`;

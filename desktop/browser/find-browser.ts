@@ -1,0 +1,48 @@
+import { accessSync, constants } from "node:fs";
+import path from "node:path";
+
+/** Browsers of the Chromium family, best first: names on the search path, or whole paths with variables in front. */
+const BROWSERS: Partial<Record<NodeJS.Platform, string[]>> = {
+  win32: ["ProgramFiles(x86)", "ProgramFiles", "LOCALAPPDATA"].flatMap((root) => [
+    `%${root}%/Microsoft/Edge/Application/msedge.exe`,
+    `%${root}%/Google/Chrome/Application/chrome.exe`,
+    `%${root}%/Chromium/Application/chrome.exe`,
+  ]),
+  darwin: ["", "%HOME%"].flatMap((root) => [
+    `${root}/Applications/Google Chrome.app/Contents/MacOS/Google Chrome`,
+    `${root}/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge`,
+    `${root}/Applications/Chromium.app/Contents/MacOS/Chromium`,
+  ]),
+  linux: [
+    "chromium",
+    "google-chrome-stable",
+    "google-chrome",
+    "microsoft-edge-stable",
+    "microsoft-edge",
+    "chromium-browser",
+  ],
+};
+
+export function findBrowser(platform = process.platform, environment = process.env): string | null {
+  for (const entry of BROWSERS[platform] ?? BROWSERS.linux ?? []) {
+    const known = entry.replace(/%(.+?)%/, (_, name) => environment[name] ?? "");
+    const found = path.isAbsolute(known) ? (isProgram(known) ? known : null) : findProgram(known, environment);
+    if (found) return found;
+  }
+  return null;
+}
+
+/** The whole path of a program on the search path. */
+export function findProgram(name: string, environment = process.env): string | null {
+  const folders = (environment.PATH ?? "").split(path.delimiter).filter(Boolean);
+  return folders.map((folder) => path.join(folder, name)).find(isProgram) ?? null;
+}
+
+function isProgram(file: string): boolean {
+  try {
+    accessSync(file, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}

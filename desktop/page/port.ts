@@ -1,0 +1,152 @@
+import type { PagePort } from "../types.ts";
+
+/** What a page tells the desktop: the first letter of each call of the binding. */
+export const PageCall = {
+  opened: "o",
+  message: "m",
+  messagePart: "p",
+  shape: "s",
+  filesNear: "f",
+  outside: "x",
+} as const;
+
+/** `desktop` takes one text per call; `receiverName` is the global under which the desktop finds this port. */
+type OpenPort = (
+  calls: typeof PageCall,
+  desktop: (text: string) => void,
+  receiverName: string,
+  bridge: (port: PagePort) => void,
+) => void;
+
+/** This function's text runs in each page before the page's own scripts, so it uses nothing from outside itself. */
+export const openPort: OpenPort = (calls, desktop, receiverName, bridge) => {
+  const PART_LENGTH = 256 * 1024;
+  const RESTING_LOOK_MS = 250;
+  const MOVING_LOOK_MS = 60;
+
+  const waiting: string[] = [];
+  let listener: PagePort["onMessage"] = null;
+  const deliver = (text: string) => {
+    if (!listener) return void waiting.push(text);
+    try {
+      listener(text);
+    } catch (error) {
+      // One message that cannot be handled must not cost the others that came with it.
+      reportError(error);
+    }
+  };
+
+  const port: PagePort = {
+    send(text) {
+      let start = 0;
+      while (text.length - start > PART_LENGTH) {
+        // Half a character would not survive the way.
+        const isCut = /[\uD800-\uDBFF]/.test(text[start + PART_LENGTH - 1] ?? "");
+        const end = start + PART_LENGTH - (isCut ? 1 : 0);
+        desktop(calls.messagePart + text.slice(start, end));
+        start = end;
+      }
+      desktop(calls.message + text.slice(start));
+    },
+    get onMessage() {
+      return listener;
+    },
+    set onMessage(next) {
+      listener = next;
+      if (next) for (const text of waiting.splice(0)) deliver(text);
+    },
+    pathForFile(file) {
+      const found = { file, path: "" };
+      // The desktop is attached as a debugger while files are near: it fills in the path and lets the page go on.
+      // biome-ignore lint/suspicious/noDebugger: no other way gives the path before this function returns
+      debugger;
+      return found.path;
+    },
+  };
+
+  let unfinished = "";
+  Object.defineProperty(window, receiverName, {
+    value: (texts: string[], isLastUnfinished: boolean) => {
+      texts.forEach((text, index) => {
+        const whole = unfinished + text;
+        const isUnfinished = isLastUnfinished && index === texts.length - 1;
+        unfinished = isUnfinished ? whole : "";
+        if (!isUnfinished) deliver(whole);
+      });
+    },
+  });
+
+  // No event tells a page that its window moves.
+  let shape = "";
+  let lookTimer = 0;
+  const look = () => {
+    clearTimeout(lookTimer);
+    const current = [screenX, screenY, outerWidth, outerHeight].join();
+    const hasChanged = current !== shape;
+    if (hasChanged) desktop(calls.shape + current);
+    shape = current;
+    lookTimer = setTimeout(look, hasChanged ? MOVING_LOOK_MS : RESTING_LOOK_MS) as unknown as number;
+  };
+  addEventListener("resize", look);
+  document.addEventListener("visibilitychange", () => desktop(calls.shape + shape));
+
+  // Files come by a drop or by a file chooser. Either is announced by an earlier event.
+  const onFilesNear = () => desktop(calls.filesNear);
+  addEventListener("dragenter", (event) => event.dataTransfer?.types.includes("Files") && onFilesNear(), true);
+  addEventListener("click", (event) => (event.target as HTMLInputElement).type === "file" && onFilesNear(), true);
+  // A chooser that is no part of the document sends its click to nobody.
+  HTMLInputElement.prototype.click = function () {
+    if (this.type === "file") onFilesNear();
+    HTMLElement.prototype.click.call(this);
+  };
+  // A drop that nobody takes would make the browser leave the page for the dropped file.
+  const refuse = (event: DragEvent) => {
+    if (event.defaultPrevented) return;
+    event.preventDefault();
+    if (event.dataTransfer) event.dataTransfer.dropEffect = "none";
+  };
+  addEventListener("dragover", refuse);
+  addEventListener("drop", refuse);
+
+  // Closing raises a question that the desktop answers; leaving for another page of ours needs none.
+  let isLeaving = false;
+  addEventListener("beforeunload", (event) => {
+    if (!isLeaving) event.preventDefault();
+  });
+  navigation.addEventListener("navigate", (event) => {
+    const { url, sameDocument } = event.destination;
+    if (sameDocument) return;
+    if (URL.parse(url)?.origin === location.origin) {
+      isLeaving = true;
+      setTimeout(() => {
+        isLeaving = false;
+      });
+    } else if (event.cancelable) {
+      event.preventDefault();
+      desktop(calls.outside + url);
+    }
+  });
+  window.open = (address) => {
+    desktop(calls.outside + (URL.parse(String(address ?? ""), location.href)?.href ?? ""));
+    return null;
+  };
+  const onLink = (event: MouseEvent) => {
+    const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);
+    if (!link?.href || event.defaultPrevented) return;
+    const wantsWindow =
+      event.button === 1 ||
+      event.ctrlKey ||
+      event.metaKey ||
+      event.shiftKey ||
+      /^(?!_self|_top|_parent)./i.test(link.target);
+    if (!wantsWindow) return;
+    event.preventDefault();
+    desktop(calls.outside + link.href);
+  };
+  addEventListener("click", onLink);
+  addEventListener("auxclick", onLink);
+
+  desktop(calls.opened + location.href);
+  look();
+  bridge(port);
+};

@@ -1,0 +1,28 @@
+import { spawn } from "node:child_process";
+
+export interface ProgramResult {
+  code: number | null;
+  output: string;
+  errorOutput: string;
+}
+
+/** Runs a program of the system to its end. It fails only when the program cannot be started. */
+export function runProgram(
+  program: string,
+  args: string[],
+  environment: Record<string, string> = {},
+): Promise<ProgramResult> {
+  return new Promise((resolve, reject) => {
+    const env = { ...process.env, ...environment };
+    const child = spawn(program, args, { stdio: ["ignore", "pipe", "pipe"], env, windowsHide: true });
+    const texts = { output: "", errorOutput: "" };
+    child.stdout.setEncoding("utf8").on("data", (text) => {
+      texts.output += text;
+    });
+    child.stderr.setEncoding("utf8").on("data", (text) => {
+      texts.errorOutput += text;
+    });
+    child.on("error", reject);
+    child.on("close", (code) => resolve({ code, ...texts }));
+  });
+}

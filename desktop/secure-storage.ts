@@ -1,0 +1,110 @@
+import { createCipheriv, createDecipheriv, createHash, randomBytes } from "node:crypto";
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import os from "node:os";
+import path from "node:path";
+import type { SecureStorage } from "./types.ts";
+
+/** How the key is kept: its text, or null when none is there yet. It fails where the system has no key ring. */
+export interface KeyRing {
+  read(): Promise<string | null>;
+  write(key: string): Promise<void>;
+}
+
+const KEY_RING_TIMEOUT_MS = 30_000;
+const NAME_LENGTH = 4;
+const IV_LENGTH = 12;
+const TAG_LENGTH = 16;
+
+/**
+ * Opens the storage with the user's key. A key in the key ring is preferred. One in a file keeps opening what it sealed,
+ * also after a key ring has come.
+ */
+export async function openSecureStorage(
+  ring: KeyRing = systemKeyRing,
+  directory = keyDirectory(),
+): Promise<SecureStorage> {
+  const keyFile = path.join(directory, "storage.key");
+  const ringMark = path.join(directory, "storage.key-is-in-the-key-ring");
+  const fileKey = existsSync(keyFile) ? readFileSync(keyFile, "utf8") : null;
+  mkdirSync(directory, { recursive: true, mode: 0o700 });
+  try {
+    let ringKey = await ring.read();
+    if (!ringKey) {
+      await ring.write(fileKey ?? newKey());
+      ringKey = await ring.read();
+    }
+    if (!ringKey) throw new Error("the key ring keeps nothing");
+    writeFileSync(ringMark, "");
+    if (ringKey === fileKey) rmSync(keyFile);
+    return sealWith([ringKey, fileKey]);
+  } catch {
+    // What the key in the ring has sealed must not be taken for lost, and nothing new sealed with another key.
+    if (existsSync(ringMark)) return NO_STORAGE;
+    if (fileKey) return sealWith([fileKey]);
+    const key = newKey();
+    writeFileSync(`${keyFile}.new`, key, { mode: 0o600, flush: true });
+    renameSync(`${keyFile}.new`, keyFile);
+    return sealWith([key]);
+  }
+}
+
+const newKey = () => randomBytes(32).toString("base64");
+
+/** The first key seals; each opens what it has sealed. The sealed bytes begin with a short name of their key. */
+function sealWith(texts: (string | null)[]): SecureStorage {
+  const keys = texts
+    .filter((text) => text !== null)
+    .map((text) => {
+      const key = Buffer.from(text, "base64");
+      return { key, name: createHash("sha256").update(key).digest().subarray(0, NAME_LENGTH) };
+    });
+  const [first] = keys;
+  if (!first) return NO_STORAGE;
+  return {
+    isAvailable: true,
+    encrypt(text) {
+      const iv = randomBytes(IV_LENGTH);
+      const cipher = createCipheriv("aes-256-gcm", first.key, iv);
+      const sealed = [cipher.update(text, "utf8"), cipher.final()];
+      return Buffer.concat([first.name, iv, cipher.getAuthTag(), ...sealed]);
+    },
+    decrypt(bytes) {
+      const [name, iv, tag, sealed] = split(Buffer.from(bytes), NAME_LENGTH, IV_LENGTH, TAG_LENGTH);
+      const known = keys.find((candidate) => candidate.name.equals(name));
+      if (!known) throw new Error("These bytes were sealed by another user or on another computer");
+      const decipher = createDecipheriv("aes-256-gcm", known.key, iv, { authTagLength: TAG_LENGTH }).setAuthTag(tag);
+      return Buffer.concat([decipher.update(sealed), decipher.final()]).toString("utf8");
+    },
+  };
+}
+
+function split(bytes: Buffer, ...lengths: [number, number, number]): [Buffer, Buffer, Buffer, Buffer] {
+  const [a, b, c] = [lengths[0], lengths[0] + lengths[1], lengths[0] + lengths[1] + lengths[2]];
+  return [bytes.subarray(0, a), bytes.subarray(a, b), bytes.subarray(b, c), bytes.subarray(c)];
+}
+
+const unavailable = () => {
+  throw new Error("The system's key ring does not answer");
+};
+const NO_STORAGE: SecureStorage = { isAvailable: false, encrypt: unavailable, decrypt: unavailable };
+
+const systemKeyRing: KeyRing = {
+  read: async () => (await keyRingEntry()).getPassword(AbortSignal.timeout(KEY_RING_TIMEOUT_MS)),
+  write: async (key) => (await keyRingEntry()).setPassword(key, AbortSignal.timeout(KEY_RING_TIMEOUT_MS)),
+};
+
+async function keyRingEntry() {
+  const { AsyncEntry } = await import("@napi-rs/keyring");
+  // The other store on Linux forgets everything at the next restart.
+  return new AsyncEntry("Zyravik", "storage key", { linux: { store: "secret-service" } });
+}
+
+/** Outside the data directory, so that a copy of that directory opens nothing. */
+function keyDirectory(): string {
+  const places: Partial<Record<NodeJS.Platform, string>> = {
+    win32: process.env.LOCALAPPDATA,
+    darwin: path.join(os.homedir(), "Library"),
+  };
+  const place = places[process.platform] ?? process.env.XDG_DATA_HOME ?? path.join(os.homedir(), ".local", "share");
+  return path.join(place, "zyravik-key");
+}

@@ -1,0 +1,164 @@
+import { spawn } from "node:child_process";
+import { chmodSync, lstatSync, writeFileSync } from "node:fs";
+import os from "node:os";
+import path from "node:path";
+import { setTimeout } from "node:timers/promises";
+import { pathToFileURL } from "node:url";
+import { findProgram } from "./browser/find-browser.ts";
+import { installation } from "./installation.ts";
+import { powershell } from "./powershell.ts";
+import { runProgram } from "./run-program.ts";
+
+/** A program that opens a file runs on; one that fails does so soon. */
+const OPEN_FAILS_WITHIN_MS = 2000;
+
+export const FORMER_PROCESS_VARIABLE = "ZYRAVIK_FORMER_PROCESS";
+
+interface Command {
+  program: string;
+  args: string[];
+  environment?: Record<string, string>;
+}
+
+type BySystem<Value> = Record<"win32" | "darwin" | "linux", Value>;
+const forThisSystem = <Value>(values: BySystem<Value>): Value =>
+  values[process.platform as keyof BySystem<Value>] ?? values.linux;
+
+/** Shows a failure that keeps the application from running, with what the system itself offers. */
+export async function showErrorBox(title: string, text: string): Promise<void> {
+  console.error(`${title}: ${text}`);
+  const commands = forThisSystem<Command[]>({
+    win32: [
+      powershell(
+        `Add-Type -AssemblyName System.Windows.Forms;
+        [void][Windows.Forms.MessageBox]::Show($env:BOX_TEXT, $env:BOX_TITLE, 'OK', 'Error')`,
+        { BOX_TITLE: title, BOX_TEXT: text },
+      ),
+    ],
+    darwin: [
+      {
+        program: "osascript",
+        args: [
+          "-e",
+          "on run {boxTitle, boxText}\ndisplay alert boxTitle message boxText as critical\nend",
+          title,
+          text,
+        ],
+      },
+    ],
+    linux: [
+      { program: "zenity", args: ["--error", "--no-markup", "--no-wrap", `--title=${title}`, `--text=${text}`] },
+      { program: "kdialog", args: ["--title", title, "--error", text] },
+      { program: "xmessage", args: ["-center", `${title}\n\n${text}`] },
+    ],
+  });
+  const command = commands.find(({ program }) => findProgram(program));
+  // Without such a program, or without a screen, the line above is all that can be said.
+  if (command) await runProgram(command.program, command.args, command.environment).catch(() => {});
+}
+
+export async function trashItem(item: string): Promise<void> {
+  lstatSync(item); // the trash takes a missing item for a success
+  const { default: trash } = await import("trash");
+  await trash(item, { glob: false });
+}
+
+export async function openFile(file: string): Promise<void> {
+  lstatSync(file);
+  await openWithSystem(file);
+}
+
+export async function openAddress(address: string): Promise<void> {
+  await openWithSystem(address);
+}
+
+async function openWithSystem(target: string) {
+  const { default: open } = await import("open");
+  const opener = await open(target);
+  const code = await Promise.race([
+    new Promise<number | null>((resolve) => opener.once("exit", resolve)),
+    setTimeout(OPEN_FAILS_WITHIN_MS, 0, { ref: false }),
+  ]);
+  if (code) throw new Error(`${path.basename(opener.spawnfile)}: ${code}`);
+}
+
+/** Opens the item's folder in the system's file manager, with the item selected where the file manager can do that. */
+export async function showInFolder(item: string): Promise<void> {
+  const address = pathToFileURL(item).href.replaceAll(",", "%2C");
+  const { program, args } = forThisSystem<Command>({
+    win32: { program: "explorer.exe", args: [`/select,${path.normalize(item)}`] },
+    darwin: { program: "open", args: ["-R", item] },
+    linux: {
+      program: "dbus-send",
+      args: [
+        "--session",
+        "--print-reply",
+        "--dest=org.freedesktop.FileManager1",
+        "/org/freedesktop/FileManager1",
+        "org.freedesktop.FileManager1.ShowItems",
+        `array:string:${address}`,
+        "string:",
+      ],
+    },
+  });
+  const result = await runProgram(program, args).catch(() => ({ code: 1 }));
+  // The Windows program gives 1 also when all went well.
+  if (result.code && process.platform !== "win32") await openWithSystem(path.dirname(item));
+}
+
+/** The system's place for what this application keeps for the user. */
+export function userDataDirectory(): string {
+  const home = os.homedir();
+  return path.join(
+    forThisSystem({
+      win32: process.env.APPDATA ?? path.join(home, "AppData", "Roaming"),
+      darwin: path.join(home, "Library", "Application Support"),
+      linux: process.env.XDG_CONFIG_HOME || path.join(home, ".config"),
+    }),
+    "Zyravik",
+  );
+}
+
+export async function createDesktopShortcut(): Promise<void> {
+  const icon = path.join(installation.resourcesDirectory, "icons", "icon");
+  if (process.platform === "win32") {
+    const script = `$folder = [Environment]::GetFolderPath('Desktop');
+      $link = (New-Object -ComObject WScript.Shell).CreateShortcut("$folder\\Zyravik.lnk");
+      $link.TargetPath = $env:LINK_TARGET; $link.IconLocation = $env:LINK_ICON;
+      $link.Description = 'Zyravik SSH Client'; $link.WindowStyle = 7; $link.Save()`;
+    const command = powershell(script, { LINK_TARGET: installation.executablePath, LINK_ICON: `${icon}.ico` });
+    const { code, errorOutput } = await runProgram(command.program, command.args, command.environment);
+    if (code) throw new Error(`The shortcut could not be made: ${errorOutput.trim()}`);
+  } else if (process.platform !== "darwin") {
+    const folder = (await runProgram("xdg-user-dir", ["DESKTOP"]).catch(() => null))?.output.trim();
+    const file = path.join(folder || path.join(os.homedir(), "Desktop"), "Zyravik.desktop");
+    writeFileSync(file, desktopEntry(installation.executablePath, `${icon}.png`));
+    chmodSync(file, 0o755);
+  }
+}
+
+/** How Linux desktops describe a program in their menus and on the desktop. */
+export function desktopEntry(program: string, icon: string): string {
+  const quoted = `"${program
+    .replace(/["`$\\]/g, "\\$&")
+    .replaceAll("\\", "\\\\")
+    .replaceAll("%", "%%")}"`;
+  return `[Desktop Entry]
+Type=Application
+Name=Zyravik
+Comment=Zyravik SSH Client
+Exec=${quoted}
+Icon=${icon}
+StartupWMClass=Zyravik
+Categories=Network;System;
+`;
+}
+
+/** Starts the application again, with the same arguments, as soon as this process has ended. */
+export function restartAtExit(): void {
+  process.once("exit", () => {
+    const args = [...process.execArgv, ...process.argv.slice(1)];
+    const env = { ...process.env, [FORMER_PROCESS_VARIABLE]: String(process.pid) };
+    spawn(process.execPath, args, { detached: true, stdio: "ignore", env }).unref();
+  });
+}

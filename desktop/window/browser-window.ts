@@ -1,0 +1,302 @@
+import { randomUUID } from "node:crypto";
+import { EventEmitter } from "node:events";
+import type Protocol from "devtools-protocol";
+import type { Session } from "../browser/connection.ts";
+import { openPort, PageCall } from "../page/port.ts";
+import {
+  type AppWindow,
+  type Bounds,
+  PAGE_ORIGIN,
+  type Unsubscribe,
+  type WindowEvents,
+  type WindowOptions,
+  type WindowState,
+} from "../types.ts";
+import { answerFilePaths } from "./file-paths.ts";
+import { PageChannel } from "./page-channel.ts";
+import { interceptRequests, type RequestRules } from "./requests.ts";
+import type { WindowFrame } from "./window-frame.ts";
+
+/** A window below its smallest size grows back once the user has let go of it. */
+const GROW_BACK_MS = 300;
+
+export interface BrowserWindowParts {
+  id: number;
+  browser: Session;
+  page: Session;
+  targetId: string;
+  frame: WindowFrame;
+  rules: RequestRules;
+  bridgeScript: string;
+}
+
+export class BrowserWindow implements AppWindow {
+  readonly id: number;
+  readonly minimumSize: { width: number; height: number };
+  readonly #parts: BrowserWindowParts;
+  readonly #events = new EventEmitter<WindowEvents>();
+  readonly #channel: PageChannel;
+  readonly #filePaths: { expectFiles(): void };
+  readonly #isFixed: boolean;
+  #title: string;
+  #url = "";
+  #documentContextId = 0;
+  #isDestroyed = false;
+  /** While the desktop itself changes the page, no question is asked. */
+  #isLeaving = false;
+  #shape: number[] = [];
+  #state: WindowState = "normal";
+  #growBackTimer: NodeJS.Timeout | undefined;
+
+  constructor(parts: BrowserWindowParts, options: WindowOptions) {
+    this.id = parts.id;
+    this.#parts = parts;
+    this.#title = options.title;
+    this.#isFixed = options.isFixed ?? false;
+    this.minimumSize = { width: options.minWidth ?? 0, height: options.minHeight ?? 0 };
+    const receiverName = `port_${randomUUID().replaceAll("-", "")}`;
+    this.#channel = new PageChannel(parts.page, receiverName);
+    this.#filePaths = answerFilePaths(parts.page);
+    this.#listenToPage();
+    this.#preparePage(receiverName, options);
+  }
+
+  get isDestroyed(): boolean {
+    return this.#isDestroyed;
+  }
+
+  get url(): string {
+    return this.#url;
+  }
+
+  get unreadBytes(): number {
+    return this.#channel.unreadBytes;
+  }
+
+  on<Name extends keyof WindowEvents>(name: Name, listener: (...args: WindowEvents[Name]) => void): Unsubscribe {
+    // Each call counts on its own, also with the same listener.
+    const own = (...args: WindowEvents[Name]) => listener(...args);
+    this.#events.on(name, own as never);
+    return () => void this.#events.off(name, own as never);
+  }
+
+  async load(path: string): Promise<void> {
+    if (this.#isDestroyed) return;
+    const { page } = this.#parts;
+    this.#channel.close();
+    this.#isLeaving = true;
+    try {
+      const navigation = page.send("Page.navigate", { url: PAGE_ORIGIN + path });
+      // Only the first page waits for this.
+      page.tell("Runtime.runIfWaitingForDebugger");
+      const { errorText } = await navigation;
+      if (errorText) this.#emit("loadFailed", errorText);
+    } catch (error) {
+      if (!this.#isDestroyed) this.#emit("loadFailed", (error as Error).message);
+    } finally {
+      this.#isLeaving = false;
+    }
+  }
+
+  send(text: string): void {
+    if (!this.#isDestroyed) this.#channel.send(text);
+  }
+
+  caughtUp(maxBytes = 0): Promise<void> {
+    return this.#channel.caughtUp(maxBytes);
+  }
+
+  setTitle(title: string): void {
+    this.#title = title;
+    this.#parts.page.tell("Runtime.evaluate", { expression: `document.title = ${JSON.stringify(title)}` });
+  }
+
+  async bounds(): Promise<Bounds> {
+    const { state: _, ...bounds } = await this.#frame((frame) => frame.read(), NOWHERE);
+    return bounds;
+  }
+
+  setBounds(bounds: Partial<Bounds>): Promise<void> {
+    return this.#frame((frame) => frame.setBounds(bounds));
+  }
+
+  setContentHeight(height: number): Promise<void> {
+    return this.#frame((frame) => frame.setContentHeight(height));
+  }
+
+  async state(): Promise<WindowState> {
+    return (await this.#frame((frame) => frame.read(), NOWHERE)).state;
+  }
+
+  minimize(): Promise<void> {
+    return this.#frame((frame) => frame.setState("minimized"));
+  }
+
+  maximize(): Promise<void> {
+    return this.#frame((frame) => frame.setState("maximized"));
+  }
+
+  setFullScreen(isFullScreen: boolean): Promise<void> {
+    return this.#frame((frame) => frame.setState(isFullScreen ? "fullscreen" : "normal"));
+  }
+
+  restore(): Promise<void> {
+    return this.#frame((frame) => frame.setState("normal"));
+  }
+
+  async focus(): Promise<void> {
+    await this.#frame(async (frame) => {
+      if ((await frame.read()).state === "minimized") await frame.setState("normal");
+      await this.#parts.browser.send("Target.activateTarget", { targetId: this.#parts.targetId });
+    });
+  }
+
+  destroy(): void {
+    if (this.#isDestroyed) return;
+    this.#isLeaving = true;
+    this.#parts.browser.tell("Target.closeTarget", { targetId: this.#parts.targetId });
+    this.markClosed();
+  }
+
+  /** The page's target has gone, or nobody waits for it any more. */
+  markClosed(): void {
+    if (this.#isDestroyed) return;
+    this.#isDestroyed = true;
+    clearTimeout(this.#growBackTimer);
+    this.#channel.close();
+    queueMicrotask(() => this.#emit("closed"));
+  }
+
+  #emit<Name extends keyof WindowEvents>(name: Name, ...args: WindowEvents[Name]): void {
+    this.#events.emit(name, ...(args as never));
+  }
+
+  async #frame<Value>(work: (frame: WindowFrame) => Promise<Value>, whenDestroyed?: Value): Promise<Value> {
+    try {
+      if (!this.#isDestroyed) return await work(this.#parts.frame);
+    } catch (error) {
+      if (!this.#isDestroyed) throw error;
+    }
+    return whenDestroyed as Value;
+  }
+
+  #preparePage(receiverName: string, { backgroundColor }: WindowOptions): void {
+    const { page, targetId, rules, bridgeScript } = this.#parts;
+    page.tell("Page.enable");
+    page.tell("Runtime.enable");
+    interceptRequests(page, targetId, rules);
+    // The page's own scripts never see the binding, and frames inside the page get nothing at all.
+    const bindingName = `binding_${receiverName}`;
+    const source = `{
+      const desktop = globalThis.${bindingName};
+      delete globalThis.${bindingName};
+      if (globalThis === top) (${openPort})(${JSON.stringify(PageCall)}, desktop, "${receiverName}", ${bridgeScript});
+    }`;
+    page.tell("Runtime.addBinding", { name: bindingName });
+    page.tell("Page.addScriptToEvaluateOnNewDocument", { source });
+    const color = backgroundColor ? parseColor(backgroundColor) : undefined;
+    if (color) page.tell("Emulation.setDefaultBackgroundColorOverride", { color });
+  }
+
+  #listenToPage(): void {
+    const { page, targetId } = this.#parts;
+    page.on("Runtime.executionContextCreated", ({ context }) => {
+      if (context.auxData?.isDefault && context.auxData.frameId === targetId) this.#documentContextId = context.id;
+    });
+    page.on("Runtime.bindingCalled", ({ executionContextId, payload }) => {
+      if (executionContextId === this.#documentContextId) this.#handleCall(payload[0] ?? "", payload.slice(1));
+    });
+    page.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+      if (frameId === targetId) this.#url = url;
+    });
+    page.on("Page.loadEventFired", () => {
+      if (this.#title) this.setTitle(this.#title);
+      this.#emit("ready");
+    });
+    page.on("Page.javascriptDialogOpening", ({ type }) => {
+      page.tell("Page.handleJavaScriptDialog", { accept: this.#isLeaving });
+      if (type === "beforeunload" && !this.#isLeaving) this.#emit("closeRequested");
+    });
+    page.on("Inspector.targetCrashed", () => {
+      this.#channel.close();
+      this.#emit("crashed");
+    });
+    page.on("Runtime.consoleAPICalled", ({ type, args }) => {
+      const level = type === "warning" || type === "error" || type === "debug" ? type : "info";
+      this.#emit("console", level, args.map(describe).join(" "));
+    });
+    page.on("Runtime.exceptionThrown", ({ exceptionDetails: { text, exception } }) => {
+      this.#emit("console", "error", exception?.description ?? text);
+    });
+  }
+
+  #unfinished: string[] = [];
+
+  #handleCall(kind: string, text: string): void {
+    if (kind === PageCall.message) {
+      const whole = this.#unfinished.length > 0 ? [...this.#unfinished, text].join("") : text;
+      this.#unfinished = [];
+      this.#emit("message", whole, this.#url);
+    } else if (kind === PageCall.messagePart) {
+      this.#unfinished.push(text);
+    } else if (kind === PageCall.opened) {
+      this.#url = text;
+      this.#unfinished = [];
+      this.#channel.open(this.#documentContextId);
+      // Without a sign of the user the browser closes the window and asks nobody.
+      this.#parts.page.tell("Runtime.evaluate", { expression: "0", userGesture: true });
+    } else if (kind === PageCall.shape) {
+      this.#handleShape(text.split(",").map(Number));
+    } else if (kind === PageCall.filesNear) {
+      this.#filePaths.expectFiles();
+    } else if (kind === PageCall.outside) {
+      this.#parts.rules.openOutside(text);
+    }
+  }
+
+  #handleShape(shape: number[]): void {
+    const [x, y, width = 0, height = 0] = shape;
+    const [oldX, oldY, oldWidth, oldHeight] = this.#shape;
+    const isFirst = this.#shape.length === 0;
+    this.#shape = shape;
+    if (!isFirst && (x !== oldX || y !== oldY)) this.#emit("moved");
+    if (!isFirst && (width !== oldWidth || height !== oldHeight)) this.#emit("resized");
+    clearTimeout(this.#growBackTimer);
+    this.#growBackTimer = setTimeout(() => this.#growBack(), GROW_BACK_MS);
+    void this.#frame(async (frame) => {
+      const { state } = await frame.read();
+      if (state === this.#state) return;
+      this.#state = state;
+      this.#emit("stateChanged", state);
+    });
+  }
+
+  /** The system lets the user drag a window to any size. */
+  #growBack(): void {
+    void this.#frame(async (frame) => {
+      const { state, width, height } = await frame.read();
+      const isBelow = width < this.minimumSize.width || height < this.minimumSize.height;
+      const isAbove = this.#isFixed && (width > this.minimumSize.width || height > this.minimumSize.height);
+      if (state !== "normal" || !(isBelow || isAbove)) return;
+      const size = this.#isFixed
+        ? this.minimumSize
+        : { width: Math.max(width, this.minimumSize.width), height: Math.max(height, this.minimumSize.height) };
+      await frame.setBounds(size);
+    });
+  }
+}
+
+const NOWHERE: Bounds & { state: WindowState } = { x: 0, y: 0, width: 0, height: 0, state: "normal" };
+
+function parseColor(text: string): Protocol.DOM.RGBA | undefined {
+  const [r, g, b] =
+    /^#(..)(..)(..)$/
+      .exec(text)
+      ?.slice(1)
+      .map((digits) => Number.parseInt(digits, 16)) ?? [];
+  return r === undefined || g === undefined || b === undefined ? undefined : { r, g, b };
+}
+
+function describe({ value, description, type }: Protocol.Runtime.RemoteObject): string {
+  return typeof value === "string" ? value : (description ?? JSON.stringify(value) ?? type);
+}

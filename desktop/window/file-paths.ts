@@ -1,0 +1,34 @@
+import type { Session } from "../browser/connection.ts";
+
+/** How long a debugger stays attached after the last sign that files are near; it slows a page's messages a little. */
+const ATTACHED_MS = 10 * 60_000;
+
+/**
+ * Tells a page the paths of its file objects while the page waits. The page's port stops at a `debugger` statement
+ * with the file in its scope; the path is written there, and the page goes on.
+ */
+export function answerFilePaths(page: Session): { expectFiles(): void } {
+  let detachTimer: NodeJS.Timeout | undefined;
+
+  page.on("Debugger.paused", async ({ callFrames }) => {
+    const callFrameId = callFrames[0]?.callFrameId ?? "";
+    const evaluate = (expression: string) => page.send("Debugger.evaluateOnCallFrame", { callFrameId, expression });
+    try {
+      const { result } = await evaluate("found.file");
+      const { path } = await page.send("DOM.getFileInfo", { objectId: result.objectId ?? "" });
+      await evaluate(`found.path = ${JSON.stringify(path)}`);
+    } catch {
+      // Not a file from the disk: its path stays empty.
+    }
+    page.tell("Debugger.resume");
+  });
+
+  return {
+    expectFiles() {
+      clearTimeout(detachTimer);
+      detachTimer = setTimeout(() => page.tell("Debugger.disable"), ATTACHED_MS);
+      detachTimer.unref();
+      page.tell("Debugger.enable", { maxScriptsCacheSize: 0 });
+    },
+  };
+}

@@ -1,0 +1,106 @@
+import type { Session } from "../browser/connection.ts";
+
+/** The pipe is fastest with pieces of this length, and lower levels copy larger ones more often. */
+const PIECE_LENGTH = 64 * 1024;
+/** More than this on the way at once gains no speed; the rest waits here, where it can be gathered. */
+const PIECES_ON_THE_WAY = 8;
+
+interface Waiting {
+  text: string;
+  bytes: number;
+}
+
+/** The messages to one page: in order, gathered when there are many, cut when they are large. */
+export class PageChannel {
+  readonly #page: Session;
+  readonly #receiverName: string;
+  #queue: Waiting[] = [];
+  /** How much of the queue's first message has been sent. */
+  #sentLength = 0;
+  #piecesOnTheWay = 0;
+  /** Names the document that listens; none between two documents. */
+  #contextId: number | null = null;
+  #unreadBytes = 0;
+  #waitingReaders: { maxBytes: number; resolve: () => void }[] = [];
+
+  constructor(page: Session, receiverName: string) {
+    this.#page = page;
+    this.#receiverName = receiverName;
+  }
+
+  get unreadBytes(): number {
+    return this.#unreadBytes;
+  }
+
+  send(text: string): void {
+    const bytes = Buffer.byteLength(text);
+    this.#queue.push({ text, bytes });
+    this.#unreadBytes += bytes;
+    this.#flush();
+  }
+
+  caughtUp(maxBytes: number): Promise<void> {
+    if (this.#unreadBytes <= maxBytes) return Promise.resolve();
+    return new Promise((resolve) => this.#waitingReaders.push({ maxBytes, resolve }));
+  }
+
+  /** A new document listens from now on. It gets what was sent since `close`, or since the beginning. */
+  open(contextId: number): void {
+    if (this.#contextId !== null) this.close();
+    this.#contextId = contextId;
+    this.#flush();
+  }
+
+  /** The document has gone, and with it all that was meant for it. */
+  close(): void {
+    this.#contextId = null;
+    this.#queue = [];
+    this.#sentLength = 0;
+    this.#piecesOnTheWay = 0;
+    this.#unreadBytes = 0;
+    this.#wakeReaders();
+  }
+
+  #flush(): void {
+    while (this.#contextId !== null && this.#queue.length > 0 && this.#piecesOnTheWay < PIECES_ON_THE_WAY) {
+      this.#sendPiece(this.#contextId);
+    }
+  }
+
+  #sendPiece(contextId: number): void {
+    const texts: string[] = [];
+    let room = PIECE_LENGTH;
+    let finishedBytes = 0;
+    let finishedCount = 0;
+    for (const { text, bytes } of this.#queue) {
+      const part = text.slice(this.#sentLength, this.#sentLength + room);
+      texts.push(part);
+      room -= part.length;
+      this.#sentLength += part.length;
+      if (this.#sentLength < text.length) break;
+      this.#sentLength = 0;
+      finishedBytes += bytes;
+      finishedCount++;
+      if (room <= 0) break;
+    }
+    this.#queue.splice(0, finishedCount);
+    this.#piecesOnTheWay++;
+
+    const expression = `${this.#receiverName}(${JSON.stringify(texts)},${finishedCount < texts.length})`;
+    const settle = () => {
+      if (this.#contextId !== contextId) return;
+      this.#piecesOnTheWay--;
+      this.#unreadBytes -= finishedBytes;
+      this.#wakeReaders();
+      this.#flush();
+    };
+    // A failure means that the document has gone; its successor starts afresh.
+    this.#page.send("Runtime.evaluate", { expression, contextId, silent: true }).then(settle, settle);
+  }
+
+  #wakeReaders(): void {
+    const ready = this.#waitingReaders.filter(({ maxBytes }) => this.#unreadBytes <= maxBytes);
+    this.#waitingReaders = this.#waitingReaders.filter((reader) => !ready.includes(reader));
+    for (const { resolve } of ready) resolve();
+  }
+}

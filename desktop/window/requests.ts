@@ -1,0 +1,49 @@
+import type Protocol from "devtools-protocol";
+import type { Session } from "../browser/connection.ts";
+import { LOCAL_ASSET_SCHEME, MAX_RESPONSE_BYTES, PAGE_ORIGIN, type PageRequest, type PageResponse } from "../types.ts";
+
+export interface RequestRules {
+  answerRequest(request: Omit<PageRequest, "windowId">): PageResponse | Promise<PageResponse>;
+  isOwnPage(address: string): boolean;
+  openOutside(address: string): void;
+  log(message: string): void;
+}
+
+/** Answers the page's requests from this process, and keeps its main frame on the application's own pages. */
+export function interceptRequests(page: Session, mainFrameId: string, rules: RequestRules): void {
+  page.on("Fetch.requestPaused", async ({ requestId, request, frameId, resourceType }) => {
+    if (frameId === mainFrameId && resourceType === "Document" && !rules.isOwnPage(request.url)) {
+      page.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+      return rules.openOutside(request.url);
+    }
+    if (!isOurs(request.url)) return page.tell("Fetch.continueRequest", { requestId });
+    page.tell("Fetch.fulfillRequest", { requestId, ...(await answer(request, rules)) });
+  });
+  // Frames may also show what the loopback address serves, and their documents pass through here unchanged.
+  const patterns = [
+    { urlPattern: `${PAGE_ORIGIN}/*` },
+    { urlPattern: `${LOCAL_ASSET_SCHEME}*` },
+    { urlPattern: "*", resourceType: "Document" as const },
+  ];
+  page.tell("Fetch.enable", { patterns });
+}
+
+const isOurs = (address: string) => address.startsWith(`${PAGE_ORIGIN}/`) || address.startsWith(LOCAL_ASSET_SCHEME);
+
+async function answer(request: Protocol.Network.Request, rules: RequestRules) {
+  let response: PageResponse;
+  try {
+    const { url, method, headers } = request;
+    response = await rules.answerRequest({ url, method, headers });
+    const size = Buffer.byteLength(response.body ?? "");
+    if (size > MAX_RESPONSE_BYTES) throw new Error(`the answer has ${size} bytes, more than a page can take`);
+  } catch (error) {
+    rules.log(`${request.url}: ${(error as Error).message}`);
+    response = { status: 500 };
+  }
+  return {
+    responseCode: response.status,
+    responseHeaders: Object.entries(response.headers ?? {}).map(([name, value]) => ({ name, value })),
+    body: Buffer.from(response.body ?? "").toString("base64"),
+  };
+}
