@@ -82,7 +82,8 @@ export const openPort: OpenPort = (calls, desktop, receiverName, bridge) => {
   const look = () => {
     clearTimeout(lookTimer);
     const current = [screenX, screenY, outerWidth, outerHeight].join();
-    const hasChanged = current !== shape;
+    // A new document does not know its window at once.
+    const hasChanged = outerWidth > 0 && current !== shape;
     if (hasChanged) desktop(calls.shape + current);
     shape = current;
     lookTimer = setTimeout(look, hasChanged ? MOVING_LOOK_MS : RESTING_LOOK_MS) as unknown as number;
@@ -107,6 +108,30 @@ export const openPort: OpenPort = (calls, desktop, receiverName, bridge) => {
   };
   addEventListener("dragover", refuse);
   addEventListener("drop", refuse);
+
+  // The browser carries out what the page leaves of its keys: reload, print, save, find, zoom, history, new windows.
+  const isApple = navigator.platform.startsWith("Mac");
+  const swallowBrowserKey = (event: KeyboardEvent) => {
+    const { key, altKey, shiftKey } = event;
+    const isCommand = (isApple ? event.metaKey : event.ctrlKey) && !altKey;
+    const isBrowserKey = isCommand
+      ? /^([dfghjklnoprstuw\d=+_-]|tab|f5)$/i.test(key) || (shiftKey && key === "Delete")
+      : /^F[13567]$/.test(key) || (altKey && /^(Home|ArrowLeft|ArrowRight)$/.test(key));
+    if (isBrowserKey) event.preventDefault();
+  };
+  // The page's own handlers come first, however late they were added: each key moves this one to the end.
+  const goLast = () => {
+    removeEventListener("keydown", swallowBrowserKey);
+    addEventListener("keydown", swallowBrowserKey);
+  };
+  addEventListener("keydown", goLast, true);
+  // A wheel that has to ask the page first scrolls less smoothly, so it asks only while the zoom key is down.
+  const swallowZoom = (event: WheelEvent) => event.ctrlKey && event.preventDefault();
+  const watchWheel = (event: Event) => {
+    if (event instanceof KeyboardEvent && event.ctrlKey) addEventListener("wheel", swallowZoom, { passive: false });
+    else removeEventListener("wheel", swallowZoom);
+  };
+  for (const name of ["keydown", "keyup", "blur"]) addEventListener(name, watchWheel, true);
 
   // Closing raises a question that the desktop answers; leaving for another page of ours needs none.
   let isLeaving = false;
