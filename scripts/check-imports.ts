@@ -1,0 +1,78 @@
+import { readFileSync } from "node:fs";
+import { glob } from "node:fs/promises";
+import path from "node:path";
+
+/** Which folders the files of a folder may use. Core and page meet in the bridge and nowhere else. */
+const MAY_USE: Record<string, string[]> = {
+  bridge: ["bridge"],
+  desktop: ["desktop"],
+  main: ["main", "bridge", "desktop"],
+  renderer: ["renderer", "bridge"],
+};
+
+/** Packages that belong to one part: the browser to the desktop layer, schemas to the core's side of the bridge. */
+const PACKAGE_RULES = [
+  { package: "devtools-protocol", folders: ["desktop"], reason: "only the desktop layer knows the browser" },
+  { package: "playwright-core", folders: [], reason: "only tests drive a browser from outside" },
+];
+
+interface Import {
+  target: string;
+  isTypeOnly: boolean;
+}
+
+const root = path.dirname(import.meta.dirname);
+const files = await Array.fromAsync(glob(`{${Object.keys(MAY_USE)}}/**/*.{ts,tsx}`, { cwd: root }));
+const sources = new Map(files.filter((file) => !/\.test\.tsx?$/.test(file)).map((file) => [file, importsOf(file)]));
+
+function importsOf(file: string): Import[] {
+  const text = readFileSync(path.join(root, file), "utf8");
+  const statements = text.matchAll(
+    /^\s*(?:import|export)\s+(?:([^"';]*?)\s+from\s+)?"([^"]+)"|\bimport\("([^"]+)"\)/gm,
+  );
+  return Array.from(statements, ([, names = "", target = "", loaded = ""]) => ({
+    target: resolve(file, target || loaded),
+    isTypeOnly: /^type\b/.test(names) || /^\{(\s*type\s+[^,]+,?)+\s*\}$/.test(names),
+  }));
+}
+
+function resolve(file: string, target: string) {
+  return target.startsWith(".") ? path.join(path.dirname(file), target) : target;
+}
+
+const problems: string[] = [];
+for (const [file, imports] of sources) {
+  const folder = file.split(path.sep)[0] ?? "";
+  for (const { target, isTypeOnly } of imports) {
+    // The port between a page and the desktop has one declaration.
+    if (isTypeOnly && target === path.join("desktop", "types.ts") && folder === "bridge") continue;
+    const targetFolder = target.split(path.sep)[0] ?? "";
+    if (targetFolder in MAY_USE && !MAY_USE[folder]?.includes(targetFolder)) {
+      problems.push(`${file} uses ${target}: ${folder} may use only ${MAY_USE[folder]?.join(", ")}`);
+    }
+    const rule = PACKAGE_RULES.find((candidate) => target.split("/")[0] === candidate.package);
+    if (rule && !rule.folders.includes(folder)) problems.push(`${file} uses ${target}: ${rule.reason}`);
+  }
+}
+
+/** The way by which a page would load the schemas with the code that it runs. */
+function wayToSchemas(file: string, seen = new Set<string>()): string[] | null {
+  if (seen.has(file)) return null;
+  seen.add(file);
+  for (const { target, isTypeOnly } of sources.get(file) ?? []) {
+    if (isTypeOnly) continue;
+    if (target === "zod") return [file, "zod"];
+    const rest = wayToSchemas(target, seen);
+    if (rest) return [file, ...rest];
+  }
+  return null;
+}
+for (const file of sources.keys()) {
+  const way = file.startsWith("renderer") ? wayToSchemas(file) : null;
+  if (way && way.findLastIndex((step) => step.startsWith("renderer")) === 0) {
+    problems.push(`${way.join(" → ")}: the page takes only types from files that load schemas`);
+  }
+}
+
+for (const problem of problems) console.error(problem);
+if (problems.length > 0) process.exitCode = 1;

@@ -1,0 +1,120 @@
+// Gets this folder ready to run: each command calls it first and names what it needs besides the packages. It runs with
+// whatever Node.js the machine has, so it is plain JavaScript and uses nothing that has to be installed.
+import { spawnSync } from "node:child_process";
+import { existsSync, readdirSync, statSync } from "node:fs";
+import path from "node:path";
+
+const root = path.dirname(import.meta.dirname);
+const modules = path.join(root, "node_modules");
+const needs = process.argv.slice(2);
+
+/** Programs of the system, each with its package where that is known by another name. */
+const BROWSER = { chromium: "chromium" };
+const TEST_TOOLS = {
+  Xvfb: "xvfb",
+  openbox: "openbox",
+  xdotool: "xdotool",
+  xclip: "xclip",
+  zenity: "zenity",
+  sshd: "openssh-server",
+  "dbus-daemon": "dbus",
+};
+const BUILD_TOOLS = { python3: "python3", make: "make", "g++": "g++" };
+
+preparePackages();
+if (needs.includes("page")) preparePage();
+if (needs.includes("browser")) preparePrograms("a browser for the windows", hasBrowser() ? {} : BROWSER);
+if (needs.includes("test-tools") && process.platform === "linux") {
+  preparePrograms("servers and tools for the tests", TEST_TOOLS);
+}
+
+function preparePackages() {
+  const lock = path.join(root, "package-lock.json");
+  const installed = path.join(modules, ".package-lock.json");
+  if (!existsSync(installed)) run("Installing the packages", "npm", ["ci"]);
+  else if (modifiedAt(lock) > modifiedAt(installed)) run("Updating the packages", "npm", ["install"]);
+  prepareSshBinding();
+}
+
+/** With its binding the SSH library is several times faster. It works without, where nothing can be compiled. */
+function prepareSshBinding() {
+  if (existsSync(path.join(modules, "ssh2/lib/protocol/crypto/build/Release/sshcrypto.node"))) return;
+  if (process.env.CI) preparePrograms("a compiler for the SSH library's binding", BUILD_TOOLS);
+  if (process.platform !== "win32" && !Object.keys(BUILD_TOOLS).every(findProgram)) return;
+  // It is built for the Node.js that comes with the packages, whose headers lie beside its program.
+  const node = path.join(modules, "node");
+  const headers = () => readdirSync(path.join(node, "node_modules")).find((name) => /^node-(bin-)?\w+-\w+$/.test(name));
+  if (!headers()) run("Fetching the headers of Node.js", "node", ["installArchSpecificPackage.js"], { cwd: node });
+  const env = {
+    ...process.env,
+    PATH: [path.join(modules, ".bin"), process.env.PATH].join(path.delimiter),
+    npm_config_nodedir: path.join(node, "node_modules", headers() ?? ""),
+  };
+  run("Building the SSH library's binding", "npm", ["rebuild", "ssh2", "--dangerously-allow-all-scripts"], { env });
+}
+
+/** Builds the page of the windows when a file that it is made of is younger than the last build. */
+function preparePage() {
+  const built = path.join(root, "dist/renderer/index.html");
+  const sources = ["renderer", "bridge", "resources", "vite.config.ts", "package-lock.json"];
+  const youngest = Math.max(...sources.map((name) => youngestIn(path.join(root, name))));
+  if (existsSync(built) && modifiedAt(built) >= youngest) return;
+  run("Building the page of the windows", path.join(modules, ".bin/node"), [
+    path.join(modules, "vite/bin/vite.js"),
+    "build",
+    "--logLevel=warn",
+  ]);
+}
+
+function modifiedAt(file) {
+  return statSync(file).mtimeMs;
+}
+
+/** A folder's own time tells of files that were removed. */
+function youngestIn(item) {
+  const stats = statSync(item);
+  if (!stats.isDirectory()) return stats.mtimeMs;
+  return Math.max(stats.mtimeMs, ...readdirSync(item).map((name) => youngestIn(path.join(item, name))));
+}
+
+function hasBrowser() {
+  if (process.platform !== "linux") return true; // found in other places; the start itself says when none is there
+  return ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge"].some(findProgram);
+}
+
+/** Installs what is missing where that needs no password, and says what to type elsewhere. */
+function preparePrograms(purpose, packagesOfPrograms) {
+  const missing = Object.keys(packagesOfPrograms).filter((program) => !findProgram(program));
+  if (missing.length === 0) return;
+  const packages = missing.map((program) => packagesOfPrograms[program]);
+  if (findProgram("apt-get") && process.getuid() === 0) {
+    const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
+    run(`Installing ${purpose}`, "apt-get", ["update", "-qq"], { env });
+    run("", "apt-get", ["install", "-y", "-qq", "--no-install-recommends", ...packages], { env });
+    return;
+  }
+  const installer = [
+    ["apt-get", "sudo apt-get install"],
+    ["dnf", "sudo dnf install"],
+    ["pacman", "sudo pacman -S"],
+    ["zypper", "sudo zypper install"],
+  ].find(([program]) => findProgram(program))?.[1];
+  console.error(`Zyravik needs ${purpose}. Install: ${installer ? `${installer} ` : ""}${packages.join(" ")}`);
+  process.exit(1);
+}
+
+function findProgram(name) {
+  // Servers lie where only root looks.
+  const folders = [...(process.env.PATH ?? "").split(path.delimiter), "/usr/sbin", "/sbin"];
+  return folders.some((folder) => existsSync(path.join(folder, name)));
+}
+
+function run(purpose, program, args, options = {}) {
+  if (purpose) console.log(`${purpose} …`);
+  // Only a shell finds the Windows form of npm. All arguments are fixed texts.
+  const shell = process.platform === "win32" && program === "npm";
+  const { status, error } = spawnSync(program, args, { cwd: root, stdio: "inherit", shell, ...options });
+  if (status === 0) return;
+  console.error(`"${program} ${args.join(" ")}" failed${error ? `: ${error.message}` : ""}.`);
+  process.exit(1);
+}
