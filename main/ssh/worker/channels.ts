@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Client, ClientChannel, SFTPWrapper } from "ssh2";
 import { type Answer, call } from "./call.ts";
 
@@ -6,6 +7,8 @@ interface OpenFailure extends Error {
   reason?: number;
 }
 const ADMINISTRATIVELY_PROHIBITED = 1;
+/** A server still counts a closed channel until it has cleaned up after its command. */
+const SERVER_CLEAN_UP_MS = 100;
 
 /**
  * Opens the session's command and file channels.
@@ -59,7 +62,7 @@ export class Channels {
   }
 
   async #open<Channel>(weight: number, start: (done: Answer<Channel>) => void): Promise<Channel> {
-    for (;;) {
+    for (let patience = 3; ; ) {
       this.#passing += weight;
       try {
         return await call<Channel>(start);
@@ -68,11 +71,15 @@ export class Channels {
         const { reason } = error as OpenFailure;
         const isFull = typeof reason === "number" && reason !== ADMINISTRATIVELY_PROHIBITED;
         if (isFull && this.spareOne()) this.#spared += 1;
-        if (!isFull || this.#passing + this.#spared === 0) {
+        if (isFull && this.#passing + this.#spared > 0) {
+          await new Promise<void>((resolve) => this.#waiting.push(resolve));
+        } else if (isFull && patience > 0) {
+          patience -= 1;
+          await sleep(SERVER_CLEAN_UP_MS);
+        } else {
           this.#makeUseOfRoom(); // Whoever waits has nothing to wait for either.
           throw error;
         }
-        await new Promise<void>((resolve) => this.#waiting.push(resolve));
       }
     }
   }

@@ -4,6 +4,7 @@ import { ByteFlow } from "./byte-flow.ts";
 import { errorText } from "./error-text.ts";
 import type { Link } from "./link.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
+import { renewWindow } from "./window.ts";
 
 type ForwardMessage = `forwardOut${"" | "-data" | "-end" | "-pause" | "-resume" | "-close"}`;
 
@@ -25,12 +26,12 @@ export function directChannels({ client }: Link): Handlers<ForwardMessage> {
       if (error) return post({ type: "forwardOut-error", id, error: errorText(error) });
       if (initial?.length) channel.write(initial);
       post({ type: "forwardOut-ready", id });
-      const flow = new ByteFlow(channel, (data) => post({ type: "forwardOut-data", id, data }, [data.buffer]));
+      const flow = new ByteFlow(channel, (data) => {
+        post({ type: "forwardOut-data", id, data }, [data.buffer]);
+        renewWindow(channel);
+      });
       open.set(id, { channel, flow });
-      flow.ended.then(
-        () => open.has(id) && post({ type: "forwardOut-end", id }),
-        (failure) => open.delete(id) && post({ type: "forwardOut-error", id, error: errorText(failure) }),
-      );
+      channel.once("end", () => open.has(id) && post({ type: "forwardOut-end", id }));
       channel.on("drain", () => post({ type: "forwardOut-resume", id }));
       channel.once("close", () => open.delete(id) && post({ type: "forwardOut-closed", id }));
     });
@@ -39,7 +40,9 @@ export function directChannels({ client }: Link): Handlers<ForwardMessage> {
   return {
     forwardOut: openChannel,
     "forwardOut-data": ({ id, data }) => {
-      if (open.get(id)?.channel.write(data) === false) post({ type: "forwardOut-pause", id });
+      const { channel } = open.get(id) ?? {};
+      // The far side may have closed it while this was on its way.
+      if (channel && !channel.writableEnded && !channel.write(data)) post({ type: "forwardOut-pause", id });
     },
     "forwardOut-end": ({ id }) => open.get(id)?.channel.end(),
     "forwardOut-pause": ({ id }) => open.get(id)?.flow.pause(),
@@ -67,6 +70,7 @@ export function serverListeners({ client }: Link): Handlers<"listenForward" | "u
       const channel = accept();
       // `pipe` carries the end of each direction on its own.
       channel.pipe(socket).pipe(channel);
+      channel.on("data", () => renewWindow(channel));
       socket.on("error", () => channel.close());
       channel.on("error", () => socket.destroy());
       channel.once("close", () => socket.end());

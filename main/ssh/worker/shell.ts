@@ -31,7 +31,7 @@ export class Shell {
   }
 
   write(text: string): void {
-    if (this.#channel.writable) this.#channel.write(this.#charset.encode(text));
+    if (!this.#channel.writableEnded) this.#channel.write(this.#charset.encode(text));
   }
 
   resize({ rows, cols }: TerminalSize): void {

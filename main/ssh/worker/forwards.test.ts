@@ -1,0 +1,84 @@
+import assert from "node:assert/strict";
+import { randomBytes } from "node:crypto";
+import { once } from "node:events";
+import { connect, createServer, type Socket } from "node:net";
+import { after, test } from "node:test";
+import { freePort, startSshServer } from "../../../tests/support/ssh-server.ts";
+import { SshWorker } from "../../../tests/support/ssh-worker.ts";
+
+const server = await startSshServer({ after });
+const worker = await SshWorker.connect({ after }, server.connection());
+
+/** Answers only when the other side has said all: with the same bytes, and its own end. */
+const patient = createServer({ allowHalfOpen: true }, async (socket) => socket.end(await contentOf(socket)));
+
+async function contentOf(socket: Socket): Promise<Buffer> {
+  const received: Buffer[] = [];
+  socket.on("data", (bytes: Buffer) => received.push(bytes));
+  await once(socket, "end");
+  return Buffer.concat(received);
+}
+
+await new Promise<void>((resolve) => patient.listen(0, "127.0.0.1", resolve));
+after(() => patient.close());
+const target = patient.address();
+const targetPort = typeof target === "object" && target ? target.port : 0;
+
+const content = randomBytes(12_000_000);
+
+test("a direct channel carries the end of each direction on its own, and waits for its reader", async () => {
+  const id = worker.newId();
+  const received = () =>
+    Buffer.concat(worker.messages.flatMap((message) => (message.type === "forwardOut-data" ? [message.data] : [])));
+  const first = new Uint8Array(content.subarray(0, 100));
+  worker.send({ type: "forwardOut", id, host: "127.0.0.1", port: targetPort, initial: first });
+  await worker.next("forwardOut-ready");
+  worker.send({ type: "forwardOut-data", id, data: new Uint8Array(content.subarray(100)) });
+  // The far side reads on, so the local one may soon be read again as well.
+  await worker.next("forwardOut-pause");
+  await worker.next("forwardOut-resume");
+
+  worker.send({ type: "forwardOut-pause", id });
+  worker.send({ type: "forwardOut-end", id });
+  await worker.request({ type: "exec", cmd: "sleep 0.3" });
+  assert.equal(received().length, 0);
+  worker.send({ type: "forwardOut-resume", id });
+  await worker.next("forwardOut-end");
+  assert.ok(received().equals(content));
+  assert.equal((await worker.next("forwardOut-closed")).id, id);
+});
+
+test("a direct channel that nobody takes fails, and one that is given up early stays away", async () => {
+  const port = await freePort();
+  worker.send({ type: "forwardOut", id: worker.newId(), host: "127.0.0.1", port });
+  assert.match((await worker.next("forwardOut-error")).error, /Connection refused/);
+
+  const connected = once(patient, "connection");
+  const id = worker.newId();
+  worker.send({ type: "forwardOut", id, host: "127.0.0.1", port: targetPort });
+  worker.send({ type: "forwardOut-close", id });
+  const [socket] = await connected;
+  await once(socket, "close");
+  assert.ok(!worker.messages.some((message) => "id" in message && message.id === id));
+});
+
+for (const bindAddr of ["127.0.0.1", "localhost", "0.0.0.0"]) {
+  test(`the server listens on ${bindAddr} for an address here, until it is told to stop`, async () => {
+    const request = { bindAddr, bindPort: 0, targetHost: "127.0.0.1", targetPort };
+    const port = await worker.request({ type: "listenForward", ...request });
+    const client = connect({ port, host: "127.0.0.1", allowHalfOpen: true });
+    client.end(content);
+    assert.ok((await contentOf(client)).equals(content));
+
+    await assert.rejects(worker.request({ type: "listenForward", ...request, bindPort: port }), /Unable to bind/);
+    await worker.request({ type: "unlistenForward", bindAddr, bindPort: port });
+    await assert.rejects(once(connect({ port, host: "127.0.0.1" }), "connect"), /ECONNREFUSED/);
+  });
+}
+
+test("a connection to the server's listener ends when nobody answers here", async () => {
+  const request = { bindAddr: "127.0.0.1", bindPort: 0, targetHost: "127.0.0.1", targetPort: await freePort() };
+  const client = connect({ port: await worker.request({ type: "listenForward", ...request }), host: "127.0.0.1" });
+  client.resume();
+  await once(client, "close");
+});
