@@ -164,7 +164,9 @@ export class SessionLifeCycle {
     worker.on("exit", (code) => {
       const state = connection.isRetired ? "expected" : "unexpected";
       debugLog(`[ssh] worker exit sessionId=${sessionId} code=${code} host=${config.host} ${state}`);
-      this.#lose(connection, { closed: { reason: "connection_lost" } }, { lossText: `worker exit (code=${code})` });
+      const retry = this.#retryIfAwaited(connection);
+      const lossText = `worker exit (code=${code})`;
+      this.#lose(connection, { closed: { reason: "connection_lost" } }, { retry, lossText });
     });
   }
 

@@ -16,8 +16,8 @@ export async function startSshCore(scope: Scope) {
     await Promise.all(sshManager.getSessionIds().map(sshManager.disconnect));
     data.remove();
   });
-  const openPage = (test: Scope) => {
-    const page = new TerminalPage(data.openBridgedPage());
+  const openPage = (test: Scope, query = "") => {
+    const page = new TerminalPage(data.openBridgedPage({ query }));
     test.after(() => page.bridged.close());
     return page;
   };
