@@ -1,9 +1,10 @@
 import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
+import { installation } from "../../desktop/installation.ts";
 import { JsonStore, type JsonStoreOptions } from "../store/json-store.ts";
 import { recordDecision } from "./logs.ts";
-import { developmentVariable, INSTALLATION_DIR, IS_INSTALLED, USER_DATA_DIR } from "./places.ts";
+import { developmentVariable, USER_DATA_DIR } from "./places.ts";
 import { makePrivateDirectory } from "./private-files.ts";
 
 export interface StoreDirCandidate {
@@ -13,12 +14,12 @@ export interface StoreDirCandidate {
 
 /** The possible data directories, the preferred one first. */
 export function listStoreDirCandidates(): StoreDirCandidate[] {
-  if (!IS_INSTALLED) {
+  if (!installation.isInstalled) {
     const source = developmentVariable("ZYRAVIK_DEV_STORE_DIR") ? "dev-override" : "dev-userdata";
     return [{ dir: USER_DATA_DIR, source }];
   }
   return [
-    { dir: path.join(INSTALLATION_DIR, "data"), source: "portable" },
+    { dir: path.join(path.dirname(installation.executablePath), "data"), source: "portable" },
     { dir: path.join(USER_DATA_DIR, "data"), source: "userdata-fallback" },
     { dir: path.join(os.tmpdir(), "Zyravik", "data"), source: "temp-fallback" },
   ];

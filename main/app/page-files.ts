@@ -1,10 +1,11 @@
 import fs from "node:fs/promises";
 import path from "node:path";
+import { installation } from "../../desktop/installation.ts";
 import type { PageRequest, PageResponse } from "../../desktop/types.ts";
 import { debugLog } from "./logs.ts";
-import { APP_ROOT, developmentVariable } from "./places.ts";
+import { developmentVariable } from "./places.ts";
 
-const PAGE_DIR = path.join(APP_ROOT, "dist", "renderer");
+const PAGE_DIR = path.join(installation.applicationDirectory, "dist", "renderer");
 const DEV_SERVER_PROBE_MS = 1500;
 
 const CONTENT_TYPES = new Map([

@@ -1,10 +1,11 @@
 import fs from "node:fs";
 import path from "node:path";
+import { installation } from "../../desktop/installation.ts";
 import type { Desktop } from "../../desktop/types.ts";
 import { isConfigurationFile } from "../store/configuration-files.ts";
 import { getStoreDir } from "./data-directory.ts";
 import { debugLog, messageOf } from "./logs.ts";
-import { developmentVariable, IS_INSTALLED, USER_DATA_DIR } from "./places.ts";
+import { developmentVariable, USER_DATA_DIR } from "./places.ts";
 
 const MARKER_NAME = "store-dir-marker.json";
 export const storeDirMarkerPath = (): string => path.join(USER_DATA_DIR, MARKER_NAME);
@@ -90,7 +91,7 @@ function copyWhole(from: string, to: string): boolean {
 }
 
 export const isStoreDirChangeCheckEnabled = (): boolean =>
-  IS_INSTALLED || developmentVariable("ZYRAVIK_FORCE_STORE_DIR_CHECK") === "1";
+  installation.isInstalled || developmentVariable("ZYRAVIK_FORCE_STORE_DIR_CHECK") === "1";
 
 /**
  * Offers to copy the configuration over when the data directory has changed since the last start. It has to run before

@@ -1,13 +1,13 @@
 import fs from "node:fs";
 import path from "node:path";
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
+import { installation } from "../../desktop/installation.ts";
 import type { Desktop, Tray } from "../../desktop/types.ts";
 import { sendToPage } from "../ipc/pages.ts";
 import { Q } from "./logs.ts";
-import { RESOURCES_DIR } from "./places.ts";
 import { getAliveWindow, requestQuit } from "./quitting.ts";
 
-const ICONS_DIR = path.join(RESOURCES_DIR, "icons");
+const ICONS_DIR = path.join(installation.resourcesDirectory, "icons");
 export const APP_ICON = path.join(ICONS_DIR, process.platform === "win32" ? "icon.ico" : "icon.png");
 
 export async function createTray(desktop: Desktop): Promise<Tray | null> {

@@ -1,0 +1,35 @@
+import { restartAtExit } from "../../desktop/system.ts";
+import type { Desktop } from "../../desktop/types.ts";
+import { setWindowCloseSummaryProvider } from "../app/closing.ts";
+import { registerRdpIpcHandlers } from "../rdp/rdp-handlers.ts";
+import { rdpManager } from "../rdp/rdp-manager.ts";
+import { sshManager } from "../ssh/manager.ts";
+import { registerSshIpcHandlers } from "../ssh/session-handlers.ts";
+import { registerTunnelIpcHandlers } from "../ssh/tunnels/tunnel-handlers.ts";
+import { registerFactoryResetHandler } from "../store/factory-reset.ts";
+import { registerKeystoreIpcHandlers } from "../store/keystore-channels.ts";
+import { registerStoreIpcHandlers } from "../store/store-channels.ts";
+import { settingsStore } from "../store/stores.ts";
+import { registerVaultIpcHandlers } from "../store/vault-channels.ts";
+import { registerMissingServices } from "./not-yet-available.ts";
+import { registerSystemIpcHandlers } from "./system-handlers.ts";
+import { registerWindowIpcHandlers } from "./window-handlers.ts";
+
+/** Gives every channel its handler. Called once, before the first page is loaded. */
+export function registerIpcHandlers(desktop: Desktop): void {
+  setWindowCloseSummaryProvider(() => ({
+    sshSessions: sshManager.getActiveSessionCount(),
+    rdpSessions: rdpManager.getActiveSessionCount(),
+    transfers: 0,
+  }));
+  registerSshIpcHandlers();
+  registerTunnelIpcHandlers();
+  registerStoreIpcHandlers();
+  registerSystemIpcHandlers(desktop);
+  registerFactoryResetHandler({ restartAtExit });
+  registerVaultIpcHandlers();
+  registerKeystoreIpcHandlers();
+  registerWindowIpcHandlers();
+  registerRdpIpcHandlers();
+  registerMissingServices(async () => (await settingsStore.get()).language);
+}

@@ -1,0 +1,94 @@
+import fs from "node:fs/promises";
+import os from "node:os";
+import path from "node:path";
+import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
+import { installation } from "../../desktop/installation.ts";
+import { openFile, showInFolder, trashItem } from "../../desktop/system.ts";
+import type { Desktop } from "../../desktop/types.ts";
+import { debugLog, messageOf } from "../app/logs.ts";
+import { replaceFile } from "../store/replace-file.ts";
+import { registerHandle, registerOn } from "./frame.ts";
+
+const MAX_TEXT_FILE_BYTES = 16 * 1024 * 1024;
+const JSON_FILES = [{ name: "JSON", extensions: ["json"] }];
+
+let lastSelectedFilePath: string | null = null;
+
+/** The file last picked, which the settings may show before they are saved. */
+export const getSelectedFilePath = (): string | null => lastSelectedFilePath;
+
+/** What a page may do with this computer. */
+export function registerSystemIpcHandlers(desktop: Desktop): void {
+  registerHandle(IPC_CHANNELS.SYSTEM_SELECT_FILE, async ({ window }, options) => {
+    lastSelectedFilePath = await desktop.pickFile({ ...options, owner: window });
+    return lastSelectedFilePath;
+  });
+  registerHandle(IPC_CHANNELS.SYSTEM_SELECT_DIRECTORY, ({ window }) => desktop.pickFolder({ owner: window }));
+  registerHandle(IPC_CHANNELS.SYSTEM_SELECT_FILE_OR_DIRECTORY, ({ window }, options) =>
+    desktop.pickFileOrFolder({ ...options, owner: window }),
+  );
+  registerHandle(IPC_CHANNELS.SYSTEM_SAVE_DIALOG, ({ window }, options) =>
+    desktop.pickSavePath({ ...options, filters: options?.filters ?? JSON_FILES, owner: window }),
+  );
+
+  registerHandle(IPC_CHANNELS.SYSTEM_GET_APP_VERSION, () => installation.version);
+  registerHandle(IPC_CHANNELS.SYSTEM_GET_HOME_DIR, () => os.homedir());
+  registerHandle(IPC_CHANNELS.SYSTEM_ENSURE_DIR, async (_event, directory) => {
+    await fs.mkdir(directory, { recursive: true });
+  });
+  registerHandle(IPC_CHANNELS.SYSTEM_REMOVE_DIR, (_event, directory) => trashItem(path.normalize(directory)));
+  registerHandle(IPC_CHANNELS.SYSTEM_OPEN_FOLDER, (_event, file) => showInFolder(file));
+  registerHandle(IPC_CHANNELS.SYSTEM_OPEN_FILE, async (_event, file) => {
+    try {
+      await openFile(file);
+    } catch (error) {
+      throw new Error(`系统没有可打开该类型文件的程序（${messageOf(error)}）`, { cause: error });
+    }
+  });
+  registerHandle(IPC_CHANNELS.SYSTEM_WRITE_TEXT_FILE, (_event, file, content) => writeTextFile(file, content));
+  registerHandle(IPC_CHANNELS.SYSTEM_READ_TEXT_FILE, async (_event, file) => {
+    if ((await fs.stat(file)).size > MAX_TEXT_FILE_BYTES) throw new Error("Text file exceeds the 16 MB limit");
+    return fs.readFile(file, "utf8");
+  });
+  registerHandle(IPC_CHANNELS.SYSTEM_PATH_EXISTS, (_event, file) => pathExists(file));
+  registerHandle(IPC_CHANNELS.SYSTEM_GET_BG_PATH, findBackgroundPictures);
+
+  registerHandle(IPC_CHANNELS.SYSTEM_CLIPBOARD_READ, () => desktop.readClipboard());
+  registerHandle(IPC_CHANNELS.SYSTEM_CLIPBOARD_WRITE, (_event, text) => desktop.writeClipboard(text));
+  registerOn(IPC_CHANNELS.SYSTEM_SET_TITLE, ({ window }, title) => window.setTitle(`Zyravik - ${title}`));
+  registerOn(IPC_CHANNELS.SYSTEM_DEBUG_LOG, (_event, text) => debugLog("[renderer]", text));
+}
+
+/** Whatever goes wrong, the file holds either its old content or the new one. */
+async function writeTextFile(file: string, content: string): Promise<void> {
+  const target = await fs.realpath(file).catch(() => file); // a link stays a link
+  const replaced = await fs.stat(target).catch(() => undefined);
+  await replaceFile(target, content, replaced?.mode ?? 0o666);
+  if (!replaced) return;
+  await fs.chmod(target, replaced.mode);
+  await fs.chown(target, replaced.uid, replaced.gid).catch(() => {}); // the file is ours now, and only root can tell
+}
+
+async function pathExists(file: string): Promise<boolean> {
+  try {
+    await fs.lstat(file);
+    return true;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return false;
+    throw error;
+  }
+}
+
+/** An installation without pictures borrows those of another one in the usual places. */
+async function findBackgroundPictures(): Promise<string> {
+  const own = path.join(installation.resourcesDirectory, "bg");
+  const others = ["D:\\", os.homedir(), "C:\\"].map((place) => path.join(place, "Zyravik", "resources", "bg"));
+  for (const directory of [own, ...others]) {
+    const isThere = await fs.access(directory).then(
+      () => true,
+      () => false,
+    );
+    if (isThere) return directory;
+  }
+  return own;
+}
