@@ -130,4 +130,10 @@ function useCursor(screen: TerminalScreen | undefined, sessionId: string, isCurr
     });
     return () => cancelAnimationFrame(frame);
   }, [screen, isCurrentTab]);
+
+  // What had the focus before a question about the server may be gone: then whoever answered it wants to type here.
+  useEffect(() => {
+    const isFocusFree = document.activeElement === document.body && !topDialogOverlay();
+    if (screen && isCurrentTab && isConnected && isFocusFree) screen.widget.focus();
+  }, [screen, isCurrentTab, isConnected]);
 }
