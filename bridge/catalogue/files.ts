@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { identifier, localPath, remotePath, text } from "../records/rules.ts";
+import { atMost, identifier, localPath, remotePath, text } from "../records/rules.ts";
 import { transferRateLimit } from "../records/settings.ts";
 import {
   type ConflictPolicy,
@@ -21,11 +21,12 @@ import {
 } from "../records/transfers.ts";
 import { capped, event, MIB, message, ownedSession, ownedTransfer, request, returns } from "./declare.ts";
 
-const listRequestId = z
-  .string({ error: "Invalid SFTP list request id" })
-  .min(1, "Invalid SFTP list request id")
-  .max(128, "Invalid SFTP list request id");
-const searchText = z.string().trim().min(1).max(512);
+const listRequestId = atMost(
+  128,
+  z.string({ error: "Invalid SFTP list request id" }).min(1, "Invalid SFTP list request id"),
+  "Invalid SFTP list request id",
+);
+const searchText = atMost(512, z.string().trim().min(1));
 const chmodMode = z.string().regex(/^[0-7]{3,4}$/);
 /** A user name, or user and group joined by a colon. */
 const owner = text(256, 1).regex(/^[^:\r\n]+(?::[^:\r\n]+)?$/);

@@ -18,7 +18,7 @@ import {
   quickCommandGroupSchema,
   quickCommandSchema,
 } from "../records/quick-commands.ts";
-import { identifier, storedSecret, text } from "../records/rules.ts";
+import { atMost, identifier, storedSecret, text } from "../records/rules.ts";
 import { type AppSettings, appSettingsSchema, type ColorScheme, colorSchemeSchema } from "../records/settings.ts";
 import {
   type CredentialBundle,
@@ -34,9 +34,11 @@ const connection = connectionInputSchema as z.ZodType<ConnectionConfig>;
 const quickCommands = z.array(quickCommandSchema).max(10_000);
 const quickCommandGroups = z.array(quickCommandGroupSchema).max(10_000);
 const historyEntries = z.array(commandHistorySchema).max(1000);
-const historyCommand = z
-  .string({ error: "Invalid command history key" })
-  .max(MAX_HISTORY_COMMAND_LENGTH, "Invalid command history key");
+const historyCommand = atMost(
+  MAX_HISTORY_COMMAND_LENGTH,
+  z.string({ error: "Invalid command history key" }),
+  "Invalid command history key",
+);
 const currentVaultPassword = text(1024);
 
 export const storeChannels = {

@@ -1,14 +1,14 @@
 import { z } from "zod";
 
-/** Text lengths count UTF-16 code units everywhere, as `String.length` does. */
-export const text = (max: number, min = 0) => z.string().min(min).max(max);
+/** Text lengths count UTF-16 code units, as `String.length` does. The validator's own limit would count characters. */
+export const atMost = (max: number, schema: z.ZodString, error = `Too long: the text may have ${max} UTF-16 units`) =>
+  schema.refine((value) => value.length <= max, { error });
+
+export const text = (max: number, min = 0) => atMost(max, z.string().min(min));
 
 /** A text whose violations speak to the user: the label followed by what is wrong with it. */
 export const labelledText = (label: string, max: number) =>
-  z
-    .string({ error: `${label}必须是字符串` })
-    .min(1, { error: `${label}不能为空` })
-    .max(max, { error: `${label}过长` });
+  atMost(max, z.string({ error: `${label}必须是字符串` }).min(1, { error: `${label}不能为空` }), `${label}过长`);
 
 /** A record that keeps fields it does not define, so that a newer page's values survive an older core. */
 export const carryingRecord = <Shape extends z.ZodRawShape>(shape: Shape) =>

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import type { CommandHistoryEntry } from "./command-history.ts";
-import { identifier, remotePath, text } from "./rules.ts";
+import { atMost, identifier, remotePath, text } from "./rules.ts";
 
 /** What quitting the application would end. */
 export interface CloseSummary {
@@ -17,7 +17,7 @@ export interface WindowCloseRequest {
 }
 
 const coordinate = z.number().min(-100_000).max(100_000);
-const sourceTabId = z.string({ error: "Source tab id is required" }).min(1, "Source tab id is required").max(256);
+const sourceTabId = atMost(256, z.string({ error: "Source tab id is required" }).min(1, "Source tab id is required"));
 const placedTab = { title: text(512), x: coordinate, y: coordinate, sourceTabId };
 
 export const detachedWindowStateSchema = z.discriminatedUnion("kind", [

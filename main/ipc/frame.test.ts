@@ -108,7 +108,7 @@ test("arguments are checked in the core, in the words of their rules", async () 
   for (const [call, reason] of [
     [() => zyravik.system.pathExists(""), /本地路径不能为空/],
     [() => zyravik.system.pathExists(7 as never), /本地路径必须是字符串/],
-    [() => zyravik.system.pathExists("x".repeat(32_769)), /本地路径过长/],
+    [() => zyravik.system.pathExists("😀".repeat(16_385)), /本地路径过长/],
     [() => zyravik.ssh.exec("x".repeat(257), "id"), /标识符过长/],
     [
       () => zyravik.system.selectFile({ filters: [{ name: "字".repeat(22_000), extensions: [] }] }),
