@@ -1,4 +1,4 @@
-import { mkdtempSync } from "node:fs";
+import { mkdirSync, mkdtempSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { bridgeScript } from "../../bridge/zyravik.ts";
@@ -23,13 +23,14 @@ import { createMainWindow } from "./main-window.ts";
 import { answerFileRequest, probeDevServer } from "./page-files.ts";
 import { developmentVariable, USER_DATA_DIR } from "./places.ts";
 import { isStoreDirChangeCheckEnabled, offerPreviousConfiguration } from "./previous-data-directory.ts";
+import { makePrivateDirectory } from "./private-files.ts";
 import { forceQuit, getAliveWindow, keepUntilQuit } from "./quitting.ts";
 import { APP_ICON, createTray } from "./tray.ts";
 
 /** Brings the application up, or hands over to the one that runs already. */
 export async function startApplication(reportReady: () => void): Promise<void> {
   Q(`START pid=${process.pid} ppid=${process.ppid}`);
-  if (!mayRunBesideOthers && !(await claimSingleInstance(USER_DATA_DIR, () => void getAliveWindow()?.focus()))) {
+  if (!mayRunBesideOthers && !(await claimSingleInstance(meetingPlace(), () => void getAliveWindow()?.focus()))) {
     Q("Another instance is already running, quitting");
     process.exit(0);
   }
@@ -53,6 +54,18 @@ export async function startApplication(reportReady: () => void): Promise<void> {
 }
 
 const mayRunBesideOthers = developmentVariable("ZYRAVIK_ALLOW_MULTIPLE") === "1";
+
+/** Where the starts of one user find each other, whatever data directory they would choose. */
+function meetingPlace(): string {
+  try {
+    mkdirSync(USER_DATA_DIR, { recursive: true, mode: 0o700 });
+    return USER_DATA_DIR;
+  } catch {
+    const directory = path.join(os.tmpdir(), "Zyravik");
+    makePrivateDirectory(directory);
+    return directory;
+  }
+}
 
 function installExitHandlers() {
   for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const) {

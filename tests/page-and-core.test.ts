@@ -1,0 +1,88 @@
+import assert from "node:assert/strict";
+import fs from "node:fs";
+import path from "node:path";
+import test from "node:test";
+import { startApplication } from "./support/browser.ts";
+
+const MIB = 1024 * 1024;
+
+test("a page reaches this computer through the bridge alone, and within its limits", async (t) => {
+  const application = await startApplication(t);
+  const page = await application.mainPage();
+  const at = (name: string) => path.join(application.home, name);
+
+  await t.test("text files up to 16 MiB cross whole, one byte more is refused", async () => {
+    const text = `\uFEFF${"字".repeat((16 * MIB - 3 - 1) / 3)}.`;
+    fs.writeFileSync(at("largest.txt"), text);
+    fs.writeFileSync(at("too-large.txt"), `${text}.`);
+    assert.equal(fs.statSync(at("largest.txt")).size, 16 * MIB);
+    const read = (file: string) =>
+      page.evaluate(async (name) => {
+        const received = await window.zyravik.system.readTextFile(name);
+        return [received.length, received.slice(0, 2), received.at(-1), /^.字+.$/.test(received)];
+      }, file);
+    assert.deepEqual(await read(at("largest.txt")), [text.length, "\uFEFF字", ".", true]);
+    await assert.rejects(read(at("too-large.txt")), /Text file exceeds the 16 MB limit/);
+    await assert.rejects(read(at("missing.txt")), /'system:read-text-file': ENOENT/);
+  });
+
+  await t.test("a written file replaces the old one whole, behind its link and with its rights", async () => {
+    const write = (file: string, length: number) =>
+      page.evaluate(
+        ([name, count]) => window.zyravik.system.writeTextFile(name as string, "😀".repeat(Number(count) / 2)),
+        [file, length],
+      );
+    fs.writeFileSync(at("backup.json"), "old", { mode: 0o640 });
+    fs.symlinkSync("backup.json", at("link.json"));
+    await write(at("link.json"), 16 * MIB);
+    assert.ok(fs.readFileSync(at("backup.json"), "utf8") === "😀".repeat(8 * MIB));
+    assert.ok(fs.lstatSync(at("link.json")).isSymbolicLink());
+    assert.equal(fs.statSync(at("backup.json")).mode & 0o777, 0o640);
+    await assert.rejects(write(at("backup.json"), 16 * MIB + 2), /'system:write-text-file': Too long/);
+    assert.equal(fs.statSync(at("backup.json")).size, 32 * MIB);
+    await write(at("new.txt"), 0);
+    assert.equal(fs.readFileSync(at("new.txt"), "utf8"), "");
+  });
+
+  await t.test("the session of another window stays out of reach", async () => {
+    const call = page.evaluate(() => window.zyravik.ssh.exec("b7a1f7b0-0000-4000-8000-000000000000", "id"));
+    await assert.rejects(call, /'ssh:exec': Session is not owned by this window/);
+  });
+
+  await t.test("what is not built yet says so in the user's language", async () => {
+    const check = () => page.evaluate(() => window.zyravik.updater.check());
+    await assert.rejects(check(), /'updater:check': 检查和安装更新功能尚未提供/);
+    await page.evaluate(async () => {
+      const { getSettings, saveSettings } = window.zyravik.store;
+      await saveSettings({ ...(await getSettings()), language: "en-US" });
+    });
+    await assert.rejects(check(), /Checking for updates and installing them is not available yet/);
+  });
+
+  await t.test("pages load their own files and the pictures they may see", async () => {
+    const policy = await page.evaluate(async () => (await fetch("/")).headers.get("Content-Security-Policy"));
+    assert.equal(
+      policy,
+      "default-src 'self'; script-src 'self'; style-src 'self' 'unsafe-inline'; worker-src 'self' blob:; " +
+        "img-src 'self' data: blob: zyravik-local: ; media-src 'self' ; font-src 'self' data:; connect-src 'self' ; " +
+        "frame-src 'self' ; object-src 'none';",
+    );
+    const folder = await page.evaluate(() => window.zyravik.system.getBgPath());
+    const loads = (file: string) =>
+      page.evaluate(
+        (address) =>
+          new Promise<boolean>((resolve) => {
+            const picture = new Image();
+            picture.onload = () => resolve(true);
+            picture.onerror = () => resolve(false);
+            picture.src = address;
+          }),
+        `zyravik-local:///${file.split("/").map(encodeURIComponent).join("/")}`,
+      );
+    const [picture] = fs.readdirSync(folder);
+    fs.copyFileSync(path.join(folder, picture), at("private.jpg"));
+    assert.equal(await loads(path.join(folder, picture)), true);
+    assert.equal(await loads(at("private.jpg")), false);
+    assert.equal(await page.evaluate(async () => (await fetch("/../package.json")).status), 404);
+  });
+});

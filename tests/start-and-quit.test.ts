@@ -1,0 +1,114 @@
+import assert from "node:assert/strict";
+import fs from "node:fs";
+import net from "node:net";
+import path from "node:path";
+import test from "node:test";
+import { type RunningApplication, startApplication } from "./support/browser.ts";
+import { waitUntil } from "./support/wait.ts";
+
+const quitLog = ({ home }: { home: string }) =>
+  fs.readFileSync(path.join(home, "tmp/zyravik-quit.log"), "utf8").trimEnd().split("\n");
+/** The lines without their times, and with the process ids by name. */
+const events = (application: RunningApplication) =>
+  quitLog(application).map((line) => line.replace(/^\[\d{13}\] /, "").replace(/=\d{2,}/g, "=<id>"));
+
+const ORDERLY_END = [
+  "window-all-closed",
+  "forceQuit ENTER isQuitting=true",
+  "forceQuit SKIP",
+  "forceQuit EXIT calling app.quit()",
+  "before-quit",
+  "will-quit",
+  "forceQuit ENTER isQuitting=true",
+  "forceQuit SKIP",
+  "exit code=0",
+];
+
+test("the window opens, a second start brings it forward, and closing it ends the application", async (t) => {
+  const first = await startApplication(t);
+  const page = await first.mainPage();
+  await page.getByText("新建连接").first().waitFor();
+  const { display, home } = first;
+  const windowId = display.input("search", "--sync", "--onlyvisible", "--name", "^Zyravik$").split("\n")[0];
+  display.input("windowminimize", windowId);
+  await waitUntil(
+    () => !display.input("search", "--onlyvisible", "--name", "Zyravik|$").split("\n").includes(windowId),
+  );
+
+  const second = await startApplication(t, { display, home });
+  assert.equal(await second.exitCode, 0);
+  await waitUntil(() => display.input("getactivewindow") === windowId);
+  assert.deepEqual(events(first), [
+    "START pid=<id> ppid=<id>",
+    "START pid=<id> ppid=<id>",
+    "Another instance is already running, quitting",
+  ]);
+
+  display.input("key", "alt+F4");
+  assert.equal(await first.exitCode, 0);
+  assert.deepEqual(events(first).slice(3), [
+    "window-all-closed",
+    "forceQuit ENTER isQuitting=false",
+    ...ORDERLY_END.slice(3),
+  ]);
+});
+
+test("a quit names what it would end, and a server that hangs does not hold it up", async (t) => {
+  const silentServer = net.createServer(() => {}).listen(0, "127.0.0.1");
+  t.after(() => silentServer.close());
+  await new Promise((resolve) => silentServer.once("listening", resolve));
+  const { port } = silentServer.address() as net.AddressInfo;
+
+  const application = await startApplication(t);
+  const page = await application.mainPage();
+  await page.getByText("新建连接").first().waitFor();
+  const connection = { id: "silent", name: "silent", type: "ssh", host: "127.0.0.1", port, username: "u" } as const;
+  await page.evaluate((record) => window.zyravik.ssh.connect({ ...record, authMethod: "password" }), connection);
+
+  const askToQuit = () => page.evaluate(() => window.zyravik.window.requestAppQuit());
+  const question = page.getByText("当前有 1 个 SSH 会话");
+  await askToQuit();
+  await question.waitFor();
+  await askToQuit();
+  await page.getByRole("button", { name: "取消" }).click();
+  await question.waitFor({ state: "detached" });
+  assert.deepEqual(events(application).slice(1), [], "nothing has ended");
+
+  await askToQuit();
+  await page.getByRole("button", { name: "退出", exact: true }).click();
+  assert.equal(await application.exitCode, 0);
+  assert.deepEqual(events(application).slice(1), ["forceQuit ENTER isQuitting=false", ...ORDERLY_END]);
+});
+
+test("a second signal changes nothing about the exit under way", async (t) => {
+  const application = await startApplication(t);
+  await application.mainPage();
+  application.process.kill("SIGINT");
+  application.process.kill("SIGTERM");
+  assert.equal(await application.exitCode, 0);
+  const lines = events(application);
+  assert.deepEqual(lines.filter((line) => line.startsWith("SIG")).sort(), ["SIGINT", "SIGTERM"]);
+  assert.equal(lines.filter((line) => line === "forceQuit ENTER isQuitting=false").length, 1);
+  assert.equal(lines.at(-1), "exit code=0");
+});
+
+for (const [missing, environment, advice] of [
+  ["display", { DISPLAY: "" }, /xvfb-run|Xvfb/i],
+  ["browser", { PATH: "/nowhere" }, /install/i],
+] as const) {
+  test(`without a ${missing} the start says in one line what helps`, async (t) => {
+    const application = await startApplication(t, { environment });
+    assert.equal(await application.exitCode, 1);
+    assert.match(application.output(), /^[^\n]+\n$/);
+    assert.match(application.output(), advice);
+  });
+}
+
+test("a data directory that cannot be made ends the start before any window", async (t) => {
+  const application = await startApplication(t, {
+    environment: { ZYRAVIK_DEV_STORE_DIR: "/dev/null/data", PATH: "/nowhere" },
+  });
+  assert.equal(await application.exitCode, 1);
+  assert.match(application.output(), /^Zyravik 无法启动: 数据目录不可写：\n\/dev\/null\/data\n\n.*ENOTDIR/);
+  assert.deepEqual(events(application), ["START pid=<id> ppid=<id>", "exit code=1"]);
+});
