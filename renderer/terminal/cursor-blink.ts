@@ -3,17 +3,16 @@ import type { Terminal } from "@xterm/xterm";
 const HALF_BLINK_MS = 500;
 
 /**
- * Moves the standing animation of the terminal's cursor on by a timer. Left to run, it would have the page styled anew
- * in every frame, all day long. The function returned leaves a steady cursor.
+ * Makes the terminal's cursor blink while it rests. The terminal's own animation, which the style sheet turns off,
+ * would have the page styled anew in every frame, all day long. The function returned leaves a steady cursor.
  */
 export function blinkCursor(terminal: Terminal): () => void {
   let isHidden = false;
   let movedAt = 0;
 
   function setHidden(hidden: boolean): void {
-    if (hidden === isHidden) return;
+    if (hidden !== isHidden) terminal.element?.classList.toggle("has-hidden-cursor", hidden);
     isHidden = hidden;
-    terminal.element?.style.setProperty("--cursor-blink-delay", hidden ? "-0.5s" : "0s");
   }
 
   terminal.options.cursorBlink = true;

@@ -1,10 +1,12 @@
 import { useEffect } from "react";
+import { CommandInput } from "../command-bar/command-input.tsx";
 import { isDetachedWindow } from "../shell/window-kind.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
+import { TabBar } from "../tabs/tab-bar.tsx";
+import { ConnectionHistoryView } from "../welcome/connection-history-view.tsx";
 import { FindBar } from "./find-bar.tsx";
 import { Terminal } from "./terminal-pane.tsx";
-import { VIEW_PARTS } from "./view-parts.ts";
 import "./terminal-view.css";
 
 /**
@@ -28,7 +30,7 @@ export function TerminalView({ terminalVisible }: { terminalVisible: boolean }) 
   const layers = tabs.filter((tab) => tab.kind === "session").sort((one, other) => (one.id < other.id ? -1 : 1));
   return (
     <>
-      <VIEW_PARTS.TabBar />
+      <TabBar />
       <div className="terminal-view" hidden={!terminalVisible}>
         {activeSessionId && activeSessionId === findBarSessionId && <FindBar sessionId={activeSessionId} />}
         <div className="terminal-view__stack">
@@ -37,9 +39,9 @@ export function TerminalView({ terminalVisible }: { terminalVisible: boolean }) 
               <Terminal sessionId={sessionId} isCurrentTab={id === activeTabId} />
             </div>
           ))}
-          {activeTab?.kind === "empty" && <VIEW_PARTS.Welcome />}
+          {activeTab?.kind === "empty" && <ConnectionHistoryView key={activeTab.id} />}
         </div>
-        {activeSessionId && <VIEW_PARTS.CommandInput key={activeSessionId} sessionId={activeSessionId} />}
+        {activeSessionId && <CommandInput key={activeSessionId} sessionId={activeSessionId} />}
       </div>
     </>
   );

@@ -3,6 +3,8 @@ export interface TerminalWriteSchedulerOptions {
   immediateMaxChars?: number;
   /** The longest text that the terminal gets at a time. */
   maxChunkChars?: number;
+  /** After so long a task gives the terminal no further text. */
+  taskBudgetMs?: number;
   /** Runs a function in a task of its own, so that typing and painting come in between. */
   runLater?(task: () => void): void;
 }
@@ -29,12 +31,18 @@ interface Item {
  */
 export function createTerminalWriteScheduler(
   terminal: { write(text: string, onTaken?: () => void): void },
-  { immediateMaxChars = 2048, maxChunkChars = 16_384, runLater = postTask }: TerminalWriteSchedulerOptions = {},
+  {
+    immediateMaxChars = 2048,
+    maxChunkChars = 16_384,
+    taskBudgetMs = 2,
+    runLater = postTask,
+  }: TerminalWriteSchedulerOptions = {},
 ): TerminalWriteScheduler {
   const queue: Item[] = [];
   const unsettled = new Set<() => void>();
   let isDraining = false;
   let isDisposed = false;
+  let taskStartedAt = 0;
 
   function drain(): void {
     const item = queue[0];
@@ -46,8 +54,16 @@ export function createTerminalWriteScheduler(
     terminal.write(piece, () => {
       if (isWhole) finish(item);
       isDraining = queue.length > 0;
-      if (isDraining) runLater(drain);
+      if (!isDraining) return;
+      // What the terminal is given here it takes in before this task ends.
+      if (performance.now() - taskStartedAt < taskBudgetMs) drain();
+      else runLater(startTask);
     });
+  }
+
+  function startTask(): void {
+    taskStartedAt = performance.now();
+    drain();
   }
 
   function finish({ step, settle }: Item): void {
@@ -74,7 +90,7 @@ export function createTerminalWriteScheduler(
       queue.push({ text, step, settle });
       if (isDraining) return;
       isDraining = true;
-      drain();
+      startTask();
     });
   }
 
