@@ -5,10 +5,18 @@ import { Button } from "./button.tsx";
 import { TextInput } from "./text-input.tsx";
 import "./password-input.css";
 
+interface PasswordInputProps extends Omit<ComponentProps<typeof TextInput>, "type"> {
+  /** For a caller that keeps it longer than the field is there; otherwise the field keeps it itself. */
+  isVisible?: boolean;
+  onVisibilityChange?(isVisible: boolean): void;
+}
+
 /** A field for a secret. Its characters are hidden until the user wants to see them. */
-export function PasswordInput(attributes: Omit<ComponentProps<typeof TextInput>, "type">) {
+export function PasswordInput({ isVisible: isShown, onVisibilityChange, ...attributes }: PasswordInputProps) {
   const t = useText();
-  const [isVisible, setVisible] = useState(false);
+  const [isShownHere, setShownHere] = useState(false);
+  const isVisible = isShown ?? isShownHere;
+  const setVisible = onVisibilityChange ?? setShownHere;
   const name = t(isVisible ? "security.hidePassword" : "security.showPassword");
   return (
     <div className="ui-password">

@@ -5,7 +5,7 @@ import { joinClasses } from "../join-classes.ts";
 import "./question-dialog.css";
 
 interface QuestionDialogProps {
-  title: string;
+  title: ReactNode;
   modalLayer: "confirm" | "prompt" | "security";
   danger?: boolean;
   onCancel(): void;
