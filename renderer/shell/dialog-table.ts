@@ -8,11 +8,11 @@ export interface DialogProps {
 
 /**
  * Where each large dialog lives. It is loaded when it is needed, and takes what it opens with from the app store. A
- * dialog is added here, and nowhere else in the shell:
- *
- *   connection: () => import("../connections/connection-dialog.tsx").then((module) => module.ConnectionDialog),
+ * dialog is added here, and nowhere else in the shell.
  */
-export const DIALOGS: Partial<Record<DialogId, () => Promise<ComponentType<DialogProps>>>> = {};
+export const DIALOGS: Partial<Record<DialogId, () => Promise<ComponentType<DialogProps>>>> = {
+  connection: () => import("../connections/editor/connection-dialog.tsx").then((module) => module.ConnectionDialog),
+};
 
 /** Menus and shortcuts offer only the dialogs that are there. */
 export const hasDialog = (dialog: DialogId): boolean => dialog in DIALOGS;

@@ -1,0 +1,20 @@
+import { t } from "../../texts/index.ts";
+
+/** What public keys begin with, and the label that those in blocks of text carry. */
+const PUBLIC_KEY = /^(?:ssh-|ecdsa-sha2-|sk-)|BEGIN (?:\w+ )?PUBLIC KEY/;
+
+/** Lets the user choose a private key file and reads it; none when he chooses nothing. */
+export async function selectPrivateKeyText(): Promise<string | undefined> {
+  const { selectFile, readTextFile } = window.zyravik.system;
+  const path = await selectFile({
+    filters: [
+      { name: t("connectionDialog.privateKeyFilter"), extensions: ["pem", "key", "txt"] },
+      { name: t("connectionDialog.allFilesFilter"), extensions: ["*"] },
+    ],
+  });
+  if (!path) return undefined;
+  const text = await readTextFile(path);
+  // Both files of a pair lie side by side and are easily confused.
+  if (PUBLIC_KEY.test(text.trim())) throw new Error(t("connectionDialog.publicKeyFileError"));
+  return text;
+}

@@ -1,0 +1,69 @@
+import { useRef, useState } from "react";
+import type { ConnectionConfig } from "../../../bridge/records/connections.ts";
+import { useAppStore } from "../../state/app-store.ts";
+import { useConnectionStore } from "../../state/connection-store.ts";
+import { errorMessage } from "../../state/error-message.ts";
+import { type ConnectAndWaitResult, useConnectAndWait } from "../../terminal/connect.ts";
+import { getSshHint } from "../../terminal/ssh-errors.ts";
+import { t } from "../../texts/index.ts";
+import type { ConnectionDialogProps } from "./connection-dialog.tsx";
+import { useEditor } from "./editor-store.ts";
+import { saveConnection } from "./save-connection.ts";
+
+/** The two ways in which the form is handed in. `running` is the one under way; it takes no other beside it. */
+export function useSubmission({ onClose, onConnected, defaultAnchorId, targetTabId }: ConnectionDialogProps) {
+  const { stored, validate, setSubmitError } = useEditor();
+  const [running, setRunning] = useState<"save" | "connect">();
+  const isRunning = useRef(false);
+  const [tabId] = useState(() => targetTabId ?? emptyTabInFront());
+  const connectAndWait = useConnectAndWait();
+
+  const submit = async (action: "save" | "connect", goOn: (saved: ConnectionConfig) => void) => {
+    if (isRunning.current) return;
+    const config = validate();
+    if (!config) return;
+    isRunning.current = true;
+    setRunning(action);
+    try {
+      goOn(await saveConnection(config, stored, defaultAnchorId));
+    } catch (error) {
+      const reason = errorMessage(error) || t("connectionDialog.unknownError");
+      const message = `${t("connectionDialog.saveFailed")}: ${reason}`;
+      setSubmitError(message);
+      tell("error", message);
+    } finally {
+      isRunning.current = false;
+      setRunning(undefined);
+    }
+  };
+
+  const save = () =>
+    submit("save", () => {
+      tell("success", t(`connectionDialog.${stored ? "connectionConfigUpdated" : "connectionConfigAdded"}`));
+      onClose();
+    });
+
+  const connect = () =>
+    submit("connect", (saved) => {
+      onConnected?.();
+      onClose();
+      // The form is gone by the time the server answers.
+      connectAndWait(saved, tabId).then(tellOutcome, (error) =>
+        tell("error", errorMessage(error) || t("connectionDialog.connectFailed")),
+      );
+    });
+
+  return { running, save, connect };
+}
+
+function emptyTabInFront(): string | undefined {
+  const { tabs, activeTabId } = useConnectionStore.getState();
+  return tabs.find(({ id, kind }) => id === activeTabId && kind === "empty")?.id;
+}
+
+function tellOutcome({ status, error = "" }: ConnectAndWaitResult): void {
+  if (status === "error") tell("error", getSshHint(error) ?? error);
+}
+
+const tell = (type: "success" | "error", message: string): void =>
+  useAppStore.getState().addNotification({ type, message });
