@@ -1,0 +1,133 @@
+import { Plus, Server } from "lucide-react";
+import { type KeyboardEvent, type MouseEvent, memo, useEffect, useMemo, useState } from "react";
+import type { ConnectionConfig } from "../../bridge/records/connections.ts";
+import { Button } from "../kit/button.tsx";
+import { ContentState } from "../kit/content-state.tsx";
+import { joinClasses } from "../kit/join-classes.ts";
+import { useAppStore } from "../state/app-store.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import { errorMessage } from "../state/error-message.ts";
+import { useConnect } from "../terminal/connect.ts";
+import { t as text, useText } from "../texts/index.ts";
+import { ConnectionIcon } from "./connection-icon.tsx";
+import { ConnectionMenu, type ConnectionMenuPlace } from "./connection-menu.tsx";
+import { ParticleSlogan } from "./particle-slogan.tsx";
+import { addressOf, recentConnections } from "./recent-connections.ts";
+import "./connection-history-view.css";
+
+/** What an empty tab shows: the saved connections, the last used first, to connect with one press. */
+export const ConnectionHistoryView = memo(function ConnectionHistoryView() {
+  const t = useText();
+  return (
+    <div className="welcome">
+      <ParticleSlogan text={t("connectionHistory.slogan")} />
+      <header className="welcome__header">
+        <h2>{t("connectionHistory.title")}</h2>
+        <Button variant="secondary" icon={<Plus aria-hidden="true" />} onClick={() => editConnection(null)}>
+          {t("connectionTree.newConnection")}
+        </Button>
+      </header>
+      <RecentConnections />
+    </div>
+  );
+});
+
+function editConnection(connection: ConnectionConfig | null): void {
+  const { setEditConnection, setActiveDialog } = useAppStore.getState();
+  setEditConnection(connection);
+  setActiveDialog("connection");
+}
+
+function RecentConnections() {
+  const t = useText();
+  const isLoaded = useFreshConnections();
+  const connections = useConnectionStore((state) => state.connections);
+  const folders = useConnectionStore((state) => state.folders);
+  const recent = useMemo(() => recentConnections(connections), [connections]);
+  const connect = useConnectHere();
+  const [menu, setMenu] = useState<ConnectionMenuPlace | null>(null);
+
+  function openMenuByPointer(event: MouseEvent, connection: ConnectionConfig): void {
+    event.preventDefault();
+    setMenu({ connection, x: event.clientX, y: event.clientY, marksRow: true });
+  }
+
+  function openMenuByKey(event: KeyboardEvent, connection: ConnectionConfig): void {
+    if (event.key !== "ContextMenu" && !(event.shiftKey && event.key === "F10")) return;
+    event.preventDefault();
+    const { left, top } = event.currentTarget.getBoundingClientRect();
+    setMenu({ connection, x: left + 16, y: top + 16, marksRow: false });
+  }
+
+  if (recent.length === 0) {
+    if (!isLoaded) return null;
+    return (
+      <ContentState icon={Server} title={t("connectionHistory.empty")} detail={t("connectionHistory.emptyHint")} />
+    );
+  }
+  return (
+    <div className="recent-connections">
+      <div className="recent-connections__head" aria-hidden="true">
+        <span>{t("connectionHistory.columnName")}</span>
+        <span>{t("connectionHistory.columnIp")}</span>
+        <span>{t("connectionHistory.columnGroup")}</span>
+        <span>{t("connectionHistory.columnUsername")}</span>
+      </div>
+      {recent.map((connection) => (
+        <button
+          key={connection.id}
+          type="button"
+          className={joinClasses(
+            "recent-connections__row",
+            menu?.marksRow && menu.connection.id === connection.id && "is-selected",
+          )}
+          aria-label={`${t("connectionTree.connect")} ${connection.name}`}
+          data-tooltip={t("connectionHistory.rowTitle", { name: connection.name })}
+          onClick={() => connect(connection)}
+          onKeyDown={(event) => openMenuByKey(event, connection)}
+          onContextMenu={(event) => openMenuByPointer(event, connection)}
+        >
+          <span className="recent-connections__name">
+            <ConnectionIcon type={connection.type} />
+            <span>{connection.name}</span>
+          </span>
+          <span>{addressOf(connection)}</span>
+          <span>{folders.find(({ id }) => id === connection.folderId)?.name ?? "-"}</span>
+          <span>{connection.username}</span>
+        </button>
+      ))}
+      {menu && <ConnectionMenu {...menu} onConnect={connect} onEdit={editConnection} onClose={() => setMenu(null)} />}
+    </div>
+  );
+}
+
+/** Reads the connections anew for each view that is shown; true once they are here. */
+function useFreshConnections(): boolean {
+  const [isLoaded, setLoaded] = useState(false);
+  useEffect(() => {
+    useConnectionStore
+      .getState()
+      .loadConnections()
+      .then(
+        () => setLoaded(true),
+        (error) => tell(text("connectionHistory.loadFailed", { message: errorMessage(error) || String(error) })),
+      );
+  }, []);
+  return isLoaded;
+}
+
+/** Opens a connection in the empty tab that shows it. */
+function useConnectHere(): (connection: ConnectionConfig) => Promise<void> {
+  const connect = useConnect();
+  return async (connection) => {
+    const { tabs, activeTabId } = useConnectionStore.getState();
+    const place = tabs.find(({ id, kind }) => id === activeTabId && kind === "empty");
+    try {
+      await connect(connection, { targetTabId: place?.id });
+    } catch (error) {
+      tell(`${text("connectionTree.connectionFailed")}: ${errorMessage(error)}`);
+    }
+  };
+}
+
+const tell = (message: string): void => useAppStore.getState().addNotification({ type: "error", message });

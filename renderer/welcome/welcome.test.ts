@@ -1,0 +1,116 @@
+import assert from "node:assert/strict";
+import test from "node:test";
+import type { ConnectionFolder } from "../../bridge/records/connections.ts";
+import { connection } from "../../tests/support/records.ts";
+import { StandInCore } from "../../tests/support/stand-in-core.ts";
+import { openWorkbenchPage } from "../../tests/support/workbench-page.ts";
+import { addressOf, recentConnections } from "./recent-connections.ts";
+import { splitSloganText } from "./slogan-text.ts";
+
+test("the connections last used come first, and names decide among equals as in Chinese", () => {
+  const names = (list: [name: string, lastConnectedAt?: number][]) =>
+    recentConnections(list.map(([name, lastConnectedAt]) => connection({ name, lastConnectedAt }))).map(
+      (listed) => listed.name,
+    );
+  assert.deepEqual(names([["b"], ["a", 1], ["王"], ["阿里"], ["a"], ["z", 2], ["c", 1]]), [
+    "z",
+    "a",
+    "c",
+    "阿里",
+    "王",
+    "a",
+    "b",
+  ]);
+  const many = Array.from({ length: 51 }, (_, index): [string, number] => [`${index}`, index + 1]);
+  assert.deepEqual([names(many).length, names(many).includes("0")], [50, false]);
+});
+
+for (const [host, port, address] of [
+  ["web.test", 22, "web.test"],
+  ["web.test", 2222, "web.test:2222"],
+  ["2001:db8::1", 22, "2001:db8::1"],
+  ["2001:db8::1", 2222, "[2001:db8::1]:2222"],
+  ["[2001:db8::1]", 2222, "[2001:db8::1]:2222"],
+] as const) {
+  test(`port ${port} of ${host} is shown as ${address}`, () => assert.equal(addressOf({ host, port }), address));
+}
+
+for (const [text, terminal, world, worldOffset] of [
+  ["Zyra terminal  Zyra world", "Zyra terminal", "Zyra world", 15],
+  ["Zyra终端 Zyra世界", "Zyra终端", "Zyra世界", 7],
+  ["Zyravik", "Zyravik", "", 0],
+] as const) {
+  test(`the slogan "${text}" is parted into its words`, () =>
+    assert.deepEqual(splitSloganText(text), { terminal, world, worldOffset }));
+}
+
+test("an empty tab lists the saved connections afresh and turns into the session that is chosen", async (t) => {
+  const core = new StandInCore();
+  core.settings = { ...core.settings, language: "en-US" };
+  core.folders = [{ id: "shop", name: "Shop" }] as ConnectionFolder[];
+  core.connections = [
+    connection({ id: "old", name: "old", lastConnectedAt: 1, folderId: "gone" }),
+    connection({ id: "new", name: "new", lastConnectedAt: 2, folderId: "shop" }),
+  ];
+  const { page } = await openWorkbenchPage(t, { core });
+  const rows = page.getByRole("button", { name: /^Connect / });
+  await rows.nth(1).waitFor();
+  assert.deepEqual(
+    (await rows.allInnerTexts()).map((row) => row.split(/\s+/)),
+    [
+      ["new", "192.0.2.1", "Shop", "deploy"],
+      ["old", "192.0.2.1", "-", "deploy"],
+    ],
+  );
+
+  core.connections = [...core.connections, connection({ id: "other", name: "other" })];
+  await page.getByRole("button", { name: "New tab" }).click();
+  await rows.nth(2).waitFor();
+  await rows.nth(1).dblclick();
+  await page.getByRole("tab", { name: "old", selected: true }).waitFor();
+  assert.deepEqual(await page.locator(".tab__title").allInnerTexts(), ["New Tab", "old"]);
+  assert.equal(core.callsOf("ssh:connect").length, 1);
+});
+
+test("a row's menu comes by pointer and by keyboard, and takes a connection away", async (t) => {
+  const core = new StandInCore();
+  core.connections = ["one", "two"].map((name) => connection({ id: name, name }));
+  core.handlers["store:delete-connection"] = () => {
+    throw new Error("只读");
+  };
+  const { page } = await openWorkbenchPage(t, { core });
+  const row = (name: string) => page.getByRole("button", { name: `连接 ${name}` });
+  const marked = page.locator(".recent-connections__row.is-selected");
+
+  await row("one").focus();
+  await page.keyboard.press("Shift+F10");
+  await page.getByRole("menu", { name: /one/ }).waitFor();
+  assert.equal(await marked.count(), 0);
+  await page.keyboard.press("End");
+  await page.keyboard.press("Enter");
+  await page.getByText("删除失败: 只读").waitFor();
+  await page.keyboard.press("Escape");
+  assert.equal(await page.getByRole("menu").count(), 0);
+
+  core.handlers["store:delete-connection"] = () => undefined;
+  await row("two").click({ button: "right" });
+  await marked.getByText("two").waitFor();
+  await page.getByRole("menuitem", { name: "删除" }).click();
+  await row("two").waitFor({ state: "detached" });
+  assert.deepEqual(core.callsOf("store:delete-connection"), [["one"], ["two"]]);
+});
+
+test("the slogan rests while nobody is at the window", async (t) => {
+  const { page } = await openWorkbenchPage(t);
+  const moves = async (wanted: boolean) => {
+    while ((await page.evaluate(() => document.getAnimations().length > 0)) !== wanted) await page.waitForTimeout(10);
+  };
+  await moves(true);
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 60_000);
+  await page.mouse.move(600, 200);
+  await page.clock.runFor(31_000);
+  await moves(false);
+  await page.mouse.move(610, 200);
+  await moves(true);
+});
