@@ -75,7 +75,8 @@ test("a quit names what it would end, and a server that hangs does not hold it u
   assert.deepEqual(events(application).slice(1), [], "nothing has ended");
 
   await askToQuit();
-  await page.getByRole("button", { name: "退出", exact: true }).click();
+  const confirm = page.getByRole("button", { name: "退出", exact: true });
+  await confirm.click().catch(() => {}); // the page may go before the click has ended
   assert.equal(await application.exitCode, 0);
   assert.deepEqual(events(application).slice(1), ["forceQuit ENTER isQuitting=false", ...ORDERLY_END]);
 });

@@ -4,6 +4,7 @@ import type { CloseSummary, WindowCloseRequest } from "../../bridge/records/wind
 import type { AppWindow } from "../../desktop/types.ts";
 import { registerAnnouncement, registerHandle } from "../ipc/frame.ts";
 import { openWindows, sendToPage } from "../ipc/pages.ts";
+import { forceQuit, getAliveWindow } from "./quitting.ts";
 
 /** A page that is alive takes the question in at once, however long its user thinks about it. */
 const DEAD_PAGE_TIMEOUT_MS = 10_000;
@@ -63,6 +64,19 @@ export async function mayApplicationClose(window: AppWindow): Promise<boolean> {
     if (!(await answer)) return false;
   }
   return true;
+}
+
+let isAskingToQuit = false;
+
+/** Quits when the windows agree. */
+export async function requestQuit(window = getAliveWindow()): Promise<void> {
+  if (isAskingToQuit) return;
+  isAskingToQuit = true;
+  try {
+    if (!window || (await mayApplicationClose(window))) void forceQuit();
+  } finally {
+    isAskingToQuit = false;
+  }
 }
 
 function askPage(window: AppWindow, question: Omit<WindowCloseRequest, "requestId">): Promise<boolean> {

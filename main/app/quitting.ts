@@ -1,6 +1,5 @@
 import type { AppWindow, Desktop, Tray } from "../../desktop/types.ts";
 import { openWindows } from "../ipc/pages.ts";
-import { mayApplicationClose } from "./closing.ts";
 import { messageOf, Q } from "./logs.ts";
 
 const FORCED_EXIT_AFTER_MS = 5000;
@@ -33,19 +32,6 @@ export function getAliveWindow(): AppWindow | undefined {
 }
 
 let isQuitting = false;
-let isAsking = false;
-
-/** Quits when the windows agree. */
-export async function requestQuit(window = getAliveWindow()): Promise<void> {
-  if (isAsking) return;
-  isAsking = true;
-  try {
-    if (!window || (await mayApplicationClose(window))) void forceQuit();
-  } finally {
-    isAsking = false;
-  }
-}
-
 /** Ends everything in order, without a question, and within five seconds whatever hangs. */
 export async function forceQuit(): Promise<void> {
   Q(`forceQuit ENTER isQuitting=${isQuitting}`);
@@ -65,16 +51,7 @@ export async function forceQuit(): Promise<void> {
   await cleanupBeforeQuit();
   await desktopClosed;
   Q("forceQuit EXIT calling app.quit()");
-  quit();
-}
-
-/** Ends the process once everything has been put in order; before that it asks for an orderly quit. */
-export function quit(): void {
   Q("before-quit");
-  if (!isQuitting) {
-    void requestQuit();
-    return;
-  }
   Q("will-quit");
   void forceQuit();
   process.exit(0);

@@ -1,33 +1,30 @@
 import { mkdirSync, mkdtempSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
-import { bridgeScript } from "../../bridge/zyravik.ts";
 import { startDesktop } from "../../desktop/desktop.ts";
-import { installation } from "../../desktop/installation.ts";
 import { openSecureStorage } from "../../desktop/secure-storage.ts";
 import { claimSingleInstance } from "../../desktop/single-instance.ts";
-import { openAddress, showErrorBox, trashItem } from "../../desktop/system.ts";
+import { showErrorBox } from "../../desktop/system.ts";
 import { type Desktop, DesktopMissingError, LOCAL_ASSET_SCHEME, type PageRequest } from "../../desktop/types.ts";
-import { isTrustedRendererUrl } from "../ipc/frame.ts";
 import { onPageGone, openWindows } from "../ipc/pages.ts";
-import { registerIpcHandlers } from "../ipc/register.ts";
-import { getSelectedFilePath } from "../ipc/system-handlers.ts";
-import { applyPendingFactoryReset } from "../store/factory-reset.ts";
-import { provideStoreServices, settingsStore } from "../store/stores.ts";
-import { reportDamagedFiles } from "./damaged-files.ts";
 import { getStoreDir, prepareStoreDir } from "./data-directory.ts";
-import { offerDesktopShortcut } from "./desktop-shortcut.ts";
-import { answerPictureRequest, type LocalAssetRoots } from "./local-pictures.ts";
+import { APP_ICON } from "./icons.ts";
+import { answerPictureRequest } from "./local-pictures.ts";
 import { debugLog, messageOf, Q } from "./logs.ts";
-import { createMainWindow } from "./main-window.ts";
+import { isTrustedRendererUrl, openExternalIfAllowed } from "./own-page.ts";
 import { answerFileRequest, probeDevServer } from "./page-files.ts";
 import { developmentVariable, USER_DATA_DIR } from "./places.ts";
 import { isStoreDirChangeCheckEnabled, offerPreviousConfiguration } from "./previous-data-directory.ts";
 import { makePrivateDirectory } from "./private-files.ts";
 import { forceQuit, getAliveWindow, keepUntilQuit } from "./quitting.ts";
-import { APP_ICON, createTray } from "./tray.ts";
 
-/** Brings the application up, or hands over to the one that runs already. */
+/** Loaded while the browser starts. No page is there before it. */
+let workbench: typeof import("./workbench.ts");
+
+/**
+ * Brings the application up, or hands over to the one that runs already. The browser takes as long to start as the rest
+ * of the core takes to load, so this file itself needs little, and both happen together.
+ */
 export async function startApplication(reportReady: () => void): Promise<void> {
   Q(`START pid=${process.pid} ppid=${process.ppid}`);
   if (!mayRunBesideOthers && !(await claimSingleInstance(meetingPlace(), () => void getAliveWindow()?.focus()))) {
@@ -37,20 +34,14 @@ export async function startApplication(reportReady: () => void): Promise<void> {
   installExitHandlers();
   await prepareDataDirectory();
 
-  const [desktop, secureStorage] = await Promise.all([openDesktop(), openSecureStorage(), probeDevServer()]);
+  const starting = Promise.all([openDesktop(), openSecureStorage(), probeDevServer()]);
+  workbench = await import("./workbench.ts");
+  const [desktop, secureStorage] = await starting;
   reportReady();
   keepUntilQuit({ desktop });
   // No store has touched its file yet: what this start would make of the defaults must not pass for the user's own.
   if (isStoreDirChangeCheckEnabled()) await offerPreviousConfiguration(desktop);
-
-  await resetWhenAsked(desktop);
-
-  provideStoreServices({ secureStorage, trashItem });
-  registerIpcHandlers(desktop);
-  keepUntilQuit({ mainWindow: await createMainWindow(desktop, settingsStore) });
-  reportDamagedFiles(desktop);
-  keepUntilQuit({ tray: await createTray(desktop) });
-  await offerDesktopShortcut(desktop, settingsStore);
+  await workbench.openWorkbench(desktop, secureStorage);
 }
 
 const mayRunBesideOthers = developmentVariable("ZYRAVIK_ALLOW_MULTIPLE") === "1";
@@ -93,26 +84,17 @@ async function prepareDataDirectory() {
   }
 }
 
-async function resetWhenAsked({ clearPageStorage }: Desktop) {
-  try {
-    const result = await applyPendingFactoryReset({ trashItem, clearPageStorage });
-    if (!result) return;
-    debugLog(`[factory-reset] 完成：移入回收站 ${result.moved.length} 项，失败 ${result.failed.length} 项`);
-  } catch (error) {
-    debugLog(`[factory-reset] 失败：${messageOf(error)}`);
-  }
-}
-
 async function openDesktop(): Promise<Desktop> {
   const devtoolsPort = developmentVariable("ZYRAVIK_DEVTOOLS_PORT");
-  // The browser's profile belongs to one process at a time.
-  const profileDirectory = mayRunBesideOthers
-    ? mkdtempSync(path.join(os.tmpdir(), "zyravik-browser-"))
-    : path.join(getStoreDir(), "browser");
   try {
     return await startDesktop({
-      profileDirectory,
-      bridgeScript,
+      // The browser's profile belongs to one process at a time.
+      profileDirectory: mayRunBesideOthers
+        ? mkdtempSync(path.join(os.tmpdir(), "zyravik-browser-"))
+        : path.join(getStoreDir(), "browser"),
+      get bridgeScript() {
+        return workbench.bridgeScript;
+      },
       answerRequest,
       isOwnPage: isTrustedRendererUrl,
       openOutside: openExternalIfAllowed,
@@ -132,19 +114,5 @@ const STREAM_PORT = 0;
 
 async function answerRequest(request: PageRequest) {
   if (!request.url.startsWith(LOCAL_ASSET_SCHEME)) return answerFileRequest(request, STREAM_PORT);
-  return answerPictureRequest(request.url, await showablePictures());
-}
-
-async function showablePictures(): Promise<LocalAssetRoots> {
-  const { backgroundImage, customBackgroundImage, customBackgroundImages = [] } = (await settingsStore.get()).terminal;
-  return {
-    chosenFiles: [backgroundImage, customBackgroundImage, ...customBackgroundImages, getSelectedFilePath()],
-    folders: [installation.resourcesDirectory],
-  };
-}
-
-/** Links in a page, also those that a server printed, open outside: on the web or as mail, and nothing else. */
-function openExternalIfAllowed(address: string) {
-  if (!["http:", "https:", "mailto:"].includes(URL.parse(address)?.protocol ?? "")) return;
-  openAddress(address).catch((error) => debugLog(`[window] ${messageOf(error)}`));
+  return answerPictureRequest(request.url, await workbench.showablePictures());
 }

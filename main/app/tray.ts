@@ -1,14 +1,12 @@
 import fs from "node:fs";
 import path from "node:path";
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
-import { installation } from "../../desktop/installation.ts";
 import type { Desktop, Tray } from "../../desktop/types.ts";
 import { sendToPage } from "../ipc/pages.ts";
+import { requestQuit } from "./closing.ts";
+import { APP_ICON, ICONS_DIR } from "./icons.ts";
 import { Q } from "./logs.ts";
-import { getAliveWindow, requestQuit } from "./quitting.ts";
-
-const ICONS_DIR = path.join(installation.resourcesDirectory, "icons");
-export const APP_ICON = path.join(ICONS_DIR, process.platform === "win32" ? "icon.ico" : "icon.png");
+import { getAliveWindow } from "./quitting.ts";
 
 export async function createTray(desktop: Desktop): Promise<Tray | null> {
   const trayIcon = path.join(ICONS_DIR, "tray.png");

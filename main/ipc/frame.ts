@@ -11,8 +11,9 @@ import {
 } from "../../bridge/catalogue.ts";
 import { parse } from "../../bridge/records/rules.ts";
 import { type AnnouncedEvent, type CoreMessage, FLOOD_EVENT, type PageMessage } from "../../bridge/wire.ts";
-import { type AppWindow, PAGE_ORIGIN } from "../../desktop/types.ts";
+import type { AppWindow } from "../../desktop/types.ts";
 import { debugLog, messageOf } from "../app/logs.ts";
+import { isTrustedRendererUrl } from "../app/own-page.ts";
 import { ipcRateLimiter, requireSessionAccess, requireTransferAccess } from "./access.ts";
 import { addPage, sendToPage } from "./pages.ts";
 
@@ -62,12 +63,6 @@ export function registerOutputTaken(listener: (event: IpcEvent, sessionId: strin
 function register(listeners: Map<string, Listener>, channel: string, listener: Listener) {
   if (listeners.has(channel)) throw new Error(`The channel ${channel} has a handler already`);
   listeners.set(channel, listener);
-}
-
-/** Only the application's own page may reach the core, whatever query its address carries. */
-export function isTrustedRendererUrl(address: string): boolean {
-  const url = URL.parse(address);
-  return url?.origin === PAGE_ORIGIN && url.pathname === "/";
 }
 
 /** Lets the page of a window talk to the core, for as long as the window exists. */

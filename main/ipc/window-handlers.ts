@@ -1,6 +1,5 @@
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
-import { registerClosingHandlers, requestWindowClose } from "../app/closing.ts";
-import { requestQuit } from "../app/quitting.ts";
+import { registerClosingHandlers, requestQuit, requestWindowClose } from "../app/closing.ts";
 import { registerHandle } from "./frame.ts";
 
 /** The buttons of a window that draws its own title bar, and the question before it closes. */

@@ -1,0 +1,45 @@
+import { installation } from "../../desktop/installation.ts";
+import { trashItem } from "../../desktop/system.ts";
+import type { Desktop, SecureStorage } from "../../desktop/types.ts";
+import { registerIpcHandlers } from "../ipc/register.ts";
+import { getSelectedFilePath } from "../ipc/system-handlers.ts";
+import { applyPendingFactoryReset } from "../store/factory-reset.ts";
+import { provideStoreServices, settingsStore } from "../store/stores.ts";
+import { reportDamagedFiles } from "./damaged-files.ts";
+import { offerDesktopShortcut } from "./desktop-shortcut.ts";
+import type { LocalAssetRoots } from "./local-pictures.ts";
+import { debugLog, messageOf } from "./logs.ts";
+import { createMainWindow } from "./main-window.ts";
+import { keepUntilQuit } from "./quitting.ts";
+import { createTray } from "./tray.ts";
+
+export { bridgeScript } from "../../bridge/zyravik.ts";
+
+/** Opens the stores, answers the channels, and shows the main window. */
+export async function openWorkbench(desktop: Desktop, secureStorage: SecureStorage): Promise<void> {
+  await resetWhenAsked(desktop);
+  provideStoreServices({ secureStorage, trashItem });
+  registerIpcHandlers(desktop);
+  keepUntilQuit({ mainWindow: await createMainWindow(desktop, settingsStore) });
+  reportDamagedFiles(desktop);
+  keepUntilQuit({ tray: await createTray(desktop) });
+  await offerDesktopShortcut(desktop, settingsStore);
+}
+
+async function resetWhenAsked({ clearPageStorage }: Desktop) {
+  try {
+    const result = await applyPendingFactoryReset({ trashItem, clearPageStorage });
+    if (!result) return;
+    debugLog(`[factory-reset] 完成：移入回收站 ${result.moved.length} 项，失败 ${result.failed.length} 项`);
+  } catch (error) {
+    debugLog(`[factory-reset] 失败：${messageOf(error)}`);
+  }
+}
+
+export async function showablePictures(): Promise<LocalAssetRoots> {
+  const { backgroundImage, customBackgroundImage, customBackgroundImages = [] } = (await settingsStore.get()).terminal;
+  return {
+    chosenFiles: [backgroundImage, customBackgroundImage, ...customBackgroundImages, getSelectedFilePath()],
+    folders: [installation.resourcesDirectory],
+  };
+}
