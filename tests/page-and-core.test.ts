@@ -2,12 +2,29 @@ import assert from "node:assert/strict";
 import fs from "node:fs";
 import path from "node:path";
 import test from "node:test";
-import { startApplication } from "./support/browser.ts";
+import { createHome, startApplication } from "./support/browser.ts";
+import { waitUntil } from "./support/wait.ts";
 
 const MIB = 1024 * 1024;
 
+/** Stands in for the user's browser and mail program, and writes down what it is asked to open. */
+function installOpener(home: string): () => string[] {
+  const record = path.join(home, "opened");
+  const applications = path.join(home, ".local/share/applications");
+  fs.mkdirSync(applications, { recursive: true });
+  fs.mkdirSync(path.join(home, ".config"));
+  fs.writeFileSync(path.join(home, "opener"), `#!/bin/sh\necho "$@" >> "${record}"\n`, { mode: 0o755 });
+  const entry = ["[Desktop Entry]", "Type=Application", "Name=Opener", `Exec=${home}/opener %u`, ""];
+  fs.writeFileSync(path.join(applications, "opener.desktop"), entry.join("\n"));
+  const schemes = ["https", "mailto", "file"].map((scheme) => `x-scheme-handler/${scheme}=opener.desktop`);
+  fs.writeFileSync(path.join(home, ".config/mimeapps.list"), ["[Default Applications]", ...schemes, ""].join("\n"));
+  return () => (fs.existsSync(record) ? fs.readFileSync(record, "utf8").trim().split("\n") : []);
+}
+
 test("a page reaches this computer through the bridge alone, and within its limits", async (t) => {
-  const application = await startApplication(t);
+  const home = createHome(t);
+  const openedOutside = installOpener(home);
+  const application = await startApplication(t, { home });
   const page = await application.mainPage();
   const at = (name: string) => path.join(application.home, name);
 
@@ -42,6 +59,23 @@ test("a page reaches this computer through the bridge alone, and within its limi
     assert.equal(fs.statSync(at("backup.json")).size, 32 * MIB);
     await write(at("new.txt"), 0);
     assert.equal(fs.readFileSync(at("new.txt"), "utf8"), "");
+  });
+
+  await t.test("links open with the system's programs, and the page stays", async () => {
+    const follow = (address: string) => page.evaluate((target) => void window.open(target), address);
+    await follow("file:///etc/passwd");
+    await follow("https://example.org/a?b=1&c=2");
+    await waitUntil(() => openedOutside().length === 1);
+    await follow("mailto:someone@example.org");
+    await waitUntil(() => openedOutside().length === 2);
+    await page.evaluate(() => location.assign("https://example.org/moved"));
+    await waitUntil(() => openedOutside().length === 3);
+    assert.deepEqual(openedOutside(), [
+      "https://example.org/a?b=1&c=2",
+      "mailto:someone@example.org",
+      "https://example.org/moved",
+    ]);
+    assert.equal(await page.evaluate(() => location.origin), "https://zyravik.localhost");
   });
 
   await t.test("the session of another window stays out of reach", async () => {

@@ -3,7 +3,8 @@ import fs from "node:fs";
 import net from "node:net";
 import path from "node:path";
 import test from "node:test";
-import { type RunningApplication, startApplication } from "./support/browser.ts";
+import { createHome, type RunningApplication, startApplication } from "./support/browser.ts";
+import { startDisplay } from "./support/display.ts";
 import { waitUntil } from "./support/wait.ts";
 
 const quitLog = ({ home }: { home: string }) =>
@@ -51,6 +52,27 @@ test("the window opens, a second start brings it forward, and closing it ends th
     "forceQuit ENTER isQuitting=false",
     ...ORDERLY_END.slice(3),
   ]);
+});
+
+test("a window comes back in the size it was left, and its own buttons close it where there is no frame", async (t) => {
+  const display = await startDisplay(t, { hasWindowManager: false });
+  const home = createHome(t);
+  const first = await startApplication(t, { display, home });
+  const page = await first.mainPage();
+  await page.getByText("新建连接").first().waitFor();
+  const windowId = display.input("search", "--sync", "--onlyvisible", "--name", "^Zyravik$").split("\n")[0];
+  display.input("windowsize", windowId, "1111", "777");
+  const settings = path.join(home, "data/settings.json");
+  await waitUntil(() => JSON.parse(fs.readFileSync(settings, "utf8")).window.width === 1111);
+  await page
+    .getByRole("button", { name: "关闭", exact: true })
+    .click()
+    .catch(() => {}); // the page may go before the click has ended
+  assert.equal(await first.exitCode, 0);
+
+  const second = await startApplication(t, { display, home });
+  const size = await (await second.mainPage()).evaluate(() => [outerWidth, outerHeight]);
+  assert.deepEqual(size, [1111, 777]);
 });
 
 test("a quit names what it would end, and a server that hangs does not hold it up", async (t) => {
