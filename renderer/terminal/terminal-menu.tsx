@@ -1,5 +1,6 @@
 import type { Terminal } from "@xterm/xterm";
 import { ContextMenu, ContextMenuDivider, ContextMenuItem } from "../kit/context-menu.tsx";
+import { hasDialog } from "../shell/dialog-table.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { useText } from "../texts/index.ts";
 import { copySelection, pasteClipboard } from "./clipboard.ts";
@@ -36,9 +37,11 @@ export function TerminalMenu({ terminal, position, onClose }: TerminalMenuProps)
       </ContextMenuItem>
       <ContextMenuItem onClick={closeAfter(() => pasteClipboard(terminal))}>{t("terminal.paste")}</ContextMenuItem>
       <ContextMenuDivider />
-      <ContextMenuItem onClick={closeAfter(() => setActiveDialog("settings-terminal"))}>
-        {t("terminal.settings")}
-      </ContextMenuItem>
+      {hasDialog("settings-terminal") && (
+        <ContextMenuItem onClick={closeAfter(() => setActiveDialog("settings-terminal"))}>
+          {t("terminal.settings")}
+        </ContextMenuItem>
+      )}
       <ContextMenuItem onClick={closeAfter(() => terminal.clear())}>{t("terminal.clearTerminal")}</ContextMenuItem>
     </ContextMenu>
   );

@@ -1,35 +1,12 @@
 import assert from "node:assert/strict";
 import test, { type TestContext } from "node:test";
 import type { Page } from "playwright-core";
-import type { SshSessionStatus } from "../../bridge/records/sessions.ts";
-import { connection } from "../../tests/support/records.ts";
-import { StandInCore } from "../../tests/support/stand-in-core.ts";
-import { openWorkbenchPage } from "../../tests/support/workbench-page.ts";
+import { openTabs } from "../../tests/support/open-tabs.ts";
+import type { StandInCore } from "../../tests/support/stand-in-core.ts";
 
-/** A window with a tab for each session, the first of them shown. */
-async function openTerminals(t: TestContext, names: string[], status: SshSessionStatus = "connected") {
-  const core = new StandInCore();
-  core.connections = [connection()];
-  for (const name of names) core.sessions.set(name, status);
-  const { page } = await openWorkbenchPage(t, { core });
-  const sessions = names.map((id) => ({
-    id,
-    connectionId: "web",
-    connectionName: id,
-    host: "h",
-    status,
-    connectedAt: 0,
-  }));
-  const tabs = names.map((id) => ({ id: `tab-${id}`, kind: "session", title: id, sessionId: id, icon: "ssh" }));
-  await page.evaluate(
-    (text) => sessionStorage.setItem("zyravik:open-tabs", text),
-    JSON.stringify({
-      tabs,
-      sessions,
-      activeTabId: tabs[0].id,
-    }),
-  );
-  await page.reload();
+/** A window with a terminal for each session, the first of them shown. */
+async function openTerminals(t: TestContext, names: [string, ...string[]]) {
+  const { core, page } = await openTabs(t, Object.fromEntries(names.map((name) => [name, "connected"])));
   await page.locator(".xterm.focus").waitFor();
   const print = (text: string, sessionId = names[0]) => core.emit("ssh:data", sessionId, text);
   const typed = () => core.callsOf("ssh:write").map(([, text]) => text);
@@ -59,7 +36,7 @@ test("what is typed reaches the shell; an ended session takes only Enter, and st
   print("$ vim\r\n\x1b[?1049h\x1b[?1000h\x1b[?1h\x1b[Hinside vim");
   await shows(page, "inside vim");
   core.emit("ssh:closed", "web", { reason: "connection_lost" });
-  await shows(page, "连接已丢失");
+  await shows(page, "Connection lost");
   await shows(page, "$ vim");
   await page.keyboard.type("x");
   await page.keyboard.press("Enter");
@@ -70,12 +47,12 @@ test("what is typed reaches the shell; an ended session takes only Enter, and st
 
   for (let attempt = 1; attempt <= 5; attempt += 1) core.emit("ssh:retrying", "web", { attempts: attempt, delay: 10 });
   core.connected("web");
-  await shows(page, "连接主机成功");
+  await shows(page, "Connected to host");
   await page.keyboard.press("ArrowUp");
   await settled(core, page);
   assert.equal(typed().at(-1), "\x1b[A");
   const text = await rows(page).innerText();
-  assert.equal(text.match(/连接主机\.\.\./g)?.length, 1);
+  assert.equal(text.match(/Connecting to host/g)?.length, 1);
 });
 
 test("pasted text arrives as one piece with the shell's line ends, and cannot pretend to be typed", async (t) => {
@@ -134,8 +111,12 @@ test("terminals take everything in while others are shown, while all are hidden,
   const { page, print } = await openTerminals(t, ["one", "two", "three"]);
   await page.keyboard.press("Alt+ArrowUp");
   await rows(page).waitFor({ state: "hidden" });
-  for (let line = 1; line <= 200; line += 1) {
-    for (const name of ["one", "two", "three"]) print(`${name} ${line}\r\n`, name);
+  const lines = Array.from({ length: 200 }, (_, index) => index + 1);
+  for (const start of [0, 100]) {
+    for (const name of ["one", "two", "three"]) {
+      const block = lines.slice(start, start + 100).map((line) => `${name} ${line}\r\n`);
+      print(block.join(""), name);
+    }
   }
   await page.keyboard.press("Alt+ArrowUp");
   for (const [index, name] of ["one", "two", "three"].entries()) {
@@ -182,8 +163,8 @@ test("open terminals take on new colours and sizes at once", async (t) => {
 
 async function find(page: Page, expression: string): Promise<void> {
   await page.keyboard.press("Control+f");
-  await page.getByRole("button", { name: "正则表达式" }).click();
-  await page.getByPlaceholder("查找").fill(expression);
-  await page.getByPlaceholder("查找").press("Enter");
-  await page.getByText("已匹配").waitFor();
+  await page.getByRole("button", { name: "Regular expression" }).click();
+  await page.getByPlaceholder("Find...").fill(expression);
+  await page.getByPlaceholder("Find...").press("Enter");
+  await page.getByText("Matched").waitFor();
 }
