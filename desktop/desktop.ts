@@ -55,8 +55,8 @@ class BrowserWindows {
   readonly #windows = new Map<string, BrowserWindow>();
   /** By the address under which the page of a window on its way shows up. */
   readonly #expected = new Map<string, (target: Protocol.Target.AttachedToTargetEvent) => void>();
+  #hasSystemFrame: Promise<boolean> = Promise.resolve(false);
   #lastId = 0;
-  #hiddenPage: Promise<Session> | null = null;
 
   constructor(browser: BrowserProcess, log: (message: string) => void) {
     this.#browser = browser;
@@ -85,6 +85,7 @@ class BrowserWindows {
       flatten: true,
       filter: [{ type: "page" }, { exclude: true }],
     });
+    this.#hasSystemFrame = hasWindowManager(browser);
     browser.tell("Browser.setDownloadBehavior", { behavior: "deny" });
     // Whatever is not named here is refused without a question. Older browsers do not know the last one.
     const permissions = ["clipboardReadWrite", "clipboardSanitizedWrite", "loopbackNetwork"] as PermissionType[];
@@ -113,7 +114,9 @@ class BrowserWindows {
       openOutside: rules.openOutside,
       log: this.#log,
     };
-    const parts = { id, browser, page, targetId, frame, rules: requestRules, bridgeScript: rules.bridgeScript };
+    const { bridgeScript } = rules;
+    const hasSystemFrame = await this.#hasSystemFrame;
+    const parts = { id, browser, page, targetId, frame, rules: requestRules, bridgeScript, hasSystemFrame };
     const window = new BrowserWindow(parts, options);
     this.#windows.set(sessionId, window);
     return window;
@@ -123,8 +126,19 @@ class BrowserWindows {
   async withPage<Value>(work: (page: Session) => Promise<Value>): Promise<Value> {
     const [sessionId] = [...this.#windows].find(([, window]) => !window.isDestroyed && window.url) ?? [];
     if (sessionId) return work(this.#browser.connection.session(sessionId));
-    this.#hiddenPage ??= this.#openHiddenPage();
-    return work(await this.#hiddenPage);
+    const { browser } = this.#browser.connection;
+    // The browser has no page without a window; a minimised one is the least that can be seen.
+    const url = `about:blank#${++this.#lastId}`;
+    const { sessionId: hidden, targetInfo } = await this.#expectPage(url, async () => {
+      await browser.send("Target.createTarget", { url, newWindow: true, windowState: "minimized" });
+    });
+    const page = this.#browser.connection.session(hidden);
+    page.tell("Runtime.runIfWaitingForDebugger");
+    try {
+      return await work(page);
+    } finally {
+      browser.tell("Target.closeTarget", { targetId: targetInfo.targetId });
+    }
   }
 
   async close(): Promise<void> {
@@ -166,16 +180,15 @@ class BrowserWindows {
     if (targetInfo.openerId) browser.tell("Target.closeTarget", { targetId: targetInfo.targetId });
     else browser.tell("Target.detachFromTarget", { sessionId });
   }
+}
 
-  async #openHiddenPage(): Promise<Session> {
-    const { browser } = this.#browser.connection;
-    const { targetId } = await browser.send("Target.createTarget", {
-      url: "about:blank",
-      hidden: true,
-      background: true,
-    });
-    const { sessionId } = await browser.send("Target.attachToTarget", { targetId, flatten: true });
-    return this.#browser.connection.session(sessionId);
+/** Under X11 the window manager draws the frames. The browser knows which one runs, and notes 23 when none does. */
+async function hasWindowManager(browser: Session): Promise<boolean> {
+  try {
+    const { histogram } = await browser.send("Browser.getHistogram", { name: "Linux.WindowManager" });
+    return histogram.buckets.every(({ low }) => low !== 23);
+  } catch {
+    return false; // another system, where the browser draws the frame itself
   }
 }
 
