@@ -4,6 +4,7 @@ import type { Page } from "playwright-core";
 import type { SshSessionStatus } from "../../bridge/records/sessions.ts";
 import { openTabs } from "../../tests/support/open-tabs.ts";
 import { StandInCore } from "../../tests/support/stand-in-core.ts";
+import { waitUntil } from "../../tests/support/wait.ts";
 
 /** A session's command bar, with commands that were sent before, oldest first. */
 async function openBar(t: TestContext, commands: string[], status: SshSessionStatus = "connected") {
@@ -12,12 +13,10 @@ async function openBar(t: TestContext, commands: string[], status: SshSessionSta
   const { page } = await openTabs(t, { web: status }, { core });
   const field = page.getByRole("combobox");
   const sent = async (count: number) => {
-    while (core.callsOf("ssh:write").length < count) await page.waitForTimeout(10);
+    await waitUntil(() => core.callsOf("ssh:write").length >= count);
     return core.callsOf("ssh:write").map(([, text]) => text);
   };
-  const holds = async (text: string) => {
-    while ((await field.inputValue()) !== text) await page.waitForTimeout(10);
-  };
+  const holds = (text: string) => waitUntil(async () => (await field.inputValue()) === text);
   return { core, page, field, sent, holds };
 }
 
@@ -118,13 +117,16 @@ test("Control pressed twice goes to the command line; two quick Ctrl+C stay with
   assert.deepEqual(await sent(2), ["\x03", "\x03"]);
   await isIn(".xterm-helper-textarea");
   const field = page.locator('[role="combobox"]:focus');
-  while ((await field.count()) === 0) await page.keyboard.press("Control");
+  await waitUntil(async () => {
+    await page.keyboard.press("Control");
+    return field.count();
+  });
 });
 
 test("the link button ends a live session and starts an ended one anew", async (t) => {
   const { core, page, field } = await openBar(t, []);
   await page.getByRole("button", { name: "Disconnect" }).click();
-  while (core.callsOf("ssh:disconnect").length === 0) await page.waitForTimeout(10);
+  await waitUntil(() => core.callsOf("ssh:disconnect").length === 1);
   core.emit("ssh:closed", "web", { reason: "intentional_disconnect" });
   await page.getByRole("button", { name: "Connect", exact: true }).click();
   const waiting = page.getByRole("button", { name: "Connecting" });

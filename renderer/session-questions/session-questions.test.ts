@@ -5,6 +5,7 @@ import type { ConnectionConfig, KnownHostEntry } from "../../bridge/records/conn
 import { openTabs } from "../../tests/support/open-tabs.ts";
 import { connection } from "../../tests/support/records.ts";
 import { StandInCore } from "../../tests/support/stand-in-core.ts";
+import { waitUntil } from "../../tests/support/wait.ts";
 
 const keyOf = (host: string) => ({
   host,
@@ -31,10 +32,6 @@ function savingCore(): StandInCore {
   return core;
 }
 
-async function until(page: Page, isDone: () => boolean): Promise<void> {
-  while (!isDone()) await page.waitForTimeout(10);
-}
-
 test("servers ask about their keys one after another, and each answer is given to what the user has seen", async (t) => {
   const core = savingCore();
   const { page } = await openTabs(t, { one: "connecting", two: "connecting", three: "connecting" }, { core });
@@ -42,16 +39,21 @@ test("servers ask about their keys one after another, and each answer is given t
   await page.clock.pauseAt(Date.now() + 60_000);
   const answers = () => core.callsOf("ssh:host-key-response");
   const asks = (host: string) => page.getByRole("dialog").getByText(`SHA256:${host}`).waitFor();
+  const settles = () =>
+    waitUntil(async () => {
+      await page.clock.runFor(100);
+      return page.locator(".session-question__answers:not([inert])").count();
+    });
   for (const name of ["one", "two", "three"]) core.emit("ssh:host-key-verify", name, keyOf(`${name}.test`));
 
   await asks("one.test");
-  await page.clock.runFor(1000);
+  await settles();
   // A double click, of which the second half meets the next question; and keys on their way to a terminal.
   await button(page, "Accept and Save").dblclick();
   await asks("two.test");
   await page.keyboard.press("Enter");
   await page.keyboard.press("Escape");
-  await page.clock.runFor(1000);
+  await settles();
   await page.keyboard.press("Enter");
   await asks("two.test");
   assert.deepEqual(answers(), [["one", true]]);
@@ -63,10 +65,10 @@ test("servers ask about their keys one after another, and each answer is given t
   const saves = core.callsOf("store:save-connection").length;
   await button(page, "Accept Once").click();
   await asks("three.test");
-  await page.clock.runFor(1000);
+  await settles();
   await page.keyboard.press("Escape");
   await page.getByRole("dialog").waitFor({ state: "detached" });
-  await until(page, () => answers().length === 3);
+  await waitUntil(() => answers().length === 3);
   assert.deepEqual(answers().slice(1), [
     ["two", true],
     ["three", false],
@@ -98,7 +100,7 @@ test("a typed password goes to the server as it is, and is kept only once it has
     if (isRemembered) await page.getByLabel("Remember password").check();
     const attempts = core.callsOf("ssh:reconnect").length;
     await button(page, "Retry").click();
-    await until(page, () => core.callsOf("ssh:reconnect").length > attempts);
+    await waitUntil(() => core.callsOf("ssh:reconnect").length > attempts);
     assert.deepEqual(core.callsOf("ssh:reconnect").at(-1), [
       "one",
       { ...core.connections[0], authMethod: "password", password },
@@ -119,7 +121,7 @@ test("a typed password goes to the server as it is, and is kept only once it has
   await refuse();
   await tryWith(" right ", true);
   core.connected("one");
-  await until(page, () => core.connections[0]?.password === "sealed 7");
+  await waitUntil(() => core.connections[0]?.password === "sealed 7");
   assert.deepEqual(core.connections, [{ ...before[0], authMethod: "password", password: "sealed 7" }]);
 });
 

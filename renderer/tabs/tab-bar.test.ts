@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import test from "node:test";
 import type { Page } from "playwright-core";
 import { openTabs } from "../../tests/support/open-tabs.ts";
+import { waitUntil } from "../../tests/support/wait.ts";
 
 const tab = (page: Page, name: string) => page.getByRole("tab", { name, exact: true });
 const titles = (page: Page) => page.locator(".tab__title").allInnerTexts();
@@ -79,7 +80,7 @@ test("one empty tab remains whatever is closed, and pinned tabs stay when others
   await isShown(page, "New Tab");
   assert.deepEqual(await titles(page), ["New Tab"]);
   assert.equal(await page.getByRole("button", { name: /Close/ }).count(), 0);
-  while (core.callsOf("ssh:disconnect").length < 4) await page.waitForTimeout(10);
+  await waitUntil(() => core.callsOf("ssh:disconnect").length === 4);
 
   await page.getByRole("button", { name: "New tab" }).click();
   assert.equal(await page.getByRole("button", { name: "Close tab" }).count(), 2);

@@ -3,6 +3,7 @@ import test from "node:test";
 import type { ConnectionFolder } from "../../bridge/records/connections.ts";
 import { connection } from "../../tests/support/records.ts";
 import { StandInCore } from "../../tests/support/stand-in-core.ts";
+import { waitUntil } from "../../tests/support/wait.ts";
 import { openWorkbenchPage } from "../../tests/support/workbench-page.ts";
 import { addressOf, recentConnections } from "./recent-connections.ts";
 import { splitSloganText } from "./slogan-text.ts";
@@ -102,9 +103,8 @@ test("a row's menu comes by pointer and by keyboard, and takes a connection away
 
 test("the slogan rests while nobody is at the window", async (t) => {
   const { page } = await openWorkbenchPage(t);
-  const moves = async (wanted: boolean) => {
-    while ((await page.evaluate(() => document.getAnimations().length > 0)) !== wanted) await page.waitForTimeout(10);
-  };
+  const moves = (wanted: boolean) =>
+    waitUntil(async () => (await page.evaluate(() => document.getAnimations().length > 0)) === wanted);
   await moves(true);
   await page.clock.install();
   await page.clock.pauseAt(Date.now() + 60_000);

@@ -1,0 +1,36 @@
+import assert from "node:assert/strict";
+import test from "node:test";
+import { startApplication } from "./support/browser.ts";
+import { startSshServer } from "./support/ssh-server.ts";
+import { waitUntil } from "./support/wait.ts";
+
+test("a new server's key is trusted and its password mended once; from then on it opens unasked", async (t) => {
+  const server = await startSshServer(t);
+  const application = await startApplication(t);
+  const page = await application.mainPage();
+  const record = server.connection({ name: "shop", knownHosts: undefined, password: "mistyped" });
+  await page.getByText("新建连接").first().waitFor();
+  await page.evaluate((saved) => window.zyravik.store.saveConnection(saved), record);
+  await page.getByRole("button", { name: "新建标签" }).click();
+  const run = async (command: string, answer: string) => {
+    await page.getByPlaceholder("输入命令...").fill(command);
+    await page.keyboard.press("Enter");
+    await page.locator(".xterm-rows:visible").getByText(answer, { exact: true }).first().waitFor();
+  };
+
+  await page.getByRole("button", { name: "连接 shop" }).click();
+  await page.getByText(server.knownHosts[0]?.fingerprint ?? "").waitFor();
+  await page.getByRole("button", { name: "接受并保存" }).click();
+  await page.getByLabel("密码", { exact: true }).fill(server.password);
+  await page.getByLabel("记住密码").check();
+  await page.getByRole("button", { name: "重试" }).click();
+  await run("echo $((123 * 457))", "56211");
+
+  await page.getByRole("tab", { name: "shop" }).getByRole("button", { name: "关闭标签" }).click();
+  await waitUntil(() => /Disconnected from user tester/.test(server.log()));
+  await page.getByRole("button", { name: "连接 shop" }).click();
+  await run("echo $((2 * 457))", "914");
+  assert.equal(await page.getByRole("dialog").count(), 0);
+  const [saved] = await page.evaluate(() => window.zyravik.store.getConnections());
+  assert.notEqual(saved?.password, server.password);
+});
