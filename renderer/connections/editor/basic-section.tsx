@@ -9,12 +9,7 @@ import { useAppStore } from "../../state/app-store.ts";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { useText } from "../../texts/index.ts";
 import { ConnectionIcon } from "../../welcome/connection-icon.tsx";
-import {
-  type ConnectionTreeState,
-  getConnectionFolderPath,
-  ROOT_CONTAINER,
-  sortContainerNodes,
-} from "../tree/tree-order.ts";
+import { type ConnectionTreeState, ROOT_CONTAINER, sortContainers } from "../tree/tree-order.ts";
 import { usualPort } from "./connection-type.ts";
 import { PORT_RANGE } from "./draft.ts";
 import { useEditor } from "./editor-store.ts";
@@ -87,14 +82,15 @@ function GroupField() {
 
 /** The folders with their paths, in the order in which the tree shows them. */
 function folderOptions(state: ConnectionTreeState): SelectOption[] {
-  const listed = new Set<string>();
-  const optionsIn = (container: string): SelectOption[] =>
-    sortContainerNodes(state, container).flatMap(({ kind, value: { id } }) => {
-      if (kind !== "folder" || listed.has(id)) return [];
-      listed.add(id);
-      return [{ value: id, label: getConnectionFolderPath(state.folders, id) }, ...optionsIn(id)];
-    });
-  return optionsIn(ROOT_CONTAINER);
+  const containers = sortContainers(state);
+  const optionsIn = (container: string, path: string): SelectOption[] => {
+    const nodes = containers.get(container) ?? [];
+    containers.delete(container); // a damaged file may hold an id twice, one below the other
+    return nodes.flatMap(({ kind, value: { id, name } }) =>
+      kind === "folder" ? [{ value: id, label: path + name }, ...optionsIn(id, `${path}${name} / `)] : [],
+    );
+  };
+  return optionsIn(ROOT_CONTAINER, "");
 }
 
 const TYPES = [

@@ -27,16 +27,27 @@ export type TreeMoveResult =
   | { ok: true; state: ConnectionTreeState }
   | { ok: false; code: "not-found" | "own-subtree" | "max-depth" | "target-selected" };
 
-/** What lies directly in a container, in the order in which it is shown. */
-export function sortContainerNodes(state: ConnectionTreeState, containerId: string): TreeNode[] {
-  return containerEntries(state, containerId)
-    .sort((one, other) => one.order - other.order || one.fallback - other.fallback)
-    .map(({ node }) => node);
+/** Every container that is not empty, with what lies directly in it, in the order in which it is shown. */
+export function sortContainers(state: ConnectionTreeState): Map<string, TreeNode[]> {
+  const containers = new Map<string, TreeNode[]>();
+  for (const [id, entries] of containerEntries(state)) {
+    entries.sort((one, other) => one.order - other.order || one.fallback - other.fallback);
+    containers.set(
+      id,
+      entries.map(({ node }) => node),
+    );
+  }
+  return containers;
 }
+
+/** For one container; who needs several sorts them all at once. */
+export const sortContainerNodes = (state: ConnectionTreeState, containerId: string): TreeNode[] =>
+  sortContainers(state).get(containerId) ?? [];
 
 /** The order of a node that is added at the end of a container. */
 export function nextContainerOrder(state: ConnectionTreeState, containerId: string): number {
-  return containerEntries(state, containerId).reduce((next, { order }) => Math.max(next, order + 1), 0);
+  const entries = containerEntries(state).get(containerId) ?? [];
+  return entries.reduce((next, { order }) => Math.max(next, order + 1), 0);
 }
 
 /** Moves one folder or connection and numbers the containers that it leaves and enters anew. */
@@ -134,13 +145,14 @@ function containerOf({ kind, value }: TreeNode, existing: Set<string>): string {
   return id && existing.has(id) ? id : ROOT_CONTAINER;
 }
 
-function containerEntries({ folders, connections }: ConnectionTreeState, containerId: string) {
+function containerEntries({ folders, connections }: ConnectionTreeState) {
   const existing = folderIds(folders);
   const entry = (node: TreeNode, fallback: number) => ({ node, order: node.value.sortOrder ?? fallback, fallback });
-  return [
+  const entries = [
     ...folders.map((value, index) => entry({ kind: "folder", value }, index)),
     ...connections.map((value, index) => entry({ kind: "connection", value }, CONNECTION_FALLBACK_OFFSET + index)),
-  ].filter(({ node }) => containerOf(node, existing) === containerId);
+  ];
+  return Map.groupBy(entries, ({ node }) => containerOf(node, existing));
 }
 
 function findNode({ folders, connections }: ConnectionTreeState, { kind, id }: TreeNodeRef): TreeNode | undefined {
