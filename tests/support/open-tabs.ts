@@ -1,4 +1,5 @@
 import type { TestContext } from "node:test";
+import type { Page } from "playwright-core";
 import type { SshSessionStatus } from "../../bridge/records/sessions.ts";
 import { connection } from "./records.ts";
 import { StandInCore } from "./stand-in-core.ts";
@@ -15,7 +16,6 @@ export async function openTabs(
 ) {
   if (core.connections.length === 0) core.connections = [connection()];
   core.settings = { ...core.settings, language: "en-US" };
-  const { page } = await openWorkbenchPage(t, { core });
   const names = Object.keys(statuses);
   const sessions = Object.entries(statuses).map(([id, status]) => {
     core.sessions.set(id, status);
@@ -30,8 +30,12 @@ export async function openTabs(
   });
   const tabs = names.map((id) => ({ id, kind: "session", title: id, sessionId: id, icon: "ssh" }));
   const open = JSON.stringify({ tabs, sessions, activeTabId: names[0] });
-  await page.evaluate((text) => sessionStorage.setItem("zyravik:open-tabs", text), open);
-  await page.reload();
+  // As after a reload, for which the page keeps note of its tabs.
+  const prepare = (page: Page) =>
+    page.addInitScript((text) => {
+      sessionStorage["zyravik:open-tabs"] ??= text;
+    }, open);
+  const { page } = await openWorkbenchPage(t, { core, prepare });
   await page.getByRole("tablist", { name: "Terminal tabs" }).waitFor();
   return { core, page };
 }

@@ -7,7 +7,10 @@ import { StandInCore } from "./stand-in-core.ts";
 /** Opens the page of a window in a real browser, with a stand-in for the core behind the real bridge object. */
 export async function openWorkbenchPage(t: TestContext, options: PageOptions & { core?: StandInCore } = {}) {
   const { core = new StandInCore(), ...pageOptions } = options;
-  const prepare = (page: Page) => connect(page, core);
+  const prepare = async (page: Page) => {
+    await connect(page, core);
+    await options.prepare?.(page);
+  };
   return { core, page: await openPage(t, "renderer/index.html", { ...pageOptions, prepare }) };
 }
 
