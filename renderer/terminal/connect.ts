@@ -116,7 +116,8 @@ function firstOutcome(sessionId: string): Promise<ConnectAndWaitResult> {
 export async function recordLastConnected(connection: ConnectionConfig): Promise<void> {
   try {
     const { connections, updateConnection } = useConnectionStore.getState();
-    const current = connections.find(({ id }) => id === connection.id) ?? connection;
+    const current = connections.find(({ id }) => id === connection.id);
+    if (!current) return; // deleted meanwhile: saving it would bring it back
     const stamped = { ...current, lastConnectedAt: Date.now() };
     await window.zyravik.store.saveConnection(stamped);
     updateConnection(stamped);
