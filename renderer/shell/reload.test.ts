@@ -18,13 +18,12 @@ test("after a reload the window has its sessions back, in order, without those t
 
 test("a notice left for the next page is shown once, in its own window", async (t) => {
   const { page } = await openWorkbenchPage(t);
-  const notice = page.getByRole("status").getByText("已导入 3 个连接");
+  const notice = page.getByRole("alert").getByText("已导入 3 个连接");
   await page.evaluate(() => {
-    sessionStorage.setItem("zyravik:pending-notice", JSON.stringify({ type: "success", message: "已导入 3 个连接" }));
+    sessionStorage.setItem("zyravik:pending-notice", JSON.stringify({ type: "error", message: "已导入 3 个连接" }));
   });
   await page.reload();
   await notice.waitFor();
-  await page.getByRole("button", { name: "关闭通知" }).click();
   await page.reload();
   await page.locator("html[data-effects]").waitFor();
   assert.equal(await notice.count(), 0);
