@@ -138,7 +138,7 @@ test("one save at a time, which nothing interrupts, and a refused one leaves the
   answers[0]?.(new Error("the disk is full"));
   await dialog.getByRole("alert").getByText("Save failed: the disk is full").waitFor();
   assert.equal(await dialog.getByLabel("Name", { exact: true }).inputValue(), "other");
-  await page.keyboard.press("Control+Enter");
+  await dialog.getByLabel("Auth").press("Control+Enter");
   while (answers.length === 1) await page.waitForTimeout(10);
   answers[1]?.();
   await dialog.waitFor({ state: "detached" });

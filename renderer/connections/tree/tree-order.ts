@@ -59,34 +59,100 @@ export function moveTreeNode(
   maxDepth: number,
   updatedAt?: number,
 ): TreeMoveResult {
-  const { folders } = state;
   const node = findNode(state, source);
+  return moveRun(state, node ? [node] : [], target, position, maxDepth, updatedAt);
+}
+
+/**
+ * Moves several nodes, which arrive one after the other in the order in which they are shown; all of them or none. What
+ * lies in a moved folder goes with it, but a connection that is named itself leaves that folder and follows it.
+ */
+export function moveTreeNodes(
+  state: ConnectionTreeState,
+  sources: readonly TreeNodeRef[],
+  target: TreeNodeRef | undefined,
+  position: TreeMovePosition,
+  maxDepth: number,
+  updatedAt?: number,
+): TreeMoveResult {
+  const named = idsByKind(sources);
+  if (target && named[target.kind].has(target.id)) return { ok: false, code: "target-selected" };
+  const liesInNamed = ({ id }: ConnectionFolder) =>
+    getConnectionFolderAncestors(state.folders, id).some((ancestor) => ancestor !== id && named.folder.has(ancestor));
+  const nodes = collectNodesInDisplayOrder(state).filter(
+    (node) => named[node.kind].has(node.value.id) && !(node.kind === "folder" && liesInNamed(node.value)),
+  );
+  return moveRun(state, nodes, target, position, maxDepth, updatedAt);
+}
+
+function moveRun(
+  state: ConnectionTreeState,
+  nodes: TreeNode[],
+  target: TreeNodeRef | undefined,
+  position: TreeMovePosition,
+  maxDepth: number,
+  updatedAt?: number,
+): TreeMoveResult {
   const container = resolveTargetContainer(state, target, position);
-  if (!node || container === undefined) return { ok: false, code: "not-found" };
-  if (node.kind === "folder" && container !== ROOT_CONTAINER) {
-    if (isConnectionFolderDescendant(folders, source.id, container)) return { ok: false, code: "own-subtree" };
-  }
-  if (node.kind === "folder") {
-    const depth = getConnectionFolderDepth(folders, container) + getFolderSubtreeHeight(folders, source.id);
-    if (depth > maxDepth) return { ok: false, code: "max-depth" };
+  if (nodes.length === 0 || container === undefined) return { ok: false, code: "not-found" };
+  for (const { kind, value } of nodes) {
+    const code = kind === "folder" && refuseFolder(state.folders, value.id, container, maxDepth);
+    if (code) return { ok: false, code };
   }
 
-  const siblings = sortContainerNodes(state, container).filter((sibling) => !isNode(sibling, source));
+  const moved = idsByKind(nodes.map(({ kind, value }) => ({ kind, id: value.id })));
+  const containers = sortContainers(state);
+  const remainingIn = (id: string) =>
+    (containers.get(id) ?? []).filter(({ kind, value }) => !moved[kind].has(value.id));
+
+  const siblings = remainingIn(container);
   let place = siblings.length;
   if (position === "before" || position === "after") {
-    const neighbour = siblings.findIndex((sibling) => target && isNode(sibling, target));
+    const neighbour = siblings.findIndex(({ kind, value }) => kind === target?.kind && value.id === target.id);
     if (neighbour < 0) return { ok: false, code: "not-found" };
     place = position === "after" ? neighbour + 1 : neighbour;
   }
-  const moved = putInContainer(node, container);
-  siblings.splice(place, 0, moved);
+  siblings.splice(place, 0, ...nodes.map((node) => putInContainer(node, container)));
 
-  const formerContainer = containerOf(node, folderIds(folders));
-  let result = applyContainerOrder(replaceNode(state, moved), siblings, updatedAt);
-  if (formerContainer !== container) {
-    result = applyContainerOrder(result, sortContainerNodes(result, formerContainer), updatedAt);
-  }
-  return { ok: true, state: result };
+  const existing = folderIds(state.folders);
+  const left = new Set(nodes.map((node) => containerOf(node, existing)));
+  left.delete(container);
+  return { ok: true, state: applyContainerOrder(state, [siblings, ...[...left].map(remainingIn)], updatedAt) };
+}
+
+/** Why a folder can't go into a container; nothing when it can. */
+function refuseFolder(folders: ConnectionFolder[], folderId: string, container: string, maxDepth: number) {
+  if (container !== ROOT_CONTAINER && isConnectionFolderDescendant(folders, folderId, container)) return "own-subtree";
+  const depth = getConnectionFolderDepth(folders, container) + getFolderSubtreeHeight(folders, folderId);
+  return depth > maxDepth ? "max-depth" : undefined;
+}
+
+/** Every node that can be reached from the root, each folder followed by what lies in it. */
+export function collectNodesInDisplayOrder(state: ConnectionTreeState): TreeNode[] {
+  const containers = sortContainers(state);
+  const nodesIn = (container: string): TreeNode[] =>
+    (containers.get(container) ?? []).flatMap((node) =>
+      node.kind === "folder" ? [node, ...nodesIn(node.value.id)] : [node],
+    );
+  return nodesIn(ROOT_CONTAINER);
+}
+
+/** The folder and all folders below it. */
+export function collectConnectionFolderIds(folders: ConnectionFolder[], folderId: string): Set<string> {
+  const ids = new Set([folderId]);
+  // The set grows while it is walked; a folder that is its own ancestor is met once.
+  for (const parentId of ids) for (const folder of folders) if (folder.parentId === parentId) ids.add(folder.id);
+  return ids;
+}
+
+/** The connections in the folder and in all folders below it, in the order given. */
+export function collectFolderConnections(
+  folders: ConnectionFolder[],
+  connections: ConnectionConfig[],
+  folderId: string,
+): ConnectionConfig[] {
+  const ids = collectConnectionFolderIds(folders, folderId);
+  return connections.filter((connection) => connection.folderId && ids.has(connection.folderId));
 }
 
 /** How many folders lie on the way up from a folder, itself included; 0 for the root. */
@@ -137,7 +203,10 @@ export function getConnectionFolderPath(
 
 const folderIds = (folders: ConnectionFolder[]): Set<string> => new Set(folders.map(({ id }) => id));
 
-const isNode = (node: TreeNode, { kind, id }: TreeNodeRef): boolean => node.kind === kind && node.value.id === id;
+const idsByKind = (refs: readonly TreeNodeRef[]) => ({
+  folder: new Set(refs.flatMap(({ kind, id }) => (kind === "folder" ? id : []))),
+  connection: new Set(refs.flatMap(({ kind, id }) => (kind === "connection" ? id : []))),
+});
 
 /** A record whose folder no longer exists lies in the root. */
 function containerOf({ kind, value }: TreeNode, existing: Set<string>): string {
@@ -182,27 +251,22 @@ function putInContainer(node: TreeNode, container: string): TreeNode {
   return { ...node, value: container ? { ...connection, folderId: container } : connection };
 }
 
-function replaceNode({ folders, connections }: ConnectionTreeState, { kind, value }: TreeNode): ConnectionTreeState {
-  const replace = <Item extends { id: string }>(items: Item[], changed: Item) =>
-    items.map((item) => (item.id === changed.id ? changed : item));
-  if (kind === "folder") return { folders: replace(folders, value), connections };
-  return { folders, connections: replace(connections, value) };
-}
-
-/** Numbers the nodes from 0 in the order given. With a time, every connection among them carries it. */
-function applyContainerOrder(state: ConnectionTreeState, nodes: TreeNode[], updatedAt?: number): ConnectionTreeState {
-  const places = { folder: new Map<string, number>(), connection: new Map<string, number>() };
-  for (const [place, { kind, value }] of nodes.entries()) places[kind].set(value.id, place);
+/**
+ * Puts the nodes of each list in the place of the records that they came from, numbered from 0 in the order given. With
+ * a time, every connection among them carries it.
+ */
+function applyContainerOrder(state: ConnectionTreeState, lists: TreeNode[][], updatedAt?: number): ConnectionTreeState {
+  const folders = new Map<string, ConnectionFolder>();
+  const connections = new Map<string, ConnectionConfig>();
+  for (const nodes of lists) {
+    for (const [sortOrder, { kind, value }] of nodes.entries()) {
+      if (kind === "folder") folders.set(value.id, value.sortOrder === sortOrder ? value : { ...value, sortOrder });
+      else if (updatedAt !== undefined) connections.set(value.id, { ...value, sortOrder, updatedAt });
+      else connections.set(value.id, value.sortOrder === sortOrder ? value : { ...value, sortOrder });
+    }
+  }
   return {
-    folders: state.folders.map((folder) => {
-      const sortOrder = places.folder.get(folder.id);
-      return sortOrder === undefined || sortOrder === folder.sortOrder ? folder : { ...folder, sortOrder };
-    }),
-    connections: state.connections.map((connection) => {
-      const sortOrder = places.connection.get(connection.id);
-      if (sortOrder === undefined) return connection;
-      if (updatedAt !== undefined) return { ...connection, sortOrder, updatedAt };
-      return sortOrder === connection.sortOrder ? connection : { ...connection, sortOrder };
-    }),
+    folders: state.folders.map((folder) => folders.get(folder.id) ?? folder),
+    connections: state.connections.map((connection) => connections.get(connection.id) ?? connection),
   };
 }

@@ -63,6 +63,7 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
   };
 
   const handleTriggerKey = (event: KeyboardEvent) => {
+    if (event.ctrlKey || event.metaKey) return; // a shortcut of what lies around it
     const opens = ["ArrowDown", "ArrowUp", "Enter", " "].includes(event.key);
     if (!opens && !isTypeAheadKey(event)) return;
     event.preventDefault();
