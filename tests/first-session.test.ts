@@ -8,17 +8,23 @@ test("a new server's key is trusted and its password mended once; from then on i
   const server = await startSshServer(t);
   const application = await startApplication(t);
   const page = await application.mainPage();
-  const record = server.connection({ name: "shop", knownHosts: undefined, password: "mistyped" });
-  await page.getByText("新建连接").first().waitFor();
-  await page.evaluate((saved) => window.zyravik.store.saveConnection(saved), record);
-  await page.getByRole("button", { name: "新建标签" }).click();
   const run = async (command: string, answer: string) => {
     await page.getByPlaceholder("输入命令...").fill(command);
     await page.keyboard.press("Enter");
     await page.locator(".xterm-rows:visible").getByText(answer, { exact: true }).first().waitFor();
   };
 
-  await page.getByRole("button", { name: "连接 shop" }).click();
+  await page.getByRole("button", { name: "新建连接" }).click();
+  const form = page.getByRole("dialog", { name: "新建连接" });
+  const values = {
+    名称: "shop",
+    主机: server.host,
+    端口: String(server.port),
+    用户名: server.username,
+    密码: "mistyped",
+  };
+  for (const [label, value] of Object.entries(values)) await form.getByLabel(label, { exact: true }).fill(value);
+  await page.keyboard.press("Enter");
   await page.getByText(server.knownHosts[0]?.fingerprint ?? "").waitFor();
   await page.getByRole("button", { name: "接受并保存" }).click();
   await page.getByLabel("密码", { exact: true }).fill(server.password);
