@@ -41,11 +41,7 @@ export class ConnectionStore {
   async getAll(): Promise<ConnectionConfig[]> {
     const content = this.#file.read();
     const isPurged = purgeExpiredTrash(content);
-    const connections = readConnections(content).map((connection) => ({
-      ...connection,
-      password: connection.password ?? "",
-      tunnels: connection.tunnels ?? [],
-    }));
+    const connections = readConnections(content).map(asGiven);
     const migrated = resealConnectionSecrets(this.#secrets, connections);
     if (migrated > 0) {
       debugLog(`[ConnectionStore] Migrated ${migrated} credentials to the portable vault`);
@@ -80,7 +76,10 @@ export class ConnectionStore {
   /** Replaces all connections; with `before`, the list from which the caller made this one, only what he changed. */
   async saveAll(configs: ConnectionConfig[], before?: ConnectionConfig[]): Promise<void> {
     await this.#file.change((content) => {
-      writeConnections(content, mergeSavedList(connectionInputSchema, before, configs, readConnections(content)));
+      writeConnections(
+        content,
+        mergeSavedList(connectionInputSchema, before, configs, readConnections(content).map(asGiven)),
+      );
     });
   }
 
@@ -168,6 +167,13 @@ export class ConnectionStore {
     }
   }
 }
+
+/** The connection as pages get it: compared with their copies, it must not seem changed. */
+const asGiven = (connection: ConnectionConfig): ConnectionConfig => ({
+  ...connection,
+  password: connection.password ?? "",
+  tunnels: connection.tunnels ?? [],
+});
 
 const readEntries = (content: JsonRecord) => new Map(Object.entries(content[CONNECTIONS_KEY] ?? {}));
 

@@ -80,6 +80,14 @@ test("two windows save from old copies, and neither undoes what the other has st
   assert.deepEqual((await one.store.getConnections())[2].knownHosts, []);
 });
 
+test("a page can take a connection off its list that was stored without its empty fields", async () => {
+  const { store } = openPage();
+  await store.saveConnection(connection("bare"));
+  const list = await store.getConnections();
+  await store.saveConnections(list.filter(({ id }) => id !== "bare"));
+  assert.ok(!(await store.getConnections()).some(({ id }) => id === "bare"));
+});
+
 test("settings keep what another window and the core have changed, at every depth", async () => {
   const [one, two] = [openPage(), openPage()];
   const [ofOne, ofTwo] = [await one.store.getSettings(), await two.store.getSettings()];
