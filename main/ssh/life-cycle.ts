@@ -92,6 +92,7 @@ export class SessionLifeCycle {
         this.#acceptedKeys.set(sessionId, [...(this.#acceptedKeys.get(sessionId) ?? []), accepted]);
       }
       post(connection, { type: "host-key-response", accept });
+      if (question && !connection.isRetired) this.#limitConnecting(connection);
     },
 
     getSessionIds: (): string[] => this.#parts.table.all().map(({ sessionId }) => sessionId),
@@ -126,7 +127,6 @@ export class SessionLifeCycle {
       setImmediate(() => this.#reportEnd(sessionId, { error: `Worker:${messageOf(error)}` }));
       return;
     }
-    const timeoutMs = (config.connectTimeout || DEFAULT_CONNECT_TIMEOUT_MS) + CONNECT_TIMEOUT_MARGIN_MS;
     const connection: SessionConnection = {
       sessionId,
       worker,
@@ -138,11 +138,18 @@ export class SessionLifeCycle {
       isRetired: false,
       recentOutput: "",
       signsOfLife: 0,
-      connectTimer: setTimeout(() => this.#lose(connection, { error: "timeout" }, { lossText: "timeout" }), timeoutMs),
     };
+    this.#limitConnecting(connection);
     table.put(connection);
     this.#listen(connection);
     this.#parts.workerStarted(connection);
+  }
+
+  /** Counts while the server is awaited, not while the user looks at its key. */
+  #limitConnecting(connection: SessionConnection): void {
+    const timeoutMs = (connection.config.connectTimeout || DEFAULT_CONNECT_TIMEOUT_MS) + CONNECT_TIMEOUT_MARGIN_MS;
+    const giveUp = () => this.#lose(connection, { error: "timeout" }, { lossText: "timeout" });
+    connection.connectTimer = setTimeout(giveUp, timeoutMs);
   }
 
   #listen(connection: SessionConnection): void {
@@ -183,6 +190,7 @@ export class SessionLifeCycle {
       this.#parts.events.emit(connection.sessionId, "data", data);
     },
     "host-key-verify": (question, connection) => {
+      clearTimeout(connection.connectTimer);
       connection.openHostKeyQuestion = question;
       this.#parts.events.emit(connection.sessionId, "host-key-verify", question);
     },

@@ -43,6 +43,17 @@ test("a cut link comes back with a working shell of the same size, and no key is
   assert.deepEqual(session.news, [hostKey, "connected", "retrying 1", "connected"]);
 });
 
+test("a user may take his time over a server's key", async (t) => {
+  const server = await startSshServer(t);
+  const page = core.openPage(t);
+  const id = await page.zyravik.ssh.connect(server.connection({ connectTimeout: 1000, knownHosts: [] }));
+  const session = page.session(id);
+  await session.hears("host key");
+  await sleep(6200); // Longer than the core waits for a server that allows a second.
+  page.zyravik.ssh.respondHostKey(id, true);
+  await session.hears("connected");
+});
+
 test("a link on which nothing answers any more is given up and found again", async (t) => {
   const server = await startSshServer(t);
   const session = await core.openPage(t).connect(server.connection({ autoReconnect: true, keepAliveInterval: 1 }));
