@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { connect, isIPv4, isIPv6, type Socket } from "node:net";
+import { isIPv4, isIPv6, Socket } from "node:net";
 import type { ProxyConfig } from "../../../bridge/records/connections.ts";
 
 export interface Address {
@@ -24,9 +24,27 @@ export async function dial(target: Address, proxy: ProxyConfig | undefined, sign
   }
 }
 
+/** Sends what is written in one turn together: a system call for each small packet would cost more than its content. */
+class GatheringSocket extends Socket {
+  #isGathering = false;
+
+  override write(...parameters: unknown[]): boolean {
+    if (!this.#isGathering) {
+      this.#isGathering = true;
+      this.cork();
+      setImmediate(() => {
+        this.#isGathering = false;
+        this.uncork();
+      });
+    }
+    return super.write(...(parameters as [Uint8Array]));
+  }
+}
+
 async function openSocket({ host, port }: Address, signal: AbortSignal): Promise<Socket> {
   // Without `noDelay` from the start the handshake waits for the acknowledgements of its small packets.
-  const socket = connect({ host, port, noDelay: true, keepAlive: true, keepAliveInitialDelay: 60_000 });
+  const socket = new GatheringSocket({ noDelay: true, keepAlive: true, keepAliveInitialDelay: 60_000 });
+  socket.connect({ host, port });
   try {
     await once(socket, "connect", { signal });
     return socket;

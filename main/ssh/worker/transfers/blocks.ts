@@ -9,41 +9,37 @@ const USUAL_BLOCK_LENGTH = 256 * 1024;
 export interface TransferTools {
   lanes: SftpLanes;
   rate: RateBucket;
-  signal: AbortSignal;
+  /** Ends the transfer from outside, and at its first failure. */
+  stop: AbortController;
 }
 
 /**
  * Moves every missing block, many at a time and over all lanes.
  *
- * The first failure ends it, as does the signal. It does not wait for answers that are still on their way then; they
- * keep their places on the lanes until they come.
+ * It does not wait for answers that are still on their way when it is stopped; they keep their places on the lanes
+ * until they come.
  */
 export async function moveBlocks(
   segments: Segments,
-  { lanes, rate, signal }: TransferTools,
+  { lanes, rate, stop }: TransferTools,
   direction: "read" | "write",
-  move: (block: Block, lane: Lane, signal: AbortSignal) => Promise<void>,
+  move: (block: Block, lane: Lane) => Promise<void>,
 ): Promise<void> {
-  const failure = new AbortController();
-  const stopped = AbortSignal.any([signal, failure.signal]);
-  const aborted = new Promise<never>((_, reject) => {
-    stopped.addEventListener("abort", () => reject(stopped.reason), { once: true });
-    if (stopped.aborted) reject(stopped.reason);
-  });
-
+  const { signal } = stop;
   const run = async () => {
-    while (segments.hasNext && !stopped.aborted) {
+    while (segments.hasNext && !signal.aborted) {
       await lanes.block(async (lane) => {
-        if (stopped.aborted) return;
+        if (signal.aborted) return;
         const block = segments.next(rate.pieceLength(direction === "read" ? lane.readLength : lane.writeLength));
         if (!block) return;
-        await rate.take(block.length, stopped);
-        await move(block, lane, stopped);
+        await rate.take(block.length, signal);
+        await move(block, lane);
       });
     }
   };
   const runnerCount = Math.min(MAX_RUNNERS, Math.ceil(segments.remaining / USUAL_BLOCK_LENGTH));
-  const runners = Array.from({ length: runnerCount }, () => run().catch((error) => failure.abort(error)));
-  await Promise.race([Promise.all(runners), aborted]);
-  stopped.throwIfAborted();
+  const runners = Array.from({ length: runnerCount }, () => run().catch((error) => stop.abort(error)));
+  const stopped = new Promise((resolve) => signal.addEventListener("abort", resolve, { once: true }));
+  await Promise.race([Promise.all(runners), stopped]);
+  signal.throwIfAborted();
 }

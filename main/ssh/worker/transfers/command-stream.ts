@@ -17,7 +17,7 @@ const FAST_COMPRESSION = 1;
 export async function uploadByCommand(
   { id, path, localPath, compress }: MessageOf<"sftp-upload">,
   channels: Channels,
-  { rate, signal }: TransferTools,
+  { rate, stop: { signal } }: TransferTools,
 ): Promise<void> {
   const progress = new Progress("upload", id, 0);
   const command = await start(channels, `${compress ? "gzip -dc" : "cat"} > ${shellQuote(path)}`, signal);
@@ -47,7 +47,7 @@ export async function uploadByCommand(
 export async function downloadByCommand(
   { id, path, localPath, totalSize, start: offset = 0, compress }: MessageOf<"sftp-download">,
   channels: Channels,
-  { rate, signal }: TransferTools,
+  { rate, stop: { signal } }: TransferTools,
 ): Promise<void> {
   const progress = new Progress("download", id, offset);
   const end = offset + totalSize;

@@ -15,8 +15,8 @@ export async function download(message: MessageOf<"sftp-get">, tools: TransferTo
   const local = await LocalFile.toWrite(localPath, { keepsContent: isResumed });
   const remote = RemoteFile.toRead(path);
   try {
-    post({ type: "sftp-download-plan", id, segmentCount: segments.count });
-    await moveBlocks(segments, tools, "read", async (block, lane, signal) => {
+    if (segments.areWorthKnowing) post({ type: "sftp-download-plan", id, segmentCount: segments.count });
+    await moveBlocks(segments, tools, "read", async (block, lane) => {
       const handle = await remote.on(lane);
       const bytes = Buffer.allocUnsafeSlow(block.length);
       for (let done = 0; done < bytes.length; ) {
@@ -27,11 +27,13 @@ export async function download(message: MessageOf<"sftp-get">, tools: TransferTo
         if (length === 0) throw new Error("The remote file became shorter while it was read");
         done += length;
       }
-      signal.throwIfAborted();
+      tools.stop.signal.throwIfAborted();
       await local.write(bytes, block.start);
       progress.add(block.length);
       const segment = segments.arrived(block);
-      if (segment) post({ type: "sftp-download-segment-done", id, segStart: segment.start, segSize: segment.size });
+      if (segment && segments.areWorthKnowing) {
+        post({ type: "sftp-download-segment-done", id, segStart: segment.start, segSize: segment.size });
+      }
     });
     progress.finish();
   } finally {

@@ -3,6 +3,8 @@ import type { CompletedSegment, ResumePlan } from "../../protocol.ts";
 /** What a resumed transfer moves again at most, on average. */
 const SEGMENT_LENGTH = 16 * 1024 * 1024;
 const MAX_SEGMENTS = 64;
+/** Even servers that say nothing about their limits take so much in one request. */
+const SMALLEST_BLOCK_LENGTH = 32_000;
 
 export interface Block {
   segment: Segment;
@@ -27,6 +29,8 @@ export class Segments {
   readonly count: number;
   /** Bytes that were there before this attempt. */
   readonly present: number;
+  /** A file that goes in one piece has nothing to resume, and of those there are thousands in a folder. */
+  readonly areWorthKnowing: boolean;
   readonly #pending: Segment[] = [];
 
   constructor(size: number, { segmentCount, completedSegments = [], startOffset = 0 }: ResumePlan) {
@@ -44,6 +48,7 @@ export class Segments {
       const missing = start + segment.size - next;
       if (missing > 0) this.#pending.push({ ...segment, next, missing });
     }
+    this.areWorthKnowing = size > SMALLEST_BLOCK_LENGTH;
     this.present = size - this.#pending.reduce((sum, { missing }) => sum + missing, 0);
   }
 

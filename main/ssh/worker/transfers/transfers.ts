@@ -25,7 +25,7 @@ export function transfers(
       const others = running.get(transferId) ?? new Set();
       running.set(transferId, others.add(stop));
       try {
-        await move(message, { lanes, rate, signal: stop.signal });
+        await move(message, { lanes, rate, stop });
         post({ type: "sftp-result", id });
       } catch (error) {
         const { code } = error as { code?: unknown };

@@ -20,7 +20,7 @@ export async function upload(
   try {
     const segments = new Segments(local.size, plan);
     const progress = new Progress("upload", id, segments.present);
-    const reportsSegments = message.type === "sftp-put-chunked";
+    const reportsSegments = message.type === "sftp-put-chunked" && segments.areWorthKnowing;
     if (reportsSegments) post({ type: "sftp-upload-plan", id, segmentCount: segments.count });
     if (local.size === 0) await tools.lanes.request((sftp) => remote.on({ sftp }));
     await moveBlocks(segments, tools, "write", async (block, lane) => {

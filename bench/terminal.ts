@@ -1,0 +1,200 @@
+/**
+ * How close the application's terminals come to what is possible: to the same widget alone in a page, and to
+ * OpenSSH's own client. Everything is measured in one run, on one screen.
+ */
+import { spawn } from "node:child_process";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { TestContext } from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
+import { chromium, type Page } from "playwright-core";
+import { build, type Rolldown } from "vite";
+import { startApplication } from "../tests/support/browser.ts";
+import { type SshServer, startSshServer } from "../tests/support/ssh-server.ts";
+
+const MB = 1_000_000;
+const LOG_COPIES = 10;
+const ROUNDS = 3;
+
+const ends: (() => unknown)[] = [];
+const scope = { after: (end: () => unknown) => void ends.unshift(end) } as unknown as TestContext;
+const median = (values: number[]): number => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
+const report = (name: string, figure: string, goal: string) => console.log(name.padEnd(44), figure.padEnd(30), goal);
+
+let log = "";
+for (let line = 0; log.length < 10 * MB; line += 1) {
+  log += `13:54:${line % 60} \x1b[32m200\x1b[0m GET /api/products?page=${line} ${line % 97} ms 198.51.100.${line % 255}\n`;
+}
+
+try {
+  const server = await startSshServer(scope);
+  writeFileSync(join(server.home, "log"), log.repeat(LOG_COPIES));
+  const application = await startApplication(scope);
+  const page = await application.mainPage();
+  await page.getByText("新建连接").first().waitFor();
+  await page.evaluate((saved) => window.zyravik.store.saveConnection(saved), server.connection({ name: "bench" }));
+
+  const first = await connect(page);
+  const plain = await openPlainTerminal(application.display.name);
+  const area = await page.locator(".terminal-pane__screen:visible").boundingBox();
+  const ours: number[] = [];
+  const theirs: number[] = [];
+  for (let round = 0; round < ROUNDS; round += 1) {
+    await plain.bringToFront();
+    const meal = [log.replaceAll("\n", "\r\n"), LOG_COPIES, area?.width, area?.height];
+    theirs.push(await plain.evaluate((given) => (globalThis as never as PlainTerminal).feed(...given), meal));
+    await page.bringToFront();
+    ours.push(await showLog(page));
+  }
+  await plain.context().browser()?.close();
+  const speed = (times: number[]) => `${((LOG_COPIES * log.length) / MB / (median(times) / 1000)).toFixed(0)} MB/s`;
+  const ratio = (median(theirs) / median(ours)).toFixed(2);
+  report("cat of 100 MB, beside the widget alone", `${ratio} (${speed(ours)} to ${speed(theirs)})`, "0.70 or more");
+
+  const second = await connect(page);
+  const ssh = await echoOfOpenSsh(server);
+  const idle = await echoTime(page, second);
+  await page.evaluate((id) => window.zyravik.ssh.write(id, "while :; do cat log; done\r"), first);
+  await sleep(1000);
+  const flooded = await echoTime(page, second);
+  await page.evaluate((id) => window.zyravik.ssh.write(id, "\x03"), first);
+  report("key to echo, above OpenSSH", `${(idle - ssh).toFixed(1)} ms`, "5 ms or less");
+  report("the same while another tab is flooded", `${(flooded - ssh).toFixed(1)} ms`, "5 ms or less");
+
+  for (let tab = 3; tab <= 10; tab += 1) await connect(page);
+  const switches: number[] = [];
+  for (let tab = 1; tab <= 9; tab += 1) switches.push(await page.evaluate(switchTab, tab));
+  report("switching tabs", `${median(switches).toFixed(0)} ms`, "50 ms or less");
+  await sleep(3000);
+  const before = processorSeconds(application.process.pid ?? 0);
+  await sleep(10_000);
+  const share = (processorSeconds(application.process.pid ?? 0) - before) * 10;
+  report("ten idle tabs, of one processor", `${share.toFixed(1)} %`, "next to nothing");
+} finally {
+  for (const end of ends) await end();
+}
+process.exit();
+
+interface PlainTerminal {
+  feed(...given: unknown[]): Promise<number>;
+}
+
+/** Opens a session in a new tab and answers with its id. */
+async function connect(page: Page): Promise<string> {
+  const connected = page.evaluate(
+    () => new Promise<string>((resolve) => void window.zyravik.ssh.onConnected((sessionId) => resolve(sessionId))),
+  );
+  await page.getByRole("button", { name: "新建标签" }).click();
+  await page.getByRole("button", { name: "连接 bench" }).click();
+  const sessionId = await connected;
+  await page.locator(".xterm.focus:visible").waitFor();
+  await page.mouse.move(0, 0);
+  await sleep(1000);
+  return sessionId;
+}
+
+async function openPlainTerminal(display: string): Promise<Page> {
+  const input = join(import.meta.dirname, "plain-terminal/index.html");
+  const options = { write: false, target: "esnext", rolldownOptions: { input } } as const;
+  const built = (await build({
+    configFile: false,
+    root: join(input, ".."),
+    logLevel: "error",
+    build: options,
+  })) as Rolldown.RolldownOutput;
+  const files = new Map(built.output.map((file) => [file.fileName, file.type === "chunk" ? file.code : file.source]));
+  const env = { ...process.env, DISPLAY: display };
+  const args = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+  const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", headless: false, env, args });
+  scope.after(() => browser.close());
+  const page = await browser.newPage({ viewport: { width: 1300, height: 800 } });
+  await page.route("https://plain.localhost/**", (route) => {
+    const name = new URL(route.request().url()).pathname.slice(1) || "index.html";
+    const contentType = { js: "text/javascript", css: "text/css", html: "text/html" }[name.split(".").at(-1) ?? ""];
+    return route.fulfill({ body: Buffer.from((files.get(name) as string) ?? ""), contentType });
+  });
+  await page.goto("https://plain.localhost/");
+  return page;
+}
+
+/** The milliseconds from Enter until the last line of the log and the one after it stand in the terminal. */
+async function showLog(page: Page): Promise<number> {
+  await page.keyboard.type("clear; cat log; echo $((3 * 19))");
+  const shown = page.evaluate(
+    () =>
+      new Promise<number>((resolve) => {
+        const startedAt = performance.now();
+        // Looking seldom costs the page nothing.
+        const timer = setInterval(() => {
+          const rows = [...document.querySelectorAll<HTMLElement>(".xterm-rows")].find(
+            (element) => element.offsetParent,
+          );
+          if (![...(rows?.children ?? [])].some(({ textContent }) => textContent === "57")) return;
+          clearInterval(timer);
+          resolve(performance.now() - startedAt);
+        }, 20);
+      }),
+  );
+  await page.keyboard.press("Enter");
+  return shown;
+}
+
+/** From a key in the page to its echo in the page. */
+function echoTime(page: Page, session: string): Promise<number> {
+  return page.evaluate(async (id) => {
+    const times: number[] = [];
+    for (let key = 0; key < 100; key += 1) {
+      const startedAt = performance.now();
+      await new Promise<void>((resolve) => {
+        const stop = window.zyravik.ssh.onData((sessionId) => {
+          if (sessionId !== id) return;
+          stop();
+          resolve();
+        });
+        window.zyravik.ssh.write(id, "a");
+      });
+      times.push(performance.now() - startedAt);
+      await new Promise((resolve) => setTimeout(resolve, 20));
+    }
+    return times.sort((a, b) => a - b)[50] ?? 0;
+  }, session);
+}
+
+async function echoOfOpenSsh(server: SshServer): Promise<number> {
+  const options = ["StrictHostKeyChecking=no", "UserKnownHostsFile=/dev/null", "LogLevel=ERROR"].flatMap((option) => [
+    "-o",
+    option,
+  ]);
+  const target = ["-p", String(server.port), "-i", server.createKey().path, `${server.username}@${server.host}`];
+  const client = spawn("ssh", ["-tt", ...options, ...target], { stdio: ["pipe", "pipe", "inherit"] });
+  await sleep(2000);
+  const times: number[] = [];
+  for (let key = 0; key < 100; key += 1) {
+    const startedAt = performance.now();
+    client.stdin.write("a");
+    await new Promise((resolve) => client.stdout.once("data", resolve));
+    times.push(performance.now() - startedAt);
+    await sleep(20);
+  }
+  client.kill();
+  return median(times);
+}
+
+/** The milliseconds from the choice of a tab until it has been painted. */
+function switchTab(tab: number): Promise<number> {
+  const startedAt = performance.now();
+  document.querySelectorAll<HTMLElement>('[role="tab"]')[tab]?.click();
+  return new Promise((resolve) =>
+    requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - startedAt))),
+  );
+}
+
+/** What a program and all that it started have used so far. */
+function processorSeconds(pid: number): number {
+  const [, fields = ""] = readFileSync(`/proc/${pid}/stat`, "utf8").split(") ");
+  const own = (Number(fields.split(" ")[11]) + Number(fields.split(" ")[12])) / 100;
+  const children = readdirSync(`/proc/${pid}/task`).flatMap((thread) =>
+    readFileSync(`/proc/${pid}/task/${thread}/children`, "utf8").split(" ").filter(Boolean),
+  );
+  return children.reduce((sum, child) => sum + processorSeconds(Number(child)), own);
+}
