@@ -15,11 +15,12 @@ type OpenPort = (
   calls: typeof PageCall,
   desktop: (text: string) => void,
   receiverName: string,
+  hasSystemFrame: boolean,
   bridge: (port: PagePort) => void,
 ) => void;
 
 /** This function's text runs in each page before the page's own scripts, so it uses nothing from outside itself. */
-export const openPort: OpenPort = (calls, desktop, receiverName, bridge) => {
+export const openPort: OpenPort = (calls, desktop, receiverName, hasSystemFrame, bridge) => {
   const PART_LENGTH = 256 * 1024;
   const RESTING_LOOK_MS = 250;
   const MOVING_LOOK_MS = 60;
@@ -90,6 +91,14 @@ export const openPort: OpenPort = (calls, desktop, receiverName, bridge) => {
   };
   addEventListener("resize", look);
   document.addEventListener("visibilitychange", () => desktop(calls.shape + shape));
+
+  // A page tells by its outer size whether there is a frame, and some browsers leave the system's frame out of it.
+  const readOuterHeight = Object.getOwnPropertyDescriptor(window, "outerHeight")?.get;
+  if (hasSystemFrame && readOuterHeight) {
+    const fullScreen = matchMedia("(display-mode: fullscreen)");
+    const get = () => Math.max(readOuterHeight.call(window), innerHeight + (fullScreen.matches ? 0 : 1));
+    Object.defineProperty(window, "outerHeight", { get });
+  }
 
   // Files come by a drop or by a file chooser. Either is announced by an earlier event.
   const onFilesNear = () => desktop(calls.filesNear);

@@ -28,6 +28,7 @@ export interface BrowserWindowParts {
   frame: WindowFrame;
   rules: RequestRules;
   bridgeScript: string;
+  hasSystemFrame: boolean;
 }
 
 export class BrowserWindow implements AppWindow {
@@ -85,12 +86,14 @@ export class BrowserWindow implements AppWindow {
     const { page } = this.#parts;
     this.#channel.close();
     this.#isLeaving = true;
+    const isListening = this.#channel.opened();
     try {
       const navigation = page.send("Page.navigate", { url: PAGE_ORIGIN + path });
       // Only the first page waits for this.
       page.tell("Runtime.runIfWaitingForDebugger");
       const { errorText } = await navigation;
       if (errorText) this.#emit("loadFailed", errorText);
+      else await isListening;
     } catch (error) {
       if (!this.#isDestroyed) this.#emit("loadFailed", (error as Error).message);
     } finally {
@@ -163,7 +166,7 @@ export class BrowserWindow implements AppWindow {
     if (this.#isDestroyed) return;
     this.#isDestroyed = true;
     clearTimeout(this.#growBackTimer);
-    this.#channel.close();
+    this.#channel.end();
     queueMicrotask(() => this.#emit("closed"));
   }
 
@@ -181,7 +184,7 @@ export class BrowserWindow implements AppWindow {
   }
 
   #preparePage(receiverName: string, { backgroundColor }: WindowOptions): void {
-    const { page, targetId, rules, bridgeScript } = this.#parts;
+    const { page, targetId, rules, bridgeScript, hasSystemFrame } = this.#parts;
     page.tell("Page.enable");
     page.tell("Runtime.enable");
     interceptRequests(page, targetId, rules);
@@ -190,7 +193,8 @@ export class BrowserWindow implements AppWindow {
     const source = `{
       const desktop = globalThis.${bindingName};
       delete globalThis.${bindingName};
-      if (globalThis === top) (${openPort})(${JSON.stringify(PageCall)}, desktop, "${receiverName}", ${bridgeScript});
+      const calls = ${JSON.stringify(PageCall)};
+      if (globalThis === top) (${openPort})(calls, desktop, "${receiverName}", ${hasSystemFrame}, ${bridgeScript});
     }`;
     page.tell("Runtime.addBinding", { name: bindingName });
     page.tell("Page.addScriptToEvaluateOnNewDocument", { source });
@@ -218,7 +222,7 @@ export class BrowserWindow implements AppWindow {
       if (type === "beforeunload" && !this.#isLeaving) this.#emit("closeRequested");
     });
     page.on("Inspector.targetCrashed", () => {
-      this.#channel.close();
+      this.#channel.end();
       this.#emit("crashed");
     });
     page.on("Runtime.consoleAPICalled", ({ type, args }) => {

@@ -21,6 +21,7 @@ export class PageChannel {
   /** Names the document that listens; none between two documents. */
   #contextId: number | null = null;
   #unreadBytes = 0;
+  readonly #waitingForPage: (() => void)[] = [];
   #waitingReaders: { maxBytes: number; resolve: () => void }[] = [];
 
   constructor(page: Session, receiverName: string) {
@@ -44,11 +45,23 @@ export class PageChannel {
     return new Promise((resolve) => this.#waitingReaders.push({ maxBytes, resolve }));
   }
 
+  /** Settles when the next document listens, or the page has gone for good. */
+  opened(): Promise<void> {
+    return new Promise((resolve) => this.#waitingForPage.push(resolve));
+  }
+
   /** A new document listens from now on. It gets what was sent since `close`, or since the beginning. */
   open(contextId: number): void {
     if (this.#contextId !== null) this.close();
     this.#contextId = contextId;
+    for (const resolve of this.#waitingForPage.splice(0)) resolve();
     this.#flush();
+  }
+
+  /** No document will listen any more. */
+  end(): void {
+    this.close();
+    for (const resolve of this.#waitingForPage.splice(0)) resolve();
   }
 
   /** The document has gone, and with it all that was meant for it. */

@@ -1,0 +1,363 @@
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import test, { type TestContext } from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
+import { chromium } from "playwright-core";
+import { createHome } from "../tests/support/browser.ts";
+import { startDisplay, type TestDisplay } from "../tests/support/display.ts";
+import { waitUntil } from "../tests/support/wait.ts";
+import { startDesktop } from "./desktop.ts";
+import { type AppWindow, type DesktopOptions, PAGE_ORIGIN, type WindowOptions } from "./types.ts";
+
+const PAGE = `<!doctype html><title>Test page</title>
+  <style>a { display: block; height: 40px }</style><body>
+  <a href="https://example.org/away">away</a>
+  <a href="https://example.org/window" target="_blank">window</a>
+  <a href="mailto:a@example.org">mail</a>
+  <a href="/other?own">own</a>`;
+
+/** A bridge with one command: run a script and send back what it gives. */
+const BRIDGE = `(port) => {
+  port.onMessage = async (text) => port.send(JSON.stringify((await (0, eval)(text)) ?? null));
+  globalThis.port = port;
+}`;
+
+interface DesktopTestOptions extends Partial<DesktopOptions> {
+  hasWindowManager?: boolean;
+}
+
+async function openDesktop(t: TestContext, { hasWindowManager, ...options }: DesktopTestOptions = {}) {
+  const display = await startDisplay(t, { hasWindowManager });
+  process.env.DISPLAY = display.name;
+  const outside: string[] = [];
+  const desktop = await startDesktop({
+    profileDirectory: createHome(t),
+    answerRequest: () => ({ status: 200, headers: { "Content-Type": "text/html" }, body: PAGE }),
+    bridgeScript: BRIDGE,
+    isOwnPage: (address) => address.startsWith(`${PAGE_ORIGIN}/`),
+    openOutside: (address) => outside.push(address),
+    ...options,
+  });
+  t.after(() => desktop.close());
+  return { desktop, display, outside };
+}
+
+async function openWindow(t: TestContext, options: DesktopTestOptions & { window?: Partial<WindowOptions> } = {}) {
+  const opened = await openDesktop(t, options);
+  const window = await opened.desktop.createWindow({ title: "Test", width: 800, height: 600, ...options.window });
+  await window.load("/?first");
+  return { ...opened, window, run: runner(window) };
+}
+
+/** The same window, also driven from outside. */
+async function openDrivenWindow(t: TestContext) {
+  const profileDirectory = createHome(t);
+  const opened = await openWindow(t, { profileDirectory, devtoolsPort: 0 });
+  const [port] = readFileSync(path.join(profileDirectory, "DevToolsActivePort"), "utf8").split("\n");
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  t.after(() => browser.close());
+  const [page] = browser.contexts()[0]?.pages() ?? [];
+  if (!page) throw new Error("No page is there");
+  return { ...opened, page };
+}
+
+/** A window does not always have the keyboard at once. */
+async function pressUntil(display: TestDisplay, key: string, condition: () => boolean) {
+  while (!condition()) {
+    display.input("key", key);
+    for (let look = 0; look < 20 && !condition(); look++) await sleep(50);
+  }
+}
+
+/** Runs a script in the page, and gives its result. */
+function runner(window: AppWindow) {
+  return <Value = unknown>(script: string): Promise<Value> =>
+    new Promise((resolve) => {
+      const stop = window.on("message", (text) => {
+        stop();
+        resolve(JSON.parse(text));
+      });
+      window.send(script);
+    });
+}
+
+for (const hasWindowManager of [true, false]) {
+  const place = hasWindowManager ? "with a window manager" : "without a window manager";
+
+  test(`a window opens at its size and place ${place}`, async (t) => {
+    const options = { hasWindowManager, window: { width: 900, height: 650, position: { x: 120, y: 80 } } };
+    const { window, run } = await openWindow(t, options);
+    await waitUntil(async () => (await run("[outerWidth, screenX, screenY].join()")) === "900,120,80");
+    assert.deepEqual(await window.bounds(), { x: 120, y: 80, width: 900, height: 650 });
+    assert.equal(await run("isSecureContext"), true);
+    // The page draws its own buttons when the system draws no frame.
+    await waitUntil(async () => (await run("innerHeight === outerHeight")) === !hasWindowManager);
+  });
+}
+
+test("the system's close button asks, and the window stays until it is destroyed", async (t) => {
+  const { window, display, run, desktop } = await openWindow(t);
+  let questions = 0;
+  let hasClosed = false;
+  window.on("closeRequested", () => questions++);
+  window.on("closed", () => {
+    hasClosed = true;
+  });
+  await run("1");
+  await window.focus();
+  const askToClose = async () => {
+    const before = questions;
+    await pressUntil(display, "alt+F4", () => questions > before);
+  };
+  await askToClose();
+  await askToClose();
+  assert.equal(await run("'still here'"), "still here");
+  // A page that was loaded again has not been touched yet, and asks all the same.
+  const before = questions;
+  const isReady = new Promise<void>((resolve) => window.on("ready", resolve));
+  await run("void location.reload()");
+  await isReady;
+  assert.equal(questions, before, "a reload is no close");
+  await askToClose();
+
+  window.destroy();
+  await waitUntil(() => hasClosed);
+  assert.equal(desktop.windows.length, 0);
+});
+
+test("messages keep their order in both directions, whatever their size", async (t) => {
+  const { window, run } = await openWindow(t);
+  // The page sends back each message as it came. Both ways cut large ones, and no cut may harm a character.
+  await run("void (port.onMessage = (text) => port.send(text))");
+  const sizes = [1, 200_000, 3, 65_536, 8_000_000, 0, 70_000, 5];
+  const sent = sizes.map((size, index) => `${index}:${"汉😀x\ud83d".repeat(Math.ceil(size / 5))}`.toWellFormed());
+  for (let index = 0; index < 500; index++) sent.push(`small ${index}`);
+  const received: string[] = [];
+  window.on("message", (text) => received.push(text));
+  for (const text of sent) window.send(text);
+  assert.ok(window.unreadBytes > 8_000_000);
+  await waitUntil(() => received.length === sent.length);
+  assert.ok(received.every((text, index) => text === sent[index]));
+  await window.caughtUp();
+  assert.equal(window.unreadBytes, 0);
+});
+
+test("a page that does not keep up holds back its sender", async (t) => {
+  const { window, run } = await openWindow(t);
+  const busy = "void (port.onMessage = () => { const end = Date.now() + 20; while (Date.now() < end); })";
+  await run(busy);
+  let sentMessages = 0;
+  const flood = async () => {
+    for (; sentMessages < 100; sentMessages++) {
+      window.send("x".repeat(100_000));
+      await window.caughtUp(1_000_000);
+      assert.ok(window.unreadBytes <= 1_000_000);
+    }
+  };
+  await flood();
+  // A page that goes takes its messages with it, and nobody waits for it.
+  window.send("x".repeat(5_000_000));
+  window.destroy();
+  await window.caughtUp();
+});
+
+test("a page stays where it is, and its links go outside", async (t) => {
+  const { window, display, outside, run } = await openWindow(t, { window: { position: { x: 100, y: 100 } } });
+  await waitUntil(async () => (await run("[screenX, screenY].join()")) === "100,100");
+  const click = async (link: number, ...keys: string[]) => {
+    const [x, y] = await run<number[]>(`{
+      const { x, y } = document.querySelectorAll("a")[${link}].getBoundingClientRect();
+      [screenX + x + 5, screenY + y + 5];
+    }`);
+    for (const key of keys) display.input("keydown", key);
+    display.input("mousemove", String(x), String(y), "click", "1");
+    for (const key of keys) display.input("keyup", key);
+  };
+  const away = "https://example.org/away";
+  const steps: [string, () => unknown][] = [
+    [away, () => click(0)],
+    [away, () => click(0, "ctrl")],
+    ["https://example.org/window", () => click(1)],
+    ["mailto:a@example.org", () => click(2)],
+    ["https://example.org/script", () => run("void (location.href = 'https://example.org/script')")],
+    ["https://example.org/opened", () => run("void window.open('https://example.org/opened')")],
+    // The address of another application: its page is asked for outside, and not opened here.
+    ["file:///etc/passwd", () => run("void window.open('file:///etc/passwd')")],
+  ];
+  for (const [address, step] of steps) {
+    outside.length = 0;
+    await step();
+    await waitUntil(() => outside.length > 0);
+    assert.deepEqual(outside, [address]);
+    assert.equal(window.url, `${PAGE_ORIGIN}/?first`);
+  }
+  await click(3);
+  await waitUntil(() => window.url === `${PAGE_ORIGIN}/other?own`);
+});
+
+test("frames in a page get no way to the core", async (t) => {
+  const { run, window } = await openWindow(t);
+  const messages: string[] = [];
+  window.on("message", (text) => messages.push(text));
+  const names = await run<string[]>(`(async () => {
+    const frame = document.createElement("iframe");
+    frame.src = "/frame";
+    document.body.append(frame);
+    await new Promise((resolve) => (frame.onload = resolve));
+    return Object.getOwnPropertyNames(frame.contentWindow).filter((name) => /^(port|binding)_/.test(name));
+  })()`);
+  assert.deepEqual(names, []);
+  assert.equal(await run("Object.getOwnPropertyNames(window).filter((name) => /^binding_/.test(name)).length"), 0);
+});
+
+test("a file that is dropped or chosen tells its path at once", async (t) => {
+  const { run, page } = await openDrivenWindow(t);
+  const folder = createHome(t);
+  const file = path.join(folder, "名 $x.txt");
+  writeFileSync(file, "content");
+  await run(`{
+    globalThis.paths = [];
+    addEventListener("dragover", (event) => event.preventDefault());
+    addEventListener("drop", (event) => {
+      paths.push(...Array.from(event.dataTransfer.files, (file) => port.pathForFile(file)));
+    });
+    const chooser = Object.assign(document.createElement("input"), { type: "file", id: "chooser" });
+    chooser.addEventListener("change", () => paths.push(port.pathForFile(chooser.files[0])));
+    document.body.append(chooser);
+    0;
+  }`);
+  const session = await page.context().newCDPSession(page);
+  const data = { items: [], files: [file, folder], dragOperationsMask: 1 };
+  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+    await session.send("Input.dispatchDragEvent", { type, x: 20, y: 20, data });
+  }
+  await waitUntil(async () => (await run<string[]>("paths")).length === 2);
+  const [chooser] = await Promise.all([page.waitForEvent("filechooser"), page.locator("#chooser").click()]);
+  await chooser.setFiles(file);
+  await waitUntil(async () => (await run<string[]>("paths")).length === 3);
+  assert.deepEqual(await run("paths"), [file, folder, file]);
+  assert.equal(await run("port.pathForFile(new File(['a'], 'made in the page'))"), "");
+});
+
+test("a box gives the answer of its buttons, of Enter and of Escape", async (t) => {
+  const { desktop, display } = await openDesktop(t);
+  const ask = () =>
+    desktop.showMessageBox({
+      type: "warning",
+      title: "Question",
+      message: "a < b & c?",
+      buttons: ["one", "two", "three"],
+      defaultButton: 1,
+      cancelButton: 2,
+    });
+  for (const [key, answer] of [
+    ["Return", 1],
+    ["Escape", 2],
+    ["alt+F4", 2],
+  ] as const) {
+    const answered = ask();
+    await waitUntil(() => desktop.windows.length === 1);
+    const [box] = desktop.windows;
+    await new Promise<void>((resolve) => box?.on("ready", resolve));
+    await box?.focus();
+    await pressUntil(display, key, () => desktop.windows.length === 0);
+    assert.equal(await answered, answer);
+  }
+});
+
+test("other programs share the clipboard", async (t) => {
+  const { desktop, display, window } = await openWindow(t);
+  const env = { ...process.env, DISPLAY: display.name };
+  const clipboard = ["-selection", "clipboard"];
+  const text = `第一行\nsecond line\t😀${"x".repeat(3_000_000)}`;
+  await window.minimize();
+  await desktop.writeClipboard(text);
+  const seen = execFileSync("xclip", ["-o", ...clipboard], { env, maxBuffer: 10_000_000, timeout: 30_000 });
+  assert.equal(seen.toString(), text);
+  execFileSync("xclip", clipboard, { env, input: "from outside", stdio: ["pipe", "ignore", "ignore"] });
+  assert.equal(await desktop.readClipboard(), "from outside");
+});
+
+test("the pages' storage outlives a window, and can be emptied without one", async (t) => {
+  const { desktop, window, run } = await openWindow(t);
+  await run("localStorage.setItem('kept', 'yes')");
+  window.destroy();
+  const next = await desktop.createWindow({ title: "Next", width: 500, height: 400 });
+  await next.load("/");
+  assert.equal(await runner(next)("localStorage.getItem('kept')"), "yes");
+  next.destroy();
+  await desktop.clearPageStorage();
+  const second = await desktop.createWindow({ title: "Second", width: 500, height: 400 });
+  await second.load("/");
+  assert.equal(await runner(second)("localStorage.getItem('kept')"), null);
+});
+
+test("windows keep their smallest size and tell of every change of state", async (t) => {
+  const { window } = await openWindow(t, { window: { minWidth: 500, minHeight: 400 } });
+  const states: string[] = [];
+  window.on("stateChanged", (state) => states.push(state));
+  for (const [change, state] of [
+    [() => window.maximize(), "maximized"],
+    [() => window.restore(), "normal"],
+    [() => window.setFullScreen(true), "fullscreen"],
+    [() => window.setFullScreen(false), "normal"],
+    [() => window.minimize(), "minimized"],
+    [() => window.focus(), "normal"],
+  ] as const) {
+    await change();
+    await waitUntil(() => states.at(-1) === state);
+    assert.equal(await window.state(), state);
+  }
+  await window.setBounds({ width: 200, height: 300 });
+  await waitUntil(async () => {
+    const { width, height } = await window.bounds();
+    return width === 500 && height === 400;
+  });
+});
+
+test("the browser's keys do nothing, unless the page uses them", async (t) => {
+  const { desktop, display, run, window } = await openWindow(t);
+  await run(`{
+    globalThis.keys = [];
+    addEventListener("keydown", (event) => keys.push(event.key + event.defaultPrevented));
+    0;
+  }`);
+  await window.focus();
+  const keys = ["ctrl+n", "ctrl+t", "ctrl+w", "ctrl+r", "F5", "ctrl+p", "ctrl+f", "alt+Left", "ctrl+plus"];
+  for (const key of keys) display.input("key", key);
+  await waitUntil(async () => (await run<string[]>("keys")).some((key) => key.startsWith("+")));
+  // A page that looks whether a key is taken already sees it free.
+  assert.ok((await run<string[]>("keys")).every((key) => key.endsWith("false")));
+  assert.equal(await run("devicePixelRatio"), 1);
+  assert.equal(desktop.windows.length, 1);
+  assert.equal(display.input("search", "--onlyvisible", "--class", "Zyravik").split("\n").length, 1);
+});
+
+test("without a display or a browser one line says what is missing", async (t) => {
+  const options = {
+    profileDirectory: createHome(t),
+    answerRequest: () => ({ status: 404 }),
+    bridgeScript: BRIDGE,
+    isOwnPage: () => false,
+    openOutside: () => {},
+  };
+  const { PATH } = process.env;
+  t.after(() => Object.assign(process.env, { PATH }));
+  const messageOf = async () => {
+    const error = await startDesktop(options).then(
+      () => assert.fail("It started"),
+      (reason) => reason,
+    );
+    assert.equal(error.name, "DesktopMissingError");
+    assert.doesNotMatch(error.message, /\n/);
+    return error.message as string;
+  };
+  process.env.DISPLAY = ":9999";
+  assert.match(await messageOf(), /:9999 does not answer.*xvfb-run -a npm start/);
+  delete process.env.DISPLAY;
+  assert.match(await messageOf(), /needs a display.*xvfb-run -a npm start/);
+  process.env.PATH = "";
+  assert.match(await messageOf(), /Chromium, Chrome or Edge/);
+});

@@ -1,0 +1,109 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import os from "node:os";
+import path from "node:path";
+import type { TestContext } from "node:test";
+import { type BrowserContext, chromium, type Page } from "playwright-core";
+import { startDisplay, type TestDisplay } from "./display.ts";
+import { waitUntil } from "./wait.ts";
+
+export interface ApplicationOptions {
+  display?: TestDisplay;
+  /** A folder that an earlier start used; without it the application starts for the first time. */
+  home?: string;
+  environment?: Record<string, string>;
+  args?: string[];
+}
+
+export interface RunningApplication {
+  display: TestDisplay;
+  /** Holds all that the application keeps: its data directory `data`, its logs in `tmp`. */
+  home: string;
+  process: ChildProcess;
+  /** What it wrote to the terminal. */
+  output(): string;
+  /** The page of its first window, as soon as it is there. */
+  mainPage(): Promise<Page>;
+  /** The pages of all its windows. */
+  pages(): Page[];
+  exitCode: Promise<number | null>;
+}
+
+const root = path.resolve(import.meta.dirname, "../..");
+
+/**
+ * Starts the application as a user does, with a screen and a home of its own. Its windows can be driven from here; all
+ * of it ends with the test.
+ */
+export async function startApplication(t: TestContext, options: ApplicationOptions = {}): Promise<RunningApplication> {
+  const display = options.display ?? (await startDisplay(t));
+  const home = options.home ?? createHome(t);
+  const started = launch(home, display, options);
+  t.after(async () => {
+    started.process.kill("SIGTERM");
+    await started.exitCode;
+  });
+
+  let context: BrowserContext | undefined;
+  const portFile = path.join(home, "data", "browser", "DevToolsActivePort");
+  rmSync(portFile, { force: true });
+  const connect = async () => {
+    // The file is there for a moment before its lines are.
+    const readPort = () => existsSync(portFile) && readFileSync(portFile, "utf8").match(/^\d+(?=\n)/)?.[0];
+    await waitUntil(() => readPort() || started.process.exitCode !== null);
+    const port = readPort();
+    if (!port) throw new Error(`The application ended: ${started.output()}`);
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+    t.after(() => browser.close());
+    context = browser.contexts()[0];
+    // The application answers the browser's questions itself.
+    context?.on("dialog", () => {});
+  };
+  return {
+    ...started,
+    display,
+    home,
+    pages: () => context?.pages() ?? [],
+    async mainPage() {
+      if (!context) await connect();
+      await waitUntil(() => context?.pages().some((page) => page.url().startsWith("https://zyravik.localhost/")));
+      const [page] = context?.pages() ?? [];
+      if (!page) throw new Error("The window has gone again");
+      await page.waitForLoadState();
+      return page;
+    },
+  };
+}
+
+/** A home for several starts of one test. */
+export function createHome(t: TestContext): string {
+  const home = mkdtempSync(path.join(os.tmpdir(), "zyravik-"));
+  t.after(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+  return home;
+}
+
+function launch(home: string, display: TestDisplay, { environment, args = [] }: ApplicationOptions) {
+  mkdirSync(path.join(home, "tmp"), { recursive: true });
+  const program = path.join(root, "node_modules", ".bin", "node");
+  const child = spawn(program, [path.join(root, "main/app/main.ts"), ...args], {
+    stdio: ["ignore", "pipe", "pipe"],
+    env: {
+      PATH: process.env.PATH,
+      LANG: process.env.LANG ?? "C.UTF-8",
+      DISPLAY: display.name,
+      HOME: home,
+      TMPDIR: path.join(home, "tmp"),
+      ZYRAVIK_DEV_STORE_DIR: path.join(home, "data"),
+      ZYRAVIK_DEVTOOLS_PORT: "0",
+      ...environment,
+    },
+  });
+  let output = "";
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.setEncoding("utf8").on("data", (text) => {
+      output += text;
+    });
+  }
+  const exitCode = new Promise<number | null>((resolve) => child.on("exit", resolve));
+  return { process: child, exitCode, output: () => output };
+}

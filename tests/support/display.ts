@@ -1,0 +1,47 @@
+import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import type { Readable } from "node:stream";
+import type { TestContext } from "node:test";
+
+export interface TestDisplay {
+  /** As `DISPLAY` names it. */
+  name: string;
+  /** Types and clicks as a person would, by the arguments of xdotool. */
+  input(...args: string[]): string;
+}
+
+/** Starts a screen that nobody sees. It ends with the test. */
+export async function startDisplay(
+  t: TestContext,
+  { hasWindowManager = true }: { hasWindowManager?: boolean } = {},
+): Promise<TestDisplay> {
+  // It chooses a free number itself, and writes it once it can be used.
+  const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1600x1000x24", "-nolisten", "tcp"], {
+    stdio: ["ignore", "ignore", "ignore", "pipe"],
+  });
+  t.after(() => end(server));
+  const number = await firstText(server, server.stdio[3] as Readable);
+  const name = `:${number.trim()}`;
+  const env = { ...process.env, DISPLAY: name };
+  if (hasWindowManager) {
+    const manager = spawn("openbox", ["--startup", "echo ready"], { stdio: ["ignore", "pipe", "ignore"], env });
+    t.after(() => end(manager));
+    await firstText(manager, manager.stdout);
+  }
+  return { name, input: (...args) => execFileSync("xdotool", args, { env, encoding: "utf8" }).trim() };
+}
+
+function firstText(program: ChildProcess, stream: Readable): Promise<string> {
+  return new Promise((resolve, reject) => {
+    program.on("error", reject);
+    program.on("exit", (code) => reject(new Error(`${program.spawnfile} ended with ${code}`)));
+    stream.setEncoding("utf8").once("data", resolve);
+  });
+}
+
+function end(program: ChildProcess): Promise<void> {
+  return new Promise((resolve) => {
+    if (program.exitCode !== null || program.signalCode !== null) return resolve();
+    program.on("exit", () => resolve());
+    program.kill("SIGKILL");
+  });
+}
