@@ -77,11 +77,18 @@ export function keepInsideWindow(menu: HTMLElement): void {
   if (top > maxTop) menu.style.top = `${maxTop}px`;
 }
 
-/** Moves the focus among the items shown, around the ends; false for keys that move nothing. */
+/**
+ * Moves the focus among the items shown, around the ends; false for keys that move nothing. A menu that belongs to an
+ * item is gone through by itself.
+ */
 function moveMenuFocus(menu: HTMLElement, key: string): boolean {
-  const items = [...menu.querySelectorAll<HTMLElement>(ENABLED_ITEM)].filter((item) => item.checkVisibility());
+  const focused = document.activeElement as HTMLElement;
+  const innermost = menu.contains(focused) ? focused.closest('[role="menu"]') : menu;
+  const items = [...menu.querySelectorAll<HTMLElement>(ENABLED_ITEM)].filter(
+    (item) => item.closest('[role="menu"]') === innermost && item.checkVisibility(),
+  );
   if (items.length === 0) return false;
-  const current = Math.max(0, items.indexOf(document.activeElement as HTMLElement));
+  const current = Math.max(0, items.indexOf(focused));
   const next = { ArrowDown: current + 1, ArrowUp: current - 1, Home: 0, End: items.length - 1 }[key];
   if (next === undefined) return false;
   items.at(next % items.length)?.focus();

@@ -12,6 +12,8 @@ export interface DialogProps {
  */
 export const DIALOGS: Partial<Record<DialogId, () => Promise<ComponentType<DialogProps>>>> = {
   connection: () => import("../connections/editor/connection-dialog.tsx").then((module) => module.ConnectionDialog),
+  "connection-manager": () =>
+    import("../connections/manager/connection-manager-dialog.tsx").then((module) => module.ConnectionManagerDialog),
 };
 
 /** Menus and shortcuts offer only the dialogs that are there. */

@@ -52,7 +52,7 @@ export function dispatchShortcuts(confirm: Confirm): () => void {
 function handleKey(event: KeyboardEvent, confirm: Confirm): void {
   // Questions answer Escape and Ctrl+W themselves.
   const isAsking = document.querySelector('[data-modal-layer="confirm"], [data-modal-layer="prompt"]');
-  if (isShortcutRecordingActive() || isAsking) return;
+  if (isShortcutRecordingActive() || isAsking || isAnnouncedByFocus(event)) return;
 
   const custom = app().settings?.keyboardShortcuts;
   const topmostDialog = [...document.querySelectorAll(".dialog-overlay")].at(-1);
@@ -60,7 +60,6 @@ function handleKey(event: KeyboardEvent, confirm: Confirm): void {
     if (event.key === "Escape" || matchesShortcut(event, "shortcutCloseTab", custom)) closeDialog(event, topmostDialog);
     return;
   }
-  if (isAnnouncedByFocus(event)) return;
 
   const isMeant = (trigger: Trigger) =>
     typeof trigger === "string" ? matchesShortcut(event, trigger, custom) : trigger(event);

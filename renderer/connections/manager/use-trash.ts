@@ -1,0 +1,77 @@
+import { useEffect, useRef, useState } from "react";
+import type { ConnectionTrashItem } from "../../../bridge/records/connections.ts";
+import type { useConfirm } from "../../kit/question/use-confirm.tsx";
+import { errorMessage } from "../../state/error-message.ts";
+import { t } from "../../texts/index.ts";
+import { restoreFromTrash, tell } from "../tree/tree-actions.ts";
+
+type Confirm = ReturnType<typeof useConfirm>["confirm"];
+type Failure = "loadTrashFailed" | "restoreFailed" | "deleteFailed" | "emptyFailed";
+
+export type Trash = ReturnType<typeof useTrash>;
+
+/** The deleted connections and folders, newest first, and what can be done to them. */
+export function useTrash(confirm: Confirm) {
+  const { store } = window.zyravik;
+  const [items, setItems] = useState<ConnectionTrashItem[]>([]);
+  const [isLoading, setLoading] = useState(false);
+  const [isEmptying, setEmptying] = useState(false);
+  const [pendingIds, setPendingIds] = useState<ReadonlySet<string>>(new Set());
+  /** Changes at once, so that a double click finds its first half. */
+  const pending = useRef(new Set<string>());
+
+  const load = async () => {
+    setLoading(true);
+    await attempt("loadTrashFailed", async () => setItems(await store.getConnectionTrash()));
+    setLoading(false);
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the manager opens
+  useEffect(() => void load(), []);
+
+  /** One action at a time for each item. */
+  const actOn = async (trashId: string, failure: Failure, action: () => Promise<unknown>) => {
+    if (pending.current.has(trashId)) return;
+    pending.current.add(trashId);
+    setPendingIds(new Set(pending.current));
+    await attempt(failure, action);
+    pending.current.delete(trashId);
+    setPendingIds(new Set(pending.current));
+  };
+
+  const restore = (trashId: string) =>
+    actOn(trashId, "restoreFailed", async () => {
+      await restoreFromTrash(trashId);
+      await load();
+      tell("success", t("connectionManager.restoreSuccess"));
+    });
+
+  const purge = async (trashId: string) => {
+    const title = t("connectionManager.purgeTitle");
+    if (!(await confirm({ title, message: t("connectionManager.purgeMessage"), danger: true }))) return;
+    await actOn(trashId, "deleteFailed", async () => {
+      await store.deleteConnectionTrash(trashId);
+      await load();
+    });
+  };
+
+  const empty = async () => {
+    const title = t("connectionManager.emptyTrash");
+    if (!(await confirm({ title, message: t("connectionManager.emptyTrashMessage"), danger: true }))) return;
+    setEmptying(true);
+    await attempt("emptyFailed", async () => {
+      await store.emptyConnectionTrash();
+      await load();
+    });
+    setEmptying(false);
+  };
+
+  return { items, isLoading, isEmptying, pendingIds, load, restore, purge, empty };
+}
+
+async function attempt(failure: Failure, action: () => Promise<unknown>): Promise<void> {
+  try {
+    await action();
+  } catch (error) {
+    tell("error", t(`connectionManager.${failure}`, { message: errorMessage(error) || String(error) }));
+  }
+}

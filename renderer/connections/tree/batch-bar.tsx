@@ -1,0 +1,121 @@
+import { type ReactNode, useState } from "react";
+import type { ConnectionConfig } from "../../../bridge/records/connections.ts";
+import { Button } from "../../kit/button.tsx";
+import { useConfirm } from "../../kit/question/use-confirm.tsx";
+import { useConnectionStore } from "../../state/connection-store.ts";
+import { errorMessage } from "../../state/error-message.ts";
+import { runBatchAction } from "../../state/run-batch-action.ts";
+import { t, useText } from "../../texts/index.ts";
+import type { TreeOwner } from "./connection-tree.tsx";
+import { deleteConnection, tell } from "./tree-actions.ts";
+import { collectNodesInDisplayOrder } from "./tree-order.ts";
+import { disconnect } from "./tree-sessions.ts";
+import type { Tree } from "./tree-store.ts";
+
+interface BatchBarProps {
+  tree: Tree;
+  count: number;
+  owner: TreeOwner;
+  connect(connection: ConnectionConfig): Promise<void>;
+}
+
+type BatchAction = "batchConnect" | "batchDisconnect" | "batchDelete";
+
+/** What can be done to all selected connections together. */
+export function BatchBar({ tree, count, owner, connect }: BatchBarProps) {
+  const t = useText();
+  const { confirm, dialog } = useConfirm();
+  const [running, setRunning] = useState<BatchAction>();
+
+  /** The manager may close meanwhile; the rest is done all the same. */
+  const run = async (
+    action: BatchAction,
+    connections: ConnectionConfig[],
+    carryOut: (connection: ConnectionConfig) => Promise<unknown>,
+  ) => {
+    setRunning(action);
+    const { succeeded, failed } = await runBatchAction(connections, carryOut);
+    setRunning(undefined);
+    tree.setState({ selectedIds: new Set(failed.map(({ item }) => item.id)) });
+    notifyBatchResult(action, succeeded.length, failed.length);
+  };
+
+  const disconnectSelected = async () => {
+    const connections = selectedConnections(tree);
+    const message = t("connectionTree.batchDisconnectMessage", { num: connections.length });
+    if (!(await confirm({ title: t("connectionTree.batchDisconnect"), message }))) return;
+    await run("batchDisconnect", connections, (connection) => disconnect(connection, "connected", "connecting"));
+  };
+
+  const deleteSelected = async () => {
+    const connections = selectedConnections(tree);
+    const message = t("connectionTree.batchDeleteMessage", { num: connections.length });
+    if (!(await confirm({ title: t("connectionTree.batchDelete"), message, danger: true }))) return;
+    await run("batchDelete", connections, ({ id }) => deleteConnection(id));
+    owner.onTrashChange();
+  };
+
+  const button = (
+    variant: "primary" | "ghost" | "danger",
+    action: BatchAction | "batchExport" | "batchCancel",
+    press: () => unknown,
+  ): ReactNode => (
+    <Button
+      variant={variant}
+      size="compact"
+      loading={running === action}
+      disabled={running !== undefined}
+      onClick={() => void press()}
+    >
+      {t(`connectionTree.${action}`)}
+    </Button>
+  );
+  return (
+    <div
+      role="toolbar"
+      aria-label={t("connectionTree.selectedCount", { num: count })}
+      aria-busy={running !== undefined}
+      className="batch-bar"
+    >
+      <span className="batch-bar__count">{t("connectionTree.selectedCount", { num: count })}</span>
+      {button("primary", "batchConnect", () => run("batchConnect", selectedConnections(tree), connect))}
+      {button("ghost", "batchDisconnect", disconnectSelected)}
+      {button("ghost", "batchExport", () => exportSelected(tree))}
+      {button("danger", "batchDelete", deleteSelected)}
+      {button("ghost", "batchCancel", () => tree.setState({ selectedIds: new Set() }))}
+      {dialog}
+    </div>
+  );
+}
+
+/** In the order in which they are shown, without those deleted elsewhere. */
+function selectedConnections(tree: Tree): ConnectionConfig[] {
+  const { selectedIds } = tree.getState();
+  return collectNodesInDisplayOrder(useConnectionStore.getState()).flatMap(({ kind, value }) =>
+    kind === "connection" && selectedIds.has(value.id) ? value : [],
+  );
+}
+
+function notifyBatchResult(action: BatchAction, succeeded: number, failed: number): void {
+  const label = t(`connectionTree.${action}`);
+  if (failed > 0) tell("warning", t("connectionTree.batchResultFailed", { label, succeeded, failed }));
+  else tell("success", t("connectionTree.batchResultDone", { label, succeeded }));
+}
+
+/** Writes the records as they are held here, so that their secrets stay sealed. */
+async function exportSelected(tree: Tree): Promise<void> {
+  const { saveDialog, writeTextFile } = window.zyravik.system;
+  const connections = selectedConnections(tree);
+  try {
+    const path = await saveDialog({
+      defaultPath: `connections-${Date.now()}.json`,
+      filters: [{ name: "JSON", extensions: ["json"] }],
+    });
+    if (!path) return;
+    await writeTextFile(path, JSON.stringify(connections, null, 2));
+    tell("success", t("connectionTree.exportSuccess", { num: connections.length }));
+  } catch (error) {
+    tell("error", t("connectionTree.exportFailed", { message: errorMessage(error) || String(error) }));
+  }
+  tree.setState({ selectedIds: new Set() });
+}

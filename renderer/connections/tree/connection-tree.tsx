@@ -1,0 +1,139 @@
+import { Server } from "lucide-react";
+import { useEffect, useMemo, useState } from "react";
+import { useStore } from "zustand";
+import type { ConnectionConfig, ConnectionFolder } from "../../../bridge/records/connections.ts";
+import { Button } from "../../kit/button.tsx";
+import { ContentState } from "../../kit/content-state.tsx";
+import { useConnectionStore } from "../../state/connection-store.ts";
+import { errorMessage } from "../../state/error-message.ts";
+import { t as text, useText } from "../../texts/index.ts";
+import { BatchBar } from "./batch-bar.tsx";
+import { reloadTree } from "./change-tree.ts";
+import { DeleteFolderDialog } from "./delete-folder-dialog.tsx";
+import { dragHandlers } from "./drag-handlers.ts";
+import { rowHandlers } from "./row-handlers.ts";
+import { tell } from "./tree-actions.ts";
+import { TreeList } from "./tree-list.tsx";
+import { TreeMenu } from "./tree-menu.tsx";
+import { sortContainers } from "./tree-order.ts";
+import { listRows } from "./tree-rows.ts";
+import { searchTree } from "./tree-search.ts";
+import { useConnectFromTree } from "./tree-sessions.ts";
+import type { Tree } from "./tree-store.ts";
+import "./connection-tree.css";
+
+/** What the tree asks of the dialog that shows it. */
+export interface TreeOwner {
+  /** The tab that a new session takes over. */
+  targetTabId: string | undefined;
+  onAfterConnect(): void;
+  onRequestNewConnection(folderId?: string, anchorId?: string): void;
+  onRequestEditConnection(connection: ConnectionConfig): void;
+  onTrashChange(): void;
+}
+
+interface ConnectionTreeProps {
+  tree: Tree;
+  searchQuery: string;
+  owner: TreeOwner;
+}
+
+/** The saved connections in their folders. */
+export function ConnectionTree({ tree, searchQuery, owner }: ConnectionTreeProps) {
+  const t = useText();
+  const isLoaded = useFreshLibrary();
+  const { rows, found } = useRows(tree, searchQuery);
+  const selectedCount = useStore(tree, ({ selectedIds }) => selectedIds.size);
+  const menu = useStore(tree, (view) => view.menu);
+  const [folderToDelete, setFolderToDelete] = useState<ConnectionFolder>();
+  const { handleConnect, connectAndTell } = useConnectFromTree(owner);
+
+  return (
+    <>
+      <div
+        role="none"
+        className="connection-tree"
+        {...rowHandlers(tree, rows, connectAndTell)}
+        {...dragHandlers(tree, rows)}
+      >
+        {selectedCount > 1 ? (
+          <BatchBar tree={tree} count={selectedCount} owner={owner} connect={handleConnect} />
+        ) : (
+          <div className="connection-tree__head" aria-hidden="true">
+            <span>{t("connectionTree.columnName")}</span>
+            <span>{t("connectionTree.columnHost")}</span>
+            <span className="tree-row__port">{t("connectionTree.columnPort")}</span>
+            <span>{t("connectionTree.columnUsername")}</span>
+          </div>
+        )}
+        {found && (
+          <p className="connection-tree__found" role="status">
+            {rows.length > 0 ? t("connectionTree.foundResults", { count: found.count }) : t("connectionTree.noMatch")}
+          </p>
+        )}
+        <TreeList tree={tree} rows={rows} isSearching={found !== undefined} />
+        {isLoaded && !found && rows.length === 0 && (
+          <div className="connection-tree__empty">
+            <ContentState icon={Server} title={t("connectionTree.noConnections")} />
+            <Button variant="secondary" onClick={() => owner.onRequestNewConnection(tree.getState().selectedFolderId)}>
+              {t("connectionTree.newConnection")}
+            </Button>
+          </div>
+        )}
+      </div>
+      {menu && (
+        <TreeMenu
+          key={`${menu.x} ${menu.y}`}
+          tree={tree}
+          place={menu}
+          owner={owner}
+          connect={connectAndTell}
+          onDeleteFolder={setFolderToDelete}
+        />
+      )}
+      {folderToDelete && (
+        <DeleteFolderDialog
+          folder={folderToDelete}
+          onClose={() => setFolderToDelete(undefined)}
+          onDeleted={owner.onTrashChange}
+        />
+      )}
+    </>
+  );
+}
+
+function useRows(tree: Tree, searchQuery: string) {
+  const connections = useConnectionStore((state) => state.connections);
+  const folders = useConnectionStore((state) => state.folders);
+  const expandedFolderIds = useConnectionStore((state) => state.expandedFolderIds);
+  const nameEdit = useStore(tree, (view) => view.nameEdit);
+  const containers = useMemo(() => sortContainers({ connections, folders }), [connections, folders]);
+  const found = useMemo(
+    () => (searchQuery ? searchTree({ connections, folders }, searchQuery) : undefined),
+    [connections, folders, searchQuery],
+  );
+  const rows = useMemo(
+    () => listRows(containers, { openFolderIds: new Set(expandedFolderIds), found, nameEdit }),
+    [containers, expandedFolderIds, found, nameEdit],
+  );
+  return { rows, found };
+}
+
+/** Reads the library when the tree appears and whenever its window comes to the front: other windows change it too. */
+function useFreshLibrary(): boolean {
+  const [isLoaded, setLoaded] = useState(false);
+  useEffect(() => {
+    const load = () =>
+      reloadTree().then(
+        () => setLoaded(true),
+        (error) => {
+          console.error("Failed to load connections:", error);
+          tell("error", text("connectionHistory.loadFailed", { message: errorMessage(error) || String(error) }));
+        },
+      );
+    void load();
+    window.addEventListener("focus", load);
+    return () => window.removeEventListener("focus", load);
+  }, []);
+  return isLoaded;
+}

@@ -1,0 +1,76 @@
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
+import { useImeCompositionGuard } from "../../kit/composition.ts";
+import { TextInput } from "../../kit/text-input.tsx";
+
+const MAX_NAME_LENGTH = 256;
+
+interface NameFieldProps {
+  name?: string;
+  /** Says what is missing while nothing is typed. */
+  placeholder: string;
+  /** Whether an empty name ends the typing like any other. */
+  mayBeEmpty?: boolean;
+  /** Called once, by Enter or by leaving the field. */
+  onSubmit(name: string): void;
+  onCancel(): void;
+}
+
+/** A name typed in the place where it will stand. */
+export function NameField({ name = "", placeholder, mayBeEmpty = false, onSubmit, onCancel }: NameFieldProps) {
+  const field = useRef<HTMLInputElement>(null);
+  const isDone = useRef(false);
+  const [isRefused, setRefused] = useState(false);
+  const { isComposing, ...composition } = useImeCompositionGuard();
+  useLayoutEffect(() => {
+    field.current?.focus();
+    field.current?.select();
+  }, []);
+
+  // The field loses the focus when it goes, which is no second answer.
+  const end = (answer: () => void) => {
+    if (isDone.current) return;
+    isDone.current = true;
+    answer();
+  };
+  const submit = (typed: string) => end(() => onSubmit(typed));
+
+  const handleKey = (event: KeyboardEvent<HTMLInputElement>) => {
+    if (isComposing(event)) return;
+    const typed = event.currentTarget.value;
+    if (event.key === "Escape") {
+      event.preventDefault();
+      end(onCancel);
+    } else if (event.key === "Enter") {
+      event.preventDefault();
+      if (typed.trim() || mayBeEmpty) return submit(typed);
+      event.currentTarget.value = "";
+      setRefused(true);
+    }
+  };
+
+  return (
+    <TextInput
+      {...composition}
+      ref={field}
+      density="compact"
+      className="tree-name-field"
+      defaultValue={name}
+      placeholder={placeholder}
+      aria-label={placeholder}
+      // Tells the window to leave these keys to the field.
+      aria-keyshortcuts="Escape"
+      maxLength={MAX_NAME_LENGTH}
+      invalid={isRefused}
+      aria-invalid={isRefused || undefined}
+      onChange={() => setRefused(false)}
+      onKeyDown={handleKey}
+      onBlur={(event) => {
+        // Another window is in front; the user comes back to the field.
+        if (document.activeElement === event.currentTarget) return;
+        const typed = event.currentTarget.value;
+        if (typed.trim()) submit(typed);
+        else end(onCancel);
+      }}
+    />
+  );
+}

@@ -1,0 +1,88 @@
+import type { KeyboardEvent, MouseEvent } from "react";
+import type { ConnectionConfig } from "../../../bridge/records/connections.ts";
+import { useConnectionStore } from "../../state/connection-store.ts";
+import { moveWithinContainer } from "./tree-actions.ts";
+import type { TreeRow } from "./tree-rows.ts";
+import type { Tree } from "./tree-store.ts";
+
+type NodeRow = Exclude<TreeRow, { kind: "new-folder" }>;
+
+/** The row that an event happened on; none for the space around the rows. */
+export function rowOf(event: { target: EventTarget }, rows: readonly TreeRow[]): NodeRow | undefined {
+  const element = (event.target as Element).closest<HTMLElement>("[data-index]");
+  const row = element ? rows[Number(element.dataset.index)] : undefined;
+  return row?.kind === "new-folder" ? undefined : row;
+}
+
+/** What the pointer and the keyboard do to the rows. They are heard in one place, however many rows there are. */
+export function rowHandlers(tree: Tree, rows: readonly TreeRow[], connect: (connection: ConnectionConfig) => unknown) {
+  // Also what happens in a question that the tree has asked.
+  const isElsewhere = ({ target, currentTarget }: { target: EventTarget; currentTarget: Element }) =>
+    !currentTarget.contains(target as Element) || (target as Element).closest("input, .batch-bar") !== null;
+  const { toggleExpandedFolder } = useConnectionStore.getState();
+
+  function openMenu(row: NodeRow, x: number, y: number): void {
+    const { selectConnection, selectFolder } = tree.getState();
+    const { kind, value } = row;
+    if (kind === "folder") selectFolder(value.id);
+    else selectConnection(value.id);
+    tree.setState({ menu: { x, y, node: { kind, id: value.id } } });
+  }
+
+  function pressFolder(row: NodeRow & { kind: "folder" }, event: KeyboardEvent): boolean {
+    const isOpen = event.currentTarget.getAttribute("aria-expanded") === "true";
+    const toggles = event.key === "Enter" || event.key === " " || event.key === (isOpen ? "ArrowLeft" : "ArrowRight");
+    if (toggles) toggleExpandedFolder(row.value.id);
+    return toggles;
+  }
+
+  return {
+    onClick(event: MouseEvent) {
+      if (isElsewhere(event)) return;
+      const { selectFolder, selectConnection, toggleConnection, selectRange } = tree.getState();
+      const row = rowOf(event, rows);
+      if (!row) selectFolder(undefined);
+      else if (row.kind === "folder") {
+        if (!(event.target as Element).closest(".tree-row__arrow")) selectFolder(row.value.id);
+        toggleExpandedFolder(row.value.id);
+      } else if (event.ctrlKey || event.metaKey) toggleConnection(row.value.id);
+      else if (event.shiftKey) selectRange(row.value.id);
+      else selectConnection(row.value.id);
+    },
+
+    onDoubleClick(event: MouseEvent) {
+      const row = isElsewhere(event) ? undefined : rowOf(event, rows);
+      if (row?.kind === "connection") connect(row.value);
+    },
+
+    onContextMenu(event: MouseEvent) {
+      if (isElsewhere(event)) return;
+      event.preventDefault();
+      const row = rowOf(event, rows);
+      if (!row) return tree.setState({ menu: { x: event.clientX, y: event.clientY } });
+      (event.target as Element).closest<HTMLElement>("[data-index]")?.focus();
+      openMenu(row, event.clientX, event.clientY);
+    },
+
+    onKeyDown(event: KeyboardEvent) {
+      const row = isElsewhere(event) ? undefined : rowOf(event, rows);
+      if (!row) return;
+      const { kind, value } = row;
+      const isMove = event.altKey && (event.key === "ArrowUp" || event.key === "ArrowDown");
+      if (isMove) {
+        void moveWithinContainer({ kind, id: value.id }, event.key === "ArrowUp" ? "up" : "down");
+        requestAnimationFrame(() => document.activeElement?.scrollIntoView({ block: "nearest" }));
+      } else if (event.key === "ContextMenu" || (event.shiftKey && event.key === "F10")) {
+        const { left, top } = (event.target as Element).getBoundingClientRect();
+        openMenu(row, left + 16, top + 16);
+      } else if (kind === "folder") {
+        if (!pressFolder(row, event)) return;
+      } else if (event.key === "Enter") {
+        connect(value);
+      } else if (event.key === " ") {
+        tree.setState({ selectedId: value.id, selectedIds: new Set([value.id]) });
+      } else return;
+      event.preventDefault();
+    },
+  };
+}

@@ -1,0 +1,41 @@
+import { type RefObject, useLayoutEffect, useState } from "react";
+
+/** Rows drawn beyond either edge, so that scrolling and the Tab key find them there. */
+const SPARE_ROWS = 12;
+
+export interface RowWindow {
+  first: number;
+  /** The row after the last one. */
+  end: number;
+}
+
+/**
+ * Which rows of a long list have to be drawn. The list lies in the element that scrolls it, and its rows are as high as
+ * `--row-menu`.
+ */
+export function useRowWindow(list: RefObject<HTMLElement | null>): RowWindow {
+  const [shown, setShown] = useState<RowWindow>({ first: 0, end: 0 });
+  useLayoutEffect(() => {
+    const rows = list.current;
+    const scroller = rows?.parentElement;
+    if (!rows || !scroller) return;
+    const measure = () => {
+      const rowHeight = Number.parseFloat(getComputedStyle(rows).getPropertyValue("--row-menu"));
+      const scrolledOut = scroller.getBoundingClientRect().top - rows.getBoundingClientRect().top;
+      // In steps, so that not every row that comes into view draws the list anew.
+      const step = Math.floor(scrolledOut / rowHeight / SPARE_ROWS) * SPARE_ROWS;
+      const first = Math.max(0, step - SPARE_ROWS);
+      const end = step + Math.ceil(scroller.clientHeight / rowHeight) + 2 * SPARE_ROWS;
+      setShown((current) => (current.first === first && current.end === end ? current : { first, end }));
+    };
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(scroller);
+    scroller.addEventListener("scroll", measure, { passive: true });
+    return () => {
+      observer.disconnect();
+      scroller.removeEventListener("scroll", measure);
+    };
+  }, [list]);
+  return shown;
+}

@@ -1,0 +1,137 @@
+import type { ConnectionConfig } from "../../../bridge/records/connections.ts";
+import { useAppStore } from "../../state/app-store.ts";
+import { useConnectionStore } from "../../state/connection-store.ts";
+import { errorMessage } from "../../state/error-message.ts";
+import { generateId } from "../../state/generate-id.ts";
+import type { NotificationType } from "../../state/notifications.ts";
+import { type PlainTextKey, t } from "../../texts/index.ts";
+import { changeTree, inTurn, type TreeChange } from "./change-tree.ts";
+import {
+  MAX_FOLDER_DEPTH,
+  moveTreeNode,
+  moveTreeNodes,
+  nextContainerOrder,
+  ROOT_CONTAINER,
+  sortContainers,
+  type TreeMovePosition,
+  type TreeMoveResult,
+  type TreeNodeRef,
+} from "./tree-order.ts";
+import type { NewFolderPlace } from "./tree-store.ts";
+
+type Refusal = Exclude<TreeMoveResult, { ok: true }>["code"];
+
+/** Something that is gone says so by not being there. */
+const REFUSALS: Partial<Record<Refusal, PlainTextKey>> = {
+  "max-depth": "connectionTree.maxDepthReached",
+  "own-subtree": "connectionTree.dropIntoOwnSubtree",
+  "target-selected": "connectionTree.dropOnSelected",
+};
+
+export const tell = (type: NotificationType, message: string): void =>
+  useAppStore.getState().addNotification({ type, message });
+
+export function notifyDropRejected(code: Refusal): void {
+  const text = REFUSALS[code];
+  if (text) tell("warning", t(text));
+}
+
+/** Changes the library and answers whether that was done; the user is told why not. */
+async function change(treeChange: TreeChange): Promise<boolean> {
+  try {
+    const result = await changeTree(treeChange);
+    if (!result.ok) notifyDropRejected(result.code);
+    return result.ok;
+  } catch (error) {
+    tell("error", `${t("connectionDialog.saveFailed")}: ${errorMessage(error) || String(error)}`);
+    return false;
+  }
+}
+
+export function applyMove(source: TreeNodeRef, target: TreeNodeRef | undefined, position: TreeMovePosition) {
+  const now = Date.now();
+  return change((state) => moveTreeNode(state, source, target, position, MAX_FOLDER_DEPTH, now));
+}
+
+export function applyMoveBatch(
+  sources: readonly TreeNodeRef[],
+  target: TreeNodeRef | undefined,
+  position: TreeMovePosition,
+) {
+  const now = Date.now();
+  return change((state) => moveTreeNodes(state, sources, target, position, MAX_FOLDER_DEPTH, now));
+}
+
+/** Moves a node one place up or down among what lies beside it. */
+export function moveWithinContainer(source: TreeNodeRef, direction: "up" | "down") {
+  const now = Date.now();
+  return change((state) => {
+    for (const siblings of sortContainers(state).values()) {
+      const place = siblings.findIndex(({ kind, value }) => kind === source.kind && value.id === source.id);
+      const neighbour = place < 0 ? undefined : siblings[direction === "up" ? place - 1 : place + 1];
+      if (!neighbour) continue;
+      const target = { kind: neighbour.kind, id: neighbour.value.id };
+      return moveTreeNode(state, source, target, direction === "up" ? "before" : "after", MAX_FOLDER_DEPTH, now);
+    }
+    return { ok: false, code: "not-found" };
+  });
+}
+
+export function renameNode({ kind, id }: TreeNodeRef, name: string) {
+  const rename = <Item extends { id: string; name: string }>(items: Item[]) =>
+    items.map((item) => (item.id === id && item.name !== name ? { ...item, name } : item));
+  return change(({ folders, connections }) => ({
+    ok: true,
+    state:
+      kind === "folder" ? { folders: rename(folders), connections } : { folders, connections: rename(connections) },
+  }));
+}
+
+export function createFolder(name: string, { parentId, anchorId }: NewFolderPlace) {
+  const id = generateId();
+  return change((state) => {
+    const parent = state.folders.find((folder) => folder.id === parentId)?.id;
+    const sortOrder = nextContainerOrder(state, parent ?? ROOT_CONTAINER);
+    const folder = { id, name, parentId: parent ?? null, expanded: false, sortOrder };
+    const added = { ...state, folders: [...state.folders, folder] };
+    const anchor = { kind: "connection", id: anchorId ?? "" } as const;
+    const placed = moveTreeNode(added, { kind: "folder", id }, anchor, "after", MAX_FOLDER_DEPTH);
+    return placed.ok ? placed : { ok: true, state: added };
+  });
+}
+
+/** Adds a copy, with all that is stored of the connection, at the end of its folder. */
+export function cloneConnection(connection: ConnectionConfig) {
+  const id = generateId();
+  const now = Date.now();
+  const name = `${connection.name} ${t("connectionTree.cloneSuffix")}`;
+  return change((state) => {
+    const original = state.connections.find((listed) => listed.id === connection.id);
+    if (!original) return { ok: false, code: "not-found" };
+    const container = state.folders.find((folder) => folder.id === original.folderId)?.id ?? ROOT_CONTAINER;
+    const sortOrder = nextContainerOrder(state, container);
+    const copy = { ...original, id, name, createdAt: now, updatedAt: now, sortOrder };
+    return { ok: true, state: { ...state, connections: [...state.connections, copy] } };
+  });
+}
+
+/** Moves a connection to the trash. Its sessions stay open. */
+export const deleteConnection = (id: string): Promise<void> =>
+  inTurn(async () => {
+    await window.zyravik.store.deleteConnection(id);
+    useConnectionStore.getState().removeConnection(id);
+  });
+
+/** Moves a folder to the trash with all that lies in it. */
+export const deleteFolder = (id: string): Promise<void> =>
+  inTurn(async () => {
+    await window.zyravik.store.trashFolder(id);
+    await useConnectionStore.getState().loadConnections();
+  });
+
+/** Puts what was deleted back in its place, as far as that is still there. */
+export const restoreFromTrash = (trashId: string): Promise<void> =>
+  inTurn(async () => {
+    await window.zyravik.store.restoreConnectionTrash(trashId);
+    await useConnectionStore.getState().loadConnections();
+  });

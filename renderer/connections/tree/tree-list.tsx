@@ -1,0 +1,103 @@
+import { type CSSProperties, type FocusEvent, useLayoutEffect, useRef, useState } from "react";
+import { useStore } from "zustand";
+import { useConnectionStore } from "../../state/connection-store.ts";
+import { useText } from "../../texts/index.ts";
+import { dropLineOf } from "./drop-place.ts";
+import { useRowWindow } from "./row-window.ts";
+import { TreeRowView } from "./tree-row.tsx";
+import type { TreeRow } from "./tree-rows.ts";
+import type { NameEdit, Tree } from "./tree-store.ts";
+
+interface TreeListProps {
+  tree: Tree;
+  rows: readonly TreeRow[];
+  /** Every folder shown is open then. */
+  isSearching: boolean;
+}
+
+/** Draws the rows that can be seen, and the one that has the keyboard or the pointer. */
+export function TreeList({ tree, rows, isSearching }: TreeListProps) {
+  const t = useText();
+  const list = useRef<HTMLDivElement>(null);
+  const { first, end } = useRowWindow(list);
+  const { heldIndex, ...focusHandlers } = useKeyboardPlace(list, rows);
+  const expandedFolderIds = useConnectionStore((state) => state.expandedFolderIds);
+  const { selectedId, selectedIds, selectedFolderId, menu, nameEdit, dragged, dropPlace } = useStore(tree);
+
+  const editedIndex = nameEdit && rows.findIndex((row) => isRow(row, nameEdit));
+  const drawn = new Set(rows.slice(first, end).map((_, index) => first + index));
+  for (const index of [heldIndex, editedIndex]) if (index !== undefined) drawn.add(index);
+  const line = dropPlace && dropLineOf(rows, dropPlace);
+
+  return (
+    <div
+      ref={list}
+      role="tree"
+      aria-label={t("connectionTree.treeAria")}
+      aria-multiselectable="true"
+      className="tree-list"
+      style={{ "--rows": rows.length } as CSSProperties}
+      {...focusHandlers}
+    >
+      {[...drawn]
+        .sort((one, other) => one - other)
+        .map((index) => {
+          const row = rows[index];
+          if (!row) return null;
+          const id = row.kind === "new-folder" ? "" : row.value.id;
+          return (
+            <TreeRowView
+              key={keyOf(row)}
+              tree={tree}
+              row={row}
+              index={index}
+              isOpen={isSearching || expandedFolderIds.includes(id)}
+              isSelected={row.kind === "folder" ? id === selectedFolderId : selectedIds.has(id)}
+              isCurrent={row.kind === "connection" && id === selectedId && !selectedIds.has(id)}
+              isHeld={isRow(row, menu?.node) || dragged.some((node) => isRow(row, node))}
+              isDropTarget={dropPlace?.position === "into" && isRow(row, dropPlace.target)}
+              isRenamed={isRow(row, nameEdit)}
+            />
+          );
+        })}
+      {line && (
+        <div
+          className="tree-list__drop-line"
+          style={{ "--place": line.index, "--depth": line.depth } as CSSProperties}
+        />
+      )}
+    </div>
+  );
+}
+
+const isRow = (row: TreeRow, node: NameEdit | undefined): boolean =>
+  row.kind === "new-folder" ? row.kind === node?.kind : row.kind === node?.kind && row.value.id === node.id;
+
+const keyOf = (row: TreeRow): string => (row.kind === "new-folder" ? row.kind : `${row.kind} ${row.value.id}`);
+
+/**
+ * Remembers the row that has the focus, so that it is drawn wherever the list is scrolled to. When the row goes, or what
+ * was typed in it ends, the keyboard stays at that place.
+ */
+function useKeyboardPlace(list: { current: HTMLElement | null }, rows: readonly TreeRow[]) {
+  const [focused, setFocused] = useState<{ key: string; index: number }>();
+  const found = focused ? rows.findIndex((row) => keyOf(row) === focused.key) : -1;
+  const heldIndex = focused && (found < 0 ? Math.min(focused.index, rows.length - 1) : found);
+
+  useLayoutEffect(() => {
+    if (heldIndex === undefined || document.activeElement !== document.body) return;
+    list.current?.querySelector<HTMLElement>(`[data-index="${heldIndex}"]`)?.focus({ preventScroll: true });
+  });
+
+  return {
+    heldIndex,
+    onFocus({ target }: FocusEvent) {
+      const index = Number(target.closest<HTMLElement>("[data-index]")?.dataset.index);
+      const row = rows[index];
+      if (row) setFocused({ key: keyOf(row), index });
+    },
+    onBlur({ currentTarget, relatedTarget }: FocusEvent) {
+      if (relatedTarget && !currentTarget.contains(relatedTarget)) setFocused(undefined);
+    },
+  };
+}

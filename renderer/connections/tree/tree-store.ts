@@ -1,0 +1,95 @@
+import { createStore, type StoreApi } from "zustand";
+import { useConnectionStore } from "../../state/connection-store.ts";
+import type { DropPlace } from "./drop-place.ts";
+import { notifyDropRejected } from "./tree-actions.ts";
+import {
+  collectNodesInDisplayOrder,
+  getConnectionFolderDepth,
+  MAX_FOLDER_DEPTH,
+  type TreeNodeRef,
+} from "./tree-order.ts";
+
+/** The one name that is being typed into the tree. */
+export type NameEdit = TreeNodeRef | NewFolderPlace;
+
+export interface NewFolderPlace {
+  kind: "new-folder";
+  /** None for the top level. */
+  parentId: string | undefined;
+  /** The connection after which the folder goes; otherwise it goes to the end. */
+  anchorId: string | undefined;
+}
+
+export interface TreeMenuPlace {
+  x: number;
+  y: number;
+  /** None for the menu of the empty area. */
+  node?: TreeNodeRef;
+}
+
+/** What one shown tree holds beside the library itself. */
+export interface TreeView {
+  /** The connection chosen last, which may have been taken out of the selection again. */
+  selectedId: string | undefined;
+  selectedIds: ReadonlySet<string>;
+  /** Where a range begins. */
+  lastClickedId: string | undefined;
+  selectedFolderId: string | undefined;
+  menu: TreeMenuPlace | undefined;
+  nameEdit: NameEdit | undefined;
+  dragged: readonly TreeNodeRef[];
+  dropPlace: DropPlace | undefined;
+
+  selectConnection(id: string): void;
+  /** Adds the connection to the selection, or takes it out. */
+  toggleConnection(id: string): void;
+  /** Selects from where the last click was to here, with what lies in closed folders or is hidden by a search. */
+  selectRange(id: string): void;
+  selectFolder(id: string | undefined): void;
+  /** Begins a folder in another one or at the top level, unless it would lie too deep. */
+  startNewFolder(parentId?: string, anchorId?: string): void;
+}
+
+export type Tree = StoreApi<TreeView>;
+
+export const createTree = (): Tree =>
+  createStore<TreeView>()((set, get) => ({
+    selectedId: undefined,
+    selectedIds: new Set(),
+    lastClickedId: undefined,
+    selectedFolderId: undefined,
+    menu: undefined,
+    nameEdit: undefined,
+    dragged: [],
+    dropPlace: undefined,
+
+    selectConnection: (id) =>
+      set({ selectedId: id, selectedIds: new Set([id]), lastClickedId: id, selectedFolderId: undefined }),
+    toggleConnection: (id) => {
+      const selectedIds = new Set(get().selectedIds);
+      if (!selectedIds.delete(id)) selectedIds.add(id);
+      set({ selectedId: id, selectedIds, lastClickedId: id, selectedFolderId: undefined });
+    },
+    selectRange: (id) => {
+      const { lastClickedId, selectedIds, selectConnection } = get();
+      if (!lastClickedId) return selectConnection(id);
+      const ids = collectNodesInDisplayOrder(useConnectionStore.getState()).flatMap(({ kind, value }) =>
+        kind === "connection" ? value.id : [],
+      );
+      const [from = -1, to = -1] = [ids.indexOf(lastClickedId), ids.indexOf(id)].sort((one, other) => one - other);
+      const range = from < 0 ? selectedIds : new Set(ids.slice(from, to + 1));
+      set({ selectedId: id, selectedIds: range, selectedFolderId: undefined });
+    },
+    selectFolder: (selectedFolderId) =>
+      set({ selectedId: undefined, selectedIds: new Set(), lastClickedId: undefined, selectedFolderId }),
+    startNewFolder: (parentId, anchorId) => {
+      const { folders, expandedFolderIds, setExpandedFolderIds } = useConnectionStore.getState();
+      // The folder may have been deleted since it was selected.
+      const parent = folders.find(({ id }) => id === parentId)?.id;
+      if (getConnectionFolderDepth(folders, parent) >= MAX_FOLDER_DEPTH) {
+        return notifyDropRejected("max-depth");
+      }
+      if (parent && !expandedFolderIds.includes(parent)) setExpandedFolderIds([...expandedFolderIds, parent]);
+      set({ nameEdit: { kind: "new-folder", parentId: parent, anchorId } });
+    },
+  }));
