@@ -234,8 +234,9 @@ test("a file that is dropped or chosen tells its path at once", async (t) => {
     await session.send("Input.dispatchDragEvent", { type, x: 20, y: 20, data });
   }
   await waitUntil(async () => (await run<string[]>("paths")).length === 2);
-  const [chooser] = await Promise.all([page.waitForEvent("filechooser"), page.locator("#chooser").click()]);
-  await chooser.setFiles(file);
+  await Promise.all([page.waitForEvent("filechooser"), page.locator("#chooser").click()]);
+  const { result } = await session.send("Runtime.evaluate", { expression: "document.querySelector('#chooser')" });
+  await session.send("DOM.setFileInputFiles", { files: [file], objectId: result.objectId });
   await waitUntil(async () => (await run<string[]>("paths")).length === 3);
   assert.deepEqual(await run("paths"), [file, folder, file]);
   assert.equal(await run("port.pathForFile(new File(['a'], 'made in the page'))"), "");

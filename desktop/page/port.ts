@@ -109,14 +109,27 @@ export const openPort: OpenPort = (calls, desktop, receiverName, hasSystemFrame,
     if (this.type === "file") onFilesNear();
     HTMLElement.prototype.click.call(this);
   };
+  // What follows takes what the page leaves. The page's own listeners come first, however late they were added: each
+  // event moves this one to the end.
+  const listenLast = <Name extends "keydown" | "dragover" | "drop">(
+    name: Name,
+    listener: (event: WindowEventMap[Name]) => void,
+  ) => {
+    const goLast = () => {
+      removeEventListener(name, listener);
+      addEventListener(name, listener);
+    };
+    addEventListener(name, goLast, true);
+  };
+
   // A drop that nobody takes would make the browser leave the page for the dropped file.
   const refuse = (event: DragEvent) => {
     if (event.defaultPrevented) return;
     event.preventDefault();
     if (event.dataTransfer) event.dataTransfer.dropEffect = "none";
   };
-  addEventListener("dragover", refuse);
-  addEventListener("drop", refuse);
+  listenLast("dragover", refuse);
+  listenLast("drop", refuse);
 
   // The browser carries out what the page leaves of its keys: reload, print, save, find, zoom, history, new windows.
   const isApple = navigator.platform.startsWith("Mac");
@@ -128,12 +141,7 @@ export const openPort: OpenPort = (calls, desktop, receiverName, hasSystemFrame,
       : /^F[13567]$/.test(key) || (altKey && /^(Home|ArrowLeft|ArrowRight)$/.test(key));
     if (isBrowserKey) event.preventDefault();
   };
-  // The page's own handlers come first, however late they were added: each key moves this one to the end.
-  const goLast = () => {
-    removeEventListener("keydown", swallowBrowserKey);
-    addEventListener("keydown", swallowBrowserKey);
-  };
-  addEventListener("keydown", goLast, true);
+  listenLast("keydown", swallowBrowserKey);
   // A wheel that has to ask the page first scrolls less smoothly, so it asks only while the zoom key is down.
   const swallowZoom = (event: WheelEvent) => event.ctrlKey && event.preventDefault();
   const watchWheel = (event: Event) => {
