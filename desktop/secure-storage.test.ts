@@ -1,0 +1,59 @@
+import assert from "node:assert/strict";
+import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
+import path from "node:path";
+import test from "node:test";
+import { createHome } from "../tests/support/browser.ts";
+import { type KeyRing, openSecureStorage } from "./secure-storage.ts";
+
+const brokenRing: KeyRing = {
+  read: () => Promise.reject(new Error("no key ring here")),
+  write: () => Promise.reject(new Error("no key ring here")),
+};
+
+function ringWith(key: string | null = null) {
+  const ring = {
+    key,
+    read: async () => ring.key,
+    write: async (next: string) => {
+      ring.key = next;
+    },
+  };
+  return ring;
+}
+
+test("without a key ring the key is a file that only this user can read", async (t) => {
+  const directory = path.join(createHome(t), "key");
+  const first = await openSecureStorage(brokenRing, directory);
+  const sealed = first.encrypt("密码 😀");
+  assert.equal((await openSecureStorage(brokenRing, directory)).decrypt(sealed), "密码 😀");
+  assert.notDeepEqual(first.encrypt("密码 😀"), sealed);
+  assert.doesNotMatch(sealed.toString("latin1"), /😀/);
+  const [file = ""] = readdirSync(directory);
+  assert.equal(statSync(path.join(directory, file)).mode & 0o077, 0);
+  assert.equal(statSync(directory).mode & 0o077, 0);
+
+  sealed[sealed.length - 1] = (sealed.at(-1) ?? 0) ^ 1;
+  assert.throws(() => first.decrypt(sealed));
+  const other = await openSecureStorage(brokenRing, path.join(createHome(t), "key"));
+  assert.throws(() => other.decrypt(first.encrypt("x")), /another user/);
+});
+
+test("a key ring that comes later takes the key over from the file", async (t) => {
+  const directory = createHome(t);
+  const sealed = (await openSecureStorage(brokenRing, directory)).encrypt("kept");
+  const ring = ringWith();
+  const key = readFileSync(path.join(directory, "storage.key"), "utf8");
+  assert.equal((await openSecureStorage(ring, directory)).decrypt(sealed), "kept");
+  assert.equal(ring.key, key);
+  assert.equal(existsSync(path.join(directory, "storage.key")), false);
+});
+
+test("a key ring that does not answer for once costs nothing", async (t) => {
+  const directory = createHome(t);
+  const ring = ringWith();
+  const sealed = (await openSecureStorage(ring, directory)).encrypt("kept");
+  const meanwhile = await openSecureStorage(brokenRing, directory);
+  assert.equal(meanwhile.isAvailable, false);
+  assert.throws(() => meanwhile.encrypt("lost"));
+  assert.equal((await openSecureStorage(ring, directory)).decrypt(sealed), "kept");
+});
