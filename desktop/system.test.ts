@@ -1,0 +1,160 @@
+import assert from "node:assert/strict";
+import { chmodSync, existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import test, { type TestContext } from "node:test";
+import { pathToFileURL } from "node:url";
+import { createHome } from "../tests/support/browser.ts";
+import { waitUntil } from "../tests/support/wait.ts";
+import { pickFile, pickFolder, pickSavePath } from "./dialogs/pickers.ts";
+import { createDesktopShortcut, desktopEntry, openFile, showErrorBox, showInFolder, trashItem } from "./system.ts";
+
+const { platform: realPlatform } = process;
+const { PATH: realPath } = process.env;
+
+interface StandInCall {
+  args: string[];
+  environment: Record<string, string | undefined>;
+}
+
+/**
+ * Puts stand-ins in the place of the system's programs. Each records how it was called, prints its text and ends with
+ * its code.
+ */
+function standIn(
+  t: TestContext,
+  platform: NodeJS.Platform,
+  programs: Record<string, { output?: string; code?: number }>,
+): (program: string) => StandInCall {
+  const folder = createHome(t);
+  for (const [name, { output = "", code = 0 }] of Object.entries(programs)) {
+    const script = `#!${process.execPath}
+      const { writeFileSync, renameSync } = require("node:fs");
+      const record = ${JSON.stringify(path.join(folder, `${name}.json`))};
+      writeFileSync(record + ".new", JSON.stringify({ args: process.argv.slice(2), environment: process.env }));
+      renameSync(record + ".new", record);
+      process.stdout.write(${JSON.stringify(output)});
+      process.exitCode = ${code};`;
+    writeFileSync(path.join(folder, name), script);
+    chmodSync(path.join(folder, name), 0o755);
+  }
+  t.after(() => {
+    process.env.PATH = realPath;
+    Object.defineProperty(process, "platform", { value: realPlatform });
+  });
+  process.env.PATH = folder;
+  Object.defineProperty(process, "platform", { value: platform });
+  return (program) => JSON.parse(readFileSync(path.join(folder, `${program}.json`), "utf8"));
+}
+
+const FILTERS = [{ name: "Keys; $(x)", extensions: ["pem", "ppk"] }];
+const PICKER_CASES = {
+  linux: {
+    program: "zenity",
+    file: ["--file-selection", "--file-filter=Keys; $(x) | *.pem *.ppk"],
+    folder: ["--directory"],
+    save: ["--save", "--filename=/tmp/名 backup.json"],
+  },
+  darwin: { program: "osascript", file: ["pem,ppk"], folder: [], save: ["/tmp", "名 backup.json"] },
+  win32: { program: "powershell.exe", file: [], folder: [], save: [] },
+} as const;
+
+for (const [platform, { program, ...expected }] of Object.entries(PICKER_CASES)) {
+  test(`the pickers of ${platform} ask the system's own`, async (t) => {
+    const lastCall = standIn(t, platform as NodeJS.Platform, { [program]: { output: "/home/某人/a b\n" } });
+    const options = { filters: FILTERS };
+    for (const [picker, pick] of Object.entries({
+      file: () => pickFile(options),
+      folder: () => pickFolder(),
+      save: () => pickSavePath({ ...options, defaultPath: "/tmp/名 backup.json" }),
+    })) {
+      assert.equal(await pick(), "/home/某人/a b");
+      const { args, environment } = lastCall(program);
+      for (const word of expected[picker as keyof typeof expected]) assert.ok(args.includes(word), args.join("\n"));
+      if (platform !== "win32") continue;
+      // What the user or a page may name never becomes part of the script.
+      assert.doesNotMatch(args.join(), /\$\(x\)|backup/);
+      if (picker !== "folder") assert.equal(environment.PICK_FILTER, "Keys; $(x)|*.pem;*.ppk");
+      if (picker === "save") assert.equal(environment.PICK_NAME, "名 backup.json");
+    }
+    standIn(t, platform as NodeJS.Platform, { [program]: { code: 1 } });
+    assert.equal(await pickFile(), null, "the user cancels");
+  });
+}
+
+test("without a picker the failure names what to install", async (t) => {
+  standIn(t, "linux", {});
+  await assert.rejects(pickFile(), /zenity, kdialog/);
+});
+
+test("an item is shown in the system's file manager", async (t) => {
+  const item = "/tmp/名, $x";
+  for (const [platform, program, argument] of [
+    ["linux", "dbus-send", `array:string:${pathToFileURL(item).href.replace(",", "%2C")}`],
+    ["darwin", "open", item],
+    ["win32", "explorer.exe", `/select,${item}`],
+  ] as const) {
+    const lastCall = standIn(t, platform, { [program]: {} });
+    await showInFolder(item);
+    assert.ok(lastCall(program).args.includes(argument));
+  }
+});
+
+test("a failure to start is shown in a box, and said in the terminal in any case", async (t) => {
+  const errors = t.mock.method(console, "error", () => {});
+  for (const [platform, program] of [
+    ["linux", "kdialog"],
+    ["darwin", "osascript"],
+    ["win32", "powershell.exe"],
+  ] as const) {
+    const lastCall = standIn(t, platform, { [program]: {} });
+    await showErrorBox("无法启动", "line 1\n'; rm");
+    const { args, environment } = lastCall(program);
+    const said = platform === "win32" ? [environment.BOX_TITLE, environment.BOX_TEXT] : args;
+    assert.ok(said.includes("无法启动") && said.includes("line 1\n'; rm"));
+  }
+  standIn(t, "linux", {});
+  await showErrorBox("无法启动", "no program for boxes");
+  assert.equal(errors.mock.callCount(), 4);
+});
+
+test("files go to the trash, from where they can be taken back", async (t) => {
+  const home = createHome(t);
+  const { HOME, XDG_DATA_HOME } = process.env;
+  t.after(() => Object.assign(process.env, { HOME, XDG_DATA_HOME }));
+  Object.assign(process.env, { HOME: home, XDG_DATA_HOME: path.join(home, "share") });
+  const item = path.join(home, "[a] *名.json");
+  writeFileSync(item, "content");
+  writeFileSync(path.join(home, "a name.json"), "another");
+  await trashItem(item);
+  assert.equal(existsSync(item), false);
+  assert.equal(existsSync(path.join(home, "a name.json")), true);
+  const trashed = readdirSync(home, { recursive: true, encoding: "utf8" }).find((name) => /files\/.*/.test(name));
+  assert.equal(readFileSync(path.join(home, trashed ?? ""), "utf8"), "content");
+  await assert.rejects(trashItem(item), { code: "ENOENT" });
+});
+
+test("opening a file that no program can open fails", async (t) => {
+  const home = createHome(t);
+  const file = path.join(home, "some.unknown-type");
+  writeFileSync(file, "\0\x01");
+  await assert.rejects(openFile(path.join(home, "missing")), { code: "ENOENT" });
+  standIn(t, "linux", {}); // nothing to open a file with
+  await assert.rejects(openFile(file));
+});
+
+test("a shortcut on the desktop starts the program wherever it lies", async (t) => {
+  const home = createHome(t);
+  standIn(t, "linux", { "xdg-user-dir": { output: `${home}\n` } });
+  await createDesktopShortcut();
+  const file = path.join(home, "Zyravik.desktop");
+  await waitUntil(() => existsSync(file));
+  assert.match(readFileSync(file, "utf8"), /^Exec=".+"$/m);
+  assert.match(
+    desktopEntry('/opt/100% "my" $a/zyravik', "/i.png"),
+    /^Exec="\/opt\/100%% \\\\"my\\\\" \\\\\$a\/zyravik"$/m,
+  );
+
+  const lastCall = standIn(t, "win32", { "powershell.exe": {} });
+  await createDesktopShortcut();
+  assert.ok(lastCall("powershell.exe").environment.LINK_TARGET);
+});
