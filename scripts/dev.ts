@@ -1,0 +1,59 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { watch } from "node:fs";
+import net from "node:net";
+import path from "node:path";
+import { createServer } from "vite";
+
+/** Runs the application for its developers: edits of the page show at once, edits of the core start it again. */
+const root = path.dirname(import.meta.dirname);
+const CORE_FOLDERS = ["main", "bridge", "desktop"];
+const SETTLE_MS = 200;
+
+const port = await findFreePort();
+// The page has the application's own address, so it has to be told where its changes come from.
+const pages = await createServer({
+  configFile: path.join(root, "vite.config.ts"),
+  server: { host: "127.0.0.1", port, strictPort: true, ws: { protocol: "ws", host: "127.0.0.1", clientPort: port } },
+});
+await pages.listen();
+
+let isRestarting = false;
+let core = startCore();
+let timer: NodeJS.Timeout | undefined;
+for (const folder of CORE_FOLDERS) {
+  watch(path.join(root, folder), { recursive: true }, (_, file) => {
+    if (!file?.endsWith(".ts") || file.endsWith(".test.ts")) return;
+    clearTimeout(timer);
+    timer = setTimeout(() => {
+      console.log(`${path.join(folder, file)} has changed: starting again …`);
+      isRestarting = true;
+      core.kill("SIGTERM");
+    }, SETTLE_MS);
+  });
+}
+// An interrupt reaches the core too, and this process ends with it.
+process.on("SIGINT", () => {});
+process.on("SIGTERM", () => core.kill("SIGTERM"));
+
+function startCore(): ChildProcess {
+  const child = spawn(process.execPath, [path.join(root, "main/app/main.ts"), ...process.argv.slice(2)], {
+    stdio: "inherit",
+    env: { ...process.env, ZYRAVIK_DEV_SERVER_URL: `http://127.0.0.1:${port}/` },
+  });
+  child.on("exit", (code) => {
+    if (!isRestarting) process.exit(code ?? 1);
+    isRestarting = false;
+    core = startCore();
+  });
+  return child;
+}
+
+function findFreePort(): Promise<number> {
+  return new Promise((resolve, reject) => {
+    const server = net.createServer().on("error", reject);
+    server.listen(0, "127.0.0.1", () => {
+      const address = server.address() as net.AddressInfo;
+      server.close(() => resolve(address.port));
+    });
+  });
+}
