@@ -75,6 +75,14 @@ test("a window comes back in the size it was left, and its own buttons close it 
   assert.deepEqual(size, [1111, 777]);
 });
 
+test("settings that cannot be read keep nobody out of the window", async (t) => {
+  const home = createHome(t);
+  fs.mkdirSync(path.join(home, "data/settings.json"), { recursive: true });
+  const application = await startApplication(t, { home });
+  const page = await application.mainPage();
+  await page.getByText("新建连接").first().waitFor();
+});
+
 test("a quit names what it would end, and a server that hangs does not hold it up", async (t) => {
   const silentServer = net.createServer(() => {}).listen(0, "127.0.0.1");
   t.after(() => silentServer.close());

@@ -100,7 +100,7 @@ function describe(error: unknown): string {
 }
 
 export interface CrashReporter {
-  /** Before the desktop is ready a failure is fatal; afterwards it is only recorded. */
+  /** Before the application is ready a failure is fatal; afterwards it is only recorded. */
   isReady(): boolean;
   showErrorBox(title: string, text: string): void | Promise<void>;
 }

@@ -1,4 +1,6 @@
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
+import { DEFAULT_SETTINGS } from "../../bridge/records/default-settings.ts";
+import type { AppSettings } from "../../bridge/records/settings.ts";
 import type { AppWindow, Desktop } from "../../desktop/types.ts";
 import { attachPage } from "../ipc/frame.ts";
 import { sendToPage } from "../ipc/pages.ts";
@@ -19,15 +21,14 @@ export function installWorkbench(window: AppWindow): void {
 }
 
 export async function createMainWindow(desktop: Desktop, settingsStore: SettingsStore): Promise<AppWindow> {
-  const settings = await settingsStore.get();
-  const { width, height } = settings.window;
+  const { theme, window: size } = await readSettings(settingsStore);
   const window = await desktop.createWindow({
     title: "Zyravik",
-    width,
-    height,
+    width: size.width,
+    height: size.height,
     minWidth: 900,
     minHeight: 600,
-    backgroundColor: BACKGROUND_COLORS[settings.theme],
+    backgroundColor: BACKGROUND_COLORS[theme],
   });
   installWorkbench(window);
   rememberSize(window, settingsStore);
@@ -36,8 +37,18 @@ export async function createMainWindow(desktop: Desktop, settingsStore: Settings
     window.on("console", (level, text) => console.log(`[RENDERER] [${LEVEL_LETTERS[level]}] ${text}`));
   }
   // Its first frame already has the theme.
-  await window.load(`/?theme=${settings.theme}`);
+  await window.load(`/?theme=${theme}`);
   return window;
+}
+
+/** Settings that cannot be read keep no window from opening: only there can the user learn of them. */
+async function readSettings(settingsStore: SettingsStore): Promise<Pick<AppSettings, "theme" | "window">> {
+  try {
+    return await settingsStore.get();
+  } catch (error) {
+    debugLog(`[window] ${messageOf(error)}`);
+    return DEFAULT_SETTINGS;
+  }
 }
 
 function rememberSize(window: AppWindow, settingsStore: SettingsStore) {

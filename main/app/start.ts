@@ -31,17 +31,16 @@ export async function startApplication(reportReady: () => void): Promise<void> {
     Q("Another instance is already running, quitting");
     process.exit(0);
   }
-  installExitHandlers();
+  installExitHandlers(reportReady);
   await prepareDataDirectory();
 
   const starting = Promise.all([openDesktop(), openSecureStorage(), probeDevServer()]);
   workbench = await import("./workbench.ts");
   const [desktop, secureStorage] = await starting;
-  reportReady();
   keepUntilQuit({ desktop });
   // No store has touched its file yet: what this start would make of the defaults must not pass for the user's own.
   if (isStoreDirChangeCheckEnabled()) await offerPreviousConfiguration(desktop);
-  await workbench.openWorkbench(desktop, secureStorage);
+  await workbench.openWorkbench(desktop, secureStorage, reportReady);
 }
 
 const mayRunBesideOthers = developmentVariable("ZYRAVIK_ALLOW_MULTIPLE") === "1";
@@ -58,10 +57,11 @@ function meetingPlace(): string {
   }
 }
 
-function installExitHandlers() {
+function installExitHandlers(reportReady: () => void) {
   for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const) {
     process.on(signal, () => {
       Q(signal);
+      reportReady(); // what fails from now on is no failed start
       void forceQuit();
     });
   }

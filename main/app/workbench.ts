@@ -15,12 +15,20 @@ import { createTray } from "./tray.ts";
 
 export { bridgeScript } from "../../bridge/zyravik.ts";
 
-/** Opens the stores, answers the channels, and shows the main window. */
-export async function openWorkbench(desktop: Desktop, secureStorage: SecureStorage): Promise<void> {
+/**
+ * Opens the stores, answers the channels, and shows the main window. Only with that window is the application ready: one
+ * that nobody sees would keep every further start from opening another.
+ */
+export async function openWorkbench(
+  desktop: Desktop,
+  secureStorage: SecureStorage,
+  reportReady: () => void,
+): Promise<void> {
   await resetWhenAsked(desktop);
   provideStoreServices({ secureStorage, trashItem });
   registerIpcHandlers(desktop);
   keepUntilQuit({ mainWindow: await createMainWindow(desktop, settingsStore) });
+  reportReady();
   reportDamagedFiles(desktop);
   keepUntilQuit({ tray: await createTray(desktop) });
   await offerDesktopShortcut(desktop, settingsStore);

@@ -1,4 +1,5 @@
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
+import { debugLog, messageOf } from "../app/logs.ts";
 import { registerHandle } from "../ipc/frame.ts";
 import { connectionStore, encryptPassword, getCredentialVault, keyStore, settingsStore } from "./stores.ts";
 
@@ -32,7 +33,13 @@ export function registerVaultIpcHandlers(): void {
   );
 }
 
-/** Brings every stored secret under the vault's key; listing the connections does that for theirs. */
+/**
+ * Brings every stored secret under the vault's key; listing the connections does that for theirs. A file that cannot be
+ * read or written keeps its secrets in the older form, which opens as well. It must not keep the user out of the vault.
+ */
 async function resealEverything(): Promise<void> {
-  await Promise.all([connectionStore.getAll(), keyStore.migrateSecrets(), settingsStore.migrateSecrets()]);
+  const passes = [connectionStore.getAll(), keyStore.migrateSecrets(), settingsStore.migrateSecrets()];
+  for (const pass of await Promise.allSettled(passes)) {
+    if (pass.status === "rejected") debugLog(`[vault] ${messageOf(pass.reason)}`);
+  }
 }
