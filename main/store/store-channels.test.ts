@@ -88,6 +88,25 @@ test("a page can take a connection off its list that was stored without its empt
   assert.ok(!(await store.getConnections()).some(({ id }) => id === "bare"));
 });
 
+test("a page's requests take effect in their order, and what it has deleted it can save again", async () => {
+  const { store } = openPage();
+  await store.saveConnection(connection("kept"));
+  const backup = await store.getConnections();
+  await Promise.all([
+    store.saveConnection(connection("brief")),
+    store.deleteConnection("brief"),
+    store.saveFolders([{ id: "doomed", name: "doomed", parentId: null, expanded: true }]),
+    store.saveConnection(connection("inside", { folderId: "doomed" })),
+    store.trashFolder("doomed"),
+    store.deleteConnection("kept"),
+  ]);
+  const findStored = async () =>
+    (await openPage().store.getConnections()).map(({ id }) => id).filter((id) => /brief|inside|kept/.test(id));
+  assert.deepEqual(await findStored(), []);
+  await store.saveConnections(backup);
+  assert.deepEqual(await findStored(), ["kept"]);
+});
+
 test("settings keep what another window and the core have changed, at every depth", async () => {
   const [one, two] = [openPage(), openPage()];
   const [ofOne, ofTwo] = [await one.store.getSettings(), await two.store.getSettings()];

@@ -31,6 +31,11 @@ function take<Name extends keyof SharedValues>(
     });
 }
 
+/** Changes the library by an id, after whatever the page has asked for before. */
+function inTurn(change: (id: string) => Promise<void>) {
+  return ({ pageId }: IpcEvent, id: string) => pageCopies.run(pageId, () => change(id));
+}
+
 export function registerStoreIpcHandlers(): void {
   onPageGone((pageId) => pageCopies.forgetPage(pageId));
   stopAtQuit("files", allFilesWritten);
@@ -52,13 +57,19 @@ function registerConnectionHandlers() {
   );
   registerHandle(IPC_CHANNELS.STORE_SAVE_CONNECTION, ({ pageId }, connection) =>
     pageCopies.run(pageId, async (copy) => {
-      const before = copy.connections?.find(({ id }) => id === connection.id);
+      const known = copy.connections;
+      const before = known?.find(({ id }) => id === connection.id);
       await store.save(connection, before);
-      const others = copy.connections?.filter((other) => other !== before);
-      if (others) copy.connections = [...others, connection];
+      if (known) copy.connections = before ? known.with(known.indexOf(before), connection) : [...known, connection];
     }),
   );
-  registerHandle(IPC_CHANNELS.STORE_DELETE_CONNECTION, (_event, id) => store.delete(id));
+  registerHandle(IPC_CHANNELS.STORE_DELETE_CONNECTION, ({ pageId }, deletedId) =>
+    pageCopies.run(pageId, async (copy) => {
+      await store.delete(deletedId);
+      // Should the page save it again, from a backup for example, it is a new connection.
+      copy.connections = copy.connections?.filter(({ id }) => id !== deletedId);
+    }),
+  );
   registerHandle(
     IPC_CHANNELS.STORE_GET_FOLDERS,
     give("folders", () => store.getFolders()),
@@ -67,9 +78,15 @@ function registerConnectionHandlers() {
     IPC_CHANNELS.STORE_SAVE_FOLDERS,
     take("folders", (folders, before) => store.saveFolders(folders, before)),
   );
-  registerHandle(IPC_CHANNELS.STORE_TRASH_FOLDER, (_event, id) => store.trashFolder(id));
+  registerHandle(
+    IPC_CHANNELS.STORE_TRASH_FOLDER,
+    inTurn((id) => store.trashFolder(id)),
+  );
   registerHandle(IPC_CHANNELS.STORE_GET_CONNECTION_TRASH, () => store.getTrash());
-  registerHandle(IPC_CHANNELS.STORE_RESTORE_CONNECTION_TRASH, (_event, id) => store.restoreTrash(id));
+  registerHandle(
+    IPC_CHANNELS.STORE_RESTORE_CONNECTION_TRASH,
+    inTurn((id) => store.restoreTrash(id)),
+  );
   registerHandle(IPC_CHANNELS.STORE_DELETE_CONNECTION_TRASH, (_event, id) => store.deleteTrash(id));
   registerHandle(IPC_CHANNELS.STORE_EMPTY_CONNECTION_TRASH, () => store.emptyTrash());
 }
