@@ -48,6 +48,14 @@ for (const [name, content, use] of [
   });
 }
 
+test("quick commands that lie in a plain list are no damage", async () => {
+  const command = { id: "c", name: "c", command: "ls", parameters: [], createdAt: 1 };
+  data.writeJson("quickcmds.json", { commands: [command] });
+  await quickCmdStore.saveAll([...(await quickCmdStore.getAll()), { ...command, id: "d" }], []);
+  assert.deepEqual(Object.keys(data.readJson("quickcmds.json").commands), ["c", "d"]);
+  assert.deepEqual(reported, []);
+});
+
 test("a file that cannot be read is no empty file", async () => {
   rmSync(inDirectory("connections.json"));
   mkdirSync(inDirectory("connections.json"));

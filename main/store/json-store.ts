@@ -10,14 +10,19 @@ export interface JsonStoreOptions {
   /** Top-level keys that a file without them is given when the store is first read. */
   defaults?: Readonly<JsonRecord>;
   /** What a top-level key has to hold. Anything else counts as missing, and a copy of the file is kept. */
-  kinds?: Readonly<Record<string, "record" | "list">>;
+  kinds?: Readonly<Record<string, Kind>>;
 }
+
+type Kind = "record" | "list" | "record or list";
+
+const isOfKind = (value: unknown, kind: Kind): boolean =>
+  Array.isArray(value) ? kind !== "record" : isRecord(value) && kind !== "list";
 
 /** A JSON object in a file of its own, read and written by its top-level keys. */
 export class JsonStore {
   readonly #locate: () => string;
   readonly #defaults: Readonly<JsonRecord>;
-  readonly #kinds: [key: string, kind: "record" | "list"][];
+  readonly #kinds: [key: string, kind: Kind][];
   #file: JsonFile | undefined;
   #losesContent = false;
 
@@ -41,8 +46,7 @@ export class JsonStore {
   read(): JsonRecord {
     const content = (this.#opened.read(isRecord) ?? {}) as JsonRecord;
     for (const [key, kind] of this.#kinds) {
-      if (content[key] === undefined || (kind === "list" ? Array.isArray(content[key]) : isRecord(content[key])))
-        continue;
+      if (content[key] === undefined || isOfKind(content[key], kind)) continue;
       delete content[key];
       this.#losesContent = true;
     }

@@ -7,7 +7,8 @@ import {
 import { mergeSavedList } from "./apply-changes.ts";
 import type { JsonRecord, JsonStore } from "./json-store.ts";
 
-export const QUICK_COMMAND_FILE_KINDS = { commands: "record", groups: "list" } as const;
+/** The commands are written by their ids; a plain list of them is read as well. */
+export const QUICK_COMMAND_FILE_KINDS = { commands: "record or list", groups: "list" } as const;
 
 /** The saved commands and their groups. A `before` is the list from which the caller made his. */
 export class QuickCmdStore {
