@@ -13,6 +13,7 @@ import { settingsStore } from "../store/stores.ts";
 import { registerVaultIpcHandlers } from "../store/vault-channels.ts";
 import { registerMissingServices } from "./not-yet-available.ts";
 import { registerSystemIpcHandlers } from "./system-handlers.ts";
+import { registerTransferRateHandler } from "./transfer-rate.ts";
 import { registerWindowIpcHandlers } from "./window-handlers.ts";
 
 /** Gives every channel its handler. Called once, before the first page is loaded. */
@@ -24,6 +25,7 @@ export function registerIpcHandlers(desktop: Desktop): void {
   }));
   registerSshIpcHandlers();
   registerTunnelIpcHandlers();
+  registerTransferRateHandler();
   registerStoreIpcHandlers();
   registerSystemIpcHandlers(desktop);
   registerFactoryResetHandler({ restartAtExit });

@@ -1,0 +1,17 @@
+import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
+import { debugLog, messageOf } from "../app/logs.ts";
+import { sshManager } from "../ssh/manager.ts";
+import { settingsStore } from "../store/stores.ts";
+import { registerHandle } from "./frame.ts";
+
+/** The speed limit that all transfers share. Any window may set it, and the next start keeps it. */
+export function registerTransferRateHandler(): void {
+  const report = (error: unknown) => debugLog("[rate]", messageOf(error));
+  settingsStore.get().then(({ sftp }) => sshManager.setTransferRateLimit(sftp.transferRateLimit), report);
+
+  registerHandle(IPC_CHANNELS.SFTP_SET_RATE_LIMIT, async (_event, bytesPerSecond) => {
+    sshManager.setTransferRateLimit(bytesPerSecond);
+    // A limit that cannot be saved holds until the application ends.
+    await settingsStore.change(({ sftp }) => Object.assign(sftp, { transferRateLimit: bytesPerSecond })).catch(report);
+  });
+}
