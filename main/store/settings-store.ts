@@ -78,7 +78,7 @@ export class SettingsStore {
 
   /** Brings the proxy password into the vault's form. */
   async migrateSecrets(): Promise<void> {
-    const { password } = (await this.get()).proxy;
+    const { password } = readSettings(this.#file.read()).settings.proxy;
     const resealed = password && this.#services.secrets.reseal(password, "settings proxy password");
     if (resealed !== password) await this.change(({ proxy }) => Object.assign(proxy, { password: resealed }));
   }
@@ -105,7 +105,8 @@ export class SettingsStore {
     try {
       await this.#services.trashItem(path);
       debugLog(`[SettingsStore] 损坏的设置文件已移入回收站（原因：${reason}）`);
-      await this.save(structuredClone(DEFAULT_SETTINGS));
+      // A new file of the defaults, or what a window has saved meanwhile.
+      await this.#file.change(() => {});
     } catch (error) {
       debugLog(`[SettingsStore] 隔离损坏设置文件失败：${messageOf(error)}`);
     }

@@ -36,8 +36,10 @@ let vault: CredentialVault | undefined;
 
 /** The one credential vault. It is opened at the first call, and opens itself where this computer is trusted. */
 export function getCredentialVault(): CredentialVault {
-  const file = createNamedStore("credential-vault", { kinds: VAULT_FILE_KINDS });
-  vault ??= new CredentialVault(file, services().secureStorage);
+  vault ??= new CredentialVault(
+    createNamedStore("credential-vault", { kinds: VAULT_FILE_KINDS }),
+    services().secureStorage,
+  );
   return vault;
 }
 
