@@ -65,8 +65,9 @@ async function writeTextFile(file: string, content: string): Promise<void> {
   const replaced = await fs.stat(target).catch(() => undefined);
   await replaceFile(target, content, replaced?.mode ?? 0o666);
   if (!replaced) return;
-  await fs.chmod(target, replaced.mode);
-  await fs.chown(target, replaced.uid, replaced.gid).catch(() => {}); // the file is ours now, and only root can tell
+  // The content is safe by now. Where the disk knows no such rights, or the file was another user's, it stays ours.
+  await fs.chmod(target, replaced.mode).catch(() => {});
+  await fs.chown(target, replaced.uid, replaced.gid).catch(() => {});
 }
 
 async function pathExists(file: string): Promise<boolean> {

@@ -115,5 +115,12 @@ async function readRemaining(marker: string): Promise<(name: string) => boolean>
   return () => true;
 }
 
-const writeRemaining = (marker: string, { failed }: FactoryResetResult) =>
-  replaceFile(marker, JSON.stringify({ remaining: failed.map(({ name }) => name) }));
+async function writeRemaining(marker: string, { failed }: FactoryResetResult): Promise<void> {
+  try {
+    await replaceFile(marker, JSON.stringify({ remaining: failed.map(({ name }) => name) }));
+  } catch (error) {
+    // On a full disk the marker would go on asking for everything; better that something old stays.
+    await rm(marker, { force: true });
+    throw error;
+  }
+}
