@@ -1,50 +1,13 @@
 import assert from "node:assert/strict";
-import { chmodSync, existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import test, { type TestContext } from "node:test";
+import test from "node:test";
 import { pathToFileURL } from "node:url";
 import { createHome } from "../tests/support/browser.ts";
+import { standIn } from "../tests/support/stand-in-programs.ts";
 import { waitUntil } from "../tests/support/wait.ts";
 import { pickFile, pickFolder, pickSavePath } from "./dialogs/pickers.ts";
 import { createDesktopShortcut, desktopEntry, openFile, showErrorBox, showInFolder, trashItem } from "./system.ts";
-
-const { platform: realPlatform } = process;
-const { PATH: realPath } = process.env;
-
-interface StandInCall {
-  args: string[];
-  environment: Record<string, string | undefined>;
-}
-
-/**
- * Puts stand-ins in the place of the system's programs. Each records how it was called, prints its text and ends with
- * its code.
- */
-function standIn(
-  t: TestContext,
-  platform: NodeJS.Platform,
-  programs: Record<string, { output?: string; code?: number }>,
-): (program: string) => StandInCall {
-  const folder = createHome(t);
-  for (const [name, { output = "", code = 0 }] of Object.entries(programs)) {
-    const script = `#!${process.execPath}
-      const { writeFileSync, renameSync } = require("node:fs");
-      const record = ${JSON.stringify(path.join(folder, `${name}.json`))};
-      writeFileSync(record + ".new", JSON.stringify({ args: process.argv.slice(2), environment: process.env }));
-      renameSync(record + ".new", record);
-      process.stdout.write(${JSON.stringify(output)});
-      process.exitCode = ${code};`;
-    writeFileSync(path.join(folder, name), script);
-    chmodSync(path.join(folder, name), 0o755);
-  }
-  t.after(() => {
-    process.env.PATH = realPath;
-    Object.defineProperty(process, "platform", { value: realPlatform });
-  });
-  process.env.PATH = folder;
-  Object.defineProperty(process, "platform", { value: platform });
-  return (program) => JSON.parse(readFileSync(path.join(folder, `${program}.json`), "utf8"));
-}
 
 const FILTERS = [{ name: "Keys; $(x)", extensions: ["pem", "ppk"] }];
 const PICKER_CASES = {
