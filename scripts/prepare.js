@@ -8,8 +8,9 @@ const root = path.dirname(import.meta.dirname);
 const modules = path.join(root, "node_modules");
 const needs = process.argv.slice(2);
 
-/** Programs of the system, each with its package where that is known by another name. */
-const BROWSER = { chromium: "chromium" };
+/** Besides the browser: letters for the Chinese texts, and the system's file pickers. */
+const BROWSER_PACKAGES = ["chromium", "fonts-noto-cjk", "zenity"];
+/** Programs, each with the package that brings it. */
 const TEST_TOOLS = {
   Xvfb: "xvfb",
   openbox: "openbox",
@@ -23,7 +24,7 @@ const BUILD_TOOLS = { python3: "python3", make: "make", "g++": "g++" };
 
 preparePackages();
 if (needs.includes("page")) preparePage();
-if (needs.includes("browser")) preparePrograms("a browser for the windows", hasBrowser() ? {} : BROWSER);
+if (needs.includes("browser") && !hasBrowser()) installSystemPackages("a browser for the windows", BROWSER_PACKAGES);
 if (needs.includes("test-tools") && process.platform === "linux") {
   preparePrograms("servers and tools for the tests", TEST_TOOLS);
 }
@@ -31,9 +32,18 @@ if (needs.includes("test-tools") && process.platform === "linux") {
 function preparePackages() {
   const lock = path.join(root, "package-lock.json");
   const installed = path.join(modules, ".package-lock.json");
-  if (!existsSync(installed)) run("Installing the packages", "npm", ["ci"]);
-  else if (modifiedAt(lock) > modifiedAt(installed)) run("Updating the packages", "npm", ["install"]);
+  // Some packages ask for a newer Node.js than the machine may have: the one that they come with.
+  const quietly = "--loglevel=error";
+  if (!existsSync(installed)) run("Installing the packages", "npm", ["ci", quietly]);
+  else if (modifiedAt(lock) > modifiedAt(installed)) run("Updating the packages", "npm", ["install", quietly]);
+  prepareNode();
   prepareSshBinding();
+}
+
+/** The Node.js among the packages needs one library that the smallest systems lack. */
+function prepareNode() {
+  const { stderr } = spawnSync(path.join(modules, ".bin/node"), ["--version"], { encoding: "utf8" });
+  if (stderr?.includes("libatomic")) installSystemPackages("a library for Node.js", ["libatomic1"]);
 }
 
 /** With its binding the SSH library is several times faster. It works without, where nothing can be compiled. */
@@ -82,15 +92,24 @@ function hasBrowser() {
   return ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge"].some(findProgram);
 }
 
-/** Installs what is missing where that needs no password, and says what to type elsewhere. */
 function preparePrograms(purpose, packagesOfPrograms) {
   const missing = Object.keys(packagesOfPrograms).filter((program) => !findProgram(program));
   if (missing.length === 0) return;
-  const packages = missing.map((program) => packagesOfPrograms[program]);
+  installSystemPackages(
+    purpose,
+    missing.map((program) => packagesOfPrograms[program]),
+  );
+}
+
+/** Installs where that needs no password, and says what to type elsewhere. */
+function installSystemPackages(purpose, packages) {
   if (findProgram("apt-get") && process.getuid() === 0) {
-    const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
-    run(`Installing ${purpose}`, "apt-get", ["update", "-qq"], { env });
-    run("", "apt-get", ["install", "-y", "-qq", "--no-install-recommends", ...packages], { env });
+    const options = {
+      env: { ...process.env, DEBIAN_FRONTEND: "noninteractive" },
+      stdio: ["ignore", "ignore", "inherit"],
+    };
+    run("Reading the system's list of packages", "apt-get", ["update"], options);
+    run(`Installing ${purpose}`, "apt-get", ["install", "-y", "--no-install-recommends", ...packages], options);
     return;
   }
   const installer = [
@@ -110,7 +129,7 @@ function findProgram(name) {
 }
 
 function run(purpose, program, args, options = {}) {
-  if (purpose) console.log(`${purpose} …`);
+  console.log(`${purpose} …`);
   // Only a shell finds the Windows form of npm. All arguments are fixed texts.
   const shell = process.platform === "win32" && program === "npm";
   const { status, error } = spawnSync(program, args, { cwd: root, stdio: "inherit", shell, ...options });
