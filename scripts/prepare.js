@@ -53,12 +53,13 @@ function prepareSshBinding() {
   if (process.platform !== "win32" && !Object.keys(BUILD_TOOLS).every(findProgram)) return;
   // It is built for the Node.js that comes with the packages, whose headers lie beside its program.
   const node = path.join(modules, "node");
-  const headers = () => readdirSync(path.join(node, "node_modules")).find((name) => /^node-(bin-)?\w+-\w+$/.test(name));
+  const packages = path.join(node, "node_modules");
+  const headers = () => readdirSync(packages).find((name) => existsSync(path.join(packages, name, "include/node")));
   if (!headers()) run("Fetching the headers of Node.js", "node", ["installArchSpecificPackage.js"], { cwd: node });
   const env = {
     ...process.env,
     PATH: [path.join(modules, ".bin"), process.env.PATH].join(path.delimiter),
-    npm_config_nodedir: path.join(node, "node_modules", headers() ?? ""),
+    npm_config_nodedir: path.join(packages, headers() ?? ""),
   };
   run("Building the SSH library's binding", "npm", ["rebuild", "ssh2", "--dangerously-allow-all-scripts"], { env });
 }

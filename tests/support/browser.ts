@@ -7,6 +7,9 @@ import { type BrowserContext, chromium, type Page } from "playwright-core";
 import { startDisplay, type TestDisplay } from "./display.ts";
 import { waitUntil } from "./wait.ts";
 
+/** What is started here ends with it: a test, as a rule. */
+type Owner = Pick<TestContext, "after">;
+
 export interface ApplicationOptions {
   display?: TestDisplay;
   /** A folder that an earlier start used; without it the application starts for the first time. */
@@ -35,7 +38,7 @@ const root = path.resolve(import.meta.dirname, "../..");
  * Starts the application as a user does, with a screen and a home of its own. Its windows can be driven from here; all
  * of it ends with the test.
  */
-export async function startApplication(t: TestContext, options: ApplicationOptions = {}): Promise<RunningApplication> {
+export async function startApplication(t: Owner, options: ApplicationOptions = {}): Promise<RunningApplication> {
   const display = options.display ?? (await startDisplay(t));
   const home = options.home ?? createHome(t);
   const started = launch(home, display, options);
@@ -76,7 +79,7 @@ export async function startApplication(t: TestContext, options: ApplicationOptio
 }
 
 /** A home for several starts of one test. */
-export function createHome(t: TestContext): string {
+export function createHome(t: Owner): string {
   const home = mkdtempSync(path.join(os.tmpdir(), "zyravik-"));
   t.after(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
   return home;

@@ -11,7 +11,7 @@ export interface TestDisplay {
 
 /** Starts a screen that nobody sees. It ends with the test. */
 export async function startDisplay(
-  t: TestContext,
+  t: Pick<TestContext, "after">,
   { hasWindowManager = true }: { hasWindowManager?: boolean } = {},
 ): Promise<TestDisplay> {
   // It chooses a free number itself, and writes it once it can be used.
