@@ -75,6 +75,17 @@ test("a window comes back in the size it was left, and its own buttons close it 
   assert.deepEqual(size, [1111, 777]);
 });
 
+test("a size from the status bar is the window's own and is kept; Ctrl+W on the last empty tab ends all", async (t) => {
+  const application = await startApplication(t);
+  const page = await application.mainPage();
+  await page.getByRole("button", { name: "小", exact: true }).click();
+  await page.waitForFunction(() => innerWidth === 1100 && innerHeight === 720);
+  const settings = path.join(application.home, "data/settings.json");
+  await waitUntil(() => JSON.parse(fs.readFileSync(settings, "utf8")).window.width === 1100);
+  await page.keyboard.press("Control+w").catch(() => {}); // the page may go before the key is up
+  assert.equal(await application.exitCode, 0);
+});
+
 test("settings that cannot be read keep nobody out of the window", async (t) => {
   const home = createHome(t);
   fs.mkdirSync(path.join(home, "data/settings.json"), { recursive: true });

@@ -58,12 +58,7 @@ const MISSING_SERVICES: MissingService[] = [
   {
     name: { "zh-CN": "在新窗口中打开标签页", "en-US": "Opening tabs in windows of their own" },
     requests: ["system:open-new-window", "system:fetch-reattach-data", "system:consume-external-tab"],
-    messages: [
-      "system:renderer-ready",
-      "system:close-current-window",
-      "system:close-child-by-session",
-      "system:set-window-size",
-    ],
+    messages: ["system:renderer-ready", "system:close-child-by-session"],
   },
   {
     name: { "zh-CN": "检查和安装更新", "en-US": "Checking for updates and installing them" },

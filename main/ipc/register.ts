@@ -31,7 +31,7 @@ export function registerIpcHandlers(desktop: Desktop): void {
   registerFactoryResetHandler({ restartAtExit });
   registerVaultIpcHandlers();
   registerKeystoreIpcHandlers();
-  registerWindowIpcHandlers();
+  registerWindowIpcHandlers(desktop);
   registerRdpIpcHandlers();
   registerMissingServices(async () => (await settingsStore.get()).language);
 }

@@ -1,9 +1,12 @@
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
+import type { Desktop } from "../../desktop/types.ts";
 import { registerClosingHandlers, requestQuit, requestWindowClose } from "../app/closing.ts";
-import { registerHandle } from "./frame.ts";
+import { resizeWindow } from "../app/window-size.ts";
+import { settingsStore } from "../store/stores.ts";
+import { registerHandle, registerOn } from "./frame.ts";
 
-/** The buttons of a window that draws its own title bar, and the question before it closes. */
-export function registerWindowIpcHandlers(): void {
+/** The buttons of a window that draws its own title bar, its size, and the question before it closes. */
+export function registerWindowIpcHandlers(desktop: Desktop): void {
   registerHandle(IPC_CHANNELS.WINDOW_MINIMIZE, ({ window }) => window.minimize());
   registerHandle(IPC_CHANNELS.WINDOW_MAXIMIZE, async ({ window }) => {
     if ((await window.state()) === "maximized") await window.restore();
@@ -11,6 +14,11 @@ export function registerWindowIpcHandlers(): void {
   });
   registerHandle(IPC_CHANNELS.WINDOW_IS_MAXIMIZED, async ({ window }) => (await window.state()) === "maximized");
   registerHandle(IPC_CHANNELS.WINDOW_CLOSE, ({ window }) => void requestWindowClose(window));
+  registerOn(IPC_CHANNELS.SYSTEM_CLOSE_CURRENT_WINDOW, ({ window }) => void requestWindowClose(window));
+  registerOn(IPC_CHANNELS.SYSTEM_SET_WINDOW_SIZE, async ({ window }, width, height) => {
+    const size = await resizeWindow(desktop, window, { width, height });
+    await settingsStore.change((settings) => Object.assign(settings.window, size));
+  });
   registerHandle(IPC_CHANNELS.WINDOW_REQUEST_APP_QUIT, ({ window }) => void requestQuit(window));
   registerClosingHandlers();
 }
