@@ -114,3 +114,16 @@ test("the slogan rests while nobody is at the window", async (t) => {
   await page.mouse.move(610, 200);
   await moves(true);
 });
+
+test("the slogan moves without making the view wider", async (t) => {
+  const { page } = await openWorkbenchPage(t);
+  await page.locator(".slogan").waitFor();
+  const widths = await page.evaluate(() => {
+    const view = document.querySelector(".welcome");
+    return Array.from({ length: 15 }, (_, halfSecond) => {
+      for (const animation of document.getAnimations()) animation.currentTime = halfSecond * 500;
+      return view && view.scrollWidth - view.clientWidth;
+    });
+  });
+  assert.deepEqual(new Set(widths), new Set([0]));
+});
