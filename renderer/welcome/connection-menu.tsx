@@ -25,8 +25,7 @@ export function ConnectionMenu({ connection, x, y, onConnect, onEdit, onClose }:
   /** Moves the connection to the trash, from which it can be taken back. */
   async function remove(): Promise<void> {
     try {
-      await window.zyravik.store.deleteConnection(connection.id);
-      useConnectionStore.getState().removeConnection(connection.id);
+      await useConnectionStore.getState().deleteConnection(connection.id);
       onClose();
     } catch (error) {
       const message = t("connectionHistory.deleteFailed", { message: errorMessage(error) || String(error) });
