@@ -95,6 +95,12 @@ export class SessionLifeCycle {
       if (question && !connection.isRetired) this.#limitConnecting(connection);
     },
 
+    /** For a page that takes over, or was loaded again, while the session waits for an answer. */
+    repeatHostKeyQuestion: (sessionId: string): void => {
+      const question = this.#parts.table.get(sessionId)?.openHostKeyQuestion;
+      if (question) this.#parts.events.emit(sessionId, "host-key-verify", question);
+    },
+
     getSessionIds: (): string[] => this.#parts.table.all().map(({ sessionId }) => sessionId),
     getActiveSessionCount: (): number =>
       this.#parts.table.all().filter(({ status }) => status !== "disconnected").length,

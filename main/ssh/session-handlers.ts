@@ -55,6 +55,7 @@ export function registerSshIpcHandlers(): void {
     }
     transferAccess.transferSession(sessionId, event.pageId);
     attachSshWindowListeners(sessionId, event.pageId);
+    sshManager.repeatHostKeyQuestion(sessionId);
     return sshManager.getStatus(sessionId);
   });
 

@@ -43,13 +43,15 @@ test("a cut link comes back with a working shell of the same size, and no key is
   assert.deepEqual(session.news, [hostKey, "connected", "retrying 1", "connected"]);
 });
 
-test("a user may take his time over a server's key", async (t) => {
+test("a user may take his time over a server's key, and is asked again by a page that was loaded anew", async (t) => {
   const server = await startSshServer(t);
   const page = core.openPage(t);
   const id = await page.zyravik.ssh.connect(server.connection({ connectTimeout: 1000, knownHosts: [] }));
   const session = page.session(id);
   await session.hears("host key");
   await sleep(6200); // Longer than the core waits for a server that allows a second.
+  assert.equal(await page.zyravik.ssh.reattach(id), "connecting");
+  await session.hears("host key", 2);
   page.zyravik.ssh.respondHostKey(id, true);
   await session.hears("connected");
 });
