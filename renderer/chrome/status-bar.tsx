@@ -3,6 +3,8 @@ import { useShallow } from "zustand/shallow";
 import { useConfirm } from "../kit/question/use-confirm.tsx";
 import { SegmentedControl } from "../kit/segmented-control.tsx";
 import { Select } from "../kit/select/select.tsx";
+import type { BottomTab } from "../shell/bottom-tab.ts";
+import type { SendMode } from "../shell/workbench-store.ts";
 import { type ConnectionState, useConnectionStore } from "../state/connection-store.ts";
 import { useText } from "../texts/index.ts";
 import { AppMenuButton } from "./app-menu/app-menu.tsx";
@@ -11,18 +13,15 @@ import { SessionTimer } from "./session-clock.tsx";
 import { applyWindowPreset, WINDOW_PRESET_EVENT, WINDOW_PRESETS, type WindowPreset } from "./window-presets.ts";
 import "./status-bar.css";
 
-type BottomPanelTab = "sftp" | "quickcmd";
-type SendMode = "current" | "all";
-
 export interface StatusBarProps {
   /** The width of the left block, in pixels, which lines up with the side panel. */
   menuWidth: number;
   bottomPanelVisible: boolean;
-  bottomPanelTab: BottomPanelTab;
+  bottomPanelTab: BottomTab;
   /** Where quick commands go. */
   sendMode: SendMode;
   quickCommandConnectedCount: number;
-  onBottomPanelSelect(tab: BottomPanelTab): void;
+  onBottomPanelSelect(tab: BottomTab): void;
   onSendModeChange(mode: SendMode): void;
 }
 
@@ -55,8 +54,8 @@ export const StatusBar = memo(function StatusBar(props: StatusBarProps) {
 });
 
 interface BottomPanelSwitchProps {
-  shownTab: BottomPanelTab | null;
-  onSelect(tab: BottomPanelTab): void;
+  shownTab: BottomTab | null;
+  onSelect(tab: BottomTab): void;
 }
 
 function BottomPanelSwitch({ shownTab, onSelect }: BottomPanelSwitchProps) {

@@ -1,6 +1,6 @@
 import { useAppStore } from "../state/app-store.ts";
+import type { Theme } from "../state/appearance.ts";
 import { changeTheme } from "./change-theme.ts";
-import type { Theme } from "./terminal-scheme.ts";
 
 /** `changeTheme` for the controls of this window. */
 export function switchTheme(theme: Theme): Promise<boolean> {

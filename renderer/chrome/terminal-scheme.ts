@@ -1,6 +1,6 @@
 import type { AppSettings, ColorScheme } from "../../bridge/records/settings.ts";
+import type { Theme } from "../state/appearance.ts";
 
-export type Theme = AppSettings["theme"];
 type Tone = NonNullable<AppSettings["terminal"]["backgroundTone"]>;
 
 export const BUILTIN_COLOR_SCHEME_IDS: readonly string[] = [

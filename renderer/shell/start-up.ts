@@ -7,23 +7,23 @@ import { takeLegacyRateLimit } from "./legacy-rate-limit.ts";
 import { isDetachedWindow } from "./window-kind.ts";
 import { useWorkbenchStore } from "./workbench-store.ts";
 
-/** Loads what the user works with in this window. Whatever fails, the window becomes ready. */
+/** Loads what the user works with in this window. A part that fails keeps none of the others from it. */
 export async function startWindow(): Promise<void> {
+  const parts = await Promise.allSettled([
+    loadSettings(),
+    useConnectionStore.getState().loadConnections(),
+    // The history of a detached window comes with its tab.
+    isDetachedWindow || useAppStore.getState().loadCommandHistory(),
+  ]);
+  for (const part of parts) if (part.status === "rejected") console.error("初始化失败:", part.reason);
+  useWorkbenchStore.setState({ settingsReady: true });
+  await stampVersion();
+}
+
+async function loadSettings(): Promise<void> {
   const { store } = window.zyravik;
-  try {
-    const [settings, schemes] = await Promise.all([store.getSettings(), store.getColorSchemes()]);
-    await showSettings(await takeLegacyRateLimit(settings), schemes);
-    await Promise.all([
-      useConnectionStore.getState().loadConnections(),
-      // The history of a detached window comes with its tab.
-      isDetachedWindow || useAppStore.getState().loadCommandHistory(),
-    ]);
-    await stampVersion();
-  } catch (error) {
-    console.error("初始化失败:", error);
-  } finally {
-    useWorkbenchStore.setState({ settingsReady: true });
-  }
+  const [settings, schemes] = await Promise.all([store.getSettings(), store.getColorSchemes()]);
+  await showSettings(await takeLegacyRateLimit(settings), schemes);
 }
 
 /** Reads again what another window may have changed while this one was in the background. */

@@ -1,13 +1,11 @@
 import { create } from "zustand";
 
-export type BottomTab = "sftp" | "quickcmd";
 /** Where quick commands go: to the active session, or to every connected one. */
 export type SendMode = "current" | "all";
 
 interface WorkbenchState {
   sidebarWidth: number;
   bottomPanelHeight: number;
-  bottomTab: BottomTab;
   sendMode: SendMode;
   debugVisible: boolean;
   /** The settings, their theme and language are in force, or could not be read. */
@@ -26,7 +24,6 @@ const WORKBENCH_VERTICAL_CHROME = 65;
 export const useWorkbenchStore = create<WorkbenchState>(() => ({
   sidebarWidth: SIDEBAR_DEFAULT_WIDTH,
   bottomPanelHeight: 300,
-  bottomTab: "sftp",
   sendMode: "current",
   debugVisible: false,
   settingsReady: false,

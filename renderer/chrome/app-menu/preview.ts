@@ -1,5 +1,5 @@
 import { useAppStore } from "../../state/app-store.ts";
-import type { Theme } from "../terminal-scheme.ts";
+import type { Theme } from "../../state/appearance.ts";
 
 /** Shows an effect without keeping it; the function returned takes it back. Nothing comes back when nothing changed. */
 export type Preview = () => (() => void) | undefined;
