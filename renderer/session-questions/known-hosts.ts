@@ -8,23 +8,30 @@ import { t } from "../texts/index.ts";
 /** Keeps a server's key with the connection, so that the next session to that server starts unasked. */
 export async function rememberHostKey({ sessionId, hostHash, ...key }: HostKeyQuestion): Promise<void> {
   try {
-    const connection = connectionOf(sessionId);
-    if (!connection) throw new Error("The session's connection is no longer saved");
     const { host, port, fingerprint, keyType, keyBase64 } = key;
     const entry = { host, port, hash: hostHash, fingerprint, keyType, keyBase64, acceptedAt: Date.now() };
-    const updated = { ...connection, knownHosts: upsertKnownHost(connection.knownHosts, entry), updatedAt: Date.now() };
-    await window.zyravik.store.saveConnection(updated);
-    useConnectionStore.getState().updateConnection(updated);
+    const isKept = await useConnectionStore
+      .getState()
+      .changeConnection(connectionOf(sessionId)?.id ?? "", ({ knownHosts }) => ({
+        knownHosts: upsertKnownHost(knownHosts, entry),
+      }));
+    if (!isKept) throw new Error("The session's connection is no longer saved");
   } catch (error) {
     console.warn("[host key]", error);
     useAppStore.getState().addNotification({ type: "error", message: t("security.acceptSaveFailed") });
   }
 }
 
-/** The trusted keys with one more, which is then the last. A server may have several; each stands there once. */
+/** How many keys are kept with a connection. */
+const MAX_KNOWN_HOSTS = 64;
+
+/**
+ * The trusted keys with one more, which is then the last. A server may have several; each stands there once. Where there
+ * is no more room, the oldest one goes.
+ */
 export function upsertKnownHost(existing: unknown, entry: KnownHostEntry): KnownHostEntry[] {
   const known: KnownHostEntry[] = Array.isArray(existing) ? existing : [];
   const isSame = ({ host, port, hash }: KnownHostEntry) =>
     host === entry.host && port === entry.port && hash === entry.hash;
-  return [...known.filter((other) => !isSame(other)), entry];
+  return [...known.filter((other) => !isSame(other)), entry].slice(-MAX_KNOWN_HOSTS);
 }

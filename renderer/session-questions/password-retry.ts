@@ -1,4 +1,3 @@
-import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { errorMessage } from "../state/error-message.ts";
 import type { PasswordRetryInfo } from "../state/session-questions.ts";
@@ -45,13 +44,10 @@ function isLetIn(sessionId: string): Promise<boolean> {
 }
 
 async function keepPassword(connectionId: string, sealed: string): Promise<void> {
-  const { connections, updateConnection } = useConnectionStore.getState();
-  const connection = connections.find(({ id }) => id === connectionId);
-  if (!connection || !sealed) return;
-  const remembered: ConnectionConfig = { ...connection, password: sealed, authMethod: "password" };
+  if (!sealed) return;
+  const { changeConnection } = useConnectionStore.getState();
   try {
-    await window.zyravik.store.saveConnection(remembered);
-    updateConnection(remembered);
+    await changeConnection(connectionId, () => ({ password: sealed, authMethod: "password" }));
   } catch (error) {
     // The user is in; next time he is asked again.
     console.warn("[password]", error);

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import test, { beforeEach, mock } from "node:test";
+import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import { core } from "../../tests/support/page-globals.ts";
 import { connection } from "../../tests/support/records.ts";
 import { useConnectionStore } from "./connection-store.ts";
@@ -55,14 +56,19 @@ test("a window always has a tab in front", () => {
 
 test("connections read again keep what the user changed meanwhile", async () => {
   core.connections = [connection({ id: "a", name: "old" })];
+  core.handlers["store:save-connection"] = (saved: ConnectionConfig) => {
+    core.connections = [saved];
+  };
   await store().loadConnections();
   const { connections } = store();
   await store().loadConnections();
   assert.equal(store().connections, connections, "nothing changed, so nothing is drawn again");
 
   const reading = store().loadConnections();
-  core.connections = [connection({ id: "a", name: "new" })];
-  store().updateConnection(core.connections[0]);
+  const changing = store().changeConnection("a", () => ({ name: "new" }));
+  assert.equal(store().connections[0]?.name, "new");
   await reading;
-  assert.equal(store().connections[0].name, "new");
+  assert.equal(store().connections[0]?.name, "new");
+  assert.ok(await changing);
+  assert.equal(core.connections[0]?.name, "new");
 });

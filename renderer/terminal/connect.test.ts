@@ -14,18 +14,16 @@ function standInCore(t: TestContext) {
     to.add(listener);
     return () => to.delete(listener);
   };
-  const saved: { lastConnectedAt?: number }[] = [];
   const zyravik = {
     ssh: { connect: async () => "s1", onConnected: listen(listeners.connected), onError: listen(listeners.error) },
     rdp: { connect: async () => "rdp" },
-    store: { saveConnection: async (record: object) => void saved.push(record) },
+    store: { getConnections: async () => [connection()], getFolders: async () => [], saveConnection: async () => {} },
   };
   Object.assign(globalThis, { window: { zyravik } });
   useConnectionStore.setState({ sessions: new Map(), tabs: [], activeTabId: null, connections: [connection()] });
   t.after(() => Reflect.deleteProperty(globalThis, "window"));
   return {
     zyravik,
-    saved,
     say: (what: keyof typeof listeners, ...news: Parameters<Listener>) => {
       for (const listener of listeners[what]) listener(...news);
     },
@@ -34,7 +32,7 @@ function standInCore(t: TestContext) {
 }
 
 test("a connect takes over the empty tab it came from, or else opens one of its own", async (t) => {
-  const core = standInCore(t);
+  standInCore(t);
   const { addEmptyTab } = useConnectionStore.getState();
   const [first, target, last] = [addEmptyTab(), addEmptyTab(), addEmptyTab()];
   const connect = useConnect();
@@ -50,7 +48,7 @@ test("a connect takes over the empty tab it came from, or else opens one of its 
   );
   assert.equal(activeTabId, target);
   assert.equal(sessions.get("s1")?.status, "connecting");
-  assert.ok(core.saved[0]?.lastConnectedAt);
+  assert.ok(useConnectionStore.getState().connections[0]?.lastConnectedAt);
 
   await connect(connection(), { targetTabId: target });
   assert.equal(useConnectionStore.getState().tabs.length, 4);

@@ -113,14 +113,10 @@ function firstOutcome(sessionId: string): Promise<ConnectAndWaitResult> {
 }
 
 /** Puts the connection at the head of the recent ones. That it can fail is of no concern to the user. */
-export async function recordLastConnected(connection: ConnectionConfig): Promise<void> {
+export async function recordLastConnected({ id }: ConnectionConfig): Promise<void> {
+  const lastConnectedAt = Date.now();
   try {
-    const { connections, updateConnection } = useConnectionStore.getState();
-    const current = connections.find(({ id }) => id === connection.id);
-    if (!current) return; // deleted meanwhile: saving it would bring it back
-    const stamped = { ...current, lastConnectedAt: Date.now() };
-    await window.zyravik.store.saveConnection(stamped);
-    updateConnection(stamped);
+    await useConnectionStore.getState().changeConnection(id, () => ({ lastConnectedAt }));
   } catch (error) {
     console.warn("[useConnect] recordLastConnected failed:", error);
   }

@@ -1,6 +1,6 @@
 import type { ConnectionConfig } from "../../../bridge/records/connections.ts";
 import { useConnectionStore } from "../../state/connection-store.ts";
-import { changeTree } from "../tree/change-tree.ts";
+import type { ConnectionLibrary } from "../../state/store-library.ts";
 import {
   getConnectionFolderAncestors,
   MAX_FOLDER_DEPTH,
@@ -20,25 +20,23 @@ export async function saveConnection(
   anchorId?: string,
 ): Promise<ConnectionConfig> {
   const prepared = await prepareConnectionForSave(edited, opened, window.zyravik.system.encryptPassword);
-  const { loadConnections, addConnection, updateConnection } = useConnectionStore.getState();
-  await loadConnections();
-  const { connections, folders } = useConnectionStore.getState();
-  // There is none for a new connection, nor for one that was deleted while it was being edited here.
-  const current = connections.find(({ id }) => id === edited.id);
-  const saved = opened && current ? withOwnChanges(current, opened, prepared) : prepared;
-  const containerOf = ({ folderId = ROOT_CONTAINER }: ConnectionConfig) =>
-    folders.some(({ id }) => id === folderId) ? folderId : ROOT_CONTAINER;
-  const container = containerOf(saved);
-  if (!opened || !current || containerOf(current) !== container) {
-    saved.sortOrder = nextContainerOrder({ connections, folders }, container);
-  }
-
-  await window.zyravik.store.saveConnection(saved);
-  if (current) updateConnection(saved);
-  else addConnection(saved);
-  if (opened) return saved;
-  if (anchorId) await placeAfter(saved.id, anchorId);
-  return showInTree(saved.id) ?? saved;
+  await useConnectionStore.getState().changeLibrary((library) => {
+    const { connections, folders } = library;
+    // There is none for a new connection, nor for one that was deleted while it was being edited here.
+    const current = connections.find(({ id }) => id === edited.id);
+    const saved = opened && current ? withOwnChanges(current, opened, prepared) : { ...prepared };
+    const containerOf = ({ folderId = ROOT_CONTAINER }: ConnectionConfig) =>
+      folders.some(({ id }) => id === folderId) ? folderId : ROOT_CONTAINER;
+    const container = containerOf(saved);
+    if (!opened || !current || containerOf(current) !== container) {
+      saved.sortOrder = nextContainerOrder(library, container);
+    }
+    const others = connections.map((connection) => (connection === current ? saved : connection));
+    const changed = { folders, connections: current ? others : [...connections, saved] };
+    return opened || !anchorId ? changed : placeAfter(changed, saved.id, anchorId);
+  });
+  if (!opened) showInTree(edited.id);
+  return useConnectionStore.getState().connections.find(({ id }) => id === edited.id) ?? prepared;
 }
 
 /** The record as it is stored by now, with what was changed in the form: a server's key may have been accepted since. */
@@ -50,16 +48,16 @@ function withOwnChanges(current: ConnectionConfig, opened: ConnectionConfig, pre
 }
 
 /** An anchor that is gone leaves the connection where it is. */
-const placeAfter = (id: string, anchorId: string) =>
-  changeTree((state) =>
-    moveTreeNode(state, { kind: "connection", id }, { kind: "connection", id: anchorId }, "after", MAX_FOLDER_DEPTH),
-  );
+function placeAfter(library: ConnectionLibrary, id: string, anchorId: string): ConnectionLibrary {
+  const anchor = { kind: "connection", id: anchorId } as const;
+  const placed = moveTreeNode(library, { kind: "connection", id }, anchor, "after", MAX_FOLDER_DEPTH);
+  return placed.ok ? placed.state : library;
+}
 
-/** Opens the folders around the connection, and answers with its record. */
-function showInTree(id: string): ConnectionConfig | undefined {
+/** Opens the folders around the connection. */
+function showInTree(id: string): void {
   const { connections, folders, expandedFolderIds, setExpandedFolderIds } = useConnectionStore.getState();
-  const connection = connections.find((listed) => listed.id === id);
-  const around = getConnectionFolderAncestors(folders, connection?.folderId);
+  const folderId = connections.find((connection) => connection.id === id)?.folderId;
+  const around = getConnectionFolderAncestors(folders, folderId);
   if (around.length > 0) setExpandedFolderIds([...new Set([...expandedFolderIds, ...around])]);
-  return connection;
 }

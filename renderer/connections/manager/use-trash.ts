@@ -1,9 +1,10 @@
 import { useEffect, useRef, useState } from "react";
 import type { ConnectionTrashItem } from "../../../bridge/records/connections.ts";
 import type { useConfirm } from "../../kit/question/use-confirm.tsx";
+import { useConnectionStore } from "../../state/connection-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { t } from "../../texts/index.ts";
-import { restoreFromTrash, tell } from "../tree/tree-actions.ts";
+import { tell } from "../tree/tree-actions.ts";
 
 type Confirm = ReturnType<typeof useConfirm>["confirm"];
 type Failure = "loadTrashFailed" | "restoreFailed" | "deleteFailed" | "emptyFailed";
@@ -40,7 +41,7 @@ export function useTrash(confirm: Confirm) {
 
   const restore = (trashId: string) =>
     actOn(trashId, "restoreFailed", async () => {
-      await restoreFromTrash(trashId);
+      await useConnectionStore.getState().changeInCore(() => store.restoreConnectionTrash(trashId));
       await load();
       tell("success", t("connectionManager.restoreSuccess"));
     });

@@ -7,7 +7,7 @@ import { errorMessage } from "../../state/error-message.ts";
 import { runBatchAction } from "../../state/run-batch-action.ts";
 import { t, useText } from "../../texts/index.ts";
 import type { TreeOwner } from "./connection-tree.tsx";
-import { deleteConnection, tell } from "./tree-actions.ts";
+import { tell } from "./tree-actions.ts";
 import { collectNodesInDisplayOrder } from "./tree-order.ts";
 import { disconnect } from "./tree-sessions.ts";
 import type { Tree } from "./tree-store.ts";
@@ -51,7 +51,7 @@ export function BatchBar({ tree, count, owner, connect }: BatchBarProps) {
     const connections = selectedConnections(tree);
     const message = t("connectionTree.batchDeleteMessage", { num: connections.length });
     if (!(await confirm({ title: t("connectionTree.batchDelete"), message, danger: true }))) return;
-    await run("batchDelete", connections, ({ id }) => deleteConnection(id));
+    await run("batchDelete", connections, ({ id }) => useConnectionStore.getState().deleteConnection(id));
     owner.onTrashChange();
   };
 

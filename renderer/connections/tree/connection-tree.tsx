@@ -8,7 +8,6 @@ import { useConnectionStore } from "../../state/connection-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { t as text, useText } from "../../texts/index.ts";
 import { BatchBar } from "./batch-bar.tsx";
-import { reloadTree } from "./change-tree.ts";
 import { DeleteFolderDialog } from "./delete-folder-dialog.tsx";
 import { dragHandlers } from "./drag-handlers.ts";
 import { rowHandlers } from "./row-handlers.ts";
@@ -119,21 +118,20 @@ function useRows(tree: Tree, searchQuery: string) {
   return { rows, found };
 }
 
-/** Reads the library when the tree appears and whenever its window comes to the front: other windows change it too. */
+/** Reads the library anew for each tree that is shown; true once it is here. */
 function useFreshLibrary(): boolean {
   const [isLoaded, setLoaded] = useState(false);
   useEffect(() => {
-    const load = () =>
-      reloadTree().then(
+    useConnectionStore
+      .getState()
+      .loadConnections()
+      .then(
         () => setLoaded(true),
         (error) => {
           console.error("Failed to load connections:", error);
           tell("error", text("connectionHistory.loadFailed", { message: errorMessage(error) || String(error) }));
         },
       );
-    void load();
-    window.addEventListener("focus", load);
-    return () => window.removeEventListener("focus", load);
   }, []);
   return isLoaded;
 }

@@ -2,10 +2,11 @@ import { useState } from "react";
 import type { ConnectionFolder } from "../../../bridge/records/connections.ts";
 import { Button } from "../../kit/button.tsx";
 import { QuestionDialog } from "../../kit/question/question-dialog.tsx";
+import { useConnectionStore } from "../../state/connection-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { EmphasisedText } from "../../texts/emphasised-text.tsx";
 import { splitAtEmphasis, useText } from "../../texts/index.ts";
-import { deleteFolder, tell } from "./tree-actions.ts";
+import { tell } from "./tree-actions.ts";
 
 interface DeleteFolderDialogProps {
   folder: ConnectionFolder;
@@ -20,7 +21,7 @@ export function DeleteFolderDialog({ folder, onClose, onDeleted }: DeleteFolderD
   const confirmDeleteFolder = async () => {
     setDeleting(true);
     try {
-      await deleteFolder(folder.id);
+      await useConnectionStore.getState().changeInCore(() => window.zyravik.store.trashFolder(folder.id));
       onClose();
       onDeleted();
     } catch (error) {

@@ -20,7 +20,7 @@ export function MoveToMenu({ connectionId, onClose }: MoveToMenuProps) {
   const handleKey = (event: KeyboardEvent<HTMLDivElement>) => {
     const isOnEntry = event.target === entry.current;
     if (event.key === "ArrowRight" && isOnEntry) {
-      event.currentTarget.querySelector<HTMLElement>('[role="menu"] [role="menuitem"]')?.focus();
+      event.currentTarget.querySelector<HTMLElement>(':scope [role="menu"] [role="menuitem"]')?.focus();
     } else if (event.key === "ArrowLeft" && !isOnEntry) {
       entry.current?.focus();
     } else return;

@@ -30,7 +30,7 @@ export function rowHandlers(tree: Tree, rows: readonly TreeRow[], connect: (conn
   }
 
   function pressFolder(row: NodeRow & { kind: "folder" }, event: KeyboardEvent): boolean {
-    const isOpen = event.currentTarget.getAttribute("aria-expanded") === "true";
+    const isOpen = (event.target as Element).getAttribute("aria-expanded") === "true";
     const toggles = event.key === "Enter" || event.key === " " || event.key === (isOpen ? "ArrowLeft" : "ArrowRight");
     if (toggles) toggleExpandedFolder(row.value.id);
     return toggles;

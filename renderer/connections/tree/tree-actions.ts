@@ -5,8 +5,8 @@ import { errorMessage } from "../../state/error-message.ts";
 import { generateId } from "../../state/generate-id.ts";
 import type { NotificationType } from "../../state/notifications.ts";
 import { type PlainTextKey, t } from "../../texts/index.ts";
-import { changeTree, inTurn, type TreeChange } from "./change-tree.ts";
 import {
+  type ConnectionTreeState,
   MAX_FOLDER_DEPTH,
   moveTreeNode,
   moveTreeNodes,
@@ -36,12 +36,16 @@ export function notifyDropRejected(code: Refusal): void {
   if (text) tell("warning", t(text));
 }
 
-/** Changes the library and answers whether that was done; the user is told why not. */
-async function change(treeChange: TreeChange): Promise<boolean> {
+/** Changes the tree and answers whether that was done; the user is told why not. */
+async function change(move: (state: ConnectionTreeState) => TreeMoveResult): Promise<boolean> {
+  let result: TreeMoveResult | undefined;
   try {
-    const result = await changeTree(treeChange);
-    if (!result.ok) notifyDropRejected(result.code);
-    return result.ok;
+    const isDone = await useConnectionStore.getState().changeLibrary((library) => {
+      result = move(library);
+      return result.ok ? result.state : undefined;
+    });
+    if (result?.ok === false) notifyDropRejected(result.code);
+    return isDone;
   } catch (error) {
     tell("error", `${t("connectionDialog.saveFailed")}: ${errorMessage(error) || String(error)}`);
     return false;
@@ -114,24 +118,3 @@ export function cloneConnection(connection: ConnectionConfig) {
     return { ok: true, state: { ...state, connections: [...state.connections, copy] } };
   });
 }
-
-/** Moves a connection to the trash. Its sessions stay open. */
-export const deleteConnection = (id: string): Promise<void> =>
-  inTurn(async () => {
-    await window.zyravik.store.deleteConnection(id);
-    useConnectionStore.getState().removeConnection(id);
-  });
-
-/** Moves a folder to the trash with all that lies in it. */
-export const deleteFolder = (id: string): Promise<void> =>
-  inTurn(async () => {
-    await window.zyravik.store.trashFolder(id);
-    await useConnectionStore.getState().loadConnections();
-  });
-
-/** Puts what was deleted back in its place, as far as that is still there. */
-export const restoreFromTrash = (trashId: string): Promise<void> =>
-  inTurn(async () => {
-    await window.zyravik.store.restoreConnectionTrash(trashId);
-    await useConnectionStore.getState().loadConnections();
-  });

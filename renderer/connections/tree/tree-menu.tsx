@@ -9,7 +9,7 @@ import { runBatchAction } from "../../state/run-batch-action.ts";
 import { type PlainTextKey, t, useText } from "../../texts/index.ts";
 import type { TreeOwner } from "./connection-tree.tsx";
 import { MoveToMenu } from "./move-to-menu.tsx";
-import { cloneConnection, deleteConnection, tell } from "./tree-actions.ts";
+import { cloneConnection, tell } from "./tree-actions.ts";
 import {
   collectFolderConnections,
   collectNodesInDisplayOrder,
@@ -186,7 +186,7 @@ function ping(host: string): void {
 
 async function remove({ id }: ConnectionConfig, owner: TreeOwner): Promise<void> {
   try {
-    await deleteConnection(id);
+    await useConnectionStore.getState().deleteConnection(id);
     owner.onTrashChange();
   } catch (error) {
     tell("error", t("connectionManager.deleteFailed", { message: errorMessage(error) || String(error) }));

@@ -4,9 +4,11 @@ import type { ConnectionFolder } from "../../../bridge/records/connections.ts";
 import { connection } from "../../../tests/support/records.ts";
 import {
   type ConnectionTreeState,
+  collectNodesInDisplayOrder,
   getConnectionFolderAncestors,
   getConnectionFolderPath,
   moveTreeNode,
+  moveTreeNodes,
   nextContainerOrder,
   ROOT_CONTAINER,
   sortContainerNodes,
@@ -22,6 +24,11 @@ const folder = (id: string, parentId: string | null = null, sortOrder?: number):
 
 const shown = (state: ConnectionTreeState, container: string): string =>
   sortContainerNodes(state, container)
+    .map(({ value }) => value.id)
+    .join(" ");
+
+const displayed = (state: ConnectionTreeState): string =>
+  collectNodesInDisplayOrder(state)
     .map(({ value }) => value.id)
     .join(" ");
 
@@ -88,8 +95,38 @@ for (const [source, target, position, code] of [
   });
 }
 
-test("parents that form a ring end every walk", () => {
-  const ring = [folder("a", "b"), folder("b", "a")];
+test("parents that form a ring end every walk and hide nothing", () => {
+  const ring = [folder("a", "b"), folder("b", "a"), folder("c", "a")];
   assert.deepEqual(getConnectionFolderAncestors(ring, "a"), ["b", "a"]);
   assert.equal(getConnectionFolderPath(ring, "a"), "B / A");
+  const state = { folders: ring, connections: [connection({ id: "x", folderId: "b" })] };
+  assert.equal(displayed(state), "a c b x");
+  const result = moveTreeNode(state, { kind: "folder", id: "a" }, undefined, "end", 3);
+  assert.ok(result.ok);
+  assert.equal(displayed(result.state), "a b x c");
 });
+
+for (const [name, sources, target, position, expected] of [
+  ["arrive in display order", ["z", "x", "y"], "lone", "before", "a b z y x lone"],
+  ["take along what lies in them", ["b", "a"], "lone", "after", "x lone a b z y"],
+  ["leave out what is gone", ["gone", "x"], "a", "into", "a b z y x lone"],
+  ["may come from inside a folder that moves too", ["a", "y"], undefined, "end", "x lone a b z y"],
+  ["move together or not at all", ["lone", "a"], "b", "into", "own-subtree"],
+  ["are no place for each other", ["x", "a"], "a", "into", "target-selected"],
+  ["are needed", ["gone"], undefined, "end", "not-found"],
+] as const) {
+  test(`several nodes ${name}`, () => {
+    const state = {
+      folders: [folder("a", null, 0), folder("b", "a", 0)],
+      connections: [
+        connection({ id: "z", folderId: "b" }),
+        connection({ id: "y", folderId: "a" }),
+        connection({ id: "x" }),
+        connection({ id: "lone" }),
+      ],
+    };
+    const node = (id: string) => ({ kind: id === "a" || id === "b" ? "folder" : "connection", id }) as const;
+    const result = moveTreeNodes(state, sources.map(node), target && node(target), position, 3);
+    assert.equal(result.ok ? displayed(result.state) : result.code, expected);
+  });
+}

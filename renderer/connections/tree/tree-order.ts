@@ -1,4 +1,5 @@
 import type { ConnectionConfig, ConnectionFolder } from "../../../bridge/records/connections.ts";
+import type { ConnectionLibrary } from "../../state/store-library.ts";
 
 /** The container that holds what lies in no folder. */
 export const ROOT_CONTAINER = "";
@@ -6,11 +7,8 @@ export const ROOT_CONTAINER = "";
 export const CONNECTION_FALLBACK_OFFSET = 1_000_000;
 export const MAX_FOLDER_DEPTH = 3;
 
-/** The library as it is stored: two flat lists, in which the place of a record is its order until it gets one. */
-export interface ConnectionTreeState {
-  folders: ConnectionFolder[];
-  connections: ConnectionConfig[];
-}
+/** The tree as it is stored: two flat lists, in which the place of a record is its order until it gets one. */
+export type ConnectionTreeState = ConnectionLibrary;
 
 /** A folder and a connection may share an id. */
 export interface TreeNodeRef {
@@ -114,8 +112,8 @@ function moveRun(
   }
   siblings.splice(place, 0, ...nodes.map((node) => putInContainer(node, container)));
 
-  const existing = folderIds(state.folders);
-  const left = new Set(nodes.map((node) => containerOf(node, existing)));
+  const byId = foldersById(state.folders);
+  const left = new Set(nodes.map((node) => containerOf(node, byId)));
   left.delete(container);
   return { ok: true, state: applyContainerOrder(state, [siblings, ...[...left].map(remainingIn)], updatedAt) };
 }
@@ -127,7 +125,7 @@ function refuseFolder(folders: ConnectionFolder[], folderId: string, container: 
   return depth > maxDepth ? "max-depth" : undefined;
 }
 
-/** Every node that can be reached from the root, each folder followed by what lies in it. */
+/** Every node, each folder followed by what lies in it. */
 export function collectNodesInDisplayOrder(state: ConnectionTreeState): TreeNode[] {
   const containers = sortContainers(state);
   const nodesIn = (container: string): TreeNode[] =>
@@ -201,27 +199,39 @@ export function getConnectionFolderPath(
   return ids.flatMap((id) => folders.find((folder) => folder.id === id)?.name ?? []).join(separator);
 }
 
-const folderIds = (folders: ConnectionFolder[]): Set<string> => new Set(folders.map(({ id }) => id));
+const foldersById = (folders: ConnectionFolder[]) => new Map(folders.map((folder) => [folder.id, folder]));
 
 const idsByKind = (refs: readonly TreeNodeRef[]) => ({
   folder: new Set(refs.flatMap(({ kind, id }) => (kind === "folder" ? id : []))),
   connection: new Set(refs.flatMap(({ kind, id }) => (kind === "connection" ? id : []))),
 });
 
-/** A record whose folder no longer exists lies in the root. */
-function containerOf({ kind, value }: TreeNode, existing: Set<string>): string {
+/** What can't be reached through its folder lies in the root, so that nothing is ever out of sight. */
+function containerOf({ kind, value }: TreeNode, folders: ReadonlyMap<string, ConnectionFolder>): string {
   const id = kind === "folder" ? value.parentId : value.folderId;
-  return id && existing.has(id) ? id : ROOT_CONTAINER;
+  const isReachable = id && folders.has(id) && !(kind === "folder" && liesInItself(value, folders));
+  return isReachable ? id : ROOT_CONTAINER;
+}
+
+/** Two windows can each have put one folder into the other's. */
+function liesInItself(folder: ConnectionFolder, folders: ReadonlyMap<string, ConnectionFolder>): boolean {
+  const passed = new Set<string>();
+  let parentId = folder.parentId;
+  while (parentId && !passed.has(parentId)) {
+    passed.add(parentId);
+    parentId = folders.get(parentId)?.parentId ?? null;
+  }
+  return passed.has(folder.id);
 }
 
 function containerEntries({ folders, connections }: ConnectionTreeState) {
-  const existing = folderIds(folders);
+  const byId = foldersById(folders);
   const entry = (node: TreeNode, fallback: number) => ({ node, order: node.value.sortOrder ?? fallback, fallback });
   const entries = [
     ...folders.map((value, index) => entry({ kind: "folder", value }, index)),
     ...connections.map((value, index) => entry({ kind: "connection", value }, CONNECTION_FALLBACK_OFFSET + index)),
   ];
-  return Map.groupBy(entries, ({ node }) => containerOf(node, existing));
+  return Map.groupBy(entries, ({ node }) => containerOf(node, byId));
 }
 
 function findNode({ folders, connections }: ConnectionTreeState, { kind, id }: TreeNodeRef): TreeNode | undefined {
@@ -241,7 +251,7 @@ function resolveTargetContainer(
 ): string | undefined {
   if (!target) return position === "end" ? ROOT_CONTAINER : undefined;
   const node = findNode(state, target);
-  if (position === "before" || position === "after") return node && containerOf(node, folderIds(state.folders));
+  if (position === "before" || position === "after") return node && containerOf(node, foldersById(state.folders));
   return node?.kind === "folder" ? node.value.id : undefined;
 }
 

@@ -1,0 +1,346 @@
+import assert from "node:assert/strict";
+import { after, type TestContext, test } from "node:test";
+import type { Locator, Page } from "playwright-core";
+import type { ConnectionConfig, ConnectionFolder } from "../../../bridge/records/connections.ts";
+import { connection } from "../../../tests/support/records.ts";
+import { StandInCore } from "../../../tests/support/stand-in-core.ts";
+import { openStoredData } from "../../../tests/support/stored-data.ts";
+import { waitUntil } from "../../../tests/support/wait.ts";
+import { openWorkbenchPage } from "../../../tests/support/workbench-page.ts";
+
+const data = await openStoredData();
+after(data.remove);
+data.registerHandlers();
+
+const folder = (id: string, parentId: string | null = null): ConnectionFolder => ({
+  id,
+  name: id,
+  parentId,
+  expanded: false,
+});
+const server = (id: string, folderId?: string): ConnectionConfig => connection({ id, name: id, folderId });
+
+/** The connection manager before the real store, which holds the library given. */
+async function openManager(t: TestContext, folders: ConnectionFolder[], connections: ConnectionConfig[]) {
+  const { store, system } = data.openBridgedPage().zyravik;
+  await store.getConnections();
+  await store.getFolders();
+  await store.saveFolders(folders);
+  await store.saveConnections(connections);
+  await store.emptyConnectionTrash();
+
+  const core = new StandInCore();
+  core.settings.language = "en-US";
+  Object.assign(core.handlers, {
+    "store:get-connections": store.getConnections,
+    "store:get-folders": store.getFolders,
+    "store:save-connection": store.saveConnection,
+    "store:save-connections": store.saveConnections,
+    "store:save-folders": store.saveFolders,
+    "store:delete-connection": store.deleteConnection,
+    "store:trash-folder": store.trashFolder,
+    "store:get-connection-trash": store.getConnectionTrash,
+    "store:restore-connection-trash": store.restoreConnectionTrash,
+    "store:delete-connection-trash": store.deleteConnectionTrash,
+    "store:empty-connection-trash": store.emptyConnectionTrash,
+    "system:encrypt-password": system.encryptPassword,
+  });
+  const { page } = await openWorkbenchPage(t, { core });
+  await page.getByRole("button", { name: "Connection Manager" }).first().click();
+  const manager = page.getByRole("dialog", { name: /^Connection Manager/ });
+  await manager.getByRole("tree").waitFor();
+  return { core, page, manager, store };
+}
+
+const rowOf = (place: Page | Locator, name: string) =>
+  place.getByRole("treeitem", { name: new RegExp(`^(Group )?${name}(，|$)`) });
+const isFocused = (element: Locator) => element.and(element.page().locator(":focus")).waitFor();
+
+/** The rows shown, each with as many dots before it as it lies deep. */
+const shownRows = (manager: Locator): Promise<string> =>
+  manager
+    .getByRole("treeitem")
+    .evaluateAll((rows) =>
+      rows
+        .map((row) => ".".repeat(Number(row.ariaLevel) - 1) + row.querySelector(".tree-row__name")?.textContent)
+        .join(" "),
+    );
+const shows = async (manager: Locator, expected: string) => {
+  await waitUntil(async () => (await shownRows(manager)) === expected).catch(() => {});
+  assert.equal(await shownRows(manager), expected);
+};
+
+async function openFolders(manager: Locator, ...names: string[]): Promise<void> {
+  for (const name of names) await rowOf(manager, name).locator(".tree-row__arrow").click();
+}
+
+async function drag(page: Page, from: Locator, to: Locator, share: number): Promise<void> {
+  const start = await from.boundingBox();
+  const end = await to.boundingBox();
+  assert.ok(start && end);
+  await page.mouse.move(start.x + 60, start.y + start.height / 2);
+  await page.mouse.down();
+  await page.mouse.move(end.x + 80, end.y + end.height * share - 1, { steps: 4 });
+  await page.mouse.move(end.x + 80, end.y + end.height * share);
+}
+
+test("the library is put in order from the keyboard alone", async (t) => {
+  const { page, manager, store } = await openManager(t, [], [server("one"), server("two")]);
+  const keyboard = page.keyboard;
+  await isFocused(manager.getByLabel("Search connections"));
+  await keyboard.press("Tab");
+  await keyboard.press("Enter");
+  await keyboard.type(" prod ");
+  await keyboard.press("Enter");
+  await shows(manager, "one two prod");
+  await isFocused(rowOf(manager, "prod"));
+
+  await keyboard.press("Alt+ArrowUp");
+  await keyboard.press("Alt+ArrowUp");
+  await shows(manager, "prod one two");
+  await keyboard.press("Shift+F10");
+  await keyboard.press("End");
+  await keyboard.press("ArrowUp");
+  await keyboard.press("Enter");
+  await keyboard.type("db");
+  await keyboard.press("Enter");
+  await shows(manager, "prod .db one two");
+
+  // Into the subfolder by the menu's own menu.
+  await rowOf(manager, "two").focus();
+  await keyboard.press("ContextMenu");
+  await page.getByRole("menuitem", { name: "Move to" }).focus();
+  await keyboard.press("ArrowRight");
+  await keyboard.press("End");
+  await keyboard.press("Enter");
+  await rowOf(manager, "db").focus();
+  await keyboard.press("ArrowRight");
+  await shows(manager, "prod .db ..two one");
+  await waitUntil(async () => (await store.getConnections()).find(({ id }) => id === "two")?.folderId);
+});
+
+test("a name is saved once or not at all", async (t) => {
+  const { core, page, manager, store } = await openManager(t, [folder("prod")], [server("web")]);
+  const rename = async (name: string) => {
+    await rowOf(manager, name).click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Rename" }).click();
+  };
+  await rename("web");
+  await page.keyboard.type("other");
+  await page.keyboard.press("Escape");
+  await isFocused(rowOf(manager, "web"));
+  assert.equal(core.callsOf("store:save-connection").length, 0);
+
+  await rename("web");
+  await page.keyboard.press("Delete");
+  await page.keyboard.press("Enter");
+  await manager.locator("input[aria-invalid]:focus").waitFor();
+  await page.keyboard.type("mail");
+  await page.keyboard.press("Enter");
+  await isFocused(rowOf(manager, "mail"));
+  await waitUntil(async () => (await store.getConnections())[0]?.name === "mail");
+  assert.equal(core.callsOf("store:save-connection").length, 1);
+
+  await rename("prod");
+  await page.keyboard.type("lab");
+  await manager.getByLabel("Search connections").click();
+  await waitUntil(async () => (await store.getFolders())[0]?.name === "lab");
+});
+
+test("a dragged selection keeps its order, and a folder learns before the drop where it can't go", async (t) => {
+  const { page, manager } = await openManager(
+    t,
+    [folder("prod"), folder("db", "prod"), folder("lab"), folder("old", "lab")],
+    [server("one"), server("two"), server("three"), server("last", "prod")],
+  );
+  await openFolders(manager, "prod");
+  await rowOf(manager, "three").click();
+  await rowOf(manager, "one").click({ modifiers: ["Control"] });
+  await drag(page, rowOf(manager, "three"), rowOf(manager, "last"), 0.2);
+  await page.mouse.up();
+  await shows(manager, "prod .db .one .three .last lab two");
+
+  // Its subfolder would be the fourth level; beside the folder there is room for both.
+  await drag(page, rowOf(manager, "lab"), rowOf(manager, "db"), 0.5);
+  await manager.locator(".is-drop-target, .tree-list__drop-line").waitFor({ state: "detached" });
+  await page.mouse.up();
+  assert.equal(await page.getByText("Folders can be nested").count(), 0);
+  await drag(page, rowOf(manager, "lab"), rowOf(manager, "db"), 0.95);
+  await manager.locator(".tree-list__drop-line").waitFor();
+  await page.mouse.up();
+  await shows(manager, "prod .db .lab .one .three .last two");
+
+  await rowOf(manager, "one").click();
+  await rowOf(manager, "last").click({ modifiers: ["Shift"] });
+  await drag(page, rowOf(manager, "one"), rowOf(manager, "three"), 0.2);
+  await page.mouse.up();
+  await page.getByText("Cannot drop onto an item in the current selection").waitFor();
+  await drag(page, rowOf(manager, "one"), manager.getByRole("tree"), 0.95);
+  await page.mouse.up();
+  await shows(manager, "prod .db .lab two one three last");
+});
+
+test("a change that can't be stored is taken back, and said", async (t) => {
+  const { core, page, manager } = await openManager(t, [folder("prod")], [server("one"), server("two")]);
+  const save = core.handlers["store:save-connections"] as (records: ConnectionConfig[]) => Promise<void>;
+  core.handlers["store:save-connections"] = () => {
+    throw new Error("the disk is full");
+  };
+  await rowOf(manager, "one").focus();
+  await page.keyboard.press("Alt+ArrowDown");
+  await page.getByText("Save failed: the disk is full").waitFor();
+  await shows(manager, "prod one two");
+  await isFocused(rowOf(manager, "one"));
+
+  core.handlers["store:save-connections"] = save;
+  await page.keyboard.press("Alt+ArrowDown");
+  await shows(manager, "prod two one");
+});
+
+test("a batch goes on after the manager has closed, and what failed stays selected", async (t) => {
+  const { core, page, manager } = await openManager(t, [], [server("one"), server("two"), server("three")]);
+  const connect = core.handlers["ssh:connect"] as () => string;
+  const waiting: (() => void)[] = [];
+  core.handlers["ssh:connect"] = async ({ id }: ConnectionConfig) => {
+    if (id !== "three") throw new Error("no");
+    await new Promise<void>((resolve) => waiting.push(resolve));
+    return connect();
+  };
+  const selectAll = async () => {
+    await rowOf(manager, "one").click();
+    await rowOf(manager, "three").click({ modifiers: ["Shift"] });
+  };
+  await rowOf(manager, "one").click();
+  await rowOf(manager, "two").click({ modifiers: ["Control"] });
+  await manager.getByRole("button", { name: "Connect Selected", exact: true }).click();
+  await page.getByText("Connect Selected finished: 0 succeeded, 2 failed").waitFor();
+  assert.equal(await manager.getByRole("treeitem", { selected: true }).count(), 2);
+
+  await selectAll();
+  await manager.getByRole("button", { name: "Connect Selected", exact: true }).click();
+  await waitUntil(() => waiting.length === 1);
+  await page.keyboard.press("Escape");
+  await manager.waitFor({ state: "detached" });
+  await page.keyboard.press("Control+n");
+  await page.locator(".connection-dialog").waitFor();
+  waiting[0]?.();
+  await page.getByText("Connect Selected finished: 1 succeeded, 2 failed").waitFor();
+  assert.equal(await page.locator(".connection-dialog").count(), 1);
+});
+
+test("a session ended from the tree can be started again from its tab", async (t) => {
+  const { core, page, manager } = await openManager(t, [folder("prod")], [server("web", "prod")]);
+  core.handlers["ssh:disconnect"] = (id: string) => core.emit("ssh:closed", id, { reason: "intentional_disconnect" });
+  await openFolders(manager, "prod");
+  await rowOf(manager, "web").dblclick();
+  await manager.waitFor({ state: "detached" });
+  await waitUntil(() => core.sessions.size === 1);
+  core.connected([...core.sessions.keys()][0] ?? "");
+
+  await page.getByRole("button", { name: "Connection Manager" }).first().click();
+  await rowOf(manager, "prod").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Disconnect all 1" }).click();
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "Connect", exact: true }).click();
+  await waitUntil(() => core.callsOf("ssh:reconnect").length === 1);
+});
+
+test("a deleted folder comes back from the trash with all that lay in it", async (t) => {
+  const sealed = await data.openBridgedPage().zyravik.system.encryptPassword("secret");
+  const { page, manager, store } = await openManager(
+    t,
+    [folder("prod"), folder("db", "prod")],
+    [{ ...server("web", "prod"), password: sealed }, server("main", "db"), server("lab")],
+  );
+  await rowOf(manager, "prod").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Delete" }).click();
+  await page.getByText('Move the folder "prod" and its contents to Trash?').waitFor();
+  await page.getByRole("button", { name: "Delete", exact: true }).click();
+  await shows(manager, "lab");
+  await rowOf(manager, "lab").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Delete" }).click();
+  await manager.getByText("No connections configured").waitFor();
+
+  await manager.getByRole("button", { name: "Trash (2)" }).click();
+  await manager.getByLabel("Search connections").fill("db main");
+  await manager.getByRole("button", { name: "Restore prod" }).dblclick();
+  await page.getByText("Connection restored").waitFor();
+  await manager.getByText("No matching results").waitFor();
+  await manager.getByRole("button", { name: "Back to connections" }).click();
+  await openFolders(manager, "prod", "db");
+  await shows(manager, "prod .db ..main .web");
+  const web = (await store.getConnections()).find(({ id }) => id === "web");
+  assert.equal(data.stores.decryptPassword(web?.password ?? ""), "secret");
+
+  await manager.getByRole("button", { name: "Trash (1)" }).click();
+  await manager.getByRole("button", { name: "Permanently delete lab" }).click();
+  await page.keyboard.press("Enter"); // the question begins on Cancel
+  assert.equal((await store.getConnectionTrash()).length, 1);
+  await manager.getByRole("button", { name: "Empty Trash" }).click();
+  await page
+    .getByRole("alertdialog")
+    .or(page.getByRole("dialog", { name: "Empty Trash" }))
+    .getByRole("button", { name: "OK" })
+    .click();
+  await manager.getByText("Trash is empty").waitFor();
+});
+
+test("a thousand connections cost no more than those that can be seen", async (t) => {
+  const folders = Array.from({ length: 100 }, (_, index) => folder(`folder-${index}`));
+  const connections = Array.from({ length: 1000 }, (_, index) => server(`server-${index}`, `folder-${index % 100}`));
+  const { page, manager, store } = await openManager(t, folders, connections);
+  const search = manager.getByLabel("Search connections");
+  await search.fill(" ");
+  await manager.getByText("Found 1100 results").waitFor();
+  const drawn = await manager.getByRole("treeitem").count();
+  assert.ok(drawn < 100, `${drawn} rows are drawn`);
+  await search.fill("r-99 server-999");
+  await shows(manager, "folder-99 .server-999");
+
+  // Beyond what was drawn at first, for the keyboard and for something that is being dragged.
+  await search.fill("");
+  await rowOf(manager, "folder-0").focus();
+  for (let count = 0; count < 60; count++) await page.keyboard.press("Tab");
+  await isFocused(rowOf(manager, "folder-60"));
+  await rowOf(manager, "folder-60").hover();
+  await page.mouse.down();
+  await page.mouse.move(500, 400, { steps: 3 });
+  await manager.locator(".connection-tree").evaluate((tree) => tree.scrollTo(0, 0));
+  await rowOf(manager, "folder-2").waitFor();
+  const place = await rowOf(manager, "folder-2").boundingBox();
+  assert.ok(place);
+  await page.mouse.move(place.x + 50, place.y + 4);
+  await page.mouse.move(place.x + 50, place.y + 2);
+  await page.mouse.up();
+  await waitUntil(async () => (await store.getFolders()).find(({ id }) => id === "folder-60")?.sortOrder === 2);
+  assert.equal(await manager.locator(".is-held").count(), 0);
+});
+
+test("the manager takes the size it's given, within its window", async (t) => {
+  const { page, manager } = await openManager(t, [], []);
+  const size = async () => {
+    const box = await manager.boundingBox();
+    return box && [box.width, box.height];
+  };
+  assert.deepEqual(await size(), [720, 600]);
+  const handle = manager.getByRole("separator", { name: "Resize connection manager" });
+  await handle.focus();
+  await page.keyboard.press("Shift+ArrowRight");
+  await page.keyboard.press("ArrowDown");
+  assert.deepEqual(await size(), [770, 610]);
+  for (let count = 0; count < 20; count++) await page.keyboard.press("Shift+ArrowRight");
+  assert.deepEqual(await size(), [1240, 610]);
+  const dragTo = async (x: number, y: number) => {
+    await handle.hover();
+    await page.mouse.down();
+    await page.mouse.move(x, y);
+    await page.mouse.up();
+  };
+  await dragTo(0, 0);
+  assert.deepEqual(await size(), [620, 300]);
+  // The corner follows the pointer.
+  await dragTo(800, 500);
+  await handle.hover({ position: { x: 8, y: 8 } });
+  const corner = await handle.boundingBox();
+  assert.deepEqual([corner?.x, corner?.y], [792, 492]);
+});

@@ -1,0 +1,28 @@
+import type { ConnectionConfig, ConnectionFolder } from "../../bridge/records/connections.ts";
+
+export interface ConnectionLibrary {
+  connections: ConnectionConfig[];
+  folders: ConnectionFolder[];
+}
+
+/** What the core takes in one request; beyond it, connections are saved one by one. */
+const MAX_CONNECTIONS_A_REQUEST = 1000;
+
+/** Saves what a change has made of the library that was read just before. It may add records, but removes none. */
+export async function storeLibrary(before: ConnectionLibrary, after: ConnectionLibrary): Promise<void> {
+  const { saveConnections, saveConnection, saveFolders } = window.zyravik.store;
+  const changed = after.connections.filter(
+    (connection, index) => !isSameButForTime(connection, before.connections[index]),
+  );
+  if (changed.length === 1 || after.connections.length > MAX_CONNECTIONS_A_REQUEST) {
+    for (const connection of changed) await saveConnection(connection);
+  } else if (changed.length > 0) {
+    await saveConnections(after.connections);
+  }
+  if (after.folders.some((folder, index) => folder !== before.folders[index])) await saveFolders(after.folders);
+}
+
+/** Every record of a folder that was ordered anew carries the time, also where its place is the old one. */
+function isSameButForTime(one: ConnectionConfig, other: ConnectionConfig | undefined): boolean {
+  return one === other || JSON.stringify({ ...one, updatedAt: 0 }) === JSON.stringify({ ...other, updatedAt: 0 });
+}
