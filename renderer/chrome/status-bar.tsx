@@ -6,6 +6,8 @@ import { Select } from "../kit/select/select.tsx";
 import type { BottomTab } from "../shell/bottom-tab.ts";
 import type { SendMode } from "../shell/workbench-store.ts";
 import { type ConnectionState, useConnectionStore } from "../state/connection-store.ts";
+import { countConnected } from "../state/sessions.ts";
+import { sessionInFront } from "../state/tabs.ts";
 import { useText } from "../texts/index.ts";
 import { AppMenuButton } from "./app-menu/app-menu.tsx";
 import { FRAME_PLACES } from "./frame-places.ts";
@@ -165,9 +167,6 @@ function SessionSummary() {
   );
 }
 
-function selectSummary({ tabs, activeTabId, sessions }: ConnectionState) {
-  const tab = tabs.find((listed) => listed.id === activeTabId);
-  let connectedCount = 0;
-  for (const { status } of sessions.values()) if (status === "connected") connectedCount += 1;
-  return { session: tab?.kind === "session" ? sessions.get(tab.sessionId) : undefined, connectedCount };
+function selectSummary(state: ConnectionState) {
+  return { session: state.sessions.get(sessionInFront(state) ?? ""), connectedCount: countConnected(state) };
 }

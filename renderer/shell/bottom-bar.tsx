@@ -1,6 +1,7 @@
 import { StatusBar } from "../chrome/status-bar.tsx";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
+import { countConnected } from "../state/sessions.ts";
 import { selectBottomTab } from "./bottom-tab.ts";
 import { type SendMode, SIDEBAR_DEFAULT_WIDTH, useWorkbenchStore } from "./workbench-store.ts";
 
@@ -11,9 +12,7 @@ export function BottomBar() {
   const bottomPanelVisible = useAppStore((state) => state.sftpPanelVisible);
   const showsQuickCommands = useAppStore((state) => state.quickCmdPanelVisible);
   const sendMode = useWorkbenchStore((state) => state.sendMode);
-  const connectedCount = useConnectionStore(
-    ({ sessions }) => [...sessions.values()].filter(({ status }) => status === "connected").length,
-  );
+  const connectedCount = useConnectionStore(countConnected);
   return (
     <StatusBar
       menuWidth={sidebarVisible ? sidebarWidth : SIDEBAR_DEFAULT_WIDTH}

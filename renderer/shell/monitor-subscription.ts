@@ -1,9 +1,10 @@
 import { useConnectionStore } from "../state/connection-store.ts";
+import { sessionInFront } from "../state/tabs.ts";
 
 /** Only the session in front is watched; the core ends a collector that no window has asked about for a minute. */
 export function followActiveMonitor(): () => void {
   const { monitor } = window.zyravik;
-  let watched: string | null = null;
+  let watched: string | undefined;
   const follow = () => {
     const wanted = connectedSessionInFront();
     if (wanted === watched) return;
@@ -15,9 +16,8 @@ export function followActiveMonitor(): () => void {
   return useConnectionStore.subscribe(follow);
 }
 
-function connectedSessionInFront(): string | null {
-  const { tabs, activeTabId, sessions } = useConnectionStore.getState();
-  const tab = tabs.find(({ id }) => id === activeTabId);
-  if (tab?.kind !== "session") return null;
-  return sessions.get(tab.sessionId)?.status === "connected" ? tab.sessionId : null;
+function connectedSessionInFront(): string | undefined {
+  const state = useConnectionStore.getState();
+  const sessionId = sessionInFront(state);
+  return sessionId && state.sessions.get(sessionId)?.status === "connected" ? sessionId : undefined;
 }

@@ -6,6 +6,7 @@ import type { Confirm } from "./confirm.ts";
 import { followCore } from "./core-events.ts";
 import { dragDialogs } from "./dialog-dragging.ts";
 import { followFullscreen } from "./full-screen.ts";
+import { keepKeyboardInPlace } from "./keyboard-place.ts";
 import { followActiveMonitor } from "./monitor-subscription.ts";
 import { takePendingNotice } from "./pending-notice.ts";
 import { claimSessions } from "./reopened-tabs.ts";
@@ -28,6 +29,7 @@ export function runWindow(confirm: Confirm): () => void {
     followFullscreen(),
     followWindowSize(),
     followPage(),
+    keepKeyboardInPlace(),
     dragDialogs(),
     dispatchShortcuts(confirm),
   ];

@@ -44,6 +44,22 @@ test("panes are resized by pointer and keyboard within their limits, and keep th
   assert.equal((await sizeOf(bottomPanel(page))).height, 255);
 });
 
+test("the terminal keeps the keyboard while panes come and go, and takes it back when a pane took it along", async (t) => {
+  const { page } = await openTabs(t, { one: "connected" });
+  const isTypedInto = () => page.locator(".xterm.focus").waitFor();
+  await isTypedInto();
+  await page.getByRole("button", { name: "Commands", exact: true }).click();
+  await page.getByRole("button", { name: "Switch to dark theme" }).click();
+  await isTypedInto();
+  await page.keyboard.press("Alt+ArrowUp");
+  await page.locator(".xterm.focus").waitFor({ state: "detached" });
+  await page.keyboard.press("Alt+ArrowUp");
+  await isTypedInto();
+  await page.getByRole("separator", { name: "Resize bottom panel" }).focus();
+  await page.keyboard.press("Control+e");
+  await isTypedInto();
+});
+
 test("a window starts with the user's theme and language, and what it saves keeps settings it does not know", async (t) => {
   const core = new StandInCore();
   core.settings = {

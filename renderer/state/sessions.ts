@@ -28,6 +28,10 @@ export interface SessionSlice {
   removeSession(id: string): void;
 }
 
+export function countConnected({ sessions }: Pick<SessionSlice, "sessions">): number {
+  return [...sessions.values()].filter(({ status }) => status === "connected").length;
+}
+
 /** The core can report on a session before `connect` has returned its id to the caller who adds it. */
 const PENDING_SESSION_UPDATE_TTL_MS = 30_000;
 const pendingSessionUpdates = new Map<

@@ -37,6 +37,12 @@ export interface TabSlice {
   updateTab(id: string, updates: Partial<Omit<SessionTab, "id" | "kind">>): void;
 }
 
+/** The session that the tab in front shows; none while that tab is empty. */
+export function sessionInFront({ tabs, activeTabId }: Pick<TabSlice, "tabs" | "activeTabId">): string | undefined {
+  const tab = tabs.find(({ id }) => id === activeTabId);
+  return tab?.kind === "session" ? tab.sessionId : undefined;
+}
+
 export const tabSlice: StateCreator<ConnectionState, [], [], TabSlice> = (set, get) => ({
   tabs: [],
   activeTabId: null,

@@ -11,12 +11,13 @@ export const AppMenuButton = memo(function AppMenuButton() {
   const t = useText();
   const [isOpen, setIsOpen] = useState(false);
   const trigger = useRef<HTMLButtonElement>(null);
-  /** Where one was working when the pointer came for the menu; the focus goes back there. */
+  /** Where one was working when the menu was opened; the focus goes back there. */
   const workplace = useRef<HTMLElement | null>(null);
   const name = t("appMenu.trigger");
-  const close = () => {
-    workplace.current = null;
-    setIsOpen(false);
+  const open = () => {
+    const focused = document.activeElement as HTMLElement | null;
+    workplace.current = focused === document.body ? null : focused;
+    setIsOpen(true);
   };
   return (
     <div className="app-menu">
@@ -29,13 +30,9 @@ export const AppMenuButton = memo(function AppMenuButton() {
         aria-label={name}
         aria-haspopup="menu"
         aria-expanded={isOpen}
-        onPointerDown={() => {
-          const focused = document.activeElement as HTMLElement | null;
-          workplace.current = focused === document.body ? null : focused;
-        }}
-        onClick={() => setIsOpen(true)}
+        onClick={open}
       />
-      {isOpen && <AppMenu trigger={trigger} workplace={workplace} onClose={close} />}
+      {isOpen && <AppMenu trigger={trigger} workplace={workplace} onClose={() => setIsOpen(false)} />}
     </div>
   );
 });

@@ -11,7 +11,7 @@ const SUBMENU_DELAY_MS = 150;
 
 interface AppMenuProps {
   trigger: RefObject<HTMLElement | null>;
-  /** What had the focus before the trigger took it, if the pointer opened the menu. */
+  /** What had the focus when the menu was opened. */
   workplace: RefObject<HTMLElement | null>;
   onClose(): void;
 }

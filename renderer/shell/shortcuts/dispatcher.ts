@@ -1,6 +1,7 @@
 import { useAppStore } from "../../state/app-store.ts";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import type { DialogId } from "../../state/dialogs.ts";
+import { sessionInFront } from "../../state/tabs.ts";
 import { requestCloseTab } from "../../tabs/close-tabs.ts";
 import type { Confirm } from "../confirm.ts";
 import { hasDialog } from "../dialog-table.ts";
@@ -115,11 +116,9 @@ function closeWhatIsInFront(event: KeyboardEvent, confirm: Confirm): boolean | u
 }
 
 function openFindBar(): boolean {
-  const { tabs, activeTabId } = useConnectionStore.getState();
-  const tab = tabs.find(({ id }) => id === activeTabId);
-  if (tab?.kind !== "session") return false;
-  app().openFindBar(tab.sessionId);
-  return true;
+  const sessionId = sessionInFront(useConnectionStore.getState());
+  if (sessionId) app().openFindBar(sessionId);
+  return sessionId !== undefined;
 }
 
 function showTab(place: number): boolean {

@@ -1,11 +1,8 @@
 import { useConnectionStore } from "../../state/connection-store.ts";
+import { sessionInFront } from "../../state/tabs.ts";
 import { cloneSession, restartSession } from "../../tabs/session-actions.ts";
 
-function activeSessionId(): string {
-  const { tabs, activeTabId } = useConnectionStore.getState();
-  const tab = tabs.find(({ id }) => id === activeTabId);
-  return tab?.kind === "session" ? tab.sessionId : "";
-}
+const activeSessionId = (): string => sessionInFront(useConnectionStore.getState()) ?? "";
 
 export const reconnectActiveSession = (): Promise<void> => restartSession(activeSessionId());
 

@@ -1,0 +1,40 @@
+import { useAppStore } from "../state/app-store.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import { sessionInFront } from "../state/tabs.ts";
+import { terminalInstanceMap } from "../terminal/terminal-cache.ts";
+import { useWorkbenchStore } from "./workbench-store.ts";
+
+const FRAME_BUTTON = ".tool-bar button, .status-bar button";
+
+/**
+ * Lets the user go on typing where he was after he has pressed a button of the window's frame. A pane that is hidden
+ * takes the keyboard's place in it along; then the terminal in front gets it, at once or when it is shown again.
+ */
+export function keepKeyboardInPlace(): () => void {
+  const press = (event: MouseEvent) => {
+    if ((event.target as Element).closest(FRAME_BUTTON)) event.preventDefault();
+  };
+  let panes = shownPanes();
+  const followPanes = () => {
+    const before = panes;
+    panes = shownPanes();
+    if (panes !== before) requestAnimationFrame(offerKeyboard);
+  };
+  document.addEventListener("mousedown", press);
+  const subscriptions = [useAppStore.subscribe(followPanes), useWorkbenchStore.subscribe(followPanes)];
+  return () => {
+    document.removeEventListener("mousedown", press);
+    for (const unsubscribe of subscriptions) unsubscribe();
+  };
+}
+
+function shownPanes(): string {
+  const { sidebarVisible, terminalVisible, sftpPanelVisible, quickCmdPanelVisible } = useAppStore.getState();
+  const { debugVisible } = useWorkbenchStore.getState();
+  return [sidebarVisible, terminalVisible, sftpPanelVisible, quickCmdPanelVisible, debugVisible].join();
+}
+
+function offerKeyboard(): void {
+  if (document.activeElement !== document.body) return;
+  terminalInstanceMap.get(sessionInFront(useConnectionStore.getState()) ?? "")?.widget.focus();
+}
