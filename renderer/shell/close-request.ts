@@ -1,6 +1,9 @@
 import type { CloseSummary, WindowCloseRequest } from "../../bridge/records/windows.ts";
 import { saveBeforeLeaving } from "../state/before-leaving.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
+import { useSftpStore } from "../state/sftp-store.ts";
+import { isRunningTransferStatus } from "../state/transfers.ts";
+import { REMOTE_DOCUMENTS } from "../tabs/remote-documents.ts";
 import { t } from "../texts/index.ts";
 import type { Confirm } from "./confirm.ts";
 
@@ -15,6 +18,8 @@ export function answerCloseRequests(confirm: Confirm): () => void {
 }
 
 async function mayClose({ scope, summary }: WindowCloseRequest, confirm: Confirm): Promise<boolean> {
+  const sessionIds = [...useConnectionStore.getState().sessions.keys()];
+  if (!(await REMOTE_DOCUMENTS.confirmDirtyRemoteDocuments(sessionIds, confirm))) return false;
   const tasks = describeTasks(summary ?? countOwnTasks());
   if (!tasks) return true;
   const isQuit = scope === "app";
@@ -30,7 +35,8 @@ async function mayClose({ scope, summary }: WindowCloseRequest, confirm: Confirm
 function countOwnTasks(): CloseSummary {
   const sessions = [...useConnectionStore.getState().sessions.values()];
   const live = sessions.filter(({ status }) => status === "connected" || status === "connecting");
-  return { sshSessions: live.length, rdpSessions: 0, transfers: 0 };
+  const transfers = useSftpStore.getState().transfers.filter(({ status }) => isRunningTransferStatus(status));
+  return { sshSessions: live.length, rdpSessions: 0, transfers: transfers.length };
 }
 
 function describeTasks({ sshSessions, rdpSessions, transfers }: CloseSummary): string {

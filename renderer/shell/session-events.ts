@@ -2,6 +2,7 @@ import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { askHostKey, askPassword, dropQuestions } from "../state/session-questions.ts";
 import type { SessionEntry } from "../state/sessions.ts";
+import { useSftpStore } from "../state/sftp-store.ts";
 import { t } from "../texts/index.ts";
 
 const AUTHENTICATION_FAILURE =
@@ -45,6 +46,7 @@ function notifyError(message: string): void {
 
 function changeStatus(sessionId: string, updates: Partial<SessionEntry>): void {
   dropQuestions(sessionId);
+  if (updates.status !== "connected") useSftpStore.getState().clearSessionData(sessionId);
   const { updateSession } = useConnectionStore.getState();
   updateSession(sessionId, { error: undefined, disconnectReason: undefined, ...updates });
 }
