@@ -1,4 +1,6 @@
-import { SHARE_ENV, Worker } from "node:worker_threads";
+import { getCompileCacheDir } from "node:module";
+import { dirname } from "node:path";
+import { Worker } from "node:worker_threads";
 import { debugLog } from "../app/logs.ts";
 import type { SshWorkerData } from "./protocol.ts";
 
@@ -41,4 +43,9 @@ export function startWorkerThread(data: SshWorkerData): Worker {
   return worker;
 }
 
-const createThread = () => new Worker(WORKER_PROGRAM, { env: SHARE_ENV, stdout: true, stderr: true });
+function createThread(): Worker {
+  // Without the cache every thread translates the program anew, which costs it 8 MB for life and a third of its start.
+  const ownCache = getCompileCacheDir(); // Named after this version of Node, in the directory that was asked for.
+  const env = { ...process.env, ...(ownCache ? { NODE_COMPILE_CACHE: dirname(ownCache) } : {}) };
+  return new Worker(WORKER_PROGRAM, { env, stdout: true, stderr: true });
+}
