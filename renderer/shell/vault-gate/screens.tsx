@@ -54,7 +54,7 @@ export function StatusFailure({ vault }: ScreenProps) {
     <Frame
       title={t("credentialVault.readStatusFailed")}
       footer={
-        <Button variant="secondary" loading={vault.isBusy} onClick={vault.read}>
+        <Button variant="secondary" autoFocus onClick={vault.read}>
           {t("credentialVault.retry")}
         </Button>
       }
@@ -152,7 +152,7 @@ export function LockedForGood({ vault }: ScreenProps) {
             <Button variant="danger" className="is-start" disabled={vault.isBusy} onClick={() => setIsConfirming(true)}>
               {t("credentialVault.resetVault")}
             </Button>
-            <Button variant="secondary" loading={vault.isBusy} data-dialog-initial-focus onClick={vault.read}>
+            <Button variant="secondary" loading={vault.isBusy} autoFocus onClick={vault.read}>
               {t("credentialVault.retry")}
             </Button>
           </>

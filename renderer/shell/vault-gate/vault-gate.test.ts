@@ -45,6 +45,7 @@ test("a vault that this computer cannot open is tried again, and reset only afte
   };
   const { page } = await openWorkbenchPage(t, { core });
   const reset = page.getByRole("button", { name: "重置凭据库" });
+  await page.getByRole("button", { name: "重试" }).and(page.locator(":focus")).waitFor();
   await reset.click();
   await page.getByRole("button", { name: "取消" }).click();
   await reset.waitFor();
