@@ -4,7 +4,7 @@ import { test } from "node:test";
 
 const VALUES = readFileSync(new URL("values.css", import.meta.url), "utf8");
 const SURFACES = ["housing", "panel", "content", "float"];
-const TEXTS = ["ink", "ink-2", "ink-3", "ink-off", "accent"].concat(
+const TEXTS = ["ink", "ink-2", "ink-3", "ink-off", "accent", "code-text", "code-name", "code-value"].concat(
   ["green", "orange", "red"].map((signal) => `color-signal-${signal}`),
 );
 const FILLS = ["accent-fill", "accent-fill-hover", "accent-fill-pressed"].concat([
