@@ -1,6 +1,7 @@
-import { Activity, FolderClosed, Zap } from "lucide-react";
+import { Activity, FolderClosed } from "lucide-react";
 import type { ComponentType } from "react";
 import { ContentState } from "../kit/content-state.tsx";
+import { QuickCmdPanel } from "../quick-commands/quick-cmd-panel.tsx";
 import { TerminalView } from "../terminal/terminal-view.tsx";
 import { useText } from "../texts/index.ts";
 import type { PlainTextKey } from "../texts/keys.ts";
@@ -17,7 +18,7 @@ export const PANES: {
   sidebar: () => <ComingLater icon={Activity} name="appMenu.monitorPanel" />,
   terminal: TerminalView,
   files: () => <ComingLater icon={FolderClosed} name="app.nameFileManager" />,
-  quickCommands: () => <ComingLater icon={Zap} name="app.nameQuickCommand" />,
+  quickCommands: QuickCmdPanel,
 };
 
 function ComingLater({ icon, name }: { icon: ComponentType<{ "aria-hidden"?: "true" }>; name: PlainTextKey }) {

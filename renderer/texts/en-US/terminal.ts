@@ -112,6 +112,7 @@ export const terminal = {
     saveFailed: "Failed to save quick commands: {{detail}}",
     loadFailed: "Failed to load quick commands: {{detail}}",
     defaultGroup: "Group {{index}}",
+    ungrouped: "Ungrouped",
     sentToSessions: "Sent to {{count}} session(s)",
     deleteGroupMessage: "Deleting a group does not delete its commands.",
     duplicateName: "{{name}} (copy)",

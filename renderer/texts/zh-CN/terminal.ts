@@ -106,6 +106,7 @@ export const terminal = {
     saveFailed: "快捷命令保存失败：{{detail}}",
     loadFailed: "快捷命令加载失败：{{detail}}",
     defaultGroup: "分组 {{index}}",
+    ungrouped: "未分组",
     sentToSessions: "已发送到 {{count}} 个会话",
     deleteGroupMessage: "删除分组不会删除其中的命令。",
     duplicateName: "{{name}} (副本)",

@@ -1,0 +1,140 @@
+import assert from "node:assert/strict";
+import test from "node:test";
+import { openTabs } from "../../tests/support/open-tabs.ts";
+import { openQuickCommandPanel, quickCommand } from "../../tests/support/quick-commands.ts";
+import { StandInCore } from "../../tests/support/stand-in-core.ts";
+import { waitUntil } from "../../tests/support/wait.ts";
+
+test("a command goes to the session with what its connection says put in", async (t) => {
+  const texts = [
+    ["ssh -p $port -l $user $host", "ssh -p 2222 -l ad$&min web.test"],
+    ["ls $hostname $HOST $host.log $host_a", "ls $hostname $HOST web.test.log $host_a"],
+    // biome-ignore lint/suspicious/noTemplateCurlyInString: the text of a command
+    ["echo ${host}name ${port}x\nnext $portx", "echo web.testname 2222x\nnext $portx"],
+  ] as const;
+  const commands = texts.map(([text], index) => quickCommand(`${index}`, "a", { command: text }));
+  const { core, page, button, sent } = await openQuickCommandPanel(t, { commands, groups: ["a"] });
+  for (const { name } of commands) await button(name).click();
+  assert.deepEqual(
+    await sent(3),
+    texts.map(([, text]) => ["web", `${text}\r`]),
+  );
+  await waitUntil(() => core.history.length === 3);
+  assert.deepEqual(
+    core.history.map(({ cmd }) => cmd),
+    texts.map(([text]) => text),
+  );
+  // The answer can be typed at once.
+  await page.keyboard.type("y");
+  assert.deepEqual((await sent(4))[3], ["web", "y"]);
+});
+
+test("sent to all sessions, a command reaches the connected ones and says how many they were", async (t) => {
+  const sessions = { one: "connected", two: "disconnected", three: "connected" } as const;
+  const { page, button, sent } = await openQuickCommandPanel(t, {
+    commands: [quickCommand("up", "a")],
+    groups: ["a"],
+    sessions,
+  });
+  await page.getByLabel("Quick command target").click();
+  await page.getByRole("option", { name: "All (2)" }).click();
+  await page.getByRole("button", { name: "Switch", exact: true }).click();
+  await button("up").click();
+  await page.getByText("Sent to 2 session(s)").waitFor();
+  assert.deepEqual(await sent(2), [
+    ["one", "run up\r"],
+    ["three", "run up\r"],
+  ]);
+});
+
+test("a command with parameters asks for them, also after it was renamed", async (t) => {
+  const find = quickCommand("find", "a", { command: "find $dir -name $what $dir", parameters: ["dir", "what", "old"] });
+  const { page, button, choose, sent, stored } = await openQuickCommandPanel(t, { commands: [find], groups: ["a"] });
+  await choose(button("find"), "Edit");
+  await page.getByRole("textbox", { name: "Name" }).fill(" search ");
+  await page.keyboard.press("Enter");
+  await button("search").click();
+  await page.getByRole("textbox", { name: "dir" }).fill("/tmp/$&");
+  assert.equal(await page.getByRole("textbox", { name: "old" }).count(), 0);
+  await page.getByRole("button", { name: "Execute" }).click();
+  assert.deepEqual(await sent(1), [["web", "find /tmp/$& -name  /tmp/$&\r"]]);
+  await waitUntil(() => stored().commands[0]?.name === "search");
+});
+
+test("from an empty panel to a command of one's own, by keyboard", async (t) => {
+  const { page, tag, button, shows, sent, stored } = await openQuickCommandPanel(t, { commands: [] });
+  await page.getByText("No commands").waitFor();
+  await page.getByRole("button", { name: "Add Group" }).click();
+  await page.keyboard.type("Servers");
+  await page.keyboard.press("Enter");
+  await tag("Servers").waitFor();
+  await page.locator("button:focus", { hasText: "Add Command" }).press("Enter");
+  await page.getByText("Add Command → Servers").waitFor();
+  await page.keyboard.type("Two lines");
+  await page.keyboard.press("Enter"); // nothing happens without a text
+  await page.getByRole("textbox", { name: "Content" }).fill("\ncd /srv\n$user\n");
+  await page.getByRole("button", { name: "Add", exact: true }).click();
+  await shows("Two lines");
+  await page.keyboard.press("Shift+Tab");
+  await page.locator(":focus").press("Enter");
+  assert.deepEqual(await sent(1), [["web", "cd /srv\nad$&min\r"]]);
+
+  // Hidden before the delayed save, the panel still keeps what was changed last.
+  await button("Two lines").press("ContextMenu");
+  await page.getByRole("menuitem", { name: "Rename" }).press("Enter");
+  await page.keyboard.type("Pair");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Commands", exact: true }).click();
+  await waitUntil(() => stored().commands[0]?.name === "Pair");
+  await page.getByRole("button", { name: "Commands", exact: true }).click();
+  await shows("Pair");
+});
+
+test("commands stay in reach when their group is deleted", async (t) => {
+  const { page, tag, choose, shows, stored } = await openQuickCommandPanel(t, {
+    commands: [quickCommand("one", "a"), quickCommand("two", "b")],
+    groups: ["a", "b"],
+  });
+  await shows("one");
+  assert.equal(await tag("Ungrouped").count(), 0);
+  await choose(tag("a"), "Delete Group");
+  await page.getByText("Deleting a group does not delete its commands.").waitFor();
+  await page
+    .getByRole("dialog")
+    .getByRole("button", { name: /OK|Delete/ })
+    .click();
+  await tag("Ungrouped").click();
+  await shows("one");
+  await waitUntil(() => stored().groups.length === 1);
+  assert.equal(stored().commands[0]?.groupId, undefined);
+});
+
+test("Alt and the arrow keys move commands and groups, and the focus stays with them", async (t) => {
+  const { page, button, tag, shows, stored } = await openQuickCommandPanel(t, {
+    commands: [quickCommand("a1", "a"), quickCommand("b1", "b"), quickCommand("a2", "a")],
+    groups: ["a", "b"],
+  });
+  await button("a1").focus();
+  await page.keyboard.press("Alt+ArrowRight");
+  await shows("a2", "a1");
+  await page.keyboard.press("Alt+ArrowDown");
+  await shows("b1", "a1");
+  assert.equal(await page.locator(":focus").innerText(), "a1");
+  await tag("a").focus();
+  await page.keyboard.press("Alt+ArrowRight");
+  await waitUntil(() => stored().groups[0]?.id === "b");
+  assert.equal(await page.locator(":focus").innerText(), "a");
+});
+
+test("lists that could not be read are never replaced", async (t) => {
+  const core = new StandInCore();
+  core.handlers["store:get-quick-cmds"] = () => {
+    throw new Error("the disk is gone");
+  };
+  const { page } = await openTabs(t, { web: "connected" }, { core });
+  await page.getByRole("button", { name: "Commands", exact: true }).click();
+  await page.getByText("Failed to load quick commands: the disk is gone").waitFor();
+  await page.getByRole("button", { name: "Commands", exact: true }).click();
+  await page.getByText("Failed to load quick commands", { exact: true }).waitFor({ state: "detached" });
+  assert.deepEqual(core.callsOf("store:save-quick-cmd-all"), []);
+});

@@ -1,0 +1,70 @@
+import type { MouseEvent } from "react";
+import type { QuickCommand } from "../../bridge/records/quick-commands.ts";
+import type { SendMode } from "../shell/workbench-store.ts";
+import { useAppStore } from "../state/app-store.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import { terminalInstanceMap } from "../terminal/terminal-cache.ts";
+import { syncCwdFromCommand } from "../terminal/working-directory.ts";
+import { t } from "../texts/index.ts";
+import { useQuickCommandStore } from "./quick-command-store.ts";
+
+/** A click by the pointer leaves the keyboard to the terminal, where the answer appears. */
+export function runByClick(event: MouseEvent, command: QuickCommand, mode: SendMode): void {
+  const { tabs, activeTabId } = useConnectionStore.getState();
+  const tab = tabs.find(({ id }) => id === activeTabId);
+  if (event.detail > 0 && tab?.kind === "session") terminalInstanceMap.get(tab.sessionId)?.widget.focus();
+  runQuickCmd(command, mode);
+}
+
+/** Runs a command, after asking for the values that it takes. */
+export function runQuickCmd(command: QuickCommand, mode: SendMode): void {
+  if (command.parameters.length === 0) executeCommand(command.command, mode);
+  else useQuickCommandStore.setState({ dialog: { kind: "parameters", command } });
+}
+
+/** Sends a command to the active session, or to every connected session of the window. */
+export function executeCommand(text: string, mode: SendMode = "current"): void {
+  const { addNotification } = useAppStore.getState();
+  const { tabs, activeTabId, sessions } = useConnectionStore.getState();
+  if (mode === "all") {
+    const connected = [...sessions.values()].filter(({ status }) => status === "connected");
+    if (connected.length === 0) {
+      addNotification({ type: "warning", message: t("quickCmd.noConnectedSession") });
+      return;
+    }
+    for (const { id } of connected) execOnSession(id, text);
+    addNotification({ type: "info", message: t("quickCmdExt.sentToSessions", { count: connected.length }) });
+    return;
+  }
+  const tab = tabs.find(({ id }) => id === activeTabId);
+  if (tab?.kind === "session" && sessions.has(tab.sessionId)) execOnSession(tab.sessionId, text);
+  else addNotification({ type: "warning", message: t("quickCmd.connectToServerFirst") });
+}
+
+function execOnSession(sessionId: string, text: string): void {
+  const { sessions, connections } = useConnectionStore.getState();
+  const session = sessions.get(sessionId);
+  if (session?.status !== "connected") return;
+  const connection = connections.find(({ id }) => id === session.connectionId);
+  const host = session.host || connection?.host;
+  const command = host ? replaceVars(text, host, connection?.username ?? "", connection?.port ?? 22) : text;
+  syncCwdFromCommand(sessionId, command);
+  window.zyravik.ssh.write(sessionId, `${command}\r`);
+  useAppStore.getState().addCommandHistory(text, sessionId, session.connectionName || session.host);
+}
+
+/** Puts in what the session's connection is: `${host}` anywhere, `$host` only as a whole word. */
+export function replaceVars(text: string, host: string, user: string, port: number): string {
+  const values = Object.entries({ host, user, port: String(port) });
+  // The values go in through functions, so that a "$&" in one of them is nothing but text.
+  const braced = values.reduce((result, [name, value]) => result.replaceAll(`\${${name}}`, () => value), text);
+  return values.reduce(
+    (result, [name, value]) => result.replace(new RegExp(`\\$${name}(?!\\w)`, "g"), () => value),
+    braced,
+  );
+}
+
+/** Puts in what the user typed for each parameter; one left out counts as empty. */
+export function fillParameters(text: string, names: string[], values: Record<string, string>): string {
+  return names.reduce((result, name) => result.replaceAll(`$${name}`, () => values[name] ?? ""), text);
+}
