@@ -1,5 +1,5 @@
-import type { PageRules } from "../desktop.ts";
 import type { AppWindow, MessageBoxOptions, PagePort, PageResponse, WindowOptions } from "../types.ts";
+import type { PageRules } from "../window/browser-windows.ts";
 
 const WIDTH = 480;
 const FIRST_HEIGHT = 180;

@@ -17,6 +17,14 @@ export class WindowFrame {
     return { x: left, y: top, width, height, state };
   }
 
+  /** Puts a new window in its place. Nobody has to wait for it: what follows comes after it. */
+  place({ x: left, y: top, width, height }: Partial<Bounds>): void {
+    // The browser opens it as large as the last one was, which may have been maximised.
+    for (const bounds of [{ windowState: "normal" as const }, { left, top, width, height }]) {
+      this.#browser.tell("Browser.setWindowBounds", { windowId: this.#windowId, bounds });
+    }
+  }
+
   async setBounds({ x: left, y: top, width, height }: Partial<Bounds>): Promise<void> {
     await this.setState("normal");
     const bounds = { left, top, width, height };

@@ -1,0 +1,171 @@
+import type Protocol from "devtools-protocol";
+import { type BrowserProcess, windowAddress } from "../browser/browser-process.ts";
+import type { Session } from "../browser/connection.ts";
+import { type AppWindow, type DesktopOptions, PAGE_ORIGIN, type WindowOptions } from "../types.ts";
+import { BrowserWindow } from "./browser-window.ts";
+import type { RequestRules } from "./requests.ts";
+import { WindowFrame } from "./window-frame.ts";
+
+type PermissionType = Protocol.Browser.PermissionType;
+type NewPage = Protocol.Target.AttachedToTargetEvent & { id: number };
+
+const WINDOW_TIMEOUT_MS = 20_000;
+const CLOSE_TIMEOUT_MS = 1500;
+
+/** How one window is served: the application's pages get what the core gives, our own boxes something else. */
+export type PageRules = Pick<DesktopOptions, "answerRequest" | "bridgeScript" | "isOwnPage" | "openOutside">;
+
+/** Brings together what the browser reports about its pages and the windows that the core asked for. */
+export class BrowserWindows {
+  readonly #browser: BrowserProcess;
+  readonly #log: (message: string) => void;
+  readonly #windows = new Map<string, BrowserWindow>();
+  /** By the address under which the page of a window on its way shows up. */
+  readonly #expected = new Map<string, (target: Protocol.Target.AttachedToTargetEvent) => void>();
+  readonly #hasSystemFrame: Promise<boolean>;
+  /** Opened in advance: the browser makes its window while the core still loads. */
+  #firstPage: Promise<NewPage> | null;
+  #lastId = 0;
+
+  constructor(browser: BrowserProcess, log: (message: string) => void) {
+    this.#browser = browser;
+    this.#log = log;
+    void browser.ended.then(() => {
+      for (const window of this.#windows.values()) window.markClosed();
+    });
+    this.#prepareBrowser();
+    this.#hasSystemFrame = hasWindowManager(browser.connection.browser);
+    this.#firstPage = this.#openPage();
+    this.#firstPage.catch(() => {}); // whoever asks for the window gets the failure
+  }
+
+  get all(): readonly AppWindow[] {
+    return [...this.#windows.values()].filter((window) => !window.isDestroyed);
+  }
+
+  #prepareBrowser(): void {
+    const { browser } = this.#browser.connection;
+    browser.on("Target.attachedToTarget", (target) => this.#receivePage(target));
+    browser.on("Target.detachedFromTarget", ({ sessionId }) => {
+      this.#windows.get(sessionId)?.markClosed();
+      this.#windows.delete(sessionId);
+      this.#browser.connection.forget(sessionId);
+    });
+    // Every new page waits until its window has prepared it.
+    browser.tell("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: "page" }, { exclude: true }],
+    });
+    browser.tell("Browser.setDownloadBehavior", { behavior: "deny" });
+    // Whatever is not named here is refused without a question. Older browsers do not know the last one.
+    const permissions = ["clipboardReadWrite", "clipboardSanitizedWrite", "loopbackNetwork"] as PermissionType[];
+    browser
+      .send("Browser.grantPermissions", { origin: PAGE_ORIGIN, permissions })
+      .catch(() =>
+        browser.tell("Browser.grantPermissions", { origin: PAGE_ORIGIN, permissions: permissions.slice(0, 2) }),
+      );
+  }
+
+  async open(options: WindowOptions, rules: PageRules): Promise<AppWindow> {
+    const opening = this.#firstPage ?? this.#openPage();
+    this.#firstPage = null;
+    const { id, sessionId, targetInfo } = await opening;
+    const { browser } = this.#browser.connection;
+    const { targetId } = targetInfo;
+    const { windowId } = await browser.send("Browser.getWindowForTarget", { targetId });
+    const frame = new WindowFrame(browser, windowId);
+    const { width, height, position } = options;
+    frame.place({ width, height, ...position });
+
+    const page = this.#browser.connection.session(sessionId);
+    const requestRules: RequestRules = {
+      answerRequest: (request) => rules.answerRequest({ ...request, windowId: id }),
+      isOwnPage: rules.isOwnPage,
+      openOutside: rules.openOutside,
+      log: this.#log,
+    };
+    const { bridgeScript } = rules;
+    const hasSystemFrame = await this.#hasSystemFrame;
+    const parts = { id, browser, page, targetId, frame, rules: requestRules, bridgeScript, hasSystemFrame };
+    const window = new BrowserWindow(parts, options);
+    this.#windows.set(sessionId, window);
+    return window;
+  }
+
+  /** Lends a page for work that needs one but concerns no window: an open one, or else one that nobody sees. */
+  async withPage<Value>(work: (page: Session) => Promise<Value>): Promise<Value> {
+    const [sessionId] = [...this.#windows].find(([, window]) => !window.isDestroyed && window.url) ?? [];
+    if (sessionId) return work(this.#browser.connection.session(sessionId));
+    const { browser } = this.#browser.connection;
+    // The browser has no page without a window; a minimised one is the least that can be seen.
+    const url = `about:blank#${++this.#lastId}`;
+    const { sessionId: hidden, targetInfo } = await this.#expectPage(url, async () => {
+      await browser.send("Target.createTarget", { url, newWindow: true, windowState: "minimized" });
+    });
+    const page = this.#browser.connection.session(hidden);
+    page.tell("Runtime.runIfWaitingForDebugger");
+    try {
+      return await work(page);
+    } finally {
+      browser.tell("Target.closeTarget", { targetId: targetInfo.targetId });
+    }
+  }
+
+  async close(): Promise<void> {
+    for (const window of this.#windows.values()) window.destroy();
+    this.#browser.connection.browser.tell("Browser.close");
+    const timer = setTimeout(() => this.#browser.kill(), CLOSE_TIMEOUT_MS);
+    await this.#browser.ended;
+    clearTimeout(timer);
+  }
+
+  async #openPage(): Promise<NewPage> {
+    const id = ++this.#lastId;
+    const address = windowAddress(id);
+    return { id, ...(await this.#expectPage(address, () => this.#browser.openWindow(address))) };
+  }
+
+  #expectPage(address: string, open: () => Promise<void>): Promise<Protocol.Target.AttachedToTargetEvent> {
+    return new Promise((resolve, reject) => {
+      const fail = (error: Error) => {
+        clearTimeout(timer);
+        this.#expected.delete(address);
+        reject(error);
+      };
+      const timer = setTimeout(() => fail(new Error("the browser opened no window in time")), WINDOW_TIMEOUT_MS);
+      this.#expected.set(address, (target) => {
+        clearTimeout(timer);
+        this.#expected.delete(address);
+        resolve(target);
+      });
+      open().catch(fail);
+    });
+  }
+
+  #receivePage(target: Protocol.Target.AttachedToTargetEvent): void {
+    const { sessionId, targetInfo } = target;
+    const expected = this.#expected.get(targetInfo.url);
+    if (expected) {
+      expected(target);
+      return;
+    }
+    const page = this.#browser.connection.session(sessionId);
+    page.tell("Runtime.runIfWaitingForDebugger");
+    // What the browser opens by itself, such as its developer tools, is left alone.
+    const { browser } = this.#browser.connection;
+    if (targetInfo.openerId) browser.tell("Target.closeTarget", { targetId: targetInfo.targetId });
+    else browser.tell("Target.detachFromTarget", { sessionId });
+  }
+}
+
+/** Under X11 the window manager draws the frames. The browser knows which one runs, and notes 23 when none does. */
+async function hasWindowManager(browser: Session): Promise<boolean> {
+  try {
+    const { histogram } = await browser.send("Browser.getHistogram", { name: "Linux.WindowManager" });
+    return histogram.buckets.every(({ low }) => low !== 23);
+  } catch {
+    return false; // another system, where the browser draws the frame itself
+  }
+}
