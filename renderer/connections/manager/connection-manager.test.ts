@@ -180,6 +180,36 @@ test("a dragged selection keeps its order, and a folder learns before the drop w
   await shows(manager, "prod .db .lab two one three last");
 });
 
+test("Escape closes one thing after another, and no changed connection unasked", async (t) => {
+  const { page, manager, store } = await openManager(
+    t,
+    [folder("prod")],
+    [server("one", "prod"), server("two", "prod")],
+  );
+  const editor = page.locator(".connection-dialog");
+  const question = page.getByRole("dialog", { name: "Unsaved changes" });
+  await openFolders(manager, "prod");
+  await rowOf(manager, "one").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "New connection after this" }).click();
+  await editor.getByLabel("Host").fill("192.0.2.9");
+  await page.keyboard.press("Escape");
+  await question.waitFor();
+  await page.keyboard.press("Escape");
+  await question.waitFor({ state: "detached" });
+  await editor.getByLabel("Password", { exact: true }).fill("secret");
+  await editor.getByRole("button", { name: "Save", exact: true }).click();
+  await shows(manager, "prod .one .192.0.2.9 .two");
+
+  await rowOf(manager, "two").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Edit" }).click();
+  await editor.waitFor();
+  await page.keyboard.press("Escape");
+  await editor.waitFor({ state: "detached" });
+  await page.keyboard.press("Escape");
+  await manager.waitFor({ state: "detached" });
+  assert.equal((await store.getConnections()).length, 3);
+});
+
 test("a change that can't be stored is taken back, and said", async (t) => {
   const { core, page, manager } = await openManager(t, [folder("prod")], [server("one"), server("two")]);
   const save = core.handlers["store:save-connections"] as (records: ConnectionConfig[]) => Promise<void>;
@@ -235,6 +265,7 @@ test("a session ended from the tree can be started again from its tab", async (t
   await rowOf(manager, "web").dblclick();
   await manager.waitFor({ state: "detached" });
   await waitUntil(() => core.sessions.size === 1);
+  assert.equal(await page.getByRole("tab").count(), 1); // the empty one was taken over
   core.connected([...core.sessions.keys()][0] ?? "");
 
   await page.getByRole("button", { name: "Connection Manager" }).first().click();
@@ -277,11 +308,7 @@ test("a deleted folder comes back from the trash with all that lay in it", async
   await page.keyboard.press("Enter"); // the question begins on Cancel
   assert.equal((await store.getConnectionTrash()).length, 1);
   await manager.getByRole("button", { name: "Empty Trash" }).click();
-  await page
-    .getByRole("alertdialog")
-    .or(page.getByRole("dialog", { name: "Empty Trash" }))
-    .getByRole("button", { name: "OK" })
-    .click();
+  await page.getByRole("dialog", { name: "Empty Trash" }).getByRole("button", { name: "OK" }).click();
   await manager.getByText("Trash is empty").waitFor();
 });
 

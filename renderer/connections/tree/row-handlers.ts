@@ -2,6 +2,7 @@ import type { KeyboardEvent, MouseEvent } from "react";
 import type { ConnectionConfig } from "../../../bridge/records/connections.ts";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { moveWithinContainer } from "./tree-actions.ts";
+import type { TreeNodeRef } from "./tree-order.ts";
 import type { TreeRow } from "./tree-rows.ts";
 import type { Tree } from "./tree-store.ts";
 
@@ -12,6 +13,17 @@ export function rowOf(event: { target: EventTarget }, rows: readonly TreeRow[]):
   const element = (event.target as Element).closest<HTMLElement>("[data-index]");
   const row = element ? rows[Number(element.dataset.index)] : undefined;
   return row?.kind === "new-folder" ? undefined : row;
+}
+
+let isMoving = false;
+
+/** A key that is held down moves on once the last move is stored. */
+async function moveByKey(node: TreeNodeRef, event: KeyboardEvent): Promise<void> {
+  if (event.repeat && isMoving) return;
+  isMoving = true;
+  requestAnimationFrame(() => document.activeElement?.scrollIntoView({ block: "nearest" }));
+  await moveWithinContainer(node, event.key === "ArrowUp" ? "up" : "down");
+  isMoving = false;
 }
 
 /** What the pointer and the keyboard do to the rows. They are heard in one place, however many rows there are. */
@@ -70,15 +82,14 @@ export function rowHandlers(tree: Tree, rows: readonly TreeRow[], connect: (conn
       const { kind, value } = row;
       const isMove = event.altKey && (event.key === "ArrowUp" || event.key === "ArrowDown");
       if (isMove) {
-        void moveWithinContainer({ kind, id: value.id }, event.key === "ArrowUp" ? "up" : "down");
-        requestAnimationFrame(() => document.activeElement?.scrollIntoView({ block: "nearest" }));
+        void moveByKey({ kind, id: value.id }, event);
       } else if (event.key === "ContextMenu" || (event.shiftKey && event.key === "F10")) {
         const { left, top } = (event.target as Element).getBoundingClientRect();
         openMenu(row, left + 16, top + 16);
       } else if (kind === "folder") {
         if (!pressFolder(row, event)) return;
       } else if (event.key === "Enter") {
-        connect(value);
+        if (!event.repeat) connect(value);
       } else if (event.key === " ") {
         tree.setState({ selectedId: value.id, selectedIds: new Set([value.id]) });
       } else return;

@@ -27,7 +27,7 @@ export function listRows(containers: ReadonlyMap<string, TreeNode[]>, shown: Sho
 
   const addRows = (container: string, depth: number) => {
     const items: (TreeNode | NewFolderPlace)[] = (containers.get(container) ?? []).filter(isShown);
-    if (!found && nameEdit?.kind === "new-folder" && (nameEdit.parentId ?? ROOT_CONTAINER) === container) {
+    if (nameEdit?.kind === "new-folder" && (nameEdit.parentId ?? ROOT_CONTAINER) === container) {
       items.push(nameEdit);
     }
     for (const [index, item] of items.entries()) {
