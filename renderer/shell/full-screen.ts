@@ -1,14 +1,23 @@
 import { useAppStore } from "../state/app-store.ts";
 
+declare global {
+  interface Navigator {
+    keyboard: { lock(codes: string[]): Promise<void> };
+  }
+}
+
 export async function toggleFullscreen(): Promise<void> {
   try {
-    await (document.fullscreenElement ? document.exitFullscreen() : document.documentElement.requestFullscreen());
+    if (document.fullscreenElement) return await document.exitFullscreen();
+    await document.documentElement.requestFullscreen();
+    // Dialogs and the programs in a terminal need the key as much as ever. Held down, it still leaves full screen.
+    await navigator.keyboard.lock(["Escape"]);
   } catch (error) {
     console.warn("[full screen]", error);
   }
 }
 
-/** The document also leaves full screen by itself, for instance on Escape. */
+/** The document also leaves full screen by itself, for instance while Escape is held down. */
 export function followFullscreen(): () => void {
   const follow = () => useAppStore.getState().setFullscreen(document.fullscreenElement !== null);
   document.addEventListener("fullscreenchange", follow);

@@ -1,0 +1,23 @@
+import assert from "node:assert/strict";
+import test from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
+import { startApplication } from "./support/browser.ts";
+import { waitUntil } from "./support/wait.ts";
+
+test("in full screen Escape stays with dialogs and terminals, until it is held down", async (t) => {
+  const { display, mainPage } = await startApplication(t);
+  const page = await mainPage();
+  await page.getByRole("button", { name: "新建连接" }).waitFor();
+  // A page that is watched fills its window only.
+  await page.context().browser()?.close();
+  const fillsScreen = () => /Geometry: 1600x1000/.test(display.input("getactivewindow", "getwindowgeometry"));
+
+  display.input("key", "F11");
+  await waitUntil(fillsScreen);
+  display.input("key", "Escape");
+  await sleep(500);
+  assert.ok(fillsScreen());
+  display.input("keydown", "Escape");
+  await waitUntil(() => !fillsScreen());
+  display.input("keyup", "Escape");
+});
