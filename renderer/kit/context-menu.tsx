@@ -1,4 +1,5 @@
 import { type ComponentProps, type KeyboardEvent, type Ref, useEffect, useLayoutEffect, useMemo, useRef } from "react";
+import { placeInColumn } from "./arrow-keys.ts";
 import { joinClasses } from "./join-classes.ts";
 import { mergeRefs } from "./merge-refs.ts";
 import "./context-menu.css";
@@ -87,12 +88,9 @@ function moveMenuFocus(menu: HTMLElement, key: string): boolean {
   const items = [...menu.querySelectorAll<HTMLElement>(ENABLED_ITEM)].filter(
     (item) => item.closest('[role="menu"]') === innermost && item.checkVisibility(),
   );
-  if (items.length === 0) return false;
-  const current = Math.max(0, items.indexOf(focused));
-  const next = { ArrowDown: current + 1, ArrowUp: current - 1, Home: 0, End: items.length - 1 }[key];
-  if (next === undefined) return false;
-  items.at(next % items.length)?.focus();
-  return true;
+  const target = items[placeInColumn(key, Math.max(0, items.indexOf(focused)), items.length) ?? -1];
+  target?.focus();
+  return target !== undefined;
 }
 
 /** Takes the focus while the menu is shown and gives it back, unless it has moved on elsewhere. */

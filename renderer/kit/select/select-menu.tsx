@@ -9,6 +9,7 @@ import {
   useState,
 } from "react";
 import { createPortal } from "react-dom";
+import { placeInColumn } from "../arrow-keys.ts";
 import { joinClasses } from "../join-classes.ts";
 import { type MenuPlacement, placeSelectMenu } from "./placement.ts";
 import type { SelectOption } from "./select.tsx";
@@ -179,10 +180,8 @@ function focusOption(menu: HTMLElement | null, value: string): void {
 /** Moves the focus among the enabled options, around the ends; false for keys that move nothing. */
 function moveFocus(menu: HTMLElement, key: string): boolean {
   const options = [...menu.querySelectorAll<HTMLElement>('[role="option"]:enabled')];
-  if (options.length === 0) return false;
   const current = Math.max(0, options.indexOf(document.activeElement as HTMLElement));
-  const next = { ArrowDown: current + 1, ArrowUp: current - 1, Home: 0, End: options.length - 1 }[key];
-  const target = next === undefined ? undefined : options.at(next % options.length);
+  const target = options[placeInColumn(key, current, options.length) ?? -1];
   if (!target) return false;
   for (const option of options) option.tabIndex = option === target ? 0 : -1;
   target.focus();
