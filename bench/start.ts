@@ -14,7 +14,8 @@ import { waitUntil } from "../tests/support/wait.ts";
  * machine, and only the ratios count.
  */
 const ROUNDS = 7;
-const CALLS = 300;
+/** As many come before them, to warm both sides up. */
+const CALLS = 1000;
 
 interface Figures {
   startMs: number;
@@ -100,10 +101,10 @@ async function openApplication(scope: Scope, on: TestDisplay, home: string): Pro
   const measureCall = () =>
     page.evaluate(async (count) => {
       const times: number[] = [];
-      for (let call = 0; call < count; call++) {
+      for (let call = -count; call < count; call++) {
         const start = performance.now();
         await window.zyravik.system.getAppVersion();
-        times.push(performance.now() - start);
+        if (call >= 0) times.push(performance.now() - start);
       }
       return times.sort((a, b) => a - b)[count >> 1] ?? 0;
     }, CALLS);
@@ -153,10 +154,10 @@ async function measurePipe(stdio: unknown[]): Promise<number> {
   const targetId = targetInfos.find(({ type }) => type === "page")?.targetId ?? "";
   const page = connection.session((await browser.send("Target.attachToTarget", { targetId, flatten: true })).sessionId);
   const times: number[] = [];
-  for (let call = 0; call < CALLS; call++) {
+  for (let call = -CALLS; call < CALLS; call++) {
     const start = performance.now();
     await page.send("Runtime.evaluate", { expression: "0" });
-    times.push(performance.now() - start);
+    if (call >= 0) times.push(performance.now() - start);
   }
   return times.sort((a, b) => a - b)[CALLS >> 1] ?? 0;
 }
