@@ -230,10 +230,14 @@ test("a file that is dropped or chosen tells its path at once", async (t) => {
   }`);
   const session = await page.context().newCDPSession(page);
   const data = { items: [], files: [file, folder], dragOperationsMask: 1 };
-  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
-    await session.send("Input.dispatchDragEvent", { type, x: 20, y: 20, data });
-  }
-  await waitUntil(async () => (await run<string[]>("paths")).length === 2);
+  // A person is slower than this: a drop that comes at once finds the page not ready for it.
+  await waitUntil(async () => {
+    await run("void (paths.length = 0)");
+    for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+      await session.send("Input.dispatchDragEvent", { type, x: 20, y: 20, data });
+    }
+    return (await run<string[]>("paths")).join() === `${file},${folder}`;
+  });
   await Promise.all([page.waitForEvent("filechooser"), page.locator("#chooser").click()]);
   const { result } = await session.send("Runtime.evaluate", { expression: "document.querySelector('#chooser')" });
   await session.send("DOM.setFileInputFiles", { files: [file], objectId: result.objectId });
