@@ -312,6 +312,38 @@ test("a deleted folder comes back from the trash with all that lay in it", async
   await manager.getByText("Trash is empty").waitFor();
 });
 
+test("a copy is complete and goes last, and what is exported stays sealed", async (t) => {
+  const db = { ...server("db", "prod"), password: "safe:sealed", tunnels: [] };
+  const { core, page, manager, store } = await openManager(t, [folder("prod")], [db, server("web", "prod")]);
+  const written: string[] = [];
+  core.handlers["system:clipboard-write"] = (text: string) => void written.push(text);
+  core.handlers["system:save-dialog"] = ({ defaultPath }: { defaultPath: string }) => defaultPath;
+  core.handlers["system:write-text-file"] = (path: string, text: string) => void written.push(path, text);
+  const choose = async (entry: string) => {
+    await rowOf(manager, "db").click({ button: "right" });
+    await page.getByRole("menuitem", { name: entry }).click();
+  };
+  await openFolders(manager, "prod");
+  await choose("Clone");
+  await shows(manager, "prod .db .web .db (Copy)");
+  await waitUntil(async () => (await store.getConnections()).length === 3);
+  assert.equal((await store.getConnections())[2]?.password, "safe:sealed");
+
+  await choose("Export Config");
+  await page.getByText("copied to clipboard").waitFor();
+  await rowOf(manager, "web").click();
+  await rowOf(manager, "db").click({ modifiers: ["Shift"] });
+  await manager.getByRole("button", { name: "Export Selected" }).click();
+  await page.getByText("Exported 2 connections").waitFor();
+  const [copied = "", path = "", exported = ""] = written;
+  assert.equal(JSON.parse(copied).password, "safe:sealed");
+  assert.match(path, /^connections-\d{13}\.json$/);
+  assert.deepEqual(
+    JSON.parse(exported).map(({ id }: ConnectionConfig) => id),
+    ["db", "web"],
+  );
+});
+
 test("a thousand connections cost no more than those that can be seen", async (t) => {
   const folders = Array.from({ length: 100 }, (_, index) => folder(`folder-${index}`));
   const connections = Array.from({ length: 1000 }, (_, index) => server(`server-${index}`, `folder-${index % 100}`));
