@@ -120,16 +120,13 @@ async function openPlainTerminal(display: string): Promise<Page> {
 /** The milliseconds from Enter until the last line of the log and the one after it stand in the terminal. */
 async function showLog(page: Page): Promise<number> {
   await page.keyboard.type("clear; cat log; echo $((3 * 19))");
-  const shown = page.evaluate(
-    () =>
+  const shown = page.locator(".xterm-rows:visible").evaluate(
+    (rows) =>
       new Promise<number>((resolve) => {
         const startedAt = performance.now();
         // Looking seldom costs the page nothing.
         const timer = setInterval(() => {
-          const rows = [...document.querySelectorAll<HTMLElement>(".xterm-rows")].find(
-            (element) => element.offsetParent,
-          );
-          if (![...(rows?.children ?? [])].some(({ textContent }) => textContent === "57")) return;
+          if (![...rows.children].some(({ textContent }) => textContent === "57")) return;
           clearInterval(timer);
           resolve(performance.now() - startedAt);
         }, 20);

@@ -30,7 +30,7 @@ test("tabs are chosen and moved with the arrow keys, around the ends, and the ke
 
   // Whoever presses a tab wants to type in its terminal, also when it is shown already.
   await tab(page, "one").click();
-  await keyboardIsIn(page, ".xterm-helper-textarea");
+  await keyboardIsIn(page, ".terminal-pane__screen");
 });
 
 test("a tab is shown once the pointer rests on it, but not when it slides under the pointer", async (t) => {
@@ -51,7 +51,7 @@ test("a tab is shown once the pointer rests on it, but not when it slides under 
   await page.waitForTimeout(400);
   assert.deepEqual(await titles(page), ["one", "three", "four"]);
   await isShown(page, "three");
-  await keyboardIsIn(page, ".xterm-helper-textarea");
+  await keyboardIsIn(page, ".terminal-pane__screen");
 });
 
 test("one empty tab remains whatever is closed, and pinned tabs stay when others go", async (t) => {

@@ -2,7 +2,7 @@ import { SearchAddon } from "@xterm/addon-search";
 import { Unicode11Addon } from "@xterm/addon-unicode11";
 import { WebLinksAddon } from "@xterm/addon-web-links";
 import { Terminal } from "@xterm/xterm";
-import "@xterm/xterm/css/xterm.css";
+import widgetStyles from "@xterm/xterm/css/xterm.css?inline";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { logDebug } from "../state/page-log.ts";
@@ -14,11 +14,15 @@ import { followSessionStatus } from "./session-status.ts";
 import { primeTerminalSnapshot, takeTerminalSnapshot, terminalInstanceMap } from "./terminal-cache.ts";
 import { createTerminalGrid } from "./terminal-grid.ts";
 import { createTerminalInput, pasteIntoTerminal } from "./terminal-input.ts";
+import ownStyles from "./terminal-screen.css?inline";
 import { captureTerminalSnapshot } from "./terminal-text.ts";
 import { terminalSettings, widgetOptions } from "./widget-options.ts";
 import { createTerminalWriteScheduler } from "./write-scheduler.ts";
 
 const DEFAULT_SCROLLBACK_LINES = 10_000;
+
+const styles = new CSSStyleSheet();
+styles.replaceSync(widgetStyles + ownStyles);
 
 export interface TerminalScreen {
   widget: Terminal;
@@ -35,7 +39,8 @@ export interface TerminalScreen {
  * The terminal of a session. It takes in what the session prints from its first moment, and is drawn once its pane has
  * a size: a hidden one gets that when it is first shown.
  */
-export function createTerminalScreen(sessionId: string, pane: HTMLElement): TerminalScreen {
+export function createTerminalScreen(sessionId: string, host: HTMLElement): TerminalScreen {
+  const pane = createOwnTree(host);
   const state = useAppStore.getState();
   const widget = new Terminal({
     ...widgetOptions(state),
@@ -64,10 +69,10 @@ export function createTerminalScreen(sessionId: string, pane: HTMLElement): Term
     deduper.markHandled(text);
     input(text);
   });
-  widget.onBell(createBell(pane));
+  widget.onBell(createBell(host));
   widget.onSelectionChange(() => {
     // A match found by the find bar is selected too, while the keyboard is there.
-    const isOwnSelection = document.activeElement === widget.textarea;
+    const isOwnSelection = document.activeElement === host;
     const isWanted = terminalSettings(useAppStore.getState()).copyOnSelect;
     if (isOwnSelection && isWanted) {
       void copySelection(widget, "terminal-copy-select", "terminal-copy-select-error");
@@ -111,9 +116,23 @@ export function createTerminalScreen(sessionId: string, pane: HTMLElement): Term
         .then(() => {
           output.dispose();
           widget.dispose();
+          pane.remove();
         });
     },
   };
+}
+
+/**
+ * A flood of output replaces every row of the terminal in every frame. In a tree of its own that concerns neither the
+ * style sheets of the page nor whoever watches the page for changes.
+ */
+function createOwnTree(host: HTMLElement): HTMLElement {
+  const tree = host.shadowRoot ?? host.attachShadow({ mode: "open" });
+  tree.adoptedStyleSheets = [styles];
+  const pane = document.createElement("div");
+  pane.className = "screen";
+  tree.append(pane);
+  return pane;
 }
 
 /** The core hands the address to the system, and opens no window for it. */

@@ -3,6 +3,7 @@ import test, { type TestContext } from "node:test";
 import type { Page } from "playwright-core";
 import { openTabs } from "../../tests/support/open-tabs.ts";
 import type { StandInCore } from "../../tests/support/stand-in-core.ts";
+import { waitUntil } from "../../tests/support/wait.ts";
 
 /** A window with a terminal for each session, the first of them shown. */
 async function openTerminals(t: TestContext, names: [string, ...string[]]) {
@@ -139,13 +140,13 @@ test("open terminals take on new colours and sizes at once", async (t) => {
     core.settings = { ...core.settings, ...others, terminal: { ...core.settings.terminal, ...terminal } };
     await page.evaluate(() => window.dispatchEvent(new Event("focus")));
   };
-  const looksLike = (background: string, text: string) =>
-    page.waitForFunction(
-      ([pane, rows]) =>
-        getComputedStyle(document.querySelector(".terminal-pane") as Element).backgroundColor === pane &&
-        getComputedStyle(document.querySelector(".xterm-rows") as Element).color === rows,
-      [background, text],
-    );
+  const looksLike = async (background: string, text: string) => {
+    const colors = async () => [
+      await page.locator(".terminal-pane").evaluate((pane) => getComputedStyle(pane).backgroundColor),
+      await rows(page).evaluate((element) => getComputedStyle(element).color),
+    ];
+    await waitUntil(async () => (await colors()).join() === `${background},${text}`);
+  };
   await looksLike("rgb(30, 30, 30)", "rgb(212, 212, 212)");
   await change({ backgroundImage: "" });
   await looksLike("rgb(255, 255, 255)", "rgb(51, 51, 51)");
