@@ -25,6 +25,20 @@ test("the tray's new connection never throws away what an open dialog holds", as
   assert.equal(await name.inputValue(), "staging-03");
 });
 
+test("a dialog that cannot be shown does not come between the user and his window", async (t) => {
+  const { page } = await openWorkbenchPage(t, {
+    prepare: (opened) => opened.route(/connection-dialog.*js/, (route) => route.abort()),
+  });
+  await page.getByRole("tab").waitFor();
+  await page.keyboard.press("Control+n");
+  await page.getByText("应用遇到了意外错误").waitFor();
+  // The page goes on trying to load it, but does not show it again.
+  const isTriedAgain = page.waitForEvent("console", (message) => message.text().includes("[dialogs]"));
+  await page.getByRole("button", { name: "重试" }).click();
+  await isTriedAgain;
+  await page.getByRole("tab").click();
+});
+
 test("a dialog opens with what was prepared for it once; the next opening is clean", async (t) => {
   const core = new StandInCore();
   core.connections = [connection({ name: "web-01" })];

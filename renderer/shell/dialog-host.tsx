@@ -16,6 +16,8 @@ export function DialogHost() {
   const activeDialog = useAppStore((state) => state.activeDialog);
   const debugVisible = useWorkbenchStore((state) => state.debugVisible);
   useEffect(preloadDialogs, []);
+  // When a dialog has taken the whole window down with it, the next try begins without it.
+  useEffect(() => useAppStore.getState().closeDialog, []);
   return (
     <>
       <Suspense>{debugVisible && <DebugPanel />}</Suspense>
