@@ -213,6 +213,10 @@ test("frames in a page get no way to the core", async (t) => {
 });
 
 test("a file that is dropped or chosen tells its path at once", async (t) => {
+  // The smallest systems have no language, but files with names in any.
+  const { LC_ALL } = process.env;
+  t.after(() => Object.assign(process.env, { LC_ALL: LC_ALL ?? "" }));
+  process.env.LC_ALL = "C";
   const { run, page } = await openDrivenWindow(t);
   const folder = createHome(t);
   const file = path.join(folder, "名 $x.txt");

@@ -74,6 +74,7 @@ export async function startBrowser(options: BrowserProcessOptions): Promise<Brow
   const detached = process.platform !== "win32";
   const child = spawn(browserPath, [...common, ...flags], {
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+    env: browserEnvironment(),
     detached,
   });
   const ended = new Promise<void>((resolve) => {
@@ -97,6 +98,13 @@ export async function startBrowser(options: BrowserProcessOptions): Promise<Brow
         );
       }),
   };
+}
+
+/** Without a language of its own a system knows only ASCII, and the browser would lose all other names of files. */
+function browserEnvironment(): NodeJS.ProcessEnv {
+  const { LC_ALL, LC_CTYPE, LANG, ...others } = process.env;
+  const hasLanguage = !["", "C", "POSIX"].includes(LC_ALL || LC_CTYPE || LANG || "");
+  return hasLanguage ? process.env : { ...others, LC_CTYPE: "C.UTF-8" };
 }
 
 async function waitUntilUp(child: ChildProcess, connection: BrowserConnection): Promise<void> {
