@@ -10,6 +10,7 @@ import { createBell } from "./bell.ts";
 import { copySelection } from "./clipboard.ts";
 import { createGraphicsSwitch, graphics } from "./graphics.ts";
 import { ImeInputDeduper, installImeFallback } from "./ime-input.ts";
+import { drawSelectionOnlyIfAny } from "./quiet-selection.ts";
 import { followSessionStatus } from "./session-status.ts";
 import { primeTerminalSnapshot, takeTerminalSnapshot, terminalInstanceMap } from "./terminal-cache.ts";
 import { createTerminalGrid } from "./terminal-grid.ts";
@@ -82,6 +83,7 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
 
   let switchGraphics: ((isWanted: boolean) => void) | undefined;
   const grid = createTerminalGrid(sessionId, widget, pane, (fitNow) => {
+    drawSelectionOnlyIfAny(widget);
     installImeFallback(widget, deduper, input);
     switchGraphics = createGraphicsSwitch(widget, fitNow);
     // Only text of the page can glow.
