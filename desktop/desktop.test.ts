@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
-import { execFileSync } from "node:child_process";
-import { readFileSync, writeFileSync } from "node:fs";
+import { execFileSync, spawn } from "node:child_process";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import test, { type TestContext } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -342,6 +342,27 @@ test("the browser's keys do nothing, unless the page uses them", async (t) => {
   assert.equal(await run("devicePixelRatio"), 1);
   assert.equal(desktop.windows.length, 1);
   assert.equal(display.input("search", "--onlyvisible", "--class", "Zyravik").split("\n").length, 1);
+});
+
+test("a browser that is still ending holds up the next start, and no longer than it takes", async (t) => {
+  const { name: DISPLAY } = await startDisplay(t);
+  const profileDirectory = createHome(t);
+  const args = [`--user-data-dir=${profileDirectory}`, "--no-sandbox", "--no-first-run", "--app=data:text/html,former"];
+  const former = spawn("chromium", args, { env: { ...process.env, DISPLAY }, stdio: "ignore" });
+  await waitUntil(() => existsSync(path.join(profileDirectory, "SingletonSocket")));
+  setTimeout(() => former.kill(), 1500);
+  process.env.DISPLAY = DISPLAY;
+  const desktop = await startDesktop({
+    profileDirectory,
+    answerRequest: () => ({ status: 200, headers: { "Content-Type": "text/html" }, body: PAGE }),
+    bridgeScript: BRIDGE,
+    isOwnPage: () => true,
+    openOutside: () => {},
+  });
+  t.after(() => desktop.close());
+  const window = await desktop.createWindow({ title: "Next", width: 500, height: 400 });
+  await window.load("/");
+  assert.equal(await runner(window)("'here'"), "here");
 });
 
 test("without a display or a browser one line says what is missing", async (t) => {

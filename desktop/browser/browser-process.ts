@@ -1,7 +1,8 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { spawn } from "node:child_process";
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import type { Readable, Writable } from "node:stream";
+import { setTimeout } from "node:timers/promises";
 import { DesktopMissingError, PAGE_ORIGIN } from "../types.ts";
 import { BrowserConnection } from "./connection.ts";
 import { findBrowser, findProgram } from "./find-browser.ts";
@@ -34,6 +35,8 @@ const FLAGS = [
   "--no-pings",
   "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,HardwareMediaKeyHandling",
 ];
+
+const FORMER_BROWSER_TIMEOUT_MS = 5000;
 
 /** What is typed into a page stays there: the browser neither offers to save passwords nor remembers form fields. */
 const PREFERENCES = {
@@ -72,22 +75,17 @@ export async function startBrowser(options: BrowserProcessOptions): Promise<Brow
   const flags = devtoolsPort === undefined ? FLAGS : [...FLAGS, `--remote-debugging-port=${devtoolsPort}`];
   // In a process group of its own an interrupt typed in the terminal reaches only the core, which ends things in order.
   const detached = process.platform !== "win32";
-  const child = spawn(browserPath, [...common, ...flags], {
-    stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
-    env: browserEnvironment(),
-    detached,
-  });
-  const ended = new Promise<void>((resolve) => {
-    child.on("exit", () => resolve());
-    child.on("error", () => resolve());
-  });
-  const connection = new BrowserConnection(child.stdio[4] as Readable, child.stdio[3] as Writable);
-  await waitUntilUp(child, connection);
+  const start = () => launch(browserPath, [...common, ...flags], detached);
+  let running = await start();
+  // The browser of an application that was killed takes a moment to end, and holds the profile until then.
+  for (const deadline = Date.now() + FORMER_BROWSER_TIMEOUT_MS; !running; running = await start()) {
+    if (Date.now() > deadline)
+      throw new DesktopMissingError(`Another browser is using ${profileDirectory}. End it first`);
+    await setTimeout(100);
+  }
 
   return {
-    connection,
-    ended,
-    kill: () => child.kill("SIGKILL"),
+    ...running,
     // A second start hands its address over to the running browser and ends.
     openWindow: (address) =>
       new Promise((resolve, reject) => {
@@ -107,19 +105,29 @@ function browserEnvironment(): NodeJS.ProcessEnv {
   return hasLanguage ? process.env : { ...others, LC_CTYPE: "C.UTF-8" };
 }
 
-async function waitUntilUp(child: ChildProcess, connection: BrowserConnection): Promise<void> {
+/** Gives null when a browser with this profile runs already: the new one has then told it so, and ended. */
+async function launch(browserPath: string, args: string[], detached: boolean) {
+  const stdio = ["ignore", "ignore", "pipe", "pipe", "pipe"] as const;
+  const child = spawn(browserPath, args, { stdio: [...stdio], env: browserEnvironment(), detached });
+  const exitCode = new Promise<number | null>((resolve) => {
+    child.on("exit", resolve);
+    child.on("error", () => resolve(null));
+  });
   let errorText = "";
-  child.stderr?.setEncoding("utf8").on("data", (text) => {
+  (child.stdio[2] as Readable).setEncoding("utf8").on("data", (text) => {
     errorText = (errorText + text).slice(-4000);
   });
+  const connection = new BrowserConnection(child.stdio[4] as Readable, child.stdio[3] as Writable);
   try {
     await connection.browser.send("Browser.getVersion");
+    return { connection, ended: exitCode.then(() => {}), kill: () => void child.kill("SIGKILL") };
   } catch {
+    if ((await exitCode) === 0) return null;
     if (/Missing X server|cannot open display|Failed to connect to Wayland/i.test(errorText)) {
       throw new DesktopMissingError(missingDisplayText(`${process.env.DISPLAY || "this one"} does not answer`));
     }
-    const lastLine = errorText.trim().split("\n").at(-1) || "it may already be running with the same profile";
-    throw new DesktopMissingError(`The browser ${child.spawnfile} ended as soon as it was started: ${lastLine}`);
+    const lastLine = errorText.trim().split("\n").at(-1);
+    throw new DesktopMissingError(`The browser ${browserPath} ended as soon as it was started: ${lastLine}`);
   }
 }
 
