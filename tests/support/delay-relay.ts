@@ -1,15 +1,18 @@
 /**
- * A far-away network on this machine: passes connections on to a port and holds every byte back for a while, in each
- * direction. It runs in a thread of its own, so that it neither slows its test down nor is slowed down by it.
+ * A far-away or a slow network on this machine: passes connections on to a port, holds every byte back for a while, in
+ * each direction, and lets only so many through. It runs in a thread of its own, so that it neither slows its test down nor is slowed down by it.
  */
 import { connect, createServer, type Socket } from "node:net";
 import { isMainThread, parentPort, Worker, workerData } from "node:worker_threads";
 import type { Scope } from "./ssh-server.ts";
 
-export async function startDelayRelay(
-  scope: Scope,
-  target: { port: number; delayMs: number },
-): Promise<{ host: string; port: number }> {
+export interface RelayTarget {
+  port: number;
+  delayMs: number;
+  bytesPerSec?: number;
+}
+
+export async function startDelayRelay(scope: Scope, target: RelayTarget): Promise<{ host: string; port: number }> {
   const relay = new Worker(new URL(import.meta.url), { workerData: { delayRelay: target } });
   scope.after(() => relay.terminate());
   const port = await new Promise<number>((resolve, reject) => {
@@ -20,9 +23,11 @@ export async function startDelayRelay(
 }
 
 /** So much may be on its way in one direction; a real line of some hundred MB/s holds less. */
-const CAPACITY = 64 * 1024 * 1024;
+const MAX_CAPACITY = 64 * 1024 * 1024;
 
-function passOn(from: Socket, to: Socket, delayMs: number): void {
+function passOn(from: Socket, to: Socket, { delayMs, bytesPerSec = Number.POSITIVE_INFINITY }: RelayTarget): void {
+  const capacity = Math.min(MAX_CAPACITY, bytesPerSec / 10);
+  let freeAt = 0;
   const onTheWay: { arrival: number; data: Buffer | null }[] = [];
   let length = 0;
   let isWaiting = false;
@@ -39,14 +44,15 @@ function passOn(from: Socket, to: Socket, delayMs: number): void {
       }
     }
     to.uncork();
-    if (from.isPaused() && length < CAPACITY && to.writableLength < CAPACITY) from.resume();
+    if (from.isPaused() && length < capacity && to.writableLength < capacity) from.resume();
     if (onTheWay[0]) waitFor(onTheWay[0].arrival);
   };
   const send = (data: Buffer | null) => {
-    onTheWay.push({ arrival: performance.now() + delayMs, data });
+    freeAt = Math.max(freeAt, performance.now()) + ((data?.length ?? 0) / bytesPerSec) * 1000;
+    onTheWay.push({ arrival: freeAt + delayMs, data });
     length += data?.length ?? 0;
-    if (length + to.writableLength >= CAPACITY) from.pause();
-    if (!isWaiting) waitFor(performance.now() + delayMs);
+    if (length + to.writableLength >= capacity) from.pause();
+    if (!isWaiting) waitFor(freeAt + delayMs);
   };
   function waitFor(arrival: number): void {
     isWaiting = true;
@@ -59,16 +65,16 @@ function passOn(from: Socket, to: Socket, delayMs: number): void {
     if (!from.readableEnded) to.destroy();
   });
   to.on("drain", () => {
-    if (from.isPaused() && length < CAPACITY) from.resume();
+    if (from.isPaused() && length < capacity) from.resume();
   });
 }
 
 if (!isMainThread && workerData?.delayRelay) {
-  const { port, delayMs } = workerData.delayRelay as { port: number; delayMs: number };
+  const target = workerData.delayRelay as RelayTarget;
   const server = createServer({ allowHalfOpen: true, noDelay: true }, (near) => {
-    const far = connect({ port, host: "127.0.0.1", allowHalfOpen: true, noDelay: true });
-    passOn(near, far, delayMs);
-    passOn(far, near, delayMs);
+    const far = connect({ port: target.port, host: "127.0.0.1", allowHalfOpen: true, noDelay: true });
+    passOn(near, far, target);
+    passOn(far, near, target);
   });
   server.listen(0, "127.0.0.1", () => {
     const address = server.address();

@@ -9,10 +9,11 @@ import { errorText } from "./error-text.ts";
 import { describeHostKey, isTrusted } from "./host-key.ts";
 import { type Account, agentPath, authentication } from "./login.ts";
 
-/** A server that somebody is logged in to, and what the connection runs over: a socket or a jump host's channel. */
+/** A server that somebody is logged in to. */
 export interface Link {
   client: Client;
-  transport: Duplex;
+  /** Completes when little waits to be sent. Whoever sends much asks first: a typed key must not queue behind it. */
+  roomToSend(): Promise<void>;
   /** Completes when the connection is lost or let go, with the reason if there is one. */
   closed: Promise<{ reason?: string }>;
   /** Lets go of the server and of every jump host before it. */
@@ -61,7 +62,7 @@ export async function openLink(config: SshWorkerConfig, { confirmHostKey, signal
         const login = { config, hop, transport, trusted, checkHostKey, isServer, signal: attempt };
         const client = await logIn(login, opened);
         const next = route[index + 1];
-        if (!next) return { client, transport, closed: closing(client, socket), end };
+        if (!next) return { client, roomToSend: sendingRoom(socket), closed: closing(client, socket), end };
         transport = await openTunnel(client, next);
       } catch (error) {
         if (isServer) throw error;
@@ -158,6 +159,23 @@ function countTrafficAsAnswer(client: Client, transport: Duplex): void {
     countedAt = now;
     resetProbes();
   });
+}
+
+const MAX_QUEUED_BYTES = 256 * 1024;
+
+function sendingRoom(socket: Duplex): Link["roomToSend"] {
+  let drained: Promise<void> | undefined;
+  return async () => {
+    while (socket.writableLength > MAX_QUEUED_BYTES) {
+      drained ??= new Promise((resolve) => {
+        socket.once("drain", () => {
+          drained = undefined;
+          resolve();
+        });
+      });
+      await drained;
+    }
+  };
 }
 
 /** A server that no longer answers does not close anything itself: then the socket under it all is destroyed. */

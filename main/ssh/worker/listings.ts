@@ -6,8 +6,12 @@ import { type Handlers, type MessageOf, post } from "./messages.ts";
 import type { SftpLanes } from "./sftp-lanes.ts";
 import { postSftpError, toAttrs } from "./sftp-requests.ts";
 
-/** The server answers with a hundred names at a time; far away each answer would cost a round trip. */
-const READS_IN_FLIGHT = 16;
+/**
+ * The server answers with a hundred names at a time; far away each answer would cost a round trip. A folder that goes
+ * on gets more and more readers, a small one does with a few.
+ */
+const FIRST_READERS = 8;
+const MAX_READERS = 48;
 const END_OF_FILE = 1;
 /** The first names go out at once, later ones together. */
 const BATCH_INTERVAL_MS = 50;
@@ -62,22 +66,21 @@ export function listings(lanes: SftpLanes): Handlers<"sftp-list" | "sftp-list-st
 
 async function readDirectory(sftp: SFTPWrapper, path: string, take: (entries: SftpListEntry[]) => void): Promise<void> {
   const directory = await call<Buffer>((done) => sftp.opendir(path, done));
-  const isAtEnd = (error: unknown) => (error as { code?: number }).code === END_OF_FILE;
-  let isDone = false;
+  const readers: Promise<void>[] = [];
+  let end: unknown;
   const readOn = async () => {
-    while (!isDone) {
+    while (end === undefined) {
       try {
         const entries = await call<FileEntryWithStats[]>((done) => sftp.readdir(directory, done));
         take(entries.map(({ filename, longname, attrs }) => ({ filename, longname, attrs: toAttrs(attrs) })));
+        if (readers.length < MAX_READERS) readers.push(readOn());
       } catch (error) {
-        isDone = true;
-        if (!isAtEnd(error)) throw error;
+        end ??= error;
       }
     }
   };
-  try {
-    await Promise.all(Array.from({ length: READS_IN_FLIGHT }, readOn));
-  } finally {
-    sftp.close(directory, () => {});
-  }
+  for (let count = 0; count < FIRST_READERS; count++) readers.push(readOn());
+  for (const reader of readers) await reader; // More may join meanwhile.
+  sftp.close(directory, () => {});
+  if ((end as { code?: number }).code !== END_OF_FILE) throw end;
 }

@@ -79,7 +79,7 @@ export class Session {
       ...sftpRequests(lanes, channels),
       ...listings(lanes),
       ...readRanges(lanes),
-      ...transfers(lanes, channels),
+      ...transfers(link, lanes, channels),
     };
     Object.assign(this.#handlers, services);
   }

@@ -4,12 +4,15 @@ import type { Channels } from "./channels.ts";
 /** The window of one channel limits how much a far server sends at a time; with six of them a line is full. */
 const MAX_LANES = 6;
 const BLOCKS_PER_LANE = 16;
+/** What may be on its way on one lane: little at first, as much as 16 full blocks once the line proves quick. */
+const FIRST_CAPACITY = 512 * 1024;
+const MAX_CAPACITY = 4 * 1024 * 1024;
 /** With so many quick requests waiting on one lane, another is worth its opening. */
 const REQUESTS_PER_LANE = 8;
 const IDLE_MS = 60_000;
 /** How long a server that has refused a channel is left alone. */
 const REFUSAL_MS = 10_000;
-/** From here on a line counts as slow: its blocks take so long that nothing else should wait behind them. */
+/** Blocks that take longer than this wait behind each other, and everything else would wait behind them. */
 const SLOW_BLOCK_MS = 500;
 
 /** One SFTP channel, served by a process of its own on the server. */
@@ -19,6 +22,7 @@ export class Lane {
   readonly readLength: number;
   readonly writeLength: number;
   blocks = 0;
+  blockBytes = 0;
   requests = 0;
   isRetired = false;
 
@@ -32,6 +36,8 @@ export class Lane {
 }
 
 interface Waiting {
+  /** Of the content that will move; 0 for a quick request. */
+  length: number;
   resolve(lane: Lane): void;
   reject(error: unknown): void;
 }
@@ -39,9 +45,9 @@ interface Waiting {
 /**
  * Spreads what a session does with files over a few SFTP channels.
  *
- * Quick requests always go to the lane with the least data on it. Blocks of files wait for one of the places, so that
- * any number of transfers together hold a fixed amount of memory. On a slow line the first lane is kept free of them:
- * a listing would otherwise wait until megabytes have gone by.
+ * Quick requests always go to the lane with the least data on it. Blocks of files wait until there is room for them, so
+ * that any number of transfers together hold a limited amount of memory, and no more than the line can carry soon. On a
+ * slow line the first lane is kept free of them: a listing would otherwise wait until megabytes have gone by.
  */
 export class SftpLanes {
   readonly #channels: Channels;
@@ -49,6 +55,7 @@ export class SftpLanes {
   #opening = 0;
   #refusedAt = Number.NEGATIVE_INFINITY;
   #blockMs = 0;
+  #capacity = FIRST_CAPACITY;
   #idleTimer: NodeJS.Timeout | undefined;
   readonly #requests: Waiting[] = [];
   readonly #blocks: Waiting[] = [];
@@ -60,7 +67,7 @@ export class SftpLanes {
 
   /** For a request whose answer is short. */
   async request<Result>(task: (sftp: SFTPWrapper) => Promise<Result>): Promise<Result> {
-    const lane = await this.#next(this.#requests);
+    const lane = await this.#next(this.#requests, 0);
     try {
       return await task(lane.sftp);
     } finally {
@@ -69,22 +76,29 @@ export class SftpLanes {
     }
   }
 
-  /** For a piece of a file's content. */
-  async block<Result>(task: (lane: Lane) => Promise<Result>): Promise<Result> {
-    const lane = await this.#next(this.#blocks);
+  /** For a piece of a file's content, of about this length. */
+  async block<Result>(length: number, task: (lane: Lane) => Promise<Result>): Promise<Result> {
+    const lane = await this.#next(this.#blocks, length);
     const startedAt = performance.now();
     try {
       return await task(lane);
     } finally {
       lane.blocks -= 1;
-      this.#blockMs += (performance.now() - startedAt - this.#blockMs) / 16;
+      lane.blockBytes -= length;
+      this.#learn(length, performance.now() - startedAt);
       this.#release(lane);
     }
   }
 
-  #next(queue: Waiting[]): Promise<Lane> {
+  #learn(length: number, ms: number): void {
+    this.#blockMs += (ms - this.#blockMs) / 16;
+    const change = ms < SLOW_BLOCK_MS ? length : -length;
+    this.#capacity = Math.max(FIRST_CAPACITY, Math.min(MAX_CAPACITY, this.#capacity + change));
+  }
+
+  #next(queue: Waiting[], length: number): Promise<Lane> {
     return new Promise((resolve, reject) => {
-      queue.push({ resolve, reject });
+      queue.push({ length, resolve, reject });
       this.#serve();
     });
   }
@@ -97,15 +111,21 @@ export class SftpLanes {
       lane.requests += 1;
       this.#requests.shift()?.resolve(lane);
     }
-    while (this.#blocks.length > 0) {
+    for (let [next] = this.#blocks; next; [next] = this.#blocks) {
       const isSlow = this.#blockMs > SLOW_BLOCK_MS && this.#lanes.length > 1;
-      const lane = least(isSlow ? this.#lanes.slice(1) : this.#lanes, ({ blocks }) => blocks);
+      const lane = least(isSlow ? this.#lanes.slice(1) : this.#lanes, ({ blockBytes }) => blockBytes);
       if (!lane || lane.blocks > 0) this.#openAnother();
-      if (!lane || lane.blocks >= BLOCKS_PER_LANE) break;
+      if (!lane || !this.#hasRoom(lane, next.length)) break;
       lane.blocks += 1;
-      this.#blocks.shift()?.resolve(lane);
+      lane.blockBytes += next.length;
+      this.#blocks.shift();
+      next.resolve(lane);
     }
     if (this.#lanes.length === 0 && this.#opening === 0 && this.#requests.length > 0) this.#openAnother();
+  }
+
+  #hasRoom({ blocks, blockBytes }: Lane, length: number): boolean {
+    return blocks === 0 || (blocks < BLOCKS_PER_LANE && blockBytes + length <= this.#capacity);
   }
 
   async #openAnother(): Promise<void> {

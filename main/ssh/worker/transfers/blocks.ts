@@ -9,6 +9,8 @@ const USUAL_BLOCK_LENGTH = 256 * 1024;
 export interface TransferTools {
   lanes: SftpLanes;
   rate: RateBucket;
+  /** Completes when little waits to be sent. Whoever sends much asks first. */
+  roomToSend(): Promise<void>;
   /** Ends the transfer from outside, and at its first failure. */
   stop: AbortController;
 }
@@ -28,7 +30,7 @@ export async function moveBlocks(
   const { signal } = stop;
   const run = async () => {
     while (segments.hasNext && !signal.aborted) {
-      await lanes.block(async (lane) => {
+      await lanes.block(Math.min(USUAL_BLOCK_LENGTH, segments.remaining), async (lane) => {
         if (signal.aborted) return;
         const block = segments.next(rate.pieceLength(direction === "read" ? lane.readLength : lane.writeLength));
         if (!block) return;

@@ -1,6 +1,7 @@
 import type { TransferRequest } from "../../protocol.ts";
 import type { Channels } from "../channels.ts";
 import { errorText } from "../error-text.ts";
+import type { Link } from "../link.ts";
 import { type Handlers, post } from "../messages.ts";
 import type { SftpLanes } from "../sftp-lanes.ts";
 import type { TransferTools } from "./blocks.ts";
@@ -11,6 +12,7 @@ import { upload } from "./upload.ts";
 
 /** Everything that moves whole files, under one rate limit. */
 export function transfers(
+  { roomToSend }: Link,
   lanes: SftpLanes,
   channels: Channels,
 ): Handlers<TransferRequest["type"] | "sftp-cancel" | "set-rate-limit"> {
@@ -25,7 +27,7 @@ export function transfers(
       const others = running.get(transferId) ?? new Set();
       running.set(transferId, others.add(stop));
       try {
-        await move(message, { lanes, rate, stop });
+        await move(message, { lanes, rate, roomToSend, stop });
         post({ type: "sftp-result", id });
       } catch (error) {
         const { code } = error as { code?: unknown };

@@ -26,6 +26,7 @@ export async function upload(
     await moveBlocks(segments, tools, "write", async (block, lane) => {
       const bytes = Buffer.allocUnsafeSlow(block.length);
       const [handle] = await Promise.all([remote.on(lane), local.read(bytes, block.start)]);
+      await tools.roomToSend();
       await call((answer) => lane.sftp.write(handle, bytes, 0, bytes.length, block.start, answer));
       progress.add(block.length);
       const segment = segments.arrived(block);
