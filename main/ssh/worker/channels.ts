@@ -23,6 +23,7 @@ export class Channels {
   #passing = 0;
   /** File channels that were given up but still work. */
   #spared = 0;
+  #sftpRefusal: Error | undefined;
   /** Closes a file channel as soon as its work is done; tells whether one can be spared. Set by whoever keeps them. */
   spareOne: () => boolean = () => false;
 
@@ -42,7 +43,14 @@ export class Channels {
   }
 
   async sftp(): Promise<SFTPWrapper> {
-    return this.#heedEnd(await this.#open<SFTPWrapper>(0, (done) => this.#client.sftp(done)));
+    // The library leaves a channel open each time that a server without SFTP refuses it; soon there would be no room.
+    if (this.#sftpRefusal) throw this.#sftpRefusal;
+    try {
+      return this.#heedEnd(await this.#open<SFTPWrapper>(0, (done) => this.#client.sftp(done)));
+    } catch (error) {
+      if (error instanceof Error && /Unable to start subsystem/.test(error.message)) this.#sftpRefusal = error;
+      throw error;
+    }
   }
 
   /** One more file channel, but only if the server has room for it right now. */

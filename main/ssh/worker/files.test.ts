@@ -162,6 +162,15 @@ describe("commands", () => {
     );
   });
 
+  test("work at a server without a file service, which says so", async (t) => {
+    const plain = await startSshServer(t, { config: ["Subsystem other /bin/true"] });
+    const session = await SshWorker.connect(t, plain.connection());
+    for (let attempt = 0; attempt < 12; attempt++) {
+      await assert.rejects(session.request({ type: "sftp-stat", path: "/" }), /Unable to start subsystem: sftp/);
+    }
+    assert.equal(await session.request({ type: "exec", cmd: "echo ok" }), "ok\n");
+  });
+
   test("stream their output to the end, or until they are stopped", async () => {
     const id = worker.newId();
     worker.send({ type: "exec-pipe", id, cmd: "head -c 5000000 /dev/zero; exit 7" });

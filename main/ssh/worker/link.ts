@@ -96,7 +96,7 @@ function logIn(login: Login, opened: Client[]): Promise<Client> {
     signal.throwIfAborted();
     const address = `${hop.host}:${hop.port}`;
     let refusal: Error | undefined;
-    let complaint: string | undefined;
+    let complaint = hop.useAgent && !agentPath() ? "no SSH agent is running" : undefined;
 
     const abort = () => {
       reject(signal.reason);
