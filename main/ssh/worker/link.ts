@@ -94,6 +94,7 @@ function logIn(login: Login, opened: Client[]): Promise<Client> {
   opened.push(client);
   return new Promise((resolve, reject) => {
     signal.throwIfAborted();
+    const interval = config.keepAliveInterval ?? DEFAULT_PROBE_INTERVAL_S;
     const address = `${hop.host}:${hop.port}`;
     let refusal: Error | undefined;
     let complaint = hop.useAgent && !agentPath() ? "no SSH agent is running" : undefined;
@@ -105,7 +106,7 @@ function logIn(login: Login, opened: Client[]): Promise<Client> {
     signal.addEventListener("abort", abort, { once: true });
     client.once("ready", () => {
       signal.removeEventListener("abort", abort);
-      if (isServer) countTrafficAsAnswer(client, transport);
+      if (isServer) countTrafficAsAnswer(client, transport, (interval * 1000) / 2);
       resolve(client);
     });
     // Stays for the life of the connection: an error that nobody hears ends the worker.
@@ -121,7 +122,6 @@ function logIn(login: Login, opened: Client[]): Promise<Client> {
       client.end();
     });
 
-    const interval = config.keepAliveInterval ?? DEFAULT_PROBE_INTERVAL_S;
     const agent = isServer && config.agentForward ? agentPath() : undefined;
     client.connect({
       sock: transport,
@@ -150,12 +150,12 @@ function logIn(login: Login, opened: Client[]): Promise<Client> {
  * On a slow line that is busy, the answer to a probe waits behind everything else. Whatever arrives shows that the
  * server lives; the library would only believe an answer.
  */
-function countTrafficAsAnswer(client: Client, transport: Duplex): void {
+function countTrafficAsAnswer(client: Client, transport: Duplex, everyMs: number): void {
   const { _resetKA: resetProbes } = client as unknown as { _resetKA(): void };
   let countedAt = 0;
   transport.on("data", () => {
     const now = performance.now();
-    if (now - countedAt < 500) return;
+    if (now - countedAt < everyMs) return;
     countedAt = now;
     resetProbes();
   });

@@ -6,7 +6,18 @@ export type MessageOf<Type extends MessageToWorker["type"]> = MessageToWorker & 
 /** What a part of the worker does with the messages that are its own. */
 export type Handlers<Type extends MessageToWorker["type"]> = { [Name in Type]: (message: MessageOf<Name>) => void };
 
+let isLinkLost = false;
+
+/**
+ * From here on no request is answered. The core fails them all when it hears of the lost link; that some were still
+ * open tells it to connect again.
+ */
+export function leaveRequestsOpen(): void {
+  isLinkLost = true;
+}
+
 /** Buffers in `handOver` move to the core without being copied; nothing here may touch them afterwards. */
 export function post(message: MessageFromWorker, handOver: ArrayBuffer[] = []): void {
+  if (isLinkLost && "id" in message) return;
   parentPort?.postMessage(message, handOver);
 }

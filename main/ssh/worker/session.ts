@@ -6,7 +6,7 @@ import { errorText } from "./error-text.ts";
 import { directChannels, serverListeners } from "./forwards.ts";
 import { type Link, openLink } from "./link.ts";
 import { listings } from "./listings.ts";
-import { type Handlers, post } from "./messages.ts";
+import { type Handlers, leaveRequestsOpen, post } from "./messages.ts";
 import { monitors } from "./monitors.ts";
 import { readRanges } from "./read-range.ts";
 import { SftpLanes } from "./sftp-lanes.ts";
@@ -55,6 +55,7 @@ export class Session {
         signal: this.#givenUp.signal,
       });
       this.#link = link;
+      link.client.once("close", leaveRequestsOpen);
       const size = this.#size;
       const shell = await Shell.open(link, this.#config, size);
       if (size !== this.#size) shell.resize(this.#size);
