@@ -128,8 +128,10 @@ describe("questions and small changes", () => {
     const batches = worker.messages.filter(isBatch) as (MessageFromWorker & { type: "sftp-list-batch" })[];
     assert.deepEqual(sorted(batches.flatMap(({ entries }) => entries)), all);
 
+    server.freeze();
     const listing = worker.request({ type: "sftp-list-stream", path, streamId: "t" });
     worker.send({ type: "sftp-list-stream-cancel", streamId: "t" });
+    server.thaw();
     await assert.rejects(listing, /cancelled/);
   });
 });

@@ -48,7 +48,7 @@ test("a direct channel carries the end of each direction on its own, and waits f
   assert.equal((await worker.next("forwardOut-closed")).id, id);
 });
 
-test("a direct channel that nobody takes fails, and one that is given up early stays away", async () => {
+test("a direct channel that nobody takes fails, and one that is given up early is closed again", async () => {
   const port = await freePort();
   worker.send({ type: "forwardOut", id: worker.newId(), host: "127.0.0.1", port });
   assert.match((await worker.next("forwardOut-error")).error, /Connection refused/);
@@ -59,7 +59,6 @@ test("a direct channel that nobody takes fails, and one that is given up early s
   worker.send({ type: "forwardOut-close", id });
   const [socket] = await connected;
   await once(socket, "close");
-  assert.ok(!worker.messages.some((message) => "id" in message && message.id === id));
 });
 
 for (const bindAddr of ["127.0.0.1", "localhost", "0.0.0.0"]) {

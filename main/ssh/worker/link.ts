@@ -63,7 +63,7 @@ export async function openLink(config: SshWorkerConfig, { confirmHostKey, signal
         const client = await logIn(login, opened);
         const next = route[index + 1];
         if (!next) return { client, roomToSend: sendingRoom(socket), closed: closing(client, socket), end };
-        transport = await openTunnel(client, next);
+        transport = await openTunnel(client, next, attempt);
       } catch (error) {
         if (isServer) throw error;
         throw new Error(`${errorText(error)} (${hop.host}:${hop.port})`, { cause: error });
@@ -190,8 +190,9 @@ function closing(client: Client, socket: Duplex): Link["closed"] {
   });
 }
 
-function openTunnel(client: Client, { host, port }: Address): Promise<Duplex> {
+function openTunnel(client: Client, { host, port }: Address, signal: AbortSignal): Promise<Duplex> {
   return new Promise((resolve, reject) => {
+    signal.addEventListener("abort", () => reject(signal.reason), { once: true });
     client.forwardOut("127.0.0.1", 0, host, port, (error, channel) => (error ? reject(error) : resolve(channel)));
   });
 }
