@@ -15,7 +15,7 @@ const program = path.join(target, packageName);
 const application = path.join(program, "app");
 
 const CORE_FOLDERS = ["main", "bridge", "desktop"];
-const sources = (await Array.fromAsync(glob(`{${CORE_FOLDERS}}/**/*.ts`, { cwd: root }))).filter(
+const sources = (await Array.fromAsync(glob(`{${CORE_FOLDERS}}/**/*.{ts,js}`, { cwd: root }))).filter(
   (file) => !file.endsWith(".test.ts"),
 );
 
@@ -68,7 +68,7 @@ function findPackage(packageName: string, from: string): string | null {
 
 function writeStarter() {
   if (process.platform === "win32") {
-    const line = `@start "" /b "%~dp0app\\${runtime}" "%~dp0app\\main\\app\\main.ts" %*\r\n`;
+    const line = `@start "" /b "%~dp0app\\${runtime}" "%~dp0app\\main\\app\\launch.js" %*\r\n`;
     writeFileSync(path.join(program, "Zyravik.cmd"), line);
     return;
   }
@@ -77,7 +77,7 @@ function writeStarter() {
     starter,
     `#!/bin/sh
 folder=$(dirname "$(readlink -f "$0")")
-exec "$folder/app/${runtime}" "$folder/app/main/app/main.ts" "$@"
+exec "$folder/app/${runtime}" "$folder/app/main/app/launch.js" "$@"
 `,
   );
   chmodSync(starter, 0o755);

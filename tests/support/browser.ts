@@ -88,7 +88,7 @@ export function createHome(t: Owner): string {
 function launch(home: string, display: TestDisplay, { environment, args = [] }: ApplicationOptions) {
   mkdirSync(path.join(home, "tmp"), { recursive: true });
   const program = path.join(root, "node_modules", ".bin", "node");
-  const child = spawn(program, [path.join(root, "main/app/main.ts"), ...args], {
+  const child = spawn(program, [path.join(root, "main/app/launch.js"), ...args], {
     stdio: ["ignore", "pipe", "pipe"],
     env: {
       PATH: process.env.PATH,
