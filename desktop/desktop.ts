@@ -17,7 +17,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     get windows() {
       return windows.all;
     },
-    showMessageBox: (box) => showMessageBox((windowOptions, rules) => windows.open(windowOptions, rules), box),
+    showMessageBox: (box) => showMessageBox((window, rules) => windows.open(window, rules), box, options.iconPath),
     pickFile,
     pickFolder,
     pickFileOrFolder,

@@ -24,7 +24,7 @@ export interface DesktopOptions {
   isOwnPage(address: string): boolean;
   /** Receives the address of each stopped navigation and of each new window that a page asked for (never granted). */
   openOutside(address: string): void;
-  /** The picture of the windows and the system's dialogs, where the system lets us set it. */
+  /** The picture of the boxes; a page brings its own. */
   iconPath?: string;
   /** A browser to use instead of the one that is found. */
   browserPath?: string;
@@ -110,10 +110,8 @@ export interface WindowOptions {
   position?: { x: number; y: number };
   minWidth?: number;
   minHeight?: number;
-  /** Shown until the page has drawn itself. */
+  /** As "#rrggbb", shown until the page has drawn itself. */
   backgroundColor?: string;
-  /** A small window of one size, without minimise and maximise, above the others where the system can do that. */
-  isFixed?: boolean;
 }
 
 export type WindowState = "normal" | "minimized" | "maximized" | "fullscreen";

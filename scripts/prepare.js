@@ -73,7 +73,7 @@ function preparePage() {
   run("Building the page of the windows", path.join(modules, ".bin/node"), [
     path.join(modules, "vite/bin/vite.js"),
     "build",
-    "--logLevel=warn",
+    "--logLevel=error",
   ]);
 }
 

@@ -1,3 +1,4 @@
+import { readFileSync } from "node:fs";
 import type { AppWindow, MessageBoxOptions, PagePort, PageResponse, WindowOptions } from "../types.ts";
 import type { PageRules } from "../window/browser-windows.ts";
 
@@ -7,12 +8,17 @@ const FIRST_HEIGHT = 180;
 type OpenWindow = (options: WindowOptions, rules: PageRules) => Promise<AppWindow>;
 
 /** A small window with a text and buttons, drawn by the browser: it looks the same everywhere and is always there. */
-export async function showMessageBox(openWindow: OpenWindow, options: MessageBoxOptions): Promise<number> {
+export async function showMessageBox(
+  openWindow: OpenWindow,
+  options: MessageBoxOptions,
+  iconPath?: string,
+): Promise<number> {
   const { buttons, defaultButton = 0, cancelButton = buttons.length - 1, title, owner } = options;
   const window = await openWindow(
     { title, width: WIDTH, height: FIRST_HEIGHT, position: await centreOf(owner) },
     {
-      answerRequest: () => boxPage(options),
+      answerRequest: ({ url }) =>
+        url.endsWith("/icon") && iconPath ? { status: 200, body: readFileSync(iconPath) } : boxPage(options),
       bridgeScript: `(port) => (${runBox})(port, ${defaultButton}, ${cancelButton})`,
       isOwnPage: () => true,
       openOutside: () => {},
@@ -63,10 +69,11 @@ function boxPage({ type, title, message, detail, buttons, defaultButton = 0 }: M
     status: 200,
     headers: {
       "Content-Type": "text/html; charset=utf-8",
-      "Content-Security-Policy": "default-src 'none'; style-src 'unsafe-inline'",
+      "Content-Security-Policy": "default-src 'none'; style-src 'unsafe-inline'; img-src 'self'",
     },
     body: `<!doctype html>
 <title>${escapeHtml(title)}</title>
+<link rel="icon" href="/icon">
 <style>${STYLE}</style>
 <body class="${type}">
 <h1>${escapeHtml(message)}</h1>

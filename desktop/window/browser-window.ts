@@ -38,10 +38,11 @@ export class BrowserWindow implements AppWindow {
   readonly #events = new EventEmitter<WindowEvents>();
   readonly #channel: PageChannel;
   readonly #filePaths: { expectFiles(): void };
-  readonly #isFixed: boolean;
   #title: string;
   #url = "";
   #documentContextId = 0;
+  /** The parts so far of a large message from the page. */
+  #unfinished: string[] = [];
   #isDestroyed = false;
   /** While the desktop itself changes the page, no question is asked. */
   #isLeaving = false;
@@ -53,7 +54,6 @@ export class BrowserWindow implements AppWindow {
     this.id = parts.id;
     this.#parts = parts;
     this.#title = options.title;
-    this.#isFixed = options.isFixed ?? false;
     this.minimumSize = { width: options.minWidth ?? 0, height: options.minHeight ?? 0 };
     const receiverName = `port_${randomUUID().replaceAll("-", "")}`;
     this.#channel = new PageChannel(parts.page, receiverName);
@@ -183,6 +183,11 @@ export class BrowserWindow implements AppWindow {
     return whenDestroyed as Value;
   }
 
+  /** For work that nobody waits for. It fails only when the browser ends, of which the window tells by itself. */
+  #inBackground(work: (frame: WindowFrame) => Promise<void>): void {
+    this.#frame(work).catch(() => {});
+  }
+
   #preparePage(receiverName: string, { backgroundColor }: WindowOptions): void {
     const { page, targetId, rules, bridgeScript, hasSystemFrame } = this.#parts;
     page.tell("Page.enable");
@@ -234,8 +239,6 @@ export class BrowserWindow implements AppWindow {
     });
   }
 
-  #unfinished: string[] = [];
-
   #handleCall(kind: string, text: string): void {
     if (kind === PageCall.message) {
       const whole = this.#unfinished.length > 0 ? [...this.#unfinished, text].join("") : text;
@@ -267,7 +270,7 @@ export class BrowserWindow implements AppWindow {
     if (!isFirst && (width !== oldWidth || height !== oldHeight)) this.#emit("resized");
     clearTimeout(this.#growBackTimer);
     this.#growBackTimer = setTimeout(() => this.#growBack(), GROW_BACK_MS);
-    void this.#frame(async (frame) => {
+    this.#inBackground(async (frame) => {
       const { state } = await frame.read();
       if (state === this.#state) return;
       this.#state = state;
@@ -277,15 +280,11 @@ export class BrowserWindow implements AppWindow {
 
   /** The system lets the user drag a window to any size. */
   #growBack(): void {
-    void this.#frame(async (frame) => {
+    this.#inBackground(async (frame) => {
       const { state, width, height } = await frame.read();
-      const isBelow = width < this.minimumSize.width || height < this.minimumSize.height;
-      const isAbove = this.#isFixed && (width > this.minimumSize.width || height > this.minimumSize.height);
-      if (state !== "normal" || !(isBelow || isAbove)) return;
-      const size = this.#isFixed
-        ? this.minimumSize
-        : { width: Math.max(width, this.minimumSize.width), height: Math.max(height, this.minimumSize.height) };
-      await frame.setBounds(size);
+      const smallest = this.minimumSize;
+      if (state !== "normal" || (width >= smallest.width && height >= smallest.height)) return;
+      await frame.setBounds({ width: Math.max(width, smallest.width), height: Math.max(height, smallest.height) });
     });
   }
 }
