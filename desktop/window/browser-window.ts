@@ -75,8 +75,16 @@ export class BrowserWindow implements AppWindow {
   }
 
   on<Name extends keyof WindowEvents>(name: Name, listener: (...args: WindowEvents[Name]) => void): Unsubscribe {
-    // Each call counts on its own, also with the same listener.
-    const own = (...args: WindowEvents[Name]) => listener(...args);
+    // Each call counts on its own, also with the same listener, and a failure costs neither the others nor what follows.
+    const own = (...args: WindowEvents[Name]) => {
+      try {
+        listener(...args);
+      } catch (error) {
+        queueMicrotask(() => {
+          throw error;
+        });
+      }
+    };
     this.#events.on(name, own as never);
     return () => void this.#events.off(name, own as never);
   }
