@@ -27,9 +27,14 @@ export async function openWorkbench(
   await resetWhenAsked(desktop);
   provideStoreServices({ secureStorage, trashItem });
   registerIpcHandlers(desktop);
-  keepUntilQuit({ mainWindow: await createMainWindow(desktop, settingsStore) });
+  const mainWindow = await createMainWindow(desktop, settingsStore);
+  keepUntilQuit({ mainWindow });
   reportReady();
   reportDamagedFiles(desktop);
+  // The page asks for its files and settings now. What follows would keep it waiting.
+  await new Promise<void>((resolve) => {
+    for (const name of ["ready", "crashed", "closed"] as const) mainWindow.on(name, resolve);
+  });
   keepUntilQuit({ tray: await createTray(desktop) });
   await offerDesktopShortcut(desktop, settingsStore);
 }
