@@ -234,8 +234,13 @@ describe("transfers", () => {
 
       const missing = worker.request({ type: "sftp-download", ...rest, path: join(path, "gone") });
       await assert.rejects(missing, /No such file/);
-      const forbidden = { path: "/root/x", localPath: source, transferId: "f", compress };
-      await assert.rejects(worker.request({ type: "sftp-upload", ...forbidden }), /Permission denied/);
+      for (const [target, reason] of [
+        ["/root/x", /Permission denied/],
+        ["/dev/full", /No space left/],
+      ] as const) {
+        const refused = { path: target, localPath: source, transferId: "f", compress };
+        await assert.rejects(worker.request({ type: "sftp-upload", ...refused }), reason);
+      }
     });
   }
 
