@@ -9,7 +9,7 @@ export async function retryWithPassword(
   isRemembered: boolean,
 ): Promise<void> {
   const { updateSession } = useConnectionStore.getState();
-  const sealed = isRemembered ? window.zyravik.system.encryptPassword(password).catch(() => "") : "";
+  const { ssh, system } = window.zyravik;
   updateSession(sessionId, {
     status: "connecting",
     error: undefined,
@@ -17,17 +17,18 @@ export async function retryWithPassword(
     disconnectedAt: undefined,
     disconnectReason: undefined,
   });
+  const start = ssh.reconnect(sessionId, { ...connection, password, authMethod: "password" });
+  // While the server makes up its mind, the page holds only what is to be stored.
+  if (isRemembered) void keepPassword(connection.id, system.encryptPassword(password), isLetIn(sessionId, start));
   try {
-    await window.zyravik.ssh.reconnect(sessionId, { ...connection, password, authMethod: "password" });
+    await start;
   } catch (error) {
     updateSession(sessionId, { status: "error", error: errorMessage(error) });
-    return;
   }
-  if (isRemembered && (await isLetIn(sessionId))) await keepPassword(connection.id, await sealed);
 }
 
-/** How the session's attempt ends. */
-function isLetIn(sessionId: string): Promise<boolean> {
+/** How the attempt ends. A page that was busy hears of that together with its start, so it listens before. */
+function isLetIn(sessionId: string, start: Promise<unknown>): Promise<boolean> {
   const { ssh } = window.zyravik;
   return new Promise((resolve) => {
     const settle = (id: string, outcome: boolean) => {
@@ -40,16 +41,18 @@ function isLetIn(sessionId: string): Promise<boolean> {
       ssh.onError((id) => settle(id, false)),
       ssh.onClosed((id) => settle(id, false)),
     ];
+    start.catch(() => settle(sessionId, false));
   });
 }
 
-async function keepPassword(connectionId: string, sealed: string): Promise<void> {
-  if (!sealed) return;
-  const { changeConnection } = useConnectionStore.getState();
+async function keepPassword(connectionId: string, sealing: Promise<string>, letIn: Promise<boolean>): Promise<void> {
   try {
-    await changeConnection(connectionId, () => ({ password: sealed, authMethod: "password" }));
+    const password = await sealing;
+    if (!(await letIn)) return;
+    const { changeConnection } = useConnectionStore.getState();
+    await changeConnection(connectionId, () => ({ password, authMethod: "password" }));
   } catch (error) {
-    // The user is in; next time he is asked again.
+    // Next time the user is asked again.
     console.warn("[password]", error);
   }
 }
