@@ -1,10 +1,8 @@
 export interface TerminalWriteSchedulerOptions {
   /** The longest text that is written at once while nothing waits. */
   immediateMaxChars?: number;
-  /** The longest text that the terminal gets at a time. */
+  /** The longest text that the terminal gets at a time, some two milliseconds of work. */
   maxChunkChars?: number;
-  /** After so long a task gives the terminal no further text. */
-  taskBudgetMs?: number;
   /** Runs a function in a task of its own, so that typing and painting come in between. */
   runLater?(task: () => void): void;
 }
@@ -31,18 +29,12 @@ interface Item {
  */
 export function createTerminalWriteScheduler(
   terminal: { write(text: string, onTaken?: () => void): void },
-  {
-    immediateMaxChars = 2048,
-    maxChunkChars = 16_384,
-    taskBudgetMs = 2,
-    runLater = postTask,
-  }: TerminalWriteSchedulerOptions = {},
+  { immediateMaxChars = 2048, maxChunkChars = 65_536, runLater = postTask }: TerminalWriteSchedulerOptions = {},
 ): TerminalWriteScheduler {
   const queue: Item[] = [];
   const unsettled = new Set<() => void>();
   let isDraining = false;
   let isDisposed = false;
-  let taskStartedAt = 0;
 
   function drain(): void {
     const item = queue[0];
@@ -54,16 +46,8 @@ export function createTerminalWriteScheduler(
     terminal.write(piece, () => {
       if (isWhole) finish(item);
       isDraining = queue.length > 0;
-      if (!isDraining) return;
-      // What the terminal is given here it takes in before this task ends.
-      if (performance.now() - taskStartedAt < taskBudgetMs) drain();
-      else runLater(startTask);
+      if (isDraining) runLater(drain);
     });
-  }
-
-  function startTask(): void {
-    taskStartedAt = performance.now();
-    drain();
   }
 
   function finish({ step, settle }: Item): void {
@@ -90,7 +74,7 @@ export function createTerminalWriteScheduler(
       queue.push({ text, step, settle });
       if (isDraining) return;
       isDraining = true;
-      startTask();
+      drain();
     });
   }
 

@@ -7,18 +7,18 @@ interface RenderService {
 }
 
 /**
- * Whenever its text scrolls, the widget draws all rows a second time for the sake of the selection, even where nothing
- * is selected, and in hidden terminals too. This spares it that; call it once the terminal is open.
+ * Whenever text scrolls, the widget draws every row a second time for the sake of the selection: also where nothing is
+ * selected, and in hidden terminals, where that takes longer than the output itself. Spares an open terminal this.
  */
 export function drawSelectionOnlyIfAny(terminal: Terminal): void {
-  // The widget offers no way to this, so it goes on as before should its inside change.
+  // The widget has no option for it, so it goes on by itself should its inside change.
   const service = (terminal as unknown as { _core?: { _renderService?: RenderService } })._core?._renderService;
-  const draw = service?.handleSelectionChanged;
+  const draw = service?.handleSelectionChanged?.bind(service);
   if (!service || !draw) return;
   let wasSelected = false;
   service.handleSelectionChanged = (start, end, isColumnSelection) => {
     const isSelected = Boolean(start && end);
-    if (isSelected || wasSelected) draw.call(service, start, end, isColumnSelection);
+    if (isSelected || wasSelected) draw(start, end, isColumnSelection);
     wasSelected = isSelected;
   };
 }
