@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import test, { type TestContext } from "node:test";
 import { startApplication } from "./support/browser.ts";
 import { startSshServer } from "./support/ssh-server.ts";
+import { waitUntil } from "./support/wait.ts";
 
 /** The running application with a saved connection to a server; `connect` opens it in a new tab. */
 async function startWorkbench(t: TestContext) {
@@ -72,8 +73,8 @@ test("a lost session starts anew in its tab, with the size that the terminal has
   await page.locator(".side-panel").waitFor({ state: "detached" });
   await page.keyboard.press("Enter");
   await shows("连接主机成功");
-  assert.notEqual(await sizeOfShell(), before);
+  await waitUntil(async () => (await sizeOfShell()) !== before);
   await page.keyboard.press("Control+b");
   await page.locator(".side-panel").waitFor();
-  while ((await sizeOfShell()) !== before) await page.waitForTimeout(50);
+  await waitUntil(async () => (await sizeOfShell()) === before);
 });

@@ -21,7 +21,6 @@ function standInCore(t: TestContext) {
   };
   Object.assign(globalThis, { window: { zyravik } });
   useConnectionStore.setState({ sessions: new Map(), tabs: [], activeTabId: null, connections: [connection()] });
-  t.after(() => Reflect.deleteProperty(globalThis, "window"));
   return {
     zyravik,
     say: (what: keyof typeof listeners, ...news: Parameters<Listener>) => {
