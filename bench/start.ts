@@ -50,19 +50,16 @@ await program.end();
 
 const median = (name: "application" | "browser", figure: keyof Figures) =>
   measured[name].map((figures) => figures[figure]).sort((a, b) => a - b)[ROUNDS >> 1] ?? 0;
-const row = (label: string, figure: keyof Figures, unit: string, digits: number) => {
+const row = (label: string, figure: keyof Figures, unit: string, goalOf?: (bare: number) => number) => {
   const [own, bare] = [median("application", figure), median("browser", figure)];
-  return {
-    "": label,
-    Zyravik: `${own.toFixed(digits)} ${unit}`,
-    bare: `${bare.toFixed(digits)} ${unit}`,
-    ratio: own / bare,
-  };
+  const show = (value: number) => `${value.toFixed(value < 10 ? 2 : 0)} ${unit}`;
+  const goal = goalOf ? `below ${show(goalOf(bare))}` : "";
+  return { "": label, Zyravik: show(own), bare: show(bare), ratio: Number((own / bare).toFixed(2)), goal };
 };
 console.table([
-  row("from start to a drawn window", "startMs", "ms", 0),
-  row("memory at rest", "memoryMb", "MB", 0),
-  row("page to core and back / bare pipe", "callMs", "ms", 2),
+  row("from start to a drawn window", "startMs", "ms", (bare) => 1.5 * bare + 300),
+  row("memory at rest", "memoryMb", "MB"),
+  row("page to core and back / bare pipe", "callMs", "ms", (bare) => 2 * bare),
 ]);
 
 interface Opened {
