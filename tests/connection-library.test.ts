@@ -33,50 +33,66 @@ function runWindow(orders: LibraryWindowOrders): Promise<LibraryWindowReport> {
   });
 }
 
-test(`a thousand connections outlive ${STEPS} changes from each of two windows (seed ${SEED})`, async () => {
-  const { store, system } = data.openBridgedPage().zyravik;
-  const password = await system.encryptPassword("secret");
-  const folders: ConnectionFolder[] = Array.from({ length: 100 }, (_, index) => ({
-    id: `folder-${index}`,
-    name: `folder-${index}`,
-    parentId: index < 40 ? null : `folder-${index % 40}`,
-    expanded: false,
-  }));
-  const connections: ConnectionConfig[] = Array.from({ length: 1000 }, (_, index) =>
-    connection({ id: `server-${index}`, name: `server-${index}`, folderId: `folder-${index % 110}`, password }),
-  );
-  await store.saveFolders(folders);
-  await store.saveConnections(connections);
+/** In a small library the windows meet at every turn. */
+for (const [count, folderCount, steps] of [
+  [1000, 100, STEPS],
+  [20, 6, 4 * STEPS],
+] as const) {
+  test(`${count} connections outlive ${steps} changes from each of two windows (seed ${SEED})`, async () => {
+    const { store, system } = data.openBridgedPage().zyravik;
+    const password = await system.encryptPassword("secret");
+    const folders: ConnectionFolder[] = Array.from({ length: folderCount }, (_, index) => ({
+      id: `folder-${index}`,
+      name: `folder-${index}`,
+      parentId: index % 3 === 0 ? null : `folder-${index - (index % 3)}`,
+      expanded: false,
+    }));
+    const connections: ConnectionConfig[] = Array.from({ length: count }, (_, index) =>
+      connection({
+        id: `server-${index}`,
+        port: 1000 + index,
+        folderId: `folder-${index % (folderCount + 1)}`,
+        password,
+      }),
+    );
+    await store.emptyConnectionTrash();
+    await store.saveFolders(folders);
+    await store.saveConnections(connections);
 
-  const reports = await Promise.all([
-    runWindow({ field: "username", seed: SEED, steps: STEPS }),
-    runWindow({ field: "host", seed: SEED + 1, steps: STEPS }),
-  ]);
+    const reports = await Promise.all([
+      runWindow({ field: "username", seed: SEED, steps }),
+      runWindow({ field: "host", seed: SEED + 1, steps }),
+    ]);
 
-  const library = { connections: await store.getConnections(), folders: await store.getFolders() };
-  const trash = await store.getConnectionTrash();
-  const kept = [
-    ...library.connections,
-    ...trash.flatMap((item) => (item.kind === "connection" ? item.connection : item.connections)),
-  ];
-  assert.deepEqual(kept.map(({ id }) => id).sort(), connections.map(({ id }) => id).sort());
-  const keptFolders = [...library.folders, ...trash.flatMap((item) => (item.kind === "folder" ? item.folders : []))];
-  const folderIds = new Set(keptFolders.map(({ id }) => id));
-  assert.equal(folderIds.size, keptFolders.length);
-  assert.deepEqual(
-    folders.filter(({ id }) => !folderIds.has(id)),
-    [],
-  );
-  assert.equal(collectNodesInDisplayOrder(library).length, library.connections.length + library.folders.length);
+    const library = { connections: await store.getConnections(), folders: await store.getFolders() };
+    const trash = await store.getConnectionTrash();
+    const copies = Map.groupBy(
+      [
+        ...library.connections,
+        ...trash.flatMap((item) => (item.kind === "connection" ? item.connection : item.connections)),
+      ],
+      ({ port }) => port,
+    );
+    const [usernames, hosts] = reports.map(({ values }) => values);
+    for (const { port } of connections) {
+      const kept = copies.get(port) ?? [];
+      const [username, host] = [usernames?.get(port), hosts?.get(port)];
+      // One that is edited in a window while the other deletes it is saved again, beside its copy in the trash.
+      const mayBeTwice = username !== undefined || host !== undefined;
+      assert.ok(mayBeTwice ? kept.length > 0 : kept.length === 1, `${port} is there ${kept.length} times`);
+      assert.ok(username === undefined || kept.some((copy) => copy.username === username), `${port} lost ${username}`);
+      assert.ok(host === undefined || kept.some((copy) => copy.host === host), `${port} lost ${host}`);
+      assert.ok(kept.every((copy) => copy.password === password));
+    }
 
-  const byId = new Map(kept.map((record) => [record.id, record]));
-  const [usernames, hosts] = reports.map(({ values }) => values);
-  for (const [id, value] of usernames ?? []) assert.equal(byId.get(id)?.username, value);
-  for (const [id, value] of hosts ?? []) assert.equal(byId.get(id)?.host, value);
-  for (const record of kept) assert.equal(record.password, password);
-  const known = /nested up to|own subfolder|current selection|最多支持|自己的子分组|已选中/;
-  assert.deepEqual(
-    reports.flatMap(({ notices }) => notices.filter((notice) => !known.test(notice))),
-    [],
-  );
-});
+    const keptFolders = [...library.folders, ...trash.flatMap((item) => (item.kind === "folder" ? item.folders : []))];
+    const folderIds = new Set(keptFolders.map(({ id }) => id));
+    assert.equal(folderIds.size, keptFolders.length);
+    assert.ok(folders.every(({ id }) => folderIds.has(id)));
+    assert.equal(collectNodesInDisplayOrder(library).length, library.connections.length + library.folders.length);
+
+    const refusals = /nested up to|own subfolder|current selection|最多支持|自己的子分组|已选中/;
+    const failures = reports.flatMap(({ notices }) => notices.filter((notice) => !refusals.test(notice)));
+    assert.deepEqual(failures, []);
+  });
+}

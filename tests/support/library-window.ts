@@ -15,8 +15,8 @@ export interface LibraryWindowOrders {
 }
 
 export interface LibraryWindowReport {
-  /** The last value stored of each connection's field. */
-  values: Map<string, string>;
+  /** The last value stored of each connection's field, by its port, which nobody changes. */
+  values: Map<number, string>;
   createdFolders: string[];
   notices: string[];
 }
@@ -80,7 +80,7 @@ const anyNode = (): TreeNodeRef | undefined => {
 async function edit(connection: ConnectionConfig | undefined, value: string): Promise<void> {
   if (!connection) return;
   await saveConnection({ ...redactStoredSecrets(connection), [field]: value }, connection);
-  report.values.set(connection.id, value);
+  report.values.set(connection.port, value);
 }
 
 async function changeSomething(step: number): Promise<unknown> {
