@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import test, { type TestContext } from "node:test";
+import test from "node:test";
 import { connection } from "../../tests/support/records.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { t as text } from "../texts/index.ts";
@@ -8,7 +8,7 @@ import { CONNECT_WAIT_TIMEOUT_MS, useConnect, useConnectAndWait } from "./connec
 type Listener = (sessionId: string, error?: string) => void;
 
 /** A core that answers every connect with the session "s1" and reports only what a test has it say. */
-function standInCore(t: TestContext) {
+function standInCore() {
   const listeners = { connected: new Set<Listener>(), error: new Set<Listener>() };
   const listen = (to: Set<Listener>) => (listener: Listener) => {
     to.add(listener);
@@ -30,8 +30,8 @@ function standInCore(t: TestContext) {
   };
 }
 
-test("a connect takes over the empty tab it came from, or else opens one of its own", async (t) => {
-  standInCore(t);
+test("a connect takes over the empty tab it came from, or else opens one of its own", async () => {
+  standInCore();
   const { addEmptyTab } = useConnectionStore.getState();
   const [first, target, last] = [addEmptyTab(), addEmptyTab(), addEmptyTab()];
   const connect = useConnect();
@@ -53,8 +53,8 @@ test("a connect takes over the empty tab it came from, or else opens one of its 
   assert.equal(useConnectionStore.getState().tabs.length, 4);
 });
 
-test("a Remote Desktop connection gets no tab, and a core that refuses leaves nothing behind", async (t) => {
-  const core = standInCore(t);
+test("a Remote Desktop connection gets no tab, and a core that refuses leaves nothing behind", async () => {
+  const core = standInCore();
   const rdp = connection({ id: "pc", type: "rdp" });
   assert.deepEqual(await useConnectAndWait()(rdp), { status: "connected", sessionId: "pc" });
   const refuse = async () => Promise.reject(new Error("no client"));
@@ -68,7 +68,7 @@ test("a Remote Desktop connection gets no tab, and a core that refuses leaves no
 
 test("whoever waits for a connection hears its first outcome, also one that came before he listened", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
-  const core = standInCore(t);
+  const core = standInCore();
   const { updateSession, removeSession } = useConnectionStore.getState();
   const outcome = async (happen: () => void) => {
     const waiting = useConnectAndWait()(connection());
