@@ -90,8 +90,13 @@ test("the history lists each command once, to run, copy, edit or forget it", asy
 
   await act("uptime", "Delete");
   await page.getByText("History (61)").waitFor();
+  await page.keyboard.press("Escape");
+  await entries.first().waitFor({ state: "detached" });
+  await open();
   await act("df -h", "Run");
   await entries.first().waitFor({ state: "detached" });
+  await page.keyboard.type("df");
+  await holds("df");
   assert.deepEqual(await sent(1), ["df -h\r"]);
   await open();
   await act("echo 59", "Copy");
@@ -137,4 +142,14 @@ test("the link button ends a live session and starts an ended one anew", async (
   core.connected("web");
   await page.getByRole("button", { name: "Disconnect" }).waitFor();
   assert.deepEqual(core.callsOf("ssh:reconnect"), [["web", core.connections[0]]]);
+});
+
+test("whoever types a command when the link is lost brings it back with Enter", async (t) => {
+  const { core, page, field, holds } = await openBar(t, []);
+  await field.fill("tail -f log");
+  core.emit("ssh:closed", "web", { reason: "connection_lost" });
+  await page.locator(".xterm.focus").waitFor();
+  await page.keyboard.press("Enter");
+  await waitUntil(() => core.callsOf("ssh:reconnect").length === 1);
+  await holds("tail -f log");
 });

@@ -1,6 +1,7 @@
-import { type KeyboardEvent, memo, useId, useRef } from "react";
+import { type KeyboardEvent, memo, useId, useLayoutEffect, useRef } from "react";
 import { useImeCompositionGuard } from "../kit/composition.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
+import { terminalInstanceMap } from "../terminal/terminal-cache.ts";
 import { useText } from "../texts/index.ts";
 import { CommandHistory } from "./command-history.tsx";
 import { ConnectionToggle } from "./connection-toggle.tsx";
@@ -28,6 +29,16 @@ export const CommandInput = memo(function CommandInput({ sessionId }: { sessionI
     line.setText(command);
     field.current?.focus();
   };
+  const run = (command: string) => {
+    sendCommand(sessionId, command);
+    field.current?.focus();
+  };
+
+  // The field is about to lose the keyboard. In the terminal, Enter starts the session anew.
+  useLayoutEffect(() => {
+    if (isConnected || document.activeElement !== field.current) return;
+    terminalInstanceMap.get(sessionId)?.widget.focus();
+  }, [isConnected, sessionId]);
 
   return (
     <div className="command-bar">
@@ -75,7 +86,7 @@ export const CommandInput = memo(function CommandInput({ sessionId }: { sessionI
           </div>
         )}
       </div>
-      <CommandHistory onEdit={edit} onRun={(command) => sendCommand(sessionId, command)} />
+      <CommandHistory onEdit={edit} onRun={run} />
       <ConnectionToggle sessionId={sessionId} />
     </div>
   );
