@@ -13,7 +13,7 @@ test("a command goes to the session with what its connection says put in", async
     ["echo ${host}name ${port}x\nnext $portx", "echo web.testname 2222x\nnext $portx"],
   ] as const;
   const commands = texts.map(([text], index) => quickCommand(`${index}`, "a", { command: text }));
-  const { core, page, button, sent } = await openQuickCommandPanel(t, { commands, groups: ["a"] });
+  const { core, page, button, choose, sent } = await openQuickCommandPanel(t, { commands, groups: ["a"] });
   for (const { name } of commands) await button(name).click();
   assert.deepEqual(
     await sent(3),
@@ -27,6 +27,16 @@ test("a command goes to the session with what its connection says put in", async
   // The answer can be typed at once.
   await page.keyboard.type("y");
   assert.deepEqual((await sent(4))[3], ["web", "y"]);
+
+  // Nor does what is typed after a look into its menu run a command.
+  await choose(button("0"), "Copy command text");
+  await page.getByText("Command copied").waitFor();
+  await page.keyboard.press("Space");
+  await button("1").click();
+  const timesSent = (start: string) =>
+    core.callsOf("ssh:write").filter(([, text]) => String(text).startsWith(start)).length;
+  await waitUntil(() => timesSent("ls") === 2);
+  assert.equal(timesSent("ssh"), 1);
 });
 
 test("sent to all sessions, a command reaches the connected ones and says how many they were", async (t) => {

@@ -48,7 +48,13 @@ function Commands({ sendMode }: { sendMode: SendMode }) {
   );
   return (
     <>
-      <div role="none" className="quick-commands" onContextMenu={(event) => openContextMenu(event, null)}>
+      <div
+        role="none"
+        className="quick-commands"
+        // Left on a command, the keyboard would run it with the next blank that was meant for a terminal.
+        onMouseDown={(event) => event.button === 2 && event.preventDefault()}
+        onContextMenu={(event) => openContextMenu(event, null)}
+      >
         <GroupTags />
         {openGroupId !== null && <CommandGrid groupId={openGroupId} sendMode={sendMode} />}
         {isEmpty && (

@@ -70,6 +70,8 @@ export const TabItem = memo(function TabItem(props: TabItemProps) {
       onKeyDown={handleKey}
       onPointerEnter={(event) => hoverSwitch.enter(event, tab.id)}
       onPointerLeave={hoverSwitch.cancel}
+      // Whoever opens the menu goes on typing where he was.
+      onMouseDown={(event) => event.button === 2 && event.preventDefault()}
       onContextMenu={(event) => onOpenMenu(event, tab)}
     >
       {tab.kind === "session" && <StatusDot status={status} />}
