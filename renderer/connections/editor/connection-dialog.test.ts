@@ -200,3 +200,18 @@ test("a size of its own and fitting to the window turn each other off", async (t
   await choose("Current display");
   assert.ok(!(await own.isChecked()));
 });
+
+test("several tunnels are deleted by keyboard, one after another", async (t) => {
+  const { page, dialog } = await openWindow(t);
+  await page.keyboard.press("Control+n");
+  await dialog.getByRole("tab", { name: "Tunnel" }).click();
+  const add = button(dialog, "Add");
+  await add.click();
+  await add.click();
+  await button(dialog, "Delete").first().press("Enter");
+  await dialog.getByRole("group", { name: "Tunnel 2" }).waitFor({ state: "detached" });
+  await isFocused(button(dialog, "Delete"));
+  await page.keyboard.press("Enter");
+  await dialog.getByText("No tunnel rules").waitFor();
+  await isFocused(add);
+});

@@ -54,11 +54,21 @@ export function ListItem({ title, describedBy, actions, onDelete, children }: Li
             icon={<Trash2 aria-hidden="true" />}
             tooltip={deleteText}
             aria-label={deleteText}
-            onClick={onDelete}
+            onClick={({ currentTarget }) => {
+              focusBeside(currentTarget.closest("fieldset"));
+              onDelete();
+            }}
           />
         )}
       </header>
       {children}
     </fieldset>
   );
+}
+
+/** Lets the keyboard go on beside an item that is about to go. */
+function focusBeside(item: Element | null): void {
+  const neighbour = item?.nextElementSibling ?? item?.previousElementSibling;
+  const control = neighbour?.matches("button") ? neighbour : neighbour?.querySelector("input, button");
+  (control as HTMLElement | null | undefined)?.focus();
 }

@@ -31,6 +31,7 @@ export function LoginFields({ section, idPrefix, login, stored, isRdp = false, o
   const field = (name: string) => `${idPrefix}-${name}`;
   const placeholder = (secret: keyof Login, otherwise: string) =>
     stored?.[secret] ? t("connectionDialog.savedSecretPlaceholder") : otherwise;
+  const keyPasswordName = section === "basic" ? t("connectionDialog.keyPassword") : "";
 
   // What was typed for another way of logging in must not be saved with this one.
   const changeMethod = (authMethod: Login["authMethod"]) =>
@@ -87,7 +88,7 @@ export function LoginFields({ section, idPrefix, login, stored, isRdp = false, o
             label={t("connectionDialog.keyPassword")}
             span={2}
             value={login.passphrase}
-            placeholder={placeholder("passphrase", t("connectionDialog.keyPasswordHint"))}
+            placeholder={placeholder("passphrase", keyPasswordName + t("connectionDialog.keyPasswordHint"))}
             visibilityKey={idPrefix}
             onChange={(passphrase) => onChange({ passphrase })}
           />
@@ -117,8 +118,8 @@ function PrivateKeyField({ id, section, value = "", placeholder, onChange }: Pri
     } catch (error) {
       const message = errorMessage(error) || t("connectionDialog.cannotReadFile");
       report({ section, fieldId: id, message });
-      const notice = `${t("connectionDialog.readPrivateKeyFailed")}: ${message}`;
-      useAppStore.getState().addNotification({ type: "error", message: notice });
+      const failure = section === "basic" ? `${t("connectionDialog.readPrivateKeyFailed")}: ` : "";
+      useAppStore.getState().addNotification({ type: "error", message: failure + message });
     }
   };
 
