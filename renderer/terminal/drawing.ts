@@ -22,3 +22,23 @@ export function drawSelectionOnlyIfAny(terminal: Terminal): void {
     wasSelected = isSelected;
   };
 }
+
+const PROBE_LENGTH = 200;
+
+/**
+ * The widget knows the width of its letters only to a 64th of a pixel, so that a wide row ends in half a letter too
+ * much. Measures them once more and corrects the space between them.
+ */
+export function alignColumns(terminal: Terminal): void {
+  const rows = terminal.element?.querySelector(".xterm-rows");
+  const firstRow = rows?.firstElementChild;
+  if (!rows || !firstRow) return; // the graphics adapter draws, letter by letter
+  const probe = document.createElement("span");
+  probe.className = "letter-probe";
+  probe.textContent = "W".repeat(PROBE_LENGTH);
+  rows.append(probe);
+  const letterWidth = probe.getBoundingClientRect().width / PROBE_LENGTH;
+  probe.remove();
+  const columnWidth = firstRow.getBoundingClientRect().width / terminal.cols;
+  terminal.element?.style.setProperty("--letter-spacing", `${columnWidth - letterWidth}px`);
+}

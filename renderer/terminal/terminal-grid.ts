@@ -1,5 +1,6 @@
 import { FitAddon } from "@xterm/addon-fit";
 import type { Terminal } from "@xterm/xterm";
+import { alignColumns } from "./drawing.ts";
 
 /** How long a pane must keep its size before the terminal follows. */
 const RESIZE_DELAY_MS = 150;
@@ -33,11 +34,13 @@ export function createTerminalGrid(
     if (!hasSize()) return;
     if (terminal.element) {
       fit.fit();
+      alignColumns(terminal);
       return;
     }
     terminal.open(pane);
     onOpened(fitNow);
     fit.fit();
+    alignColumns(terminal);
     report();
     terminal.onResize(report);
   }
