@@ -10,7 +10,7 @@ export function ConnectionIcon({ type, className }: { type: string; className?: 
   if (type === "rdp") {
     return (
       <svg className={classes} viewBox="0 0 12 12" aria-hidden="true">
-        <path d="M1.75 1.75h3.5v3.5h-3.5zM6.75 1.75h3.5v3.5h-3.5zM1.75 6.75h3.5v3.5h-3.5zM6.75 6.75h3.5v3.5h-3.5z" />
+        <path d="M1.5 1.5h4v4h-4zM6.5 1.5h4v4h-4zM1.5 6.5h4v4h-4zM6.5 6.5h4v4h-4z" />
       </svg>
     );
   }
