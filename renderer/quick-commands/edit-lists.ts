@@ -61,6 +61,7 @@ export async function deleteCommand(commandId: string, confirm: Confirm): Promis
   const question = { title: t("quickCmd.deleteConfirm"), message: t("quickCmd.deleteThisCmd"), danger: true };
   if (!(await confirm(question))) return;
   changeLists({ commands: panel.getState().commands.filter(({ id }) => id !== commandId) });
+  focusIfLost(".quick-commands__add-command");
 }
 
 /** The commands of the group stay, without a group. */
@@ -73,6 +74,7 @@ export async function deleteGroup(groupId: string, confirm: Confirm): Promise<vo
     commands: commands.map((command) => (command.groupId === groupId ? { ...command, groupId: undefined } : command)),
     groups: groups.filter(({ id }) => id !== groupId),
   });
+  focusIfLost(".quick-commands__add-group");
 }
 
 export const startNewGroup = (): void => panel.setState({ inlineNewGroup: true });
@@ -123,4 +125,11 @@ export function moveCommandToGroup(commandId: string, offset: number): void {
 /** Gives the focus to a control that is only now being drawn. */
 export function focusSoon(selector: string): void {
   requestAnimationFrame(() => document.querySelector<HTMLElement>(selector)?.focus());
+}
+
+/** The same after what was asked about has gone, and perhaps the keyboard's place with it. */
+function focusIfLost(selector: string): void {
+  requestAnimationFrame(() => {
+    if (document.activeElement === document.body) document.querySelector<HTMLElement>(selector)?.focus();
+  });
 }

@@ -134,6 +134,18 @@ test("Alt and the arrow keys move commands and groups, and the focus stays with 
   await page.keyboard.press("Alt+ArrowRight");
   await waitUntil(() => stored().groups[0]?.id === "b");
   assert.equal(await page.locator(":focus").innerText(), "a");
+
+  await button("a1").press("ContextMenu");
+  await page.keyboard.press("End");
+  await page.keyboard.press("Enter");
+  await page.getByText("Delete this quick command?").waitFor();
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Enter");
+  await shows("b1");
+  await page
+    .locator(":focus")
+    .and(page.getByRole("button", { name: "Add Command" }))
+    .waitFor();
 });
 
 test("lists that could not be read are never replaced", async (t) => {
