@@ -215,3 +215,23 @@ test("several tunnels are deleted by keyboard, one after another", async (t) => 
   await dialog.getByText("No tunnel rules").waitFor();
   await isFocused(add);
 });
+
+test("the Enter that ends a composition only ends that", async (t) => {
+  const { page, dialog } = await openWindow(t);
+  await page.keyboard.press("Control+n");
+  const name = dialog.getByLabel("Name", { exact: true });
+  await isFocused(name);
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 60_000);
+  const keyboard = await page.context().newCDPSession(page);
+  await keyboard.send("Input.imeSetComposition", { text: "ceshi", selectionStart: 5, selectionEnd: 5 });
+  await keyboard.send("Input.insertText", { text: "测试" });
+  // Some input methods end the composition first and let the key through after it.
+  await page.keyboard.press("Enter");
+  assert.equal(await name.inputValue(), "测试");
+  assert.equal(await dialog.getByRole("alert").count(), 0);
+
+  await page.clock.runFor(17);
+  await page.keyboard.press("Enter");
+  await dialog.getByRole("alert").first().waitFor();
+});

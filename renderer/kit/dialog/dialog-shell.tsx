@@ -1,7 +1,8 @@
 import { X } from "lucide-react";
-import type { ComponentProps, CSSProperties, FormEvent, ReactNode, Ref } from "react";
+import type { ComponentProps, CSSProperties, FormEvent, KeyboardEvent, ReactNode, Ref } from "react";
 import { useText } from "../../texts/index.ts";
 import { Button } from "../button.tsx";
+import { useImeCompositionGuard } from "../composition.ts";
 import { joinClasses } from "../join-classes.ts";
 import { DialogOverlay } from "./dialog-overlay.tsx";
 
@@ -66,6 +67,7 @@ export interface DialogShellProps {
 /** The frame of every modal dialog. */
 export function DialogShell(props: DialogShellProps) {
   const { title, titleId, ariaLabel, formProps, rootProps, rootRef, onClose } = props;
+  const { isComposing, ...composition } = useImeCompositionGuard();
   const root = {
     className: joinClasses("dialog", "ui-dialog-shell", props.className),
     style: props.style,
@@ -87,11 +89,23 @@ export function DialogShell(props: DialogShellProps) {
   const submit = (event: FormEvent<HTMLFormElement>) => {
     if (event.target === event.currentTarget) formProps?.onSubmit?.(event as never);
   };
+  const handleKey = (event: KeyboardEvent<HTMLFormElement>) => {
+    // The Enter that ends a composition would submit the form.
+    if (event.key === "Enter" && isComposing(event)) event.preventDefault();
+    else formProps?.onKeyDown?.(event);
+  };
 
   return (
     <DialogOverlay className={props.overlayClassName} modalLayer={props.modalLayer} onClose={onClose}>
       {formProps ? (
-        <form {...formProps} {...root} ref={rootRef as Ref<HTMLFormElement>} onSubmit={submit}>
+        <form
+          {...formProps}
+          {...composition}
+          {...root}
+          ref={rootRef as Ref<HTMLFormElement>}
+          onSubmit={submit}
+          onKeyDown={handleKey}
+        >
           {content}
         </form>
       ) : (
