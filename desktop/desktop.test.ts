@@ -197,6 +197,23 @@ test("a page stays where it is, and its links go outside", async (t) => {
   await waitUntil(() => window.url === `${PAGE_ORIGIN}/other?own`);
 });
 
+test("a page that is missing is a failure to load, and the next one opens", async (t) => {
+  const { desktop } = await openDesktop(t, {
+    answerRequest: ({ url }) =>
+      url.endsWith("/missing")
+        ? { status: 404 }
+        : { status: 200, headers: { "Content-Type": "text/html" }, body: PAGE },
+  });
+  const window = await desktop.createWindow({ title: "Test", width: 500, height: 400 });
+  const failures: string[] = [];
+  window.on("loadFailed", (reason) => failures.push(reason));
+  await window.load("/missing");
+  assert.equal(failures.length, 1);
+  await window.load("/there");
+  assert.equal(await runner(window)("location.pathname"), "/there");
+  assert.equal(failures.length, 1);
+});
+
 test("frames in a page get no way to the core", async (t) => {
   const { run, window } = await openWindow(t);
   const messages: string[] = [];
@@ -283,8 +300,14 @@ test("other programs share the clipboard", async (t) => {
   const text = `第一行\nsecond line\t😀${"x".repeat(3_000_000)}`;
   await window.minimize();
   await desktop.writeClipboard(text);
-  const seen = execFileSync("xclip", ["-o", ...clipboard], { env, maxBuffer: 10_000_000, timeout: 30_000 });
-  assert.equal(seen.toString(), text);
+  const options = { env, maxBuffer: 10_000_000, timeout: 30_000 };
+  await waitUntil(() => {
+    try {
+      return execFileSync("xclip", ["-o", ...clipboard], options).toString() === text;
+    } catch {
+      return false; // the browser offers it a moment later
+    }
+  });
   execFileSync("xclip", clipboard, { env, input: "from outside", stdio: ["pipe", "ignore", "ignore"] });
   assert.equal(await desktop.readClipboard(), "from outside");
 });

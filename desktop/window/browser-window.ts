@@ -257,7 +257,13 @@ export class BrowserWindow implements AppWindow {
     } else if (kind === PageCall.opened) {
       this.#url = text;
       this.#unfinished = [];
-      this.#channel.open(this.#documentContextId);
+      if (text.startsWith(`${PAGE_ORIGIN}/`)) {
+        this.#channel.open(this.#documentContextId);
+      } else {
+        // The browser's own page, which it shows in place of an answer without a text. `load` reports that by itself.
+        this.#channel.end();
+        if (!this.#isLeaving) this.#emit("loadFailed", "the page is missing");
+      }
       // Without a sign of the user the browser closes the window and asks nobody.
       this.#parts.page.tell("Runtime.evaluate", { expression: "0", userGesture: true });
     } else if (kind === PageCall.shape) {
