@@ -20,7 +20,7 @@ async function startWorkbench(t: TestContext) {
     await page.getByRole("button", { name: "新建标签" }).click();
     await page.getByRole("button", { name: "连接 shop" }).click();
     await page.locator(".xterm.focus:visible").waitFor();
-    await shows("连接主机成功");
+    await rows.getByText(/^tester\$/).waitFor();
   };
   return { server, page, rows, shows, run, connect };
 }
