@@ -193,7 +193,12 @@ function closing(client: Client, socket: Duplex): Link["closed"] {
 function openTunnel(client: Client, { host, port }: Address, signal: AbortSignal): Promise<Duplex> {
   return new Promise((resolve, reject) => {
     signal.addEventListener("abort", () => reject(signal.reason), { once: true });
-    client.forwardOut("127.0.0.1", 0, host, port, (error, channel) => (error ? reject(error) : resolve(channel)));
+    client.forwardOut("127.0.0.1", 0, host, port, (error, channel) => {
+      if (error) return reject(error);
+      // As a socket does: when the far side has hung up, the connection is over for both.
+      channel.once("end", () => channel.destroy());
+      resolve(channel);
+    });
   });
 }
 

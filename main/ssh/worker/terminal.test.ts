@@ -98,6 +98,10 @@ test("a cut link and a silent one both end as a lost transport", async (t) => {
   assert.equal((await cut.next("closed")).transportClosed, true);
   assert.deepEqual(cut.messages, []); // The open command is for the core to judge.
 
+  const behindJumpHost = await SshWorker.connect(t, { ...fragile.connection(), knownHosts, proxyJump });
+  fragile.dropLinks();
+  assert.equal((await behindJumpHost.next("closed")).transportClosed, true);
+
   const sessions = [
     await SshWorker.connect(t, probing),
     await SshWorker.connect(t, { ...probing, knownHosts, proxyJump }),
