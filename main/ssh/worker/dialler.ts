@@ -7,6 +7,12 @@ export interface Address {
   port: number;
 }
 
+/**
+ * How long a host with several addresses may take over one of them. The usual half second ends before the first lost
+ * packet is sent again, and the next address may lead nowhere.
+ */
+const ADDRESS_TIMEOUT_MS = 3000;
+
 /** Opens the TCP connection that everything else of a session runs over. */
 export async function dial(target: Address, proxy: ProxyConfig | undefined, signal: AbortSignal): Promise<Socket> {
   if (proxy?.type !== "socks5") return openSocket(target, signal);
@@ -44,12 +50,13 @@ class GatheringSocket extends Socket {
 async function openSocket({ host, port }: Address, signal: AbortSignal): Promise<Socket> {
   // Without `noDelay` from the start the handshake waits for the acknowledgements of its small packets.
   const socket = new GatheringSocket({ noDelay: true, keepAlive: true, keepAliveInitialDelay: 60_000 });
-  socket.connect({ host, port });
+  // Whoever waits for the socket asks it for its error; one that nobody hears would end the worker.
+  socket.on("error", () => {});
+  socket.connect({ host, port, autoSelectFamilyAttemptTimeout: ADDRESS_TIMEOUT_MS });
   try {
     await once(socket, "connect", { signal });
     return socket;
   } catch (error) {
-    socket.on("error", () => {}); // Nobody waits for it any more.
     socket.destroy();
     throw error;
   }

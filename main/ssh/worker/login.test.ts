@@ -1,4 +1,6 @@
 import assert from "node:assert/strict";
+import { once } from "node:events";
+import { type AddressInfo, createServer } from "node:net";
 import { after, describe, test } from "node:test";
 import type { ConnectionConfig, JumpHostConfig } from "../../../bridge/records/connections.ts";
 import { startSocksProxy } from "../../../tests/support/socks-proxy.ts";
@@ -150,6 +152,16 @@ describe("the way to the server", { concurrency: 4 }, () => {
 
     const asked = new SshWorker(t, silent.connection({ connectTimeout: 1000, knownHosts: [] }));
     await asked.next("host-key-verify");
+  test("a proxy that says nothing is given up like a server", async (t) => {
+    const silent = createServer(() => {}).listen(0, "127.0.0.1");
+    t.after(() => silent.close());
+    await once(silent, "listening");
+    const { port } = silent.address() as AddressInfo;
+    const proxy = { type: "socks5", host: "127.0.0.1", port } as const;
+    const worker = new SshWorker(t, server.connection({ proxy, connectTimeout: 1000 }));
+    assert.match((await worker.next("error")).error, /^connect ETIMEDOUT/);
+  });
+
     await new Promise((resolve) => setTimeout(resolve, 1500));
     asked.send({ type: "host-key-response", accept: true });
     await asked.next("connected");
