@@ -113,8 +113,13 @@ function logIn(login: Login, opened: Client[]): Promise<Client> {
     client.on("error", (error: Error & { level?: string }) => {
       // The library goes on with the next way to log in when a key or the agent fails.
       const isFinal = error.level !== "agent" && !/^Error (while )?signing/.test(error.message);
-      if (isFinal) reject(refusal ?? (complaint ? new Error(`${error.message}: ${complaint}`) : error));
-      else complaint = error.message;
+      if (!isFinal) {
+        complaint = error.message;
+        return;
+      }
+      // A strict server does not refuse the last password that it allows, it hangs up.
+      const reason = error.message.replace(/^Too many authentication failures/, "Authentication failed: $&");
+      reject(refusal ?? new Error(complaint ? `${reason}: ${complaint}` : reason, { cause: error }));
     });
     client.on("close", () => reject(refusal ?? new Error("Connection lost before handshake and login were complete")));
     client.on("change password", (prompt) => {

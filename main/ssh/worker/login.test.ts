@@ -61,9 +61,12 @@ describe("logging in", { concurrency: 4 }, () => {
     });
   }
 
+  const refused = /^All configured authentication methods failed$/;
   for (const [name, login, text] of [
-    ["a wrong password", { password: "wrong" }, /All configured authentication methods failed/],
-    ["a wrong answer", { authMethod: "keyboard-interactive", password: "wrong" }, /authentication methods failed/],
+    ["a wrong password", { password: "wrong" }, refused],
+    ["a missing password", { password: "" }, refused],
+    ["a wrong answer", { authMethod: "keyboard-interactive", password: "wrong" }, refused],
+    ["an empty answer", { authMethod: "keyboard-interactive", password: "" }, refused],
     ["a wrong pass phrase", byKey(lockedKey, "wrong"), /publickey.*wrong passphrase/],
     ["a text that is no key", byKey({ privateKey: "nothing" }), /publickey.*Unable to parse private key/],
   ] satisfies [string, Partial<ConnectionConfig>, RegExp][]) {
@@ -72,6 +75,12 @@ describe("logging in", { concurrency: 4 }, () => {
       assert.match((await worker.next("error")).error, text);
     });
   }
+
+  test("a wrong password is named as well by a server that hangs up on it", async (t) => {
+    const strict = await startSshServer(t, { config: ["MaxAuthTries 1"] });
+    const worker = new SshWorker(t, strict.connection({ password: "wrong" }));
+    assert.match((await worker.next("error")).error, /^Authentication failed: /);
+  });
 
   test("a wrong password is offered once, since servers lock accounts", async (t) => {
     const strict = await startSshServer(t);
@@ -143,15 +152,6 @@ describe("the way to the server", { concurrency: 4 }, () => {
     assert.match((await refused.next("error")).error, /Authentication failed/);
   });
 
-  test("a server that does not answer is given up, but not while the user thinks about its key", async (t) => {
-    const silent = await startSshServer(t);
-    silent.freeze();
-    const worker = new SshWorker(t, silent.connection({ connectTimeout: 1000 }));
-    assert.equal((await worker.next("error")).error, "Timed out while waiting for handshake");
-    silent.thaw();
-
-    const asked = new SshWorker(t, silent.connection({ connectTimeout: 1000, knownHosts: [] }));
-    await asked.next("host-key-verify");
   test("a proxy that says nothing is given up like a server", async (t) => {
     const silent = createServer(() => {}).listen(0, "127.0.0.1");
     t.after(() => silent.close());
@@ -162,6 +162,15 @@ describe("the way to the server", { concurrency: 4 }, () => {
     assert.match((await worker.next("error")).error, /^connect ETIMEDOUT/);
   });
 
+  test("a server that does not answer is given up, but not while the user thinks about its key", async (t) => {
+    const silent = await startSshServer(t);
+    silent.freeze();
+    const worker = new SshWorker(t, silent.connection({ connectTimeout: 1000 }));
+    assert.equal((await worker.next("error")).error, "Timed out while waiting for handshake");
+    silent.thaw();
+
+    const asked = new SshWorker(t, silent.connection({ connectTimeout: 1000, knownHosts: [] }));
+    await asked.next("host-key-verify");
     await new Promise((resolve) => setTimeout(resolve, 1500));
     asked.send({ type: "host-key-response", accept: true });
     await asked.next("connected");
