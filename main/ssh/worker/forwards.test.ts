@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { connect, createServer, type Socket } from "node:net";
+import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import { after, test } from "node:test";
 import { freePort, startSshServer } from "../../../tests/support/ssh-server.ts";
 import { SshWorker } from "../../../tests/support/ssh-worker.ts";
@@ -74,6 +74,23 @@ for (const bindAddr of ["127.0.0.1", "localhost", "0.0.0.0"]) {
     await assert.rejects(once(connect({ port, host: "127.0.0.1" }), "connect"), /ECONNREFUSED/);
   });
 }
+
+test("a client of the server's listener that vanishes ends the connection here", async (t) => {
+  const ended = Promise.withResolvers<void>();
+  const service = createServer((socket) => {
+    socket.on("error", () => {}).on("close", () => ended.resolve());
+    socket.write(content);
+  });
+  service.listen(0, "127.0.0.1");
+  t.after(() => service.close());
+  await once(service, "listening");
+  const { port: servicePort } = service.address() as AddressInfo;
+  const request = { bindAddr: "127.0.0.1", bindPort: 0, targetHost: "127.0.0.1", targetPort: servicePort };
+  const client = connect({ port: await worker.request({ type: "listenForward", ...request }), host: "127.0.0.1" });
+  await once(client, "data");
+  client.resetAndDestroy();
+  await ended.promise;
+});
 
 test("a connection to the server's listener ends when nobody answers here", async () => {
   const request = { bindAddr: "127.0.0.1", bindPort: 0, targetHost: "127.0.0.1", targetPort: await freePort() };

@@ -73,7 +73,7 @@ export function serverListeners({ client }: Link): Handlers<"listenForward" | "u
       channel.on("data", () => renewWindow(channel));
       socket.on("error", () => channel.close());
       channel.on("error", () => socket.destroy());
-      channel.once("close", () => socket.end());
+      channel.once("close", () => socket.destroySoon()); // Nobody reads any more what it would still send.
     });
   });
 
