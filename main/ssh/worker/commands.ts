@@ -6,6 +6,7 @@ import { errorText } from "./error-text.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
 
 const DEFAULT_TIMEOUT_MS = 30_000;
+const MAX_TEXT_LENGTH = 64 * 1024 * 1024;
 
 /** Commands that run beside the shell. Their texts are UTF-8, as the names of files are. */
 export function commands(channels: Channels): Handlers<"exec" | "exec-pipe" | "exec-pipe-cancel"> {
@@ -63,13 +64,17 @@ export async function outputOf(channels: Channels, command: string, signal: Abor
   const opening = channels.exec(command);
   opening.then((late) => signal.aborted && endCommand(late)).catch(() => {}); // `race` below reports the failure.
   const channel = await Promise.race([opening, given]);
-  signal.addEventListener("abort", () => endCommand(channel), { once: true });
   channel.end(); // Nothing will come for a command that reads its input.
-  const [output, stderr, { code }] = await Promise.race([
-    Promise.all([textOf(channel), textOf(channel.stderr), exitOf(channel)]),
-    given,
-  ]);
-  return { ...(code === undefined ? {} : { code }), output, stderr };
+  try {
+    const [output, stderr, { code }] = await Promise.race([
+      Promise.all([textOf(channel), textOf(channel.stderr), exitOf(channel)]),
+      given,
+    ]);
+    return { ...(code === undefined ? {} : { code }), output, stderr };
+  } catch (error) {
+    endCommand(channel);
+    throw error;
+  }
 }
 
 export function exitOf(channel: ClientChannel): Promise<{ code?: number; signal?: string }> {
@@ -93,12 +98,18 @@ interface InnerChannel {
   outgoing: { id: number; state: string };
 }
 
-export async function textOf(stream: NodeJS.ReadableStream): Promise<string> {
+/** All that a command says, unless it says more than anybody would read. */
+export function textOf(stream: NodeJS.ReadableStream): Promise<string> {
   const decoder = new StringDecoder("utf8");
   let text = "";
-  stream.on("data", (bytes: Buffer) => {
-    text += decoder.write(bytes);
+  return new Promise((resolve, reject) => {
+    const take = (bytes: Buffer) => {
+      text += decoder.write(bytes);
+      if (text.length <= MAX_TEXT_LENGTH) return;
+      stream.off("data", take);
+      reject(new Error("The command printed too much"));
+    };
+    stream.on("data", take);
+    stream.once("end", () => resolve(text + decoder.end()));
   });
-  await new Promise((resolve) => stream.once("end", resolve));
-  return text + decoder.end();
 }
