@@ -80,15 +80,19 @@ export function toAttrs({ size = 0, mode = 0, uid = 0, gid = 0, mtime = 0 }: Par
 /** The protocol sets the owner together with the group, and both times together: what is not given stays as it is. */
 async function setAttrs(sftp: SFTPWrapper, path: string, attrs: Partial<SftpAttrs>): Promise<undefined> {
   const { mode, uid, gid, mtime } = attrs;
-  const wanted: InputAttributes = mode === undefined ? {} : { mode: mode & 0o7777 };
+  const set = (wanted: InputAttributes) => call((done) => sftp.setstat(path, wanted, done));
   const hasHalfOwner = (uid === undefined) !== (gid === undefined);
-  if (mtime !== undefined || hasHalfOwner) {
-    const present = await call<Stats>((done) => sftp.stat(path, done));
-    if (mtime !== undefined) Object.assign(wanted, { atime: present.atime ?? mtime, mtime });
-    if (hasHalfOwner) Object.assign(wanted, { uid: uid ?? present.uid, gid: gid ?? present.gid });
-  }
-  if (uid !== undefined && gid !== undefined) Object.assign(wanted, { uid, gid });
-  return call((done) => sftp.setstat(path, wanted, done));
+  const present: Partial<Stats> =
+    mtime !== undefined || hasHalfOwner ? await call<Stats>((done) => sftp.stat(path, done)) : {};
+
+  // First, because a new owner takes the setuid and setgid bits away.
+  const isOwnerGiven = uid !== undefined || gid !== undefined;
+  if (isOwnerGiven) await set({ uid: uid ?? present.uid, gid: gid ?? present.gid });
+  const others = {
+    ...(mode !== undefined && { mode: mode & 0o7777 }),
+    ...(mtime !== undefined && { atime: present.atime ?? mtime, mtime }),
+  };
+  if (!isOwnerGiven || Object.keys(others).length > 0) await set(others);
 }
 
 const PIECE_LENGTH = 128 * 1024;
