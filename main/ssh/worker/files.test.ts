@@ -75,6 +75,28 @@ describe("questions and small changes", () => {
     assert.deepEqual([atimeMs, mtimeMs, mode & 0o7777], [1_000_000, 3_000_000, 0o604]);
   });
 
+  test("a file that gets another group keeps its setuid bit", async (t) => {
+    const path = writeEmpty(join(server.rootHome, "program"));
+    const root = await SshWorker.connect(t, server.connection({ username: "root" }));
+    await root.request({ type: "sftp-setstat", path, attrs: { mode: 0o4755, gid: 0 } });
+    const { mode, gid } = statSync(path);
+    assert.deepEqual([mode & 0o7777, gid], [0o4755, 0]);
+  });
+
+  test("a pipe that nobody writes to does not hold up everything else", async () => {
+    const path = join(folder("pipe"), "pipe");
+    await worker.request({ type: "exec", cmd: `mkfifo '${path}'` });
+    worker.send({ type: "sftp-readfile", id: worker.newId(), path, maxBytes: 10 });
+    await worker.request({ type: "exec", cmd: "sleep 1.5" });
+    await worker.request({ type: "sftp-stat", path: "/" });
+    await worker.request({ type: "exec", cmd: `echo > '${path}'` });
+  });
+
+  test("a command that never stops printing costs neither the memory nor the session", async () => {
+    await assert.rejects(worker.request({ type: "exec", cmd: "yes" }), /printed too much/);
+    assert.equal(await worker.request({ type: "exec", cmd: "echo well" }), "well\n");
+  });
+
   test("contents are read up to a limit and written whole", async () => {
     const path = join(folder("contents"), "file");
     const content = new Uint8Array(randomBytes(3_000_000));

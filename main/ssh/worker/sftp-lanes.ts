@@ -12,6 +12,8 @@ const REQUESTS_PER_LANE = 8;
 const IDLE_MS = 60_000;
 /** How long a server that has refused a channel is left alone. */
 const REFUSAL_MS = 10_000;
+/** After so long without an answer a lane is taken to be stuck. */
+const PATIENCE_MS = 1000;
 /** Blocks that take longer than this wait behind each other, and everything else would wait behind them. */
 const SLOW_BLOCK_MS = 500;
 
@@ -24,6 +26,8 @@ export class Lane {
   blocks = 0;
   blockBytes = 0;
   requests = 0;
+  /** When the latest answer came, or the first of the open requests was sent. */
+  heardAt = 0;
   isRetired = false;
 
   constructor(sftp: SFTPWrapper) {
@@ -104,16 +108,19 @@ export class SftpLanes {
   }
 
   #serve(): void {
+    if (this.#requests.length + this.#blocks.length === 0) return;
+    const lanes = this.#answeringLanes();
     while (this.#requests.length > 0) {
-      const lane = least(this.#lanes, ({ blocks, requests }) => blocks * REQUESTS_PER_LANE + requests);
+      const lane = least(lanes, ({ blocks, requests }) => blocks * REQUESTS_PER_LANE + requests);
       if (!lane) break;
       if (lane.requests >= REQUESTS_PER_LANE) this.#openAnother();
+      if (lane.requests === 0) lane.heardAt = performance.now();
       lane.requests += 1;
       this.#requests.shift()?.resolve(lane);
     }
     for (let [next] = this.#blocks; next; [next] = this.#blocks) {
-      const isSlow = this.#blockMs > SLOW_BLOCK_MS && this.#lanes.length > 1;
-      const lane = least(isSlow ? this.#lanes.slice(1) : this.#lanes, ({ blockBytes }) => blockBytes);
+      const isSlow = this.#blockMs > SLOW_BLOCK_MS && lanes.length > 1;
+      const lane = least(isSlow ? lanes.slice(1) : lanes, ({ blockBytes }) => blockBytes);
       if (!lane || lane.blocks > 0) this.#openAnother();
       if (!lane || !this.#hasRoom(lane, next.length)) break;
       lane.blocks += 1;
@@ -121,7 +128,17 @@ export class SftpLanes {
       this.#blocks.shift();
       next.resolve(lane);
     }
-    if (this.#lanes.length === 0 && this.#opening === 0 && this.#requests.length > 0) this.#openAnother();
+  }
+
+  /**
+   * A server works through a lane in order, so one file that never answers, such as a pipe that nobody writes to or a
+   * lost network drive, holds up all that is asked after it. None while a better lane is being opened.
+   */
+  #answeringLanes(): Lane[] {
+    const silentSince = performance.now() - Math.max(PATIENCE_MS, 4 * this.#blockMs);
+    const answering = this.#lanes.filter(({ requests, heardAt }) => requests === 0 || heardAt > silentSince);
+    if (answering.length === 0) this.#openAnother();
+    return answering.length + this.#opening > 0 ? answering : this.#lanes;
   }
 
   #hasRoom({ blocks, blockBytes }: Lane, length: number): boolean {
@@ -153,6 +170,7 @@ export class SftpLanes {
   }
 
   #release(lane: Lane): void {
+    lane.heardAt = performance.now();
     if (lane.isRetired && lane.blocks + lane.requests === 0) lane.sftp.end();
     this.#serve();
     this.#idleTimer ??= setTimeout(() => this.#closeIdle(), IDLE_MS).unref();
