@@ -35,7 +35,10 @@ class Monitor {
     this.#lastId = id;
     try {
       const channel = await this.#channels.exec(command, { isLasting: true });
-      if (this.#lastId !== id) return endCommand(channel); // Closed or replaced while it was opening.
+      if (this.#lastId !== id) {
+        endCommand(channel);
+        throw new Error("The monitor was closed while it was opening");
+      }
       this.#channel = channel;
       post({ type: `${this.#kind}-ready`, id });
       this.#passOn(channel);
