@@ -123,17 +123,27 @@ function useCursor(screen: TerminalScreen | undefined, sessionId: string, isCurr
 
   useEffect(() => {
     if (!screen || !isCurrentTab) return;
-    // The click that chose the tab moves the focus itself first.
-    const frame = requestAnimationFrame(() => {
-      const isChoosingTabs = document.activeElement?.matches('[role="tab"][aria-selected="true"]:focus-visible');
-      if (!isChoosingTabs && !topDialogOverlay()) screen.widget.focus();
+    let frame: number | undefined;
+    let isWanted = true;
+    // One that is shown for the first time cannot take the keyboard before it is drawn.
+    void screen.opened.then(() => {
+      // The click that chose the tab moves the focus itself first.
+      if (isWanted) frame = requestAnimationFrame(takeKeyboard);
     });
-    return () => cancelAnimationFrame(frame);
+    function takeKeyboard(): void {
+      const isChoosingTabs = document.activeElement?.matches('[role="tab"][aria-selected="true"]:focus-visible');
+      if (!isChoosingTabs && !topDialogOverlay()) screen?.widget.focus();
+    }
+    return () => {
+      isWanted = false;
+      if (frame !== undefined) cancelAnimationFrame(frame);
+    };
   }, [screen, isCurrentTab]);
 
   // What had the focus before a question about the server may be gone: then whoever answered it wants to type here.
   useEffect(() => {
-    const isFocusFree = document.activeElement === document.body && !topDialogOverlay();
-    if (screen && isCurrentTab && isConnected && isFocusFree) screen.widget.focus();
+    if (screen && isCurrentTab && isConnected && isFocusFree()) screen.widget.focus();
   }, [screen, isCurrentTab, isConnected]);
 }
+
+const isFocusFree = (): boolean => document.activeElement === document.body && !topDialogOverlay();

@@ -27,6 +27,8 @@ styles.replaceSync(widgetStyles + ownStyles);
 
 export interface TerminalScreen {
   widget: Terminal;
+  /** Settles once the terminal is drawn, and can take the keyboard. */
+  opened: Promise<void>;
   /** Takes output in, in order; settles once the terminal has it. */
   write(text: string): Promise<void>;
   fitNow(): void;
@@ -81,6 +83,7 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
   });
   pane.addEventListener("paste", pasteEvent, { capture: true });
 
+  const opened = Promise.withResolvers<void>();
   let switchGraphics: ((isWanted: boolean) => void) | undefined;
   const grid = createTerminalGrid(sessionId, widget, pane, (fitNow) => {
     drawSelectionOnlyIfAny(widget);
@@ -88,6 +91,7 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
     switchGraphics = createGraphicsSwitch(widget, fitNow);
     // Only text of the page can glow.
     switchGraphics(!terminalSettings(useAppStore.getState()).textShadow);
+    opened.resolve();
     logDebug("TERMINAL", `opened ${sessionId}`);
     logDebug("GPU", `${graphics.isAdapter ? "WebGL" : "DOM"} | ${graphics.description}`);
   });
@@ -102,6 +106,7 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
 
   return {
     widget,
+    opened: opened.promise,
     write: output.push,
     fitNow: grid.fitNow,
     setGlow: (isGlowing) => switchGraphics?.(!isGlowing),
@@ -129,7 +134,7 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
  * style sheets of the page nor whoever watches the page for changes.
  */
 function createOwnTree(host: HTMLElement): HTMLElement {
-  const tree = host.shadowRoot ?? host.attachShadow({ mode: "open" });
+  const tree = host.shadowRoot ?? host.attachShadow({ mode: "open", delegatesFocus: true });
   tree.adoptedStyleSheets = [styles];
   const pane = document.createElement("div");
   pane.className = "screen";
