@@ -125,14 +125,17 @@ function useCursor(screen: TerminalScreen | undefined, sessionId: string, isCurr
     if (!screen || !isCurrentTab) return;
     let frame: number | undefined;
     let isWanted = true;
+    const focused = document.activeElement;
     // One that is shown for the first time cannot take the keyboard before it is drawn.
     void screen.opened.then(() => {
       // The click that chose the tab moves the focus itself first.
       if (isWanted) frame = requestAnimationFrame(takeKeyboard);
     });
     function takeKeyboard(): void {
-      const isChoosingTabs = document.activeElement?.matches('[role="tab"][aria-selected="true"]:focus-visible');
-      if (!isChoosingTabs && !topDialogOverlay()) screen?.widget.focus();
+      const isChoosingTabs = focused?.matches('[role="tab"][aria-selected="true"]:focus-visible');
+      // Who has gone on to another place by now types there.
+      const isInPlace = document.activeElement === focused || document.activeElement === document.body;
+      if (isInPlace && !isChoosingTabs && !topDialogOverlay()) screen?.widget.focus();
     }
     return () => {
       isWanted = false;
