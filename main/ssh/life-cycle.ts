@@ -83,16 +83,16 @@ export class SessionLifeCycle {
 
     respondHostKey: (sessionId: string, accept: boolean): void => {
       const connection = this.#parts.table.get(sessionId);
-      if (!connection) return;
-      const question = connection.openHostKeyQuestion;
+      const question = connection?.openHostKeyQuestion;
+      if (!connection || !question) return; // An answer given twice must not count for the next host on the way.
       connection.openHostKeyQuestion = undefined;
-      if (accept && question) {
+      if (accept) {
         const { host, port, hostHash: hash, fingerprint, keyType, keyBase64 } = question;
         const accepted = { host, port, hash, fingerprint, keyType, keyBase64, acceptedAt: Date.now() };
         this.#acceptedKeys.set(sessionId, [...(this.#acceptedKeys.get(sessionId) ?? []), accepted]);
       }
       post(connection, { type: "host-key-response", accept });
-      if (question && !connection.isRetired) this.#limitConnecting(connection);
+      if (!connection.isRetired) this.#limitConnecting(connection);
     },
 
     /** For a page that takes over, or was loaded again, while the session waits for an answer. */
