@@ -175,8 +175,14 @@ export class SessionLifeCycle {
     });
     worker.on("error", (error) => this.#lose(connection, { error: messageOf(error) }, { lossText: "worker err" }));
     worker.on("exit", (code) => {
-      const state = connection.isRetired ? "expected" : "unexpected";
-      debugLog(`[ssh] worker exit sessionId=${sessionId} code=${code} host=${config.host} ${state}`);
+      const details = `sessionId=${sessionId} code=${code} host=${config.host}`;
+      const current = this.#parts.table.get(sessionId);
+      if (current && current !== connection) {
+        debugLog(`[ssh] stale worker exit ignored ${details}`);
+      } else {
+        const isSettled = connection.isRetired || connection.status === "connected";
+        debugLog(`[ssh] worker exit ${details} settled=${isSettled} intentional=${connection.isDisconnecting}`);
+      }
       const retry = this.#retryIfAwaited(connection);
       const lossText = `worker exit (code=${code})`;
       this.#lose(connection, { closed: { reason: "connection_lost" } }, { retry, lossText });
