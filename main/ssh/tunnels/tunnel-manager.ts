@@ -24,7 +24,7 @@ export interface TunnelStartFailure {
 }
 
 type StatusListener = (sessionId: string, tunnelId: string, active: boolean) => void;
-type TunnelSessions = Pick<SSHConnectionManager, "forwardOut" | "listenForward" | "unlistenForward">;
+type TunnelSessions = Pick<SSHConnectionManager, "forwardOut" | "listenForward" | "unlistenForward" | "isConnected">;
 
 /** The port forwards of all sessions. A rule outlives its session's link, so that it can be started again. */
 export class TunnelManager {
@@ -60,6 +60,7 @@ export class TunnelManager {
     const failures: TunnelStartFailure[] = [];
     for (const { config } of [...this.#rulesOf(sessionId).values()]) {
       if (!config.autoStart) continue;
+      if (!this.#sessions.isConnected(sessionId)) break; // Lost meanwhile: what starts now would outlive it.
       try {
         await this.start(sessionId, config.id);
       } catch (error) {

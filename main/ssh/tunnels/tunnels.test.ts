@@ -215,3 +215,27 @@ test("forwards that cannot start are a notice, and their session is as healthy a
   page.bridged.close();
   await waitUntil(() => refused(local));
 });
+
+test("a session that is lost while its forwards start leaves no port behind", async (t) => {
+  const { TunnelManager } = await import("./tunnel-manager.ts");
+  const [asked, answer] = [Promise.withResolvers<void>(), Promise.withResolvers<number>()];
+  let isConnected = true;
+  const manager = new TunnelManager({
+    isConnected: () => isConnected,
+    listenForward: () => {
+      asked.resolve();
+      return answer.promise;
+    },
+    unlistenForward: async () => {},
+    forwardOut: async () => {},
+  });
+  t.after(() => manager.stopAll("lost"));
+  const local = await freePort();
+  const starting = manager.startConfigured("lost", [rule("remote", 1, 1), rule("local", local, 1)]);
+  await asked.promise;
+  isConnected = false;
+  answer.reject(new Error("SSH disconnected"));
+  await manager.handleTransportLoss("lost");
+  await starting;
+  assert.ok(await refused(local));
+});
