@@ -23,7 +23,10 @@ export function createMonitorChannels(table: SessionTable, streams: SessionStrea
     const connection = table.requireConnected(sessionId);
     const { promise, resolve, reject } = Promise.withResolvers<void>();
     const fail = (error: Error) => finish(() => reject(error));
-    const timer = setTimeout(() => fail(new Error(`monitor ${kind} 打开超时`)), OPEN_TIMEOUT_MS);
+    const timer = setTimeout(() => {
+      post(connection, { type: `monitor-${kind}-close` }); // It may still open, and nobody would read it.
+      fail(new Error(`monitor ${kind} 打开超时`));
+    }, OPEN_TIMEOUT_MS);
     const id = streams.open(connection, {
       handle(message) {
         if (message.type === `monitor-${kind}-ready`) finish(resolve);

@@ -1,25 +1,31 @@
+import { messageOf } from "../app/logs.ts";
 import type { SessionRequests } from "./requests.ts";
 
 const ANSWER_TIMEOUT_MS = 10_000;
 
 /** Listeners on the server, whose connections the worker joins to this side. */
 export function createRemoteForwards(requests: SessionRequests) {
+  const unlistenForward = (sessionId: string, bindAddr: string, bindPort: number): Promise<void> =>
+    requests.send(sessionId, { type: "unlistenForward", bindAddr, bindPort }, ANSWER_TIMEOUT_MS);
+
   return {
     /** Gives the port that the server has bound. */
-    listenForward: (
+    async listenForward(
       sessionId: string,
       bindAddr: string,
       bindPort: number,
       targetHost: string,
       targetPort: number,
-    ): Promise<number> =>
-      requests.send(
-        sessionId,
-        { type: "listenForward", bindAddr, bindPort, targetHost, targetPort },
-        ANSWER_TIMEOUT_MS,
-      ),
-
-    unlistenForward: (sessionId: string, bindAddr: string, bindPort: number): Promise<void> =>
-      requests.send(sessionId, { type: "unlistenForward", bindAddr, bindPort }, ANSWER_TIMEOUT_MS),
+    ): Promise<number> {
+      const request = { type: "listenForward", bindAddr, bindPort, targetHost, targetPort } as const;
+      try {
+        return await requests.send(sessionId, request, ANSWER_TIMEOUT_MS);
+      } catch (error) {
+        // A slow server may still come to it, and would keep a port open that nobody knows of.
+        if (messageOf(error) === "timeout") unlistenForward(sessionId, bindAddr, bindPort).catch(() => {});
+        throw error;
+      }
+    },
+    unlistenForward,
   };
 }
