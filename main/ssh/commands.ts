@@ -1,4 +1,5 @@
 import { REQUEST_TIMEOUT_MS, type SessionRequests } from "./requests.ts";
+import { shellQuote } from "./worker/shell-quote.ts";
 
 /** What the worker gets beyond a command's own time, so that its answer comes before ours. */
 const REPLY_MARGIN_MS = 5000;
@@ -13,7 +14,7 @@ export function createCommands(requests: SessionRequests) {
     async sftpChown(sessionId: string, path: string, owner: string, group?: string): Promise<void> {
       if (![owner, ...(group ? [group] : [])].every(isAccountName)) throw new Error("Invalid owner/group");
       const account = group ? `${owner}:${group}` : owner;
-      await requests.send(sessionId, { type: "exec", cmd: `chown ${quote(account)} ${quote(path)}` });
+      await requests.send(sessionId, { type: "exec", cmd: `chown ${shellQuote(account)} ${shellQuote(path)}` });
     },
   };
 }
@@ -24,5 +25,3 @@ function isAccountName(name: string): boolean {
   if (/^\d+$/.test(name)) return Number(name) <= MAX_ACCOUNT_ID;
   return /^[A-Za-z_][A-Za-z0-9_.-]*\$?$/.test(name);
 }
-
-const quote = (argument: string) => `'${argument.replaceAll("'", "'\\''")}'`;
