@@ -47,7 +47,9 @@ async function openDesktop(t: TestContext, { hasWindowManager, ...options }: Des
 async function openWindow(t: TestContext, options: DesktopTestOptions & { window?: Partial<WindowOptions> } = {}) {
   const opened = await openDesktop(t, options);
   const window = await opened.desktop.createWindow({ title: "Test", width: 800, height: 600, ...options.window });
+  const isReady = new Promise<void>((resolve) => window.on("ready", resolve));
   await window.load("/?first");
+  await isReady;
   return { ...opened, window, run: runner(window) };
 }
 
@@ -300,7 +302,7 @@ test("other programs share the clipboard", async (t) => {
   const text = `第一行\nsecond line\t😀${"x".repeat(3_000_000)}`;
   await window.minimize();
   await desktop.writeClipboard(text);
-  const options = { env, maxBuffer: 10_000_000, timeout: 30_000 };
+  const options = { env, maxBuffer: 10_000_000, timeout: 30_000, stdio: "pipe" as const };
   await waitUntil(() => {
     try {
       return execFileSync("xclip", ["-o", ...clipboard], options).toString() === text;
