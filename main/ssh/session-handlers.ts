@@ -12,6 +12,7 @@ import { connectionStore, settingsStore } from "../store/stores.ts";
 import { mergePersistedKnownHosts, mergeRuntimeSshSettings } from "./connection-record.ts";
 import { isSessionUnavailableError } from "./lost-session.ts";
 import { sshManager } from "./manager.ts";
+import { appendSessionLog } from "./session-log.ts";
 import { TerminalOutput } from "./terminal-output.ts";
 import { tunnelManager } from "./tunnels/tunnel-manager.ts";
 import { prepareWorkerThread } from "./worker-thread.ts";
@@ -96,7 +97,10 @@ function routeSessionEvents(): void {
     output.flush(sessionId);
     tellOwner(sessionId, channel, ...payload);
   };
-  sshManager.on("data", (id, text) => output.push(id, text));
+  sshManager.on("data", (id, text) => {
+    output.push(id, text);
+    if (sshManager.getConnectionConfig(id)?.logSession) void appendSessionLog(id, text);
+  });
   sshManager.on("connected", (id) => tell(id, IPC_CHANNELS.SSH_CONNECTED, id));
   sshManager.on("host-key-verify", (id, info) => tell(id, IPC_CHANNELS.SSH_HOST_KEY_VERIFY, id, info));
   sshManager.on("retrying", (id, info) => tell(id, IPC_CHANNELS.SSH_RETRYING, id, info));

@@ -1,5 +1,7 @@
 import assert from "node:assert/strict";
 import { createHash } from "node:crypto";
+import { existsSync, readFileSync } from "node:fs";
+import path from "node:path";
 import { after, test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 import { startSshCore } from "../../tests/support/ssh-core.ts";
@@ -192,6 +194,21 @@ test("what a shell printed last comes before the news of its end", async (t) => 
   assert.match(outputAtEnd, /\r\n100000\r\n/);
   await sleep(20);
   assert.equal(session.output, outputAtEnd);
+});
+
+test("a session whose output is to be kept writes it down, also after a lost link", async (t) => {
+  const server = await startSshServer(t);
+  const session = await core.openPage(t).connect(server.connection({ autoReconnect: true, logSession: true }));
+  const file = path.join(core.directory, "logs", `${session.id}.log`);
+  const isLogged = (text: string) => waitUntil(() => existsSync(file) && readFileSync(file, "utf8").includes(text));
+  session.type("seq 1 50000; echo 天''门\n");
+  await session.shows("天门\r\n");
+  const [shown = ""] = session.output.split("天门\r\n");
+  await isLogged(`${shown}天门\r\n`);
+  server.dropLinks();
+  await session.hears("connected", 2);
+  session.type("echo $((123 * 457))\n");
+  await isLogged("56211");
 });
 
 test("a session that moves to another window takes along what it printed on the way", async (t) => {

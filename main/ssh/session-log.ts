@@ -1,0 +1,33 @@
+import { appendFile, mkdir } from "node:fs/promises";
+import path from "node:path";
+import { getStoreDir } from "../app/data-directory.ts";
+import { debugLog, messageOf } from "../app/logs.ts";
+
+/** A disk that has stopped must not fill the memory: what comes above this length is missing in the log. */
+const MAX_WAITING_LENGTH = 32 * 1024 * 1024;
+
+/** What each session has printed while its file was being written to. */
+const waiting = new Map<string, { texts: string[]; length: number }>();
+
+/** Appends to the log of a session's terminal, in order. Whether that works makes no difference to the session. */
+export async function appendSessionLog(sessionId: string, text: string): Promise<void> {
+  const log = waiting.get(sessionId) ?? { texts: [], length: 0 };
+  if (log.length < MAX_WAITING_LENGTH) log.texts.push(text);
+  log.length += text.length;
+  if (waiting.has(sessionId)) return;
+
+  waiting.set(sessionId, log);
+  try {
+    const folder = path.join(getStoreDir(), "logs");
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    while (log.texts.length > 0) {
+      const gathered = log.texts.splice(0).join("");
+      log.length = 0;
+      await appendFile(path.join(folder, `${sessionId}.log`), gathered, { mode: 0o600 });
+    }
+  } catch (error) {
+    debugLog("[session-log]", messageOf(error));
+  } finally {
+    waiting.delete(sessionId);
+  }
+}
