@@ -55,10 +55,18 @@ export function createByteRanges(table: SessionTable, streams: SessionStreams) {
         if (!hasEnded) post(connection, { type: "sftp-read-range-resume", id });
       };
 
+      const take = (bytes: Bytes) => {
+        try {
+          if (!onData(bytes)) void holdBack();
+        } catch (error) {
+          stop(error); // To go on would leave a gap.
+        }
+      };
+
       const id = streams.open(connection, {
         handle(message) {
           if (message.type === "exec-pipe-data") {
-            if (!onData(message.data)) void holdBack();
+            take(message.data);
           } else if (message.type === "exec-pipe-end") {
             finish(message.code === 0 ? resolve : () => reject(new Error("SFTP range read failed")));
           } else if (message.type === "exec-error") {

@@ -69,6 +69,14 @@ test("a part of a file comes as fast as its reader takes it, until he has enough
   ] as const)
     await assert.rejects(read(start, end), /Invalid SFTP/);
 
+  const failing = {
+    onData: () => {
+      throw new Error("The reader has failed");
+    },
+    waitForDrain: async () => {},
+  };
+  await assert.rejects(sshManager.sftpReadRange(id, home("big"), 0, 10, failing), /The reader has failed/);
+
   let received = 0;
   const [drained, enough] = [Promise.withResolvers<void>(), new AbortController()];
   const onData = ({ length }: Uint8Array) => {
