@@ -87,8 +87,14 @@ describe("questions and small changes", () => {
     const path = join(folder("pipe"), "pipe");
     await worker.request({ type: "exec", cmd: `mkfifo '${path}'` });
     worker.send({ type: "sftp-readfile", id: worker.newId(), path, maxBytes: 10 });
-    await worker.request({ type: "exec", cmd: "sleep 1.5" });
-    await worker.request({ type: "sftp-stat", path: "/" });
+    let isAnswered = false;
+    for (let attempt = 0; attempt < 6 && !isAnswered; attempt++) {
+      worker.request({ type: "sftp-stat", path: "/" }).then(() => {
+        isAnswered = true;
+      });
+      await worker.request({ type: "exec", cmd: "sleep 0.7" });
+    }
+    assert.ok(isAnswered);
     await worker.request({ type: "exec", cmd: `echo > '${path}'` });
   });
 

@@ -12,7 +12,7 @@ const REQUESTS_PER_LANE = 8;
 const IDLE_MS = 60_000;
 /** How long a server that has refused a channel is left alone. */
 const REFUSAL_MS = 10_000;
-/** After so long without an answer a lane is taken to be stuck. */
+/** After so long without an answer a lane is taken to be stuck, or later where answers have taken long before. */
 const PATIENCE_MS = 1000;
 /** Blocks that take longer than this wait behind each other, and everything else would wait behind them. */
 const SLOW_BLOCK_MS = 500;
@@ -59,6 +59,8 @@ export class SftpLanes {
   #opening = 0;
   #refusedAt = Number.NEGATIVE_INFINITY;
   #blockMs = 0;
+  /** What the slower ones of the latest requests took. */
+  #requestMs = 0;
   #capacity = FIRST_CAPACITY;
   #idleTimer: NodeJS.Timeout | undefined;
   readonly #requests: Waiting[] = [];
@@ -72,9 +74,11 @@ export class SftpLanes {
   /** For a request whose answer is short. */
   async request<Result>(task: (sftp: SFTPWrapper) => Promise<Result>): Promise<Result> {
     const lane = await this.#next(this.#requests, 0);
+    const startedAt = performance.now();
     try {
       return await task(lane.sftp);
     } finally {
+      this.#requestMs = Math.max(performance.now() - startedAt, this.#requestMs * 0.9);
       lane.requests -= 1;
       this.#release(lane);
     }
@@ -135,7 +139,7 @@ export class SftpLanes {
    * lost network drive, holds up all that is asked after it. None while a better lane is being opened.
    */
   #answeringLanes(): Lane[] {
-    const silentSince = performance.now() - Math.max(PATIENCE_MS, 4 * this.#blockMs);
+    const silentSince = performance.now() - Math.max(PATIENCE_MS, 2 * this.#requestMs, 4 * this.#blockMs);
     const answering = this.#lanes.filter(({ requests, heardAt }) => requests === 0 || heardAt > silentSince);
     if (answering.length === 0) this.#openAnother();
     return answering.length + this.#opening > 0 ? answering : this.#lanes;
