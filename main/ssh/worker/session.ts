@@ -44,8 +44,13 @@ export class Session {
 
   handle(message: MessageToWorker): void {
     const handler = this.#handlers[message.type] as ((message: MessageToWorker) => void) | undefined;
-    if (handler) handler(message);
-    else if ("id" in message) post({ type: "exec-error", id: message.id, error: "SSH status: connecting" });
+    try {
+      if (!handler) throw new Error("SSH status: connecting");
+      handler(message);
+    } catch (error) {
+      // After a lost link the library refuses at once, while the last output may still wait to be read.
+      if ("id" in message) post({ type: "exec-error", id: message.id, error: errorText(error) });
+    }
   }
 
   async run(): Promise<void> {
