@@ -10,8 +10,10 @@ import { readClipboard, writeClipboard } from "./window/clipboard.ts";
 /** Starts the browser, without a window yet. */
 export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const log = options.log ?? (() => {});
-  const browser = await startBrowser(options);
-  const windows = new BrowserWindows(browser, log);
+  let windows!: BrowserWindows;
+  await startBrowser(options, (browser) => {
+    windows = new BrowserWindows(browser, log);
+  });
   return {
     createWindow: (window) => windows.open(window, options),
     get windows() {

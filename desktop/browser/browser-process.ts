@@ -1,5 +1,7 @@
-import { spawn } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { readlink } from "node:fs/promises";
 import path from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout } from "node:timers/promises";
@@ -62,7 +64,14 @@ export interface BrowserProcessOptions {
   devtoolsPort?: number;
 }
 
-export async function startBrowser(options: BrowserProcessOptions): Promise<BrowserProcess> {
+/**
+ * Starts the browser and waits until it answers. `prepare` gets it earlier, as soon as it can be told what to do; when a
+ * former browser is still there, it gets another one later.
+ */
+export async function startBrowser(
+  options: BrowserProcessOptions,
+  prepare: (browser: BrowserProcess) => void,
+): Promise<void> {
   const { profileDirectory, devtoolsPort } = options;
   const browserPath = options.browserPath ?? findBrowser();
   if (!browserPath) throw new DesktopMissingError(missingBrowserText());
@@ -73,42 +82,31 @@ export async function startBrowser(options: BrowserProcessOptions): Promise<Brow
   // As root the browser refuses its sandbox, and would then warn about that in every window.
   if (process.getuid?.() === 0) common.push("--no-sandbox", "--test-type");
   const flags = devtoolsPort === undefined ? FLAGS : [...FLAGS, `--remote-debugging-port=${devtoolsPort}`];
-  // In a process group of its own an interrupt typed in the terminal reaches only the core, which ends things in order.
-  const detached = process.platform !== "win32";
-  const start = () => launch(browserPath, [...common, ...flags], detached);
-  let running = await start();
   // The browser of an application that was killed takes a moment to end, and holds the profile until then.
-  for (const deadline = Date.now() + FORMER_BROWSER_TIMEOUT_MS; !running; running = await start()) {
-    if (Date.now() > deadline)
+  const deadline = Date.now() + FORMER_BROWSER_TIMEOUT_MS;
+  while (!(await launch(browserPath, profileDirectory, common, flags, prepare))) {
+    if (Date.now() > deadline) {
       throw new DesktopMissingError(`Another browser is using ${profileDirectory}. End it first`);
+    }
     await setTimeout(100);
   }
-
-  return {
-    ...running,
-    // A second start hands its address over to the running browser and ends.
-    openWindow: (address) =>
-      new Promise((resolve, reject) => {
-        const messenger = spawn(browserPath, [...common, `--app=${address}`], { stdio: "ignore", detached });
-        messenger.on("error", reject);
-        messenger.on("exit", (code) =>
-          code ? reject(new Error(`the browser opened no window (${code})`)) : resolve(),
-        );
-      }),
-  };
 }
 
-/** Without a language of its own a system knows only ASCII, and the browser would lose all other names of files. */
-function browserEnvironment(): NodeJS.ProcessEnv {
-  const { LC_ALL, LC_CTYPE, LANG, ...others } = process.env;
-  const hasLanguage = !["", "C", "POSIX"].includes(LC_ALL || LC_CTYPE || LANG || "");
-  return hasLanguage ? process.env : { ...others, LC_CTYPE: "C.UTF-8" };
-}
-
-/** Gives null when a browser with this profile runs already: the new one has then told it so, and ended. */
-async function launch(browserPath: string, args: string[], detached: boolean) {
-  const stdio = ["ignore", "ignore", "pipe", "pipe", "pipe"] as const;
-  const child = spawn(browserPath, args, { stdio: [...stdio], env: browserEnvironment(), detached });
+/** False when a browser with this profile runs already: the new one has then told it so, and ended. */
+async function launch(
+  browserPath: string,
+  profileDirectory: string,
+  common: string[],
+  flags: string[],
+  prepare: (browser: BrowserProcess) => void,
+): Promise<boolean> {
+  // In a process group of its own an interrupt typed in the terminal reaches only the core, which ends things in order.
+  const detached = process.platform !== "win32";
+  const child = spawn(browserPath, [...common, ...flags], {
+    stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+    env: browserEnvironment(),
+    detached,
+  });
   const exitCode = new Promise<number | null>((resolve) => {
     child.on("exit", resolve);
     child.on("error", () => resolve(null));
@@ -117,18 +115,59 @@ async function launch(browserPath: string, args: string[], detached: boolean) {
   (child.stdio[2] as Readable).setEncoding("utf8").on("data", (text) => {
     errorText = (errorText + text).slice(-4000);
   });
+
   const connection = new BrowserConnection(child.stdio[4] as Readable, child.stdio[3] as Writable);
+  const isUp = connection.browser.send("Browser.getVersion");
+  const takesStarts = Promise.race([isUp, ownsProfile(profileDirectory, child, exitCode)]);
+  takesStarts.catch(() => {}); // said below
+  prepare({
+    connection,
+    ended: exitCode.then(() => {}),
+    kill: () => void child.kill("SIGKILL"),
+    // A second start hands its address over to the running browser and ends.
+    openWindow: async (address) => {
+      await takesStarts;
+      const messenger = spawn(browserPath, [...common, `--app=${address}`], { stdio: "ignore", detached });
+      const [code] = await once(messenger, "exit");
+      if (code) throw new Error(`the browser opened no window (${code})`);
+    },
+  });
+
   try {
-    await connection.browser.send("Browser.getVersion");
-    return { connection, ended: exitCode.then(() => {}), kill: () => void child.kill("SIGKILL") };
+    await isUp;
+    return true;
   } catch {
-    if ((await exitCode) === 0) return null;
+    if ((await exitCode) === 0) return false;
     if (/Missing X server|cannot open display|Failed to connect to Wayland/i.test(errorText)) {
       throw new DesktopMissingError(missingDisplayText(`${process.env.DISPLAY || "this one"} does not answer`));
     }
     const lastLine = errorText.trim().split("\n").at(-1);
     throw new DesktopMissingError(`The browser ${browserPath} ended as soon as it was started: ${lastLine}`);
   }
+}
+
+/**
+ * Settles when the profile is this browser's. That is long before it answers, and from then on it keeps further starts
+ * waiting instead of missing them. Some systems have no such mark; there its first answer decides.
+ */
+async function ownsProfile(profileDirectory: string, { pid }: ChildProcess, ended: Promise<unknown>): Promise<void> {
+  let isOver = false;
+  void ended.then(() => {
+    isOver = true;
+  });
+  for (const deadline = Date.now() + FORMER_BROWSER_TIMEOUT_MS; !isOver && Date.now() < deadline; ) {
+    const owner = await readlink(path.join(profileDirectory, "SingletonLock")).catch(() => "");
+    if (owner.endsWith(`-${pid}`)) return;
+    await setTimeout(5);
+  }
+  await new Promise(() => {});
+}
+
+/** Without a language of its own a system knows only ASCII, and the browser would lose all other names of files. */
+function browserEnvironment(): NodeJS.ProcessEnv {
+  const { LC_ALL, LC_CTYPE, LANG, ...others } = process.env;
+  const hasLanguage = !["", "C", "POSIX"].includes(LC_ALL || LC_CTYPE || LANG || "");
+  return hasLanguage ? process.env : { ...others, LC_CTYPE: "C.UTF-8" };
 }
 
 function writePreferences(profileDirectory: string) {
