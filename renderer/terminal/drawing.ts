@@ -1,18 +1,28 @@
 import type { Terminal } from "@xterm/xterm";
 
+/** Between two pictures of a flood, which nobody can read line by line. */
+const FLOOD_FRAME_MS = 50;
+
 type Cell = [column: number, row: number];
 
-interface RenderService {
-  handleSelectionChanged(start: Cell | undefined, end: Cell | undefined, isColumnSelection: boolean): void;
+/** What the widget has no options for. It goes on by itself should its inside change. */
+interface WidgetInside {
+  _coreBrowserService?: object;
+  _renderService?: {
+    handleSelectionChanged(start: Cell | undefined, end: Cell | undefined, isColumnSelection: boolean): void;
+  };
+  _syncTextArea?(): void;
 }
 
-/**
- * Whenever text scrolls, the widget draws every row a second time for the sake of the selection: also where nothing is
- * selected, and in hidden terminals, where that takes longer than the output itself. Spares an open terminal this.
- */
-export function drawSelectionOnlyIfAny(terminal: Terminal): void {
-  // The widget has no option for it, so it goes on by itself should its inside change.
-  const service = (terminal as unknown as { _core?: { _renderService?: RenderService } })._core?._renderService;
+/** Spares an open terminal needless drawing, which in a flood of output takes longer than the output itself. */
+export function drawSparingly(terminal: Terminal, isFlooded: () => boolean): void {
+  const { _core: inside = {} } = terminal as unknown as { _core?: WidgetInside };
+  drawSelectionOnlyIfAny(inside);
+  drawFloodsSeldom(inside, isFlooded);
+}
+
+/** Whenever text scrolls, the widget draws every row again for the sake of the selection, in hidden terminals too. */
+function drawSelectionOnlyIfAny({ _renderService: service }: WidgetInside): void {
   const draw = service?.handleSelectionChanged?.bind(service);
   if (!service || !draw) return;
   let wasSelected = false;
@@ -20,6 +30,57 @@ export function drawSelectionOnlyIfAny(terminal: Terminal): void {
     const isSelected = Boolean(start && end);
     if (isSelected || wasSelected) draw(start, end, isColumnSelection);
     wasSelected = isSelected;
+  };
+}
+
+/** Gives the widget a window of its own whose animation frames come less often while output waits. */
+function drawFloodsSeldom(inside: WidgetInside, isFlooded: () => boolean): void {
+  const waiting = new Map<number, FrameRequestCallback>();
+  let lastId = 0;
+  let drawnAt = 0;
+  let isScheduled = false;
+
+  function draw(time: number): void {
+    isScheduled = false;
+    drawnAt = performance.now();
+    const callbacks = [...waiting.values()];
+    waiting.clear();
+    for (const callback of callbacks) callback(time);
+  }
+
+  const frames = {
+    requestAnimationFrame(callback: FrameRequestCallback): number {
+      waiting.set(++lastId, callback);
+      if (isScheduled) return lastId;
+      isScheduled = true;
+      const pause = isFlooded() ? drawnAt + FLOOD_FRAME_MS - performance.now() : 0;
+      if (pause > 0) setTimeout(() => requestAnimationFrame(draw), pause);
+      else requestAnimationFrame(draw);
+      return lastId;
+    },
+    cancelAnimationFrame: (id: number): void => void waiting.delete(id),
+  };
+  const calmWindow = new Proxy(window, {
+    get(_target, name) {
+      const value = Reflect.get(name in frames ? frames : window, name);
+      return typeof value === "function" ? value.bind(window) : value;
+    },
+  });
+  if (inside._coreBrowserService) {
+    Object.defineProperty(inside._coreBrowserService, "window", { get: () => calmWindow });
+  }
+
+  // The text area follows the cursor. Moved at once, it would have the page laid out between the frames as well.
+  const moveTextArea = inside._syncTextArea?.bind(inside);
+  if (!moveTextArea) return;
+  let isMoving = false;
+  inside._syncTextArea = () => {
+    if (isMoving) return;
+    isMoving = true;
+    frames.requestAnimationFrame(() => {
+      isMoving = false;
+      moveTextArea();
+    });
   };
 }
 

@@ -8,7 +8,7 @@ import { useConnectionStore } from "../state/connection-store.ts";
 import { logDebug } from "../state/page-log.ts";
 import { createBell } from "./bell.ts";
 import { copySelection } from "./clipboard.ts";
-import { drawSelectionOnlyIfAny } from "./drawing.ts";
+import { drawSparingly } from "./drawing.ts";
 import { createGraphicsSwitch, graphics } from "./graphics.ts";
 import { ImeInputDeduper, installImeFallback } from "./ime-input.ts";
 import { followSessionStatus } from "./session-status.ts";
@@ -86,7 +86,7 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
   const opened = Promise.withResolvers<void>();
   let switchGraphics: ((isWanted: boolean) => void) | undefined;
   const grid = createTerminalGrid(sessionId, widget, pane, (fitNow) => {
-    drawSelectionOnlyIfAny(widget);
+    drawSparingly(widget, output.isDraining);
     installImeFallback(widget, deduper, input);
     switchGraphics = createGraphicsSwitch(widget, fitNow);
     // Only text of the page can glow.

@@ -12,6 +12,8 @@ export interface TerminalWriteScheduler {
   push(text: string): Promise<void>;
   /** Runs the step when the terminal has taken in everything before it and nothing of what comes later. */
   run(step: () => void): Promise<void>;
+  /** Whether more comes than the terminal takes in at once. */
+  isDraining(): boolean;
   /** Drops what waits, and everything to come. */
   dispose(): void;
 }
@@ -81,6 +83,7 @@ export function createTerminalWriteScheduler(
   return {
     push: (text) => add(text),
     run: (step) => add("", step),
+    isDraining: () => isDraining,
     dispose() {
       isDisposed = true;
       queue.length = 0;
