@@ -1,4 +1,5 @@
 import type { Terminal } from "@xterm/xterm";
+import { isTakenByShortcut } from "./terminal-input.ts";
 
 /** How long a text that the terminal has sent itself keeps the same text from being sent again. */
 const SAME_INPUT_WINDOW_MS = 200;
@@ -79,7 +80,9 @@ export function installImeFallback(terminal: Terminal, deduper: ImeInputDeduper,
     empty();
   });
 
-  terminal.attachCustomKeyEventHandler(({ type, key, keyCode }) => {
+  terminal.attachCustomKeyEventHandler((event) => {
+    if (isTakenByShortcut(event)) return false;
+    const { type, key, keyCode } = event;
     if (type !== "keydown" || isComposing || hasJustComposed || !area.value) return true;
     if (key === "Enter" && typedText === area.value) sendOnce(typedText);
     // The terminal compares the area before and after a key of an input method, and takes less text for a deletion.

@@ -34,6 +34,15 @@ export function createTerminalInput(sessionId: string, terminal: Terminal): (tex
   };
 }
 
+/**
+ * A key that did something in the window means nothing to the program in the terminal: the Ctrl+4 that shows the fourth
+ * tab would end it. Only Ctrl with a letter does both, as shells and full-screen programs can't do without.
+ */
+export function isTakenByShortcut(event: KeyboardEvent): boolean {
+  const isControlCharacter = event.ctrlKey && !event.shiftKey && !event.altKey && /^[a-z]$/i.test(event.key);
+  return event.type === "keydown" && event.defaultPrevented && !isControlCharacter;
+}
+
 /** Puts a text in as if it had been typed, or as one piece where the program knows pasted text from typed. */
 export function pasteIntoTerminal(terminal: Terminal, text: string): void {
   if (!text || !terminal.textarea) return;

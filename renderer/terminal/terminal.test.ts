@@ -74,6 +74,25 @@ test("the keyboard comes back from a dialog, and goes along to a terminal that i
   ]);
 });
 
+test("a shortcut of the window says nothing to the program in the terminal, but for Ctrl with a letter", async (t) => {
+  const { core, page, typed } = await openTerminals(t, ["web", "db", "mail", "build"]);
+  // As control characters some of them end a program or delete what was typed.
+  for (const key of [
+    "Control+4",
+    "Control+1",
+    "Alt+ArrowLeft",
+    "Alt+ArrowDown",
+    "Control+-",
+    "Control+0",
+    "Control+b",
+  ]) {
+    await page.keyboard.press(key);
+  }
+  await page.keyboard.press("x");
+  await settled(core, page);
+  assert.deepEqual(typed(), ["\x02", "x"]);
+});
+
 test("pasted text arrives as one piece with the shell's line ends, and cannot pretend to be typed", async (t) => {
   const { core, page, print, typed } = await openTerminals(t, ["web"]);
   const paste = (text: string) =>
