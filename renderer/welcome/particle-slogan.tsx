@@ -1,5 +1,6 @@
-import { type CSSProperties, memo, useRef } from "react";
+import { type CSSProperties, memo, useRef, useState } from "react";
 import { brandMark } from "../chrome/brand-mark.ts";
+import { joinClasses } from "../kit/join-classes.ts";
 import { currentLanguage, useText } from "../texts/index.ts";
 import { BRAND_NAME, BRAND_PREFIX_LENGTH, splitSloganText } from "./slogan-text.ts";
 import { useAlone } from "./use-alone.ts";
@@ -18,11 +19,13 @@ export const ParticleSlogan = memo(function ParticleSlogan({ text }: { text: str
   const block = useRef<HTMLDivElement>(null);
   useParallax(block);
   const isAlone = useAlone();
+  // The letters arrive while the rail grows brighter, and stand still until it has grown dim again.
+  const [isArriving, setArriving] = useState(true);
   const { terminal, world, worldOffset } = splitSloganText(text);
   return (
     <div
       ref={block}
-      className={isAlone ? "slogan is-resting" : "slogan"}
+      className={joinClasses("slogan", isArriving && "is-arriving", isAlone && "is-resting")}
       role="img"
       aria-label={t("app.brandAria", { text })}
     >
@@ -63,7 +66,7 @@ export const ParticleSlogan = memo(function ParticleSlogan({ text }: { text: str
         )}
         <i className="slogan__caret" />
       </div>
-      <div className="slogan__rail" aria-hidden="true">
+      <div className="slogan__rail" aria-hidden="true" onAnimationIteration={() => setArriving(!isArriving)}>
         {RAIL_TICKS.map((tick) => (
           <i key={tick} />
         ))}
@@ -80,9 +83,7 @@ export function SloganWord({ value, offset }: { value: string; offset: number })
     <span>
       {characters.map((character, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a letter is its place
-        <span key={index} className="slogan__glyph" style={place(offset + index)} data-character={character}>
-          {character}
-        </span>
+        <span key={index} className="slogan__glyph" style={place(offset + index)} data-character={character} />
       ))}
     </span>
   );

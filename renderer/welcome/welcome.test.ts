@@ -101,11 +101,19 @@ test("a row's menu comes by pointer and by keyboard, and takes a connection away
   assert.deepEqual(core.callsOf("store:delete-connection"), [["one"], ["two"]]);
 });
 
-test("the slogan rests while nobody is at the window", async (t) => {
+test("the slogan rests while nobody is at the window, or a dialog lies over it", async (t) => {
   const { page } = await openWorkbenchPage(t);
   const moves = (wanted: boolean) =>
-    waitUntil(async () => (await page.evaluate(() => document.getAnimations().length > 0)) === wanted);
+    waitUntil(async () => {
+      const states = await page.evaluate(() => document.getAnimations().map(({ playState }) => playState));
+      return states.includes("running") === wanted;
+    });
   await moves(true);
+  await page.getByRole("button", { name: "新建连接" }).click();
+  await moves(false);
+  await page.keyboard.press("Escape");
+  await moves(true);
+
   await page.clock.install();
   await page.clock.pauseAt(Date.now() + 60_000);
   await page.mouse.move(600, 200);
