@@ -90,6 +90,7 @@ function explainOnDemand(setVisible: (tooltip: ActiveTooltip | null) => void): (
   );
   document.addEventListener("focusout", hide, options);
   document.addEventListener("pointerdown", hide, options);
+  document.addEventListener("keydown", hide, options);
   window.addEventListener("resize", hide, options);
   window.addEventListener("scroll", hide, options);
 

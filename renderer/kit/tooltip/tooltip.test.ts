@@ -64,6 +64,13 @@ test("an attribute explains any element, and the browser's own title stays away 
   await page.locator(".gallery").evaluate((gallery) => gallery.dispatchEvent(new Event("scroll")));
   await tooltip.waitFor({ state: "detached" });
   assert.equal(await element.getAttribute("title"), "由浏览器给出的标题");
+
+  await page.mouse.move(0, 0);
+  await element.hover();
+  await page.clock.runFor(420);
+  await tooltip.waitFor();
+  await page.keyboard.press("x");
+  await tooltip.waitFor({ state: "detached" });
 });
 
 test("an icon alone is read out as its tooltip; a button with words keeps them", async (t) => {

@@ -31,6 +31,14 @@ export function Tooltip({ content, shortcut, delay = TOOLTIP_DELAY_MS, nowrap, c
     };
   }, []);
 
+  // Who types wants to see what lies under it.
+  useEffect(() => {
+    if (!visible) return;
+    const hideForTyping = () => setVisible(false);
+    document.addEventListener("keydown", hideForTyping, true);
+    return () => document.removeEventListener("keydown", hideForTyping, true);
+  }, [visible]);
+
   const show = () => {
     if (!content) return;
     clearTimeout(timer.current);
