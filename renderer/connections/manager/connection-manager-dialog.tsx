@@ -36,6 +36,7 @@ export function ConnectionManagerDialog({ onClose }: { onClose(): void }) {
   const showView = (shown: typeof view) => {
     setSearchQuery("");
     setView(shown);
+    dialog.current?.querySelector<HTMLElement>("[data-dialog-initial-focus]")?.focus();
     if (shown === "trash") void trash.load();
   };
   const newConnection = (folderId?: string, anchorId?: string) =>

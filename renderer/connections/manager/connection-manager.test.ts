@@ -312,6 +312,36 @@ test("a deleted folder comes back from the trash with all that lay in it", async
   await manager.getByText("Trash is empty").waitFor();
 });
 
+test("the keyboard keeps its place when what it was on goes away", async (t) => {
+  const names = ["one", "two", "three", "four"];
+  const { page, manager } = await openManager(
+    t,
+    [],
+    names.map((name) => server(name)),
+  );
+  const press = async (name: string | RegExp) => {
+    await manager.getByRole("button", { name }).focus();
+    await page.keyboard.press("Enter");
+  };
+  await rowOf(manager, "one").click();
+  await rowOf(manager, "three").click({ modifiers: ["Shift"] });
+  await press("Clear Selection");
+  await isFocused(rowOf(manager, "three"));
+  await rowOf(manager, "one").click();
+  await rowOf(manager, "three").click({ modifiers: ["Shift"] });
+  await press("Delete Selected");
+  await page.getByRole("dialog", { name: "Delete Selected" }).getByRole("button", { name: "OK" }).click();
+  await isFocused(rowOf(manager, "four"));
+
+  await press("Trash (3)");
+  await isFocused(manager.getByLabel("Search connections"));
+  await press("Restore two");
+  await isFocused(manager.getByRole("button", { name: "Restore one" }));
+  await press("Permanently delete one");
+  await page.getByRole("dialog", { name: "Delete Permanently" }).getByRole("button", { name: "OK" }).click();
+  await isFocused(manager.getByRole("button", { name: "Permanently delete three" }));
+});
+
 test("a copy is complete and goes last, and what is exported stays sealed", async (t) => {
   const db = { ...server("db", "prod"), password: "safe:sealed", tunnels: [] };
   const { core, page, manager, store } = await openManager(t, [folder("prod")], [db, server("web", "prod")]);

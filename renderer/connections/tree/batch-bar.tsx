@@ -1,4 +1,5 @@
-import { type ReactNode, useState } from "react";
+import type { ReactNode } from "react";
+import { useStore } from "zustand";
 import type { ConnectionConfig } from "../../../bridge/records/connections.ts";
 import { Button } from "../../kit/button.tsx";
 import { useConfirm } from "../../kit/question/use-confirm.tsx";
@@ -10,7 +11,7 @@ import type { TreeOwner } from "./connection-tree.tsx";
 import { tell } from "./tree-actions.ts";
 import { collectNodesInDisplayOrder } from "./tree-order.ts";
 import { disconnect } from "./tree-sessions.ts";
-import type { Tree } from "./tree-store.ts";
+import type { BatchAction, Tree } from "./tree-store.ts";
 
 interface BatchBarProps {
   tree: Tree;
@@ -19,13 +20,11 @@ interface BatchBarProps {
   connect(connection: ConnectionConfig): Promise<void>;
 }
 
-type BatchAction = "batchConnect" | "batchDisconnect" | "batchDelete";
-
 /** What can be done to all selected connections together. */
 export function BatchBar({ tree, count, owner, connect }: BatchBarProps) {
   const t = useText();
   const { confirm, dialog } = useConfirm();
-  const [running, setRunning] = useState<BatchAction>();
+  const running = useStore(tree, ({ batchAction }) => batchAction);
 
   /** The manager may close meanwhile; the rest is done all the same. */
   const run = async (
@@ -33,10 +32,9 @@ export function BatchBar({ tree, count, owner, connect }: BatchBarProps) {
     connections: ConnectionConfig[],
     carryOut: (connection: ConnectionConfig) => Promise<unknown>,
   ) => {
-    setRunning(action);
+    tree.setState({ batchAction: action });
     const { succeeded, failed } = await runBatchAction(connections, carryOut);
-    setRunning(undefined);
-    tree.setState({ selectedIds: new Set(failed.map(({ item }) => item.id)) });
+    tree.setState({ batchAction: undefined, selectedIds: new Set(failed.map(({ item }) => item.id)) });
     notifyBatchResult(action, succeeded.length, failed.length);
   };
 

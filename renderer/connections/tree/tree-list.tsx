@@ -97,7 +97,9 @@ function useKeyboardPlace(list: { current: HTMLElement | null }, rows: readonly 
       if (row) setFocused({ key: keyOf(row), index });
     },
     onBlur({ currentTarget, relatedTarget }: FocusEvent) {
-      if (relatedTarget && !currentTarget.contains(relatedTarget)) setFocused(undefined);
+      // The bar goes away with the selection, and the keyboard comes back from there.
+      const isHere = currentTarget.contains(relatedTarget) || relatedTarget?.closest(".batch-bar");
+      if (relatedTarget && !isHere) setFocused(undefined);
     },
   };
 }

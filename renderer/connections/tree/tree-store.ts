@@ -27,6 +27,8 @@ export interface TreeMenuPlace {
   node?: TreeNodeRef;
 }
 
+export type BatchAction = "batchConnect" | "batchDisconnect" | "batchDelete";
+
 /** What one shown tree holds beside the library itself. */
 export interface TreeView {
   /** The connection chosen last, which may have been taken out of the selection again. */
@@ -39,6 +41,8 @@ export interface TreeView {
   nameEdit: NameEdit | undefined;
   dragged: readonly TreeNodeRef[];
   dropPlace: DropPlace | undefined;
+  /** Under way for all that were selected; it goes on whatever is selected or shown meanwhile. */
+  batchAction: BatchAction | undefined;
 
   selectConnection(id: string): void;
   /** Adds the connection to the selection, or takes it out. */
@@ -62,6 +66,7 @@ export const createTree = (): Tree =>
     nameEdit: undefined,
     dragged: [],
     dropPlace: undefined,
+    batchAction: undefined,
 
     selectConnection: (id) =>
       set({ selectedId: id, selectedIds: new Set([id]), lastClickedId: id, selectedFolderId: undefined }),

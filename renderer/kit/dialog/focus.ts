@@ -27,6 +27,26 @@ export function focusFirst(overlay: Element): void {
   (marked ?? first ?? dialog).focus();
 }
 
+/** After a control was removed: focuses the one that has its place in what stood beside it, as in the next row. */
+export function focusInPlaceOf(
+  control: HTMLElement,
+  { removedNodes, nextSibling, previousSibling }: MutationRecord,
+): void {
+  const place = Math.max(...[...removedNodes].map((removed) => controlsIn(removed).indexOf(control)));
+  const successor = [nextSibling, previousSibling]
+    .filter((neighbour) => neighbour?.isConnected)
+    .map((neighbour) => controlsIn(neighbour)[place])
+    .find(Boolean);
+  const overlay = topDialogOverlay();
+  if (successor) successor.focus();
+  else if (overlay) focusFirst(overlay);
+}
+
+const controlsIn = (node: Node | null): HTMLElement[] =>
+  node instanceof Element
+    ? [...node.querySelectorAll<HTMLElement>("button, input, select, textarea, a[href], [tabindex]")]
+    : [];
+
 /** Keeps Tab inside the topmost dialog. */
 export function trapTab(event: KeyboardEvent): void {
   const overlay = event.key === "Tab" ? topDialogOverlay() : null;
