@@ -19,7 +19,7 @@ export function MoveToMenu({ connectionId, onClose }: MoveToMenuProps) {
 
   const handleKey = (event: KeyboardEvent<HTMLDivElement>) => {
     const isOnEntry = event.target === entry.current;
-    if (event.key === "ArrowRight" && isOnEntry) {
+    if (isOnEntry && ["ArrowRight", "Enter", " "].includes(event.key)) {
       event.currentTarget.querySelector<HTMLElement>(':scope [role="menu"] [role="menuitem"]')?.focus();
     } else if (event.key === "ArrowLeft" && !isOnEntry) {
       entry.current?.focus();

@@ -32,6 +32,7 @@ export const TreeRowView = memo(function TreeRowView(props: TreeRowViewProps) {
   if (row.kind === "new-folder") {
     return (
       <div className="tree-row is-folder" data-index={index} style={place}>
+        <ChevronRight className="tree-row__arrow" aria-hidden="true" />
         <Folder aria-hidden="true" />
         <NameField
           placeholder={t(row.parentId ? "connectionTree.inputSubGroupName" : "connectionTree.inputGroupName")}
