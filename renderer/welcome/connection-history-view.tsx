@@ -1,14 +1,13 @@
 import { Plus, Server } from "lucide-react";
-import { type KeyboardEvent, type MouseEvent, memo, useEffect, useMemo, useState } from "react";
+import { type KeyboardEvent, type MouseEvent, memo, useMemo, useState } from "react";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
+import { useConnectFromLibrary, useFreshLibrary } from "../connections/use-library.ts";
 import { Button } from "../kit/button.tsx";
 import { ContentState } from "../kit/content-state.tsx";
 import { joinClasses } from "../kit/join-classes.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
-import { errorMessage } from "../state/error-message.ts";
-import { useConnect } from "../terminal/connect.ts";
-import { t as text, useText } from "../texts/index.ts";
+import { useText } from "../texts/index.ts";
 import { ConnectionIcon } from "./connection-icon.tsx";
 import { ConnectionMenu, type ConnectionMenuPlace } from "./connection-menu.tsx";
 import { ParticleSlogan } from "./particle-slogan.tsx";
@@ -40,11 +39,11 @@ function editConnection(connection: ConnectionConfig | null): void {
 
 function RecentConnections() {
   const t = useText();
-  const isLoaded = useFreshConnections();
+  const isLoaded = useFreshLibrary();
   const connections = useConnectionStore((state) => state.connections);
   const folders = useConnectionStore((state) => state.folders);
   const recent = useMemo(() => recentConnections(connections), [connections]);
-  const connect = useConnectHere();
+  const { connectAndTell: connect } = useConnectFromLibrary();
   const [menu, setMenu] = useState<ConnectionMenuPlace | null>(null);
 
   function openMenuByPointer(event: MouseEvent, connection: ConnectionConfig): void {
@@ -100,34 +99,3 @@ function RecentConnections() {
     </div>
   );
 }
-
-/** Reads the connections anew for each view that is shown; true once they are here. */
-function useFreshConnections(): boolean {
-  const [isLoaded, setLoaded] = useState(false);
-  useEffect(() => {
-    useConnectionStore
-      .getState()
-      .loadConnections()
-      .then(
-        () => setLoaded(true),
-        (error) => tell(text("connectionHistory.loadFailed", { message: errorMessage(error) || String(error) })),
-      );
-  }, []);
-  return isLoaded;
-}
-
-/** Opens a connection in the empty tab that shows it. */
-function useConnectHere(): (connection: ConnectionConfig) => Promise<void> {
-  const connect = useConnect();
-  return async (connection) => {
-    const { tabs, activeTabId } = useConnectionStore.getState();
-    const place = tabs.find(({ id, kind }) => id === activeTabId && kind === "empty");
-    try {
-      await connect(connection, { targetTabId: place?.id });
-    } catch (error) {
-      tell(`${text("connectionTree.connectionFailed")}: ${errorMessage(error)}`);
-    }
-  };
-}
-
-const tell = (message: string): void => useAppStore.getState().addNotification({ type: "error", message });

@@ -1,11 +1,11 @@
 import { useRef, useState } from "react";
 import type { ConnectionConfig } from "../../../bridge/records/connections.ts";
 import { useAppStore } from "../../state/app-store.ts";
-import { useConnectionStore } from "../../state/connection-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { type ConnectAndWaitResult, useConnectAndWait } from "../../terminal/connect.ts";
 import { getSshHint } from "../../terminal/ssh-errors.ts";
 import { t } from "../../texts/index.ts";
+import { emptyTabInFront } from "../use-library.ts";
 import type { ConnectionDialogProps } from "./connection-dialog.tsx";
 import { useEditor } from "./editor-store.ts";
 import { saveConnection } from "./save-connection.ts";
@@ -54,11 +54,6 @@ export function useSubmission({ onClose, onConnected, defaultAnchorId, targetTab
     });
 
   return { running, save, connect };
-}
-
-function emptyTabInFront(): string | undefined {
-  const { tabs, activeTabId } = useConnectionStore.getState();
-  return tabs.find(({ id, kind }) => id === activeTabId && kind === "empty")?.id;
 }
 
 function tellOutcome({ status, error = "" }: ConnectAndWaitResult): void {

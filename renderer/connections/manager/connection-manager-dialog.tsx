@@ -10,6 +10,7 @@ import { useText } from "../../texts/index.ts";
 import { ConnectionDialog } from "../editor/connection-dialog.tsx";
 import { ConnectionTree, type TreeOwner } from "../tree/connection-tree.tsx";
 import { createTree } from "../tree/tree-store.ts";
+import { emptyTabInFront } from "../use-library.ts";
 import { ResizeHandle, startSize } from "./resize-handle.tsx";
 import { ConnectionTrashView, TrashFooter } from "./trash-view.tsx";
 import { useTrash } from "./use-trash.ts";
@@ -114,11 +115,6 @@ export function ConnectionManagerDialog({ onClose }: { onClose(): void }) {
       {question}
     </>
   );
-}
-
-function emptyTabInFront(): string | undefined {
-  const { tabs, activeTabId } = useConnectionStore.getState();
-  return tabs.find(({ id, kind }) => id === activeTabId && kind === "empty")?.id;
 }
 
 /** For what goes on after the dialog has closed: by then `onClose` would close whatever was opened since. */

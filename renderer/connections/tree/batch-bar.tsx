@@ -8,9 +8,8 @@ import { errorMessage } from "../../state/error-message.ts";
 import { runBatchAction } from "../../state/run-batch-action.ts";
 import { t, useText } from "../../texts/index.ts";
 import type { TreeOwner } from "./connection-tree.tsx";
-import { tell } from "./tree-actions.ts";
+import { disconnect, tell } from "./tree-actions.ts";
 import { collectNodesInDisplayOrder } from "./tree-order.ts";
-import { disconnect } from "./tree-sessions.ts";
 import type { BatchAction, Tree } from "./tree-store.ts";
 
 interface BatchBarProps {

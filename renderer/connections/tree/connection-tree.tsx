@@ -1,23 +1,21 @@
 import { Server } from "lucide-react";
-import { useEffect, useMemo, useState } from "react";
+import { useMemo, useState } from "react";
 import { useStore } from "zustand";
 import type { ConnectionConfig, ConnectionFolder } from "../../../bridge/records/connections.ts";
 import { Button } from "../../kit/button.tsx";
 import { ContentState } from "../../kit/content-state.tsx";
 import { useConnectionStore } from "../../state/connection-store.ts";
-import { errorMessage } from "../../state/error-message.ts";
-import { t as text, useText } from "../../texts/index.ts";
+import { useText } from "../../texts/index.ts";
+import { useConnectFromLibrary, useFreshLibrary } from "../use-library.ts";
 import { BatchBar } from "./batch-bar.tsx";
 import { DeleteFolderDialog } from "./delete-folder-dialog.tsx";
 import { dragHandlers } from "./drag-handlers.ts";
 import { rowHandlers } from "./row-handlers.ts";
-import { tell } from "./tree-actions.ts";
 import { TreeList } from "./tree-list.tsx";
 import { TreeMenu } from "./tree-menu.tsx";
 import { sortContainers } from "./tree-order.ts";
 import { listRows } from "./tree-rows.ts";
 import { searchTree } from "./tree-search.ts";
-import { useConnectFromTree } from "./tree-sessions.ts";
 import type { Tree } from "./tree-store.ts";
 import "./connection-tree.css";
 
@@ -45,7 +43,7 @@ export function ConnectionTree({ tree, searchQuery, owner }: ConnectionTreeProps
   const selectedCount = useStore(tree, ({ selectedIds }) => selectedIds.size);
   const menu = useStore(tree, (view) => view.menu);
   const [folderToDelete, setFolderToDelete] = useState<ConnectionFolder>();
-  const { handleConnect, connectAndTell } = useConnectFromTree(owner);
+  const { handleConnect, connectAndTell } = useConnectFromLibrary(owner);
 
   return (
     <>
@@ -116,22 +114,4 @@ function useRows(tree: Tree, searchQuery: string) {
     [containers, expandedFolderIds, found, nameEdit],
   );
   return { rows, found };
-}
-
-/** Reads the library anew for each tree that is shown; true once it is here. */
-function useFreshLibrary(): boolean {
-  const [isLoaded, setLoaded] = useState(false);
-  useEffect(() => {
-    useConnectionStore
-      .getState()
-      .loadConnections()
-      .then(
-        () => setLoaded(true),
-        (error) => {
-          console.error("Failed to load connections:", error);
-          tell("error", text("connectionHistory.loadFailed", { message: errorMessage(error) || String(error) }));
-        },
-      );
-  }, []);
-  return isLoaded;
 }

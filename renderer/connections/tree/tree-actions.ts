@@ -4,6 +4,7 @@ import { useConnectionStore } from "../../state/connection-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { generateId } from "../../state/generate-id.ts";
 import type { NotificationType } from "../../state/notifications.ts";
+import type { SessionEntry } from "../../state/sessions.ts";
 import { type PlainTextKey, t } from "../../texts/index.ts";
 import {
   type ConnectionTreeState,
@@ -117,4 +118,13 @@ export function cloneConnection(connection: ConnectionConfig) {
     const copy = { ...original, id, name, createdAt: now, updatedAt: now, sortOrder };
     return { ok: true, state: { ...state, connections: [...state.connections, copy] } };
   });
+}
+
+/** Ends the first of a connection's sessions that is in one of these states; its tab stays, to connect again from. */
+export async function disconnect(connection: ConnectionConfig, ...states: SessionEntry["status"][]): Promise<void> {
+  const sessions = [...useConnectionStore.getState().sessions.values()];
+  const session = sessions.find(
+    ({ connectionId, status }) => connectionId === connection.id && states.includes(status),
+  );
+  if (session) await window.zyravik.ssh.disconnect(session.id);
 }

@@ -9,14 +9,13 @@ import { runBatchAction } from "../../state/run-batch-action.ts";
 import { type PlainTextKey, t, useText } from "../../texts/index.ts";
 import type { TreeOwner } from "./connection-tree.tsx";
 import { MoveToMenu } from "./move-to-menu.tsx";
-import { cloneConnection, tell } from "./tree-actions.ts";
+import { cloneConnection, disconnect, tell } from "./tree-actions.ts";
 import {
   collectFolderConnections,
   collectNodesInDisplayOrder,
   getConnectionFolderDepth,
   MAX_FOLDER_DEPTH,
 } from "./tree-order.ts";
-import { disconnect } from "./tree-sessions.ts";
 import type { Tree, TreeMenuPlace } from "./tree-store.ts";
 
 interface TreeMenuProps {

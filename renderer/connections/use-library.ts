@@ -1,0 +1,52 @@
+import { useEffect, useState } from "react";
+import type { ConnectionConfig } from "../../bridge/records/connections.ts";
+import { useAppStore } from "../state/app-store.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import { errorMessage } from "../state/error-message.ts";
+import { type ConnectOptions, useConnect } from "../terminal/connect.ts";
+import { t } from "../texts/index.ts";
+
+/** Reads the library anew for each view that is shown; true once it is here. */
+export function useFreshLibrary(): boolean {
+  const [isLoaded, setLoaded] = useState(false);
+  useEffect(() => {
+    useConnectionStore
+      .getState()
+      .loadConnections()
+      .then(
+        () => setLoaded(true),
+        (error) => {
+          console.error("Failed to load connections:", error);
+          tell(t("connectionHistory.loadFailed", { message: errorMessage(error) || String(error) }));
+        },
+      );
+  }, []);
+  return isLoaded;
+}
+
+/** Opens a saved connection in the tab named, or else in the tab in front if that is empty. */
+export function useConnectFromLibrary({ targetTabId, onAfterConnect }: ConnectOptions = {}) {
+  const connect = useConnect();
+  const handleConnect = async (connection: ConnectionConfig): Promise<void> => {
+    try {
+      await connect(connection, { targetTabId: targetTabId ?? emptyTabInFront(), onAfterConnect });
+    } catch (error) {
+      console.error("Connection failed:", error);
+      throw error;
+    }
+  };
+  /** For a single connection, whose failure nobody else reports. */
+  const connectAndTell = (connection: ConnectionConfig): Promise<void> =>
+    handleConnect(connection).catch((error) =>
+      tell(`${t("connectionTree.connectionFailed")}: ${errorMessage(error) || String(error)}`),
+    );
+  return { handleConnect, connectAndTell };
+}
+
+/** The tab that a new session takes over, if there is one. */
+export function emptyTabInFront(): string | undefined {
+  const { tabs, activeTabId } = useConnectionStore.getState();
+  return tabs.find(({ id, kind }) => id === activeTabId && kind === "empty")?.id;
+}
+
+const tell = (message: string): void => useAppStore.getState().addNotification({ type: "error", message });
