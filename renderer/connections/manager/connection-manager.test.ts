@@ -145,6 +145,11 @@ test("a name is saved once or not at all", async (t) => {
   await page.keyboard.type("lab");
   await manager.getByLabel("Search connections").click();
   await waitUntil(async () => (await store.getFolders())[0]?.name === "lab");
+
+  await rename("lab");
+  await page.keyboard.type("home");
+  await page.mouse.click(5, 400); // beside the manager, which closes
+  await waitUntil(async () => (await store.getFolders())[0]?.name === "home");
 });
 
 test("a dragged selection keeps its order, and a folder learns before the drop where it can't go", async (t) => {

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
+import { type KeyboardEvent, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { useImeCompositionGuard } from "../../kit/composition.ts";
 import { TextInput } from "../../kit/text-input.tsx";
 
@@ -21,11 +21,6 @@ export function NameField({ name = "", placeholder, mayBeEmpty = false, onSubmit
   const isDone = useRef(false);
   const [isRefused, setRefused] = useState(false);
   const { isComposing, ...composition } = useImeCompositionGuard();
-  useLayoutEffect(() => {
-    field.current?.focus();
-    field.current?.select();
-  }, []);
-
   // The field loses the focus when it goes, which is no second answer.
   const end = (answer: () => void) => {
     if (isDone.current) return;
@@ -33,6 +28,17 @@ export function NameField({ name = "", placeholder, mayBeEmpty = false, onSubmit
     answer();
   };
   const submit = (typed: string) => end(() => onSubmit(typed));
+  const leave = useEffectEvent((typed: string) => {
+    if (typed.trim()) submit(typed);
+    else end(onCancel);
+  });
+  useLayoutEffect(() => {
+    const input = field.current;
+    input?.focus();
+    input?.select();
+    // A dialog that closes takes the field along, and the focus never leaves it.
+    return () => leave(input?.value ?? "");
+  }, []);
 
   const handleKey = (event: KeyboardEvent<HTMLInputElement>) => {
     if (isComposing(event)) return;
@@ -66,10 +72,7 @@ export function NameField({ name = "", placeholder, mayBeEmpty = false, onSubmit
       onKeyDown={handleKey}
       onBlur={(event) => {
         // Another window is in front; the user comes back to the field.
-        if (document.activeElement === event.currentTarget) return;
-        const typed = event.currentTarget.value;
-        if (typed.trim()) submit(typed);
-        else end(onCancel);
+        if (document.activeElement !== event.currentTarget) leave(event.currentTarget.value);
       }}
     />
   );
