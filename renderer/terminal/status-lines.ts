@@ -17,6 +17,7 @@ const END_TEXTS: Record<string, PlainTextKey> = {
   connection_lost: "terminal.connectionLost",
 };
 
+const FAINT = "\x1b[2m";
 const YELLOW = "\x1b[33m";
 const PLAIN = "\x1b[0m";
 
@@ -35,12 +36,17 @@ export function renderTerminalStatus(
   } else if (status === "connected") {
     if (previousStatus === "connecting") writeOnce(terminal, t("terminal.connectedHost"));
   } else if (status === "disconnected") {
-    if (previousStatus) writeStatus(terminal, t(END_TEXTS[disconnectReason] ?? "terminal.disconnected"));
+    if (previousStatus) writeEnd(terminal, t(END_TEXTS[disconnectReason] ?? "terminal.disconnected"));
   } else {
     const error = session.error || t("terminal.unknownError");
     const hint = getSshHint(error);
-    writeStatus(terminal, error, ...(hint ? [`${YELLOW}${hint}${PLAIN}`] : []));
+    writeEnd(terminal, error, ...(hint ? [`${YELLOW}${hint}${PLAIN}`] : []));
   }
+}
+
+/** What has happened, and how to go on. */
+function writeEnd(terminal: Terminal, ...lines: string[]): void {
+  writeStatus(terminal, ...lines, `${FAINT}${t("terminal.enterReconnects")}${PLAIN}`);
 }
 
 /** Five attempts to connect are one line. */

@@ -38,6 +38,7 @@ test("what is typed reaches the shell; an ended session takes only Enter, and st
   await shows(page, "inside vim");
   core.emit("ssh:closed", "web", { reason: "connection_lost" });
   await shows(page, "Connection lost");
+  await shows(page, "Press Enter to reconnect");
   await shows(page, "$ vim");
   await page.keyboard.type("x");
   await page.keyboard.press("Enter");

@@ -14,6 +14,7 @@ export const terminal = {
       "The server ended the session due to its idle policy; to disable automatic logout permanently, check the TMOUT setting in the server login script",
     remoteShellExited: "Remote shell exited",
     connectionLost: "Connection lost",
+    enterReconnects: "Press Enter to reconnect",
     selectionCopied: "Selection copied",
     copyFailed: "Copy failed: {{error}}",
     clipboardUnavailable: "Cannot write to clipboard",

@@ -10,6 +10,7 @@ export const terminal = {
     idleTimeoutHint: "服务器因空闲策略结束会话；如需永久关闭自动登出，请检查服务器登录脚本中的 TMOUT 配置",
     remoteShellExited: "远程 Shell 已退出",
     connectionLost: "连接已丢失",
+    enterReconnects: "按 Enter 重新连接",
     selectionCopied: "已复制选中内容",
     copyFailed: "复制失败: {{error}}",
     clipboardUnavailable: "无法写入剪贴板",
