@@ -114,7 +114,8 @@ function useAppearance(screen: TerminalScreen | undefined, hasPicture: boolean):
 
 /** The cursor blinks where typing reaches a shell, and the terminal that comes to the front takes the keyboard. */
 function useCursor(screen: TerminalScreen | undefined, sessionId: string, isCurrentTab: boolean): void {
-  const isConnected = useConnectionStore(({ sessions }) => sessions.get(sessionId)?.status === "connected");
+  const status = useConnectionStore(({ sessions }) => sessions.get(sessionId)?.status);
+  const isConnected = status === "connected";
   const cursorBlink = useAppStore((state) => terminalSettings(state).cursorBlink !== false);
 
   useEffect(() => {
@@ -143,10 +144,11 @@ function useCursor(screen: TerminalScreen | undefined, sessionId: string, isCurr
     };
   }, [screen, isCurrentTab]);
 
-  // What had the focus before a question about the server may be gone: then whoever answered it wants to type here.
+  // What had the focus before a question about the server may be gone: then whoever answered it wants to type here, if
+  // only the Enter that tries again.
   useEffect(() => {
-    if (screen && isCurrentTab && isConnected && isFocusFree()) screen.widget.focus();
-  }, [screen, isCurrentTab, isConnected]);
+    if (screen && isCurrentTab && status !== "connecting" && isFocusFree()) screen.widget.focus();
+  }, [screen, isCurrentTab, status]);
 }
 
 const isFocusFree = (): boolean => document.activeElement === document.body && !topDialogOverlay();
