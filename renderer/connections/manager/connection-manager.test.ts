@@ -318,7 +318,7 @@ test("a deleted folder comes back from the trash with all that lay in it", async
 });
 
 test("the keyboard keeps its place when what it was on goes away", async (t) => {
-  const names = ["one", "two", "three", "four"];
+  const names = ["one", "two", "three", "four", "five"];
   const { page, manager } = await openManager(
     t,
     [],
@@ -338,7 +338,13 @@ test("the keyboard keeps its place when what it was on goes away", async (t) => 
   await page.getByRole("dialog", { name: "Delete Selected" }).getByRole("button", { name: "OK" }).click();
   await isFocused(rowOf(manager, "four"));
 
-  await press("Trash (3)");
+  await page.keyboard.press("Shift+F10");
+  await page.keyboard.press("End");
+  await page.keyboard.press("Enter");
+  await isFocused(rowOf(manager, "five"));
+  await page.getByRole("button", { name: "Trash (4)" }).waitFor();
+
+  await press("Trash (4)");
   await isFocused(manager.getByLabel("Search connections"));
   await press("Restore two");
   await isFocused(manager.getByRole("button", { name: "Restore one" }));

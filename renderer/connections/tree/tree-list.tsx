@@ -1,5 +1,6 @@
 import { type CSSProperties, type FocusEvent, useLayoutEffect, useRef, useState } from "react";
 import { useStore } from "zustand";
+import { topDialogOverlay } from "../../kit/dialog/focus.ts";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { useText } from "../../texts/index.ts";
 import { dropLineOf } from "./drop-place.ts";
@@ -20,7 +21,7 @@ export function TreeList({ tree, rows, isSearching }: TreeListProps) {
   const t = useText();
   const list = useRef<HTMLDivElement>(null);
   const { first, end } = useRowWindow(list);
-  const { heldIndex, ...focusHandlers } = useKeyboardPlace(list, rows);
+  const { heldIndex, onFocus } = useKeyboardPlace(list, rows);
   const expandedFolderIds = useConnectionStore((state) => state.expandedFolderIds);
   const { selectedId, selectedIds, selectedFolderId, menu, nameEdit, dragged, dropPlace } = useStore(tree);
 
@@ -37,7 +38,7 @@ export function TreeList({ tree, rows, isSearching }: TreeListProps) {
       aria-multiselectable="true"
       className="tree-list"
       style={{ "--rows": rows.length } as CSSProperties}
-      {...focusHandlers}
+      onFocus={onFocus}
     >
       {[...drawn]
         .sort((one, other) => one - other)
@@ -76,16 +77,18 @@ const isRow = (row: TreeRow, node: NameEdit | undefined): boolean =>
 const keyOf = (row: TreeRow): string => (row.kind === "new-folder" ? row.kind : `${row.kind} ${row.value.id}`);
 
 /**
- * Remembers the row that has the focus, so that it is drawn wherever the list is scrolled to. When the row goes, or what
- * was typed in it ends, the keyboard stays at that place.
+ * Remembers the row that had the focus last, so that it is drawn wherever the list is scrolled to. When the row goes, or
+ * what was typed in it ends, or a menu or question about it, the keyboard stays at that place.
  */
 function useKeyboardPlace(list: { current: HTMLElement | null }, rows: readonly TreeRow[]) {
   const [focused, setFocused] = useState<{ key: string; index: number }>();
   const found = focused ? rows.findIndex((row) => keyOf(row) === focused.key) : -1;
+  if (focused && found >= 0 && found !== focused.index) setFocused({ ...focused, index: found });
   const heldIndex = focused && (found < 0 ? Math.min(focused.index, rows.length - 1) : found);
 
   useLayoutEffect(() => {
     if (heldIndex === undefined || document.activeElement !== document.body) return;
+    if (!topDialogOverlay()?.contains(list.current)) return;
     list.current?.querySelector<HTMLElement>(`[data-index="${heldIndex}"]`)?.focus({ preventScroll: true });
   });
 
@@ -95,11 +98,6 @@ function useKeyboardPlace(list: { current: HTMLElement | null }, rows: readonly 
       const index = Number(target.closest<HTMLElement>("[data-index]")?.dataset.index);
       const row = rows[index];
       if (row) setFocused({ key: keyOf(row), index });
-    },
-    onBlur({ currentTarget, relatedTarget }: FocusEvent) {
-      // The bar goes away with the selection, and the keyboard comes back from there.
-      const isHere = currentTarget.contains(relatedTarget) || relatedTarget?.closest(".batch-bar");
-      if (relatedTarget && !isHere) setFocused(undefined);
     },
   };
 }
