@@ -70,7 +70,7 @@ export type SessionControl =
   /** Answers the one open `host-key-verify`. */
   | { type: "host-key-response"; accept: boolean }
   | { type: "disconnect" }
-  /** No `data` until `resume-data`. The worker holds some 2 MB and then lets the server wait; nothing is dropped. */
+  /** No `data` until `resume-data`. The worker lets the server wait meanwhile; nothing is dropped. */
   | { type: "pause-data" }
   | { type: "resume-data" }
   /** This worker's share of the limit, for all its transfers together; 0 for none. */

@@ -4,6 +4,7 @@ import { Charset } from "./charset.ts";
 import type { Link } from "./link.ts";
 import { post } from "./messages.ts";
 import { TerminalOutput } from "./terminal-output.ts";
+import { holdBackEarly } from "./window.ts";
 
 export interface TerminalSize {
   rows: number;
@@ -27,6 +28,7 @@ export class Shell {
   private constructor(channel: ClientChannel, encoding: string | undefined) {
     this.#channel = channel;
     this.#charset = new Charset(encoding);
+    holdBackEarly(channel);
     this.#output = new TerminalOutput(channel, this.#charset, (data) => post({ type: "data", data }));
   }
 

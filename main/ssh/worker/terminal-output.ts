@@ -4,12 +4,13 @@ import type { Charset } from "./charset.ts";
 /** A flood comes in hundreds of thousands of pieces; the core and the page work best with few of this size. */
 const PIECE_LENGTH = 64 * 1024;
 const GATHER_MS = 4;
-const MAX_HELD_LENGTH = 2 * 1024 * 1024;
+/** Who presses Ctrl+C in a flood still sees all that was on its way, so little may be. */
+const MAX_HELD_LENGTH = 64 * 1024;
 
 /**
  * Takes a shell's output to the core: at once while somebody types, in large pieces when much comes at a time.
  *
- * While it is paused it holds the output, and above some 2 MB it stops reading, so that the server has to wait.
+ * While it is paused it holds the output, and soon it stops reading, so that the server has to wait.
  */
 export class TerminalOutput {
   readonly #source: Readable;

@@ -61,13 +61,19 @@ test("held output stops the server and loses nothing", async (t) => {
   assert.ok(numbers.every((number, index) => number === String(index + 1)));
 });
 
-test("Ctrl+C gets through a flood", async (t) => {
+test("Ctrl+C gets through a flood, and a slow reader has little to take in after it", async (t) => {
   const worker = await SshWorker.connect(t, server.connection());
   worker.send({ type: "write", data: "yes\r" });
   await worker.until(() => worker.outputLength > 3_000_000);
+  worker.send({ type: "pause-data" });
+  await worker.request({ type: "exec", cmd: "sleep 1" });
+  const seen = worker.outputLength;
   worker.send({ type: "write", data: "\u0003" });
+  await worker.request({ type: "exec", cmd: "while pgrep -u $(id -u) -x yes; do sleep 0.1; done >/dev/null" });
+  worker.send({ type: "resume-data" });
   worker.send({ type: "write", data: "echo still''here\r" });
   await worker.shows("stillhere");
+  assert.ok(worker.outputLength - seen < 3_000_000, `${worker.outputLength - seen} characters came after it`);
 });
 
 for (const [how, line, details] of [

@@ -9,6 +9,7 @@ const { MAX_WINDOW, windowAdjust }: { MAX_WINDOW: number; windowAdjust(channel: 
 )("ssh2/lib/Channel.js");
 
 const RENEW_AFTER_BYTES = 128 * 1024;
+const UNREAD_BYTES = 64 * 1024;
 
 /**
  * Lets the server send as much more as has been read. The library waits until half of the window is used up, and a
@@ -17,4 +18,13 @@ const RENEW_AFTER_BYTES = 128 * 1024;
 export function renewWindow(channel: Channel): void {
   const { incoming } = channel as unknown as ChannelWindow;
   if (MAX_WINDOW - incoming.window >= RENEW_AFTER_BYTES) windowAdjust(channel as unknown as ChannelWindow);
+}
+
+/**
+ * Lets the server send no more once something waits to be read. The library would gather two windows of output first,
+ * and the server a third.
+ */
+export function holdBackEarly(channel: Channel): void {
+  const { _readableState: reading } = channel as unknown as { _readableState: { highWaterMark: number } };
+  reading.highWaterMark = UNREAD_BYTES;
 }
