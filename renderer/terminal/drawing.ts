@@ -10,6 +10,7 @@ interface WidgetInside {
   _coreBrowserService?: object;
   _renderService?: {
     handleSelectionChanged(start: Cell | undefined, end: Cell | undefined, isColumnSelection: boolean): void;
+    _pausedResizeTask?: { flush(): void };
   };
   _syncTextArea?(): void;
 }
@@ -91,6 +92,9 @@ const PROBE_LENGTH = 200;
  * much. Measures them once more and corrects the space between them.
  */
 export function alignColumns(terminal: Terminal): void {
+  const { _core: inside = {} } = terminal as unknown as { _core?: WidgetInside };
+  // The rows of a terminal that was hidden until now would only get their new width later.
+  inside._renderService?._pausedResizeTask?.flush();
   const rows = terminal.element?.querySelector(".xterm-rows");
   const firstRow = rows?.firstElementChild;
   if (!rows || !firstRow) return; // the graphics adapter draws, letter by letter

@@ -207,3 +207,19 @@ async function find(page: Page, expression: string): Promise<void> {
   await page.getByPlaceholder("Find...").press("Enter");
   await page.getByText("Matched").waitFor();
 }
+
+test("a terminal whose window got another size while it was hidden is drawn like the others", async (t) => {
+  const { page } = await openTerminals(t, ["web", "db"]);
+  const letterSpacing = () => rows(page).evaluate((element) => getComputedStyle(element).letterSpacing);
+  const show = async (tab: number) => {
+    await page.keyboard.press(`Control+${tab}`);
+    await page.locator(`[role="tab"][aria-selected="true"]`, { hasText: tab === 1 ? "web" : "db" }).waitFor();
+    await page.locator(".xterm.focus:visible").waitFor();
+  };
+  await show(2);
+  await show(1);
+  await page.setViewportSize({ width: 900, height: 700 });
+  await show(2);
+  const spacing = Number.parseFloat(await letterSpacing());
+  assert.ok(Math.abs(spacing) < 0.1, `${spacing} px between letters`);
+});
