@@ -69,12 +69,21 @@ function preparePage() {
   const built = path.join(root, "dist/renderer/index.html");
   const sources = ["renderer", "bridge", "resources", "vite.config.ts", "package-lock.json"];
   const youngest = Math.max(...sources.map((name) => youngestIn(path.join(root, name))));
-  if (existsSync(built) && modifiedAt(built) >= youngest) return;
-  run("Building the page of the windows", path.join(modules, ".bin/node"), [
-    path.join(modules, "vite/bin/vite.js"),
-    "build",
-    "--logLevel=error",
-  ]);
+  const isBuilt = () => existsSync(built) && modifiedAt(built) >= youngest;
+  if (isBuilt()) return;
+  console.log("Building the page of the windows …");
+  const vite = [path.join(modules, "vite/bin/vite.js"), "build", "--logLevel=error"];
+  while (!isBuilt()) {
+    const options = { cwd: root, stdio: ["ignore", "inherit", "pipe"], encoding: "utf8" };
+    const { status, stderr } = spawnSync(path.join(modules, ".bin/node"), vite, options);
+    if (status === 0) return;
+    if (!stderr?.includes("another Vite build")) {
+      console.error(`${stderr ?? ""}The page could not be built.`);
+      process.exit(1);
+    }
+    // A command that was started a moment earlier builds it already.
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 300);
+  }
 }
 
 function modifiedAt(file) {
