@@ -5,11 +5,14 @@ import { App } from "./shell/app.tsx";
 import { restoreTabs } from "./shell/reopened-tabs.ts";
 import { CredentialVaultGate } from "./shell/vault-gate/vault-gate.tsx";
 import { resolveStartupTheme } from "./state/appearance.ts";
+import { switchLanguage } from "./texts/index.ts";
 import "./styles/index.css";
 
 const root = document.documentElement;
 root.dataset.theme = resolveStartupTheme(location.search, root.dataset.theme);
 restoreTabs();
+// The texts of the other language are loaded first, so that no frame speaks the wrong one.
+if (new URLSearchParams(location.search).get("lang") === "en-US") await switchLanguage("en-US").catch(console.error);
 
 createRoot(document.getElementById("root") as HTMLElement).render(
   <ErrorBoundary>

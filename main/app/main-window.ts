@@ -21,7 +21,7 @@ export function installWorkbench(window: AppWindow): void {
 }
 
 export async function createMainWindow(desktop: Desktop, settingsStore: SettingsStore): Promise<AppWindow> {
-  const { theme, window: size } = await readSettings(settingsStore);
+  const { theme, language, window: size } = await readSettings(settingsStore);
   const window = await desktop.createWindow({
     title: "Zyravik",
     width: size.width,
@@ -36,13 +36,13 @@ export async function createMainWindow(desktop: Desktop, settingsStore: Settings
   if (process.env.ZYRAVIK_DEBUG === "1") {
     window.on("console", (level, text) => console.log(`[RENDERER] [${LEVEL_LETTERS[level]}] ${text}`));
   }
-  // Its first frame already has the theme.
-  await window.load(`/?theme=${theme}`);
+  // Its first frame already has the theme and the language.
+  await window.load(`/?theme=${theme}&lang=${language}`);
   return window;
 }
 
 /** Settings that cannot be read keep no window from opening: only there can the user learn of them. */
-async function readSettings(settingsStore: SettingsStore): Promise<Pick<AppSettings, "theme" | "window">> {
+async function readSettings(settingsStore: SettingsStore): Promise<Pick<AppSettings, "theme" | "language" | "window">> {
   try {
     return await settingsStore.get();
   } catch (error) {

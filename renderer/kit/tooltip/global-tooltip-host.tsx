@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { onLanguageChanged } from "../../texts/index.ts";
 import { nameIconButtons } from "./icon-button-names.ts";
 import { acquireTooltipFocusTracking, shouldShowTooltipForFocus } from "./keyboard-focus.ts";
 import { TOOLTIP_DELAY_MS } from "./tooltip.tsx";
@@ -95,8 +96,10 @@ function explainOnDemand(setVisible: (tooltip: ActiveTooltip | null) => void): (
   window.addEventListener("scroll", hide, options);
 
   const releaseTracking = acquireTooltipFocusTracking();
+  const stopHearing = onLanguageChanged(hide);
   return () => {
     listeners.abort();
+    stopHearing();
     releaseTracking();
     hide();
   };
