@@ -44,7 +44,7 @@ try {
     const meal = [log.replaceAll("\n", "\r\n"), LOG_COPIES, area?.width, area?.height];
     theirs.push(await plain.evaluate((given) => (globalThis as never as PlainTerminal).feed(...given), meal));
     await page.bringToFront();
-    ours.push(await showLog(page));
+    ours.push(await showLog(page, `${57 + round}`));
   }
   await plain.context().browser()?.close();
   const speed = (times: number[]) => `${((LOG_COPIES * log.length) / MB / (median(times) / 1000)).toFixed(0)} MB/s`;
@@ -118,19 +118,20 @@ async function openPlainTerminal(display: string): Promise<Page> {
 }
 
 /** The milliseconds from Enter until the last line of the log and the one after it stand in the terminal. */
-async function showLog(page: Page): Promise<number> {
-  await page.keyboard.type("clear; cat log; echo $((3 * 19))");
+async function showLog(page: Page, answer: string): Promise<number> {
+  await page.keyboard.type(`clear; cat log; echo $((${answer} + 0))`);
   const shown = page.locator(".xterm-rows:visible").evaluate(
-    (rows) =>
+    (rows, last) =>
       new Promise<number>((resolve) => {
         const startedAt = performance.now();
         // Looking seldom costs the page nothing.
         const timer = setInterval(() => {
-          if (![...rows.children].some(({ textContent }) => textContent === "57")) return;
+          if (![...rows.children].some(({ textContent }) => textContent === last)) return;
           clearInterval(timer);
           resolve(performance.now() - startedAt);
         }, 20);
       }),
+    answer,
   );
   await page.keyboard.press("Enter");
   return shown;
