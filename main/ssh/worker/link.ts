@@ -8,6 +8,7 @@ import { type Address, dial } from "./dialler.ts";
 import { errorText } from "./error-text.ts";
 import { describeHostKey, isTrusted } from "./host-key.ts";
 import { type Account, agentPath, authentication } from "./login.ts";
+import { onWake } from "./sleep.ts";
 
 /** A server that somebody is logged in to. */
 export interface Link {
@@ -28,6 +29,8 @@ export interface LinkOptions {
 
 const DEFAULT_CONNECT_TIMEOUT_MS = 30_000;
 const DEFAULT_PROBE_INTERVAL_S = 30;
+/** Time enough for a computer that wakes up to find its network again. */
+const ANSWER_AFTER_SLEEP_MS = 30_000;
 
 /** Reaches the server through the proxy and the jump hosts, logging in at each of them in turn. */
 export async function openLink(config: SshWorkerConfig, { confirmHostKey, signal }: LinkOptions): Promise<Link> {
@@ -107,6 +110,7 @@ function logIn(login: Login, opened: Client[]): Promise<Client> {
     client.once("ready", () => {
       signal.removeEventListener("abort", abort);
       if (isServer) countTrafficAsAnswer(client, transport, (interval * 1000) / 2);
+      if (isServer && interval > 0) probeAfterSleep(client, transport);
       resolve(client);
     });
     // Stays for the life of the connection: an error that nobody hears ends the worker.
@@ -163,6 +167,28 @@ function countTrafficAsAnswer(client: Client, transport: Duplex, everyMs: number
     if (now - countedAt < everyMs) return;
     countedAt = now;
     resetProbes();
+  });
+}
+
+/** Many links don't outlive the sleep of the computer. The regular probes would take minutes to find that out. */
+function probeAfterSleep(client: Client, transport: Duplex): void {
+  const { _callbacks: callbacks, _protocol: protocol } = client as unknown as {
+    _callbacks: (() => void)[];
+    _protocol: { ping(): void };
+  };
+  let limit: NodeJS.Timeout | undefined;
+  const stop = onWake(() => {
+    clearTimeout(limit);
+    limit = setTimeout(() => {
+      client.emit("error", Object.assign(new Error("Keepalive timeout"), { level: "client-timeout" }));
+    }, ANSWER_AFTER_SLEEP_MS);
+    transport.once("data", () => clearTimeout(limit));
+    callbacks.push(() => {}); // for the answer, as the library takes them in order
+    protocol.ping();
+  });
+  client.once("close", () => {
+    stop();
+    clearTimeout(limit);
   });
 }
 
