@@ -17,7 +17,6 @@ const END_TEXTS: Record<string, PlainTextKey> = {
   connection_lost: "terminal.connectionLost",
 };
 
-const FAINT = "\x1b[2m";
 const YELLOW = "\x1b[33m";
 const PLAIN = "\x1b[0m";
 
@@ -46,7 +45,7 @@ export function renderTerminalStatus(
 
 /** What has happened, and how to go on. */
 function writeEnd(terminal: Terminal, ...lines: string[]): void {
-  writeStatus(terminal, ...lines, `${FAINT}${t("terminal.enterReconnects")}${PLAIN}`);
+  writeStatus(terminal, ...lines, t("terminal.enterReconnects"));
 }
 
 /** Five attempts to connect are one line. */
