@@ -161,8 +161,7 @@ test("terminals take everything in while others are shown, while all are hidden,
   for (const [index, name] of ["one", "two", "three"].entries()) {
     await page.keyboard.press(`Control+${index + 1}`);
     await shows(page, `${name} 200`);
-    await find(page, `${name} 1 *$`);
-    await shows(page, new RegExp(`^${name} 1$`));
+    await find(page, `^${name} 1 *$`); // found only if the text is whole up to its first line
     await page.keyboard.press("Escape");
   }
 });
