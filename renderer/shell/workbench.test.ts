@@ -74,6 +74,7 @@ test("a window starts with the user's theme and language, and what it saves keep
   assert.equal(await page.locator("html").getAttribute("data-theme"), "dark");
   assert.equal(await page.locator("html").getAttribute("lang"), "en-US");
   await page.waitForFunction(() => document.documentElement.dataset.effects === "on");
+  await waitUntil(() => core.settings.lastSeenVersion !== "0.0.9");
   assert.deepEqual(core.settings, { ...core.settings, lastSeenVersion: "0.1.0", own: { a: 1 } });
 
   // Another window has changed the theme meanwhile.

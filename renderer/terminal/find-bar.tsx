@@ -1,3 +1,4 @@
+import type { Terminal } from "@xterm/xterm";
 import { ArrowDown, ArrowUp, CaseSensitive, Regex, X } from "lucide-react";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { Button } from "../kit/button.tsx";
@@ -7,6 +8,17 @@ import { useAppStore } from "../state/app-store.ts";
 import { useText } from "../texts/index.ts";
 import { terminalInstanceMap } from "./terminal-cache.ts";
 import "./find-bar.css";
+
+/** Output or a new size that arrives on the way ends a smooth movement, and the match would stay out of view. */
+function withoutSmoothScrolling<Result>({ options }: Terminal, scroll: () => Result): Result {
+  const duration = options.smoothScrollDuration;
+  options.smoothScrollDuration = 0;
+  try {
+    return scroll();
+  } finally {
+    options.smoothScrollDuration = duration;
+  }
+}
 
 /** Searches the whole text of a session's terminal, when asked to. */
 export function FindBar({ sessionId }: { sessionId: string }) {
@@ -25,7 +37,8 @@ export function FindBar({ sessionId }: { sessionId: string }) {
   function find(direction: "findNext" | "findPrevious"): void {
     const terminal = terminalInstanceMap.get(sessionId);
     try {
-      setIsFound(text ? terminal?.search[direction](text, { caseSensitive, regex }) : undefined);
+      const search = () => terminal?.search[direction](text, { caseSensitive, regex });
+      setIsFound(text && terminal ? withoutSmoothScrolling(terminal.widget, search) : undefined);
     } catch {
       setIsFound(undefined); // an expression that isn't finished yet
     }
