@@ -9,9 +9,10 @@ declare global {
 export async function toggleFullscreen(): Promise<void> {
   try {
     if (document.fullscreenElement) return await document.exitFullscreen();
-    await document.documentElement.requestFullscreen();
     // Dialogs and the programs in a terminal need the key as much as ever. Held down, it still leaves full screen.
+    // Asked for beforehand, it is theirs from the first moment.
     await navigator.keyboard.lock(["Escape"]);
+    await document.documentElement.requestFullscreen();
   } catch (error) {
     console.warn("[full screen]", error);
   }

@@ -134,7 +134,9 @@ test("an input method's text arrives once, however it comes, and selected text n
   await page.keyboard.type("x");
   await page.keyboard.press("Enter");
   await settled(core, page);
-  assert.deepEqual(typed(), ["你", "好", "dictated", "x", "\r"]);
+  // Two that end within a moment can arrive in one piece.
+  assert.equal(typed().join(""), "你好dictatedx\r");
+  const before = typed().length;
 
   print("reboot now");
   await rows(page)
@@ -142,7 +144,7 @@ test("an input method's text arrives once, however it comes, and selected text n
     .dblclick({ force: true, position: { x: 5, y: 5 } });
   await page.keyboard.press("Enter");
   await settled(core, page);
-  assert.deepEqual(typed().slice(5), ["\r"]);
+  assert.deepEqual(typed().slice(before), ["\r"]);
   assert.deepEqual(core.callsOf("system:clipboard-write"), [["reboot"]]);
 });
 
