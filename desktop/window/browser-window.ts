@@ -41,6 +41,10 @@ export class BrowserWindow implements AppWindow {
   #title: string;
   #url = "";
   #documentContextId = 0;
+  #loaderId = "";
+  /** The load whose page the browser has replaced by one of its own, and who waits for that. */
+  #replacedLoaderId = "";
+  #onReplaced = () => {};
   /** The parts so far of a large message from the page. */
   #unfinished: string[] = [];
   #isDestroyed = false;
@@ -99,13 +103,23 @@ export class BrowserWindow implements AppWindow {
       const navigation = page.send("Page.navigate", { url: PAGE_ORIGIN + path });
       // Only the first page waits for this.
       page.tell("Runtime.runIfWaitingForDebugger");
-      const { errorText } = await navigation;
-      if (errorText) this.#emit("loadFailed", errorText);
-      else await isListening;
+      const { errorText, loaderId = "" } = await navigation;
+      if (!errorText) return await isListening;
+      // A page that is loaded before the browser shows its own in place of the failed one can get lost.
+      if (errorText !== "net::ERR_ABORTED") await this.#replaced(loaderId);
+      this.#emit("loadFailed", errorText);
     } catch (error) {
       if (!this.#isDestroyed) this.#emit("loadFailed", (error as Error).message);
     } finally {
       this.#isLeaving = false;
+    }
+  }
+
+  async #replaced(loaderId: string): Promise<void> {
+    while (this.#replacedLoaderId !== loaderId && !this.#isDestroyed) {
+      await new Promise<void>((resolve) => {
+        this.#onReplaced = resolve;
+      });
     }
   }
 
@@ -175,6 +189,7 @@ export class BrowserWindow implements AppWindow {
     this.#isDestroyed = true;
     clearTimeout(this.#growBackTimer);
     this.#channel.end();
+    this.#onReplaced();
     queueMicrotask(() => this.#emit("closed"));
   }
 
@@ -200,7 +215,6 @@ export class BrowserWindow implements AppWindow {
     const { page, targetId, rules, bridgeScript, hasSystemFrame } = this.#parts;
     page.tell("Page.enable");
     page.tell("Runtime.enable");
-    interceptRequests(page, targetId, rules);
     // The page's own scripts never see the binding, and frames inside the page get nothing at all.
     const bindingName = `binding_${receiverName}`;
     const source = `{
@@ -210,7 +224,8 @@ export class BrowserWindow implements AppWindow {
       if (globalThis === top) (${openPort})(calls, desktop, "${receiverName}", ${hasSystemFrame}, ${bridgeScript});
     }`;
     page.tell("Runtime.addBinding", { name: bindingName });
-    page.tell("Page.addScriptToEvaluateOnNewDocument", { source });
+    const hasBridge = page.send("Page.addScriptToEvaluateOnNewDocument", { source }).catch(() => {});
+    interceptRequests(page, targetId, rules, hasBridge);
     const color = backgroundColor ? parseColor(backgroundColor) : undefined;
     if (color) page.tell("Emulation.setDefaultBackgroundColorOverride", { color });
   }
@@ -222,6 +237,9 @@ export class BrowserWindow implements AppWindow {
     });
     page.on("Runtime.bindingCalled", ({ executionContextId, payload }) => {
       if (executionContextId === this.#documentContextId) this.#handleCall(payload[0] ?? "", payload.slice(1));
+    });
+    page.on("Page.frameNavigated", ({ frame }) => {
+      if (frame.id === targetId) this.#loaderId = frame.loaderId;
     });
     page.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       if (frameId === targetId) this.#url = url;
@@ -260,9 +278,14 @@ export class BrowserWindow implements AppWindow {
       if (text.startsWith(`${PAGE_ORIGIN}/`)) {
         this.#channel.open(this.#documentContextId);
       } else {
-        // The browser's own page, which it shows in place of an answer without a text. `load` reports that by itself.
-        this.#channel.end();
-        if (!this.#isLeaving) this.#emit("loadFailed", "the page is missing");
+        // The browser's own page, which it shows in place of an answer without a text.
+        this.#replacedLoaderId = this.#loaderId;
+        this.#onReplaced();
+        // `load` reports that by itself.
+        if (!this.#isLeaving) {
+          this.#channel.end();
+          this.#emit("loadFailed", "the page is missing");
+        }
       }
       // Without a sign of the user the browser closes the window and asks nobody.
       this.#parts.page.tell("Runtime.evaluate", { expression: "0", userGesture: true });

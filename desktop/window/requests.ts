@@ -10,14 +10,22 @@ export interface RequestRules {
 }
 
 /** Answers the page's requests from this process, and keeps its main frame on the application's own pages. */
-export function interceptRequests(page: Session, mainFrameId: string, rules: RequestRules): void {
+export function interceptRequests(
+  page: Session,
+  mainFrameId: string,
+  rules: RequestRules,
+  hasBridge: Promise<unknown>,
+): void {
   page.on("Fetch.requestPaused", async ({ requestId, request, frameId, resourceType }) => {
     if (frameId === mainFrameId && resourceType === "Document" && !rules.isOwnPage(request.url)) {
       page.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
       return rules.openOutside(request.url);
     }
     if (!isOurs(request.url)) return page.tell("Fetch.continueRequest", { requestId });
-    page.tell("Fetch.fulfillRequest", { requestId, ...(await answer(request, rules)) });
+    const response = await answer(request, rules);
+    // The browser can be ready for the first document before the page's process has heard of the bridge.
+    await hasBridge;
+    page.tell("Fetch.fulfillRequest", { requestId, ...response });
   });
   // Frames may also show what the loopback address serves, and their documents pass through here unchanged.
   const patterns = [
