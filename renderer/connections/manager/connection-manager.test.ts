@@ -80,8 +80,8 @@ async function drag(page: Page, from: Locator, to: Locator, share: number): Prom
   assert.ok(start && end);
   await page.mouse.move(start.x + 60, start.y + start.height / 2);
   await page.mouse.down();
-  await page.mouse.move(end.x + 80, end.y + end.height * share - 1, { steps: 4 });
-  await page.mouse.move(end.x + 80, end.y + end.height * share);
+  // A quick hand comes to rest where it arrives, without a last small move there.
+  await page.mouse.move(end.x + 80, end.y + end.height * share, { steps: 2 });
 }
 
 test("the library is put in order from the keyboard alone", async (t) => {

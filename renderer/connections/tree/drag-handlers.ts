@@ -16,6 +16,18 @@ export function dragHandlers(tree: Tree, rows: readonly TreeRow[]) {
     if (!isSamePlace(tree.getState().dropPlace, dropPlace)) tree.setState({ dropPlace });
   };
 
+  const handleDragOver = (event: DragEvent) => {
+    event.preventDefault();
+    const { dragged, dropPlace } = tree.getState();
+    const place = placeUnder(event, rows, dragged[0]?.kind ?? "connection", dropPlace);
+    const isOffered = isSamePlace(place, dropPlace) || mayGoTo(place, dragged[0]);
+    event.dataTransfer.dropEffect = isOffered ? "move" : "none";
+    showPlace(isOffered ? place : undefined);
+    if (!isOffered || place.position !== "into" || !place.target) return;
+    const { expandedFolderIds, setExpandedFolderIds } = useConnectionStore.getState();
+    if (!expandedFolderIds.includes(place.target.id)) setExpandedFolderIds([...expandedFolderIds, place.target.id]);
+  };
+
   return {
     onDragStart(event: DragEvent) {
       const row = rowOf(event, rows);
@@ -29,17 +41,9 @@ export function dragHandlers(tree: Tree, rows: readonly TreeRow[]) {
       tree.setState({ dragged: ids.map((id) => ({ kind, id })) });
     },
 
-    onDragOver(event: DragEvent) {
-      event.preventDefault();
-      const { dragged, dropPlace } = tree.getState();
-      const place = placeUnder(event, rows, dragged[0]?.kind ?? "connection", dropPlace);
-      const isOffered = isSamePlace(place, dropPlace) || mayGoTo(place, dragged[0]);
-      event.dataTransfer.dropEffect = isOffered ? "move" : "none";
-      showPlace(isOffered ? place : undefined);
-      if (!isOffered || place.position !== "into" || !place.target) return;
-      const { expandedFolderIds, setExpandedFolderIds } = useConnectionStore.getState();
-      if (!expandedFolderIds.includes(place.target.id)) setExpandedFolderIds([...expandedFolderIds, place.target.id]);
-    },
+    // Where the pointer arrives and rests, nothing more is heard of it before the drop.
+    onDragEnter: handleDragOver,
+    onDragOver: handleDragOver,
 
     onDragLeave(event: DragEvent) {
       if (!event.currentTarget.contains(event.relatedTarget as Node | null)) showPlace(undefined);
