@@ -29,7 +29,9 @@ function drawSelectionOnlyIfAny({ _renderService: service }: WidgetInside): void
   let wasSelected = false;
   service.handleSelectionChanged = (start, end, isColumnSelection) => {
     const isSelected = Boolean(start && end);
-    if (isSelected || wasSelected) draw(start, end, isColumnSelection);
+    if (isSelected) draw(start, end, isColumnSelection);
+    // Told of none at all, the widget would keep the last one in mind and draw it again when its size changes.
+    else if (wasSelected) draw([0, 0], [0, 0], false);
     wasSelected = isSelected;
   };
 }

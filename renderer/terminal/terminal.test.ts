@@ -212,6 +212,20 @@ async function find(page: Page, expression: string): Promise<void> {
   await page.getByText("Matched").waitFor();
 }
 
+test("a closed search leaves nothing marked in the terminal that takes its place", async (t) => {
+  const { core, page, print } = await openTerminals(t, ["web"]);
+  const marks = page.locator(".xterm-selection > div");
+  const height = () => core.callsOf("ssh:resize").at(-1)?.[2];
+  const before = height();
+  print("here it is");
+  await find(page, "here");
+  await waitUntil(() => height() !== before);
+  await marks.first().waitFor();
+  await page.keyboard.press("Escape");
+  await waitUntil(() => height() === before);
+  await waitUntil(async () => (await marks.count()) === 0);
+});
+
 test("a terminal whose window got another size while it was hidden is drawn like the others", async (t) => {
   const { page } = await openTerminals(t, ["web", "db"]);
   const letterSpacing = () => rows(page).evaluate((element) => getComputedStyle(element).letterSpacing);
