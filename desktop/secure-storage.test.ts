@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import test from "node:test";
 import { createHome } from "../tests/support/browser.ts";
@@ -52,8 +52,32 @@ test("a key ring that does not answer for once costs nothing", async (t) => {
   const directory = createHome(t);
   const ring = ringWith();
   const sealed = (await openSecureStorage(ring, directory)).encrypt("kept");
-  const meanwhile = await openSecureStorage(brokenRing, directory);
+  const wakingRing = { ...brokenRing };
+  const meanwhile = await openSecureStorage(wakingRing, directory);
   assert.equal(meanwhile.isAvailable, false);
   assert.throws(() => meanwhile.encrypt("lost"));
-  assert.equal((await openSecureStorage(ring, directory)).decrypt(sealed), "kept");
+  await meanwhile.retry();
+  assert.equal(meanwhile.isAvailable, false);
+  Object.assign(wakingRing, ring);
+  await meanwhile.retry();
+  assert.equal(meanwhile.decrypt(sealed), "kept");
+});
+
+test("a key ring that has gone can be given up, and opens what it sealed when it is back", async (t) => {
+  const directory = createHome(t);
+  const ring = ringWith();
+  const former = (await openSecureStorage(ring, directory)).encrypt("former");
+  const storage = await openSecureStorage(brokenRing, directory);
+  await storage.giveUpKeyRing();
+  const sealed = storage.encrypt("new");
+  assert.throws(() => storage.decrypt(former));
+  assert.equal((await openSecureStorage(brokenRing, directory)).decrypt(sealed), "new");
+  const withRing = await openSecureStorage(ring, directory);
+  assert.deepEqual([withRing.decrypt(former), withRing.decrypt(sealed)], ["former", "new"]);
+});
+
+test("without any place for a key there is no storage, and nothing fails", async (t) => {
+  const file = path.join(createHome(t), "file");
+  writeFileSync(file, "");
+  assert.equal((await openSecureStorage(brokenRing, path.join(file, "key"))).isAvailable, false);
 });

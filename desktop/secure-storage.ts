@@ -15,54 +15,30 @@ const NAME_LENGTH = 4;
 const IV_LENGTH = 12;
 const TAG_LENGTH = 16;
 
-/**
- * Opens the storage with the user's key. A key in the key ring is preferred. One in a file keeps opening what it sealed,
- * also after a key ring has come.
- */
+/** Opens the storage with the user's key. Where no key can be had, it is not available. */
 export async function openSecureStorage(
   ring: KeyRing = systemKeyRing,
   directory = keyDirectory(),
 ): Promise<SecureStorage> {
   const keyFile = path.join(directory, "storage.key");
   const ringMark = path.join(directory, "storage.key-is-in-the-key-ring");
-  const fileKey = existsSync(keyFile) ? readFileSync(keyFile, "utf8") : null;
-  mkdirSync(directory, { recursive: true, mode: 0o700 });
-  try {
-    let ringKey = await ring.read();
-    if (!ringKey) {
-      await ring.write(fileKey ?? newKey());
-      ringKey = await ring.read();
-    }
-    if (!ringKey) throw new Error("the key ring keeps nothing");
-    writeFileSync(ringMark, "");
-    if (ringKey === fileKey) rmSync(keyFile);
-    return sealWith([ringKey, fileKey]);
-  } catch {
-    // What the key in the ring has sealed must not be taken for lost, and nothing new sealed with another key.
-    if (existsSync(ringMark)) return NO_STORAGE;
-    if (fileKey) return sealWith([fileKey]);
-    const key = newKey();
-    writeFileSync(`${keyFile}.new`, key, { mode: 0o600, flush: true });
-    renameSync(`${keyFile}.new`, keyFile);
-    return sealWith([key]);
-  }
-}
-
-const newKey = () => randomBytes(32).toString("base64");
-
-/** The first key seals; each opens what it has sealed. The sealed bytes begin with a short name of their key. */
-function sealWith(texts: (string | null)[]): SecureStorage {
-  const keys = texts
-    .filter((text) => text !== null)
-    .map((text) => {
-      const key = Buffer.from(text, "base64");
-      return { key, name: createHash("sha256").update(key).digest().subarray(0, NAME_LENGTH) };
-    });
-  const [first] = keys;
-  if (!first) return NO_STORAGE;
+  // A folder that cannot be written keeps nobody out: the user has a password instead.
+  const findKeys = async () => (await readKeys(ring, keyFile, ringMark).catch(() => [])).map(nameKey);
+  let keys = await findKeys();
   return {
-    isAvailable: true,
+    get isAvailable() {
+      return keys.length > 0;
+    },
+    async retry() {
+      if (keys.length === 0) keys = await findKeys();
+    },
+    async giveUpKeyRing() {
+      rmSync(ringMark, { force: true });
+      keys = [nameKey(keyInFile(keyFile))];
+    },
     encrypt(text) {
+      const [first] = keys;
+      if (!first) throw new Error("The system's key ring does not answer");
       const iv = randomBytes(IV_LENGTH);
       const cipher = createCipheriv("aes-256-gcm", first.key, iv);
       const sealed = [cipher.update(text, "utf8"), cipher.final()];
@@ -78,15 +54,50 @@ function sealWith(texts: (string | null)[]): SecureStorage {
   };
 }
 
+/**
+ * The user's keys as texts: the first seals, each opens what it has sealed. A key in the key ring is preferred. One in a
+ * file keeps opening what it sealed, also after a key ring has come.
+ */
+async function readKeys(ring: KeyRing, keyFile: string, ringMark: string): Promise<string[]> {
+  const fileKey = existsSync(keyFile) ? readFileSync(keyFile, "utf8") : null;
+  mkdirSync(path.dirname(keyFile), { recursive: true, mode: 0o700 });
+  try {
+    let ringKey = await ring.read();
+    if (!ringKey) {
+      await ring.write(fileKey ?? newKey());
+      ringKey = await ring.read();
+    }
+    if (!ringKey) throw new Error("the key ring keeps nothing");
+    writeFileSync(ringMark, "");
+    if (ringKey === fileKey) rmSync(keyFile);
+    return fileKey && fileKey !== ringKey ? [ringKey, fileKey] : [ringKey];
+  } catch {
+    // What the key in the ring has sealed must not be taken for lost, and nothing new sealed with another key.
+    return existsSync(ringMark) ? [] : [keyInFile(keyFile)];
+  }
+}
+
+/** The key in the file; a new one where there is none yet. */
+function keyInFile(keyFile: string): string {
+  if (existsSync(keyFile)) return readFileSync(keyFile, "utf8");
+  const key = newKey();
+  writeFileSync(`${keyFile}.new`, key, { mode: 0o600, flush: true });
+  renameSync(`${keyFile}.new`, keyFile);
+  return key;
+}
+
+const newKey = () => randomBytes(32).toString("base64");
+
+/** The sealed bytes begin with a short name of their key. */
+function nameKey(text: string) {
+  const key = Buffer.from(text, "base64");
+  return { key, name: createHash("sha256").update(key).digest().subarray(0, NAME_LENGTH) };
+}
+
 function split(bytes: Buffer, ...lengths: [number, number, number]): [Buffer, Buffer, Buffer, Buffer] {
   const [a, b, c] = [lengths[0], lengths[0] + lengths[1], lengths[0] + lengths[1] + lengths[2]];
   return [bytes.subarray(0, a), bytes.subarray(a, b), bytes.subarray(b, c), bytes.subarray(c)];
 }
-
-const unavailable = () => {
-  throw new Error("The system's key ring does not answer");
-};
-const NO_STORAGE: SecureStorage = { isAvailable: false, encrypt: unavailable, decrypt: unavailable };
 
 const systemKeyRing: KeyRing = {
   read: async () => (await keyRingEntry()).getPassword(AbortSignal.timeout(KEY_RING_TIMEOUT_MS)),

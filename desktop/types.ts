@@ -222,6 +222,10 @@ export interface SingleInstance {
  */
 export interface SecureStorage {
   readonly isAvailable: boolean;
+  /** Asks a key ring again that did not answer; the user may have unlocked it meanwhile. */
+  retry(): Promise<void>;
+  /** Goes on with a key in a file. What the ring's key has sealed opens again only when the ring is back. */
+  giveUpKeyRing(): Promise<void>;
   encrypt(text: string): Buffer;
   /** Throws for bytes that were not made by `encrypt` for this user. */
   decrypt(bytes: Uint8Array): string;

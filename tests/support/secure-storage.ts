@@ -6,6 +6,8 @@ export function inventSecureStorage(): { isAvailable: boolean } & SecureStorage 
   const key = randomBytes(32);
   return {
     isAvailable: true,
+    retry: async () => {},
+    giveUpKeyRing: async () => {},
     encrypt(text) {
       const iv = randomBytes(12);
       const cipher = createCipheriv("aes-256-gcm", key, iv);

@@ -158,3 +158,28 @@ test("where the system keeps no secrets, the password alone opens the vault", as
   await restarted.unlock(PASSWORD);
   assert.equal(restarted.decrypt(secret), "secret");
 });
+
+test("a key ring that wakes up late opens the vault, and one that has gone for good can be given up", async (t) => {
+  const home = startComputer(t);
+  const first = home.startCore();
+  await first.setupAuto();
+  const secret = first.encrypt("secret");
+  const { secureStorage } = home;
+  const wakeUp = async () => {
+    secureStorage.isAvailable = true;
+  };
+
+  secureStorage.isAvailable = false;
+  const vault = home.startCore();
+  assert.equal((await vault.status()).unlocked, false);
+  assert.equal((await vault.status()).unlocked, false);
+  secureStorage.retry = wakeUp;
+  await assert.rejects(vault.resetAuto(), /当前凭据库不允许无恢复重置/, "it opens after all");
+  assert.equal(vault.decrypt(secret), "secret");
+
+  Object.assign(secureStorage, { isAvailable: false, retry: async () => {}, giveUpKeyRing: wakeUp });
+  const lost = home.startCore();
+  await lost.resetAuto();
+  assert.equal((await lost.status()).unlocked, true);
+  assert.throws(() => lost.decrypt(secret));
+});

@@ -37,6 +37,7 @@ export class CredentialVault {
   readonly #operations = new SerialQueue();
   #dataKey: Buffer | undefined;
   #currentDeviceId: string | undefined;
+  #isKnownToBeLocked = false;
 
   constructor(file: JsonStore, secureStorage: SecureStorage) {
     this.#file = file;
@@ -48,10 +49,11 @@ export class CredentialVault {
     return this.#dataKey !== undefined;
   }
 
-  /** Tries a locked vault again each time: the system's key store may have been locked itself until now. */
+  /** Asked again, it tries a locked vault anew: the system's key ring may have been locked itself until now. */
   status(): Promise<VaultStatus> {
-    return this.#operations.run(() => {
-      if (!this.isUnlocked) this.#tryAutoUnlock();
+    return this.#operations.run(async () => {
+      if (this.#isKnownToBeLocked) await this.#retryAutoUnlock();
+      this.#isKnownToBeLocked = !this.isUnlocked;
       const metadata = this.#metadata;
       const devices = getDeviceRecords(metadata);
       return {
@@ -93,7 +95,9 @@ export class CredentialVault {
   /** Replaces a vault that nobody can open any more. What was sealed under its key is lost. */
   resetAuto(): Promise<void> {
     return this.#operations.run(async () => {
+      await this.#retryAutoUnlock();
       if (this.isUnlocked || this.#metadata?.wrappedKey) throw new Error("当前凭据库不允许无恢复重置");
+      if (!this.#secureStorage.isAvailable) await this.#secureStorage.giveUpKeyRing();
       await this.#startWithoutPassword();
     });
   }
@@ -197,6 +201,11 @@ export class CredentialVault {
     } catch (error) {
       debugLog(`[vault] ${messageOf(error)}`); // stays locked, and the next operation meets the same failure
     }
+  }
+
+  async #retryAutoUnlock(): Promise<void> {
+    await this.#secureStorage.retry();
+    if (!this.isUnlocked) this.#tryAutoUnlock();
   }
 
   async #setupAuto(): Promise<void> {
