@@ -9,6 +9,7 @@ import { canClaimSessionFromUrl } from "../ipc/hand-off.ts";
 import { cancelSftpListStreamsForSessionOwner } from "../ipc/listings.ts";
 import { onPageGone, sendToPage, windowOfPage } from "../ipc/pages.ts";
 import { connectionStore, settingsStore } from "../store/stores.ts";
+import { KeyedQueues } from "../utils/serial-queue.ts";
 import { mergePersistedKnownHosts, mergeRuntimeSshSettings } from "./connection-record.ts";
 import { isSessionUnavailableError } from "./lost-session.ts";
 import { sshManager } from "./manager.ts";
@@ -24,6 +25,8 @@ const output = new TerminalOutput({
 
 /** Every session that a page has opened here and may still start again, the ended ones included. */
 const openedSessions = new Set<string>();
+/** Sessions that are being started anew and have no link yet. */
+const restarts = new KeyedQueues();
 
 /** From now on the page owns the session and hears all that happens to it. */
 export function attachSshWindowListeners(sessionId: string, pageId: number): void {
@@ -45,9 +48,12 @@ export function registerSshIpcHandlers(): void {
     }
   });
   registerHandle(IPC_CHANNELS.SSH_RECONNECT, (event, sessionId, config) =>
-    openSession(event, requireSessionAccess(event, sessionId), config),
+    restarts.run(sessionId, () => openSession(event, requireSessionAccess(event, sessionId), config)),
   );
-  registerHandle(IPC_CHANNELS.SSH_DISCONNECT, (_, sessionId) => sshManager.disconnect(sessionId));
+  registerHandle(IPC_CHANNELS.SSH_DISCONNECT, async (_, sessionId) => {
+    await restarts.run(sessionId, () => {}); // Otherwise a link that is only about to come would outlive this end.
+    await sshManager.disconnect(sessionId);
+  });
   registerHandle(IPC_CHANNELS.SSH_REATTACH, (event, sessionId) => {
     const owner = sessionAccess.ownerOf(sessionId);
     if (owner !== event.pageId) {

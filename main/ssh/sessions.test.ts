@@ -83,6 +83,19 @@ test("closing a tab ends its retries", async (t) => {
   assert.doesNotMatch(server.log().slice(server.log().lastIndexOf("Server listening")), /Accepted password/);
 });
 
+test("closing a tab ends a session that was started anew just before", async (t) => {
+  const server = await startSshServer(t);
+  const page = core.openPage(t);
+  const session = await page.connect(server.connection());
+  session.type("exit\n");
+  await session.hears("closed remote_exit");
+  const restart = page.zyravik.ssh.reconnect(session.id, server.connection());
+  await page.zyravik.ssh.disconnect(session.id);
+  await restart;
+  assert.equal(core.sshManager.getStatus(session.id), "disconnected");
+  assert.equal(session.news.at(-1), "closed intentional_disconnect");
+});
+
 for (const [what, changes, typed, news] of [
   ["a shell that the user leaves", {}, "exit 3\n", ["connected", "closed remote_exit"]],
   ["a lost link that is not to come back", { autoReconnect: false }, "", ["connected", "closed connection_lost"]],
