@@ -94,6 +94,18 @@ test("settings that cannot be read keep nobody out of the window", async (t) => 
   await page.getByText("新建连接").first().waitFor();
 });
 
+test("a window whose page has crashed comes back by itself", async (t) => {
+  const application = await startApplication(t);
+  const page = await application.mainPage();
+  await page.getByText("新建连接").first().waitFor();
+  const crashed = page.waitForEvent("crash");
+  const session = await page.context().newCDPSession(page);
+  session.send("Page.crash").catch(() => {}); // nobody is left to answer
+  await crashed;
+  const next = await application.mainPage();
+  await next.getByText("新建连接").first().waitFor();
+});
+
 test("a quit names what it would end, and a server that hangs does not hold it up", async (t) => {
   const silentServer = net.createServer(() => {}).listen(0, "127.0.0.1");
   t.after(() => silentServer.close());

@@ -10,6 +10,8 @@ import { debugLog, messageOf } from "./logs.ts";
 import { installWindowMoveStateSync } from "./window-movement.ts";
 
 const SAVE_SIZE_AFTER_MS = 400;
+/** A page that ends again sooner would do so for ever. The browser shows a button there that loads it once more. */
+const COMES_BACK_AFTER_MS = 10_000;
 const LEVEL_LETTERS = { debug: "V", info: "I", warning: "W", error: "E" } as const;
 const BACKGROUND_COLORS = { light: "#ffffff", dark: "#151719" } as const;
 
@@ -36,9 +38,24 @@ export async function createMainWindow(desktop: Desktop, settingsStore: Settings
   if (process.env.ZYRAVIK_DEBUG === "1") {
     window.on("console", (level, text) => console.log(`[RENDERER] [${LEVEL_LETTERS[level]}] ${text}`));
   }
-  // Its first frame already has the theme and the language.
-  await window.load(`/?theme=${theme}&lang=${language}`);
+  bringPageBack(window, settingsStore);
+  await window.load(pageAddress({ theme, language }));
   return window;
+}
+
+/** The page's first frame already has the theme and the language. */
+const pageAddress = ({ theme, language }: Pick<AppSettings, "theme" | "language">) =>
+  `/?theme=${theme}&lang=${language}`;
+
+/** The page's process can end by itself, for want of memory for example. The sessions live on in the core. */
+function bringPageBack(window: AppWindow, settingsStore: SettingsStore) {
+  let cameBackAt = 0;
+  window.on("crashed", async () => {
+    debugLog("[window] the page's process has ended");
+    if (Date.now() - cameBackAt < COMES_BACK_AFTER_MS) return;
+    cameBackAt = Date.now();
+    await window.load(pageAddress(await readSettings(settingsStore)));
+  });
 }
 
 /** Settings that cannot be read keep no window from opening: only there can the user learn of them. */

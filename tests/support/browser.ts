@@ -72,6 +72,10 @@ export async function startApplication(t: Owner, options: ApplicationOptions = {
       await waitUntil(() => context?.pages().some((page) => page.url().startsWith("https://zyravik.localhost/")));
       const [page] = context?.pages() ?? [];
       if (!page) throw new Error("The window has gone again");
+      // What comes after a crash can only be reached anew.
+      page.once("crash", () => {
+        context = undefined;
+      });
       await page.waitForLoadState();
       return page;
     },
