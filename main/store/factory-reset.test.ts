@@ -33,8 +33,12 @@ async function start({ locked = [] as string[] } = {}) {
 test("a reset waits for the user's consent, clears everything, and retries only what failed", async (t) => {
   const exit = t.mock.method(process, "exit", () => undefined as never);
   let mayClose = false;
+  let isMarkedEarly = false;
   const { zyravik } = data.openBridgedPage();
-  zyravik.window.onCloseRequested(({ requestId }) => void zyravik.window.respondToCloseRequest(requestId, mayClose));
+  zyravik.window.onCloseRequested(({ requestId }) => {
+    isMarkedEarly ||= existsSync(inDirectory(MARKER));
+    void zyravik.window.respondToCloseRequest(requestId, mayClose);
+  });
 
   assert.deepEqual(await start(), { result: undefined, clearedPages: 0 });
   await assert.rejects(zyravik.system.factoryReset(), /已取消退出/);
@@ -42,7 +46,7 @@ test("a reset waits for the user's consent, clears everything, and retries only 
 
   mayClose = true;
   await zyravik.system.factoryReset();
-  assert.equal(restarts, 1);
+  assert.deepEqual([restarts, isMarkedEarly], [1, false]);
 
   const { connectionStore, settingsStore } = data.stores;
   await connectionStore.emptyTrash();

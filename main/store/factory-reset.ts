@@ -33,13 +33,11 @@ const factoryResetMarkerPath = () => path.join(prepareStoreDir(), RESET_MARKER);
  */
 export function registerFactoryResetHandler({ restartAtExit }: { restartAtExit(): void }): void {
   registerHandle(IPC_CHANNELS.APP_FACTORY_RESET, async () => {
+    const window = getAliveWindow();
+    if (window && !(await mayApplicationClose(window))) throw new Error("已取消退出");
+    // Not before the consent: whatever ends the application during the question must not reset it.
     await replaceFile(factoryResetMarkerPath(), new Date().toISOString());
     debugLog("[factory-reset] 标记已写入，准备重启应用");
-    const window = getAliveWindow();
-    if (window && !(await mayApplicationClose(window))) {
-      await rm(factoryResetMarkerPath(), { force: true });
-      throw new Error("已取消退出");
-    }
     restartAtExit();
     setTimeout(() => {
       debugLog("[factory-reset] quit 未生效，强制退出");
