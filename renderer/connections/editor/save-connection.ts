@@ -1,13 +1,8 @@
 import type { ConnectionConfig } from "../../../bridge/records/connections.ts";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import type { ConnectionLibrary } from "../../state/store-library.ts";
-import {
-  getConnectionFolderAncestors,
-  MAX_FOLDER_DEPTH,
-  moveTreeNode,
-  nextContainerOrder,
-  ROOT_CONTAINER,
-} from "../tree/tree-order.ts";
+import { openFolder } from "../tree/tree-actions.ts";
+import { MAX_FOLDER_DEPTH, moveTreeNode, nextContainerOrder, ROOT_CONTAINER } from "../tree/tree-order.ts";
 import { prepareConnectionForSave } from "./connection-secrets.ts";
 
 /**
@@ -35,8 +30,9 @@ export async function saveConnection(
     const changed = { folders, connections: current ? others : [...connections, saved] };
     return opened || !anchorId ? changed : placeAfter(changed, saved.id, anchorId);
   });
-  if (!opened) showInTree(edited.id);
-  return useConnectionStore.getState().connections.find(({ id }) => id === edited.id) ?? prepared;
+  const stored = useConnectionStore.getState().connections.find(({ id }) => id === edited.id) ?? prepared;
+  if (!opened) openFolder(stored.folderId);
+  return stored;
 }
 
 /** The record as it is stored by now, with what was changed in the form: a server's key may have been accepted since. */
@@ -52,12 +48,4 @@ function placeAfter(library: ConnectionLibrary, id: string, anchorId: string): C
   const anchor = { kind: "connection", id: anchorId } as const;
   const placed = moveTreeNode(library, { kind: "connection", id }, anchor, "after", MAX_FOLDER_DEPTH);
   return placed.ok ? placed.state : library;
-}
-
-/** Opens the folders around the connection. */
-function showInTree(id: string): void {
-  const { connections, folders, expandedFolderIds, setExpandedFolderIds } = useConnectionStore.getState();
-  const folderId = connections.find((connection) => connection.id === id)?.folderId;
-  const around = getConnectionFolderAncestors(folders, folderId);
-  if (around.length > 0) setExpandedFolderIds([...new Set([...expandedFolderIds, ...around])]);
 }

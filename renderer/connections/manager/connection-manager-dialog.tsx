@@ -42,10 +42,15 @@ export function ConnectionManagerDialog({ onClose }: { onClose(): void }) {
   };
   const newConnection = (folderId?: string, anchorId?: string) =>
     setChildDialog({ defaultFolderId: folderId ?? tree.getState().selectedFolderId, defaultAnchorId: anchorId });
+  const newFolder = (parentId?: string, anchorId?: string) => {
+    setSearchQuery(""); // it would hide the folder as soon as that has its name
+    tree.getState().startNewFolder(parentId, anchorId);
+  };
   const owner: TreeOwner = {
     targetTabId,
     onAfterConnect: closeOnce,
     onRequestNewConnection: newConnection,
+    onRequestNewFolder: newFolder,
     onRequestEditConnection: (editConfig) => setChildDialog({ editConfig }),
     onTrashChange: trash.load,
   };
@@ -75,10 +80,7 @@ export function ConnectionManagerDialog({ onClose }: { onClose(): void }) {
                 <HeaderButton
                   name={t("connectionTree.newGroup")}
                   icon={<FolderPlus aria-hidden="true" />}
-                  onClick={() => {
-                    setSearchQuery("");
-                    tree.getState().startNewFolder(tree.getState().selectedFolderId);
-                  }}
+                  onClick={() => newFolder(tree.getState().selectedFolderId)}
                 />
                 <HeaderButton
                   name={t("connectionTree.newConnection")}

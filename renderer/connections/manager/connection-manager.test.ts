@@ -119,6 +119,17 @@ test("the library is put in order from the keyboard alone", async (t) => {
   await waitUntil(async () => (await store.getConnections()).find(({ id }) => id === "two")?.folderId);
 });
 
+test("a folder begun beside what a search found stays in view", async (t) => {
+  const { page, manager } = await openManager(t, [folder("prod"), folder("db", "prod")], [server("one", "db")]);
+  await manager.getByLabel("Search connections").fill("one");
+  await rowOf(manager, "db").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "New Subgroup" }).click();
+  await page.keyboard.type("old");
+  await page.keyboard.press("Enter");
+  await shows(manager, "prod .db ..one ..old");
+  await isFocused(rowOf(manager, "old"));
+});
+
 test("a name is saved once or not at all", async (t) => {
   const { core, page, manager, store } = await openManager(t, [folder("prod")], [server("web")]);
   const rename = async (name: string) => {

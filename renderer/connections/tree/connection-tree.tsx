@@ -25,6 +25,8 @@ export interface TreeOwner {
   targetTabId: string | undefined;
   onAfterConnect(): void;
   onRequestNewConnection(folderId?: string, anchorId?: string): void;
+  /** As the tree's own `startNewFolder`, with the whole tree in view. */
+  onRequestNewFolder(parentId?: string, anchorId?: string): void;
   onRequestEditConnection(connection: ConnectionConfig): void;
   onTrashChange(): void;
 }

@@ -2,7 +2,7 @@ import type { DragEvent } from "react";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { type DropPlace, dropPlaceOver, isSamePlace } from "./drop-place.ts";
 import { rowOf } from "./row-handlers.ts";
-import { applyMove, applyMoveBatch } from "./tree-actions.ts";
+import { applyMove, applyMoveBatch, openFolder } from "./tree-actions.ts";
 import { MAX_FOLDER_DEPTH, moveTreeNode, type TreeNodeRef } from "./tree-order.ts";
 import type { TreeRow } from "./tree-rows.ts";
 import type { Tree } from "./tree-store.ts";
@@ -23,9 +23,7 @@ export function dragHandlers(tree: Tree, rows: readonly TreeRow[]) {
     const isOffered = isSamePlace(place, dropPlace) || mayGoTo(place, dragged[0]);
     event.dataTransfer.dropEffect = isOffered ? "move" : "none";
     showPlace(isOffered ? place : undefined);
-    if (!isOffered || place.position !== "into" || !place.target) return;
-    const { expandedFolderIds, setExpandedFolderIds } = useConnectionStore.getState();
-    if (!expandedFolderIds.includes(place.target.id)) setExpandedFolderIds([...expandedFolderIds, place.target.id]);
+    if (isOffered && place.position === "into") openFolder(place.target?.id);
   };
 
   return {

@@ -92,7 +92,7 @@ function ConnectionEntries({ tree, owner, connect, connection }: EntriesProps & 
       {entry("connectionTree.rename", () => tree.setState({ nameEdit: { kind: "connection", id } }))}
       <ContextMenuDivider />
       {entry("connectionTree.newConnectionAfter", () => owner.onRequestNewConnection(folderId, id))}
-      {entry("connectionTree.newGroupAfter", () => tree.getState().startNewFolder(folderId, id))}
+      {entry("connectionTree.newGroupAfter", () => owner.onRequestNewFolder(folderId, id))}
       <ContextMenuDivider />
       {entry("connectionTree.exportConfig", () =>
         copy(JSON.stringify(connection, null, 2), "connectionTree.copiedToClipboard"),
@@ -141,7 +141,7 @@ function FolderEntries(props: EntriesProps & { folder: ConnectionFolder }) {
         {t("connectionTree.rename")}
       </Entry>
       {getConnectionFolderDepth(folders, id) < MAX_FOLDER_DEPTH && (
-        <Entry tree={tree} onChoose={() => tree.getState().startNewFolder(id)}>
+        <Entry tree={tree} onChoose={() => owner.onRequestNewFolder(id)}>
           {t("connectionTree.newSubGroup")}
         </Entry>
       )}
@@ -160,7 +160,7 @@ function EmptyAreaEntries({ tree, owner }: EntriesProps) {
       <Entry tree={tree} onChoose={() => owner.onRequestNewConnection(tree.getState().selectedFolderId)}>
         {t("connectionTree.newConnection")}
       </Entry>
-      <Entry tree={tree} onChoose={() => tree.getState().startNewFolder()}>
+      <Entry tree={tree} onChoose={() => owner.onRequestNewFolder()}>
         {t("connectionTree.newGroup")}
       </Entry>
     </>

@@ -1,7 +1,7 @@
 import { createStore, type StoreApi } from "zustand";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import type { DropPlace } from "./drop-place.ts";
-import { notifyDropRejected } from "./tree-actions.ts";
+import { notifyDropRejected, openFolder } from "./tree-actions.ts";
 import {
   collectNodesInDisplayOrder,
   getConnectionFolderDepth,
@@ -88,13 +88,13 @@ export const createTree = (): Tree =>
     selectFolder: (selectedFolderId) =>
       set({ selectedId: undefined, selectedIds: new Set(), lastClickedId: undefined, selectedFolderId }),
     startNewFolder: (parentId, anchorId) => {
-      const { folders, expandedFolderIds, setExpandedFolderIds } = useConnectionStore.getState();
+      const { folders } = useConnectionStore.getState();
       // The folder may have been deleted since it was selected.
       const parent = folders.find(({ id }) => id === parentId)?.id;
       if (getConnectionFolderDepth(folders, parent) >= MAX_FOLDER_DEPTH) {
         return notifyDropRejected("max-depth");
       }
-      if (parent && !expandedFolderIds.includes(parent)) setExpandedFolderIds([...expandedFolderIds, parent]);
+      openFolder(parent);
       set({ nameEdit: { kind: "new-folder", parentId: parent, anchorId } });
     },
   }));
