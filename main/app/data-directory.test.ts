@@ -118,6 +118,20 @@ test("the configuration of a previous directory is offered once, and copied with
   moveFrom(previous);
   assert.deepEqual(await start(), [], "a directory with connections is in use");
 
+  const vault = () => fs.readFileSync(path.join(current, "credential-vault.json"), "utf8");
+  for (const [secret, opens] of [
+    ["portable:v1:a.b.c", "own"],
+    ["", '{"from":"credential-vault.json"}'],
+  ]) {
+    fs.rmSync(path.join(current, "connections.json"));
+    fs.writeFileSync(path.join(current, "credential-vault.json"), "own");
+    fs.writeFileSync(path.join(current, "keystore.json"), secret);
+    moveFrom(previous);
+    await start();
+    assert.equal(vault(), opens, "only a vault that protects nothing makes way for the one that opens the copies");
+  }
+  assert.equal(fs.readdirSync(current).filter((name) => name.startsWith("credential-vault.replaced-")).length, 1);
+
   for (const [content, hasConnections] of [
     [{ connections: {}, connection_folders: [{}] }, false],
     [{ connections: { a: {} } }, true],

@@ -1,13 +1,16 @@
 import fs from "node:fs";
 import path from "node:path";
+import { PORTABLE_PREFIX } from "../../bridge/stored-secrets.ts";
 import { installation } from "../../desktop/installation.ts";
 import type { Desktop } from "../../desktop/types.ts";
 import { isConfigurationFile } from "../store/configuration-files.ts";
+import { keepCopy } from "../store/set-aside.ts";
 import { getStoreDir } from "./data-directory.ts";
 import { debugLog, messageOf } from "./logs.ts";
 import { developmentVariable, USER_DATA_DIR } from "./places.ts";
 
 const MARKER_NAME = "store-dir-marker.json";
+const VAULT_FILE = "credential-vault.json";
 export const storeDirMarkerPath = (): string => path.join(USER_DATA_DIR, MARKER_NAME);
 
 interface StoreDirMarker {
@@ -71,12 +74,22 @@ export function importConfigFromDir(fromDir: string, toDir: string): ConfigImpor
   const result: ConfigImportResult = { imported: [], skipped: [] };
   const present = new Set(listDirectory(toDir));
   fs.mkdirSync(toDir, { recursive: true, mode: 0o700 });
+  if (present.has(VAULT_FILE) && !holdsSecrets(toDir) && fs.existsSync(path.join(fromDir, VAULT_FILE))) {
+    // An earlier start without a connection has made this vault. It protects nothing, and could not open what is copied.
+    keepCopy(path.join(toDir, VAULT_FILE), "replaced");
+    present.delete(VAULT_FILE);
+  }
   for (const name of listDirectory(fromDir).filter(isConfigurationFile)) {
     const isCopied = !present.has(name) && copyWhole(path.join(fromDir, name), path.join(toDir, name));
     result[isCopied ? "imported" : "skipped"].push(name);
   }
   return result;
 }
+
+const holdsSecrets = (dir: string): boolean =>
+  listDirectory(dir)
+    .filter(isConfigurationFile)
+    .some((name) => fs.readFileSync(path.join(dir, name), "utf8").includes(PORTABLE_PREFIX));
 
 function copyWhole(from: string, to: string): boolean {
   const unfinished = `${to}.importing`;
