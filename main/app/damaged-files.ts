@@ -1,5 +1,6 @@
 import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import type { AppSettings } from "../../bridge/records/settings.ts";
 import type { Desktop } from "../../desktop/types.ts";
 import { type FileSetAside, onFileSetAside } from "../store/set-aside.ts";
 import { debugLog, messageOf } from "./logs.ts";
@@ -8,8 +9,25 @@ import { getAliveWindow } from "./quitting.ts";
 /** The page asks for most files soon after it has opened; what is found damaged then is told in one box. */
 const GATHER_FOR_MS = 2000;
 
+type Language = AppSettings["language"];
+
+const TEXTS = {
+  "zh-CN": {
+    message: "部分配置文件已损坏，无法完整读取",
+    damaged: "不是有效的配置文件。原内容保留在：",
+    "before-repair": "部分内容无法识别。原内容保留在：",
+    close: "好",
+  },
+  "en-US": {
+    message: "Some configuration files are damaged and could not be read in full",
+    damaged: "Not a valid configuration file. What it held is kept in:",
+    "before-repair": "Some of it could not be used. What it held is kept in:",
+    close: "OK",
+  },
+} satisfies Record<Language, object>;
+
 /** Tells the user of every configuration file that could not be used, and where its content is kept. */
-export function reportDamagedFiles(desktop: Desktop): void {
+export function reportDamagedFiles(desktop: Desktop, readLanguage: () => Promise<Language>): void {
   let found: FileSetAside[] = [];
   let isReporting = false;
 
@@ -20,7 +38,7 @@ export function reportDamagedFiles(desktop: Desktop): void {
       await sleep(GATHER_FOR_MS);
       const files = found;
       found = [];
-      await showFiles(desktop, files).catch((error) => debugLog(`[store] ${messageOf(error)}`));
+      await showFiles(desktop, files, await readLanguage()).catch((error) => debugLog(`[store] ${messageOf(error)}`));
     }
     isReporting = false;
   }
@@ -31,14 +49,16 @@ export function reportDamagedFiles(desktop: Desktop): void {
   });
 }
 
-const showFiles = (desktop: Desktop, files: FileSetAside[]) =>
-  desktop.showMessageBox({
+function showFiles(desktop: Desktop, files: FileSetAside[], language: Language): Promise<number> {
+  const texts = TEXTS[language];
+  return desktop.showMessageBox({
     type: "warning",
     title: "Zyravik",
-    message: "部分配置文件已损坏，无法完整读取",
+    message: texts.message,
     detail: files
-      .map(({ path: file, keptAs, reason }) => `${path.basename(file)}：${reason}\n原内容保留在：${keptAs}`)
+      .map(({ path: file, keptAs, occasion }) => `${path.basename(file)}\n${texts[occasion]}\n${keptAs}`)
       .join("\n\n"),
-    buttons: ["好"],
+    buttons: [texts.close],
     owner: getAliveWindow(),
   });
+}

@@ -1,3 +1,4 @@
+import { DEFAULT_SETTINGS } from "../../bridge/records/default-settings.ts";
 import { installation } from "../../desktop/installation.ts";
 import { trashItem } from "../../desktop/system.ts";
 import type { Desktop, SecureStorage } from "../../desktop/types.ts";
@@ -30,7 +31,7 @@ export async function openWorkbench(
   const mainWindow = await createMainWindow(desktop, settingsStore);
   keepUntilQuit({ mainWindow });
   reportReady();
-  reportDamagedFiles(desktop);
+  reportDamagedFiles(desktop, readLanguage);
   // The page asks for its files and settings now. What follows would keep it waiting.
   await new Promise<void>((resolve) => {
     for (const name of ["ready", "crashed", "closed"] as const) mainWindow.on(name, resolve);
@@ -38,6 +39,12 @@ export async function openWorkbench(
   keepUntilQuit({ tray: await createTray(desktop) });
   await offerDesktopShortcut(desktop, settingsStore);
 }
+
+const readLanguage = () =>
+  settingsStore.get().then(
+    ({ language }) => language,
+    () => DEFAULT_SETTINGS.language,
+  );
 
 async function resetWhenAsked({ clearPageStorage }: Desktop) {
   try {

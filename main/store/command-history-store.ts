@@ -65,7 +65,7 @@ export class CommandHistoryStore {
       return isRecord(value) ? value.history : value;
     } catch {
       // Typing must go on, so what cannot be read makes room for a new file.
-      setAside(this.#opened.path, "命令历史无法读取");
+      setAside(this.#opened.path);
       return undefined;
     }
   }

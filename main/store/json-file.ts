@@ -47,7 +47,7 @@ export class JsonFile {
     } catch {
       // Handled below, as a value of the wrong kind is.
     }
-    setAside(this.path, "不是有效的配置文件");
+    setAside(this.path);
     return undefined;
   }
 

@@ -62,7 +62,7 @@ export class JsonStore {
    * between, or it would undo what others wrote meanwhile.
    */
   async write(content: JsonRecord): Promise<void> {
-    if (this.#losesContent) keepBeforeRepair(this.path, "部分内容无法识别");
+    if (this.#losesContent) keepBeforeRepair(this.path);
     this.#losesContent = false;
     await this.#opened.write(content);
   }

@@ -5,10 +5,11 @@ import { parse } from "node:path";
 export interface FileSetAside {
   path: string;
   keptAs: string;
-  reason: string;
+  /** The whole file was of no use, or only a part of it. */
+  occasion: "damaged" | "before-repair";
 }
 
-type Occasion = "damaged" | "before-repair" | "replaced";
+type Occasion = FileSetAside["occasion"] | "replaced";
 
 type Listener = (file: FileSetAside) => void;
 const listeners = new Set<Listener>();
@@ -24,16 +25,15 @@ export function onFileSetAside(listener: Listener): () => void {
 }
 
 /** Moves a damaged file out of the way, so that nothing overwrites it. */
-export function setAside(path: string, reason: string): void {
+export function setAside(path: string): void {
   const keptAs = datedName(path, "damaged");
   renameSync(path, keptAs);
-  report({ path, keptAs, reason });
+  report({ path, keptAs, occasion: "damaged" });
 }
 
 /** Keeps a copy of a file of which the next write will drop something that could not be used. */
-export function keepBeforeRepair(path: string, reason: string): void {
-  const keptAs = keepCopy(path, "before-repair");
-  report({ path, keptAs, reason });
+export function keepBeforeRepair(path: string): void {
+  report({ path, keptAs: keepCopy(path, "before-repair"), occasion: "before-repair" });
 }
 
 /** Keeps a copy of a file under a name that tells the date and the occasion. */

@@ -57,8 +57,7 @@ export class SettingsStore {
   async save(settings: AppSettings, before?: AppSettings): Promise<void> {
     await this.#file.change((content) => {
       const stored = readSettings(content);
-      const unusable = stored.failure ?? stored.broken.join(", ");
-      if (unusable) keepBeforeRepair(this.#file.path, `设置里有字段损坏：${unusable}`);
+      if (stored.failure !== undefined || stored.broken.length > 0) keepBeforeRepair(this.#file.path);
       if (stored.failure !== undefined) for (const key of Object.keys(content)) delete content[key];
       const saved = mergeSaved(appSettingsSchema, before, settings, stored.settings);
       Object.assign(content, this.#withSealedPassword(saved));
