@@ -405,6 +405,9 @@ test("a thousand connections cost no more than those that can be seen", async (t
   await manager.getByText("Found 1100 results").waitFor();
   const drawn = await manager.getByRole("treeitem").count();
   assert.ok(drawn < 100, `${drawn} rows are drawn`);
+  await manager.locator(".connection-tree").evaluate((tree) => tree.scrollTo(0, 9000));
+  await search.fill("server");
+  await rowOf(manager, "folder-0").waitFor(); // at the top again
   await search.fill("r-99 server-999");
   await shows(manager, "folder-99 .server-999");
 

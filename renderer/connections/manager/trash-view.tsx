@@ -12,7 +12,7 @@ import type { Trash } from "./use-trash.ts";
 export function ConnectionTrashView({ trash, searchQuery }: { trash: Trash; searchQuery: string }) {
   const t = useText();
   const list = useRef<HTMLUListElement>(null);
-  const { first, end } = useRowWindow(list);
+  const { first, end } = useRowWindow(list, searchQuery);
   const { items, isLoading } = trash;
   const found = useMemo(() => items.filter((item) => matchesTrashSearch(item, searchQuery)), [items, searchQuery]);
 

@@ -70,7 +70,7 @@ export function ConnectionTree({ tree, searchQuery, owner }: ConnectionTreeProps
             {rows.length > 0 ? t("connectionTree.foundResults", { count: found.count }) : t("connectionTree.noMatch")}
           </p>
         )}
-        <TreeList tree={tree} rows={rows} isSearching={found !== undefined} />
+        <TreeList tree={tree} rows={rows} searchQuery={searchQuery} />
         {isLoaded && !found && rows.length === 0 && (
           <div className="connection-tree__empty">
             <ContentState icon={Server} title={t("connectionTree.noConnections")} />

@@ -11,10 +11,13 @@ export interface RowWindow {
 
 /**
  * Which rows of a long list have to be drawn. The list lies in the element that scrolls it, and its rows are as high as
- * `--row-menu`.
+ * `--row-menu`. What another query finds is shown from its beginning.
  */
-export function useRowWindow(list: RefObject<HTMLElement | null>): RowWindow {
+export function useRowWindow(list: RefObject<HTMLElement | null>, searchQuery: string): RowWindow {
   const [shown, setShown] = useState<RowWindow>({ first: 0, end: 0 });
+  useLayoutEffect(() => {
+    if (searchQuery) list.current?.parentElement?.scrollTo(0, 0);
+  }, [list, searchQuery]);
   useLayoutEffect(() => {
     const rows = list.current;
     const scroller = rows?.parentElement;

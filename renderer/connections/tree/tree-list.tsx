@@ -12,15 +12,15 @@ import type { NameEdit, Tree } from "./tree-store.ts";
 interface TreeListProps {
   tree: Tree;
   rows: readonly TreeRow[];
-  /** Every folder shown is open then. */
-  isSearching: boolean;
+  /** While it is not empty, every folder shown is open. */
+  searchQuery: string;
 }
 
 /** Draws the rows that can be seen, and the one that has the keyboard or the pointer. */
-export function TreeList({ tree, rows, isSearching }: TreeListProps) {
+export function TreeList({ tree, rows, searchQuery }: TreeListProps) {
   const t = useText();
   const list = useRef<HTMLDivElement>(null);
-  const { first, end } = useRowWindow(list);
+  const { first, end } = useRowWindow(list, searchQuery);
   const { heldIndex, onFocus } = useKeyboardPlace(list, rows);
   const expandedFolderIds = useConnectionStore((state) => state.expandedFolderIds);
   const { selectedId, selectedIds, selectedFolderId, menu, nameEdit, dragged, dropPlace } = useStore(tree);
@@ -52,7 +52,7 @@ export function TreeList({ tree, rows, isSearching }: TreeListProps) {
               tree={tree}
               row={row}
               index={index}
-              isOpen={isSearching || expandedFolderIds.includes(id)}
+              isOpen={searchQuery !== "" || expandedFolderIds.includes(id)}
               isSelected={row.kind === "folder" ? id === selectedFolderId : selectedIds.has(id)}
               isCurrent={row.kind === "connection" && id === selectedId && !selectedIds.has(id)}
               isHeld={isRow(row, menu?.node) || dragged.some((node) => isRow(row, node))}
