@@ -60,15 +60,16 @@ export class ConnectionStore {
    * changed is stored; a connection that others have deleted meanwhile is changed where it lies, in the trash.
    */
   async save(config: ConnectionConfig, before?: ConnectionConfig): Promise<void> {
+    const change = (stored: ConnectionConfig | undefined) => {
+      // A caller without known hosts says nothing about them; only an empty list forgets them.
+      const complete = { ...config, knownHosts: config.knownHosts ?? before?.knownHosts ?? stored?.knownHosts };
+      return this.#withSealedSecrets(mergeSaved(connectionInputSchema, before, complete, stored));
+    };
     await this.#file.change((content) => {
       const entries = readEntries(content);
       const stored = readConnection(config.id, entries.get(config.id));
-      if (!stored && before) return saveInTrash(content, config, before);
-
-      // A caller without known hosts says nothing about them; only an empty list forgets them.
-      const complete = { ...config, knownHosts: config.knownHosts ?? before?.knownHosts ?? stored?.knownHosts };
-      const saved = mergeSaved(connectionInputSchema, before, complete, stored);
-      entries.set(config.id, { ...saved, updatedAt: Date.now() });
+      if (!stored && before) return changeInTrash(content, config.id, change);
+      entries.set(config.id, { ...change(stored), updatedAt: Date.now() });
       content[CONNECTIONS_KEY] = Object.fromEntries(entries);
     });
   }
@@ -76,9 +77,11 @@ export class ConnectionStore {
   /** Replaces all connections; with `before`, the list from which the caller made this one, only what he changed. */
   async saveAll(configs: ConnectionConfig[], before?: ConnectionConfig[]): Promise<void> {
     await this.#file.change((content) => {
+      const stored = readConnections(content).map(asGiven);
+      const saved = mergeSavedList(connectionInputSchema, before, configs, stored);
       writeConnections(
         content,
-        mergeSavedList(connectionInputSchema, before, configs, readConnections(content).map(asGiven)),
+        saved.map((connection) => this.#withSealedSecrets(connection)),
       );
     });
   }
@@ -158,6 +161,13 @@ export class ConnectionStore {
     });
   }
 
+  /** Nothing is written in the clear, whatever a page hands over. */
+  #withSealedSecrets(connection: ConnectionConfig): ConnectionConfig {
+    const sealed = { ...connection };
+    resealConnectionSecrets(this.#secrets, [sealed]);
+    return sealed;
+  }
+
   /** Stores what a reading has put in order. On a full disk the library still opens, and the next reading tries again. */
   async #tidyUp(content: JsonRecord): Promise<void> {
     try {
@@ -229,17 +239,17 @@ function putInTrash(content: JsonRecord, item: ConnectionTrashItem): void {
 }
 
 /** Says whether the connection lies in the trash. */
-function saveInTrash(content: JsonRecord, config: ConnectionConfig, before: ConnectionConfig): boolean {
+function changeInTrash(content: JsonRecord, id: string, change: (stored: ConnectionConfig) => ConnectionConfig) {
   let isFound = false;
-  const change = (connection: ConnectionConfig) => {
-    if (connection.id !== config.id) return connection;
+  const changeOne = (connection: ConnectionConfig) => {
+    if (connection.id !== id) return connection;
     isFound = true;
-    return mergeSaved(connectionInputSchema, before, config, connection);
+    return change(connection);
   };
   content[TRASH_KEY] = readTrash(content).map((item) =>
     item.kind === "connection"
-      ? { ...item, connection: change(item.connection) }
-      : { ...item, connections: item.connections.map(change) },
+      ? { ...item, connection: changeOne(item.connection) }
+      : { ...item, connections: item.connections.map(changeOne) },
   );
   return isFound;
 }

@@ -170,12 +170,16 @@ test("a secret is nowhere in the clear: not in a file, not in what a page gets b
   settings.proxy.password = "proxy-secret";
   await store.saveSettings(settings);
   await store.saveConnection(connection("sealed", { password: await system.encryptPassword("login-secret") }));
+  await store.saveConnection(connection("typed", { password: "typed-secret" }));
+  await store.saveConnections([...(await store.getConnections()), connection("more", { privateKey: "key-secret" })]);
+  const written = data.readText("connections.json");
   const key = await keystore.generate("key", "ed25519", 256, "phrase-secret");
   assert.match(key.privateKey, /^portable:v1:/);
 
   const received = await store.getSettings();
   const connections = await store.getConnections();
   for (const text of [
+    written,
     JSON.stringify([received, connections, await keystore.listForBackup()]),
     ...["settings.json", "connections.json", "keystore.json", "credential-vault.json"].map(data.readText),
   ]) {
