@@ -200,6 +200,7 @@ export class SessionLifeCycle {
     data: ({ data }, connection) => {
       connection.recentOutput = (connection.recentOutput + data).slice(-RECENT_OUTPUT_LENGTH);
       this.#parts.events.emit(connection.sessionId, "data", data);
+      post(connection, { type: "data-taken", length: data.length });
     },
     "host-key-verify": (question, connection) => {
       clearTimeout(connection.connectTimer);

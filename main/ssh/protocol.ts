@@ -73,6 +73,8 @@ export type SessionControl =
   /** No `data` until `resume-data`. The worker lets the server wait meanwhile; nothing is dropped. */
   | { type: "pause-data" }
   | { type: "resume-data" }
+  /** The core is done with so many characters of `data`. The worker sends only so much ahead of this. */
+  | { type: "data-taken"; length: number }
   /** This worker's share of the limit, for all its transfers together; 0 for none. */
   | { type: "set-rate-limit"; bytesPerSec: number }
   /** Stops every transfer with this id; each ends with its `sftp-error`. */

@@ -164,21 +164,27 @@ test("the end of a page ends its sessions, also those that are being found again
   );
 });
 
+/**
+ * The most that can be under way from a shell to a page that takes nothing: 2 MB that the server may send unread, and
+ * less than 1 MB in the steps after it (64 KB in the library and 128 KB in the worker, 320 KB to the core, which holds
+ * 256 KB before it says so).
+ */
+const MAX_UNDER_WAY = 3 * 1024 * 1024;
+
 test("a flood waits for a slow page, loses nothing, and gives way to Ctrl+C", async (t) => {
   const server = await startSshServer(t);
   const page = core.openPage(t);
   const flooded = await page.connect(server.connection());
   const quiet = await page.connect(server.connection());
 
-  const pageIsFree = Promise.withResolvers<void>();
-  page.isBusy = pageIsFree.promise;
+  let pageIsFree = Promise.withResolvers<void>();
+  page.work.set(flooded.id, pageIsFree.promise);
   flooded.type("seq 1 3000000; echo end-$((6 * 7000))\n");
   await flooded.shows("\r\n1000\r\n");
-  await sleep(300);
+  quiet.type("seq 1 300000; echo $((123 * 457))\n"); // Goes the same way in the meantime, and is not held up.
+  await quiet.shows("\r\n56211\r\n");
   assert.ok(flooded.output.length < 400_000, `${flooded.output.length} characters went to a page that is busy`);
-  page.isBusy = undefined;
-  quiet.type("echo $((123 * 457))\n");
-  await quiet.shows("56211");
+  page.work.clear();
   pageIsFree.resolve();
   await flooded.shows("\r\nend-42000\r\n");
   const numbers = flooded.output.match(/^\d+(?=\r\n)/gm) ?? [];
@@ -187,11 +193,18 @@ test("a flood waits for a slow page, loses nothing, and gives way to Ctrl+C", as
 
   flooded.type("yes\n");
   await flooded.shows("y\r\ny\r\ny\r\n");
-  await sleep(500);
-  const startedAt = performance.now();
+  pageIsFree = Promise.withResolvers<void>();
+  page.work.set(flooded.id, pageIsFree.promise);
+  quiet.type("seq 1 300000; echo $((123 * 458))\n");
+  await quiet.shows("\r\n56334\r\n");
+  const seen = flooded.output.length;
   flooded.type("\x03");
+  await page.zyravik.ssh.exec(quiet.id, "while pgrep -u $(id -u) -x yes; do sleep 0.1; done");
+  page.work.clear();
+  pageIsFree.resolve();
   await waitUntil(() => flooded.output.endsWith("tester$ "));
-  assert.ok(performance.now() - startedAt < 1000);
+  const underWay = flooded.output.length - seen;
+  assert.ok(underWay < MAX_UNDER_WAY, `${underWay} characters came after Ctrl+C`);
 });
 
 test("what a shell printed last comes before the news of its end", async (t) => {

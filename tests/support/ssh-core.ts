@@ -32,8 +32,8 @@ export class TerminalPage {
   readonly bridged: BridgedPage;
   /** In the order in which they came: "connected", "retrying 1", "closed remote_exit", "error …", "output …". */
   readonly news = new Map<string, string[]>();
-  /** While it is set, the page is busy with the text that it got last. */
-  isBusy: Promise<void> | undefined;
+  /** What the page does with a session's text takes until this completes. */
+  readonly work = new Map<string, Promise<void>>();
   readonly #output = new Map<string, string>();
 
   constructor(bridged: BridgedPage) {
@@ -49,7 +49,7 @@ export class TerminalPage {
     ssh.onHostKeyVerify((id, { host, port }) => note(id, `host key of ${host}:${port}`));
     ssh.onData((id, text) => {
       this.#output.set(id, (this.#output.get(id) ?? "") + text);
-      return this.isBusy;
+      return this.work.get(id);
     });
   }
 

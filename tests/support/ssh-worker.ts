@@ -20,6 +20,8 @@ export class SshWorker {
   readonly #watchers = new Set<() => void>();
   #output: string[] = [];
   #lastId = 0;
+  #isBusy = false;
+  #untakenLength = 0;
 
   constructor(scope: Scope, config: SshWorkerConfig, environment: Record<string, string> = {}) {
     this.#thread = new Worker(new URL("../../main/ssh/worker/worker.ts", import.meta.url), {
@@ -31,6 +33,8 @@ export class SshWorker {
       if (message.type === "data") {
         this.#output.push(message.data);
         this.outputLength += message.data.length;
+        this.#untakenLength += message.data.length;
+        if (!this.#isBusy) this.#takeOutput();
       } else {
         this.messages.push(message);
       }
@@ -56,6 +60,17 @@ export class SshWorker {
 
   send(message: MessageToWorker): void {
     this.#thread.postMessage(message);
+  }
+
+  /** A busy core is not done with what it gets from the shell until it is free again. */
+  set isBusy(isBusy: boolean) {
+    this.#isBusy = isBusy;
+    if (!isBusy) this.#takeOutput();
+  }
+
+  #takeOutput(): void {
+    this.send({ type: "data-taken", length: this.#untakenLength });
+    this.#untakenLength = 0;
   }
 
   newId(): number {

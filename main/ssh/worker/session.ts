@@ -15,7 +15,8 @@ import { Shell, type TerminalSize } from "./shell.ts";
 import { transfers } from "./transfers/transfers.ts";
 
 /** What the session itself answers; everything else waits until there is a connection. */
-type SessionMessage = "write" | "resize" | "pause-data" | "resume-data" | "host-key-response" | "disconnect";
+type SessionMessage =
+  "write" | "resize" | "pause-data" | "resume-data" | "data-taken" | "host-key-response" | "disconnect";
 
 /** How long a server may take over a farewell. */
 const FAREWELL_MS = 1000;
@@ -37,6 +38,7 @@ export class Session {
       resize: ({ rows, cols }) => this.#resize({ rows, cols }),
       "pause-data": () => this.#shell?.pause(),
       "resume-data": () => this.#shell?.resume(),
+      "data-taken": ({ length }) => this.#shell?.taken(length),
       "host-key-response": ({ accept }) => this.#answerHostKey?.(accept),
       disconnect: () => this.#disconnect(),
     };
@@ -118,7 +120,7 @@ export class Session {
   async #disconnect(): Promise<void> {
     if (this.#givenUp.signal.aborted) return;
     this.#givenUp.abort(new Error("The session was ended"));
-    this.#shell?.resume(); // What is still held belongs before the end.
+    this.#shell?.sendRest(); // What is still held belongs before the end.
     if (this.#link) {
       this.#link.end();
       await Promise.race([this.#link.closed, new Promise((resolve) => setTimeout(resolve, FAREWELL_MS))]);

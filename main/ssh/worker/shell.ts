@@ -48,6 +48,14 @@ export class Shell {
     this.#output.resume();
   }
 
+  taken(length: number): void {
+    this.#output.taken(length);
+  }
+
+  sendRest(): void {
+    this.#output.sendRest();
+  }
+
   /** Completes when the shell has ended and all of its output has been sent. */
   async ended(): Promise<{ exitCode?: number; signal?: string; description?: string }> {
     const [exitCode, signal, , description] = await new Promise<[number?, string?, boolean?, string?]>((resolve) => {

@@ -6,11 +6,14 @@ const PIECE_LENGTH = 64 * 1024;
 const GATHER_MS = 4;
 /** Who presses Ctrl+C in a flood still sees all that was on its way, so little may be. */
 const MAX_HELD_LENGTH = 64 * 1024;
+/** So much may be on its way to the core, which may be busy with something else. */
+const MAX_ON_THE_WAY = 256 * 1024;
 
 /**
  * Takes a shell's output to the core: at once while somebody types, in large pieces when much comes at a time.
  *
- * While it is paused it holds the output, and soon it stops reading, so that the server has to wait.
+ * While it is paused, or the core lags behind, it holds the output, and soon it stops reading, so that the server has
+ * to wait.
  */
 export class TerminalOutput {
   readonly #source: Readable;
@@ -20,6 +23,9 @@ export class TerminalOutput {
   #waitingLength = 0;
   #timer: NodeJS.Timeout | undefined;
   #sentAt = 0;
+  /** Sent, and not yet taken in by the core. */
+  #onTheWay = 0;
+  #maxOnTheWay = MAX_ON_THE_WAY;
   #isPaused = false;
   #resumed: (() => void)[] = [];
 
@@ -36,23 +42,45 @@ export class TerminalOutput {
 
   resume(): void {
     this.#isPaused = false;
-    this.#flush();
-    this.#source.resume();
-    for (const goOn of this.#resumed.splice(0)) goOn();
+    this.#goOn();
+    for (const resumed of this.#resumed.splice(0)) resumed();
+  }
+
+  /** The core is done with so many characters. */
+  taken(length: number): void {
+    const wasHeld = this.#isHeld;
+    this.#onTheWay -= length;
+    if (wasHeld) this.#goOn();
+  }
+
+  /** From now on nothing is held any more: the end of the shell waits for its last words. */
+  sendRest(): void {
+    this.#maxOnTheWay = Number.POSITIVE_INFINITY;
+    this.resume();
   }
 
   /** Completes when all that came has been sent. What follows it, such as the news that the shell has ended, may go. */
   async finish(): Promise<void> {
     while (this.#isPaused) await new Promise<void>((resolve) => this.#resumed.push(resolve));
-    this.#flush();
+    this.sendRest();
     const rest = this.#charset.finish();
     if (rest) this.#send(rest);
+  }
+
+  get #isHeld(): boolean {
+    return this.#isPaused || this.#onTheWay >= this.#maxOnTheWay;
+  }
+
+  #goOn(): void {
+    if (this.#isHeld) return;
+    this.#flush();
+    this.#source.resume();
   }
 
   #take(bytes: Buffer): void {
     this.#waiting.push(bytes);
     this.#waitingLength += bytes.length;
-    if (this.#isPaused) {
+    if (this.#isHeld) {
       if (this.#waitingLength > MAX_HELD_LENGTH) this.#source.pause();
     } else if (this.#waitingLength >= PIECE_LENGTH || performance.now() - this.#sentAt > GATHER_MS) {
       this.#flush();
@@ -64,13 +92,14 @@ export class TerminalOutput {
   #flush(): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;
-    if (this.#isPaused || this.#waitingLength === 0) return;
+    if (this.#isHeld || this.#waitingLength === 0) return;
     const bytes = this.#waiting.length === 1 ? this.#waiting[0] : Buffer.concat(this.#waiting, this.#waitingLength);
     this.#waiting = [];
     this.#waitingLength = 0;
     this.#sentAt = performance.now();
     for (let start = 0; bytes && start < bytes.length; start += PIECE_LENGTH) {
       const text = this.#charset.decode(bytes.subarray(start, start + PIECE_LENGTH));
+      this.#onTheWay += text.length;
       if (text) this.#send(text);
     }
   }

@@ -44,22 +44,34 @@ test("a character typed in two halves arrives whole", async (t) => {
   await worker.shows("😀\r\n");
 });
 
-test("held output stops the server and loses nothing", async (t) => {
-  const worker = await SshWorker.connect(t, server.connection());
-  const lineCount = 1_200_000;
-  worker.send({ type: "pause-data" });
-  worker.send({ type: "write", data: `seq ${lineCount}; echo written >&2; touch ~/flood-ended; echo do''ne\r` });
-  await worker.request({ type: "exec", cmd: "sleep 1" });
-  const seen = worker.outputLength;
-  await assert.rejects(worker.request({ type: "exec", cmd: "ls ~/flood-ended >/dev/null" }), /No such file/);
-  assert.ok(seen < 1000, `${seen} characters came through a pause`);
+const holds: [how: string, longestOutput: number, hold: (worker: SshWorker, isHeld: boolean) => void][] = [
+  ["a pause", 1000, (worker, isHeld) => worker.send({ type: isHeld ? "pause-data" : "resume-data" })],
+  [
+    "a busy core",
+    400_000,
+    (worker, isHeld) => {
+      worker.isBusy = isHeld;
+    },
+  ],
+];
+for (const [how, longestOutput, hold] of holds) {
+  test(`${how} stops the server's output and loses nothing`, async (t) => {
+    const worker = await SshWorker.connect(t, server.connection());
+    const lineCount = 1_200_000;
+    hold(worker, true);
+    worker.send({ type: "write", data: `rm -f ended; seq ${lineCount}; touch ended; echo do''ne\r` });
+    await worker.request({ type: "exec", cmd: "sleep 1" });
+    const seen = worker.outputLength;
+    await assert.rejects(worker.request({ type: "exec", cmd: "ls ended >/dev/null" }), /No such file/);
+    assert.ok(seen < longestOutput, `${seen} characters came in spite of it`);
 
-  worker.send({ type: "resume-data" });
-  await worker.shows("\r\ndone\r\n");
-  const numbers = worker.output.match(/^\d+(?=\r$)/gm) ?? [];
-  assert.equal(numbers.length, lineCount);
-  assert.ok(numbers.every((number, index) => number === String(index + 1)));
-});
+    hold(worker, false);
+    await worker.shows("\r\ndone\r\n");
+    const numbers = worker.output.match(/^\d+(?=\r$)/gm) ?? [];
+    assert.equal(numbers.length, lineCount);
+    assert.ok(numbers.every((number, index) => number === String(index + 1)));
+  });
+}
 
 test("Ctrl+C gets through a flood, and a slow reader has little to take in after it", async (t) => {
   const worker = await SshWorker.connect(t, server.connection());
