@@ -1,7 +1,8 @@
 import { createHash } from "node:crypto";
-import { mkdirSync, openSync, renameSync, unlinkSync } from "node:fs";
+import { mkdirSync, openSync, rmSync } from "node:fs";
 import net from "node:net";
 import path from "node:path";
+import { DatabaseSync } from "node:sqlite";
 import { setTimeout } from "node:timers/promises";
 import { FORMER_PROCESS_VARIABLE } from "./system.ts";
 import type { SingleInstance } from "./types.ts";
@@ -9,6 +10,7 @@ import type { SingleInstance } from "./types.ts";
 /** An instance that does not answer in this time is busy, but it is there. */
 const ANSWER_TIMEOUT_MS = 3000;
 const FORMER_PROCESS_TIMEOUT_MS = 5000;
+const LOCK_TIMEOUT_MS = 10_000;
 
 /** Makes this process the one instance of a directory, or tells the one that is there about this start. */
 export async function claimSingleInstance(
@@ -18,11 +20,35 @@ export async function claimSingleInstance(
   await formerProcessEnded();
   mkdirSync(directory, { recursive: true });
   const address = addressIn(directory);
-  for (;;) {
-    const server = await listen(address, onSecondStart);
-    if (server) return { release: () => server.close() };
+  for (const deadline = Date.now() + LOCK_TIMEOUT_MS; ; await setTimeout(20)) {
     if (await tellInstance(address)) return null;
-    if (await removeLeftover(address)) return null;
+    const lock = lockPlace(directory);
+    // Some network drives know no locks, and say that each of them is taken.
+    if (!lock && Date.now() < deadline) continue;
+    try {
+      if (await tellInstance(address)) return null;
+      if (process.platform !== "win32") rmSync(address, { force: true });
+      const server = await listen(address, onSecondStart);
+      if (server) return { release: () => server.close() };
+    } finally {
+      lock?.close();
+    }
+  }
+}
+
+/**
+ * An instance that was killed leaves its socket behind, and one that only just starts does not answer yet: the two look
+ * the same. So only one start at a time may clear the place and take it. The system ends the lock with its process.
+ * Null while another start holds it.
+ */
+function lockPlace(directory: string): DatabaseSync | null {
+  const lock = new DatabaseSync(path.join(directory, "instance.lock"), { timeout: 0 });
+  try {
+    lock.exec("BEGIN EXCLUSIVE");
+    return lock;
+  } catch {
+    lock.close();
+    return null;
   }
 }
 
@@ -68,29 +94,18 @@ function listen(address: string, onSecondStart: () => void): Promise<net.Server 
 /** False when nobody listens there. */
 function tellInstance(address: string): Promise<boolean> {
   return new Promise((resolve) => {
+    let isThere: boolean | undefined;
     const connection = net.connect(address);
-    connection.setTimeout(ANSWER_TIMEOUT_MS, () => resolve(true));
-    connection.on("data", () => resolve(true));
-    connection.on("error", (error: NodeJS.ErrnoException) => {
-      resolve(error.code !== "ECONNREFUSED" && error.code !== "ENOENT");
+    const finish = () => {
+      isThere = true;
+      connection.destroy();
+    };
+    connection.setTimeout(ANSWER_TIMEOUT_MS, finish);
+    connection.on("data", finish);
+    connection.on("error", ({ code = "" }: NodeJS.ErrnoException) => {
+      if (code !== "ECONNRESET") isThere = !["ECONNREFUSED", "ENOENT"].includes(code);
     });
-    connection.on("close", () => connection.destroy());
+    // Without an answer it ended just then, and may have left the place to another one.
+    connection.on("close", () => resolve(isThere ?? tellInstance(address)));
   });
-}
-
-/**
- * An instance that was killed leaves its socket behind. It is moved aside before it is removed, and asked once more:
- * another start may have put its own in that place meanwhile. True when such an instance is there.
- */
-async function removeLeftover(address: string): Promise<boolean> {
-  const aside = `${address}.${process.pid}`;
-  try {
-    renameSync(address, aside);
-  } catch {
-    return false; // gone already
-  }
-  const isAlive = await tellInstance(aside);
-  if (isAlive) renameSync(aside, address);
-  else unlinkSync(aside);
-  return isAlive;
 }
