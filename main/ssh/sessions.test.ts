@@ -191,7 +191,7 @@ test("a flood waits for a slow page, loses nothing, and gives way to Ctrl+C", as
   assert.equal(numbers.length, 3_000_000);
   assert.ok(numbers.every((number, index) => Number(number) === index + 1));
 
-  flooded.type("yes\n");
+  flooded.type("sh -c 'echo $$ > flood; exec yes'\n");
   await flooded.shows("y\r\ny\r\ny\r\n");
   pageIsFree = Promise.withResolvers<void>();
   page.work.set(flooded.id, pageIsFree.promise);
@@ -199,7 +199,7 @@ test("a flood waits for a slow page, loses nothing, and gives way to Ctrl+C", as
   await quiet.shows("\r\n56334\r\n");
   const seen = flooded.output.length;
   flooded.type("\x03");
-  await page.zyravik.ssh.exec(quiet.id, "while pgrep -u $(id -u) -x yes; do sleep 0.1; done");
+  await page.zyravik.ssh.exec(quiet.id, "while kill -0 $(cat flood); do sleep 0.1; done 2>&1");
   page.work.clear();
   pageIsFree.resolve();
   await waitUntil(() => flooded.output.endsWith("tester$ "));

@@ -75,13 +75,13 @@ for (const [how, longestOutput, hold] of holds) {
 
 test("Ctrl+C gets through a flood, and a slow reader has little to take in after it", async (t) => {
   const worker = await SshWorker.connect(t, server.connection());
-  worker.send({ type: "write", data: "yes\r" });
+  worker.send({ type: "write", data: "sh -c 'echo $$ > flood; exec yes'\r" });
   await worker.until(() => worker.outputLength > 3_000_000);
   worker.send({ type: "pause-data" });
   await worker.request({ type: "exec", cmd: "sleep 1" });
   const seen = worker.outputLength;
   worker.send({ type: "write", data: "\u0003" });
-  await worker.request({ type: "exec", cmd: "while pgrep -u $(id -u) -x yes; do sleep 0.1; done >/dev/null" });
+  await worker.request({ type: "exec", cmd: "while kill -0 $(cat flood); do sleep 0.1; done 2>&1" });
   worker.send({ type: "resume-data" });
   worker.send({ type: "write", data: "echo still''here\r" });
   await worker.shows("stillhere");
