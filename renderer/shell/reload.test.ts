@@ -19,12 +19,15 @@ test("after a reload the window has its sessions back, in order, without those t
 test("a notice left for the next page is shown once, in its own window", async (t) => {
   const { page } = await openWorkbenchPage(t);
   const notice = page.getByRole("alert").getByText("已导入 3 个连接");
+  const started = page.locator("html[data-effects]");
+  // A window that is still starting would take the notice itself.
+  await started.waitFor();
   await page.evaluate(() => {
     sessionStorage.setItem("zyravik:pending-notice", JSON.stringify({ type: "error", message: "已导入 3 个连接" }));
   });
+  // It goes by itself after a while, so it is looked for while the page still loads.
+  await Promise.all([notice.waitFor(), page.reload()]);
   await page.reload();
-  await notice.waitFor();
-  await page.reload();
-  await page.locator("html[data-effects]").waitFor();
+  await started.waitFor();
   assert.equal(await notice.count(), 0);
 });
