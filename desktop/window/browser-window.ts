@@ -17,8 +17,9 @@ import { PageChannel } from "./page-channel.ts";
 import { interceptRequests, type RequestRules } from "./requests.ts";
 import type { WindowFrame } from "./window-frame.ts";
 
-/** A window below its smallest size grows back once the user has let go of it. */
-const GROW_BACK_MS = 300;
+/** A window that does not change for so long is at rest: the user has let go of it. */
+const REST_MS = 300;
+const LAST_LOOK_AFTER_MS = 2400;
 
 export interface BrowserWindowParts {
   id: number;
@@ -52,7 +53,7 @@ export class BrowserWindow implements AppWindow {
   #isLeaving = false;
   #shape: number[] = [];
   #state: WindowState = "normal";
-  #growBackTimer: NodeJS.Timeout | undefined;
+  #lookTimer: NodeJS.Timeout | undefined;
 
   constructor(parts: BrowserWindowParts, options: WindowOptions) {
     this.id = parts.id;
@@ -142,7 +143,7 @@ export class BrowserWindow implements AppWindow {
   }
 
   setBounds(bounds: Partial<Bounds>): Promise<void> {
-    return this.#frame((frame) => frame.setBounds(bounds));
+    return this.#changeFrame((frame) => frame.setBounds(bounds));
   }
 
   setContentHeight(height: number): Promise<void> {
@@ -154,23 +155,23 @@ export class BrowserWindow implements AppWindow {
   }
 
   minimize(): Promise<void> {
-    return this.#frame((frame) => frame.setState("minimized"));
+    return this.#changeFrame((frame) => frame.setState("minimized"));
   }
 
   maximize(): Promise<void> {
-    return this.#frame((frame) => frame.setState("maximized"));
+    return this.#changeFrame((frame) => frame.setState("maximized"));
   }
 
   setFullScreen(isFullScreen: boolean): Promise<void> {
-    return this.#frame((frame) => frame.setState(isFullScreen ? "fullscreen" : "normal"));
+    return this.#changeFrame((frame) => frame.setState(isFullScreen ? "fullscreen" : "normal"));
   }
 
   restore(): Promise<void> {
-    return this.#frame((frame) => frame.setState("normal"));
+    return this.#changeFrame((frame) => frame.setState("normal"));
   }
 
   async focus(): Promise<void> {
-    await this.#frame(async (frame) => {
+    await this.#changeFrame(async (frame) => {
       if ((await frame.read()).state === "minimized") await frame.setState("normal");
       await this.#parts.browser.send("Target.activateTarget", { targetId: this.#parts.targetId });
     });
@@ -187,7 +188,7 @@ export class BrowserWindow implements AppWindow {
   markClosed(): void {
     if (this.#isDestroyed) return;
     this.#isDestroyed = true;
-    clearTimeout(this.#growBackTimer);
+    clearTimeout(this.#lookTimer);
     this.#channel.end();
     this.#onReplaced();
     queueMicrotask(() => this.#emit("closed"));
@@ -204,6 +205,11 @@ export class BrowserWindow implements AppWindow {
       if (!this.#isDestroyed) throw error;
     }
     return whenDestroyed as Value;
+  }
+
+  async #changeFrame(work: (frame: WindowFrame) => Promise<void>): Promise<void> {
+    await this.#frame(work);
+    this.#lookAtFrame();
   }
 
   /** For work that nobody waits for. It fails only when the browser ends, of which the window tells by itself. */
@@ -305,24 +311,35 @@ export class BrowserWindow implements AppWindow {
     this.#shape = shape;
     if (!isFirst && (x !== oldX || y !== oldY)) this.#emit("moved");
     if (!isFirst && (width !== oldWidth || height !== oldHeight)) this.#emit("resized");
-    clearTimeout(this.#growBackTimer);
-    this.#growBackTimer = setTimeout(() => this.#growBack(), GROW_BACK_MS);
+    this.#lookAtFrame();
+  }
+
+  /**
+   * Tells of a new state. The page notices a change before the system has named the new state, or not at all when one
+   * change follows another quickly. So the window is looked at again while it rests, each time after twice as long.
+   */
+  #lookAtFrame(pauseMs = REST_MS): void {
+    clearTimeout(this.#lookTimer);
+    if (this.#isDestroyed) return;
+    if (pauseMs <= LAST_LOOK_AFTER_MS) {
+      this.#lookTimer = setTimeout(() => this.#lookAtFrame(2 * pauseMs), pauseMs);
+    }
     this.#inBackground(async (frame) => {
-      const { state } = await frame.read();
-      if (state === this.#state) return;
-      this.#state = state;
-      this.#emit("stateChanged", state);
+      const { state, width, height } = await frame.read();
+      if (state !== this.#state) {
+        this.#state = state;
+        this.#emit("stateChanged", state);
+      }
+      const isAtRest = pauseMs > REST_MS;
+      if (isAtRest && state === "normal") await this.#growBack(frame, width, height);
     });
   }
 
   /** The system lets the user drag a window to any size. */
-  #growBack(): void {
-    this.#inBackground(async (frame) => {
-      const { state, width, height } = await frame.read();
-      const smallest = this.minimumSize;
-      if (state !== "normal" || (width >= smallest.width && height >= smallest.height)) return;
-      await frame.setBounds({ width: Math.max(width, smallest.width), height: Math.max(height, smallest.height) });
-    });
+  async #growBack(frame: WindowFrame, width: number, height: number): Promise<void> {
+    const smallest = this.minimumSize;
+    if (width >= smallest.width && height >= smallest.height) return;
+    await frame.setBounds({ width: Math.max(width, smallest.width), height: Math.max(height, smallest.height) });
   }
 }
 
