@@ -26,7 +26,7 @@ export function createByteRanges(table: SessionTable, streams: SessionStreams) {
       const connection = table.requireConnected(sessionId);
       const { promise, resolve, reject } = Promise.withResolvers<void>();
       let hasEnded = false;
-      let isPaused = false;
+      let drained: Promise<unknown> | undefined;
 
       const finish = (settle: () => void) => {
         if (hasEnded) return;
@@ -42,22 +42,14 @@ export function createByteRanges(table: SessionTable, streams: SessionStreams) {
         });
       const abort = () => stop(abortError("SFTP range read cancelled"));
 
-      const holdBack = async () => {
-        if (isPaused || hasEnded) return;
-        isPaused = true;
-        post(connection, { type: "sftp-read-range-pause", id });
+      const take = async (bytes: Bytes) => {
         try {
-          await waitForDrain();
-        } catch (error) {
-          stop(error);
-        }
-        isPaused = false;
-        if (!hasEnded) post(connection, { type: "sftp-read-range-resume", id });
-      };
-
-      const take = (bytes: Bytes) => {
-        try {
-          if (!onData(bytes)) void holdBack();
+          if (!onData(bytes)) {
+            drained ??= waitForDrain();
+            await drained;
+            drained = undefined;
+          }
+          if (!hasEnded) post(connection, { type: "sftp-read-range-taken", id });
         } catch (error) {
           stop(error); // To go on would leave a gap.
         }
@@ -66,7 +58,7 @@ export function createByteRanges(table: SessionTable, streams: SessionStreams) {
       const id = streams.open(connection, {
         handle(message) {
           if (message.type === "exec-pipe-data") {
-            take(message.data);
+            void take(message.data);
           } else if (message.type === "exec-pipe-end") {
             finish(message.code === 0 ? resolve : () => reject(new Error("SFTP range read failed")));
           } else if (message.type === "exec-error") {

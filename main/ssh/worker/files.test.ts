@@ -367,21 +367,23 @@ describe("transfers", () => {
     const path = join(folder("range"), "film");
     writeFileSync(path, content);
     worker.messages.length = 0;
-    const received = () => {
-      const pieces = worker.messages.flatMap((message) => (message.type === "exec-pipe-data" ? [message.data] : []));
-      return Buffer.concat(pieces);
-    };
+    const received = () =>
+      worker.messages.flatMap((message) => (message.type === "exec-pipe-data" ? [message.data] : []));
     const id = worker.newId();
     worker.send({ type: "sftp-read-range", id, path, start: 5, end: 12_000_000 });
-    worker.send({ type: "sftp-read-range-pause", id });
+    await worker.until(() => received().length > 0);
     await worker.request({ type: "exec", cmd: "sleep 0.3" });
-    assert.ok(received().length < 5_000_000);
-    worker.send({ type: "sftp-read-range-resume", id });
+    assert.ok(Buffer.concat(received()).length < 2_000_000);
+    let taken = 0;
+    await worker.until(() => {
+      for (; taken < received().length; taken++) worker.send({ type: "sftp-read-range-taken", id });
+      return worker.messages.some(({ type }) => type === "exec-pipe-end" || type === "exec-error");
+    });
     assert.equal((await worker.next("exec-pipe-end", "exec-error")).type, "exec-pipe-end");
-    assert.ok(received().equals(content.subarray(5, 12_000_001)));
+    assert.ok(Buffer.concat(received()).equals(content.subarray(5, 12_000_001)));
 
     const second = worker.newId();
-    worker.send({ type: "sftp-read-range", id: second, path, start: 0, end: content.length });
+    worker.send({ type: "sftp-read-range", id: second, path, start: content.length - 9, end: content.length });
     assert.match((await worker.next("exec-error")).error, /became shorter/);
   });
 });

@@ -7,11 +7,13 @@ import type { SftpLanes } from "./sftp-lanes.ts";
 /** Small enough that a player gets its first picture soon. */
 const PIECE_LENGTH = 64 * 1024;
 const PIECES_IN_FLIGHT = 32;
+/** So many pieces may be on their way to the reader, who may be busy with something else. */
+const MAX_UNTAKEN_PIECES = 16;
 
-type RangeMessage = `sftp-read-range${"" | "-pause" | "-resume" | "-cancel"}`;
+type RangeMessage = `sftp-read-range${"" | "-taken" | "-cancel"}`;
 
 interface Range {
-  isPaused: boolean;
+  untakenPieces: number;
   stop: AbortController;
   goOn: () => void;
 }
@@ -21,7 +23,7 @@ export function readRanges(lanes: SftpLanes): Handlers<RangeMessage> {
   const ranges = new Map<number, Range>();
 
   async function read({ id, path, start, end }: MessageOf<"sftp-read-range">): Promise<void> {
-    const range: Range = { isPaused: false, stop: new AbortController(), goOn: () => {} };
+    const range: Range = { untakenPieces: 0, stop: new AbortController(), goOn: () => {} };
     ranges.set(id, range);
     const { signal } = range.stop;
     const file = RemoteFile.toRead(path);
@@ -51,13 +53,14 @@ export function readRanges(lanes: SftpLanes): Handlers<RangeMessage> {
           pieces.push(piece);
         }
         const data = await pieces.shift();
-        while (range.isPaused && !signal.aborted) {
+        while (range.untakenPieces >= MAX_UNTAKEN_PIECES && !signal.aborted) {
           await new Promise<void>((resolve) => {
             range.goOn = resolve;
           });
         }
-        if (signal.aborted) return;
-        if (data) post({ type: "exec-pipe-data", id, data }, [data.buffer]);
+        if (signal.aborted || !data) return;
+        range.untakenPieces += 1;
+        post({ type: "exec-pipe-data", id, data }, [data.buffer]);
       }
       post({ type: "exec-pipe-end", id, code: 0 });
     } catch (error) {
@@ -68,16 +71,14 @@ export function readRanges(lanes: SftpLanes): Handlers<RangeMessage> {
     }
   }
 
-  const change = (id: number, isPaused: boolean) => {
-    const range = ranges.get(id);
-    if (!range) return;
-    range.isPaused = isPaused;
-    range.goOn();
-  };
   return {
     "sftp-read-range": read,
-    "sftp-read-range-pause": ({ id }) => change(id, true),
-    "sftp-read-range-resume": ({ id }) => change(id, false),
+    "sftp-read-range-taken": ({ id }) => {
+      const range = ranges.get(id);
+      if (!range) return;
+      range.untakenPieces -= 1;
+      range.goOn();
+    },
     "sftp-read-range-cancel": ({ id }) => {
       ranges.get(id)?.stop.abort();
       ranges.get(id)?.goOn();
