@@ -67,7 +67,7 @@ test("a vault opens by itself at home, and with the recovery password on another
   for (const [text, failure] of [
     ["plain", /不是便携凭据格式/],
     ["portable:v1:a.b", /凭据库数据格式无效/],
-    [`${secret.slice(0, -4)}AAA=`, /authenticate/],
+    [`${secret.slice(0, -4)}AAA=`, /已保存的凭据无法解密，请重新输入/],
   ] as const) {
     assert.throws(() => restarted.decrypt(text), failure);
   }

@@ -28,7 +28,11 @@ export function open(key: Uint8Array, text: string): Buffer {
   if (parts.length !== 3) throw new Error("凭据库数据格式无效");
   const [iv, tag, sealed] = parts;
   const decipher = createDecipheriv("aes-256-gcm", key, iv, { authTagLength: 16 }).setAuthTag(tag);
-  return Buffer.concat([decipher.update(sealed), decipher.final()]);
+  try {
+    return Buffer.concat([decipher.update(sealed), decipher.final()]);
+  } catch (cause) {
+    throw new Error("已保存的凭据无法解密，请重新输入", { cause });
+  }
 }
 
 /** Derives the password's key, away from the event thread, and overwrites it as soon as `use` is done. */
