@@ -173,6 +173,7 @@ export class SshServer {
     const own = this.#options.config ?? [];
     const keyword = (line: string) => line.split(" ")[0];
     const defaults = [
+      "AddressFamily inet", // Of two listeners with one port, the other could belong to a stranger.
       "UsePAM yes",
       "KbdInteractiveAuthentication yes",
       "PermitRootLogin yes",
