@@ -16,6 +16,9 @@ const pages = await createServer({
   server: { host: "127.0.0.1", port, strictPort: true, ws: { protocol: "ws", host: "127.0.0.1", clientPort: port } },
 });
 await pages.listen();
+const address = `http://127.0.0.1:${port}/`;
+// Its first answer can take long, and the application waits only a moment before it shows the built page instead.
+await fetch(address);
 
 let isRestarting = false;
 let core = startCore();
@@ -38,7 +41,7 @@ process.on("SIGTERM", () => core.kill("SIGTERM"));
 function startCore(): ChildProcess {
   const child = spawn(process.execPath, [path.join(root, "main/app/launch.js"), ...process.argv.slice(2)], {
     stdio: "inherit",
-    env: { ...process.env, ZYRAVIK_DEV_SERVER_URL: `http://127.0.0.1:${port}/` },
+    env: { ...process.env, ZYRAVIK_DEV_SERVER_URL: address },
   });
   child.on("exit", (code) => {
     if (!isRestarting) process.exit(code ?? 1);

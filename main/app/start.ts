@@ -34,7 +34,9 @@ export async function startApplication(reportReady: () => void): Promise<void> {
   installExitHandlers(reportReady);
   await prepareDataDirectory();
 
-  const starting = Promise.all([openDesktop(), openSecureStorage(), probeDevServer()]);
+  // Not beside what follows: loading the core would keep the server's answer waiting until it counts as missing.
+  await probeDevServer();
+  const starting = Promise.all([openDesktop(), openSecureStorage()]);
   workbench = await import("./workbench.ts");
   const [desktop, secureStorage] = await starting;
   keepUntilQuit({ desktop });
