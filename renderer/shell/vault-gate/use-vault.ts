@@ -65,8 +65,10 @@ export function useVault() {
     read,
     unlock: (password: string) => withPassword(window.zyravik.vault.unlock, password),
     setup: (password: string, repeated: string) => {
-      if (password === repeated) withPassword(window.zyravik.vault.setup, password);
-      else setError(t("credentialVault.passwordsDiffer"));
+      // One that is too short need not be repeated to learn that.
+      const isDifferent = password.length >= MIN_PASSWORD_LENGTH && password !== repeated;
+      if (isDifferent) setError(t("credentialVault.passwordsDiffer"));
+      else withPassword(window.zyravik.vault.setup, password);
     },
     reset: () => change(window.zyravik.vault.resetUnrecoverable, "credentialVault.resetFailed"),
   };
