@@ -91,6 +91,8 @@ export function endCommand(channel: ClientChannel): void {
   const { _client, outgoing } = channel as unknown as InnerChannel;
   if (outgoing.state === "open" || outgoing.state === "eof") _client._protocol.signal(outgoing.id, "TERM");
   channel.close();
+  // It tells of its end only once all that came has been read, and its reader may have left.
+  channel.removeAllListeners("readable").resume();
 }
 
 interface InnerChannel {

@@ -272,6 +272,35 @@ describe("transfers", () => {
     });
   }
 
+  test("transfers through commands wait for room on the server, whatever became of those before them", async () => {
+    const path = folder("crowded");
+    const source = join(path, "source");
+    writeFileSync(source, content.subarray(0, 3_000_000));
+    const download = { type: "sftp-download", path: source, transferId: "c", totalSize: 2_000_000 } as const;
+    const attempts = Array.from({ length: 24 }, async (_, index) => {
+      const compress = index % 4 < 2;
+      const localPath = join(path, `target-${index}`);
+      if (index % 2 === 0) await worker.request({ ...download, localPath, compress });
+      else await assert.rejects(worker.request({ ...download, localPath: join(source, "below"), compress }), /ENOTDIR/);
+    });
+    await Promise.all(attempts);
+  });
+
+  for (const compress of [false, true]) {
+    test(`a ${compress ? "compressed " : ""}download through a command can be cancelled`, async () => {
+      const path = folder(`cancelled-${compress}`);
+      const source = join(path, "source");
+      writeFileSync(source, content);
+      worker.send({ type: "set-rate-limit", bytesPerSec: 1_000_000 });
+      const place = { path: source, localPath: join(path, "target"), totalSize: content.length };
+      const download = worker.request({ type: "sftp-download", ...place, transferId: "stop", compress });
+      await worker.next("sftp-download-progress");
+      worker.send({ type: "sftp-cancel", transferId: "stop" });
+      await assert.rejects(download, /Transfer cancelled/);
+      worker.send({ type: "set-rate-limit", bytesPerSec: 0 });
+    });
+  }
+
   for (const direction of ["download", "upload"] as const) {
     test(`a cancelled ${direction} goes on where it was, moving only what is missing`, async () => {
       const path = folder(`resumed-${direction}`);

@@ -77,6 +77,7 @@ export async function downloadByCommand(
     }
     progress.finish();
   } finally {
+    command.channel.unpipe();
     endCommand(command.channel);
     await local.close();
   }

@@ -1,9 +1,9 @@
 import type { TransferRequest } from "../../protocol.ts";
 import type { Channels } from "../channels.ts";
-import { errorText } from "../error-text.ts";
 import type { Link } from "../link.ts";
 import { type Handlers, post } from "../messages.ts";
 import type { SftpLanes } from "../sftp-lanes.ts";
+import { postSftpError } from "../sftp-requests.ts";
 import type { TransferTools } from "./blocks.ts";
 import { downloadByCommand, uploadByCommand } from "./command-stream.ts";
 import { download } from "./download.ts";
@@ -30,8 +30,8 @@ export function transfers(
         await move(message, { lanes, rate, roomToSend, stop });
         post({ type: "sftp-result", id });
       } catch (error) {
-        const { code } = error as { code?: unknown };
-        post({ type: "sftp-error", id, error: errorText(error), ...(typeof code === "number" ? { code } : {}) });
+        stop.abort(error); // What still runs for it on the server would keep its channel.
+        postSftpError(id, stop.signal.reason); // Where it was cancelled, the error only follows from that.
       } finally {
         others.delete(stop);
         if (others.size === 0) running.delete(transferId);
