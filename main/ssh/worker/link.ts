@@ -61,16 +61,15 @@ export async function openLink(config: SshWorkerConfig, { confirmHostKey, signal
     limit.reason = "Timed out while waiting for handshake";
     for (const [index, hop] of route.entries()) {
       const isServer = hop === config;
-      try {
-        const login = { config, hop, transport, trusted, checkHostKey, isServer, signal: attempt };
-        const client = await logIn(login, opened);
-        const next = route[index + 1];
-        if (!next) return { client, roomToSend: sendingRoom(socket), closed: closing(client, socket), end };
-        transport = await openTunnel(client, next, attempt);
-      } catch (error) {
-        if (isServer) throw error;
-        throw new Error(`${errorText(error)} (${hop.host}:${hop.port})`, { cause: error });
-      }
+      const login = { config, hop, transport, trusted, checkHostKey, isServer, signal: attempt };
+      const client = await logIn(login, opened).catch((error) => {
+        throw isServer ? error : failureAt(hop, error);
+      });
+      const next = route[index + 1];
+      if (!next) return { client, roomToSend: sendingRoom(socket), closed: closing(client, socket), end };
+      transport = await openTunnel(client, next, attempt).catch((error) => {
+        throw failureAt(next, error);
+      });
     }
     throw new Error("There is no server to connect to");
   } catch (error) {
@@ -79,6 +78,11 @@ export async function openLink(config: SshWorkerConfig, { confirmHostKey, signal
   } finally {
     limit.pause();
   }
+}
+
+/** With several hosts on the way, the user has to know which one it was. */
+function failureAt({ host, port }: Address, error: unknown): Error {
+  return new Error(`${errorText(error)} (${host}:${port})`, { cause: error });
 }
 
 interface Login {

@@ -122,12 +122,16 @@ describe("the way to the server", { concurrency: 4 }, () => {
     assert.doesNotMatch(hop.log(), /Accepted|Failed/);
   });
 
-  test("a failure at a jump host names it", async (t) => {
+  test("a failure on the way names the host that it came from", async (t) => {
     const hop = await startSshServer(t);
     const knownHosts = [...hop.knownHosts, ...server.knownHosts];
-    const wrong = jumpHost(hop, { password: "wrong" });
-    const worker = new SshWorker(t, server.connection({ knownHosts, proxyJump: [wrong] }));
-    assert.match((await worker.next("error")).error, new RegExp(`authentication methods failed.*:${hop.port}`));
+    for (const [changes, port, reason] of [
+      [{ password: "wrong" }, server.port, `authentication methods failed.*:${hop.port}`],
+      [{}, 1, "Connection refused.*:1\\)$"],
+    ] as const) {
+      const worker = new SshWorker(t, server.connection({ port, knownHosts, proxyJump: [jumpHost(hop, changes)] }));
+      assert.match((await worker.next("error")).error, new RegExp(reason));
+    }
   });
 
   test("a proxy with a login leads to the first jump host", async (t) => {
