@@ -1,8 +1,9 @@
 import type { DragEvent } from "react";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { type DropPlace, dropPlaceOver, isSamePlace } from "./drop-place.ts";
+import { openFolder } from "./open-folder.ts";
 import { rowOf } from "./row-handlers.ts";
-import { applyMove, applyMoveBatch, openFolder } from "./tree-actions.ts";
+import { applyMove, applyMoveBatch } from "./tree-actions.ts";
 import { MAX_FOLDER_DEPTH, moveTreeNode, type TreeNodeRef } from "./tree-order.ts";
 import type { TreeRow } from "./tree-rows.ts";
 import type { Tree } from "./tree-store.ts";

@@ -8,7 +8,6 @@ import type { SessionEntry } from "../../state/sessions.ts";
 import { type PlainTextKey, t } from "../../texts/index.ts";
 import {
   type ConnectionTreeState,
-  getConnectionFolderAncestors,
   MAX_FOLDER_DEPTH,
   moveTreeNode,
   moveTreeNodes,
@@ -104,13 +103,6 @@ export function createFolder(name: string, { parentId, anchorId }: NewFolderPlac
     const placed = moveTreeNode(added, { kind: "folder", id }, anchor, "after", MAX_FOLDER_DEPTH);
     return placed.ok ? placed : { ok: true, state: added };
   });
-}
-
-/** Opens a folder and those around it, so that what lies in it is shown. */
-export function openFolder(id: string | undefined): void {
-  const { folders, expandedFolderIds, setExpandedFolderIds } = useConnectionStore.getState();
-  const closed = getConnectionFolderAncestors(folders, id).filter((folderId) => !expandedFolderIds.includes(folderId));
-  if (closed.length > 0) setExpandedFolderIds([...expandedFolderIds, ...closed]);
 }
 
 /** Adds a copy, with all that is stored of the connection, at the end of its folder. */

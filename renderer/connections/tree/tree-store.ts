@@ -1,7 +1,8 @@
 import { createStore, type StoreApi } from "zustand";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import type { DropPlace } from "./drop-place.ts";
-import { notifyDropRejected, openFolder } from "./tree-actions.ts";
+import { openFolder } from "./open-folder.ts";
+import { notifyDropRejected } from "./tree-actions.ts";
 import {
   collectNodesInDisplayOrder,
   getConnectionFolderDepth,
