@@ -1,4 +1,4 @@
-import { type CSSProperties, type MouseEvent, memo, useEffect, useRef, useState } from "react";
+import { type CSSProperties, type KeyboardEvent, type MouseEvent, memo, useEffect, useRef, useState } from "react";
 import { useShallow } from "zustand/react/shallow";
 import { topDialogOverlay } from "../kit/dialog/focus.ts";
 import { joinClasses } from "../kit/join-classes.ts";
@@ -56,6 +56,12 @@ export const Terminal = memo(function Terminal({ sessionId, isCurrentTab }: Term
     if (event.type === "auxclick") openMenu(event);
   }
 
+  /** Without a shell there is nothing to complete: the Tab key leads on through the window. */
+  function handleTab(event: KeyboardEvent): void {
+    const status = useConnectionStore.getState().sessions.get(sessionId)?.status;
+    if (event.key === "Tab" && status !== "connected") event.stopPropagation();
+  }
+
   const veilOpacity = (1 - Math.min(1, Math.max(0, settings.backgroundOpacity))).toFixed(2);
   const properties = {
     "--terminal-background": scheme?.background,
@@ -68,6 +74,7 @@ export const Terminal = memo(function Terminal({ sessionId, isCurrentTab }: Term
         ref={pane}
         className={joinClasses("terminal-pane", settings.textShadow && "has-glow")}
         style={properties}
+        onKeyDownCapture={handleTab}
         onContextMenuCapture={handleRightClick}
         onMouseDownCapture={handleMiddleButton}
         onAuxClickCapture={handleMiddleButton}

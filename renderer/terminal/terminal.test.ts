@@ -40,6 +40,9 @@ test("what is typed reaches the shell; an ended session takes only Enter, and st
   await shows(page, "Connection lost");
   await shows(page, "Press Enter to reconnect");
   await shows(page, "$ vim");
+  await page.keyboard.press("Tab");
+  await page.getByRole("button", { name: "Command history" }).and(page.locator(":focus")).waitFor();
+  await page.keyboard.press("Shift+Tab");
   await page.keyboard.type("x");
   await page.keyboard.press("Enter");
   await page.keyboard.type("y");
