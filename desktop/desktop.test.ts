@@ -50,7 +50,10 @@ async function openWindow(t: TestContext, options: DesktopTestOptions & { window
   const isReady = new Promise<void>((resolve) => window.on("ready", resolve));
   await window.load("/?first");
   await isReady;
-  return { ...opened, window, run: runner(window) };
+  const run = runner(window);
+  // Until its first picture is there, a window takes neither keys nor clicks.
+  await run("new Promise(requestAnimationFrame)");
+  return { ...opened, window, run };
 }
 
 /** The same window, also driven from outside. */
@@ -66,10 +69,10 @@ async function openDrivenWindow(t: TestContext) {
 }
 
 /** A window does not always have the keyboard at once. */
-async function pressUntil(display: TestDisplay, key: string, condition: () => boolean) {
-  while (!condition()) {
+async function pressUntil(display: TestDisplay, key: string, condition: () => boolean | Promise<boolean>) {
+  while (!(await condition())) {
     display.input("key", key);
-    for (let look = 0; look < 20 && !condition(); look++) await sleep(50);
+    for (let look = 0; look < 20 && !(await condition()); look++) await sleep(50);
   }
 }
 
@@ -359,6 +362,7 @@ test("the browser's keys do nothing, unless the page uses them", async (t) => {
     0;
   }`);
   await window.focus();
+  await pressUntil(display, "a", async () => (await run<string[]>("keys")).length > 0);
   const keys = ["ctrl+n", "ctrl+t", "ctrl+w", "ctrl+r", "F5", "ctrl+p", "ctrl+f", "alt+Left", "ctrl+plus"];
   for (const key of keys) display.input("key", key);
   await waitUntil(async () => (await run<string[]>("keys")).some((key) => key.startsWith("+")));
