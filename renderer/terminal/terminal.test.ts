@@ -174,6 +174,22 @@ test("terminals take everything in while others are shown, while all are hidden,
   }
 });
 
+test("what a session printed last stands above the news of its end when both arrive together", async (t) => {
+  const { core, page } = await openTerminals(t, ["web"]);
+  const { send } = core;
+  const messages: string[] = [];
+  core.send = (text) => messages.push(text);
+  core.emit("ssh:data", "web", "last words\r\n");
+  core.emit("ssh:closed", "web", { reason: "remote_exit" });
+  core.send = send;
+  await page.evaluate((texts) => {
+    const { hearCore } = globalThis as unknown as { hearCore(text: string): void };
+    for (const text of texts) hearCore(text);
+  }, messages);
+  await shows(page, "Remote shell exited");
+  assert.match(await rows(page).innerText(), /last words\s+Remote shell exited/);
+});
+
 test("open terminals take on new colours and sizes at once", async (t) => {
   const { core, page, print } = await openTerminals(t, ["web"]);
   print("\x1b[32mgreen\x1b[0m plain");

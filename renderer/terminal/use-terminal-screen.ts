@@ -18,7 +18,10 @@ export function useTerminalScreen(sessionId: string, pane: RefObject<HTMLElement
       return opened;
     });
     arriving.catch((error) => setFailure({ error }));
-    const unregister = registerSshDataHandler(sessionId, async (text) => (await arriving)?.write(text));
+    const unregister = registerSshDataHandler(sessionId, (text) =>
+      // At once where possible: the news of the session's end may come right behind its last words.
+      opened ? opened.write(text) : arriving.then((screen) => screen?.write(text)),
+    );
     return () => {
       isClosed = true;
       unregister();
