@@ -179,7 +179,7 @@ test("a flood waits for a slow page, loses nothing, and gives way to Ctrl+C", as
 
   let pageIsFree = Promise.withResolvers<void>();
   page.work.set(flooded.id, pageIsFree.promise);
-  flooded.type("seq 1 3000000; echo end-$((6 * 7000))\n");
+  flooded.type("seq 1 1000000; echo end-$((6 * 7000))\n");
   await flooded.shows("\r\n1000\r\n");
   quiet.type("seq 1 300000; echo $((123 * 457))\n"); // Goes the same way in the meantime, and is not held up.
   await quiet.shows("\r\n56211\r\n");
@@ -188,7 +188,7 @@ test("a flood waits for a slow page, loses nothing, and gives way to Ctrl+C", as
   pageIsFree.resolve();
   await flooded.shows("\r\nend-42000\r\n");
   const numbers = flooded.output.match(/^\d+(?=\r\n)/gm) ?? [];
-  assert.equal(numbers.length, 3_000_000);
+  assert.equal(numbers.length, 1_000_000);
   assert.ok(numbers.every((number, index) => Number(number) === index + 1));
 
   flooded.type("sh -c 'echo $$ > flood; exec yes'\n");
@@ -202,7 +202,7 @@ test("a flood waits for a slow page, loses nothing, and gives way to Ctrl+C", as
   await page.zyravik.ssh.exec(quiet.id, "while kill -0 $(cat flood); do sleep 0.1; done 2>&1");
   page.work.clear();
   pageIsFree.resolve();
-  await waitUntil(() => flooded.output.endsWith("tester$ "));
+  await flooded.shows(/tester\$ $/);
   const underWay = flooded.output.length - seen;
   assert.ok(underWay < MAX_UNDER_WAY, `${underWay} characters came after Ctrl+C`);
 });

@@ -34,7 +34,7 @@ export class TerminalPage {
   readonly news = new Map<string, string[]>();
   /** What the page does with a session's text takes until this completes. */
   readonly work = new Map<string, Promise<void>>();
-  readonly #output = new Map<string, string>();
+  readonly #output = new Map<string, string[]>();
 
   constructor(bridged: BridgedPage) {
     this.bridged = bridged;
@@ -48,7 +48,7 @@ export class TerminalPage {
     ssh.onError((id, text) => note(id, `error ${text}`));
     ssh.onHostKeyVerify((id, { host, port }) => note(id, `host key of ${host}:${port}`));
     ssh.onData((id, text) => {
-      this.#output.set(id, (this.#output.get(id) ?? "") + text);
+      this.piecesOf(id).push(text);
       return this.work.get(id);
     });
   }
@@ -61,7 +61,12 @@ export class TerminalPage {
 
   session = (sessionId: string): TerminalSession => new TerminalSession(this, sessionId);
 
-  outputOf = (sessionId: string): string => this.#output.get(sessionId) ?? "";
+  /** All that the session has printed, as it came. */
+  piecesOf(sessionId: string): string[] {
+    const pieces = this.#output.get(sessionId) ?? [];
+    this.#output.set(sessionId, pieces);
+    return pieces;
+  }
 }
 
 export class TerminalSession {
@@ -78,7 +83,7 @@ export class TerminalSession {
   }
 
   get output(): string {
-    return this.#page.outputOf(this.id);
+    return this.#page.piecesOf(this.id).join("");
   }
 
   type(text: string): void {
@@ -86,7 +91,15 @@ export class TerminalSession {
   }
 
   async shows(text: string | RegExp): Promise<void> {
-    await waitUntil(() => (typeof text === "string" ? this.output.includes(text) : text.test(this.output)));
+    const pieces = this.#page.piecesOf(this.id);
+    let seen = 0;
+    let shown = "";
+    await waitUntil(() => {
+      // In a flood, to search all of it every time would take longer than the flood.
+      shown = shown.slice(-4096) + pieces.slice(seen).join("");
+      seen = pieces.length;
+      return typeof text === "string" ? shown.includes(text) : text.test(shown);
+    });
   }
 
   /** Waits for a piece of news, the `count`th of its kind. */
