@@ -1,9 +1,11 @@
+import { X } from "lucide-react";
 import { useLayoutEffect, useRef, useState } from "react";
 import { Button } from "../kit/button.tsx";
 import { Switch } from "../kit/switch.tsx";
 import { TextInput } from "../kit/text-input.tsx";
 import { clearDebugLogs, useDebugLogs } from "../state/page-log.ts";
 import { useText } from "../texts/index.ts";
+import { useWorkbenchStore } from "./workbench-store.ts";
 import "./debug-panel.css";
 
 /** What the page has noted about itself, over the lower part of the workbench. */
@@ -37,6 +39,14 @@ export function DebugPanel() {
           aria-label={t("debug.filter")}
           value={filter}
           onChange={(event) => setFilter(event.target.value)}
+        />
+        <Button
+          iconOnly
+          size="compact"
+          icon={<X aria-hidden="true" />}
+          tooltip={t("toolbar.close")}
+          aria-label={t("toolbar.close")}
+          onClick={() => useWorkbenchStore.setState({ debugVisible: false })}
         />
       </header>
       <ol ref={list} className="debug-panel__list">

@@ -116,4 +116,9 @@ test("the debug log shows what the page has noted, filtered and emptied at once"
   await panel.getByPlaceholder("Filter...").fill("");
   await panel.getByRole("button", { name: "Clear" }).click();
   assert.equal(await panel.getByRole("listitem").count(), 0);
+
+  // Whoever opened it by chance does not know the key that closes it.
+  await panel.getByRole("button", { name: "Close" }).click();
+  await panel.waitFor({ state: "detached" });
+  await page.locator(".xterm.focus").waitFor();
 });
