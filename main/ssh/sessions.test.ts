@@ -48,10 +48,11 @@ test("a cut link comes back with a working shell of the same size, and no key is
 test("a user may take his time over a server's key, and is asked again by a page that was loaded anew", async (t) => {
   const server = await startSshServer(t);
   const page = core.openPage(t);
-  const id = await page.zyravik.ssh.connect(server.connection({ connectTimeout: 1000, knownHosts: [] }));
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const id = await page.zyravik.ssh.connect(server.connection({ knownHosts: [] }));
   const session = page.session(id);
   await session.hears("host key");
-  await sleep(6200); // Longer than the core waits for a server that allows a second.
+  t.mock.timers.tick(3_600_000);
   assert.equal(await page.zyravik.ssh.reattach(id), "connecting");
   await session.hears("host key", 2);
   page.zyravik.ssh.respondHostKey(id, true);

@@ -7,6 +7,7 @@ import { startSocksProxy } from "../../../tests/support/socks-proxy.ts";
 import { startSshAgent } from "../../../tests/support/ssh-agent.ts";
 import { type SshServer, startSshServer } from "../../../tests/support/ssh-server.ts";
 import { SshWorker } from "../../../tests/support/ssh-worker.ts";
+import { openLink } from "./link.ts";
 
 const server = await startSshServer({ after });
 const plainKey = server.createKey();
@@ -166,20 +167,6 @@ describe("the way to the server", { concurrency: 4 }, () => {
     assert.match((await worker.next("error")).error, /^connect ETIMEDOUT/);
   });
 
-  test("a server that does not answer is given up, but not while the user thinks about its key", async (t) => {
-    const silent = await startSshServer(t);
-    silent.freeze();
-    const worker = new SshWorker(t, silent.connection({ connectTimeout: 1000 }));
-    assert.equal((await worker.next("error")).error, "Timed out while waiting for handshake");
-    silent.thaw();
-
-    const asked = new SshWorker(t, silent.connection({ connectTimeout: 1000, knownHosts: [] }));
-    await asked.next("host-key-verify");
-    await new Promise((resolve) => setTimeout(resolve, 1500));
-    asked.send({ type: "host-key-response", accept: true });
-    await asked.next("connected");
-  });
-
   test("algorithms are offered in the user's order", async (t) => {
     const debugging = await startSshServer(t, { config: ["LogLevel DEBUG2"] });
     const algorithms = { cipher: ["unheard-of", "aes256-ctr", "aes128-ctr"], kex: ["ecdh-sha2-nistp256"], hmac: [] };
@@ -199,4 +186,29 @@ describe("the way to the server", { concurrency: 4 }, () => {
       assert.match((await worker.next("error")).error, /connect ECONNREFUSED/);
     }
   });
+});
+
+test("a server that does not answer is given up, but not while the user thinks about its key", async (t) => {
+  const silent = createServer().listen(0, "127.0.0.1");
+  t.after(() => silent.close());
+  await once(silent, "listening");
+  const { port } = silent.address() as AddressInfo;
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const options = {
+    confirmHostKey: async () => {
+      t.mock.timers.tick(3_600_000);
+      return true;
+    },
+    signal: new AbortController().signal,
+  };
+
+  const attempt = openLink(server.connection({ port }), options);
+  const [socket] = await once(silent, "connection");
+  await once(socket, "data"); // From here on it is the server's turn.
+  t.mock.timers.tick(30_000);
+  await assert.rejects(attempt, { message: "Timed out while waiting for handshake" });
+
+  const link = await openLink(server.connection({ knownHosts: [] }), options);
+  link.end();
+  await link.closed;
 });
