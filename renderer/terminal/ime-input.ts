@@ -44,6 +44,7 @@ export function installImeFallback(terminal: Terminal, deduper: ImeInputDeduper,
   if (!area) return;
   let isComposing = false;
   let hasJustComposed = false;
+  let emptying: ReturnType<typeof setTimeout> | undefined;
   /** The area's text as an input event left it. */
   let typedText = "";
 
@@ -59,14 +60,13 @@ export function installImeFallback(terminal: Terminal, deduper: ImeInputDeduper,
   area.addEventListener("compositionstart", () => {
     isComposing = true;
     hasJustComposed = false;
+    clearTimeout(emptying); // Some input methods begin the next composition at once; the area is theirs then.
   });
   area.addEventListener("compositionend", () => {
     isComposing = false;
     hasJustComposed = true;
     // The terminal reads the composed text in a task of its own, which is queued before this one.
-    setTimeout(() => {
-      // Some input methods begin the next composition at once; the area is theirs then.
-      if (!hasJustComposed) return;
+    emptying = setTimeout(() => {
       hasJustComposed = false;
       empty();
     });
