@@ -116,6 +116,7 @@ export class SshServer {
       authMethod: "password",
       password: this.password,
       knownHosts: this.knownHosts,
+      connectTimeout: 300_000, // A busy machine is none of a test's business; one about the limit sets its own.
       ...changes,
     };
   }

@@ -78,9 +78,14 @@ export class SshWorker {
     return this.#lastId;
   }
 
-  /** Takes the oldest message of these types, waiting for it if need be. */
-  next<Type extends MessageFromWorker["type"]>(...types: Type[]): Promise<MessageFrom<Type>> {
-    return this.take((message): message is MessageFrom<Type> => (types as string[]).includes(message.type));
+  /** Takes the oldest message of these types, waiting for it if need be. A session that fails ends the wait. */
+  async next<Type extends MessageFromWorker["type"]>(...types: Type[]): Promise<MessageFrom<Type>> {
+    const isWanted = ({ type }: MessageFromWorker) => (types as string[]).includes(type);
+    const message = await this.take(
+      (message): message is MessageFrom<Type | "error"> => isWanted(message) || message.type === "error",
+    );
+    if (!isWanted(message)) throw new Error(`The session has failed: ${JSON.stringify(message)}`);
+    return message as MessageFrom<Type>;
   }
 
   async take<Message extends MessageFromWorker>(isWanted: (message: MessageFromWorker) => message is Message) {

@@ -202,7 +202,7 @@ test("a server that does not answer is given up, but not while the user thinks a
     signal: new AbortController().signal,
   };
 
-  const attempt = openLink(server.connection({ port }), options);
+  const attempt = openLink(server.connection({ port, connectTimeout: 30_000 }), options);
   const [socket] = await once(silent, "connection");
   await once(socket, "data"); // From here on it is the server's turn.
   t.mock.timers.tick(30_000);
