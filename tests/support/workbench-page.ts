@@ -1,6 +1,7 @@
 import type { TestContext } from "node:test";
 import type { Page } from "playwright-core";
 import { bridgeScript } from "../../bridge/zyravik.ts";
+import { noteNotices } from "./notices.ts";
 import { openPage, type PageOptions } from "./page.ts";
 import { StandInCore } from "./stand-in-core.ts";
 
@@ -9,6 +10,7 @@ export async function openWorkbenchPage(t: TestContext, options: PageOptions & {
   const { core = new StandInCore(), ...pageOptions } = options;
   const prepare = async (page: Page) => {
     await connect(page, core);
+    await noteNotices(page);
     await options.prepare?.(page);
   };
   return { core, page: await openPage(t, "renderer/index.html", { ...pageOptions, prepare }) };

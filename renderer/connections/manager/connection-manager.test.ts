@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { after, type TestContext, test } from "node:test";
 import type { Locator, Page } from "playwright-core";
 import type { ConnectionConfig, ConnectionFolder } from "../../../bridge/records/connections.ts";
+import { isTold } from "../../../tests/support/notices.ts";
 import { connection } from "../../../tests/support/records.ts";
 import { StandInCore } from "../../../tests/support/stand-in-core.ts";
 import { openStoredData } from "../../../tests/support/stored-data.ts";
@@ -190,7 +191,7 @@ test("a dragged selection keeps its order, and a folder learns before the drop w
   await rowOf(manager, "last").click({ modifiers: ["Shift"] });
   await drag(page, rowOf(manager, "one"), rowOf(manager, "three"), 0.2);
   await page.mouse.up();
-  await page.getByText("Cannot drop onto an item in the current selection").waitFor();
+  await isTold(page, "Cannot drop onto an item in the current selection");
   await drag(page, rowOf(manager, "one"), manager.getByRole("tree"), 0.95);
   await page.mouse.up();
   await shows(manager, "prod .db .lab two one three last");
@@ -234,7 +235,7 @@ test("a change that can't be stored is taken back, and said", async (t) => {
   };
   await rowOf(manager, "one").focus();
   await page.keyboard.press("Alt+ArrowDown");
-  await page.getByText("Save failed: the disk is full").waitFor();
+  await isTold(page, "Save failed: the disk is full");
   await shows(manager, "prod one two");
   await isFocused(rowOf(manager, "one"));
 
@@ -259,7 +260,7 @@ test("a batch goes on after the manager has closed, and what failed stays select
   await rowOf(manager, "one").click();
   await rowOf(manager, "two").click({ modifiers: ["Control"] });
   await manager.getByRole("button", { name: "Connect Selected", exact: true }).click();
-  await page.getByText("Connect Selected finished: 0 succeeded, 2 failed").waitFor();
+  await isTold(page, "Connect Selected finished: 0 succeeded, 2 failed");
   assert.equal(await manager.getByRole("treeitem", { selected: true }).count(), 2);
 
   await selectAll();
@@ -270,7 +271,7 @@ test("a batch goes on after the manager has closed, and what failed stays select
   await page.keyboard.press("Control+n");
   await page.locator(".connection-dialog").waitFor();
   waiting[0]?.();
-  await page.getByText("Connect Selected finished: 1 succeeded, 2 failed").waitFor();
+  await isTold(page, "Connect Selected finished: 1 succeeded, 2 failed");
   assert.equal(await page.locator(".connection-dialog").count(), 1);
 });
 
@@ -311,7 +312,7 @@ test("a deleted folder comes back from the trash with all that lay in it", async
   await manager.getByRole("button", { name: "Trash (2)" }).click();
   await manager.getByLabel("Search connections").fill("db main");
   await manager.getByRole("button", { name: "Restore prod" }).dblclick();
-  await page.getByText("Connection restored").waitFor();
+  await isTold(page, "Connection restored");
   await manager.getByText("No matching results").waitFor();
   await manager.getByRole("button", { name: "Back to connections" }).click();
   await openFolders(manager, "prod", "db");
@@ -382,11 +383,11 @@ test("a copy is complete and goes last, and what is exported stays sealed", asyn
   assert.equal((await store.getConnections())[2]?.password, "safe:sealed");
 
   await choose("Export Config");
-  await page.getByText("copied to clipboard").waitFor();
+  await isTold(page, "copied to clipboard");
   await rowOf(manager, "web").click();
   await rowOf(manager, "db").click({ modifiers: ["Shift"] });
   await manager.getByRole("button", { name: "Export Selected" }).click();
-  await page.getByText("Exported 2 connections").waitFor();
+  await isTold(page, "Exported 2 connections");
   const [copied = "", path = "", exported = ""] = written;
   assert.equal(JSON.parse(copied).password, "safe:sealed");
   assert.match(path, /^connections-\d{13}\.json$/);
