@@ -128,6 +128,8 @@ async function launch(
     openWindow: async (address) => {
       await takesStarts;
       const messenger = spawn(browserPath, [...common, `--app=${address}`], { stdio: "ignore", detached });
+      // Left alone with the profile, it would become a browser itself.
+      void exitCode.then(() => messenger.kill());
       const [code] = await once(messenger, "exit");
       if (code) throw new Error(`the browser opened no window (${code})`);
     },

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type Protocol from "devtools-protocol";
 import { type BrowserProcess, windowAddress } from "../browser/browser-process.ts";
 import type { Session } from "../browser/connection.ts";
@@ -9,7 +10,7 @@ import { WindowFrame } from "./window-frame.ts";
 type PermissionType = Protocol.Browser.PermissionType;
 type NewPage = Protocol.Target.AttachedToTargetEvent & { id: number };
 
-const WINDOW_TIMEOUT_MS = 20_000;
+const LOOKS_FOR_WINDOW = 20;
 const CLOSE_TIMEOUT_MS = 1500;
 
 /** How one window is served: the application's pages get what the core gives, our own boxes something else. */
@@ -127,21 +128,30 @@ export class BrowserWindows {
     return { id, ...(await this.#expectPage(address, () => this.#browser.openWindow(address))) };
   }
 
-  #expectPage(address: string, open: () => Promise<void>): Promise<Protocol.Target.AttachedToTargetEvent> {
-    return new Promise((resolve, reject) => {
-      const fail = (error: Error) => {
-        clearTimeout(timer);
-        this.#expected.delete(address);
-        reject(error);
-      };
-      const timer = setTimeout(() => fail(new Error("the browser opened no window in time")), WINDOW_TIMEOUT_MS);
-      this.#expected.set(address, (target) => {
-        clearTimeout(timer);
-        this.#expected.delete(address);
-        resolve(target);
-      });
-      open().catch(fail);
+  async #expectPage(address: string, open: () => Promise<void>): Promise<Protocol.Target.AttachedToTargetEvent> {
+    const opened = new Promise<Protocol.Target.AttachedToTargetEvent>((resolve) => {
+      this.#expected.set(address, resolve);
     });
+    const ended = this.#browser.ended.then(() => {
+      throw new Error("the browser has ended");
+    });
+    try {
+      return await Promise.race([opened, ended, open().then(() => this.#missesWindow(address))]);
+    } finally {
+      this.#expected.delete(address);
+    }
+  }
+
+  /**
+   * Fails when the browser opens no window though it has been asked to. Answers count, not time alone: on a busy machine
+   * the browser can take a minute to start, and its window comes all the same.
+   */
+  async #missesWindow(address: string): Promise<never> {
+    for (let look = 0; look < LOOKS_FOR_WINDOW && this.#expected.has(address); look++) {
+      await sleep(1000);
+      await this.#browser.connection.browser.send("Browser.getVersion");
+    }
+    throw new Error("the browser opened no window");
   }
 
   #receivePage(target: Protocol.Target.AttachedToTargetEvent): void {
