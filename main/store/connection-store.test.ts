@@ -102,7 +102,8 @@ test("folders that hold each other go to the trash together", async () => {
   );
 });
 
-test("the trash keeps what was deleted for a week", async () => {
+test("the trash keeps what was deleted for a week", async (t) => {
+  t.mock.timers.enable({ apis: ["Date"], now: Date.now() });
   const item = (age: number) => ({
     trashId: `${age}`,
     kind: "connection",
@@ -112,11 +113,11 @@ test("the trash keeps what was deleted for a week", async () => {
   const content = data.readJson("connections.json");
   data.writeJson("connections.json", {
     ...content,
-    connection_trash: [item(WEEK_MS), item(WEEK_MS - 60_000), { trashId: "odd" }],
+    connection_trash: [item(WEEK_MS), item(WEEK_MS - 1), { trashId: "odd" }],
   });
   assert.deepEqual(
     (await store.getTrash()).map(({ trashId }) => trashId),
-    [`${WEEK_MS - 60_000}`],
+    [`${WEEK_MS - 1}`],
   );
   assert.equal(data.readJson("connections.json").connection_trash.length, 1);
 });
