@@ -38,7 +38,8 @@ const FLAGS = [
   "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,HardwareMediaKeyHandling",
 ];
 
-const FORMER_BROWSER_TIMEOUT_MS = 5000;
+const MOST_STARTS = 25;
+const PROFILE_TIMEOUT_MS = 5000;
 
 /** What is typed into a page stays there: the browser neither offers to save passwords nor remembers form fields. */
 const PREFERENCES = {
@@ -82,10 +83,10 @@ export async function startBrowser(
   // As root the browser refuses its sandbox, and would then warn about that in every window.
   if (process.getuid?.() === 0) common.push("--no-sandbox", "--test-type");
   const flags = devtoolsPort === undefined ? FLAGS : [...FLAGS, `--remote-debugging-port=${devtoolsPort}`];
-  // The browser of an application that was killed takes a moment to end, and holds the profile until then.
-  const deadline = Date.now() + FORMER_BROWSER_TIMEOUT_MS;
-  while (!(await launch(browserPath, profileDirectory, common, flags, prepare))) {
-    if (Date.now() > deadline) {
+  // The browser of an application that was killed takes a moment to end, and holds the profile until then. On a busy
+  // machine it takes longer, and so does each of these starts.
+  for (let starts = 1; !(await launch(browserPath, profileDirectory, common, flags, prepare)); starts++) {
+    if (starts === MOST_STARTS) {
       throw new DesktopMissingError(`Another browser is using ${profileDirectory}. End it first`);
     }
     await setTimeout(100);
@@ -157,7 +158,7 @@ async function ownsProfile(profileDirectory: string, { pid }: ChildProcess, ende
   void ended.then(() => {
     isOver = true;
   });
-  for (const deadline = Date.now() + FORMER_BROWSER_TIMEOUT_MS; !isOver && Date.now() < deadline; ) {
+  for (const deadline = Date.now() + PROFILE_TIMEOUT_MS; !isOver && Date.now() < deadline; ) {
     const owner = await readlink(path.join(profileDirectory, "SingletonLock")).catch(() => "");
     if (owner.endsWith(`-${pid}`)) return;
     await setTimeout(5);
