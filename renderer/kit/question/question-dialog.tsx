@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useId, useRef } from "react";
+import { type ReactNode, useId, useLayoutEffect, useRef } from "react";
 import { DialogShell } from "../dialog/dialog-shell.tsx";
 import { topDialogOverlay } from "../dialog/focus.ts";
 import { joinClasses } from "../join-classes.ts";
@@ -37,7 +37,8 @@ export function QuestionDialog({ title, modalLayer, danger, onCancel, footer, ch
 
 /** Hears the keys before the page does, and takes them only while this question is the topmost one. */
 function useCancelKeys(root: { current: HTMLElement | null }, onCancel: () => void): void {
-  useEffect(() => {
+  // In place as soon as the question is drawn, so that no key comes too early for what the user sees.
+  useLayoutEffect(() => {
     const cancel = (event: KeyboardEvent) => {
       // An input method has its own use for Escape.
       if (event.isComposing || !topDialogOverlay()?.contains(root.current)) return;
