@@ -32,14 +32,16 @@ export async function uploadByCommand(
   const file = createReadStream(localPath, { highWaterMark: 256 * 1024 });
   const compressing = compress ? [createGzip({ level: FAST_COMPRESSION })] : [];
   try {
-    await pipeline([file, paced, ...compressing, command.channel], { signal });
+    // To wait for the sending alone would take for ever: a channel whose command has ended at once no longer says so.
+    await Promise.all([pipeline([file, paced, ...compressing, command.channel], { signal }), command.succeeded]);
   } catch (error) {
     // When the command has failed, what it says is the reason why nothing could be sent.
     signal.throwIfAborted();
     await command.succeeded;
     throw error;
+  } finally {
+    file.destroy();
   }
-  await command.succeeded;
   progress.finish();
 }
 
