@@ -21,6 +21,35 @@ test("a second start tells the first and goes", async (t) => {
   next.release();
 });
 
+test("a start during the end of another instance waits for it and takes its place", async (t) => {
+  const directory = createHome(t);
+  const script = `
+    import { claimSingleInstance } from ${JSON.stringify(path.join(import.meta.dirname, "single-instance.ts"))};
+    await claimSingleInstance(${JSON.stringify(directory)}, () => {}, () => Boolean(console.log("asked")) || true);
+    console.log("claimed");
+    setInterval(() => {}, 1000);`;
+  const former = spawn(process.execPath, ["--input-type=module", "-e", script], {
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+  t.after(() => former.kill("SIGKILL"));
+  let output = "";
+  former.stdout.on("data", (text) => {
+    output += text;
+  });
+  await waitUntil(() => output.includes("claimed"));
+  let hasPlace = false;
+  const next = claimSingleInstance(directory, () => {}).then((instance) => {
+    hasPlace = true;
+    return instance;
+  });
+  await waitUntil(() => output.includes("asked"));
+  assert.equal(hasPlace, false);
+  former.kill("SIGKILL");
+  const instance = await next;
+  assert.ok(instance);
+  instance.release();
+});
+
 test("an instance that was killed leaves the place to exactly one of many", async (t) => {
   const directory = createHome(t);
   const script = `

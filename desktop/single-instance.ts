@@ -12,10 +12,14 @@ const ANSWER_TIMEOUT_MS = 3000;
 const FORMER_PROCESS_TIMEOUT_MS = 5000;
 const LOCK_TIMEOUT_MS = 10_000;
 
-/** Makes this process the one instance of a directory, or tells the one that is there about this start. */
+/**
+ * Makes this process the one instance of a directory, or tells the one that is there about this start. One that is
+ * ending has no window to show any more: the start waits for its end and takes its place.
+ */
 export async function claimSingleInstance(
   directory: string,
   onSecondStart: () => void,
+  isEnding = () => false,
 ): Promise<SingleInstance | null> {
   await formerProcessEnded();
   mkdirSync(directory, { recursive: true });
@@ -28,7 +32,7 @@ export async function claimSingleInstance(
     try {
       if (await tellInstance(address)) return null;
       if (process.platform !== "win32") rmSync(address, { force: true });
-      const server = await listen(address, onSecondStart);
+      const server = await listen(address, onSecondStart, isEnding);
       if (server) return { release: () => server.close() };
     } finally {
       lock?.close();
@@ -79,10 +83,11 @@ function addressIn(directory: string): string {
     : address;
 }
 
-function listen(address: string, onSecondStart: () => void): Promise<net.Server | null> {
+function listen(address: string, onSecondStart: () => void, isEnding: () => boolean): Promise<net.Server | null> {
   return new Promise((resolve, reject) => {
     const server = net.createServer((connection) => {
       connection.on("error", () => {}); // the other start has ended already
+      if (isEnding()) return void connection.unref().write("ending");
       onSecondStart();
       connection.end("shown");
     });
@@ -101,11 +106,14 @@ function tellInstance(address: string): Promise<boolean> {
       connection.destroy();
     };
     connection.setTimeout(ANSWER_TIMEOUT_MS, finish);
-    connection.on("data", finish);
+    connection.on("data", (answer) => {
+      if (String(answer) === "ending") connection.setTimeout(0);
+      else finish();
+    });
     connection.on("error", ({ code = "" }: NodeJS.ErrnoException) => {
       if (code !== "ECONNRESET") isThere = !["ECONNREFUSED", "ENOENT"].includes(code);
     });
-    // Without an answer it ended just then, and may have left the place to another one.
+    // Otherwise it has ended just now, and may have left the place to another one.
     connection.on("close", () => resolve(isThere ?? tellInstance(address)));
   });
 }

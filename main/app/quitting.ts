@@ -32,6 +32,8 @@ export function getAliveWindow(): AppWindow | undefined {
 }
 
 let isQuitting = false;
+export const isEnding = () => isQuitting;
+
 /** Ends everything in order, without a question, and within five seconds whatever hangs. */
 export async function forceQuit(): Promise<void> {
   Q(`forceQuit ENTER isQuitting=${isQuitting}`);

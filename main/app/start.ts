@@ -16,7 +16,7 @@ import { answerFileRequest, probeDevServer } from "./page-files.ts";
 import { developmentVariable, USER_DATA_DIR } from "./places.ts";
 import { isStoreDirChangeCheckEnabled, offerPreviousConfiguration } from "./previous-data-directory.ts";
 import { makePrivateDirectory } from "./private-files.ts";
-import { forceQuit, getAliveWindow, keepUntilQuit } from "./quitting.ts";
+import { forceQuit, getAliveWindow, isEnding, keepUntilQuit } from "./quitting.ts";
 
 /** Loaded while the browser starts. No page is there before it. */
 let workbench: typeof import("./workbench.ts");
@@ -27,7 +27,8 @@ let workbench: typeof import("./workbench.ts");
  */
 export async function startApplication(reportReady: () => void): Promise<void> {
   Q(`START pid=${process.pid} ppid=${process.ppid}`);
-  if (!mayRunBesideOthers && !(await claimSingleInstance(meetingPlace(), () => void getAliveWindow()?.focus()))) {
+  const showWindow = () => void getAliveWindow()?.focus();
+  if (!mayRunBesideOthers && !(await claimSingleInstance(meetingPlace(), showWindow, isEnding))) {
     Q("Another instance is already running, quitting");
     process.exit(0);
   }
