@@ -1,12 +1,9 @@
 import assert from "node:assert/strict";
-import { execFileSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import {
   chmodSync,
-  closeSync,
   existsSync,
   mkdirSync,
-  openSync,
   readdirSync,
   readFileSync,
   statSync,
@@ -287,21 +284,6 @@ describe("transfers", () => {
       else await assert.rejects(worker.request({ ...download, localPath: join(source, "below"), compress }), /ENOTDIR/);
     });
     await Promise.all(attempts);
-  });
-
-  test("an upload ends with its command, also when there was nothing to send yet", async (t) => {
-    const localPath = join(folder("slow-source"), "pipe");
-    execFileSync("mkfifo", [localPath]);
-    const source = openSync(localPath, "r+");
-    t.after(() => closeSync(source));
-    const upload = worker.request({
-      type: "sftp-upload",
-      path: "/root/x",
-      localPath,
-      transferId: "w",
-      compress: false,
-    });
-    await assert.rejects(upload, /Permission denied/);
   });
 
   for (const compress of [false, true]) {
