@@ -26,7 +26,7 @@ export function createByteRanges(table: SessionTable, streams: SessionStreams) {
       const connection = table.requireConnected(sessionId);
       const { promise, resolve, reject } = Promise.withResolvers<void>();
       let hasEnded = false;
-      let drained: Promise<unknown> | undefined;
+      let isPaused = false;
 
       const finish = (settle: () => void) => {
         if (hasEnded) return;
@@ -42,23 +42,32 @@ export function createByteRanges(table: SessionTable, streams: SessionStreams) {
         });
       const abort = () => stop(abortError("SFTP range read cancelled"));
 
-      const take = async (bytes: Bytes) => {
+      const holdBack = async () => {
+        if (isPaused || hasEnded) return;
+        isPaused = true;
+        post(connection, { type: "sftp-read-range-pause", id });
         try {
-          if (!onData(bytes)) {
-            drained ??= waitForDrain();
-            await drained;
-            drained = undefined;
-          }
-          if (!hasEnded) post(connection, { type: "sftp-read-range-taken", id });
+          await waitForDrain();
+        } catch (error) {
+          stop(error);
+        }
+        isPaused = false;
+        if (!hasEnded) post(connection, { type: "sftp-read-range-resume", id });
+      };
+
+      const take = (bytes: Bytes) => {
+        try {
+          if (!onData(bytes)) void holdBack();
         } catch (error) {
           stop(error); // To go on would leave a gap.
         }
+        if (!hasEnded) post(connection, { type: "sftp-read-range-taken", id });
       };
 
       const id = streams.open(connection, {
         handle(message) {
           if (message.type === "exec-pipe-data") {
-            void take(message.data);
+            take(message.data);
           } else if (message.type === "exec-pipe-end") {
             finish(message.code === 0 ? resolve : () => reject(new Error("SFTP range read failed")));
           } else if (message.type === "exec-error") {

@@ -157,9 +157,9 @@ export type StreamControl =
   | { type: "exec-pipe-cancel"; id: number }
   /** `start` and `end` are both included. */
   | { type: "sftp-read-range"; id: number; path: string; start: number; end: number }
-  /** The reader is done with one more piece. The worker sends only so many ahead of this. */
+  | { type: "sftp-read-range-pause" | "sftp-read-range-resume" | "sftp-read-range-cancel"; id: number }
+  /** The core has received one more piece. The worker sends only so many ahead of this. */
   | { type: "sftp-read-range-taken"; id: number }
-  | { type: "sftp-read-range-cancel"; id: number }
   | { type: "sftp-list-stream-cancel"; streamId: string }
   | { type: "monitor-shell-open" | "monitor-process-open"; id: number; cmd: string }
   | { type: "monitor-shell-close" | "monitor-process-close" }

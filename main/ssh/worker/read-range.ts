@@ -7,12 +7,13 @@ import type { SftpLanes } from "./sftp-lanes.ts";
 /** Small enough that a player gets its first picture soon. */
 const PIECE_LENGTH = 64 * 1024;
 const PIECES_IN_FLIGHT = 32;
-/** So many pieces may be on their way to the reader, who may be busy with something else. */
+/** So many pieces may be on their way to the core, which may be busy with something else. */
 const MAX_UNTAKEN_PIECES = 16;
 
-type RangeMessage = `sftp-read-range${"" | "-taken" | "-cancel"}`;
+type RangeMessage = `sftp-read-range${"" | "-pause" | "-resume" | "-taken" | "-cancel"}`;
 
 interface Range {
+  isPaused: boolean;
   untakenPieces: number;
   stop: AbortController;
   goOn: () => void;
@@ -23,7 +24,7 @@ export function readRanges(lanes: SftpLanes): Handlers<RangeMessage> {
   const ranges = new Map<number, Range>();
 
   async function read({ id, path, start, end }: MessageOf<"sftp-read-range">): Promise<void> {
-    const range: Range = { untakenPieces: 0, stop: new AbortController(), goOn: () => {} };
+    const range: Range = { isPaused: false, untakenPieces: 0, stop: new AbortController(), goOn: () => {} };
     ranges.set(id, range);
     const { signal } = range.stop;
     const file = RemoteFile.toRead(path);
@@ -53,7 +54,7 @@ export function readRanges(lanes: SftpLanes): Handlers<RangeMessage> {
           pieces.push(piece);
         }
         const data = await pieces.shift();
-        while (range.untakenPieces >= MAX_UNTAKEN_PIECES && !signal.aborted) {
+        while ((range.isPaused || range.untakenPieces >= MAX_UNTAKEN_PIECES) && !signal.aborted) {
           await new Promise<void>((resolve) => {
             range.goOn = resolve;
           });
@@ -71,17 +72,23 @@ export function readRanges(lanes: SftpLanes): Handlers<RangeMessage> {
     }
   }
 
+  const change = (id: number, edit: (range: Range) => void) => {
+    const range = ranges.get(id);
+    if (!range) return;
+    edit(range);
+    range.goOn();
+  };
+  const setPaused = (isPaused: boolean) => (range: Range) => {
+    range.isPaused = isPaused;
+  };
   return {
     "sftp-read-range": read,
-    "sftp-read-range-taken": ({ id }) => {
-      const range = ranges.get(id);
-      if (!range) return;
-      range.untakenPieces -= 1;
-      range.goOn();
-    },
-    "sftp-read-range-cancel": ({ id }) => {
-      ranges.get(id)?.stop.abort();
-      ranges.get(id)?.goOn();
-    },
+    "sftp-read-range-pause": ({ id }) => change(id, setPaused(true)),
+    "sftp-read-range-resume": ({ id }) => change(id, setPaused(false)),
+    "sftp-read-range-taken": ({ id }) =>
+      change(id, (range) => {
+        range.untakenPieces -= 1;
+      }),
+    "sftp-read-range-cancel": ({ id }) => change(id, ({ stop }) => stop.abort()),
   };
 }
