@@ -34,14 +34,13 @@ test("a flood arrives whole and in order, and holds up neither another tab nor C
     window.zyravik.ssh.onData((_sessionId, text) => void texts.push(text));
     return texts;
   });
-  await run("seq 1 300000; echo $((3 * 19))");
-  await shows("57");
+  await run("seq 1 300000; echo $((457 * 1000))");
+  await shows("457000");
   const text = await printed.evaluate((texts) => texts.splice(0).join(""));
   const lines = text.slice(text.indexOf("\r\n2\r\n") + 2).split("\r\n");
-  assert.deepEqual(
-    lines.slice(0, 299_999),
-    Array.from({ length: 299_999 }, (_, index) => `${index + 2}`),
-  );
+  const firstWrong = lines.slice(0, 299_999).findIndex((line, index) => line !== `${index + 2}`);
+  assert.equal(firstWrong, -1, `${lines.slice(firstWrong - 2, firstWrong + 3)}`);
+  assert.equal(lines[299_999], "457000");
 
   await run("yes 'a line that never ends to come'");
   await shows("a line that never ends to come");
