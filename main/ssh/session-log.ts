@@ -22,6 +22,8 @@ export async function appendSessionLog(sessionId: string, text: string): Promise
     await mkdir(folder, { recursive: true, mode: 0o700 });
     while (log.texts.length > 0) {
       const gathered = log.texts.splice(0).join("");
+      const missing = log.length - gathered.length;
+      if (missing > 0) debugLog("[session-log]", `the disk was too slow for ${missing} characters of ${sessionId}`);
       log.length = 0;
       await appendFile(path.join(folder, `${sessionId}.log`), gathered, { mode: 0o600 });
     }

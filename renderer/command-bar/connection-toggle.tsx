@@ -1,9 +1,9 @@
 import { Link, Unlink } from "lucide-react";
 import { joinClasses } from "../kit/join-classes.ts";
 import { WorkbenchIconButton } from "../kit/workbench-controls.tsx";
-import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { errorMessage } from "../state/error-message.ts";
+import { tell } from "../state/tell.ts";
 import { restartSession } from "../tabs/session-actions.ts";
 import { t as text, useText } from "../texts/index.ts";
 import type { PlainTextKey } from "../texts/keys.ts";
@@ -35,6 +35,6 @@ async function disconnect(sessionId: string): Promise<void> {
     await window.zyravik.ssh.disconnect(sessionId);
   } catch (error) {
     const message = errorMessage(error) || text("commandInput.disconnectFailed");
-    useAppStore.getState().addNotification({ type: "error", message });
+    tell("error", message);
   }
 }

@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
-import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { errorMessage } from "../state/error-message.ts";
+import { tell } from "../state/tell.ts";
 import { type ConnectOptions, useConnect } from "../terminal/connect.ts";
 import { t } from "../texts/index.ts";
 
@@ -17,7 +17,7 @@ export function useFreshLibrary(): boolean {
         () => setLoaded(true),
         (error) => {
           console.error("Failed to load connections:", error);
-          tell(t("connectionHistory.loadFailed", { message: errorMessage(error) || String(error) }));
+          tell("error", t("connectionHistory.loadFailed", { message: errorMessage(error) || String(error) }));
         },
       );
   }, []);
@@ -38,7 +38,7 @@ export function useConnectFromLibrary({ targetTabId, onAfterConnect }: ConnectOp
   /** For a single connection, whose failure nobody else reports. */
   const connectAndTell = (connection: ConnectionConfig): Promise<void> =>
     handleConnect(connection).catch((error) =>
-      tell(`${t("connectionTree.connectionFailed")}: ${errorMessage(error) || String(error)}`),
+      tell("error", `${t("connectionTree.connectionFailed")}: ${errorMessage(error) || String(error)}`),
     );
   return { handleConnect, connectAndTell };
 }
@@ -48,5 +48,3 @@ export function emptyTabInFront(): string | undefined {
   const { tabs, activeTabId } = useConnectionStore.getState();
   return tabs.find(({ id, kind }) => id === activeTabId && kind === "empty")?.id;
 }
-
-const tell = (message: string): void => useAppStore.getState().addNotification({ type: "error", message });

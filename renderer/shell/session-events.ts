@@ -1,8 +1,8 @@
-import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { askHostKey, askPassword, dropQuestions } from "../state/session-questions.ts";
 import type { SessionEntry } from "../state/sessions.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
+import { tell } from "../state/tell.ts";
 import { t } from "../texts/index.ts";
 
 const AUTHENTICATION_FAILURE =
@@ -28,20 +28,16 @@ export function followSessions(): () => void {
       }),
     ),
     // The session itself is well.
-    tunnel.onStatusChange((_tunnelId, _active, notice) => notice && notifyError(notice)),
+    tunnel.onStatusChange((_tunnelId, _active, notice) => notice && tell("error", notice)),
     // A Remote Desktop session has no tab that could show its failure.
     rdp.onError((sessionId, error) => {
       console.error("[RENDER] rdp onError:", sessionId, error);
-      notifyError(t("app.remoteDesktopFailed", { message: error }));
+      tell("error", t("app.remoteDesktopFailed", { message: error }));
     }),
   ];
   return () => {
     for (const unsubscribe of subscriptions) unsubscribe();
   };
-}
-
-function notifyError(message: string): void {
-  useAppStore.getState().addNotification({ type: "error", message });
 }
 
 function changeStatus(sessionId: string, updates: Partial<SessionEntry>): void {

@@ -3,8 +3,8 @@ import { Button } from "../../kit/button.tsx";
 import { Field } from "../../kit/field.tsx";
 import { Select } from "../../kit/select/select.tsx";
 import { TextAreaInput } from "../../kit/text-input.tsx";
-import { useAppStore } from "../../state/app-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
+import { tell } from "../../state/tell.ts";
 import { useText } from "../../texts/index.ts";
 import { useEditor } from "./editor-store.ts";
 import { SecretField, selectAllOnFocus, TextField, useProblem } from "./fields.tsx";
@@ -119,7 +119,7 @@ function PrivateKeyField({ id, section, value = "", placeholder, onChange }: Pri
       const message = errorMessage(error) || t("connectionDialog.cannotReadFile");
       report({ section, fieldId: id, message });
       const failure = section === "basic" ? `${t("connectionDialog.readPrivateKeyFailed")}: ` : "";
-      useAppStore.getState().addNotification({ type: "error", message: failure + message });
+      tell("error", failure + message);
     }
   };
 

@@ -1,7 +1,7 @@
 import { useRef, useState } from "react";
 import type { ConnectionConfig } from "../../../bridge/records/connections.ts";
-import { useAppStore } from "../../state/app-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
+import { tell } from "../../state/tell.ts";
 import { type ConnectAndWaitResult, useConnectAndWait } from "../../terminal/connect.ts";
 import { getSshHint } from "../../terminal/ssh-errors.ts";
 import { t } from "../../texts/index.ts";
@@ -59,6 +59,3 @@ export function useSubmission({ onClose, onConnected, defaultAnchorId, targetTab
 function tellOutcome({ status, error = "" }: ConnectAndWaitResult): void {
   if (status === "error") tell("error", getSshHint(error) ?? error);
 }
-
-const tell = (type: "success" | "error", message: string): void =>
-  useAppStore.getState().addNotification({ type, message });

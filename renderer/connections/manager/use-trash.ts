@@ -3,8 +3,8 @@ import type { ConnectionTrashItem } from "../../../bridge/records/connections.ts
 import type { useConfirm } from "../../kit/question/use-confirm.tsx";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
+import { tell } from "../../state/tell.ts";
 import { t } from "../../texts/index.ts";
-import { tell } from "../tree/tree-actions.ts";
 
 type Confirm = ReturnType<typeof useConfirm>["confirm"];
 type Failure = "loadTrashFailed" | "restoreFailed" | "deleteFailed" | "emptyFailed";

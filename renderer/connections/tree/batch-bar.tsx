@@ -6,9 +6,10 @@ import { useConfirm } from "../../kit/question/use-confirm.tsx";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { runBatchAction } from "../../state/run-batch-action.ts";
+import { tell } from "../../state/tell.ts";
 import { t, useText } from "../../texts/index.ts";
 import type { TreeOwner } from "./connection-tree.tsx";
-import { disconnect, tell } from "./tree-actions.ts";
+import { disconnect } from "./tree-actions.ts";
 import { collectNodesInDisplayOrder } from "./tree-order.ts";
 import type { BatchAction, Tree } from "./tree-store.ts";
 

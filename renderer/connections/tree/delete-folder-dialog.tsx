@@ -4,9 +4,9 @@ import { Button } from "../../kit/button.tsx";
 import { QuestionDialog } from "../../kit/question/question-dialog.tsx";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
+import { tell } from "../../state/tell.ts";
 import { EmphasisedText } from "../../texts/emphasised-text.tsx";
 import { splitAtEmphasis, useText } from "../../texts/index.ts";
-import { tell } from "./tree-actions.ts";
 
 interface DeleteFolderDialogProps {
   folder: ConnectionFolder;

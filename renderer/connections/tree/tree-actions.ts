@@ -1,10 +1,9 @@
 import type { ConnectionConfig } from "../../../bridge/records/connections.ts";
-import { useAppStore } from "../../state/app-store.ts";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { generateId } from "../../state/generate-id.ts";
-import type { NotificationType } from "../../state/notifications.ts";
 import type { SessionEntry } from "../../state/sessions.ts";
+import { tell } from "../../state/tell.ts";
 import { type PlainTextKey, t } from "../../texts/index.ts";
 import {
   type ConnectionTreeState,
@@ -28,9 +27,6 @@ const REFUSALS: Partial<Record<Refusal, PlainTextKey>> = {
   "own-subtree": "connectionTree.dropIntoOwnSubtree",
   "target-selected": "connectionTree.dropOnSelected",
 };
-
-export const tell = (type: NotificationType, message: string): void =>
-  useAppStore.getState().addNotification({ type, message });
 
 export function notifyDropRejected(code: Refusal): void {
   const text = REFUSALS[code];

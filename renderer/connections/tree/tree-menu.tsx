@@ -6,10 +6,11 @@ import { useAppStore } from "../../state/app-store.ts";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { runBatchAction } from "../../state/run-batch-action.ts";
+import { tell } from "../../state/tell.ts";
 import { type PlainTextKey, t, useText } from "../../texts/index.ts";
 import type { TreeOwner } from "./connection-tree.tsx";
 import { MoveToMenu } from "./move-to-menu.tsx";
-import { cloneConnection, disconnect, tell } from "./tree-actions.ts";
+import { cloneConnection, disconnect } from "./tree-actions.ts";
 import {
   collectFolderConnections,
   collectNodesInDisplayOrder,
