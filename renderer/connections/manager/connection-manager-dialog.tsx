@@ -1,5 +1,5 @@
 import { FolderPlus, Plus, Search, Trash, X } from "lucide-react";
-import { type ReactNode, useEffect, useId, useRef, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useEffect, useId, useRef, useState } from "react";
 import type { ConnectionConfig } from "../../../bridge/records/connections.ts";
 import { Button } from "../../kit/button.tsx";
 import { DialogShell } from "../../kit/dialog/dialog-shell.tsx";
@@ -149,6 +149,7 @@ function SearchBox({ placeholder, query, onChange }: SearchBoxProps) {
         aria-label={t("connectionManager.searchAria")}
         value={query}
         onChange={(event) => onChange(event.target.value)}
+        onKeyDown={goToFirstHit}
         data-dialog-initial-focus
       />
       {query && (
@@ -165,6 +166,14 @@ function SearchBox({ placeholder, query, onChange }: SearchBoxProps) {
       )}
     </div>
   );
+}
+
+/** From what was typed down to the first connection found, where Enter opens it. */
+function goToFirstHit(event: KeyboardEvent<HTMLInputElement>): void {
+  const hit = event.currentTarget.closest(".dialog")?.querySelector<HTMLElement>(".tree-row:not(.is-folder)");
+  if (event.key !== "ArrowDown" || !hit) return;
+  event.preventDefault();
+  hit.focus();
 }
 
 function HeaderButton({ name, icon, onClick }: { name: string; icon: ReactNode; onClick(): void }) {

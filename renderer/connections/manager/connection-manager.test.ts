@@ -123,6 +123,8 @@ test("the library is put in order from the keyboard alone", async (t) => {
 test("a folder begun beside what a search found stays in view", async (t) => {
   const { page, manager } = await openManager(t, [folder("prod"), folder("db", "prod")], [server("one", "db")]);
   await manager.getByLabel("Search connections").fill("one");
+  await page.keyboard.press("ArrowDown");
+  await isFocused(rowOf(manager, "one"));
   await rowOf(manager, "db").click({ button: "right" });
   await page.getByRole("menuitem", { name: "New Subgroup" }).click();
   await page.keyboard.type("old");
