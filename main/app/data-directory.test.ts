@@ -26,7 +26,7 @@ function install(t: TestContext) {
   }
   const runStores = () => {
     const code = `
-      const { createNamedStore, getStoreDir } = await import(${JSON.stringify(path.join(program, "app/main/app/data-directory.ts"))});
+      const { createNamedStore, getStoreDir } = await import(${JSON.stringify(path.join(program, "app/main/utils/data-directory.ts"))});
       await createNamedStore("settings").change((settings) => Object.assign(settings, { saved: true }));
       console.log(getStoreDir());`;
     const env = { PATH: process.env.PATH, HOME: home, TMPDIR: tmp, ZYRAVIK_DEV_STORE_DIR: path.join(home, "ignored") };

@@ -5,9 +5,9 @@ import type { AppWindow, Desktop } from "../../desktop/types.ts";
 import { attachPage } from "../ipc/frame.ts";
 import { sendToPage } from "../ipc/pages.ts";
 import type { SettingsStore } from "../store/settings-store.ts";
-import { installWindowCloseGuard } from "./closing.ts";
-import { debugLog, messageOf } from "./logs.ts";
-import { installWindowMoveStateSync } from "./window-movement.ts";
+import { debugLog, messageOf } from "../utils/logs.ts";
+import { installWindowCloseGuard } from "../windows/closing.ts";
+import { installWindowMoveStateSync } from "../windows/window-movement.ts";
 
 const SAVE_SIZE_AFTER_MS = 400;
 /** A page that ends again sooner would do so for ever. The browser shows a button there that loads it once more. */

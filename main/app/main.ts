@@ -1,5 +1,5 @@
 import { showErrorBox } from "../../desktop/system.ts";
-import { installCrashHandler } from "./logs.ts";
+import { installCrashHandler } from "../utils/logs.ts";
 
 let isReady = false;
 installCrashHandler({ isReady: () => isReady, showErrorBox });

@@ -2,8 +2,8 @@ import fs from "node:fs/promises";
 import path from "node:path";
 import { installation } from "../../desktop/installation.ts";
 import type { PageRequest, PageResponse } from "../../desktop/types.ts";
-import { debugLog } from "./logs.ts";
-import { developmentVariable } from "./places.ts";
+import { debugLog } from "../utils/logs.ts";
+import { developmentVariable } from "../utils/places.ts";
 
 const PAGE_DIR = path.join(installation.applicationDirectory, "dist", "renderer");
 const DEV_SERVER_PROBE_MS = 1500;

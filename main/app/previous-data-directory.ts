@@ -4,10 +4,10 @@ import { PORTABLE_PREFIX } from "../../bridge/stored-secrets.ts";
 import { installation } from "../../desktop/installation.ts";
 import type { Desktop } from "../../desktop/types.ts";
 import { isConfigurationFile } from "../store/configuration-files.ts";
-import { keepCopy } from "../store/set-aside.ts";
-import { getStoreDir } from "./data-directory.ts";
-import { debugLog, messageOf } from "./logs.ts";
-import { developmentVariable, USER_DATA_DIR } from "./places.ts";
+import { getStoreDir } from "../utils/data-directory.ts";
+import { debugLog, messageOf } from "../utils/logs.ts";
+import { developmentVariable, USER_DATA_DIR } from "../utils/places.ts";
+import { keepCopy } from "../utils/set-aside.ts";
 
 const MARKER_NAME = "store-dir-marker.json";
 const VAULT_FILE = "credential-vault.json";

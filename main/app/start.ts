@@ -6,17 +6,17 @@ import { openSecureStorage } from "../../desktop/secure-storage.ts";
 import { claimSingleInstance } from "../../desktop/single-instance.ts";
 import { showErrorBox } from "../../desktop/system.ts";
 import { type Desktop, DesktopMissingError, LOCAL_ASSET_SCHEME, type PageRequest } from "../../desktop/types.ts";
+import { isTrustedRendererUrl, openExternalIfAllowed } from "../ipc/own-page.ts";
 import { onPageGone, openWindows } from "../ipc/pages.ts";
-import { getStoreDir, prepareStoreDir } from "./data-directory.ts";
+import { getStoreDir, prepareStoreDir } from "../utils/data-directory.ts";
+import { debugLog, messageOf, Q } from "../utils/logs.ts";
+import { developmentVariable, USER_DATA_DIR } from "../utils/places.ts";
+import { makePrivateDirectory } from "../utils/private-files.ts";
+import { forceQuit, getAliveWindow, isEnding, keepUntilQuit } from "../windows/quitting.ts";
 import { APP_ICON } from "./icons.ts";
 import { answerPictureRequest } from "./local-pictures.ts";
-import { debugLog, messageOf, Q } from "./logs.ts";
-import { isTrustedRendererUrl, openExternalIfAllowed } from "./own-page.ts";
 import { answerFileRequest, probeDevServer } from "./page-files.ts";
-import { developmentVariable, USER_DATA_DIR } from "./places.ts";
 import { isStoreDirChangeCheckEnabled, offerPreviousConfiguration } from "./previous-data-directory.ts";
-import { makePrivateDirectory } from "./private-files.ts";
-import { forceQuit, getAliveWindow, isEnding, keepUntilQuit } from "./quitting.ts";
 
 /** Loaded while the browser starts. No page is there before it. */
 let workbench: typeof import("./workbench.ts");

@@ -3,10 +3,10 @@ import path from "node:path";
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import type { Desktop, Tray } from "../../desktop/types.ts";
 import { sendToPage } from "../ipc/pages.ts";
-import { requestQuit } from "./closing.ts";
+import { Q } from "../utils/logs.ts";
+import { requestQuit } from "../windows/closing.ts";
+import { getAliveWindow } from "../windows/quitting.ts";
 import { APP_ICON, ICONS_DIR } from "./icons.ts";
-import { Q } from "./logs.ts";
-import { getAliveWindow } from "./quitting.ts";
 
 export async function createTray(desktop: Desktop): Promise<Tray | null> {
   const trayIcon = path.join(ICONS_DIR, "tray.png");

@@ -12,9 +12,9 @@ import {
 import { parse } from "../../bridge/records/rules.ts";
 import { type AnnouncedEvent, type CoreMessage, FLOOD_EVENT, type PageMessage } from "../../bridge/wire.ts";
 import type { AppWindow } from "../../desktop/types.ts";
-import { debugLog, messageOf } from "../app/logs.ts";
-import { isTrustedRendererUrl } from "../app/own-page.ts";
+import { debugLog, messageOf } from "../utils/logs.ts";
 import { ipcRateLimiter, requireSessionAccess, requireTransferAccess } from "./access.ts";
+import { isTrustedRendererUrl } from "./own-page.ts";
 import { addPage, sendToPage } from "./pages.ts";
 
 /** What a handler learns about the message it answers. */

@@ -1,7 +1,7 @@
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
-import { stopAtQuit } from "../app/quitting.ts";
 import { registerHandle } from "../ipc/frame.ts";
 import { sendToPage } from "../ipc/pages.ts";
+import { stopAtQuit } from "../utils/stop-at-quit.ts";
 import { type RdpManager, rdpManager } from "./rdp-manager.ts";
 
 export function registerRdpIpcHandlers(manager: RdpManager = rdpManager): void {

@@ -1,5 +1,5 @@
+import { shellQuote } from "../../bridge/shell-quote.ts";
 import { REQUEST_TIMEOUT_MS, type SessionRequests } from "./requests.ts";
-import { shellQuote } from "./worker/shell-quote.ts";
 
 /** What the worker gets beyond a command's own time, so that its answer comes before ours. */
 const REPLY_MARGIN_MS = 5000;

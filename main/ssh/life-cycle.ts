@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { Worker } from "node:worker_threads";
 import type { ConnectionConfig, KnownHostEntry } from "../../bridge/records/connections.ts";
 import type { SshCloseInfo, SshSessionStatus } from "../../bridge/records/sessions.ts";
-import { debugLog, messageOf } from "../app/logs.ts";
+import { debugLog, messageOf } from "../utils/logs.ts";
 import { classifySshClose, RECENT_OUTPUT_LENGTH } from "./close-reason.ts";
 import { sessionUnavailableError } from "./lost-session.ts";
 import type { MessageFromWorker, SshWorkerConfig } from "./protocol.ts";

@@ -1,4 +1,4 @@
-import { messageOf } from "../app/logs.ts";
+import { messageOf } from "../utils/logs.ts";
 import type { SessionRequests } from "./requests.ts";
 
 const ANSWER_TIMEOUT_MS = 10_000;

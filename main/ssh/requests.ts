@@ -1,4 +1,4 @@
-import { debugLog } from "../app/logs.ts";
+import { debugLog } from "../utils/logs.ts";
 import type { MessageToWorker, SshRequest, SshRequestResults, TransferReport, TransferRequest } from "./protocol.ts";
 import { type MessageRoutes, post, type SessionConnection, type SessionTable } from "./session-table.ts";
 

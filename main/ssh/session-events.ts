@@ -1,5 +1,5 @@
 import type { HostKeyInfo, SshCloseInfo, SshRetryInfo } from "../../bridge/records/sessions.ts";
-import { debugLog, messageOf } from "../app/logs.ts";
+import { debugLog, messageOf } from "../utils/logs.ts";
 
 /** What happens to a session, in the order in which it happens. */
 export interface SessionEventMap {

@@ -1,15 +1,15 @@
 import { type EventChannel, type EventPayload, IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
-import { debugLog, messageOf } from "../app/logs.ts";
-import { stopAtQuit } from "../app/quitting.ts";
-import { onWindowMovement } from "../app/window-movement.ts";
 import { requireSessionAccess, sessionAccess, transferAccess } from "../ipc/access.ts";
 import { type IpcEvent, registerHandle, registerOn, registerOutputTaken } from "../ipc/frame.ts";
 import { canClaimSessionFromUrl } from "../ipc/hand-off.ts";
 import { cancelSftpListStreamsForSessionOwner } from "../ipc/listings.ts";
 import { onPageGone, sendToPage, windowOfPage } from "../ipc/pages.ts";
 import { connectionStore, settingsStore } from "../store/stores.ts";
+import { debugLog, messageOf } from "../utils/logs.ts";
 import { KeyedQueues } from "../utils/serial-queue.ts";
+import { stopAtQuit } from "../utils/stop-at-quit.ts";
+import { onWindowMovement } from "../windows/window-movement.ts";
 import { mergePersistedKnownHosts, mergeRuntimeSshSettings } from "./connection-record.ts";
 import { isSessionUnavailableError } from "./lost-session.ts";
 import { sshManager } from "./manager.ts";

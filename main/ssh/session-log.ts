@@ -1,7 +1,7 @@
 import { appendFile, mkdir } from "node:fs/promises";
 import path from "node:path";
-import { getStoreDir } from "../app/data-directory.ts";
-import { debugLog, messageOf } from "../app/logs.ts";
+import { getStoreDir } from "../utils/data-directory.ts";
+import { debugLog, messageOf } from "../utils/logs.ts";
 
 /** A disk that has stopped must not fill the memory: what comes above this length is missing in the log. */
 const MAX_WAITING_LENGTH = 32 * 1024 * 1024;

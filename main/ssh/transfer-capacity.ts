@@ -1,5 +1,5 @@
 import { stat } from "node:fs/promises";
-import { debugLog } from "../app/logs.ts";
+import { debugLog } from "../utils/logs.ts";
 import { isTransfer, type SessionRequests } from "./requests.ts";
 import { type MessageRoutes, post, type SessionConnection, type SessionTable } from "./session-table.ts";
 

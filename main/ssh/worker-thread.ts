@@ -3,7 +3,7 @@ import { dirname } from "node:path";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { Worker } from "node:worker_threads";
-import { debugLog } from "../app/logs.ts";
+import { debugLog } from "../utils/logs.ts";
 import type { SshWorkerData } from "./protocol.ts";
 
 const WORKER_PROGRAM = new URL("./worker/worker.ts", import.meta.url);

@@ -1,5 +1,5 @@
 import type { z } from "zod";
-import { isRecord, type JsonRecord } from "./json-store.ts";
+import { isRecord, type JsonRecord } from "../utils/json-store.ts";
 
 /**
  * The value to store when a page saves `after`. Without a `before`, the copy that the page got, it replaces what is

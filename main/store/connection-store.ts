@@ -5,7 +5,8 @@ import {
   connectionFolderSchema,
   connectionInputSchema,
 } from "../../bridge/records/connections.ts";
-import { debugLog, messageOf } from "../app/logs.ts";
+import type { JsonRecord, JsonStore } from "../utils/json-store.ts";
+import { debugLog, messageOf } from "../utils/logs.ts";
 import { mergeSaved, mergeSavedList } from "./apply-changes.ts";
 import {
   type ConnectionLibrary,
@@ -14,7 +15,6 @@ import {
   takeFolder,
   trashedConnection,
 } from "./connection-trash.ts";
-import type { JsonRecord, JsonStore } from "./json-store.ts";
 import { resealConnectionSecrets } from "./secrets/connection-secrets.ts";
 import type { SecretForms } from "./secrets/secret-cipher.ts";
 

@@ -4,7 +4,7 @@ import path from "node:path";
 import { after, beforeEach, test } from "node:test";
 import { DEFAULT_SETTINGS } from "../../bridge/records/default-settings.ts";
 import { openStoredData } from "../../tests/support/stored-data.ts";
-import { type FileSetAside, onFileSetAside } from "./set-aside.ts";
+import { type FileSetAside, onFileSetAside } from "../utils/set-aside.ts";
 
 const data = await openStoredData();
 after(data.remove);

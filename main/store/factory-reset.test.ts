@@ -7,7 +7,7 @@ import { openStoredData } from "../../tests/support/stored-data.ts";
 const data = await openStoredData();
 after(data.remove);
 const { applyPendingFactoryReset, registerFactoryResetHandler } = await import("./factory-reset.ts");
-const { registerClosingHandlers } = await import("../app/closing.ts");
+const { registerClosingHandlers } = await import("../windows/closing.ts");
 const inDirectory = (name: string) => path.join(data.directory, name);
 const MARKER = "factory-reset.pending";
 

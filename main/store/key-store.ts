@@ -1,8 +1,8 @@
 import { createHash, generateKeyPair as generate, randomUUID } from "node:crypto";
 import { isDeepStrictEqual, promisify } from "node:util";
 import type { SshKeyRecord, SshKeyType } from "../../bridge/records/keys.ts";
-import { debugLog } from "../app/logs.ts";
-import type { JsonRecord, JsonStore } from "./json-store.ts";
+import type { JsonRecord, JsonStore } from "../utils/json-store.ts";
+import { debugLog } from "../utils/logs.ts";
 import type { SecretForms } from "./secrets/secret-cipher.ts";
 
 const KEY = "ssh_keys";

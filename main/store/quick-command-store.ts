@@ -4,8 +4,8 @@ import {
   quickCommandGroupSchema,
   quickCommandSchema,
 } from "../../bridge/records/quick-commands.ts";
+import type { JsonRecord, JsonStore } from "../utils/json-store.ts";
 import { mergeSavedList } from "./apply-changes.ts";
-import type { JsonRecord, JsonStore } from "./json-store.ts";
 
 /** The commands are written by their ids; a plain list of them is read as well. */
 export const QUICK_COMMAND_FILE_KINDS = { commands: "record or list", groups: "list" } as const;

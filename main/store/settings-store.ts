@@ -1,11 +1,11 @@
 import { access } from "node:fs/promises";
 import { DEFAULT_SETTINGS } from "../../bridge/records/default-settings.ts";
 import { type AppSettings, appSettingsSchema } from "../../bridge/records/settings.ts";
-import { debugLog, messageOf } from "../app/logs.ts";
+import { isRecord, type JsonRecord, type JsonStore } from "../utils/json-store.ts";
+import { debugLog, messageOf } from "../utils/logs.ts";
+import { keepBeforeRepair } from "../utils/set-aside.ts";
 import { mergeSaved } from "./apply-changes.ts";
-import { isRecord, type JsonRecord, type JsonStore } from "./json-store.ts";
 import type { SecretForms } from "./secrets/secret-cipher.ts";
-import { keepBeforeRepair } from "./set-aside.ts";
 
 export interface SettingsServices {
   secrets: SecretForms;

@@ -1,9 +1,9 @@
 import { assertIpcPayloadSize, MIB } from "../../bridge/catalogue/declare.ts";
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
-import { stopAtQuit } from "../app/quitting.ts";
 import { type IpcEvent, registerHandle } from "../ipc/frame.ts";
 import { onPageGone, sendToEveryPage } from "../ipc/pages.ts";
-import { allFilesWritten } from "./json-file.ts";
+import { allFilesWritten } from "../utils/json-file.ts";
+import { stopAtQuit } from "../utils/stop-at-quit.ts";
 import { PageCopies, type SharedValues } from "./page-copies.ts";
 import { colorSchemeStore, commandHistoryStore, connectionStore, quickCmdStore, settingsStore } from "./stores.ts";
 

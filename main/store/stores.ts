@@ -1,8 +1,8 @@
 import path from "node:path";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import type { SecureStorage } from "../../desktop/types.ts";
-import { createNamedStore, prepareStoreDir } from "../app/data-directory.ts";
-import { USER_DATA_DIR } from "../app/places.ts";
+import { createNamedStore, prepareStoreDir } from "../utils/data-directory.ts";
+import { USER_DATA_DIR } from "../utils/places.ts";
 import { COLOR_SCHEME_DEFAULTS, COLOR_SCHEME_FILE_KINDS, ColorSchemeStore } from "./color-scheme-store.ts";
 import { CommandHistoryStore } from "./command-history-store.ts";
 import { CONNECTION_FILE_KINDS, ConnectionStore } from "./connection-store.ts";

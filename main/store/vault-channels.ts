@@ -1,6 +1,6 @@
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
-import { debugLog, messageOf } from "../app/logs.ts";
 import { registerHandle } from "../ipc/frame.ts";
+import { debugLog, messageOf } from "../utils/logs.ts";
 import { connectionStore, encryptPassword, getCredentialVault, keyStore, settingsStore } from "./stores.ts";
 
 /** Opens the vault, so that secrets get its form from now on, and answers what the pages ask of it. */

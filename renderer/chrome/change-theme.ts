@@ -1,7 +1,7 @@
 import type { AppSettings } from "../../bridge/records/settings.ts";
 import type { Theme } from "../state/appearance.ts";
 import { errorMessage } from "../state/error-message.ts";
-import { withThemeColorScheme } from "./terminal-scheme.ts";
+import { withThemeColorScheme } from "../state/terminal-scheme.ts";
 
 interface ThemeDependencies {
   getState(): { theme: Theme; settings: AppSettings | null };

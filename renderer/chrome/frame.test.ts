@@ -67,7 +67,7 @@ test("a theme that cannot be saved is taken back, and the reason told", async (t
 });
 
 test("a session's clock counts on, and an old latency is not shown as current", async (t) => {
-  const page = await openPage(t, "renderer/kit/gallery/index.html", {
+  const page = await openPage(t, "renderer/gallery/index.html", {
     query: "?theme=light",
     prepare: async (opened) => {
       await opened.clock.install({ time: 0 });
@@ -85,7 +85,7 @@ test("a session's clock counts on, and an old latency is not shown as current", 
 });
 
 test("a view that fails takes only its section along, until it is built again", async (t) => {
-  const page = await openPage(t, "renderer/kit/gallery/index.html", { query: "?theme=light" });
+  const page = await openPage(t, "renderer/gallery/index.html", { query: "?theme=light" });
   await page.getByRole("button", { name: "Break" }).click();
   const failure = page.getByRole("alert").filter({ hasText: "终端 遇到错误" });
   await failure.getByText("没有可显示的数据").waitFor();

@@ -1,5 +1,5 @@
 import { memo, useEffect, useState } from "react";
-import { brandMark } from "./brand-mark.ts";
+import { brandMark } from "../kit/brand-mark.ts";
 import { FRAME_PLACES } from "./frame-places.ts";
 import { ModuleSwitcher } from "./module-switcher.tsx";
 import { ThemeToggleButton } from "./theme-toggle.tsx";

@@ -3,7 +3,7 @@ import { type KeyboardEvent, type MouseEvent, memo, useMemo, useRef } from "reac
 import type { QuickCommand } from "../../bridge/records/quick-commands.ts";
 import { Button } from "../kit/button.tsx";
 import { joinClasses } from "../kit/join-classes.ts";
-import type { SendMode } from "../shell/workbench-store.ts";
+import type { SendMode } from "../state/workbench-store.ts";
 import { useText } from "../texts/index.ts";
 import {
   handleCmdDragLeave,

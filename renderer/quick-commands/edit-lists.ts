@@ -1,5 +1,5 @@
 import type { QuickCommand } from "../../bridge/records/quick-commands.ts";
-import type { Confirm } from "../shell/confirm.ts";
+import type { Confirm } from "../kit/question/confirm.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { generateId } from "../state/generate-id.ts";

@@ -1,4 +1,4 @@
-import type { SendMode } from "../shell/workbench-store.ts";
+import type { SendMode } from "../state/workbench-store.ts";
 import { useText } from "../texts/index.ts";
 import { CommandDialog } from "./command-dialog.tsx";
 import { addCommand, changeCommand, closeNewCommand } from "./edit-lists.ts";

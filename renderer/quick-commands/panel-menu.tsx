@@ -1,7 +1,7 @@
 import type { MouseEvent } from "react";
 import { ContextMenu, ContextMenuDivider, ContextMenuItem, keepInsideWindow } from "../kit/context-menu.tsx";
-import type { Confirm } from "../shell/confirm.ts";
-import type { SendMode } from "../shell/workbench-store.ts";
+import type { Confirm } from "../kit/question/confirm.ts";
+import type { SendMode } from "../state/workbench-store.ts";
 import { useText } from "../texts/index.ts";
 import type { PlainTextKey } from "../texts/keys.ts";
 import {

@@ -2,7 +2,7 @@ import { CircleAlert, Zap } from "lucide-react";
 import { memo, useEffect } from "react";
 import { ContentState } from "../kit/content-state.tsx";
 import { useConfirm } from "../kit/question/use-confirm.tsx";
-import { type SendMode, useWorkbenchStore } from "../shell/workbench-store.ts";
+import { type SendMode, useWorkbenchStore } from "../state/workbench-store.ts";
 import { useText } from "../texts/index.ts";
 import { CommandGrid } from "./command-grid.tsx";
 import { cancelExpandGroup } from "./expand-group.ts";

@@ -1,8 +1,8 @@
 import type { MouseEvent } from "react";
 import type { QuickCommand } from "../../bridge/records/quick-commands.ts";
-import type { SendMode } from "../shell/workbench-store.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
+import type { SendMode } from "../state/workbench-store.ts";
 import { terminalInstanceMap } from "../terminal/terminal-cache.ts";
 import { syncCwdFromCommand } from "../terminal/working-directory.ts";
 import { t } from "../texts/index.ts";

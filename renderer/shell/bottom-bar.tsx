@@ -1,9 +1,9 @@
 import { StatusBar } from "../chrome/status-bar.tsx";
 import { useAppStore } from "../state/app-store.ts";
+import { selectBottomTab } from "../state/bottom-tab.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { countConnected } from "../state/sessions.ts";
-import { selectBottomTab } from "./bottom-tab.ts";
-import { type SendMode, SIDEBAR_DEFAULT_WIDTH, useWorkbenchStore } from "./workbench-store.ts";
+import { type SendMode, SIDEBAR_DEFAULT_WIDTH, useWorkbenchStore } from "../state/workbench-store.ts";
 
 /** The status bar with what it shows of the layout. */
 export function BottomBar() {

@@ -1,15 +1,15 @@
 import type { ReactNode } from "react";
 import { SectionErrorBoundary } from "../chrome/error-boundary.tsx";
 import { useAppStore } from "../state/app-store.ts";
-import { useText } from "../texts/index.ts";
-import { PANES } from "./panes.tsx";
-import { ResizeHandle } from "./resize-handle.tsx";
 import {
   BOTTOM_PANEL_MIN_HEIGHT,
   getBottomPanelMaxHeight,
   resizeBottomPanel,
   useWorkbenchStore,
-} from "./workbench-store.ts";
+} from "../state/workbench-store.ts";
+import { useText } from "../texts/index.ts";
+import { PANES } from "./panes.tsx";
+import { ResizeHandle } from "./resize-handle.tsx";
 
 /** Files and quick commands below the terminal. The one not shown keeps its state. */
 export function BottomPanel({ fillsColumn }: { fillsColumn: boolean }) {

@@ -1,11 +1,11 @@
 import type { CloseSummary, WindowCloseRequest } from "../../bridge/records/windows.ts";
+import type { Confirm } from "../kit/question/confirm.ts";
 import { saveBeforeLeaving } from "../state/before-leaving.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { isRunningTransferStatus } from "../state/transfers.ts";
 import { REMOTE_DOCUMENTS } from "../tabs/remote-documents.ts";
 import { t } from "../texts/index.ts";
-import type { Confirm } from "./confirm.ts";
 
 /** Answers the core when it wants to close this window or end the application: nothing closes unasked. */
 export function answerCloseRequests(confirm: Confirm): () => void {

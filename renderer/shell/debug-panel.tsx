@@ -4,8 +4,8 @@ import { Button } from "../kit/button.tsx";
 import { Switch } from "../kit/switch.tsx";
 import { TextInput } from "../kit/text-input.tsx";
 import { clearDebugLogs, useDebugLogs } from "../state/page-log.ts";
+import { useWorkbenchStore } from "../state/workbench-store.ts";
 import { useText } from "../texts/index.ts";
-import { useWorkbenchStore } from "./workbench-store.ts";
 import "./debug-panel.css";
 
 /** What the page has noted about itself, over the lower part of the workbench. */

@@ -6,8 +6,8 @@ import { PasswordRetryDialog } from "../session-questions/password-retry-dialog.
 import { useAppStore } from "../state/app-store.ts";
 import type { DialogId } from "../state/dialogs.ts";
 import { endQuestion, useSessionQuestions } from "../state/session-questions.ts";
+import { useWorkbenchStore } from "../state/workbench-store.ts";
 import { DIALOGS, type DialogProps } from "./dialog-table.ts";
-import { useWorkbenchStore } from "./workbench-store.ts";
 
 const DebugPanel = lazy(async () => ({ default: (await import("./debug-panel.tsx")).DebugPanel }));
 

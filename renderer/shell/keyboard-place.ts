@@ -1,8 +1,8 @@
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { sessionInFront } from "../state/tabs.ts";
+import { useWorkbenchStore } from "../state/workbench-store.ts";
 import { terminalInstanceMap } from "../terminal/terminal-cache.ts";
-import { useWorkbenchStore } from "./workbench-store.ts";
 
 const FRAME_BUTTON = ".tool-bar button, .status-bar button";
 

@@ -2,10 +2,10 @@ import { Activity, FolderClosed } from "lucide-react";
 import type { ComponentType } from "react";
 import { ContentState } from "../kit/content-state.tsx";
 import { QuickCmdPanel } from "../quick-commands/quick-cmd-panel.tsx";
-import { TerminalView } from "../terminal/terminal-view.tsx";
+import type { SendMode } from "../state/workbench-store.ts";
 import { useText } from "../texts/index.ts";
 import type { PlainTextKey } from "../texts/keys.ts";
-import type { SendMode } from "./workbench-store.ts";
+import { TerminalView } from "./terminal-view.tsx";
 
 /** What stands in each pane of the workbench. A subsystem puts its view here in place of the one that waits for it. */
 export const PANES: {

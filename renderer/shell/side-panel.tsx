@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
+import { resizeSidebar, SIDEBAR_MAX_WIDTH, SIDEBAR_MIN_WIDTH, useWorkbenchStore } from "../state/workbench-store.ts";
 import { useText } from "../texts/index.ts";
 import { ResizeHandle } from "./resize-handle.tsx";
-import { resizeSidebar, SIDEBAR_MAX_WIDTH, SIDEBAR_MIN_WIDTH, useWorkbenchStore } from "./workbench-store.ts";
 
 /** The left column. Its content is not drawn again while the user moves its edge. */
 export function SidePanel({ children }: { children: ReactNode }) {

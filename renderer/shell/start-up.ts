@@ -2,10 +2,10 @@ import type { AppSettings, ColorScheme } from "../../bridge/records/settings.ts"
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { keepIfEqual } from "../state/keep-if-equal.ts";
+import { isDetachedWindow } from "../state/window-kind.ts";
+import { useWorkbenchStore } from "../state/workbench-store.ts";
 import { switchLanguage } from "../texts/index.ts";
 import { takeLegacyRateLimit } from "./legacy-rate-limit.ts";
-import { isDetachedWindow } from "./window-kind.ts";
-import { useWorkbenchStore } from "./workbench-store.ts";
 
 /** Loads what the user works with in this window. A part that fails keeps none of the others from it. */
 export async function startWindow(): Promise<void> {

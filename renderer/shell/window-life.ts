@@ -1,8 +1,8 @@
+import type { Confirm } from "../kit/question/confirm.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { saveBeforeLeaving } from "../state/before-leaving.ts";
 import { currentLanguage, onLanguageChanged } from "../texts/index.ts";
 import { answerCloseRequests } from "./close-request.ts";
-import type { Confirm } from "./confirm.ts";
 import { followCore } from "./core-events.ts";
 import { dragDialogs } from "./dialog-dragging.ts";
 import { followFullscreen } from "./full-screen.ts";

@@ -1,5 +1,5 @@
 import { getPresetBottomPanelHeight, WINDOW_PRESET_EVENT } from "../chrome/window-presets.ts";
-import { resizeBottomPanel, useWorkbenchStore } from "./workbench-store.ts";
+import { resizeBottomPanel, useWorkbenchStore } from "../state/workbench-store.ts";
 
 const SIDEBAR_PRESET_WIDTHS = { s: 232, m: 248, l: 264 };
 /** By then the window has the preset's size. */

@@ -8,7 +8,7 @@ for (const [reason, reducedMotion, effects, moves] of [
   ["neither asks for stillness", "no-preference", "on", true],
 ] as const) {
   test(`${moves ? "busy controls move" : "nothing moves"} when ${reason}`, async (t) => {
-    const page = await openPage(t, "renderer/kit/gallery/index.html", { query: "?theme=light", reducedMotion });
+    const page = await openPage(t, "renderer/gallery/index.html", { query: "?theme=light", reducedMotion });
     await page.locator("html").evaluate((root, choice) => {
       root.dataset.effects = choice;
     }, effects);

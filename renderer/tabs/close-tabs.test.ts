@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import test, { beforeEach } from "node:test";
 import type { TransferItem, TransferStatus } from "../../bridge/records/transfers.ts";
 import { core } from "../../tests/support/page-globals.ts";
-import type { Confirm } from "../shell/confirm.ts";
+import type { Confirm } from "../kit/question/confirm.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import type { SessionEntry } from "../state/sessions.ts";
 import { useSftpStore } from "../state/sftp-store.ts";

@@ -1,4 +1,4 @@
-import type { Confirm } from "../shell/confirm.ts";
+import type { Confirm } from "../kit/question/confirm.ts";
 
 /** What tabs ask of the remote files that are open in an editor. The editor puts its answers here in place of these. */
 export const REMOTE_DOCUMENTS = {

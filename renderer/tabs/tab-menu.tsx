@@ -1,8 +1,8 @@
 import { Copy, FolderOpen, Pin, PinOff, RotateCw, X } from "lucide-react";
 import type { ReactNode } from "react";
 import { ContextMenu, ContextMenuDivider, ContextMenuItem, keepInsideWindow } from "../kit/context-menu.tsx";
+import type { Confirm } from "../kit/question/confirm.ts";
 import type { usePrompt } from "../kit/question/use-prompt.tsx";
-import type { Confirm } from "../shell/confirm.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { errorMessage } from "../state/error-message.ts";

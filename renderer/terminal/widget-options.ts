@@ -1,8 +1,8 @@
 import type { ITerminalOptions, ITheme } from "@xterm/xterm";
 import { DEFAULT_SETTINGS } from "../../bridge/records/default-settings.ts";
 import type { AppSettings, ColorScheme } from "../../bridge/records/settings.ts";
-import { resolveTerminalScheme } from "../chrome/terminal-scheme.ts";
 import type { AppState } from "../state/app-store.ts";
+import { resolveTerminalScheme } from "../state/terminal-scheme.ts";
 
 type TerminalSettings = AppSettings["terminal"];
 

@@ -1,6 +1,7 @@
 import { Plus, Server } from "lucide-react";
 import { type KeyboardEvent, type MouseEvent, memo, useMemo, useState } from "react";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
+import { ConnectionIcon } from "../connections/connection-icon.tsx";
 import { useConnectFromLibrary, useFreshLibrary } from "../connections/use-library.ts";
 import { Button } from "../kit/button.tsx";
 import { ContentState } from "../kit/content-state.tsx";
@@ -8,7 +9,6 @@ import { joinClasses } from "../kit/join-classes.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { useText } from "../texts/index.ts";
-import { ConnectionIcon } from "./connection-icon.tsx";
 import { ConnectionMenu, type ConnectionMenuPlace } from "./connection-menu.tsx";
 import { ParticleSlogan } from "./particle-slogan.tsx";
 import { addressOf, recentConnections } from "./recent-connections.ts";

@@ -1,5 +1,5 @@
 import { type CSSProperties, memo, useRef, useState } from "react";
-import { brandMark } from "../chrome/brand-mark.ts";
+import { brandMark } from "../kit/brand-mark.ts";
 import { joinClasses } from "../kit/join-classes.ts";
 import { currentLanguage, useText } from "../texts/index.ts";
 import { BRAND_NAME, BRAND_PREFIX_LENGTH, splitSloganText } from "./slogan-text.ts";

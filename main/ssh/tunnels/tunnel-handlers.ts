@@ -1,9 +1,9 @@
 import { IPC_CHANNELS } from "../../../bridge/catalogue.ts";
-import { debugLog, messageOf } from "../../app/logs.ts";
-import { stopAtQuit } from "../../app/quitting.ts";
 import { sessionAccess } from "../../ipc/access.ts";
 import { registerHandle } from "../../ipc/frame.ts";
 import { sendToPage } from "../../ipc/pages.ts";
+import { debugLog, messageOf } from "../../utils/logs.ts";
+import { stopAtQuit } from "../../utils/stop-at-quit.ts";
 import { sshManager } from "../manager.ts";
 import { tunnelManager } from "./tunnel-manager.ts";
 

@@ -1,6 +1,6 @@
 import { createServer, type Server, type Socket } from "node:net";
 import type { TunnelConfig } from "../../../bridge/records/connections.ts";
-import { debugLog, messageOf } from "../../app/logs.ts";
+import { debugLog, messageOf } from "../../utils/logs.ts";
 import { KeyedQueues } from "../../utils/serial-queue.ts";
 import { type SSHConnectionManager, sshManager } from "../manager.ts";
 import { handleSocks5Connection } from "./socks5.ts";

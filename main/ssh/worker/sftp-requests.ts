@@ -1,4 +1,5 @@
 import type { InputAttributes, SFTPWrapper, Stats } from "ssh2";
+import { shellQuote } from "../../../bridge/shell-quote.ts";
 import type { Bytes, SftpAttrs, SshRequestResults } from "../protocol.ts";
 import { call } from "./call.ts";
 import type { Channels } from "./channels.ts";
@@ -7,7 +8,6 @@ import { errorText } from "./error-text.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
 import { RemoteFile } from "./remote-file.ts";
 import type { SftpLanes } from "./sftp-lanes.ts";
-import { shellQuote } from "./shell-quote.ts";
 
 type Quick =
   | "sftp-stat"

@@ -1,6 +1,6 @@
 import { isLegacyFormat, isStoredSecret, SAFE_PREFIX } from "../../../bridge/stored-secrets.ts";
 import type { SecureStorage } from "../../../desktop/types.ts";
-import { debugLog, messageOf } from "../../app/logs.ts";
+import { debugLog, messageOf } from "../../utils/logs.ts";
 import { type CredentialVault, isPortable } from "../vault/credential-vault.ts";
 import type { LegacyCipher } from "./legacy-cipher.ts";
 

@@ -4,8 +4,8 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { type TestContext, test } from "node:test";
 import { inventSecureStorage } from "../../../tests/support/secure-storage.ts";
-import { allFilesWritten } from "../json-file.ts";
-import { JsonStore } from "../json-store.ts";
+import { allFilesWritten } from "../../utils/json-file.ts";
+import { JsonStore } from "../../utils/json-store.ts";
 import { CredentialVault } from "./credential-vault.ts";
 
 /** A computer with a user of its own and a data directory, into which that of another may be copied. */

@@ -7,10 +7,10 @@ import type {
 } from "../../../bridge/records/vault.ts";
 import { PORTABLE_PREFIX } from "../../../bridge/stored-secrets.ts";
 import type { SecureStorage } from "../../../desktop/types.ts";
-import { debugLog, messageOf } from "../../app/logs.ts";
+import type { JsonStore } from "../../utils/json-store.ts";
+import { debugLog, messageOf } from "../../utils/logs.ts";
 import { SerialQueue } from "../../utils/serial-queue.ts";
-import type { JsonStore } from "../json-store.ts";
-import { keepCopy } from "../set-aside.ts";
+import { keepCopy } from "../../utils/set-aside.ts";
 import { KEY_LENGTH, open, SCRYPT_PARAMETERS, seal, unwrapKey, type WrappedKey, wrapKey } from "./sealed-text.ts";
 import {
   byLastUse,

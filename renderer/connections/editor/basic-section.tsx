@@ -8,7 +8,7 @@ import { Select, type SelectOption } from "../../kit/select/select.tsx";
 import { useAppStore } from "../../state/app-store.ts";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { useText } from "../../texts/index.ts";
-import { ConnectionIcon } from "../../welcome/connection-icon.tsx";
+import { ConnectionIcon } from "../connection-icon.tsx";
 import { type ConnectionTreeState, ROOT_CONTAINER, sortContainers } from "../tree/tree-order.ts";
 import { usualPort } from "./connection-type.ts";
 import { PORT_RANGE } from "./draft.ts";

@@ -3,7 +3,7 @@ import { type CSSProperties, useMemo, useRef } from "react";
 import type { ConnectionTrashItem } from "../../../bridge/records/connections.ts";
 import { Button } from "../../kit/button.tsx";
 import { useText } from "../../texts/index.ts";
-import { ConnectionIcon } from "../../welcome/connection-icon.tsx";
+import { ConnectionIcon } from "../connection-icon.tsx";
 import { useRowWindow } from "../tree/row-window.ts";
 import { getFolderName, matchesTrashSearch } from "./trash-search.ts";
 import type { Trash } from "./use-trash.ts";

@@ -2,7 +2,7 @@ import { ChevronRight, Folder } from "lucide-react";
 import { type CSSProperties, memo } from "react";
 import { joinClasses } from "../../kit/join-classes.ts";
 import { useText } from "../../texts/index.ts";
-import { ConnectionIcon } from "../../welcome/connection-icon.tsx";
+import { ConnectionIcon } from "../connection-icon.tsx";
 import { NameField } from "./name-field.tsx";
 import { createFolder, renameNode } from "./tree-actions.ts";
 import type { TreeRow } from "./tree-rows.ts";

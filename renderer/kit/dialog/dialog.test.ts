@@ -3,7 +3,7 @@ import { test } from "node:test";
 import type { Locator, Page } from "playwright-core";
 import { openPage } from "../../../tests/support/page.ts";
 
-const GALLERY = "renderer/kit/gallery/index.html";
+const GALLERY = "renderer/gallery/index.html";
 
 const button = (place: Page | Locator, name: string) => place.getByRole("button", { name, exact: true });
 

@@ -3,7 +3,7 @@ import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { openPage } from "../../../tests/support/page.ts";
 
-const GALLERY = "renderer/kit/gallery/index.html";
+const GALLERY = "renderer/gallery/index.html";
 
 const answerOf = (page: Page) => page.locator("output");
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });

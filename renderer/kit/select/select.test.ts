@@ -5,7 +5,7 @@ import { openPage } from "../../../tests/support/page.ts";
 import { placeSelectMenu } from "./placement.ts";
 import { TypeAhead } from "./type-ahead.ts";
 
-const GALLERY = "renderer/kit/gallery/index.html";
+const GALLERY = "renderer/gallery/index.html";
 
 async function isFocused(element: Locator): Promise<void> {
   await element.and(element.page().locator(":focus")).waitFor();

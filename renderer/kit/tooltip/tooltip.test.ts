@@ -3,7 +3,7 @@ import { test } from "node:test";
 import { openPage } from "../../../tests/support/page.ts";
 import { getTooltipPosition } from "./placement.ts";
 
-const GALLERY = "renderer/kit/gallery/index.html";
+const GALLERY = "renderer/gallery/index.html";
 
 /** The gallery with a clock that only the test moves. */
 async function openGallery(t: Parameters<typeof openPage>[0]) {

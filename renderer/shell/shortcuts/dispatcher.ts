@@ -1,12 +1,12 @@
+import type { Confirm } from "../../kit/question/confirm.ts";
 import { useAppStore } from "../../state/app-store.ts";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import type { DialogId } from "../../state/dialogs.ts";
 import { sessionInFront } from "../../state/tabs.ts";
+import { useWorkbenchStore } from "../../state/workbench-store.ts";
 import { requestCloseTab } from "../../tabs/close-tabs.ts";
-import type { Confirm } from "../confirm.ts";
 import { hasDialog } from "../dialog-table.ts";
 import { toggleFullscreen } from "../full-screen.ts";
-import { useWorkbenchStore } from "../workbench-store.ts";
 import {
   isShortcutRecordingActive,
   matchesShortcut,

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect } from "react";
-import { isDetachedWindow } from "../window-kind.ts";
+import { isDetachedWindow } from "../../state/window-kind.ts";
 import { LockedForGood, MasterPasswordSetup, StatusFailure, Unlocking } from "./screens.tsx";
 import { useVault } from "./use-vault.ts";
 

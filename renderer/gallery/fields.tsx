@@ -1,7 +1,7 @@
 import { useState } from "react";
-import { Field, FormSection, PropertyGrid } from "../field.tsx";
-import { Select } from "../select/select.tsx";
-import { TextAreaInput, TextInput } from "../text-input.tsx";
+import { Field, FormSection, PropertyGrid } from "../kit/field.tsx";
+import { Select } from "../kit/select/select.tsx";
+import { TextAreaInput, TextInput } from "../kit/text-input.tsx";
 import { Heading } from "./heading.tsx";
 
 const METHODS = [

@@ -1,5 +1,5 @@
 import { FolderClosed, Unplug } from "lucide-react";
-import { ContentState } from "../content-state.tsx";
+import { ContentState } from "../kit/content-state.tsx";
 import { Heading } from "./heading.tsx";
 
 export function States() {

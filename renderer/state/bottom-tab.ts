@@ -1,4 +1,4 @@
-import { useAppStore } from "../state/app-store.ts";
+import { useAppStore } from "./app-store.ts";
 
 export type BottomTab = "sftp" | "quickcmd";
 

@@ -1,6 +1,6 @@
 import { RotateCw } from "lucide-react";
-import { useText } from "../../texts/index.ts";
-import { Button, type ButtonProps } from "../button.tsx";
+import { Button, type ButtonProps } from "../kit/button.tsx";
+import { useText } from "../texts/index.ts";
 import { Heading } from "./heading.tsx";
 
 const VARIANTS = ["primary", "secondary", "ghost", "danger"] as const;

@@ -1,13 +1,13 @@
 import { Plus, Search } from "lucide-react";
 import { type MouseEvent, useState } from "react";
-import { Button } from "../button.tsx";
-import { ContextMenu, ContextMenuDivider, ContextMenuItem } from "../context-menu.tsx";
-import { DialogShell } from "../dialog/dialog-shell.tsx";
-import { Field, PropertyGrid } from "../field.tsx";
-import { useConfirm } from "../question/use-confirm.tsx";
-import { usePrompt } from "../question/use-prompt.tsx";
-import { Select } from "../select/select.tsx";
-import { TextInput } from "../text-input.tsx";
+import { Button } from "../kit/button.tsx";
+import { ContextMenu, ContextMenuDivider, ContextMenuItem } from "../kit/context-menu.tsx";
+import { DialogShell } from "../kit/dialog/dialog-shell.tsx";
+import { Field, PropertyGrid } from "../kit/field.tsx";
+import { useConfirm } from "../kit/question/use-confirm.tsx";
+import { usePrompt } from "../kit/question/use-prompt.tsx";
+import { Select } from "../kit/select/select.tsx";
+import { TextInput } from "../kit/text-input.tsx";
 import { Heading } from "./heading.tsx";
 
 /** Opens whatever floats, and shows the last answer. */

@@ -1,12 +1,12 @@
 import { useEffect } from "react";
 import { CommandInput } from "../command-bar/command-input.tsx";
-import { isDetachedWindow } from "../shell/window-kind.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
+import { isDetachedWindow } from "../state/window-kind.ts";
 import { TabBar } from "../tabs/tab-bar.tsx";
+import { FindBar } from "../terminal/find-bar.tsx";
+import { Terminal } from "../terminal/terminal-pane.tsx";
 import { ConnectionHistoryView } from "../welcome/connection-history-view.tsx";
-import { FindBar } from "./find-bar.tsx";
-import { Terminal } from "./terminal-pane.tsx";
 import "./terminal-view.css";
 
 /**

@@ -2,7 +2,7 @@ import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { installation } from "../../desktop/installation.ts";
-import { JsonStore, type JsonStoreOptions } from "../store/json-store.ts";
+import { JsonStore, type JsonStoreOptions } from "./json-store.ts";
 import { recordDecision } from "./logs.ts";
 import { developmentVariable, USER_DATA_DIR } from "./places.ts";
 import { makePrivateDirectory } from "./private-files.ts";

@@ -1,4 +1,4 @@
-import type { useConfirm } from "../kit/question/use-confirm.tsx";
+import type { useConfirm } from "./use-confirm.tsx";
 
 /** The workbench's own way to ask; its dialog is drawn by `App`. */
 export type Confirm = ReturnType<typeof useConfirm>["confirm"];

@@ -1,6 +1,6 @@
 import type { MessageChannel, RequestChannel } from "../../bridge/catalogue.ts";
 import type { AppSettings } from "../../bridge/records/settings.ts";
-import { registerHandle, registerOn } from "./frame.ts";
+import { registerHandle, registerOn } from "../ipc/frame.ts";
 
 interface MissingService {
   name: Record<AppSettings["language"], string>;

@@ -1,9 +1,9 @@
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import type { Desktop } from "../../desktop/types.ts";
-import { registerClosingHandlers, requestQuit, requestWindowClose } from "../app/closing.ts";
-import { resizeWindow } from "../app/window-size.ts";
+import { registerHandle, registerOn } from "../ipc/frame.ts";
 import { settingsStore } from "../store/stores.ts";
-import { registerHandle, registerOn } from "./frame.ts";
+import { registerClosingHandlers, requestQuit, requestWindowClose } from "../windows/closing.ts";
+import { resizeWindow } from "../windows/window-size.ts";
 
 /** The buttons of a window that draws its own title bar, its size, and the question before it closes. */
 export function registerWindowIpcHandlers(desktop: Desktop): void {

@@ -1,10 +1,10 @@
 import { useState } from "react";
-import { IpQuickActions } from "../ip-quick-actions.tsx";
-import { Needle } from "../needle.tsx";
-import { LoadingSpinner, PanelProgress } from "../progress.tsx";
-import { SegmentedControl } from "../segmented-control.tsx";
-import { Select } from "../select/select.tsx";
-import { Switch } from "../switch.tsx";
+import { IpQuickActions } from "../kit/ip-quick-actions.tsx";
+import { Needle } from "../kit/needle.tsx";
+import { LoadingSpinner, PanelProgress } from "../kit/progress.tsx";
+import { SegmentedControl } from "../kit/segmented-control.tsx";
+import { Select } from "../kit/select/select.tsx";
+import { Switch } from "../kit/switch.tsx";
 import { Heading } from "./heading.tsx";
 
 const LOADS = [

@@ -1,6 +1,6 @@
 import { openAddress } from "../../desktop/system.ts";
 import { PAGE_ORIGIN } from "../../desktop/types.ts";
-import { debugLog, messageOf } from "./logs.ts";
+import { debugLog, messageOf } from "../utils/logs.ts";
 
 /** Only the application's own page may reach the core and stay in a window, whatever query its address carries. */
 export function isTrustedRendererUrl(address: string): boolean {

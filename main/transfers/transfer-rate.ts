@@ -1,8 +1,8 @@
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
-import { debugLog, messageOf } from "../app/logs.ts";
+import { registerHandle } from "../ipc/frame.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { settingsStore } from "../store/stores.ts";
-import { registerHandle } from "./frame.ts";
+import { debugLog, messageOf } from "../utils/logs.ts";
 
 /** The speed limit that all transfers share. Any window may set it, and the next start keeps it. */
 export function registerTransferRateHandler(): void {

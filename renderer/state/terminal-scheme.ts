@@ -1,5 +1,5 @@
 import type { AppSettings, ColorScheme } from "../../bridge/records/settings.ts";
-import type { Theme } from "../state/appearance.ts";
+import type { Theme } from "./appearance.ts";
 
 type Tone = NonNullable<AppSettings["terminal"]["backgroundTone"]>;
 

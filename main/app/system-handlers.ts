@@ -5,9 +5,9 @@ import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import { installation } from "../../desktop/installation.ts";
 import { openFile, showInFolder, trashItem } from "../../desktop/system.ts";
 import type { Desktop } from "../../desktop/types.ts";
-import { debugLog, messageOf } from "../app/logs.ts";
-import { replaceFile } from "../store/replace-file.ts";
-import { registerHandle, registerOn } from "./frame.ts";
+import { registerHandle, registerOn } from "../ipc/frame.ts";
+import { debugLog, messageOf } from "../utils/logs.ts";
+import { replaceFile } from "../utils/replace-file.ts";
 
 const MAX_TEXT_FILE_BYTES = 16 * 1024 * 1024;
 const JSON_FILES = [{ name: "JSON", extensions: ["json"] }];

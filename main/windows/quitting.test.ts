@@ -9,7 +9,8 @@ test("services end in their order, and one that never ends does not keep the pro
   const directory = fs.mkdtempSync(path.join(os.tmpdir(), "zyravik-quit-"));
   t.after(() => fs.rmSync(directory, { recursive: true }));
   const code = `
-    import { forceQuit, keepUntilQuit, stopAtQuit } from ${JSON.stringify(path.join(import.meta.dirname, "quitting.ts"))};
+    import { forceQuit, keepUntilQuit } from ${JSON.stringify(path.join(import.meta.dirname, "quitting.ts"))};
+    import { stopAtQuit } from ${JSON.stringify(path.join(import.meta.dirname, "../utils/stop-at-quit.ts"))};
     const stop = (stage, end = () => {}) => stopAtQuit(stage, () => (console.log(stage), end()));
     stop("sessions", () => new Promise(() => {}));
     stop("tunnels");

@@ -1,6 +1,5 @@
 import { restartAtExit } from "../../desktop/system.ts";
 import type { Desktop } from "../../desktop/types.ts";
-import { setWindowCloseSummaryProvider } from "../app/closing.ts";
 import { registerRdpIpcHandlers } from "../rdp/rdp-handlers.ts";
 import { rdpManager } from "../rdp/rdp-manager.ts";
 import { sshManager } from "../ssh/manager.ts";
@@ -11,9 +10,10 @@ import { registerKeystoreIpcHandlers } from "../store/keystore-channels.ts";
 import { registerStoreIpcHandlers } from "../store/store-channels.ts";
 import { settingsStore } from "../store/stores.ts";
 import { registerVaultIpcHandlers } from "../store/vault-channels.ts";
+import { registerTransferRateHandler } from "../transfers/transfer-rate.ts";
+import { setWindowCloseSummaryProvider } from "../windows/closing.ts";
 import { registerMissingServices } from "./not-yet-available.ts";
 import { registerSystemIpcHandlers } from "./system-handlers.ts";
-import { registerTransferRateHandler } from "./transfer-rate.ts";
 import { registerWindowIpcHandlers } from "./window-handlers.ts";
 
 /** Gives every channel its handler. Called once, before the first page is loaded. */

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { defaultSchemes } from "../../bridge/records/color-schemes.ts";
 import { DEFAULT_SETTINGS } from "../../bridge/records/default-settings.ts";
-import { changeTheme } from "./change-theme.ts";
+import { changeTheme } from "../chrome/change-theme.ts";
 import { resolveTerminalScheme, withThemeColorScheme } from "./terminal-scheme.ts";
 
 const schemes = defaultSchemes.map((scheme) => ({ ...scheme }));

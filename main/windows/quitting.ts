@@ -1,26 +1,9 @@
 import type { AppWindow, Desktop, Tray } from "../../desktop/types.ts";
 import { openWindows } from "../ipc/pages.ts";
-import { messageOf, Q } from "./logs.ts";
+import { messageOf, Q } from "../utils/logs.ts";
+import { cleanupBeforeQuit } from "../utils/stop-at-quit.ts";
 
 const FORCED_EXIT_AFTER_MS = 5000;
-
-/** The services end in this order. Those of one stage end together, and none waits for a failed one. */
-const STAGES = ["monitors", "transfers", "tunnels", "sessions", "files"] as const;
-type Stage = (typeof STAGES)[number];
-
-const services: { stage: Stage; stop: () => unknown }[] = [];
-
-/** Has a service stopped when the application quits. */
-export function stopAtQuit(stage: Stage, stop: () => unknown): void {
-  services.push({ stage, stop });
-}
-
-async function cleanupBeforeQuit() {
-  for (const stage of STAGES) {
-    const stopping = services.filter((service) => service.stage === stage).map(async ({ stop }) => stop());
-    await Promise.allSettled(stopping);
-  }
-}
 
 /** What has to go before the services do. */
 const shown: { desktop?: Desktop; tray?: Tray | null; mainWindow?: AppWindow } = {};
