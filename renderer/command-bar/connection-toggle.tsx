@@ -3,7 +3,7 @@ import { joinClasses } from "../kit/join-classes.ts";
 import { WorkbenchIconButton } from "../kit/workbench-controls.tsx";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { errorMessage } from "../state/error-message.ts";
-import { tell } from "../state/tell.ts";
+import { notify } from "../state/notify.ts";
 import { restartSession } from "../tabs/session-actions.ts";
 import { t as text, useText } from "../texts/index.ts";
 import type { PlainTextKey } from "../texts/keys.ts";
@@ -35,6 +35,6 @@ async function disconnect(sessionId: string): Promise<void> {
     await window.zyravik.ssh.disconnect(sessionId);
   } catch (error) {
     const message = errorMessage(error) || text("commandInput.disconnectFailed");
-    tell("error", message);
+    notify("error", message);
   }
 }

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { errorMessage } from "../state/error-message.ts";
-import { tell } from "../state/tell.ts";
+import { notify } from "../state/notify.ts";
 import { type ConnectOptions, useConnect } from "../terminal/connect.ts";
 import { t } from "../texts/index.ts";
 
@@ -17,7 +17,7 @@ export function useFreshLibrary(): boolean {
         () => setLoaded(true),
         (error) => {
           console.error("Failed to load connections:", error);
-          tell("error", t("connectionHistory.loadFailed", { message: errorMessage(error) || String(error) }));
+          notify("error", t("connectionHistory.loadFailed", { message: errorMessage(error) || String(error) }));
         },
       );
   }, []);
@@ -36,11 +36,11 @@ export function useConnectFromLibrary({ targetTabId, onAfterConnect }: ConnectOp
     }
   };
   /** For a single connection, whose failure nobody else reports. */
-  const connectAndTell = (connection: ConnectionConfig): Promise<void> =>
+  const connectAndNotify = (connection: ConnectionConfig): Promise<void> =>
     handleConnect(connection).catch((error) =>
-      tell("error", `${t("connectionTree.connectionFailed")}: ${errorMessage(error) || String(error)}`),
+      notify("error", `${t("connectionTree.connectionFailed")}: ${errorMessage(error) || String(error)}`),
     );
-  return { handleConnect, connectAndTell };
+  return { handleConnect, connectAndNotify };
 }
 
 /** The tab that a new session takes over, if there is one. */

@@ -18,13 +18,13 @@ export function Dialogs() {
   const { confirm, dialog: question } = useConfirm();
   const { prompt, dialog: request } = usePrompt();
 
-  const tell = (given: Promise<unknown>) => given.then((value) => setAnswer(String(value)));
+  const showAnswer = (given: Promise<unknown>) => given.then((value) => setAnswer(String(value)));
   const ask = () =>
-    tell(
+    showAnswer(
       confirm({ title: "删除连接", message: "web-01 将移到回收站。\n确定继续吗？", danger: true, confirmText: "删除" }),
     );
   const choose = () =>
-    tell(
+    showAnswer(
       confirm({
         title: "保存更改？",
         message: "nginx.conf 有未保存的更改。",
@@ -53,7 +53,7 @@ export function Dialogs() {
         <Button variant="secondary" onClick={choose}>
           Choose
         </Button>
-        <Button variant="secondary" onClick={() => tell(prompt("新名称", "web-01"))}>
+        <Button variant="secondary" onClick={() => showAnswer(prompt("新名称", "web-01"))}>
           Prompt
         </Button>
         <Button variant="secondary" onClick={openMenu} onContextMenu={openMenu}>

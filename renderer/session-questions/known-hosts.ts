@@ -1,7 +1,7 @@
 import type { KnownHostEntry } from "../../bridge/records/connections.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
+import { notify } from "../state/notify.ts";
 import type { HostKeyQuestion } from "../state/session-questions.ts";
-import { tell } from "../state/tell.ts";
 import { connectionOf } from "../tabs/session-actions.ts";
 import { t } from "../texts/index.ts";
 
@@ -18,7 +18,7 @@ export async function rememberHostKey({ sessionId, hostHash, ...key }: HostKeyQu
     if (!isKept) throw new Error("The session's connection is no longer saved");
   } catch (error) {
     console.warn("[host key]", error);
-    tell("error", t("security.acceptSaveFailed"));
+    notify("error", t("security.acceptSaveFailed"));
   }
 }
 

@@ -1,7 +1,7 @@
 import { flushSync } from "react-dom";
 import { useAppStore } from "../state/app-store.ts";
 import { MAX_COMMAND_HISTORY } from "../state/command-history.ts";
-import { tell } from "../state/tell.ts";
+import { notify } from "../state/notify.ts";
 import { t } from "../texts/index.ts";
 import type { PlainTextKey } from "../texts/keys.ts";
 import { hasDialog } from "./dialog-table.ts";
@@ -23,7 +23,7 @@ export function followCore(): () => void {
     ),
     system.onIpcError((channel) => {
       const action = t(IPC_ERROR_ACTION_KEYS[channel] ?? "ipcError.unknownAction");
-      tell("error", t("ipcError.message", { action }));
+      notify("error", t("ipcError.message", { action }));
     }),
     system.onMenuAction((action) => {
       if (action === "new-connection") openNewConnection();

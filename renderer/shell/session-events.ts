@@ -1,8 +1,8 @@
 import { useConnectionStore } from "../state/connection-store.ts";
+import { notify } from "../state/notify.ts";
 import { askHostKey, askPassword, dropQuestions } from "../state/session-questions.ts";
 import type { SessionEntry } from "../state/sessions.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
-import { tell } from "../state/tell.ts";
 import { t } from "../texts/index.ts";
 
 const AUTHENTICATION_FAILURE =
@@ -28,11 +28,11 @@ export function followSessions(): () => void {
       }),
     ),
     // The session itself is well.
-    tunnel.onStatusChange((_tunnelId, _active, notice) => notice && tell("error", notice)),
+    tunnel.onStatusChange((_tunnelId, _active, notice) => notice && notify("error", notice)),
     // A Remote Desktop session has no tab that could show its failure.
     rdp.onError((sessionId, error) => {
       console.error("[RENDER] rdp onError:", sessionId, error);
-      tell("error", t("app.remoteDesktopFailed", { message: error }));
+      notify("error", t("app.remoteDesktopFailed", { message: error }));
     }),
   ];
   return () => {

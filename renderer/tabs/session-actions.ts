@@ -1,7 +1,7 @@
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { errorMessage } from "../state/error-message.ts";
-import { tell } from "../state/tell.ts";
+import { notify } from "../state/notify.ts";
 import { openSession } from "../terminal/connect.ts";
 import { reconnectSession } from "../terminal/reconnect.ts";
 import { t } from "../texts/index.ts";
@@ -23,7 +23,7 @@ export async function restartSession(sessionId: string): Promise<void> {
       error,
       disconnectedAt: Date.now(),
     });
-    tell("error", error);
+    notify("error", error);
   }
 }
 
@@ -35,6 +35,6 @@ export async function cloneSession(sessionId: string): Promise<void> {
     await openSession(connection);
   } catch (reason) {
     const error = errorMessage(reason) || String(reason);
-    tell("error", t("tabBar.cloneFailed", { error }));
+    notify("error", t("tabBar.cloneFailed", { error }));
   }
 }

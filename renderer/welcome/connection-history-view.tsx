@@ -43,7 +43,7 @@ function RecentConnections() {
   const connections = useConnectionStore((state) => state.connections);
   const folders = useConnectionStore((state) => state.folders);
   const recent = useMemo(() => recentConnections(connections), [connections]);
-  const { connectAndTell: connect } = useConnectFromLibrary();
+  const { connectAndNotify: connect } = useConnectFromLibrary();
   const [menu, setMenu] = useState<ConnectionMenuPlace | null>(null);
 
   function openMenuByPointer(event: MouseEvent, connection: ConnectionConfig): void {

@@ -2,7 +2,7 @@ import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import { ContextMenu, ContextMenuDivider, ContextMenuItem, keepInsideWindow } from "../kit/context-menu.tsx";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { errorMessage } from "../state/error-message.ts";
-import { tell } from "../state/tell.ts";
+import { notify } from "../state/notify.ts";
 import { useText } from "../texts/index.ts";
 
 export interface ConnectionMenuPlace {
@@ -29,7 +29,7 @@ export function ConnectionMenu({ connection, x, y, onConnect, onEdit, onClose }:
       onClose();
     } catch (error) {
       const message = t("connectionHistory.deleteFailed", { message: errorMessage(error) || String(error) });
-      tell("error", message);
+      notify("error", message);
     }
   }
 

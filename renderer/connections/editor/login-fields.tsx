@@ -4,7 +4,7 @@ import { Field } from "../../kit/field.tsx";
 import { Select } from "../../kit/select/select.tsx";
 import { TextAreaInput } from "../../kit/text-input.tsx";
 import { errorMessage } from "../../state/error-message.ts";
-import { tell } from "../../state/tell.ts";
+import { notify } from "../../state/notify.ts";
 import { useText } from "../../texts/index.ts";
 import { useEditor } from "./editor-store.ts";
 import { SecretField, selectAllOnFocus, TextField, useProblem } from "./fields.tsx";
@@ -119,7 +119,7 @@ function PrivateKeyField({ id, section, value = "", placeholder, onChange }: Pri
       const message = errorMessage(error) || t("connectionDialog.cannotReadFile");
       report({ section, fieldId: id, message });
       const failure = section === "basic" ? `${t("connectionDialog.readPrivateKeyFailed")}: ` : "";
-      tell("error", failure + message);
+      notify("error", failure + message);
     }
   };
 

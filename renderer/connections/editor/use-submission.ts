@@ -1,7 +1,7 @@
 import { useRef, useState } from "react";
 import type { ConnectionConfig } from "../../../bridge/records/connections.ts";
 import { errorMessage } from "../../state/error-message.ts";
-import { tell } from "../../state/tell.ts";
+import { notify } from "../../state/notify.ts";
 import { type ConnectAndWaitResult, useConnectAndWait } from "../../terminal/connect.ts";
 import { getSshHint } from "../../terminal/ssh-errors.ts";
 import { t } from "../../texts/index.ts";
@@ -30,7 +30,7 @@ export function useSubmission({ onClose, onConnected, defaultAnchorId, targetTab
       const reason = errorMessage(error) || t("connectionDialog.unknownError");
       const message = `${t("connectionDialog.saveFailed")}: ${reason}`;
       setSubmitError(message);
-      tell("error", message);
+      notify("error", message);
     } finally {
       isRunning.current = false;
       setRunning(undefined);
@@ -39,7 +39,7 @@ export function useSubmission({ onClose, onConnected, defaultAnchorId, targetTab
 
   const save = () =>
     submit("save", () => {
-      tell("success", t(`connectionDialog.${stored ? "connectionConfigUpdated" : "connectionConfigAdded"}`));
+      notify("success", t(`connectionDialog.${stored ? "connectionConfigUpdated" : "connectionConfigAdded"}`));
       onClose();
     });
 
@@ -48,14 +48,14 @@ export function useSubmission({ onClose, onConnected, defaultAnchorId, targetTab
       onConnected?.();
       onClose();
       // The form is gone by the time the server answers.
-      connectAndWait(saved, tabId).then(tellOutcome, (error) =>
-        tell("error", errorMessage(error) || t("connectionDialog.connectFailed")),
+      connectAndWait(saved, tabId).then(notifyOutcome, (error) =>
+        notify("error", errorMessage(error) || t("connectionDialog.connectFailed")),
       );
     });
 
   return { running, save, connect };
 }
 
-function tellOutcome({ status, error = "" }: ConnectAndWaitResult): void {
-  if (status === "error") tell("error", getSshHint(error) ?? error);
+function notifyOutcome({ status, error = "" }: ConnectAndWaitResult): void {
+  if (status === "error") notify("error", getSshHint(error) ?? error);
 }

@@ -3,7 +3,7 @@ import type { ConnectionTrashItem } from "../../../bridge/records/connections.ts
 import type { useConfirm } from "../../kit/question/use-confirm.tsx";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
-import { tell } from "../../state/tell.ts";
+import { notify } from "../../state/notify.ts";
 import { t } from "../../texts/index.ts";
 
 type Confirm = ReturnType<typeof useConfirm>["confirm"];
@@ -43,7 +43,7 @@ export function useTrash(confirm: Confirm) {
     actOn(trashId, "restoreFailed", async () => {
       await useConnectionStore.getState().changeInCore(() => store.restoreConnectionTrash(trashId));
       await load();
-      tell("success", t("connectionManager.restoreSuccess"));
+      notify("success", t("connectionManager.restoreSuccess"));
     });
 
   const purge = async (trashId: string) => {
@@ -73,6 +73,6 @@ async function attempt(failure: Failure, action: () => Promise<unknown>): Promis
   try {
     await action();
   } catch (error) {
-    tell("error", t(`connectionManager.${failure}`, { message: errorMessage(error) || String(error) }));
+    notify("error", t(`connectionManager.${failure}`, { message: errorMessage(error) || String(error) }));
   }
 }

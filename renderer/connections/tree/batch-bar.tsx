@@ -5,8 +5,8 @@ import { Button } from "../../kit/button.tsx";
 import { useConfirm } from "../../kit/question/use-confirm.tsx";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
+import { notify } from "../../state/notify.ts";
 import { runBatchAction } from "../../state/run-batch-action.ts";
-import { tell } from "../../state/tell.ts";
 import { t, useText } from "../../texts/index.ts";
 import type { TreeOwner } from "./connection-tree.tsx";
 import { disconnect } from "./tree-actions.ts";
@@ -96,8 +96,8 @@ function selectedConnections(tree: Tree): ConnectionConfig[] {
 
 function notifyBatchResult(action: BatchAction, succeeded: number, failed: number): void {
   const label = t(`connectionTree.${action}`);
-  if (failed > 0) tell("warning", t("connectionTree.batchResultFailed", { label, succeeded, failed }));
-  else tell("success", t("connectionTree.batchResultDone", { label, succeeded }));
+  if (failed > 0) notify("warning", t("connectionTree.batchResultFailed", { label, succeeded, failed }));
+  else notify("success", t("connectionTree.batchResultDone", { label, succeeded }));
 }
 
 /** Writes the records as they are held here, so that their secrets stay sealed. */
@@ -111,9 +111,9 @@ async function exportSelected(tree: Tree): Promise<void> {
     });
     if (!path) return;
     await writeTextFile(path, JSON.stringify(connections, null, 2));
-    tell("success", t("connectionTree.exportSuccess", { num: connections.length }));
+    notify("success", t("connectionTree.exportSuccess", { num: connections.length }));
   } catch (error) {
-    tell("error", t("connectionTree.exportFailed", { message: errorMessage(error) || String(error) }));
+    notify("error", t("connectionTree.exportFailed", { message: errorMessage(error) || String(error) }));
   }
   tree.setState({ selectedIds: new Set() });
 }

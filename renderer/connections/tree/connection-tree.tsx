@@ -45,14 +45,14 @@ export function ConnectionTree({ tree, searchQuery, owner }: ConnectionTreeProps
   const selectedCount = useStore(tree, ({ selectedIds }) => selectedIds.size);
   const menu = useStore(tree, (view) => view.menu);
   const [folderToDelete, setFolderToDelete] = useState<ConnectionFolder>();
-  const { handleConnect, connectAndTell } = useConnectFromLibrary(owner);
+  const { handleConnect, connectAndNotify } = useConnectFromLibrary(owner);
 
   return (
     <>
       <div
         role="none"
         className="connection-tree"
-        {...rowHandlers(tree, rows, connectAndTell)}
+        {...rowHandlers(tree, rows, connectAndNotify)}
         {...dragHandlers(tree, rows)}
       >
         {selectedCount > 1 ? (
@@ -86,7 +86,7 @@ export function ConnectionTree({ tree, searchQuery, owner }: ConnectionTreeProps
           tree={tree}
           place={menu}
           owner={owner}
-          connect={connectAndTell}
+          connect={connectAndNotify}
           onDeleteFolder={setFolderToDelete}
         />
       )}

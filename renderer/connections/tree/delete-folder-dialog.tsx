@@ -4,7 +4,7 @@ import { Button } from "../../kit/button.tsx";
 import { QuestionDialog } from "../../kit/question/question-dialog.tsx";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
-import { tell } from "../../state/tell.ts";
+import { notify } from "../../state/notify.ts";
 import { EmphasisedText } from "../../texts/emphasised-text.tsx";
 import { splitAtEmphasis, useText } from "../../texts/index.ts";
 
@@ -26,7 +26,7 @@ export function DeleteFolderDialog({ folder, onClose, onDeleted }: DeleteFolderD
       onDeleted();
     } catch (error) {
       setDeleting(false);
-      tell("error", t("connectionManager.deleteFailed", { message: errorMessage(error) || String(error) }));
+      notify("error", t("connectionManager.deleteFailed", { message: errorMessage(error) || String(error) }));
     }
   };
 

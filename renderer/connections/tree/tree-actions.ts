@@ -2,8 +2,8 @@ import type { ConnectionConfig } from "../../../bridge/records/connections.ts";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { generateId } from "../../state/generate-id.ts";
+import { notify } from "../../state/notify.ts";
 import type { SessionEntry } from "../../state/sessions.ts";
-import { tell } from "../../state/tell.ts";
 import { type PlainTextKey, t } from "../../texts/index.ts";
 import {
   type ConnectionTreeState,
@@ -30,7 +30,7 @@ const REFUSALS: Partial<Record<Refusal, PlainTextKey>> = {
 
 export function notifyDropRejected(code: Refusal): void {
   const text = REFUSALS[code];
-  if (text) tell("warning", t(text));
+  if (text) notify("warning", t(text));
 }
 
 /** Changes the tree and answers whether that was done; the user is told why not. */
@@ -44,7 +44,7 @@ async function change(move: (state: ConnectionTreeState) => TreeMoveResult): Pro
     if (result?.ok === false) notifyDropRejected(result.code);
     return isDone;
   } catch (error) {
-    tell("error", `${t("connectionDialog.saveFailed")}: ${errorMessage(error) || String(error)}`);
+    notify("error", `${t("connectionDialog.saveFailed")}: ${errorMessage(error) || String(error)}`);
     return false;
   }
 }

@@ -5,8 +5,8 @@ import { hasDialog } from "../../shell/dialog-table.ts";
 import { useAppStore } from "../../state/app-store.ts";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
+import { notify } from "../../state/notify.ts";
 import { runBatchAction } from "../../state/run-batch-action.ts";
-import { tell } from "../../state/tell.ts";
 import { type PlainTextKey, t, useText } from "../../texts/index.ts";
 import type { TreeOwner } from "./connection-tree.tsx";
 import { MoveToMenu } from "./move-to-menu.tsx";
@@ -171,10 +171,10 @@ function EmptyAreaEntries({ tree, owner }: EntriesProps) {
 async function copy(text: string, success: PlainTextKey): Promise<void> {
   try {
     await window.zyravik.system.clipboardWrite(text);
-    tell("success", t(success));
+    notify("success", t(success));
   } catch (error) {
     const message = errorMessage(error) || t("connectionTree.clipboardUnavailable");
-    tell("error", t("connectionTree.copyFailed", { message }));
+    notify("error", t("connectionTree.copyFailed", { message }));
   }
 }
 
@@ -189,7 +189,7 @@ async function remove({ id }: ConnectionConfig, owner: TreeOwner): Promise<void>
     await useConnectionStore.getState().deleteConnection(id);
     owner.onTrashChange();
   } catch (error) {
-    tell("error", t("connectionManager.deleteFailed", { message: errorMessage(error) || String(error) }));
+    notify("error", t("connectionManager.deleteFailed", { message: errorMessage(error) || String(error) }));
   }
 }
 
@@ -197,5 +197,5 @@ async function disconnectAll(connections: ConnectionConfig[]): Promise<void> {
   const { failed } = await runBatchAction(connections, (connection) => disconnect(connection, "connected"));
   if (failed.length === 0) return;
   const names = failed.map(({ item }) => item.name).join(", ");
-  tell("warning", t("connectionTree.disconnectFailed", { num: failed.length, names }));
+  notify("warning", t("connectionTree.disconnectFailed", { num: failed.length, names }));
 }
