@@ -1,8 +1,8 @@
 import { createRoot } from "react-dom/client";
 import { ErrorBoundary } from "./chrome/error-boundary.tsx";
 import { ModalAccessibilityHost } from "./kit/dialog/modal-accessibility-host.tsx";
+import { restoreTabs } from "./sessions/reopened-tabs.ts";
 import { App } from "./shell/app.tsx";
-import { restoreTabs } from "./shell/reopened-tabs.ts";
 import { CredentialVaultGate } from "./shell/vault-gate/vault-gate.tsx";
 import { resolveStartupTheme } from "./state/appearance.ts";
 import { switchLanguage } from "./texts/index.ts";

@@ -1,10 +1,10 @@
 import { Link, Unlink } from "lucide-react";
 import { joinClasses } from "../kit/join-classes.ts";
 import { WorkbenchIconButton } from "../kit/workbench-controls.tsx";
+import { restartSession } from "../sessions/session-actions.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { notify } from "../state/notify.ts";
-import { restartSession } from "../tabs/session-actions.ts";
 import { t as text, useText } from "../texts/index.ts";
 import type { PlainTextKey } from "../texts/keys.ts";
 

@@ -1,9 +1,9 @@
 import { useEffect, useState } from "react";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
+import { type ConnectOptions, useConnect } from "../sessions/connect.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { notify } from "../state/notify.ts";
-import { type ConnectOptions, useConnect } from "../terminal/connect.ts";
 import { t } from "../texts/index.ts";
 
 /** Reads the library anew for each view that is shown; true once it is here. */

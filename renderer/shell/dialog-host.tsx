@@ -1,8 +1,8 @@
 import { type ComponentType, lazy, Suspense, useEffect, useReducer, useState } from "react";
 import { DialogOverlay } from "../kit/dialog/dialog-overlay.tsx";
 import { LoadingSpinner } from "../kit/progress.tsx";
-import { HostKeyDialog } from "../session-questions/host-key-dialog.tsx";
-import { PasswordRetryDialog } from "../session-questions/password-retry-dialog.tsx";
+import { HostKeyDialog } from "../sessions/questions/host-key-dialog.tsx";
+import { PasswordRetryDialog } from "../sessions/questions/password-retry-dialog.tsx";
 import { useAppStore } from "../state/app-store.ts";
 import type { DialogId } from "../state/dialogs.ts";
 import { endQuestion, useSessionQuestions } from "../state/session-questions.ts";

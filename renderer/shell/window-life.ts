@@ -1,4 +1,6 @@
 import type { Confirm } from "../kit/question/confirm.ts";
+import { claimSessions } from "../sessions/reopened-tabs.ts";
+import { followSessions } from "../sessions/session-events.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { saveBeforeLeaving } from "../state/before-leaving.ts";
 import { currentLanguage, onLanguageChanged } from "../texts/index.ts";
@@ -9,8 +11,6 @@ import { followFullscreen } from "./full-screen.ts";
 import { keepKeyboardInPlace } from "./keyboard-place.ts";
 import { followActiveMonitor } from "./monitor-subscription.ts";
 import { takePendingNotice } from "./pending-notice.ts";
-import { claimSessions } from "./reopened-tabs.ts";
-import { followSessions } from "./session-events.ts";
 import { dispatchShortcuts } from "./shortcuts/dispatcher.ts";
 import { refreshWindow, startWindow } from "./start-up.ts";
 import { followWindowSize } from "./window-size.ts";

@@ -3,13 +3,13 @@ import type { ReactNode } from "react";
 import { ContextMenu, ContextMenuDivider, ContextMenuItem, keepInsideWindow } from "../kit/context-menu.tsx";
 import type { Confirm } from "../kit/question/confirm.ts";
 import type { usePrompt } from "../kit/question/use-prompt.tsx";
+import { cloneSession, restartSession } from "../sessions/session-actions.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { errorMessage } from "../state/error-message.ts";
 import type { SessionTab, TabEntry } from "../state/tabs.ts";
 import { t as text, useText } from "../texts/index.ts";
 import { requestCloseTabs } from "./close-tabs.ts";
-import { cloneSession, restartSession } from "./session-actions.ts";
 
 type Prompt = ReturnType<typeof usePrompt>["prompt"];
 

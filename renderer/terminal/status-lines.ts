@@ -1,8 +1,8 @@
 import type { Terminal } from "@xterm/xterm";
+import { getSshHint } from "../sessions/ssh-errors.ts";
 import type { SessionEntry } from "../state/sessions.ts";
 import { t } from "../texts/index.ts";
 import type { PlainTextKey } from "../texts/keys.ts";
-import { getSshHint } from "./ssh-errors.ts";
 import { getLastTerminalLine } from "./terminal-text.ts";
 
 /** Two states of a session with the same signature are told once. */

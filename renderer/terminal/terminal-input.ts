@@ -1,7 +1,7 @@
 import type { IDisposable, Terminal } from "@xterm/xterm";
+import { reconnectSession } from "../sessions/reconnect.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { errorMessage } from "../state/error-message.ts";
-import { reconnectSession } from "./reconnect.ts";
 import { getLogicalLine } from "./terminal-text.ts";
 import { syncCwdFromCommand } from "./working-directory.ts";
 

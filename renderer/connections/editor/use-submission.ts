@@ -1,9 +1,9 @@
 import { useRef, useState } from "react";
 import type { ConnectionConfig } from "../../../bridge/records/connections.ts";
+import { type ConnectAndWaitResult, useConnectAndWait } from "../../sessions/connect.ts";
+import { getSshHint } from "../../sessions/ssh-errors.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { notify } from "../../state/notify.ts";
-import { type ConnectAndWaitResult, useConnectAndWait } from "../../terminal/connect.ts";
-import { getSshHint } from "../../terminal/ssh-errors.ts";
 import { t } from "../../texts/index.ts";
 import { emptyTabInFront } from "../use-library.ts";
 import type { ConnectionDialogProps } from "./connection-dialog.tsx";

@@ -1,6 +1,6 @@
+import { cloneSession, restartSession } from "../../sessions/session-actions.ts";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { sessionInFront } from "../../state/tabs.ts";
-import { cloneSession, restartSession } from "../../tabs/session-actions.ts";
 
 const activeSessionId = (): string => sessionInFront(useConnectionStore.getState()) ?? "";
 

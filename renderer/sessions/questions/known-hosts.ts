@@ -1,9 +1,9 @@
-import type { KnownHostEntry } from "../../bridge/records/connections.ts";
-import { useConnectionStore } from "../state/connection-store.ts";
-import { notify } from "../state/notify.ts";
-import type { HostKeyQuestion } from "../state/session-questions.ts";
-import { connectionOf } from "../tabs/session-actions.ts";
-import { t } from "../texts/index.ts";
+import type { KnownHostEntry } from "../../../bridge/records/connections.ts";
+import { useConnectionStore } from "../../state/connection-store.ts";
+import { notify } from "../../state/notify.ts";
+import type { HostKeyQuestion } from "../../state/session-questions.ts";
+import { t } from "../../texts/index.ts";
+import { connectionOf } from "../session-actions.ts";
 
 /** Keeps a server's key with the connection, so that the next session to that server starts unasked. */
 export async function rememberHostKey({ sessionId, hostHash, ...key }: HostKeyQuestion): Promise<void> {

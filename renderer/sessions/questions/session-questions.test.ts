@@ -1,12 +1,12 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import type { Page } from "playwright-core";
-import type { ConnectionConfig, KnownHostEntry } from "../../bridge/records/connections.ts";
-import { isTold } from "../../tests/support/notices.ts";
-import { openTabs } from "../../tests/support/open-tabs.ts";
-import { connection } from "../../tests/support/records.ts";
-import { StandInCore } from "../../tests/support/stand-in-core.ts";
-import { waitUntil } from "../../tests/support/wait.ts";
+import type { ConnectionConfig, KnownHostEntry } from "../../../bridge/records/connections.ts";
+import { isTold } from "../../../tests/support/notices.ts";
+import { openTabs } from "../../../tests/support/open-tabs.ts";
+import { connection } from "../../../tests/support/records.ts";
+import { StandInCore } from "../../../tests/support/stand-in-core.ts";
+import { waitUntil } from "../../../tests/support/wait.ts";
 
 const keyOf = (host: string) => ({
   host,

@@ -1,9 +1,9 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import { core } from "../../tests/support/page-globals.ts";
-import { connection } from "../../tests/support/records.ts";
-import { waitUntil } from "../../tests/support/wait.ts";
-import { useConnectionStore } from "../state/connection-store.ts";
+import { core } from "../../../tests/support/page-globals.ts";
+import { connection } from "../../../tests/support/records.ts";
+import { waitUntil } from "../../../tests/support/wait.ts";
+import { useConnectionStore } from "../../state/connection-store.ts";
 import { retryWithPassword } from "./password-retry.ts";
 
 test("only the attempt that the password was typed for decides whether it is kept", async () => {

@@ -1,8 +1,8 @@
 import { useRef } from "react";
-import { Button } from "../kit/button.tsx";
-import { QuestionDialog } from "../kit/question/question-dialog.tsx";
-import type { HostKeyQuestion } from "../state/session-questions.ts";
-import { useText } from "../texts/index.ts";
+import { Button } from "../../kit/button.tsx";
+import { QuestionDialog } from "../../kit/question/question-dialog.tsx";
+import type { HostKeyQuestion } from "../../state/session-questions.ts";
+import { useText } from "../../texts/index.ts";
 import { rememberHostKey } from "./known-hosts.ts";
 import { useSettled } from "./use-settled.ts";
 import "./session-questions.css";

@@ -2,9 +2,9 @@ import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { notify } from "../state/notify.ts";
-import { openSession } from "../terminal/connect.ts";
-import { reconnectSession } from "../terminal/reconnect.ts";
 import { t } from "../texts/index.ts";
+import { openSession } from "./connect.ts";
+import { reconnectSession } from "./reconnect.ts";
 
 /** The saved connection that a session was made from, while both are there. */
 export function connectionOf(sessionId: string): ConnectionConfig | undefined {

@@ -1,6 +1,6 @@
-import { useConnectionStore } from "../state/connection-store.ts";
-import { errorMessage } from "../state/error-message.ts";
-import type { PasswordRetryInfo } from "../state/session-questions.ts";
+import { useConnectionStore } from "../../state/connection-store.ts";
+import { errorMessage } from "../../state/error-message.ts";
+import type { PasswordRetryInfo } from "../../state/session-questions.ts";
 
 /** Tries the session again with another password. That is kept with the connection, if wanted, once it has let us in. */
 export async function retryWithPassword(
