@@ -21,9 +21,9 @@ export async function openSecureStorage(
   directory = keyDirectory(),
 ): Promise<SecureStorage> {
   const keyFile = path.join(directory, "storage.key");
-  const ringMark = path.join(directory, "storage.key-is-in-the-key-ring");
+  const ringMarker = path.join(directory, "storage.key-is-in-the-key-ring");
   // A folder that cannot be written keeps nobody out: the user has a password instead.
-  const findKeys = async () => (await readKeys(ring, keyFile, ringMark).catch(() => [])).map(nameKey);
+  const findKeys = async () => (await readKeys(ring, keyFile, ringMarker).catch(() => [])).map(nameKey);
   let keys = await findKeys();
   return {
     get isAvailable() {
@@ -33,7 +33,7 @@ export async function openSecureStorage(
       if (keys.length === 0) keys = await findKeys();
     },
     async giveUpKeyRing() {
-      rmSync(ringMark, { force: true });
+      rmSync(ringMarker, { force: true });
       keys = [nameKey(keyInFile(keyFile))];
     },
     encrypt(text) {
@@ -58,7 +58,7 @@ export async function openSecureStorage(
  * The user's keys as texts: the first seals, each opens what it has sealed. A key in the key ring is preferred. One in a
  * file keeps opening what it sealed, also after a key ring has come.
  */
-async function readKeys(ring: KeyRing, keyFile: string, ringMark: string): Promise<string[]> {
+async function readKeys(ring: KeyRing, keyFile: string, ringMarker: string): Promise<string[]> {
   const fileKey = existsSync(keyFile) ? readFileSync(keyFile, "utf8") : null;
   mkdirSync(path.dirname(keyFile), { recursive: true, mode: 0o700 });
   try {
@@ -68,12 +68,12 @@ async function readKeys(ring: KeyRing, keyFile: string, ringMark: string): Promi
       ringKey = await ring.read();
     }
     if (!ringKey) throw new Error("the key ring keeps nothing");
-    writeFileSync(ringMark, "");
+    writeFileSync(ringMarker, "");
     if (ringKey === fileKey) rmSync(keyFile);
     return fileKey && fileKey !== ringKey ? [ringKey, fileKey] : [ringKey];
   } catch {
     // What the key in the ring has sealed must not be taken for lost, and nothing new sealed with another key.
-    return existsSync(ringMark) ? [] : [keyInFile(keyFile)];
+    return existsSync(ringMarker) ? [] : [keyInFile(keyFile)];
   }
 }
 

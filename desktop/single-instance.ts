@@ -13,7 +13,7 @@ const FORMER_PROCESS_TIMEOUT_MS = 5000;
 const LOCK_TIMEOUT_MS = 10_000;
 
 /**
- * Makes this process the one instance of a directory, or tells the one that is there about this start. One that is
+ * Makes this process the one instance of a directory, or notifies the running one of this start. One that is
  * ending has no window to show any more: the start waits for its end and takes its place.
  */
 export async function claimSingleInstance(
@@ -25,12 +25,12 @@ export async function claimSingleInstance(
   mkdirSync(directory, { recursive: true });
   const address = addressIn(directory);
   for (const deadline = Date.now() + LOCK_TIMEOUT_MS; ; await setTimeout(20)) {
-    if (await tellInstance(address)) return null;
-    const lock = lockPlace(directory);
+    if (await notifyInstance(address)) return null;
+    const lock = lockDirectory(directory);
     // Some network drives know no locks, and say that each of them is taken.
     if (!lock && Date.now() < deadline) continue;
     try {
-      if (await tellInstance(address)) return null;
+      if (await notifyInstance(address)) return null;
       if (process.platform !== "win32") rmSync(address, { force: true });
       const server = await listen(address, onSecondStart, isEnding);
       if (server) return { release: () => server.close() };
@@ -42,10 +42,10 @@ export async function claimSingleInstance(
 
 /**
  * An instance that was killed leaves its socket behind, and one that only just starts does not answer yet: the two look
- * the same. So only one start at a time may clear the place and take it. The system ends the lock with its process.
+ * the same. So only one start at a time may remove the socket and listen. The system ends the lock with its process.
  * Null while another start holds it.
  */
-function lockPlace(directory: string): DatabaseSync | null {
+function lockDirectory(directory: string): DatabaseSync | null {
   const lock = new DatabaseSync(path.join(directory, "instance.lock"), { timeout: 0 });
   try {
     lock.exec("BEGIN EXCLUSIVE");
@@ -97,7 +97,7 @@ function listen(address: string, onSecondStart: () => void, isEnding: () => bool
 }
 
 /** False when nobody listens there. */
-function tellInstance(address: string): Promise<boolean> {
+function notifyInstance(address: string): Promise<boolean> {
   return new Promise((resolve) => {
     let isThere: boolean | undefined;
     const connection = net.connect(address);
@@ -113,7 +113,7 @@ function tellInstance(address: string): Promise<boolean> {
     connection.on("error", ({ code = "" }: NodeJS.ErrnoException) => {
       if (code !== "ECONNRESET") isThere = !["ECONNREFUSED", "ENOENT"].includes(code);
     });
-    // Otherwise it has ended just now, and may have left the place to another one.
-    connection.on("close", () => resolve(isThere ?? tellInstance(address)));
+    // Otherwise it has ended just now, and may have left the socket to another one.
+    connection.on("close", () => resolve(isThere ?? notifyInstance(address)));
   });
 }

@@ -147,9 +147,9 @@ export interface AppWindow {
 
   /** Loads a page of `PAGE_ORIGIN`, given as its path with query ("/?child=1"). */
   load(path: string): Promise<void>;
-  /** Sends a message to the page's port, in order. What is still on its way when the page is loaded again is dropped. */
+  /** Sends a message to the page's port, in order. What is still in flight when the page is loaded again is dropped. */
   send(text: string): void;
-  /** How much of what was sent the page has not yet taken in. Whoever sends in floods waits for `caughtUp`. */
+  /** How much of what was sent the page has not yet acknowledged. Whoever sends in floods waits for `caughtUp`. */
   readonly unreadBytes: number;
   /** Settles once `unreadBytes` is at most `maxBytes`, or the window or its page has gone. */
   caughtUp(maxBytes?: number): Promise<void>;
@@ -167,7 +167,7 @@ export interface AppWindow {
   setFullScreen(isFullScreen: boolean): Promise<void>;
   /** Back from minimised, maximised or full screen to the normal size. */
   restore(): Promise<void>;
-  /** Brings the window in front of all others, also when it was minimised, and gives it the keyboard. */
+  /** Brings the window in front of all others, also when it was minimised, and gives it the focus. */
   focus(): Promise<void>;
   /** Closes the window at once, without a question. */
   destroy(): void;
@@ -210,7 +210,7 @@ export interface Tray {
 
 /**
  * `desktop/single-instance.ts`: `claimSingleInstance(directory, onSecondStart): Promise<SingleInstance | null>`. Null
- * means that another instance holds the directory; it has been told, and its `onSecondStart` has run.
+ * means that another instance holds the directory; it has been notified, and its `onSecondStart` has run.
  */
 export interface SingleInstance {
   release(): void;

@@ -38,7 +38,7 @@ const FLAGS = [
   "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,HardwareMediaKeyHandling",
 ];
 
-const MOST_STARTS = 25;
+const MAX_START_ATTEMPTS = 25;
 const PROFILE_TIMEOUT_MS = 5000;
 
 /** What is typed into a page stays there: the browser neither offers to save passwords nor remembers form fields. */
@@ -86,7 +86,7 @@ export async function startBrowser(
   // The browser of an application that was killed takes a moment to end, and holds the profile until then. On a busy
   // machine it takes longer, and so does each of these starts.
   for (let starts = 1; !(await launch(browserPath, profileDirectory, common, flags, prepare)); starts++) {
-    if (starts === MOST_STARTS) {
+    if (starts === MAX_START_ATTEMPTS) {
       throw new DesktopMissingError(`Another browser is using ${profileDirectory}. End it first`);
     }
     await setTimeout(100);

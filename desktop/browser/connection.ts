@@ -102,7 +102,7 @@ export class Session {
   }
 
   /** Like `send`, for commands whose failure only means that the page or the browser has gone meanwhile. */
-  tell<Method extends keyof Commands>(method: Method, parameters?: Parameters<Method>): void {
+  notify<Method extends keyof Commands>(method: Method, parameters?: Parameters<Method>): void {
     this.#send(method, parameters).catch(() => {});
   }
 

@@ -22,8 +22,8 @@ type OpenPort = (
 /** This function's text runs in each page before the page's own scripts, so it uses nothing from outside itself. */
 export const openPort: OpenPort = (calls, desktop, receiverName, hasSystemFrame, bridge) => {
   const PART_LENGTH = 256 * 1024;
-  const RESTING_LOOK_MS = 250;
-  const MOVING_LOOK_MS = 60;
+  const IDLE_POLL_MS = 250;
+  const MOVING_POLL_MS = 60;
 
   const waiting: string[] = [];
   let listener: PagePort["onMessage"] = null;
@@ -79,17 +79,17 @@ export const openPort: OpenPort = (calls, desktop, receiverName, hasSystemFrame,
 
   // No event tells a page that its window moves.
   let shape = "";
-  let lookTimer = 0;
-  const look = () => {
-    clearTimeout(lookTimer);
+  let pollTimer = 0;
+  const pollGeometry = () => {
+    clearTimeout(pollTimer);
     const current = [screenX, screenY, outerWidth, outerHeight].join();
     // A new document does not know its window at once.
     const hasChanged = outerWidth > 0 && current !== shape;
     if (hasChanged) desktop(calls.shape + current);
     shape = current;
-    lookTimer = setTimeout(look, hasChanged ? MOVING_LOOK_MS : RESTING_LOOK_MS) as unknown as number;
+    pollTimer = setTimeout(pollGeometry, hasChanged ? MOVING_POLL_MS : IDLE_POLL_MS) as unknown as number;
   };
-  addEventListener("resize", look);
+  addEventListener("resize", pollGeometry);
   document.addEventListener("visibilitychange", () => desktop(calls.shape + shape));
 
   // A page tells by its outer size whether there is a frame, and some browsers leave the system's frame out of it.
@@ -189,6 +189,6 @@ export const openPort: OpenPort = (calls, desktop, receiverName, hasSystemFrame,
   addEventListener("auxclick", onLink);
 
   desktop(calls.opened + location.href);
-  look();
+  pollGeometry();
   bridge(port);
 };

@@ -17,9 +17,9 @@ import { PageChannel } from "./page-channel.ts";
 import { interceptRequests, type RequestRules } from "./requests.ts";
 import type { WindowFrame } from "./window-frame.ts";
 
-/** A window that does not change for so long is at rest: the user has let go of it. */
-const REST_MS = 300;
-const LAST_LOOK_AFTER_MS = 2400;
+/** A window that does not change for so long is idle: the user has let go of it. */
+const IDLE_MS = 300;
+const MAX_POLL_DELAY_MS = 2400;
 
 export interface BrowserWindowParts {
   id: number;
@@ -51,9 +51,9 @@ export class BrowserWindow implements AppWindow {
   #isDestroyed = false;
   /** While the desktop itself changes the page, no question is asked. */
   #isLeaving = false;
-  #shape: number[] = [];
+  #geometry: number[] = [];
   #state: WindowState = "normal";
-  #lookTimer: NodeJS.Timeout | undefined;
+  #pollTimer: NodeJS.Timeout | undefined;
 
   constructor(parts: BrowserWindowParts, options: WindowOptions) {
     this.id = parts.id;
@@ -103,7 +103,7 @@ export class BrowserWindow implements AppWindow {
     try {
       const navigation = page.send("Page.navigate", { url: PAGE_ORIGIN + path });
       // Only the first page waits for this.
-      page.tell("Runtime.runIfWaitingForDebugger");
+      page.notify("Runtime.runIfWaitingForDebugger");
       const { errorText, loaderId = "" } = await navigation;
       if (!errorText) return await isListening;
       // A page that is loaded before the browser shows its own in place of the failed one can get lost.
@@ -134,11 +134,11 @@ export class BrowserWindow implements AppWindow {
 
   setTitle(title: string): void {
     this.#title = title;
-    this.#parts.page.tell("Runtime.evaluate", { expression: `document.title = ${JSON.stringify(title)}` });
+    this.#parts.page.notify("Runtime.evaluate", { expression: `document.title = ${JSON.stringify(title)}` });
   }
 
   async bounds(): Promise<Bounds> {
-    const { state: _, ...bounds } = await this.#frame((frame) => frame.read(), NOWHERE);
+    const { state: _, ...bounds } = await this.#frame((frame) => frame.read(), EMPTY_BOUNDS);
     return bounds;
   }
 
@@ -151,7 +151,7 @@ export class BrowserWindow implements AppWindow {
   }
 
   async state(): Promise<WindowState> {
-    return (await this.#frame((frame) => frame.read(), NOWHERE)).state;
+    return (await this.#frame((frame) => frame.read(), EMPTY_BOUNDS)).state;
   }
 
   minimize(): Promise<void> {
@@ -180,7 +180,7 @@ export class BrowserWindow implements AppWindow {
   destroy(): void {
     if (this.#isDestroyed) return;
     this.#isLeaving = true;
-    this.#parts.browser.tell("Target.closeTarget", { targetId: this.#parts.targetId });
+    this.#parts.browser.notify("Target.closeTarget", { targetId: this.#parts.targetId });
     this.markClosed();
   }
 
@@ -188,7 +188,7 @@ export class BrowserWindow implements AppWindow {
   markClosed(): void {
     if (this.#isDestroyed) return;
     this.#isDestroyed = true;
-    clearTimeout(this.#lookTimer);
+    clearTimeout(this.#pollTimer);
     this.#channel.end();
     this.#onReplaced();
     queueMicrotask(() => this.#emit("closed"));
@@ -209,7 +209,7 @@ export class BrowserWindow implements AppWindow {
 
   async #changeFrame(work: (frame: WindowFrame) => Promise<void>): Promise<void> {
     await this.#frame(work);
-    this.#lookAtFrame();
+    this.#pollFrame();
   }
 
   /** For work that nobody waits for. It fails only when the browser ends, of which the window tells by itself. */
@@ -219,8 +219,8 @@ export class BrowserWindow implements AppWindow {
 
   #preparePage(receiverName: string, { backgroundColor }: WindowOptions): void {
     const { page, targetId, rules, bridgeScript, hasSystemFrame } = this.#parts;
-    page.tell("Page.enable");
-    page.tell("Runtime.enable");
+    page.notify("Page.enable");
+    page.notify("Runtime.enable");
     // The page's own scripts never see the binding, and frames inside the page get nothing at all.
     const bindingName = `binding_${receiverName}`;
     const source = `{
@@ -229,11 +229,11 @@ export class BrowserWindow implements AppWindow {
       const calls = ${JSON.stringify(PageCall)};
       if (globalThis === top) (${openPort})(calls, desktop, "${receiverName}", ${hasSystemFrame}, ${bridgeScript});
     }`;
-    page.tell("Runtime.addBinding", { name: bindingName });
+    page.notify("Runtime.addBinding", { name: bindingName });
     const hasBridge = page.send("Page.addScriptToEvaluateOnNewDocument", { source }).catch(() => {});
     interceptRequests(page, targetId, rules, hasBridge);
     const color = backgroundColor ? parseColor(backgroundColor) : undefined;
-    if (color) page.tell("Emulation.setDefaultBackgroundColorOverride", { color });
+    if (color) page.notify("Emulation.setDefaultBackgroundColorOverride", { color });
   }
 
   #listenToPage(): void {
@@ -255,7 +255,7 @@ export class BrowserWindow implements AppWindow {
       this.#emit("ready");
     });
     page.on("Page.javascriptDialogOpening", ({ type }) => {
-      page.tell("Page.handleJavaScriptDialog", { accept: this.#isLeaving });
+      page.notify("Page.handleJavaScriptDialog", { accept: this.#isLeaving });
       if (type === "beforeunload" && !this.#isLeaving) this.#emit("closeRequested");
     });
     page.on("Inspector.targetCrashed", () => {
@@ -294,9 +294,9 @@ export class BrowserWindow implements AppWindow {
         }
       }
       // Without a sign of the user the browser closes the window and asks nobody.
-      this.#parts.page.tell("Runtime.evaluate", { expression: "0", userGesture: true });
+      this.#parts.page.notify("Runtime.evaluate", { expression: "0", userGesture: true });
     } else if (kind === PageCall.shape) {
-      this.#handleShape(text.split(",").map(Number));
+      this.#handleGeometry(text.split(",").map(Number));
     } else if (kind === PageCall.filesNear) {
       this.#filePaths.expectFiles();
     } else if (kind === PageCall.outside) {
@@ -304,25 +304,25 @@ export class BrowserWindow implements AppWindow {
     }
   }
 
-  #handleShape(shape: number[]): void {
+  #handleGeometry(shape: number[]): void {
     const [x, y, width = 0, height = 0] = shape;
-    const [oldX, oldY, oldWidth, oldHeight] = this.#shape;
-    const isFirst = this.#shape.length === 0;
-    this.#shape = shape;
+    const [oldX, oldY, oldWidth, oldHeight] = this.#geometry;
+    const isFirst = this.#geometry.length === 0;
+    this.#geometry = shape;
     if (!isFirst && (x !== oldX || y !== oldY)) this.#emit("moved");
     if (!isFirst && (width !== oldWidth || height !== oldHeight)) this.#emit("resized");
-    this.#lookAtFrame();
+    this.#pollFrame();
   }
 
   /**
-   * Tells of a new state. The page notices a change before the system has named the new state, or not at all when one
-   * change follows another quickly. So the window is looked at again while it rests, each time after twice as long.
+   * Emits a new state. The page notices a change before the system has named the new state, or not at all when one
+   * change follows another quickly. So the window is polled while it is idle, each time after twice as long.
    */
-  #lookAtFrame(pauseMs = REST_MS): void {
-    clearTimeout(this.#lookTimer);
+  #pollFrame(pauseMs = IDLE_MS): void {
+    clearTimeout(this.#pollTimer);
     if (this.#isDestroyed) return;
-    if (pauseMs <= LAST_LOOK_AFTER_MS) {
-      this.#lookTimer = setTimeout(() => this.#lookAtFrame(2 * pauseMs), pauseMs);
+    if (pauseMs <= MAX_POLL_DELAY_MS) {
+      this.#pollTimer = setTimeout(() => this.#pollFrame(2 * pauseMs), pauseMs);
     }
     this.#inBackground(async (frame) => {
       const { state, width, height } = await frame.read();
@@ -330,20 +330,20 @@ export class BrowserWindow implements AppWindow {
         this.#state = state;
         this.#emit("stateChanged", state);
       }
-      const isAtRest = pauseMs > REST_MS;
-      if (isAtRest && state === "normal") await this.#growBack(frame, width, height);
+      const isIdle = pauseMs > IDLE_MS;
+      if (isIdle && state === "normal") await this.#enforceMinimumSize(frame, width, height);
     });
   }
 
   /** The system lets the user drag a window to any size. */
-  async #growBack(frame: WindowFrame, width: number, height: number): Promise<void> {
+  async #enforceMinimumSize(frame: WindowFrame, width: number, height: number): Promise<void> {
     const smallest = this.minimumSize;
     if (width >= smallest.width && height >= smallest.height) return;
     await frame.setBounds({ width: Math.max(width, smallest.width), height: Math.max(height, smallest.height) });
   }
 }
 
-const NOWHERE: Bounds & { state: WindowState } = { x: 0, y: 0, width: 0, height: 0, state: "normal" };
+const EMPTY_BOUNDS: Bounds & { state: WindowState } = { x: 0, y: 0, width: 0, height: 0, state: "normal" };
 
 function parseColor(text: string): Protocol.DOM.RGBA | undefined {
   const [r, g, b] =

@@ -10,7 +10,7 @@ import { WindowFrame } from "./window-frame.ts";
 type PermissionType = Protocol.Browser.PermissionType;
 type NewPage = Protocol.Target.AttachedToTargetEvent & { id: number };
 
-const LOOKS_FOR_WINDOW = 20;
+const MAX_WINDOW_POLLS = 20;
 const CLOSE_TIMEOUT_MS = 1500;
 
 /** How one window is served: the application's pages get what the core gives, our own boxes something else. */
@@ -21,7 +21,7 @@ export class BrowserWindows {
   readonly #browser: BrowserProcess;
   readonly #log: (message: string) => void;
   readonly #windows = new Map<string, BrowserWindow>();
-  /** By the address under which the page of a window on its way shows up. */
+  /** By the address under which the page of a window that is opening shows up. */
   readonly #expected = new Map<string, (target: Protocol.Target.AttachedToTargetEvent) => void>();
   readonly #hasSystemFrame: Promise<boolean>;
   /** Opened in advance: the browser makes its window while the core still loads. */
@@ -53,19 +53,19 @@ export class BrowserWindows {
       this.#browser.connection.forget(sessionId);
     });
     // Every new page waits until its window has prepared it.
-    browser.tell("Target.setAutoAttach", {
+    browser.notify("Target.setAutoAttach", {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
       filter: [{ type: "page" }, { exclude: true }],
     });
-    browser.tell("Browser.setDownloadBehavior", { behavior: "deny" });
+    browser.notify("Browser.setDownloadBehavior", { behavior: "deny" });
     // Whatever is not named here is refused without a question. Older browsers do not know the last one.
     const permissions = ["clipboardReadWrite", "clipboardSanitizedWrite", "loopbackNetwork"] as PermissionType[];
     browser
       .send("Browser.grantPermissions", { origin: PAGE_ORIGIN, permissions })
       .catch(() =>
-        browser.tell("Browser.grantPermissions", { origin: PAGE_ORIGIN, permissions: permissions.slice(0, 2) }),
+        browser.notify("Browser.grantPermissions", { origin: PAGE_ORIGIN, permissions: permissions.slice(0, 2) }),
       );
   }
 
@@ -106,17 +106,17 @@ export class BrowserWindows {
       await browser.send("Target.createTarget", { url, newWindow: true, windowState: "minimized" });
     });
     const page = this.#browser.connection.session(hidden);
-    page.tell("Runtime.runIfWaitingForDebugger");
+    page.notify("Runtime.runIfWaitingForDebugger");
     try {
       return await work(page);
     } finally {
-      browser.tell("Target.closeTarget", { targetId: targetInfo.targetId });
+      browser.notify("Target.closeTarget", { targetId: targetInfo.targetId });
     }
   }
 
   async close(): Promise<void> {
     for (const window of this.#windows.values()) window.destroy();
-    this.#browser.connection.browser.tell("Browser.close");
+    this.#browser.connection.browser.notify("Browser.close");
     const timer = setTimeout(() => this.#browser.kill(), CLOSE_TIMEOUT_MS);
     await this.#browser.ended;
     clearTimeout(timer);
@@ -136,7 +136,7 @@ export class BrowserWindows {
       throw new Error("the browser has ended");
     });
     try {
-      return await Promise.race([opened, ended, open().then(() => this.#missesWindow(address))]);
+      return await Promise.race([opened, ended, open().then(() => this.#failIfNoWindow(address))]);
     } finally {
       this.#expected.delete(address);
     }
@@ -146,8 +146,8 @@ export class BrowserWindows {
    * Fails when the browser opens no window though it has been asked to. Answers count, not time alone: on a busy machine
    * the browser can take a minute to start, and its window comes all the same.
    */
-  async #missesWindow(address: string): Promise<never> {
-    for (let look = 0; look < LOOKS_FOR_WINDOW && this.#expected.has(address); look++) {
+  async #failIfNoWindow(address: string): Promise<never> {
+    for (let poll = 0; poll < MAX_WINDOW_POLLS && this.#expected.has(address); poll++) {
       await sleep(1000);
       await this.#browser.connection.browser.send("Browser.getVersion");
     }
@@ -162,11 +162,11 @@ export class BrowserWindows {
       return;
     }
     const page = this.#browser.connection.session(sessionId);
-    page.tell("Runtime.runIfWaitingForDebugger");
+    page.notify("Runtime.runIfWaitingForDebugger");
     // What the browser opens by itself, such as its developer tools, is left alone.
     const { browser } = this.#browser.connection;
-    if (targetInfo.openerId) browser.tell("Target.closeTarget", { targetId: targetInfo.targetId });
-    else browser.tell("Target.detachFromTarget", { sessionId });
+    if (targetInfo.openerId) browser.notify("Target.closeTarget", { targetId: targetInfo.targetId });
+    else browser.notify("Target.detachFromTarget", { sessionId });
   }
 }
 

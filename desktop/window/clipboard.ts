@@ -29,7 +29,7 @@ async function withFocus<Value>(page: Session, work: () => Promise<Value>): Prom
   try {
     return await work();
   } finally {
-    page.tell("Emulation.setFocusEmulationEnabled", { enabled: false });
+    page.notify("Emulation.setFocusEmulationEnabled", { enabled: false });
   }
 }
 

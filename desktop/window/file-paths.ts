@@ -1,3 +1,4 @@
+import type Protocol from "devtools-protocol";
 import type { Session } from "../browser/connection.ts";
 
 /** How long a debugger stays attached after the last sign that files are near; it slows a page's messages a little. */
@@ -10,7 +11,7 @@ const ATTACHED_MS = 10 * 60_000;
 export function answerFilePaths(page: Session): { expectFiles(): void } {
   let detachTimer: NodeJS.Timeout | undefined;
 
-  page.on("Debugger.paused", async ({ callFrames }) => {
+  async function fillInPath({ callFrames }: Protocol.Debugger.PausedEvent): Promise<void> {
     const callFrameId = callFrames[0]?.callFrameId ?? "";
     const evaluate = (expression: string) => page.send("Debugger.evaluateOnCallFrame", { callFrameId, expression });
     try {
@@ -20,15 +21,16 @@ export function answerFilePaths(page: Session): { expectFiles(): void } {
     } catch {
       // Not a file from the disk: its path stays empty.
     }
-    page.tell("Debugger.resume");
-  });
+    page.notify("Debugger.resume");
+  }
+  page.on("Debugger.paused", (event) => void fillInPath(event));
 
   return {
     expectFiles() {
       clearTimeout(detachTimer);
-      detachTimer = setTimeout(() => page.tell("Debugger.disable"), ATTACHED_MS);
+      detachTimer = setTimeout(() => page.notify("Debugger.disable"), ATTACHED_MS);
       detachTimer.unref();
-      page.tell("Debugger.enable", { maxScriptsCacheSize: 0 });
+      page.notify("Debugger.enable", { maxScriptsCacheSize: 0 });
     },
   };
 }

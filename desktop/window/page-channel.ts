@@ -2,8 +2,8 @@ import type { Session } from "../browser/connection.ts";
 
 /** The pipe is fastest with pieces of this length, and lower levels copy larger ones more often. */
 const PIECE_LENGTH = 64 * 1024;
-/** More than this on the way at once gains no speed; the rest waits here, where it can be gathered. */
-const PIECES_ON_THE_WAY = 8;
+/** More than this in flight at once gains no speed; the rest waits here, where it can be gathered. */
+const MAX_PIECES_IN_FLIGHT = 8;
 
 interface Waiting {
   text: string;
@@ -17,7 +17,7 @@ export class PageChannel {
   #queue: Waiting[] = [];
   /** How much of the queue's first message has been sent. */
   #sentLength = 0;
-  #piecesOnTheWay = 0;
+  #piecesInFlight = 0;
   /** Names the document that listens; none between two documents. */
   #contextId: number | null = null;
   #unreadBytes = 0;
@@ -69,13 +69,13 @@ export class PageChannel {
     this.#contextId = null;
     this.#queue = [];
     this.#sentLength = 0;
-    this.#piecesOnTheWay = 0;
+    this.#piecesInFlight = 0;
     this.#unreadBytes = 0;
     this.#wakeReaders();
   }
 
   #flush(): void {
-    while (this.#contextId !== null && this.#queue.length > 0 && this.#piecesOnTheWay < PIECES_ON_THE_WAY) {
+    while (this.#contextId !== null && this.#queue.length > 0 && this.#piecesInFlight < MAX_PIECES_IN_FLIGHT) {
       this.#sendPiece(this.#contextId);
     }
   }
@@ -97,12 +97,12 @@ export class PageChannel {
       if (room <= 0) break;
     }
     this.#queue.splice(0, finishedCount);
-    this.#piecesOnTheWay++;
+    this.#piecesInFlight++;
 
     const expression = `${this.#receiverName}(${JSON.stringify(texts)},${finishedCount < texts.length})`;
     const settle = () => {
       if (this.#contextId !== contextId) return;
-      this.#piecesOnTheWay--;
+      this.#piecesInFlight--;
       this.#unreadBytes -= finishedBytes;
       this.#wakeReaders();
       this.#flush();

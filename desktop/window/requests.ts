@@ -16,24 +16,25 @@ export function interceptRequests(
   rules: RequestRules,
   hasBridge: Promise<unknown>,
 ): void {
-  page.on("Fetch.requestPaused", async ({ requestId, request, frameId, resourceType }) => {
+  async function handle({ requestId, request, frameId, resourceType }: Protocol.Fetch.RequestPausedEvent) {
     if (frameId === mainFrameId && resourceType === "Document" && !rules.isOwnPage(request.url)) {
-      page.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+      page.notify("Fetch.failRequest", { requestId, errorReason: "Aborted" });
       return rules.openOutside(request.url);
     }
-    if (!isOurs(request.url)) return page.tell("Fetch.continueRequest", { requestId });
+    if (!isOurs(request.url)) return page.notify("Fetch.continueRequest", { requestId });
     const response = await answer(request, rules);
     // The browser can be ready for the first document before the page's process has heard of the bridge.
     await hasBridge;
-    page.tell("Fetch.fulfillRequest", { requestId, ...response });
-  });
+    page.notify("Fetch.fulfillRequest", { requestId, ...response });
+  }
+  page.on("Fetch.requestPaused", (event) => void handle(event));
   // Frames may also show what the loopback address serves, and their documents pass through here unchanged.
   const patterns = [
     { urlPattern: `${PAGE_ORIGIN}/*` },
     { urlPattern: `${LOCAL_ASSET_SCHEME}*` },
     { urlPattern: "*", resourceType: "Document" as const },
   ];
-  page.tell("Fetch.enable", { patterns });
+  page.notify("Fetch.enable", { patterns });
 }
 
 const isOurs = (address: string) => address.startsWith(`${PAGE_ORIGIN}/`) || address.startsWith(LOCAL_ASSET_SCHEME);

@@ -21,7 +21,7 @@ export class WindowFrame {
   place({ x: left, y: top, width, height }: Partial<Bounds>): void {
     // The browser opens it as large as the last one was, which may have been maximised.
     for (const bounds of [{ windowState: "normal" as const }, { left, top, width, height }]) {
-      this.#browser.tell("Browser.setWindowBounds", { windowId: this.#windowId, bounds });
+      this.#browser.notify("Browser.setWindowBounds", { windowId: this.#windowId, bounds });
     }
   }
 

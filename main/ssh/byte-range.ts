@@ -42,7 +42,7 @@ export function createByteRanges(table: SessionTable, streams: SessionStreams) {
         });
       const abort = () => stop(abortError("SFTP range read cancelled"));
 
-      const holdBack = async () => {
+      const pauseUntilDrained = async () => {
         if (isPaused || hasEnded) return;
         isPaused = true;
         post(connection, { type: "sftp-read-range-pause", id });
@@ -55,19 +55,19 @@ export function createByteRanges(table: SessionTable, streams: SessionStreams) {
         if (!hasEnded) post(connection, { type: "sftp-read-range-resume", id });
       };
 
-      const take = (bytes: Bytes) => {
+      const deliver = (bytes: Bytes) => {
         try {
-          if (!onData(bytes)) void holdBack();
+          if (!onData(bytes)) void pauseUntilDrained();
         } catch (error) {
           stop(error); // To go on would leave a gap.
         }
-        if (!hasEnded) post(connection, { type: "sftp-read-range-taken", id });
+        if (!hasEnded) post(connection, { type: "sftp-read-range-ack", id });
       };
 
       const id = streams.open(connection, {
         handle(message) {
           if (message.type === "exec-pipe-data") {
-            take(message.data);
+            deliver(message.data);
           } else if (message.type === "exec-pipe-end") {
             finish(message.code === 0 ? resolve : () => reject(new Error("SFTP range read failed")));
           } else if (message.type === "exec-error") {
@@ -82,7 +82,7 @@ export function createByteRanges(table: SessionTable, streams: SessionStreams) {
         signal?.addEventListener("abort", abort, { once: true });
         post(connection, { type: "sftp-read-range", id, path, start, end });
       }
-      return promise;
+      await promise;
     },
   };
 }

@@ -4,7 +4,7 @@ import { post, type SessionTable } from "./session-table.ts";
 import type { SessionStreams } from "./streams.ts";
 
 const OPEN_TIMEOUT_MS = 30_000;
-const MAX_HELD_BYTES = 1024 * 1024;
+const MAX_BUFFERED_BYTES = 1024 * 1024;
 
 export interface DirectChannelOptions {
   /** What the client has sent already. It goes into the channel first. */
@@ -35,22 +35,22 @@ export function createDirectChannels(table: SessionTable, streams: SessionStream
       const { promise, resolve, reject } = Promise.withResolvers<void>();
       let isOpen = false;
       let hasEnded = false;
-      const held: Bytes[] = [];
-      let heldBytes = 0;
+      const buffered: Bytes[] = [];
+      let bufferedBytes = 0;
 
       /** The channel is of no more use. What the client has not read yet still reaches it, when it ended in order. */
-      const close = (error: Error, { inOrder = false } = {}) => {
+      const close = (error: Error, { isGraceful = false } = {}) => {
         if (hasEnded) return;
         hasEnded = true;
         clearTimeout(timer);
         streams.end(id);
         reject(error); // Does nothing once the channel has been open.
         if (!isOpen && onOpen) return;
-        if (inOrder) socket.destroySoon();
+        if (isGraceful) socket.destroySoon();
         else socket.destroy();
       };
 
-      const giveUp = (error: Error) => {
+      const abort = (error: Error) => {
         if (!hasEnded) post(connection, { type: "forwardOut-close", id });
         close(error);
       };
@@ -59,16 +59,16 @@ export function createDirectChannels(table: SessionTable, streams: SessionStream
         if (socket.writable && !socket.write(bytes)) post(connection, { type: "forwardOut-pause", id });
       };
       const hold = (bytes: Bytes) => {
-        held.push(bytes);
-        heldBytes += bytes.length;
-        if (heldBytes <= MAX_HELD_BYTES) return;
-        giveUp(new Error("forwardOut 握手前缓冲超过限制"));
+        buffered.push(bytes);
+        bufferedBytes += bytes.length;
+        if (bufferedBytes <= MAX_BUFFERED_BYTES) return;
+        abort(new Error("forwardOut 握手前缓冲超过限制"));
       };
       const open = () => {
         isOpen = true;
         clearTimeout(timer);
         onOpen?.();
-        for (const bytes of held.splice(0)) toClient(bytes);
+        for (const bytes of buffered.splice(0)) toClient(bytes);
         if (socket.readableEnded) post(connection, { type: "forwardOut-end", id });
         socket.resume();
         resolve();
@@ -88,7 +88,7 @@ export function createDirectChannels(table: SessionTable, streams: SessionStream
             case "forwardOut-resume":
               return void (isOpen && socket.resume());
             case "forwardOut-closed":
-              return close(new Error("forwardOut 在握手前关闭"), { inOrder: true });
+              return close(new Error("forwardOut 在握手前关闭"), { isGraceful: true });
             case "forwardOut-error":
             case "exec-error":
               return close(new Error(message.error));
@@ -96,7 +96,7 @@ export function createDirectChannels(table: SessionTable, streams: SessionStream
         },
         fail: close,
       });
-      const timer = setTimeout(() => giveUp(new Error("forwardOut 超时")), OPEN_TIMEOUT_MS);
+      const timer = setTimeout(() => abort(new Error("forwardOut 超时")), OPEN_TIMEOUT_MS);
 
       const send = (message: Parameters<typeof post>[1], transfer?: ArrayBuffer[]) => {
         if (!hasEnded) post(connection, message, transfer);
@@ -113,9 +113,9 @@ export function createDirectChannels(table: SessionTable, streams: SessionStream
       socket.on("error", (error) => {
         failure = error;
       });
-      socket.on("close", () => giveUp(failure ?? new Error("本地连接在 forwardOut 握手前关闭")));
+      socket.on("close", () => abort(failure ?? new Error("本地连接在 forwardOut 握手前关闭")));
       post(connection, { type: "forwardOut", id, host, port, ...(initial && { initial: new Uint8Array(initial) }) });
-      return promise;
+      await promise;
     },
   };
 }

@@ -16,10 +16,10 @@ import { startWorkerThread } from "./worker-thread.ts";
 const DEFAULT_CONNECT_TIMEOUT_MS = 30_000;
 /** What the worker gets beyond its own time limit, so that its reason comes before ours. */
 const CONNECT_TIMEOUT_MARGIN_MS = 5000;
-const DISCONNECT_WAIT_MS = 2000;
+const DISCONNECT_TIMEOUT_MS = 2000;
 
 /** These come by themselves, also over a link on which nothing else moves. */
-const UNASKED_MESSAGES: ReadonlySet<MessageFromWorker["type"]> = new Set([
+const UNSOLICITED_MESSAGES: ReadonlySet<MessageFromWorker["type"]> = new Set([
   "monitor-shell-data",
   "monitor-process-data",
   "debug",
@@ -60,7 +60,7 @@ interface LossOptions {
 export class SessionLifeCycle {
   readonly #parts: LifeCycleParts;
   readonly #services: SessionServices;
-  readonly #ladder = new ReconnectLadder((lost, isWanted) => void this.#connectAgain(lost, isWanted));
+  readonly #ladder = new ReconnectLadder((lost, isWanted) => void this.#reconnect(lost, isWanted));
   /** A key that the user has accepted holds for the session, whether it was saved or not. */
   readonly #acceptedKeys = new Map<string, KnownHostEntry[]>();
 
@@ -92,7 +92,7 @@ export class SessionLifeCycle {
         this.#acceptedKeys.set(sessionId, [...(this.#acceptedKeys.get(sessionId) ?? []), accepted]);
       }
       post(connection, { type: "host-key-response", accept });
-      if (!connection.isRetired) this.#limitConnecting(connection);
+      if (!connection.isRetired) this.#startConnectTimeout(connection);
     },
 
     /** For a page that takes over, or was loaded again, while the session waits for an answer. */
@@ -143,19 +143,19 @@ export class SessionLifeCycle {
       retired: Promise.withResolvers(),
       isRetired: false,
       recentOutput: "",
-      signsOfLife: 0,
+      activityCount: 0,
     };
-    this.#limitConnecting(connection);
+    this.#startConnectTimeout(connection);
     table.put(connection);
     this.#listen(connection);
     this.#parts.workerStarted(connection);
   }
 
   /** Counts while the server is awaited, not while the user looks at its key. */
-  #limitConnecting(connection: SessionConnection): void {
+  #startConnectTimeout(connection: SessionConnection): void {
     const timeoutMs = (connection.config.connectTimeout || DEFAULT_CONNECT_TIMEOUT_MS) + CONNECT_TIMEOUT_MARGIN_MS;
-    const giveUp = () => this.#lose(connection, { error: "timeout" }, { lossText: "timeout" });
-    connection.connectTimer = setTimeout(giveUp, timeoutMs);
+    const onTimeout = () => this.#lose(connection, { error: "timeout" }, { lossText: "timeout" });
+    connection.connectTimer = setTimeout(onTimeout, timeoutMs);
   }
 
   #listen(connection: SessionConnection): void {
@@ -166,7 +166,7 @@ export class SessionLifeCycle {
     >;
     worker.on("message", (message: MessageFromWorker) => {
       if (connection.isRetired) return;
-      if (!UNASKED_MESSAGES.has(message.type)) connection.signsOfLife += 1;
+      if (!UNSOLICITED_MESSAGES.has(message.type)) connection.activityCount += 1;
       try {
         routes[message.type]?.(message, connection);
       } catch (error) {
@@ -200,7 +200,7 @@ export class SessionLifeCycle {
     data: ({ data }, connection) => {
       connection.recentOutput = (connection.recentOutput + data).slice(-RECENT_OUTPUT_LENGTH);
       this.#parts.events.emit(connection.sessionId, "data", data);
-      post(connection, { type: "data-taken", length: data.length });
+      post(connection, { type: "data-ack", length: data.length });
     },
     "host-key-verify": (question, connection) => {
       clearTimeout(connection.connectTimer);
@@ -270,7 +270,7 @@ export class SessionLifeCycle {
     this.#parts.sessionEnded(sessionId);
   }
 
-  async #connectAgain(lost: SessionConnection, isWanted: () => boolean): Promise<void> {
+  async #reconnect(lost: SessionConnection, isWanted: () => boolean): Promise<void> {
     try {
       const config = await this.#services.mergePersistedKnownHosts(lost.config);
       if (isWanted()) this.#startConnect(lost.sessionId, config, true);
@@ -295,7 +295,7 @@ export class SessionLifeCycle {
     connection.isDisconnecting = true;
     clearTimeout(connection.connectTimer);
     post(connection, { type: "disconnect" });
-    const deadline = setTimeout(() => this.#lose(connection, { closed }), DISCONNECT_WAIT_MS);
+    const deadline = setTimeout(() => this.#lose(connection, { closed }), DISCONNECT_TIMEOUT_MS);
     await connection.retired.promise;
     clearTimeout(deadline);
   }
@@ -303,7 +303,7 @@ export class SessionLifeCycle {
   #watch(connection: SessionConnection): void {
     armWatchdog(connection, {
       isWaiting: () => !connection.isRetired && !connection.isDisconnecting && this.#parts.requests.hasOpen(connection),
-      linkIsDead: (silentMs) => {
+      onDeadLink: (silentMs) => {
         const seconds = Math.round(silentMs / 1000);
         debugLog(
           `[ssh] 判定链路假死：sessionId=${connection.sessionId} ${seconds}s 无任何消息且有在途请求 → 主动断开并重连`,

@@ -73,8 +73,8 @@ export type SessionControl =
   /** No `data` until `resume-data`. The worker lets the server wait meanwhile; nothing is dropped. */
   | { type: "pause-data" }
   | { type: "resume-data" }
-  /** The core is done with so many characters of `data`. The worker sends only so much ahead of this. */
-  | { type: "data-taken"; length: number }
+  /** Acknowledges so many characters of `data`. The worker sends only so much ahead of this. */
+  | { type: "data-ack"; length: number }
   /** This worker's share of the limit, for all its transfers together; 0 for none. */
   | { type: "set-rate-limit"; bytesPerSec: number }
   /** Stops every transfer with this id; each ends with its `sftp-error`. */
@@ -158,8 +158,8 @@ export type StreamControl =
   /** `start` and `end` are both included. */
   | { type: "sftp-read-range"; id: number; path: string; start: number; end: number }
   | { type: "sftp-read-range-pause" | "sftp-read-range-resume" | "sftp-read-range-cancel"; id: number }
-  /** The core has received one more piece. The worker sends only so many ahead of this. */
-  | { type: "sftp-read-range-taken"; id: number }
+  /** Acknowledges one more piece. The worker sends only so many ahead of this. */
+  | { type: "sftp-read-range-ack"; id: number }
   | { type: "sftp-list-stream-cancel"; streamId: string }
   | { type: "monitor-shell-open" | "monitor-process-open"; id: number; cmd: string }
   | { type: "monitor-shell-close" | "monitor-process-close" }

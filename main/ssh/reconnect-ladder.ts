@@ -20,11 +20,11 @@ export interface RetryRequest {
 /** Starts lost sessions again, up to eight times with growing delays. */
 export class ReconnectLadder {
   readonly #retries = new Map<string, RetryState>();
-  readonly #startAgain: (connection: SessionConnection, isWanted: () => boolean) => void;
+  readonly #reconnect: (connection: SessionConnection, isWanted: () => boolean) => void;
 
-  /** `startAgain` puts a new connection in the place of the lost one, unless it is no longer wanted by then. */
-  constructor(startAgain: (connection: SessionConnection, isWanted: () => boolean) => void) {
-    this.#startAgain = startAgain;
+  /** `reconnect` puts a new connection in the place of the lost one, unless it is no longer wanted by then. */
+  constructor(reconnect: (connection: SessionConnection, isWanted: () => boolean) => void) {
+    this.#reconnect = reconnect;
   }
 
   /** Nothing when the session is not tried again. */
@@ -39,7 +39,7 @@ export class ReconnectLadder {
       this.#retries.delete(sessionId);
       return undefined;
     }
-    const timer = setTimeout(() => this.#startAgain(connection, () => this.#retries.get(sessionId) === retry), delay);
+    const timer = setTimeout(() => this.#reconnect(connection, () => this.#retries.get(sessionId) === retry), delay);
     const retry: RetryState = { attempts, timer };
     this.#retries.set(sessionId, retry);
     return { attempts, delay };

@@ -21,8 +21,8 @@ export interface SessionConnection {
   openHostKeyQuestion?: HostKeyInfo;
   /** The latest output: what the server said last tells why it closed. */
   recentOutput: string;
-  /** Counts the worker's messages, except those that come unasked. */
-  signsOfLife: number;
+  /** Counts the worker's messages, except those that are unsolicited. */
+  activityCount: number;
   connectTimer?: NodeJS.Timeout;
   watchdogTimer?: NodeJS.Timeout;
 }

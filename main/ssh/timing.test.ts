@@ -42,7 +42,7 @@ test("a link is dead after 90 silent seconds with a request waiting, and not bec
   let [isWaiting, deadAfterMs] = [true, 0];
   const questions = {
     isWaiting: () => isWaiting,
-    linkIsDead: (silentMs: number) => {
+    onDeadLink: (silentMs: number) => {
       deadAfterMs = silentMs;
     },
   };
@@ -52,7 +52,7 @@ test("a link is dead after 90 silent seconds with a request waiting, and not bec
   armWatchdog(connection, questions);
   armWatchdog(connection, questions);
   tick(4);
-  connection.signsOfLife += 1;
+  connection.activityCount += 1;
   tick(6);
   assert.equal(deadAfterMs, 0);
   tick(1);

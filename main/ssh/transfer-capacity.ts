@@ -9,7 +9,7 @@ export const EXEC_TRANSFER_CONCURRENCY = 4;
 /** Chunked uploads of batch jobs at once. */
 export const BATCH_CHUNKED_CONCURRENCY = 8;
 
-/** What all transfers of all sessions share: the speed limit and the places for large files. */
+/** What all transfers of all sessions share: the speed limit and the slots for large files. */
 export function createTransferCapacity(table: SessionTable, requests: SessionRequests) {
   let rateLimit = 0;
   let lastLinkBps = 0;
@@ -105,7 +105,7 @@ export function createTransferCapacity(table: SessionTable, requests: SessionReq
   return { operations, routes };
 }
 
-/** Places that are handed out in the order in which they were asked for. */
+/** A semaphore: slots are handed out in the order in which they were asked for. */
 class Slots {
   #free: number;
   readonly #waiting: (() => void)[] = [];

@@ -3,10 +3,10 @@ import type { SessionConnection } from "./session-table.ts";
 const DEAD_LINK_TIMEOUT_MS = 90_000;
 const DEAD_LINK_CHECK_INTERVAL_MS = 15_000;
 
-export interface WatchdogQuestions {
+export interface WatchdogCallbacks {
   /** Whether something still waits for an answer. */
   isWaiting(): boolean;
-  linkIsDead(silentMs: number): void;
+  onDeadLink(silentMs: number): void;
 }
 
 /**
@@ -14,17 +14,17 @@ export interface WatchdogQuestions {
  * believes in it. Silence is counted in ticks and not by the clock, so that a computer that slept does not lose its
  * sessions on waking.
  */
-export function armWatchdog(connection: SessionConnection, questions: WatchdogQuestions): void {
+export function armWatchdog(connection: SessionConnection, callbacks: WatchdogCallbacks): void {
   if (connection.watchdogTimer) return;
   let silentMs = 0;
-  let lastHeard = connection.signsOfLife;
+  let lastActivityCount = connection.activityCount;
 
   const tick = () => {
     connection.watchdogTimer = undefined;
-    if (!questions.isWaiting()) return;
-    silentMs = connection.signsOfLife === lastHeard ? silentMs + DEAD_LINK_CHECK_INTERVAL_MS : 0;
-    lastHeard = connection.signsOfLife;
-    if (silentMs >= DEAD_LINK_TIMEOUT_MS) questions.linkIsDead(silentMs);
+    if (!callbacks.isWaiting()) return;
+    silentMs = connection.activityCount === lastActivityCount ? silentMs + DEAD_LINK_CHECK_INTERVAL_MS : 0;
+    lastActivityCount = connection.activityCount;
+    if (silentMs >= DEAD_LINK_TIMEOUT_MS) callbacks.onDeadLink(silentMs);
     else schedule();
   };
   const schedule = () => {

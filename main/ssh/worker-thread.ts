@@ -9,7 +9,7 @@ import type { SshWorkerData } from "./protocol.ts";
 const WORKER_PROGRAM = new URL("./worker/worker.ts", import.meta.url);
 /** Late enough not to take time from the session or the window that is just opening. */
 const PREPARE_AFTER_MS = 2000;
-const TIDY_AFTER_MS = 5000;
+const GC_DELAY_MS = 5000;
 
 /** Loading the program takes longer than a near server takes to answer, so one thread waits for the next session. */
 let readyThread: Worker | undefined;
@@ -43,25 +43,25 @@ export function startWorkerThread(data: SshWorkerData): Worker {
   worker.stdout.setEncoding("utf8").on("data", (text: string) => {
     if (text.trim()) debugLog(`[ssh] worker-stdout sessionId=${sessionId}: ${text.trim()}`);
   });
-  worker.once("exit", tidyLater);
+  worker.once("exit", scheduleGarbageCollection);
   return worker;
 }
 
-let tidyTimer: NodeJS.Timeout | undefined;
+let gcTimer: NodeJS.Timeout | undefined;
 
 /**
  * The memory of ended threads, some 10 MB each, goes back to the system when this thread collects its garbage. With
  * nothing to do it would not for hours.
  */
-function tidyLater(): void {
-  clearTimeout(tidyTimer);
-  tidyTimer = setTimeout(() => {
+function scheduleGarbageCollection(): void {
+  clearTimeout(gcTimer);
+  gcTimer = setTimeout(() => {
     setFlagsFromString("--expose-gc");
     const collectGarbage: (options: object) => void = runInNewContext("gc");
     // With other flags than at the start, threads would find nothing of use in their cache.
     setFlagsFromString("--no-expose-gc");
     collectGarbage({ type: "major", flavor: "last-resort" });
-  }, TIDY_AFTER_MS).unref();
+  }, GC_DELAY_MS).unref();
 }
 
 function createThread(): Worker {

@@ -19,7 +19,7 @@ for (const [rule, before, page, stored, result] of [
   ["the page removes what others have changed: it stays", "a b", "b", "a:3 b", "a:3 b"],
   ["the page changes what others have removed: it stays away", "a b", "a:2 b:2", "b", "b:2"],
   ["the page removes everything, others add", "a b", "", "a b y", "y"],
-]) {
+] as const) {
   test(`lists: ${rule}`, () => {
     assert.deepEqual(applyChanges(list(before), list(page), list(stored)), list(result));
   });

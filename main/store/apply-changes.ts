@@ -90,7 +90,8 @@ function inOrder(leading: string[], following: string[]): string[] {
   const known = new Set(leading);
   for (const [index, key] of following.entries()) {
     if (known.has(key)) continue;
-    keys.splice(index === 0 ? 0 : keys.indexOf(following[index - 1]) + 1, 0, key);
+    const previous = following[index - 1];
+    keys.splice(previous === undefined ? 0 : keys.indexOf(previous) + 1, 0, key);
     known.add(key);
   }
   return keys;

@@ -48,6 +48,7 @@ test("a deleted connection comes back as it was, or beside the one that has take
   await store.delete("a");
   await store.delete("nobody");
   const [first, second] = await store.getTrash();
+  assert.ok(first && second);
   assert.deepEqual(
     [first, second].map((item) => item.kind === "connection" && item.connection.id),
     ["a", "b"],
@@ -58,6 +59,7 @@ test("a deleted connection comes back as it was, or beside the one that has take
   await store.restoreTrash(first.trashId);
   await store.restoreTrash(second.trashId);
   const [restoredA, restoredB] = (await store.getAll()).slice(-2);
+  assert.ok(restoredA && restoredB);
   assert.deepEqual([restoredA.name, restoredA.folderId, restoredA.sortOrder], ["a (恢复)", "root", undefined]);
   assert.notEqual(restoredA.id, "a");
   assert.deepEqual([restoredB.id, restoredB.name, restoredB.folderId], ["b", "b", undefined], "its folder has gone");
@@ -74,11 +76,13 @@ test("a folder goes to the trash with all it holds and comes back with it", asyn
     (await store.getFolders()).map(({ id }) => id),
     ["top"],
   );
-  const [{ trashId }] = await store.getTrash();
+  const [trashed] = await store.getTrash();
+  assert.ok(trashed);
 
   await store.saveFolders([folder("left", null)]);
-  await store.restoreTrash(trashId);
+  await store.restoreTrash(trashed.trashId);
   const [left, root, newLeft, right] = await store.getFolders();
+  assert.ok(left && root && newLeft && right);
   assert.equal(left.id, "left", "the folder that has taken the name keeps it");
   assert.deepEqual(
     [root.id, root.parentId, newLeft.name, newLeft.parentId, right.parentId],

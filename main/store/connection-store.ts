@@ -47,7 +47,7 @@ export class ConnectionStore {
       debugLog(`[ConnectionStore] Migrated ${migrated} credentials to the portable vault`);
       writeConnections(content, connections);
     }
-    if (isPurged || migrated > 0) await this.#tidyUp(content);
+    if (isPurged || migrated > 0) await this.#saveCleanup(content);
     return connections;
   }
 
@@ -120,7 +120,7 @@ export class ConnectionStore {
   /** The entries of the trash, newest first. */
   async getTrash(): Promise<ConnectionTrashItem[]> {
     const content = this.#file.read();
-    if (purgeExpiredTrash(content)) await this.#tidyUp(content);
+    if (purgeExpiredTrash(content)) await this.#saveCleanup(content);
     return readTrash(content).sort((one, other) => other.deletedAt - one.deletedAt);
   }
 
@@ -169,7 +169,7 @@ export class ConnectionStore {
   }
 
   /** Stores what a reading has put in order. On a full disk the library still opens, and the next reading tries again. */
-  async #tidyUp(content: JsonRecord): Promise<void> {
+  async #saveCleanup(content: JsonRecord): Promise<void> {
     try {
       await this.#file.write(content);
     } catch (error) {

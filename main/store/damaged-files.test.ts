@@ -42,6 +42,7 @@ for (const [name, content, use] of [
       reported.map((file) => path.basename(file.path)),
       [name],
     );
+    assert.ok(reported[0]);
     assert.match(reported[0].keptAs, /\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d(-\d)?\.json$/);
     assert.equal(keptText(reported[0]), content);
     assert.doesNotThrow(() => data.readJson(name));
@@ -73,6 +74,7 @@ test("a section of the settings that breaks the rules is replaced, and the old f
   assert.deepEqual([settings.theme, settings.sftp], ["light", DEFAULT_SETTINGS.sftp]);
   assert.deepEqual(settings.terminal, { ...DEFAULT_SETTINGS.terminal, ...terminal }, "what is missing is filled in");
   assert.deepEqual(data.readJson("settings.json"), settings);
+  assert.ok(reported[0]);
   assert.deepEqual(JSON.parse(keptText(reported[0])).sftp.bookmarks, { a: ["/srv", ""] });
   await settingsStore.get();
   assert.equal(reported.length, 1);

@@ -37,8 +37,10 @@ test("keys keep their secrets sealed, for lists and backups, until the vault's k
   );
 
   const [first, ...others] = stored;
+  assert.ok(first);
   await keystore.save({ ...first, passphrase: "", name: "renamed" });
   const [saved] = await keystore.listForBackup();
+  assert.ok(saved);
   assert.deepEqual([saved.name, saved.privateKey, saved.passphrase], ["renamed", first.privateKey, undefined]);
   await assert.rejects(keystore.save({ ...first, comment: "x" } as never));
   await assert.rejects(keystore.generate("key", "rsa", 256));

@@ -81,7 +81,7 @@ function mapSecrets({ passphrase, ...key }: SshKeyRecord, map: (secret: string) 
 
 const withoutSecrets = ({ passphrase: _, ...key }: SshKeyRecord): SshKeyRecord => ({ ...key, privateKey: "" });
 
-const CURVES: Readonly<Record<number, string>> = { 256: "prime256v1", 384: "secp384r1", 521: "secp521r1" };
+const CURVES = { 256: "prime256v1", 384: "secp384r1", 521: "secp521r1" };
 type NewKeyPair = Pick<SshKeyRecord, "bits" | "privateKey" | "publicKey" | "fingerprint">;
 
 /** An ECDSA size without a curve of its own gets P-256. */
@@ -90,7 +90,7 @@ export async function generateKeyPair(type: SshKeyType, bits: number, passphrase
     publicKeyEncoding: { type: "spki", format: "pem" },
     privateKeyEncoding: { type: "pkcs8", format: "pem", ...(passphrase ? { cipher: "aes-256-cbc", passphrase } : {}) },
   } as const;
-  const curveBits = CURVES[bits] ? bits : 256;
+  const curveBits = bits === 384 || bits === 521 ? bits : 256;
   const make = promisify(generate);
   const [size, { privateKey, publicKey }] =
     type === "rsa"

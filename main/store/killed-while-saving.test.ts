@@ -15,7 +15,7 @@ async function saveUntilKilled(directory: string, answers: number): Promise<Map<
   const answered = new Map<string, number>();
   let count = 0;
   for await (const line of createInterface(core.stdout)) {
-    const [record, value] = line.split(" ");
+    const [record = "", value] = line.split(" ");
     answered.set(record, Number(value));
     if (++count === answers) core.kill("SIGKILL");
   }
@@ -44,7 +44,7 @@ test("a core killed in the middle of 200 saves from two windows loses nothing th
     const { commands } = read("quickcmds.json");
     const { terminal } = read("settings.json");
     for (const [name, value] of answered) {
-      const [record, page] = name.split("/");
+      const [record = "", page = ""] = name.split("/");
       const stored =
         record === "settings" ? terminal[page] : (connections[record]?.[page] ?? commands[record]?.createdAt);
       assert.ok(stored >= value, `${name} was answered with ${value}, and ${stored} is stored`);

@@ -31,6 +31,7 @@ test("two windows save from old copies, and neither undoes what the other has st
 
   // One window learns a host key and a password, adds a server and deletes another.
   const [a, b, c] = listOfOne;
+  assert.ok(a && b && c && listOfTwo[1]);
   const password = await one.system.encryptPassword("new secret");
   await one.store.saveConnection({ ...a, password, knownHosts: [knownHost] });
   await one.store.saveConnection(connection("d"));
@@ -64,20 +65,21 @@ test("two windows save from old copies, and neither undoes what the other has st
       algorithms: { kex: ["x"] },
     },
   );
-  assert.equal(stored[0].name, b.name);
+  assert.equal(stored[0]?.name, b.name);
   const [trashed] = await two.store.getConnectionTrash();
   assert.equal(
-    trashed.kind === "connection" && trashed.connection.lastConnectedAt,
+    trashed?.kind === "connection" && trashed.connection.lastConnectedAt,
     5,
     "the trash has the latest state",
   );
 
   // A list that names no known hosts keeps them in a single save; an empty list forgets them.
+  assert.ok(stored[2]);
   const { knownHosts: _, ...withoutKnownHosts } = stored[2];
   await one.store.saveConnection(withoutKnownHosts);
-  assert.equal((await one.store.getConnections())[2].knownHosts?.length, 1);
+  assert.equal((await one.store.getConnections())[2]?.knownHosts?.length, 1);
   await one.store.saveConnection({ ...withoutKnownHosts, knownHosts: [] });
-  assert.deepEqual((await one.store.getConnections())[2].knownHosts, []);
+  assert.deepEqual((await one.store.getConnections())[2]?.knownHosts, []);
 });
 
 test("a page can take a connection off its list that was stored without its empty fields", async () => {
@@ -209,7 +211,7 @@ test("every window sees a change of the command history before the request is an
   await one.store.appendCommandHistory(many);
   await one.store.appendCommandHistory([entry("late", 5000), entry("early", 0)]);
   const stored = await two.store.getCommandHistory();
-  assert.deepEqual([stored.length, stored[0].cmd, stored.at(-1)?.cmd], [1000, "echo 0", "late"]);
+  assert.deepEqual([stored.length, stored[0]?.cmd, stored.at(-1)?.cmd], [1000, "echo 0", "late"]);
 });
 
 test("another program opens a stored password with nothing but the files and the recovery password", async () => {

@@ -10,7 +10,7 @@ import { colorSchemeStore, commandHistoryStore, connectionStore, quickCmdStore, 
 const pageCopies = new PageCopies();
 
 /** Reads a value for a page, and remembers that the page has it. */
-function give<Name extends keyof SharedValues>(name: Name, read: () => Promise<SharedValues[Name]>) {
+function readHandler<Name extends keyof SharedValues>(name: Name, read: () => Promise<SharedValues[Name]>) {
   return ({ pageId }: IpcEvent) =>
     pageCopies.run(pageId, async (copy) => {
       const value = await read();
@@ -20,7 +20,7 @@ function give<Name extends keyof SharedValues>(name: Name, read: () => Promise<S
 }
 
 /** Saves what a page has changed in the value. */
-function take<Name extends keyof SharedValues>(
+function saveHandler<Name extends keyof SharedValues>(
   name: Name,
   save: (value: SharedValues[Name], before: SharedValues[Name] | undefined) => Promise<void>,
 ) {
@@ -32,7 +32,7 @@ function take<Name extends keyof SharedValues>(
 }
 
 /** Changes the library by an id, after whatever the page has asked for before. */
-function inTurn(change: (id: string) => Promise<void>) {
+function queuedHandler(change: (id: string) => Promise<void>) {
   return ({ pageId }: IpcEvent, id: string) => pageCopies.run(pageId, () => change(id));
 }
 
@@ -49,11 +49,11 @@ function registerConnectionHandlers() {
   const store = connectionStore;
   registerHandle(
     IPC_CHANNELS.STORE_GET_CONNECTIONS,
-    give("connections", () => store.getAll()),
+    readHandler("connections", () => store.getAll()),
   );
   registerHandle(
     IPC_CHANNELS.STORE_SAVE_CONNECTIONS,
-    take("connections", (connections, before) => store.saveAll(connections, before)),
+    saveHandler("connections", (connections, before) => store.saveAll(connections, before)),
   );
   registerHandle(IPC_CHANNELS.STORE_SAVE_CONNECTION, ({ pageId }, connection) =>
     pageCopies.run(pageId, async (copy) => {
@@ -72,20 +72,20 @@ function registerConnectionHandlers() {
   );
   registerHandle(
     IPC_CHANNELS.STORE_GET_FOLDERS,
-    give("folders", () => store.getFolders()),
+    readHandler("folders", () => store.getFolders()),
   );
   registerHandle(
     IPC_CHANNELS.STORE_SAVE_FOLDERS,
-    take("folders", (folders, before) => store.saveFolders(folders, before)),
+    saveHandler("folders", (folders, before) => store.saveFolders(folders, before)),
   );
   registerHandle(
     IPC_CHANNELS.STORE_TRASH_FOLDER,
-    inTurn((id) => store.trashFolder(id)),
+    queuedHandler((id) => store.trashFolder(id)),
   );
   registerHandle(IPC_CHANNELS.STORE_GET_CONNECTION_TRASH, () => store.getTrash());
   registerHandle(
     IPC_CHANNELS.STORE_RESTORE_CONNECTION_TRASH,
-    inTurn((id) => store.restoreTrash(id)),
+    queuedHandler((id) => store.restoreTrash(id)),
   );
   registerHandle(IPC_CHANNELS.STORE_DELETE_CONNECTION_TRASH, (_event, id) => store.deleteTrash(id));
   registerHandle(IPC_CHANNELS.STORE_EMPTY_CONNECTION_TRASH, () => store.emptyTrash());
@@ -94,17 +94,17 @@ function registerConnectionHandlers() {
 function registerSettingsHandlers() {
   registerHandle(
     IPC_CHANNELS.STORE_GET_SETTINGS,
-    give("settings", () => settingsStore.get()),
+    readHandler("settings", () => settingsStore.get()),
   );
   registerHandle(
     IPC_CHANNELS.STORE_SAVE_SETTINGS,
-    take("settings", (settings, before) => settingsStore.save(settings, before)),
+    saveHandler("settings", (settings, before) => settingsStore.save(settings, before)),
   );
-  const getSchemes = give("colorSchemes", () => colorSchemeStore.getAll());
+  const getSchemes = readHandler("colorSchemes", () => colorSchemeStore.getAll());
   registerHandle(IPC_CHANNELS.STORE_GET_COLOR_SCHEMES, getSchemes);
   registerHandle(
     IPC_CHANNELS.STORE_SAVE_COLOR_SCHEMES,
-    take("colorSchemes", (schemes, before) => colorSchemeStore.saveAll(schemes, before)),
+    saveHandler("colorSchemes", (schemes, before) => colorSchemeStore.saveAll(schemes, before)),
   );
   registerHandle(IPC_CHANNELS.STORE_RESET_COLOR_SCHEMES, async (event) => {
     await colorSchemeStore.reset();
@@ -115,15 +115,15 @@ function registerSettingsHandlers() {
 function registerQuickCommandHandlers() {
   registerHandle(
     IPC_CHANNELS.STORE_GET_QUICK_CMDS,
-    give("quickCommands", () => quickCmdStore.getAll()),
+    readHandler("quickCommands", () => quickCmdStore.getAll()),
   );
   registerHandle(
     IPC_CHANNELS.STORE_GET_QUICK_CMD_GROUPS,
-    give("quickCommandGroups", () => quickCmdStore.getGroups()),
+    readHandler("quickCommandGroups", () => quickCmdStore.getGroups()),
   );
   registerHandle(
     IPC_CHANNELS.STORE_SAVE_QUICK_CMDS,
-    take("quickCommands", (commands, before) => quickCmdStore.saveCommands(commands, before)),
+    saveHandler("quickCommands", (commands, before) => quickCmdStore.saveCommands(commands, before)),
   );
   registerHandle(IPC_CHANNELS.STORE_SAVE_QUICK_CMD_ALL, ({ pageId }, commands, groups) =>
     pageCopies.run(pageId, async (copy) => {

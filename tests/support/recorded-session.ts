@@ -19,7 +19,7 @@ export function recordSessions(...sessionIds: string[]) {
       isRetired: false,
       retired: Promise.withResolvers(),
       recentOutput: "",
-      signsOfLife: 0,
+      activityCount: 0,
     };
     table.put(connection);
     return { connection, messages };

@@ -69,7 +69,7 @@ export class SshWorker {
   }
 
   #takeOutput(): void {
-    this.send({ type: "data-taken", length: this.#untakenLength });
+    this.send({ type: "data-ack", length: this.#untakenLength });
     this.#untakenLength = 0;
   }
 

@@ -1,16 +1,7 @@
-import { createRequire } from "node:module";
 import type { Algorithms, CipherAlgorithm, KexAlgorithm, MacAlgorithm, ServerHostKeyAlgorithm } from "ssh2";
 import type { KnownHostEntry } from "../../../bridge/records/connections.ts";
 import type { SshAlgorithms } from "../../../bridge/records/settings.ts";
-
-interface LibraryNames {
-  DEFAULT_SERVER_HOST_KEY: string[];
-  SUPPORTED_CIPHER: string[];
-  SUPPORTED_KEX: string[];
-  SUPPORTED_MAC: string[];
-}
-/** The library names what it can do only in here. */
-const names: LibraryNames = createRequire(import.meta.url)("ssh2/lib/protocol/constants.js");
+import { ALGORITHM_NAMES } from "./ssh2-internals.ts";
 
 /** The AES-GCM ciphers are several times as fast as the others on every machine of the last ten years. */
 const CIPHERS = [
@@ -22,19 +13,21 @@ const CIPHERS = [
   "aes256-ctr",
 ];
 
-export interface NegotiationWishes {
+export interface NegotiationOptions {
   algorithms?: SshAlgorithms | undefined;
   compression?: boolean | undefined;
   /** The trusted keys of this one server. */
   knownKeys: readonly KnownHostEntry[];
 }
 
-export function chooseAlgorithms({ algorithms = {}, compression, knownKeys }: NegotiationWishes): Algorithms {
+export function chooseAlgorithms({ algorithms = {}, compression, knownKeys }: NegotiationOptions): Algorithms {
   const { cipher, kex, hmac } = algorithms;
   return {
-    cipher: (cipher?.length ? usable("cipher", cipher, names.SUPPORTED_CIPHER) : CIPHERS) as CipherAlgorithm[],
-    ...(kex?.length ? { kex: usable("key exchange", kex, names.SUPPORTED_KEX) as KexAlgorithm[] } : {}),
-    ...(hmac?.length ? { hmac: usable("MAC", hmac, names.SUPPORTED_MAC) as MacAlgorithm[] } : {}),
+    cipher: (cipher?.length
+      ? usable("cipher", cipher, ALGORITHM_NAMES.SUPPORTED_CIPHER)
+      : CIPHERS) as CipherAlgorithm[],
+    ...(kex?.length ? { kex: usable("key exchange", kex, ALGORITHM_NAMES.SUPPORTED_KEX) as KexAlgorithm[] } : {}),
+    ...(hmac?.length ? { hmac: usable("MAC", hmac, ALGORITHM_NAMES.SUPPORTED_MAC) as MacAlgorithm[] } : {}),
     serverHostKey: hostKeyOrder(knownKeys) as ServerHostKeyAlgorithm[],
     compress: compression ? ["zlib@openssh.com", "zlib", "none"] : ["none"],
   };
@@ -51,6 +44,6 @@ function usable(kind: string, wanted: readonly string[], supported: readonly str
 function hostKeyOrder(knownKeys: readonly KnownHostEntry[]): string[] {
   const isKnown = (algorithm: string) =>
     knownKeys.some(({ keyType }) => keyType === (algorithm.startsWith("rsa-sha2-") ? "ssh-rsa" : algorithm));
-  const all = names.DEFAULT_SERVER_HOST_KEY;
+  const all = ALGORITHM_NAMES.DEFAULT_SERVER_HOST_KEY;
   return [...all.filter(isKnown), ...all.filter((algorithm) => !isKnown(algorithm))];
 }

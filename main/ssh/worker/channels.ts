@@ -14,30 +14,30 @@ const SERVER_CLEAN_UP_MS = 100;
  * Opens the session's command and file channels.
  *
  * Servers allow few at a time, OpenSSH ten with the shell. When one more is refused, this waits until a command ends
- * or a file channel can be spared.
+ * or a file channel can be released.
  */
 export class Channels {
   readonly #client: Client;
   readonly #waiting: (() => void)[] = [];
   /** Commands that run or are being started, and whose end makes room. */
-  #passing = 0;
-  /** File channels that were given up but still work. */
-  #spared = 0;
+  #activeCommands = 0;
+  /** File channels that were released but still have requests in flight. */
+  #releasingChannels = 0;
   #sftpRefusal: Error | undefined;
-  /** Closes a file channel as soon as its work is done; tells whether one can be spared. Set by whoever keeps them. */
-  spareOne: () => boolean = () => false;
+  /** Closes a file channel as soon as its work is done; tells whether one can be released. Set by whoever keeps them. */
+  releaseOne: () => boolean = () => false;
 
   constructor(client: Client) {
     this.#client = client;
   }
 
-  /** Runs a command. One that runs for the life of the session is `isLasting`: nobody waits for its end. */
-  async exec(command: string, { isLasting = false } = {}): Promise<ClientChannel> {
-    const weight = isLasting ? 0 : 1;
+  /** Runs a command. One that runs for the life of the session is `isLongRunning`: nobody waits for its end. */
+  async exec(command: string, { isLongRunning = false } = {}): Promise<ClientChannel> {
+    const weight = isLongRunning ? 0 : 1;
     const channel = await this.#open<ClientChannel>(weight, (done) => this.#client.exec(command, done));
     channel.once("close", () => {
-      this.#passing -= weight;
-      this.#makeUseOfRoom();
+      this.#activeCommands -= weight;
+      this.#wakeNextWaiter();
     });
     return channel;
   }
@@ -46,7 +46,7 @@ export class Channels {
     // The library leaves a channel open each time that a server without SFTP refuses it; soon there would be no room.
     if (this.#sftpRefusal) throw this.#sftpRefusal;
     try {
-      return this.#heedEnd(await this.#open<SFTPWrapper>(0, (done) => this.#client.sftp(done)));
+      return this.#trackClose(await this.#open<SFTPWrapper>(0, (done) => this.#client.sftp(done)));
     } catch (error) {
       if (error instanceof Error && /Unable to start subsystem/.test(error.message)) this.#sftpRefusal = error;
       throw error;
@@ -55,37 +55,37 @@ export class Channels {
 
   /** One more file channel, but only if the server has room for it right now. */
   async trySftp(): Promise<SFTPWrapper> {
-    return this.#heedEnd(await call<SFTPWrapper>((done) => this.#client.sftp(done)));
+    return this.#trackClose(await call<SFTPWrapper>((done) => this.#client.sftp(done)));
   }
 
-  #heedEnd(sftp: SFTPWrapper): SFTPWrapper {
+  #trackClose(sftp: SFTPWrapper): SFTPWrapper {
     return sftp.once("close", () => {
-      this.#spared = Math.max(0, this.#spared - 1);
-      this.#makeUseOfRoom();
+      this.#releasingChannels = Math.max(0, this.#releasingChannels - 1);
+      this.#wakeNextWaiter();
     });
   }
 
-  #makeUseOfRoom(): void {
+  #wakeNextWaiter(): void {
     this.#waiting.shift()?.();
   }
 
   async #open<Channel>(weight: number, start: (done: Answer<Channel>) => void): Promise<Channel> {
-    for (let patience = 3; ; ) {
-      this.#passing += weight;
+    for (let retriesLeft = 3; ; ) {
+      this.#activeCommands += weight;
       try {
         return await call<Channel>(start);
       } catch (error) {
-        this.#passing -= weight;
+        this.#activeCommands -= weight;
         const { reason } = error as OpenFailure;
         const isFull = typeof reason === "number" && reason !== ADMINISTRATIVELY_PROHIBITED;
-        if (isFull && this.spareOne()) this.#spared += 1;
-        if (isFull && this.#passing + this.#spared > 0) {
+        if (isFull && this.releaseOne()) this.#releasingChannels += 1;
+        if (isFull && this.#activeCommands + this.#releasingChannels > 0) {
           await new Promise<void>((resolve) => this.#waiting.push(resolve));
-        } else if (isFull && patience > 0) {
-          patience -= 1;
+        } else if (isFull && retriesLeft > 0) {
+          retriesLeft -= 1;
           await sleep(SERVER_CLEAN_UP_MS);
         } else {
-          this.#makeUseOfRoom(); // Whoever waits has nothing to wait for either.
+          this.#wakeNextWaiter(); // Whoever waits has nothing to wait for either.
           throw error;
         }
       }

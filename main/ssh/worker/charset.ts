@@ -5,7 +5,7 @@ import iconv from "iconv-lite";
 export class Charset {
   readonly #name: string;
   readonly #decoder: { write(bytes: Buffer): string; end(): string | undefined };
-  #heldInput = "";
+  #pendingInput = "";
 
   constructor(encoding = "utf8") {
     this.#name = iconv.encodingExists(encoding) ? encoding : "utf8";
@@ -23,10 +23,10 @@ export class Charset {
   }
 
   encode(text: string): Buffer {
-    const whole = this.#heldInput + text;
+    const whole = this.#pendingInput + text;
     const last = whole.charCodeAt(whole.length - 1);
     const isCut = last >= 0xd800 && last < 0xdc00;
-    this.#heldInput = isCut ? whole.slice(-1) : "";
+    this.#pendingInput = isCut ? whole.slice(-1) : "";
     return iconv.encode(isCut ? whole.slice(0, -1) : whole, this.#name);
   }
 }

@@ -4,6 +4,7 @@ import { ByteFlow } from "./byte-flow.ts";
 import type { Channels } from "./channels.ts";
 import { errorText } from "./error-text.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
+import { sendSignal } from "./ssh2-internals.ts";
 
 const DEFAULT_TIMEOUT_MS = 30_000;
 const MAX_TEXT_LENGTH = 64 * 1024 * 1024;
@@ -58,17 +59,17 @@ export interface CommandResult {
 }
 
 export async function outputOf(channels: Channels, command: string, signal: AbortSignal): Promise<CommandResult> {
-  const given = new Promise<never>((_, reject) => {
+  const aborted = new Promise<never>((_, reject) => {
     signal.addEventListener("abort", () => reject(signal.reason), { once: true });
   });
   const opening = channels.exec(command);
   opening.then((late) => signal.aborted && endCommand(late)).catch(() => {}); // `race` below reports the failure.
-  const channel = await Promise.race([opening, given]);
+  const channel = await Promise.race([opening, aborted]);
   channel.end(); // Nothing will come for a command that reads its input.
   try {
     const [output, stderr, { code }] = await Promise.race([
       Promise.all([textOf(channel), textOf(channel.stderr), exitOf(channel)]),
-      given,
+      aborted,
     ]);
     return { ...(code === undefined ? {} : { code }), output, stderr };
   } catch (error) {
@@ -87,17 +88,10 @@ export function exitOf(channel: ClientChannel): Promise<{ code?: number; signal?
 
 /** Closing the channel alone would let a silent command run on. */
 export function endCommand(channel: ClientChannel): void {
-  // The library's own method sends nothing once the command's input has ended, though servers still listen then.
-  const { _client, outgoing } = channel as unknown as InnerChannel;
-  if (outgoing.state === "open" || outgoing.state === "eof") _client._protocol.signal(outgoing.id, "TERM");
+  sendSignal(channel, "TERM");
   channel.close();
-  // It tells of its end only once all that came has been read, and its reader may have left.
+  // It emits "close" only once all that came has been read, and its reader may have left.
   channel.removeAllListeners("readable").resume();
-}
-
-interface InnerChannel {
-  _client: { _protocol: { signal(id: number, name: string): void } };
-  outgoing: { id: number; state: string };
 }
 
 /** All that a command says, unless it says more than anybody would read. */
@@ -105,13 +99,13 @@ export function textOf(stream: NodeJS.ReadableStream): Promise<string> {
   const decoder = new StringDecoder("utf8");
   let text = "";
   return new Promise((resolve, reject) => {
-    const take = (bytes: Buffer) => {
+    const onData = (bytes: Buffer) => {
       text += decoder.write(bytes);
       if (text.length <= MAX_TEXT_LENGTH) return;
-      stream.off("data", take);
+      stream.off("data", onData);
       reject(new Error("The command printed too much"));
     };
-    stream.on("data", take);
+    stream.on("data", onData);
     stream.once("end", () => resolve(text + decoder.end()));
   });
 }

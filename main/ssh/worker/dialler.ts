@@ -17,8 +17,8 @@ const ADDRESS_TIMEOUT_MS = 3000;
 export async function dial(target: Address, proxy: ProxyConfig | undefined, signal: AbortSignal): Promise<Socket> {
   if (proxy?.type !== "socks5") return openSocket(target, signal);
   const socket = await openSocket(proxy, signal);
-  const giveUp = () => socket.destroy(new Error("The attempt was given up"));
-  signal.addEventListener("abort", giveUp);
+  const abort = () => socket.destroy(new Error("The attempt was given up"));
+  signal.addEventListener("abort", abort);
   try {
     await askSocksProxy(socket, target, proxy);
     return socket;
@@ -26,20 +26,20 @@ export async function dial(target: Address, proxy: ProxyConfig | undefined, sign
     socket.destroy();
     throw error;
   } finally {
-    signal.removeEventListener("abort", giveUp);
+    signal.removeEventListener("abort", abort);
   }
 }
 
 /** Sends what is written in one turn together: a system call for each small packet would cost more than its content. */
-class GatheringSocket extends Socket {
-  #isGathering = false;
+class BatchingSocket extends Socket {
+  #isBatching = false;
 
   override write(...parameters: unknown[]): boolean {
-    if (!this.#isGathering) {
-      this.#isGathering = true;
+    if (!this.#isBatching) {
+      this.#isBatching = true;
       this.cork();
       setImmediate(() => {
-        this.#isGathering = false;
+        this.#isBatching = false;
         this.uncork();
       });
     }
@@ -49,8 +49,8 @@ class GatheringSocket extends Socket {
 
 async function openSocket({ host, port }: Address, signal: AbortSignal): Promise<Socket> {
   // Without `noDelay` from the start the handshake waits for the acknowledgements of its small packets.
-  const socket = new GatheringSocket({ noDelay: true, keepAlive: true, keepAliveInitialDelay: 60_000 });
-  // Whoever waits for the socket asks it for its error; one that nobody hears would end the worker.
+  const socket = new BatchingSocket({ noDelay: true, keepAlive: true, keepAliveInitialDelay: 60_000 });
+  // Whoever waits for the socket asks it for its error; an unhandled one would end the worker.
   socket.on("error", () => {});
   socket.connect({ host, port, autoSelectFamilyAttemptTimeout: ADDRESS_TIMEOUT_MS });
   try {
@@ -131,11 +131,11 @@ async function read(socket: Socket, length: number): Promise<Buffer> {
     if (socket.errored) throw socket.errored;
     if (socket.readableEnded || socket.destroyed) throw new Error("SOCKS5 proxy: Connection reset by peer");
     await new Promise<void>((resolve) => {
-      const goOn = () => {
-        for (const event of ["readable", "end", "close"]) socket.off(event, goOn);
+      const wake = () => {
+        for (const event of ["readable", "end", "close"]) socket.off(event, wake);
         resolve();
       };
-      for (const event of ["readable", "end", "close"]) socket.on(event, goOn);
+      for (const event of ["readable", "end", "close"]) socket.on(event, wake);
     });
   }
 }

@@ -89,7 +89,7 @@ describe("questions and small changes", () => {
     worker.send({ type: "sftp-readfile", id: worker.newId(), path, maxBytes: 10 });
     let isAnswered = false;
     for (let attempt = 0; attempt < 6 && !isAnswered; attempt++) {
-      worker.request({ type: "sftp-stat", path: "/" }).then(() => {
+      void worker.request({ type: "sftp-stat", path: "/" }).then(() => {
         isAnswered = true;
       });
       await worker.request({ type: "exec", cmd: "sleep 0.7" });
@@ -403,9 +403,9 @@ describe("transfers", () => {
     await worker.until(() => received().length > 0);
     await worker.request({ type: "exec", cmd: "sleep 0.3" });
     assert.ok(Buffer.concat(received()).length < 2_000_000);
-    let taken = 0;
+    let acknowledged = 0;
     await worker.until(() => {
-      for (; taken < received().length; taken++) worker.send({ type: "sftp-read-range-taken", id });
+      for (; acknowledged < received().length; acknowledged++) worker.send({ type: "sftp-read-range-ack", id });
       return worker.messages.some(({ type }) => type === "exec-pipe-end" || type === "exec-error");
     });
     assert.equal((await worker.next("exec-pipe-end", "exec-error")).type, "exec-pipe-end");

@@ -4,7 +4,7 @@ import { ByteFlow } from "./byte-flow.ts";
 import { errorText } from "./error-text.ts";
 import type { Link } from "./link.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
-import { renewWindow } from "./window.ts";
+import { renewWindow } from "./ssh2-internals.ts";
 
 type ForwardMessage = `forwardOut${"" | "-data" | "-end" | "-pause" | "-resume" | "-close"}`;
 
@@ -41,7 +41,7 @@ export function directChannels({ client }: Link): Handlers<ForwardMessage> {
     forwardOut: openChannel,
     "forwardOut-data": ({ id, data }) => {
       const { channel } = open.get(id) ?? {};
-      // The far side may have closed it while this was on its way.
+      // The far side may have closed it while this was in flight.
       if (channel && !channel.writableEnded && !channel.write(data)) post({ type: "forwardOut-pause", id });
     },
     "forwardOut-end": ({ id }) => open.get(id)?.channel.end(),

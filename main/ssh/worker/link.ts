@@ -9,12 +9,13 @@ import { errorText } from "./error-text.ts";
 import { describeHostKey, isTrusted } from "./host-key.ts";
 import { type Account, agentPath, authentication } from "./login.ts";
 import { onWake } from "./sleep.ts";
+import { resetKeepalive, sendKeepalive } from "./ssh2-internals.ts";
 
 /** A server that somebody is logged in to. */
 export interface Link {
   client: Client;
   /** Completes when little waits to be sent. Whoever sends much asks first: a typed key must not queue behind it. */
-  roomToSend(): Promise<void>;
+  waitForDrain(): Promise<void>;
   /** Completes when the connection is lost or let go, with the reason if there is one. */
   closed: Promise<{ reason?: string }>;
   /** Lets go of the server and of every jump host before it. */
@@ -28,16 +29,16 @@ export interface LinkOptions {
 }
 
 const DEFAULT_CONNECT_TIMEOUT_MS = 30_000;
-const DEFAULT_PROBE_INTERVAL_S = 30;
+const DEFAULT_KEEPALIVE_INTERVAL_S = 30;
 /** Time enough for a computer that wakes up to find its network again. */
-const ANSWER_AFTER_SLEEP_MS = 30_000;
+const WAKE_PROBE_TIMEOUT_MS = 30_000;
 
 /** Reaches the server through the proxy and the jump hosts, logging in at each of them in turn. */
 export async function openLink(config: SshWorkerConfig, { confirmHostKey, signal }: LinkOptions): Promise<Link> {
   const jumpHosts = config.proxyJump ?? [];
   const route = [...jumpHosts, config];
   const [first = config] = route;
-  const limit = new TimeLimit(config.connectTimeout || DEFAULT_CONNECT_TIMEOUT_MS);
+  const limit = new PausableTimeout(config.connectTimeout || DEFAULT_CONNECT_TIMEOUT_MS);
   limit.reason = `connect ETIMEDOUT ${first.host}:${first.port}`;
   const attempt = AbortSignal.any([signal, limit.signal]);
   const trusted = [...(config.knownHosts ?? [])];
@@ -66,7 +67,7 @@ export async function openLink(config: SshWorkerConfig, { confirmHostKey, signal
         throw isServer ? error : failureAt(hop, error);
       });
       const next = route[index + 1];
-      if (!next) return { client, roomToSend: sendingRoom(socket), closed: closing(client, socket), end };
+      if (!next) return { client, waitForDrain: createDrainWaiter(socket), closed: closing(client, socket), end };
       transport = await openTunnel(client, next, attempt).catch((error) => {
         throw failureAt(next, error);
       });
@@ -101,10 +102,10 @@ function logIn(login: Login, opened: Client[]): Promise<Client> {
   opened.push(client);
   return new Promise((resolve, reject) => {
     signal.throwIfAborted();
-    const interval = config.keepAliveInterval ?? DEFAULT_PROBE_INTERVAL_S;
+    const interval = config.keepAliveInterval ?? DEFAULT_KEEPALIVE_INTERVAL_S;
     const address = `${hop.host}:${hop.port}`;
     let refusal: Error | undefined;
-    let complaint = hop.useAgent && !agentPath() ? "no SSH agent is running" : undefined;
+    let authWarning = hop.useAgent && !agentPath() ? "no SSH agent is running" : undefined;
 
     const abort = () => {
       reject(signal.reason);
@@ -113,21 +114,21 @@ function logIn(login: Login, opened: Client[]): Promise<Client> {
     signal.addEventListener("abort", abort, { once: true });
     client.once("ready", () => {
       signal.removeEventListener("abort", abort);
-      if (isServer) countTrafficAsAnswer(client, transport, (interval * 1000) / 2);
+      if (isServer) resetKeepaliveOnTraffic(client, transport, (interval * 1000) / 2);
       if (isServer && interval > 0) probeAfterSleep(client, transport);
       resolve(client);
     });
-    // Stays for the life of the connection: an error that nobody hears ends the worker.
+    // Stays for the life of the connection: an unhandled error ends the worker.
     client.on("error", (error: Error & { level?: string }) => {
       // The library goes on with the next way to log in when a key or the agent fails.
       const isFinal = error.level !== "agent" && !/^Error (while )?signing/.test(error.message);
       if (!isFinal) {
-        complaint = error.message;
+        authWarning = error.message;
         return;
       }
       // A strict server does not refuse the last password that it allows, it hangs up.
       const reason = error.message.replace(/^Too many authentication failures/, "Authentication failed: $&");
-      reject(refusal ?? new Error(complaint ? `${reason}: ${complaint}` : reason, { cause: error }));
+      reject(refusal ?? new Error(authWarning ? `${reason}: ${authWarning}` : reason, { cause: error }));
     });
     client.on("close", () => reject(refusal ?? new Error("Connection lost before handshake and login were complete")));
     client.on("change password", (prompt) => {
@@ -163,32 +164,26 @@ function logIn(login: Login, opened: Client[]): Promise<Client> {
  * On a slow line that is busy, the answer to a probe waits behind everything else. Whatever arrives shows that the
  * server lives; the library would only believe an answer.
  */
-function countTrafficAsAnswer(client: Client, transport: Duplex, everyMs: number): void {
-  const { _resetKA: resetProbes } = client as unknown as { _resetKA(): void };
+function resetKeepaliveOnTraffic(client: Client, transport: Duplex, everyMs: number): void {
   let countedAt = 0;
   transport.on("data", () => {
     const now = performance.now();
     if (now - countedAt < everyMs) return;
     countedAt = now;
-    resetProbes();
+    resetKeepalive(client);
   });
 }
 
 /** Many links don't outlive the sleep of the computer. The regular probes would take minutes to find that out. */
 function probeAfterSleep(client: Client, transport: Duplex): void {
-  const { _callbacks: callbacks, _protocol: protocol } = client as unknown as {
-    _callbacks: (() => void)[];
-    _protocol: { ping(): void };
-  };
   let limit: NodeJS.Timeout | undefined;
   const stop = onWake(() => {
     clearTimeout(limit);
     limit = setTimeout(() => {
       client.emit("error", Object.assign(new Error("Keepalive timeout"), { level: "client-timeout" }));
-    }, ANSWER_AFTER_SLEEP_MS);
+    }, WAKE_PROBE_TIMEOUT_MS);
     transport.once("data", () => clearTimeout(limit));
-    callbacks.push(() => {}); // for the answer, as the library takes them in order
-    protocol.ping();
+    sendKeepalive(client);
   });
   client.once("close", () => {
     stop();
@@ -198,7 +193,7 @@ function probeAfterSleep(client: Client, transport: Duplex): void {
 
 const MAX_QUEUED_BYTES = 256 * 1024;
 
-function sendingRoom(socket: Duplex): Link["roomToSend"] {
+function createDrainWaiter(socket: Duplex): Link["waitForDrain"] {
   let drained: Promise<void> | undefined;
   return async () => {
     while (socket.writableLength > MAX_QUEUED_BYTES) {
@@ -237,8 +232,8 @@ function openTunnel(client: Client, { host, port }: Address, signal: AbortSignal
   });
 }
 
-/** Runs out only while the other side is the one that takes its time. */
-class TimeLimit {
+/** Counts while the server is awaited; paused while the user is asked. */
+class PausableTimeout {
   reason = "";
   readonly #controller = new AbortController();
   #remainingMs: number;

@@ -32,18 +32,18 @@ export function listings(lanes: SftpLanes): Handlers<"sftp-list" | "sftp-list-st
   async function stream({ id, path, streamId }: MessageOf<"sftp-list-stream">): Promise<void> {
     const stop = new AbortController();
     streams.set(streamId, stop);
-    let gathered: SftpListEntry[] = [];
+    let batch: SftpListEntry[] = [];
     let sentAt = Number.NEGATIVE_INFINITY;
     const send = () => {
-      if (gathered.length > 0) post({ type: "sftp-list-batch", id, streamId, entries: gathered });
-      gathered = [];
+      if (batch.length > 0) post({ type: "sftp-list-batch", id, streamId, entries: batch });
+      batch = [];
       sentAt = performance.now();
     };
     try {
       await lanes.request((sftp) =>
         readDirectory(sftp, path, (entries) => {
           stop.signal.throwIfAborted();
-          gathered.push(...entries);
+          batch.push(...entries);
           if (performance.now() - sentAt > BATCH_INTERVAL_MS) send();
         }),
       );
@@ -64,22 +64,26 @@ export function listings(lanes: SftpLanes): Handlers<"sftp-list" | "sftp-list-st
   };
 }
 
-async function readDirectory(sftp: SFTPWrapper, path: string, take: (entries: SftpListEntry[]) => void): Promise<void> {
+async function readDirectory(
+  sftp: SFTPWrapper,
+  path: string,
+  onEntries: (entries: SftpListEntry[]) => void,
+): Promise<void> {
   const directory = await call<Buffer>((done) => sftp.opendir(path, done));
   const readers: Promise<void>[] = [];
   let end: unknown;
-  const readOn = async () => {
+  const readUntilEnd = async () => {
     while (end === undefined) {
       try {
         const entries = await call<FileEntryWithStats[]>((done) => sftp.readdir(directory, done));
-        take(entries.map(({ filename, longname, attrs }) => ({ filename, longname, attrs: toAttrs(attrs) })));
-        if (readers.length < MAX_READERS) readers.push(readOn());
+        onEntries(entries.map(({ filename, longname, attrs }) => ({ filename, longname, attrs: toAttrs(attrs) })));
+        if (readers.length < MAX_READERS) readers.push(readUntilEnd());
       } catch (error) {
         end ??= error;
       }
     }
   };
-  for (let count = 0; count < FIRST_READERS; count++) readers.push(readOn());
+  for (let count = 0; count < FIRST_READERS; count++) readers.push(readUntilEnd());
   for (const reader of readers) await reader; // More may join meanwhile.
   sftp.close(directory, () => {});
   if ((end as { code?: number }).code !== END_OF_FILE) throw end;

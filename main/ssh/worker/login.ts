@@ -41,7 +41,7 @@ export function authentication(account: Account): AuthHandlerMiddleware {
     first.push(authMethod === "password" ? byPassword : byPrompts);
   }
   if (first.length === 0) first.push({ type: "none", username }, byPassword);
-  const standIns = password ? [byPassword, byPrompts].filter((method) => !first.includes(method)) : [];
+  const fallbacks = password ? [byPassword, byPrompts].filter((method) => !first.includes(method)) : [];
 
   let last: AnyAuthMethod | undefined;
   let isPasswordWrong = false;
@@ -53,8 +53,8 @@ export function authentication(account: Account): AuthHandlerMiddleware {
     do last = first.shift();
     while (last && !isAccepted(last));
     if (!last && !isPasswordWrong) {
-      last = standIns.find(isAccepted);
-      if (last) standIns.splice(standIns.indexOf(last), 1);
+      last = fallbacks.find(isAccepted);
+      if (last) fallbacks.splice(fallbacks.indexOf(last), 1);
     }
     next(last ?? (false as unknown as AnyAuthMethod)); // `false` is how the library learns that nothing is left.
   };

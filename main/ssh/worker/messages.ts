@@ -16,8 +16,8 @@ export function leaveRequestsOpen(): void {
   isLinkLost = true;
 }
 
-/** Buffers in `handOver` move to the core without being copied; nothing here may touch them afterwards. */
-export function post(message: MessageFromWorker, handOver: ArrayBuffer[] = []): void {
+/** Buffers in `transferList` move to the core without being copied; nothing here may touch them afterwards. */
+export function post(message: MessageFromWorker, transferList: ArrayBuffer[] = []): void {
   if (isLinkLost && "id" in message) return;
-  parentPort?.postMessage(message, handOver);
+  parentPort?.postMessage(message, transferList);
 }

@@ -34,14 +34,14 @@ class Monitor {
     this.close();
     this.#lastId = id;
     try {
-      const channel = await this.#channels.exec(command, { isLasting: true });
+      const channel = await this.#channels.exec(command, { isLongRunning: true });
       if (this.#lastId !== id) {
         endCommand(channel);
         throw new Error("The monitor was closed while it was opening");
       }
       this.#channel = channel;
       post({ type: `${this.#kind}-ready`, id });
-      this.#passOn(channel);
+      this.#forwardOutput(channel);
     } catch (error) {
       post({ type: `${this.#kind}-error`, id, error: errorText(error) });
     }
@@ -52,7 +52,7 @@ class Monitor {
     if (this.#channel) endCommand(this.#channel);
   }
 
-  #passOn(channel: ClientChannel): void {
+  #forwardOutput(channel: ClientChannel): void {
     const decoder = new StringDecoder("utf8");
     channel.stderr.resume();
     channel.on("data", (bytes: Buffer) => {

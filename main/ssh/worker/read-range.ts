@@ -7,16 +7,16 @@ import type { SftpLanes } from "./sftp-lanes.ts";
 /** Small enough that a player gets its first picture soon. */
 const PIECE_LENGTH = 64 * 1024;
 const PIECES_IN_FLIGHT = 32;
-/** So many pieces may be on their way to the core, which may be busy with something else. */
-const MAX_UNTAKEN_PIECES = 16;
+/** So many pieces may be in flight to the core, which may be busy with something else. */
+const MAX_UNACKNOWLEDGED_PIECES = 16;
 
-type RangeMessage = `sftp-read-range${"" | "-pause" | "-resume" | "-taken" | "-cancel"}`;
+type RangeMessage = `sftp-read-range${"" | "-pause" | "-resume" | "-ack" | "-cancel"}`;
 
 interface Range {
   isPaused: boolean;
-  untakenPieces: number;
+  unacknowledgedPieces: number;
   stop: AbortController;
-  goOn: () => void;
+  wake: () => void;
 }
 
 /** Parts of files for a reader that takes them in order and at its own pace. */
@@ -24,7 +24,7 @@ export function readRanges(lanes: SftpLanes): Handlers<RangeMessage> {
   const ranges = new Map<number, Range>();
 
   async function read({ id, path, start, end }: MessageOf<"sftp-read-range">): Promise<void> {
-    const range: Range = { isPaused: false, untakenPieces: 0, stop: new AbortController(), goOn: () => {} };
+    const range: Range = { isPaused: false, unacknowledgedPieces: 0, stop: new AbortController(), wake: () => {} };
     ranges.set(id, range);
     const { signal } = range.stop;
     const file = RemoteFile.toRead(path);
@@ -50,17 +50,17 @@ export function readRanges(lanes: SftpLanes): Handlers<RangeMessage> {
       while (next <= end || pieces.length > 0) {
         for (; next <= end && pieces.length < PIECES_IN_FLIGHT; next += PIECE_LENGTH) {
           const piece = readPiece(next);
-          piece.catch(() => {}); // Heard when its turn comes.
+          piece.catch(() => {}); // Handled when it is awaited below.
           pieces.push(piece);
         }
         const data = await pieces.shift();
-        while ((range.isPaused || range.untakenPieces >= MAX_UNTAKEN_PIECES) && !signal.aborted) {
+        while ((range.isPaused || range.unacknowledgedPieces >= MAX_UNACKNOWLEDGED_PIECES) && !signal.aborted) {
           await new Promise<void>((resolve) => {
-            range.goOn = resolve;
+            range.wake = resolve;
           });
         }
         if (signal.aborted || !data) return;
-        range.untakenPieces += 1;
+        range.unacknowledgedPieces += 1;
         post({ type: "exec-pipe-data", id, data }, [data.buffer]);
       }
       post({ type: "exec-pipe-end", id, code: 0 });
@@ -76,7 +76,7 @@ export function readRanges(lanes: SftpLanes): Handlers<RangeMessage> {
     const range = ranges.get(id);
     if (!range) return;
     edit(range);
-    range.goOn();
+    range.wake();
   };
   const setPaused = (isPaused: boolean) => (range: Range) => {
     range.isPaused = isPaused;
@@ -85,9 +85,9 @@ export function readRanges(lanes: SftpLanes): Handlers<RangeMessage> {
     "sftp-read-range": read,
     "sftp-read-range-pause": ({ id }) => change(id, setPaused(true)),
     "sftp-read-range-resume": ({ id }) => change(id, setPaused(false)),
-    "sftp-read-range-taken": ({ id }) =>
+    "sftp-read-range-ack": ({ id }) =>
       change(id, (range) => {
-        range.untakenPieces -= 1;
+        range.unacknowledgedPieces -= 1;
       }),
     "sftp-read-range-cancel": ({ id }) => change(id, ({ stop }) => stop.abort()),
   };

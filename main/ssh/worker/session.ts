@@ -16,15 +16,15 @@ import { transfers } from "./transfers/transfers.ts";
 
 /** What the session itself answers; everything else waits until there is a connection. */
 type SessionMessage =
-  "write" | "resize" | "pause-data" | "resume-data" | "data-taken" | "host-key-response" | "disconnect";
+  "write" | "resize" | "pause-data" | "resume-data" | "data-ack" | "host-key-response" | "disconnect";
 
-/** How long a server may take over a farewell. */
-const FAREWELL_MS = 1000;
+/** How long the server gets to close the connection. */
+const DISCONNECT_TIMEOUT_MS = 1000;
 
 /** One connection to a server, from the first packet to the end of its shell. */
 export class Session {
   readonly #config: SshWorkerConfig;
-  readonly #givenUp = new AbortController();
+  readonly #abortController = new AbortController();
   readonly #handlers: Handlers<SessionMessage> & Partial<Handlers<MessageToWorker["type"]>>;
   #size: TerminalSize = { rows: 24, cols: 80 };
   #answerHostKey: ((isAccepted: boolean) => void) | undefined;
@@ -38,7 +38,7 @@ export class Session {
       resize: ({ rows, cols }) => this.#resize({ rows, cols }),
       "pause-data": () => this.#shell?.pause(),
       "resume-data": () => this.#shell?.resume(),
-      "data-taken": ({ length }) => this.#shell?.taken(length),
+      "data-ack": ({ length }) => this.#shell?.acknowledge(length),
       "host-key-response": ({ accept }) => this.#answerHostKey?.(accept),
       disconnect: () => this.#disconnect(),
     };
@@ -59,7 +59,7 @@ export class Session {
     try {
       const link = await openLink(this.#config, {
         confirmHostKey: (key) => this.#confirmHostKey(key),
-        signal: this.#givenUp.signal,
+        signal: this.#abortController.signal,
       });
       this.#link = link;
       link.client.once("close", leaveRequestsOpen);
@@ -67,16 +67,16 @@ export class Session {
       const shell = await Shell.open(link, this.#config, size);
       if (size !== this.#size) shell.resize(this.#size);
       this.#shell = shell;
-      this.#offerServices(link);
+      this.#registerServices(link);
       post({ type: "connected" });
       await this.#end(link, shell);
     } catch (error) {
       this.#link?.end();
-      if (!this.#givenUp.signal.aborted) post({ type: "error", error: errorText(error) });
+      if (!this.#abortController.signal.aborted) post({ type: "error", error: errorText(error) });
     }
   }
 
-  #offerServices(link: Link): void {
+  #registerServices(link: Link): void {
     const channels = new Channels(link.client);
     const lanes = new SftpLanes(channels);
     const services: Handlers<Exclude<MessageToWorker["type"], SessionMessage>> = {
@@ -94,11 +94,11 @@ export class Session {
 
   async #end(link: Link, shell: Shell): Promise<void> {
     let loss: { reason?: string } | undefined;
-    link.closed.then((details) => {
+    void link.closed.then((details) => {
       loss = details;
     });
     const end = await shell.ended();
-    if (this.#givenUp.signal.aborted) return;
+    if (this.#abortController.signal.aborted) return;
     const isLost = loss && end.exitCode === undefined && !end.signal;
     link.end();
     if (isLost) post({ type: "closed", transportClosed: true, ...(loss?.reason ? { description: loss.reason } : {}) });
@@ -118,12 +118,12 @@ export class Session {
   }
 
   async #disconnect(): Promise<void> {
-    if (this.#givenUp.signal.aborted) return;
-    this.#givenUp.abort(new Error("The session was ended"));
-    this.#shell?.sendRest(); // What is still held belongs before the end.
+    if (this.#abortController.signal.aborted) return;
+    this.#abortController.abort(new Error("The session was ended"));
+    this.#shell?.flushAll(); // What is still held belongs before the end.
     if (this.#link) {
       this.#link.end();
-      await Promise.race([this.#link.closed, new Promise((resolve) => setTimeout(resolve, FAREWELL_MS))]);
+      await Promise.race([this.#link.closed, new Promise((resolve) => setTimeout(resolve, DISCONNECT_TIMEOUT_MS))]);
     }
     post({ type: "closed" });
   }

@@ -1,19 +1,20 @@
 import type { SFTPWrapper } from "ssh2";
 import type { Channels } from "./channels.ts";
+import { sftpLimits } from "./ssh2-internals.ts";
 
 /** The window of one channel limits how much a far server sends at a time; with six of them a line is full. */
 const MAX_LANES = 6;
 const BLOCKS_PER_LANE = 16;
-/** What may be on its way on one lane: little at first, as much as 16 full blocks once the line proves quick. */
+/** What may be in flight on one lane: little at first, as much as 16 full blocks once the line proves quick. */
 const FIRST_CAPACITY = 512 * 1024;
 const MAX_CAPACITY = 4 * 1024 * 1024;
 /** With so many quick requests waiting on one lane, another is worth its opening. */
 const REQUESTS_PER_LANE = 8;
-const IDLE_MS = 60_000;
+const IDLE_TIMEOUT_MS = 60_000;
 /** How long a server that has refused a channel is left alone. */
-const REFUSAL_MS = 10_000;
-/** After so long without an answer a lane is taken to be stuck, or later where answers have taken long before. */
-const PATIENCE_MS = 1000;
+const REFUSAL_BACKOFF_MS = 10_000;
+/** After so long without an answer a lane counts as stalled, or later where answers have taken long before. */
+const STALL_TIMEOUT_MS = 1000;
 /** Blocks that take longer than this wait behind each other, and everything else would wait behind them. */
 const SLOW_BLOCK_MS = 500;
 
@@ -27,15 +28,14 @@ export class Lane {
   blockBytes = 0;
   requests = 0;
   /** When the latest answer came, or the first of the open requests was sent. */
-  heardAt = 0;
+  lastActivityAt = 0;
   isRetired = false;
 
   constructor(sftp: SFTPWrapper) {
     this.sftp = sftp;
-    // The library learns these limits but does not tell them. It cuts a larger request in two that wait for each other.
-    const limits = sftp as unknown as { _maxReadLen: number; _maxWriteLen: number };
-    this.readLength = limits._maxReadLen;
-    this.writeLength = limits._maxWriteLen;
+    const limits = sftpLimits(sftp);
+    this.readLength = limits.readLength;
+    this.writeLength = limits.writeLength;
   }
 }
 
@@ -68,7 +68,7 @@ export class SftpLanes {
 
   constructor(channels: Channels) {
     this.#channels = channels;
-    channels.spareOne = () => this.#spareOne();
+    channels.releaseOne = () => this.#releaseOne();
   }
 
   /** For a request whose answer is short. */
@@ -93,12 +93,12 @@ export class SftpLanes {
     } finally {
       lane.blocks -= 1;
       lane.blockBytes -= length;
-      this.#learn(length, performance.now() - startedAt);
+      this.#adjustCapacity(length, performance.now() - startedAt);
       this.#release(lane);
     }
   }
 
-  #learn(length: number, ms: number): void {
+  #adjustCapacity(length: number, ms: number): void {
     this.#blockMs += (ms - this.#blockMs) / 16;
     const change = ms < SLOW_BLOCK_MS ? length : -length;
     this.#capacity = Math.max(FIRST_CAPACITY, Math.min(MAX_CAPACITY, this.#capacity + change));
@@ -113,19 +113,19 @@ export class SftpLanes {
 
   #serve(): void {
     if (this.#requests.length + this.#blocks.length === 0) return;
-    const lanes = this.#answeringLanes();
+    const lanes = this.#responsiveLanes();
     while (this.#requests.length > 0) {
       const lane = least(lanes, ({ blocks, requests }) => blocks * REQUESTS_PER_LANE + requests);
       if (!lane) break;
-      if (lane.requests >= REQUESTS_PER_LANE) this.#openAnother();
-      if (lane.requests === 0) lane.heardAt = performance.now();
+      if (lane.requests >= REQUESTS_PER_LANE) void this.#openAnother();
+      if (lane.requests === 0) lane.lastActivityAt = performance.now();
       lane.requests += 1;
       this.#requests.shift()?.resolve(lane);
     }
     for (let [next] = this.#blocks; next; [next] = this.#blocks) {
       const isSlow = this.#blockMs > SLOW_BLOCK_MS && lanes.length > 1;
       const lane = least(isSlow ? lanes.slice(1) : lanes, ({ blockBytes }) => blockBytes);
-      if (!lane || lane.blocks > 0) this.#openAnother();
+      if (!lane || lane.blocks > 0) void this.#openAnother();
       if (!lane || !this.#hasRoom(lane, next.length)) break;
       lane.blocks += 1;
       lane.blockBytes += next.length;
@@ -138,10 +138,12 @@ export class SftpLanes {
    * A server works through a lane in order, so one file that never answers, such as a pipe that nobody writes to or a
    * lost network drive, holds up all that is asked after it. None while a better lane is being opened.
    */
-  #answeringLanes(): Lane[] {
-    const silentSince = performance.now() - Math.max(PATIENCE_MS, 2 * this.#requestMs, 4 * this.#blockMs);
-    const answering = this.#lanes.filter(({ requests, heardAt }) => requests === 0 || heardAt > silentSince);
-    if (answering.length === 0) this.#openAnother();
+  #responsiveLanes(): Lane[] {
+    const silentSince = performance.now() - Math.max(STALL_TIMEOUT_MS, 2 * this.#requestMs, 4 * this.#blockMs);
+    const answering = this.#lanes.filter(
+      ({ requests, lastActivityAt }) => requests === 0 || lastActivityAt > silentSince,
+    );
+    if (answering.length === 0) void this.#openAnother();
     return answering.length + this.#opening > 0 ? answering : this.#lanes;
   }
 
@@ -152,7 +154,7 @@ export class SftpLanes {
   async #openAnother(): Promise<void> {
     const isFirst = this.#lanes.length + this.#opening === 0;
     if (this.#lanes.length + this.#opening >= MAX_LANES) return;
-    if (!isFirst && performance.now() - this.#refusedAt < REFUSAL_MS) return;
+    if (!isFirst && performance.now() - this.#refusedAt < REFUSAL_BACKOFF_MS) return;
     this.#opening += 1;
     try {
       const sftp = await (isFirst ? this.#channels.sftp() : this.#channels.trySftp());
@@ -174,10 +176,10 @@ export class SftpLanes {
   }
 
   #release(lane: Lane): void {
-    lane.heardAt = performance.now();
+    lane.lastActivityAt = performance.now();
     if (lane.isRetired && lane.blocks + lane.requests === 0) lane.sftp.end();
     this.#serve();
-    this.#idleTimer ??= setTimeout(() => this.#closeIdle(), IDLE_MS).unref();
+    this.#idleTimer ??= setTimeout(() => this.#closeIdle(), IDLE_TIMEOUT_MS).unref();
   }
 
   /** The server need not keep a process for each lane while nothing happens. The first one stays, for the next click. */
@@ -185,10 +187,10 @@ export class SftpLanes {
     this.#idleTimer = undefined;
     const idle = this.#lanes.slice(1).filter(({ blocks, requests }) => blocks + requests === 0);
     for (const lane of idle) this.#retire(lane);
-    if (this.#lanes.length > 1) this.#idleTimer = setTimeout(() => this.#closeIdle(), IDLE_MS).unref();
+    if (this.#lanes.length > 1) this.#idleTimer = setTimeout(() => this.#closeIdle(), IDLE_TIMEOUT_MS).unref();
   }
 
-  #spareOne(): boolean {
+  #releaseOne(): boolean {
     const lane = least(this.#lanes.slice(1), ({ blocks, requests }) => blocks + requests);
     if (!lane) return false;
     this.#refusedAt = performance.now();

@@ -3,8 +3,8 @@ import type { SshWorkerConfig } from "../protocol.ts";
 import { Charset } from "./charset.ts";
 import type { Link } from "./link.ts";
 import { post } from "./messages.ts";
+import { limitReadBuffer } from "./ssh2-internals.ts";
 import { TerminalOutput } from "./terminal-output.ts";
-import { holdBackEarly } from "./window.ts";
 
 export interface TerminalSize {
   rows: number;
@@ -28,7 +28,7 @@ export class Shell {
   private constructor(channel: ClientChannel, encoding: string | undefined) {
     this.#channel = channel;
     this.#charset = new Charset(encoding);
-    holdBackEarly(channel);
+    limitReadBuffer(channel);
     this.#output = new TerminalOutput(channel, this.#charset, (data) => post({ type: "data", data }));
   }
 
@@ -48,12 +48,12 @@ export class Shell {
     this.#output.resume();
   }
 
-  taken(length: number): void {
-    this.#output.taken(length);
+  acknowledge(length: number): void {
+    this.#output.acknowledge(length);
   }
 
-  sendRest(): void {
-    this.#output.sendRest();
+  flushAll(): void {
+    this.#output.flushAll();
   }
 
   /** Completes when the shell has ended and all of its output has been sent. */

@@ -1,6 +1,6 @@
 const TICK_MS = 10_000;
 /** A busy thread is late too, but not by so much. */
-const SLEPT_MS = 20_000;
+const SLEEP_THRESHOLD_MS = 20_000;
 
 /** Calls back each time after the computer has slept. The function returned ends it. */
 export function onWake(wake: () => void): () => void {
@@ -8,7 +8,7 @@ export function onWake(wake: () => void): () => void {
   const timer = setInterval(() => {
     const passedMs = Date.now() - lastTick;
     lastTick += passedMs;
-    if (passedMs > TICK_MS + SLEPT_MS) wake();
+    if (passedMs > TICK_MS + SLEEP_THRESHOLD_MS) wake();
   }, TICK_MS);
   return () => clearInterval(timer);
 }

@@ -3,11 +3,11 @@ import type { Charset } from "./charset.ts";
 
 /** A flood comes in hundreds of thousands of pieces; the core and the page work best with few of this size. */
 const PIECE_LENGTH = 64 * 1024;
-const GATHER_MS = 4;
-/** Who presses Ctrl+C in a flood still sees all that was on its way, so little may be. */
-const MAX_HELD_LENGTH = 64 * 1024;
-/** So much may be on its way to the core, which may be busy with something else. */
-const MAX_ON_THE_WAY = 256 * 1024;
+const BATCH_DELAY_MS = 4;
+/** Who presses Ctrl+C in a flood still sees all that was buffered, so the buffer is small. */
+const MAX_BUFFERED_LENGTH = 64 * 1024;
+/** So much may be in flight to the core, which may be busy with something else. */
+const MAX_IN_FLIGHT_LENGTH = 256 * 1024;
 
 /**
  * Takes a shell's output to the core: at once while somebody types, in large pieces when much comes at a time.
@@ -23,9 +23,9 @@ export class TerminalOutput {
   #waitingLength = 0;
   #timer: NodeJS.Timeout | undefined;
   #sentAt = 0;
-  /** Sent, and not yet taken in by the core. */
-  #onTheWay = 0;
-  #maxOnTheWay = MAX_ON_THE_WAY;
+  /** Sent, and not yet acknowledged by the core. */
+  #inFlightLength = 0;
+  #maxInFlightLength = MAX_IN_FLIGHT_LENGTH;
   #isPaused = false;
   #resumed: (() => void)[] = [];
 
@@ -33,7 +33,7 @@ export class TerminalOutput {
     this.#source = source;
     this.#charset = charset;
     this.#send = send;
-    source.on("data", (bytes: Buffer) => this.#take(bytes));
+    source.on("data", (bytes: Buffer) => this.#onData(bytes));
   }
 
   pause(): void {
@@ -42,50 +42,50 @@ export class TerminalOutput {
 
   resume(): void {
     this.#isPaused = false;
-    this.#goOn();
+    this.#resumeReading();
     for (const resumed of this.#resumed.splice(0)) resumed();
   }
 
   /** The core is done with so many characters. */
-  taken(length: number): void {
+  acknowledge(length: number): void {
     const wasHeld = this.#isHeld;
-    this.#onTheWay -= length;
-    if (wasHeld) this.#goOn();
+    this.#inFlightLength -= length;
+    if (wasHeld) this.#resumeReading();
   }
 
-  /** From now on nothing is held any more: the end of the shell waits for its last words. */
-  sendRest(): void {
-    this.#maxOnTheWay = Number.POSITIVE_INFINITY;
+  /** From now on nothing is held any more: the end of the shell waits for its last output. */
+  flushAll(): void {
+    this.#maxInFlightLength = Number.POSITIVE_INFINITY;
     this.resume();
   }
 
-  /** Completes when all that came has been sent. What follows it, such as the news that the shell has ended, may go. */
+  /** Completes when all that came has been sent. What follows it, such as the message that the shell has ended, may go. */
   async finish(): Promise<void> {
     while (this.#isPaused) await new Promise<void>((resolve) => this.#resumed.push(resolve));
-    this.sendRest();
+    this.flushAll();
     const rest = this.#charset.finish();
     if (rest) this.#send(rest);
   }
 
   get #isHeld(): boolean {
-    return this.#isPaused || this.#onTheWay >= this.#maxOnTheWay;
+    return this.#isPaused || this.#inFlightLength >= this.#maxInFlightLength;
   }
 
-  #goOn(): void {
+  #resumeReading(): void {
     if (this.#isHeld) return;
     this.#flush();
     this.#source.resume();
   }
 
-  #take(bytes: Buffer): void {
+  #onData(bytes: Buffer): void {
     this.#waiting.push(bytes);
     this.#waitingLength += bytes.length;
     if (this.#isHeld) {
-      if (this.#waitingLength > MAX_HELD_LENGTH) this.#source.pause();
-    } else if (this.#waitingLength >= PIECE_LENGTH || performance.now() - this.#sentAt > GATHER_MS) {
+      if (this.#waitingLength > MAX_BUFFERED_LENGTH) this.#source.pause();
+    } else if (this.#waitingLength >= PIECE_LENGTH || performance.now() - this.#sentAt > BATCH_DELAY_MS) {
       this.#flush();
     } else {
-      this.#timer ??= setTimeout(() => this.#flush(), GATHER_MS);
+      this.#timer ??= setTimeout(() => this.#flush(), BATCH_DELAY_MS);
     }
   }
 
@@ -99,7 +99,7 @@ export class TerminalOutput {
     this.#sentAt = performance.now();
     for (let start = 0; bytes && start < bytes.length; start += PIECE_LENGTH) {
       const text = this.#charset.decode(bytes.subarray(start, start + PIECE_LENGTH));
-      this.#onTheWay += text.length;
+      this.#inFlightLength += text.length;
       if (text) this.#send(text);
     }
   }

@@ -76,6 +76,7 @@ const deriveLegacyKey = ({ secret, salt }: KeyValues): Buffer =>
 
 function decryptWith(key: Buffer, text: string): string {
   const [iv, tag, sealed] = text.split(":").map((part) => Buffer.from(part, "hex"));
+  if (!iv || !tag || !sealed) throw new Error("The sealed text is incomplete");
   const decipher = createDecipheriv(ALGORITHM, key, iv, { authTagLength: 16 }).setAuthTag(tag);
   return Buffer.concat([decipher.update(sealed), decipher.final()]).toString("utf8");
 }

@@ -67,16 +67,17 @@ test("one listing after the unlock brings every older form into the vault's, and
     algorithms: { kex: ["kept"] },
   } as ConnectionConfig;
   await connectionStore.saveAll([record]);
-  assert.equal((await connectionStore.getAll())[0].password, safe, "the vault is not open yet");
+  assert.equal((await connectionStore.getAll())[0]?.password, safe, "the vault is not open yet");
 
   await stores.getCredentialVault().setupAuto();
   const [migrated] = await connectionStore.getAll();
+  assert.ok(migrated);
   const stored = data.readText("connections.json");
   const { password, privateKey, passphrase, proxy, proxyJump } = migrated;
-  for (const secret of [password, privateKey, passphrase, proxy?.password, proxyJump?.[0].password]) {
+  for (const secret of [password, privateKey, passphrase, proxy?.password, proxyJump?.[0]?.password]) {
     assert.match(secret ?? "", /^portable:v1:/);
   }
-  assert.equal(proxyJump?.[1].passphrase, "ab:cd:ef", "what cannot be opened stays as it was");
+  assert.equal(proxyJump?.[1]?.passphrase, "ab:cd:ef", "what cannot be opened stays as it was");
   await connectionStore.getAll();
   assert.equal(data.readText("connections.json"), stored);
 
@@ -88,6 +89,6 @@ test("one listing after the unlock brings every older form into the vault's, and
     [opened.host, opened.password, opened.privateKey, opened.passphrase, opened.proxy?.host, opened.proxy?.password],
     ["::1", "safe", "bare", "legacy", "::2", "typed"],
   );
-  assert.deepEqual([jumps[0].host, jumps[0].password, jumps[0].privateKey], ["::3", "safe", ""]);
+  assert.deepEqual([jumps[0]?.host, jumps[0]?.password, jumps[0]?.privateKey], ["::3", "safe", ""]);
   assert.throws(() => decryptConnectionSecrets(migrated), /密码解密失败/);
 });

@@ -60,6 +60,7 @@ test("a vault opens by itself at home, and with the recovery password on another
   const restarted = away.startCore();
   assert.equal(restarted.decrypt(secret), "密码 secret", "this computer is trusted from now on");
   const [current, other] = restarted.listDevices();
+  assert.ok(current && other);
   assert.deepEqual([current.current, other.current], [true, false]);
   await assert.rejects(restarted.revokeDevice(current.id), /不能撤销当前正在使用的设备/);
   await restarted.revokeDevice(other.id);
@@ -80,7 +81,7 @@ test("operations that wait for a key derivation do not undo each other", async (
   const vault = away.startCore();
   await vault.unlock(PASSWORD);
   const [other] = vault.listDevices().filter(({ current }) => !current);
-  await Promise.all([vault.changePassword(PASSWORD, "another horse"), vault.revokeDevice(other.id)]);
+  await Promise.all([vault.changePassword(PASSWORD, "another horse"), vault.revokeDevice(other?.id)]);
   assert.equal((await vault.status()).deviceCount, 1, "a device revoked during a change of the password stays revoked");
 
   const fresh = startComputer(t).startCore();
@@ -116,6 +117,7 @@ test("a backup's secrets are translated into an unlocked vault and adopted by a 
   assert.deepEqual(adopted, { adopted: true, secrets: [secret, "safe:abc"], skippedSlots: [] });
   assert.equal(adopting.decrypt(secret), "secret");
   const [kept] = readdirSync(locked.directory).filter((name) => name.includes("replaced"));
+  assert.ok(kept);
   const { metadata } = JSON.parse(readFileSync(path.join(locked.directory, kept), "utf8"));
   assert.deepEqual(metadata, before, "the vault that was replaced is kept");
 });
@@ -126,7 +128,9 @@ test("devices of an earlier version are taken over, and the longest unused of 21
   const { devices, ...metadata } = home.readMetadata();
   home.writeMetadata({ ...metadata, version: 1, autoWrappedKey: devices[0].wrappedKey });
   const vault = home.startCore();
-  const [{ id, name, current }] = vault.listDevices();
+  const [device] = vault.listDevices();
+  assert.ok(device);
+  const { id, name, current } = device;
   assert.deepEqual([name, current], ["旧版授权设备", true]);
   await allFilesWritten();
   const stored = home.readMetadata();

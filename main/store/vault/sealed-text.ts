@@ -24,9 +24,8 @@ export function seal(key: Uint8Array, plain: Uint8Array): string {
 
 /** Fails for a text that was changed or sealed under another key. */
 export function open(key: Uint8Array, text: string): Buffer {
-  const parts = text.split(".").map((part) => Buffer.from(part, "base64"));
-  if (parts.length !== 3) throw new Error("凭据库数据格式无效");
-  const [iv, tag, sealed] = parts;
+  const [iv, tag, sealed, ...extra] = text.split(".").map((part) => Buffer.from(part, "base64"));
+  if (!iv || !tag || !sealed || extra.length > 0) throw new Error("凭据库数据格式无效");
   const decipher = createDecipheriv("aes-256-gcm", key, iv, { authTagLength: 16 }).setAuthTag(tag);
   try {
     return Buffer.concat([decipher.update(sealed), decipher.final()]);

@@ -6,11 +6,11 @@ import type { Block, Segments } from "./segments.ts";
 const MAX_RUNNERS = 96;
 const USUAL_BLOCK_LENGTH = 256 * 1024;
 
-export interface TransferTools {
+export interface TransferContext {
   lanes: SftpLanes;
   rate: RateBucket;
   /** Completes when little waits to be sent. Whoever sends much asks first. */
-  roomToSend(): Promise<void>;
+  waitForDrain(): Promise<void>;
   /** Ends the transfer from outside, and at its first failure. */
   stop: AbortController;
 }
@@ -18,12 +18,12 @@ export interface TransferTools {
 /**
  * Moves every missing block, many at a time and over all lanes.
  *
- * It does not wait for answers that are still on their way when it is stopped; they keep their places on the lanes
+ * It does not wait for answers that are still in flight when it is stopped; they keep their places on the lanes
  * until they come.
  */
 export async function moveBlocks(
   segments: Segments,
-  { lanes, rate, stop }: TransferTools,
+  { lanes, rate, stop }: TransferContext,
   direction: "read" | "write",
   move: (block: Block, lane: Lane) => Promise<void>,
 ): Promise<void> {

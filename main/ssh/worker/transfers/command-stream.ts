@@ -7,7 +7,7 @@ import { shellQuote } from "../../../../bridge/shell-quote.ts";
 import type { Channels } from "../channels.ts";
 import { endCommand, exitOf, textOf } from "../commands.ts";
 import type { MessageOf } from "../messages.ts";
-import type { TransferTools } from "./blocks.ts";
+import type { TransferContext } from "./blocks.ts";
 import { LocalFile } from "./local-file.ts";
 import { Progress } from "./progress.ts";
 
@@ -17,7 +17,7 @@ const FAST_COMPRESSION = 1;
 export async function uploadByCommand(
   { id, path, localPath, compress }: MessageOf<"sftp-upload">,
   channels: Channels,
-  { rate, stop: { signal } }: TransferTools,
+  { rate, stop: { signal } }: TransferContext,
 ): Promise<void> {
   const progress = new Progress("upload", id, 0);
   const command = await start(channels, `${compress ? "gzip -dc" : "cat"} > ${shellQuote(path)}`, signal);
@@ -49,7 +49,7 @@ export async function uploadByCommand(
 export async function downloadByCommand(
   { id, path, localPath, totalSize, start: offset = 0, compress }: MessageOf<"sftp-download">,
   channels: Channels,
-  { rate, stop: { signal } }: TransferTools,
+  { rate, stop: { signal } }: TransferContext,
 ): Promise<void> {
   const progress = new Progress("download", id, offset);
   const end = offset + totalSize;
@@ -87,7 +87,7 @@ export async function downloadByCommand(
 
 interface Command {
   channel: ClientChannel;
-  /** Fails with what the command says about its failure; a complaint alone is no failure. */
+  /** Fails with what the command says about its failure; error output alone is no failure. */
   succeeded: Promise<string>;
 }
 
@@ -95,9 +95,9 @@ async function start(channels: Channels, line: string, signal: AbortSignal): Pro
   const channel = await channels.exec(line);
   signal.addEventListener("abort", () => endCommand(channel), { once: true });
   if (signal.aborted) endCommand(channel);
-  const succeeded = Promise.all([exitOf(channel), textOf(channel.stderr)]).then(([{ code }, complaint]) => {
-    if (code !== 0) throw new Error(complaint.trim() || `The command ended with ${code ?? "a signal"}`);
-    return complaint.trim();
+  const succeeded = Promise.all([exitOf(channel), textOf(channel.stderr)]).then(([{ code }, stderr]) => {
+    if (code !== 0) throw new Error(stderr.trim() || `The command ended with ${code ?? "a signal"}`);
+    return stderr.trim();
   });
   succeeded.catch(() => {}); // Whoever waits for the content asks for this afterwards.
   return { channel, succeeded };

@@ -1,13 +1,13 @@
 import { call } from "../call.ts";
 import { type MessageOf, post } from "../messages.ts";
 import { RemoteFile } from "../remote-file.ts";
-import { moveBlocks, type TransferTools } from "./blocks.ts";
+import { moveBlocks, type TransferContext } from "./blocks.ts";
 import { LocalFile } from "./local-file.ts";
 import { Progress } from "./progress.ts";
 import { Segments } from "./segments.ts";
 
 /** Fetches a file, each block written at its own offset as it comes. */
-export async function download(message: MessageOf<"sftp-get">, tools: TransferTools): Promise<void> {
+export async function download(message: MessageOf<"sftp-get">, context: TransferContext): Promise<void> {
   const { id, path, localPath, size, startOffset, completedSegments } = message;
   const segments = new Segments(size, message);
   const progress = new Progress("download", id, segments.present);
@@ -15,8 +15,8 @@ export async function download(message: MessageOf<"sftp-get">, tools: TransferTo
   const local = await LocalFile.toWrite(localPath, { keepsContent: isResumed });
   const remote = RemoteFile.toRead(path);
   try {
-    if (segments.areWorthKnowing) post({ type: "sftp-download-plan", id, segmentCount: segments.count });
-    await moveBlocks(segments, tools, "read", async (block, lane) => {
+    if (segments.isResumable) post({ type: "sftp-download-plan", id, segmentCount: segments.count });
+    await moveBlocks(segments, context, "read", async (block, lane) => {
       const handle = await remote.on(lane);
       const bytes = Buffer.allocUnsafeSlow(block.length);
       for (let done = 0; done < bytes.length; ) {
@@ -27,11 +27,11 @@ export async function download(message: MessageOf<"sftp-get">, tools: TransferTo
         if (length === 0) throw new Error("The remote file became shorter while it was read");
         done += length;
       }
-      tools.stop.signal.throwIfAborted();
+      context.stop.signal.throwIfAborted();
       await local.write(bytes, block.start);
       progress.add(block.length);
       const segment = segments.arrived(block);
-      if (segment && segments.areWorthKnowing) {
+      if (segment && segments.isResumable) {
         post({ type: "sftp-download-segment-done", id, segStart: segment.start, segSize: segment.size });
       }
     });

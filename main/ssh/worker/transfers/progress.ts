@@ -4,7 +4,7 @@ const REPORT_INTERVAL_MS = 200;
 /** Small transfers say nothing about a line. */
 const MEASURABLE_LENGTH = 1024 * 1024;
 
-/** Counts the bytes of one transfer and tells the core from time to time. */
+/** Counts the bytes of one transfer and notifies the core from time to time. */
 export class Progress {
   readonly #type: "sftp-upload-progress" | "sftp-download-progress";
   readonly #id: number;

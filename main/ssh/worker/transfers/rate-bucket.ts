@@ -35,17 +35,17 @@ export class RateBucket {
     await new Promise<void>((resolve, reject) => {
       const waiting = { length, resolve };
       this.#waiting.push(waiting);
-      const giveUp = () => {
+      const abort = () => {
         const index = this.#waiting.indexOf(waiting);
         if (index >= 0) this.#waiting.splice(index, 1);
         reject(signal.reason);
       };
       waiting.resolve = () => {
-        signal.removeEventListener("abort", giveUp);
+        signal.removeEventListener("abort", abort);
         resolve();
       };
-      if (signal.aborted) giveUp();
-      else signal.addEventListener("abort", giveUp, { once: true });
+      if (signal.aborted) abort();
+      else signal.addEventListener("abort", abort, { once: true });
       this.#serve();
     });
   }

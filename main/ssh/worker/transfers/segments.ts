@@ -30,7 +30,7 @@ export class Segments {
   /** Bytes that were there before this attempt. */
   readonly present: number;
   /** A file that goes in one piece has nothing to resume, and of those there are thousands in a folder. */
-  readonly areWorthKnowing: boolean;
+  readonly isResumable: boolean;
   readonly #pending: Segment[] = [];
 
   constructor(size: number, { segmentCount, completedSegments = [], startOffset = 0 }: ResumePlan) {
@@ -48,7 +48,7 @@ export class Segments {
       const missing = start + segment.size - next;
       if (missing > 0) this.#pending.push({ ...segment, next, missing });
     }
-    this.areWorthKnowing = size > SMALLEST_BLOCK_LENGTH;
+    this.isResumable = size > SMALLEST_BLOCK_LENGTH;
     this.present = size - this.#pending.reduce((sum, { missing }) => sum + missing, 0);
   }
 

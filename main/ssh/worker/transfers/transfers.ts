@@ -4,7 +4,7 @@ import type { Link } from "../link.ts";
 import { type Handlers, post } from "../messages.ts";
 import type { SftpLanes } from "../sftp-lanes.ts";
 import { postSftpError } from "../sftp-requests.ts";
-import type { TransferTools } from "./blocks.ts";
+import type { TransferContext } from "./blocks.ts";
 import { downloadByCommand, uploadByCommand } from "./command-stream.ts";
 import { download } from "./download.ts";
 import { RateBucket } from "./rate-bucket.ts";
@@ -12,7 +12,7 @@ import { upload } from "./upload.ts";
 
 /** Everything that moves whole files, under one rate limit. */
 export function transfers(
-  { roomToSend }: Link,
+  { waitForDrain }: Link,
   lanes: SftpLanes,
   channels: Channels,
 ): Handlers<TransferRequest["type"] | "sftp-cancel" | "set-rate-limit"> {
@@ -20,14 +20,14 @@ export function transfers(
   const running = new Map<string, Set<AbortController>>();
 
   const run =
-    <Message extends TransferRequest>(move: (message: Message, tools: TransferTools) => Promise<void>) =>
+    <Message extends TransferRequest>(move: (message: Message, context: TransferContext) => Promise<void>) =>
     async (message: Message) => {
       const { id, transferId } = message;
       const stop = new AbortController();
       const others = running.get(transferId) ?? new Set();
       running.set(transferId, others.add(stop));
       try {
-        await move(message, { lanes, rate, roomToSend, stop });
+        await move(message, { lanes, rate, waitForDrain, stop });
         post({ type: "sftp-result", id });
       } catch (error) {
         stop.abort(error); // What still runs for it on the server would keep its channel.
@@ -42,8 +42,8 @@ export function transfers(
     "sftp-put": run(upload),
     "sftp-put-chunked": run(upload),
     "sftp-get": run(download),
-    "sftp-upload": run((message, tools) => uploadByCommand(message, channels, tools)),
-    "sftp-download": run((message, tools) => downloadByCommand(message, channels, tools)),
+    "sftp-upload": run((message, context) => uploadByCommand(message, channels, context)),
+    "sftp-download": run((message, context) => downloadByCommand(message, channels, context)),
     "sftp-cancel": ({ transferId }) => {
       for (const stop of running.get(transferId) ?? []) stop.abort(new Error("Transfer cancelled"));
     },
