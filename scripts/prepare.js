@@ -19,7 +19,28 @@ const TEST_TOOLS = {
   zenity: "zenity",
   sshd: "openssh-server",
   "dbus-daemon": "dbus",
+  openssl: "openssl",
+  // What the tests' servers unpack archives and collect their figures with.
+  zip: "zip",
+  unzip: "unzip",
+  bzip2: "bzip2",
+  xz: "xz-utils",
+  zstd: "zstd",
+  "7z": "p7zip-full",
+  zsh: "zsh",
+  busybox: "busybox",
+  mawk: "mawk",
+  gawk: "gawk",
+  top: "procps",
+  ss: "iproute2",
+  // What the application itself starts, where a system has it.
+  ping: "iputils-ping",
+  tracepath: "iputils-tracepath",
+  traceroute: "traceroute",
+  rclone: "rclone",
 };
+/** The programs that the benchmarks run beside ours. */
+const BENCH_TOOLS = { lftp: "lftp", btop: "btop" };
 const BUILD_TOOLS = { python3: "python3", make: "make", "g++": "g++" };
 
 preparePackages();
@@ -27,6 +48,9 @@ if (needs.includes("page")) preparePage();
 if (needs.includes("browser") && !hasBrowser()) installSystemPackages("a browser for the windows", BROWSER_PACKAGES);
 if (needs.includes("test-tools") && process.platform === "linux") {
   preparePrograms("servers and tools for the tests", TEST_TOOLS);
+}
+if (needs.includes("bench-tools") && process.platform === "linux") {
+  preparePrograms("the programs to compare with", BENCH_TOOLS);
 }
 
 function preparePackages() {

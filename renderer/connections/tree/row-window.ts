@@ -1,4 +1,5 @@
 import { type RefObject, useLayoutEffect, useState } from "react";
+import { getVirtualRange } from "../../kit/virtual-list.ts";
 
 /** Rows drawn beyond either edge, so that scrolling and the Tab key find them there. */
 const SPARE_ROWS = 12;
@@ -26,9 +27,11 @@ export function useRowWindow(list: RefObject<HTMLElement | null>, searchQuery: s
       const rowHeight = Number.parseFloat(getComputedStyle(rows).getPropertyValue("--row-menu"));
       const scrolledOut = scroller.getBoundingClientRect().top - rows.getBoundingClientRect().top;
       // In steps, so that not every row that comes into view draws the list anew.
-      const step = Math.floor(scrolledOut / rowHeight / SPARE_ROWS) * SPARE_ROWS;
-      const first = Math.max(0, step - SPARE_ROWS);
-      const end = step + Math.ceil(scroller.clientHeight / rowHeight) + 2 * SPARE_ROWS;
+      const stepSize = rowHeight * SPARE_ROWS;
+      const offset = Math.floor(scrolledOut / stepSize) * stepSize;
+      const viewportSize = scroller.clientHeight + stepSize;
+      const range = getVirtualRange(Number.POSITIVE_INFINITY, rowHeight, viewportSize, offset, SPARE_ROWS);
+      const { startIndex: first, endIndex: end } = range;
       setShown((current) => (current.first === first && current.end === end ? current : { first, end }));
     };
     measure();
