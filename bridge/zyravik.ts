@@ -76,11 +76,14 @@ function exposeZyravik(
       deliver(message[0], message[1] as unknown[]);
       return;
     }
-    const [id, succeeded, result] = message;
+    const [id, succeeded, result, kind] = message;
     const call = waiting.get(id);
     waiting.delete(id);
     if (succeeded) call?.resolve(result);
-    else call?.reject(new Error(`Error invoking remote method '${call.channel}': ${result}`));
+    else
+      call?.reject(
+        Object.assign(new Error(`Error invoking remote method '${call.channel}': ${result}`), kind && { kind }),
+      );
   };
 
   const members: Record<string, Member> = {};

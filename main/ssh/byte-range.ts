@@ -1,3 +1,4 @@
+import { errorFrom } from "../../bridge/error-kinds.ts";
 import type { Bytes } from "./protocol.ts";
 import { post, type SessionTable } from "./session-table.ts";
 import type { SessionStreams } from "./streams.ts";
@@ -71,7 +72,7 @@ export function createByteRanges(table: SessionTable, streams: SessionStreams) {
           } else if (message.type === "exec-pipe-end") {
             finish(message.code === 0 ? resolve : () => reject(new Error("SFTP range read failed")));
           } else if (message.type === "exec-error") {
-            finish(() => reject(new Error(message.error)));
+            finish(() => reject(errorFrom(message)));
           }
         },
         fail: (error) => finish(() => reject(error)),

@@ -1,4 +1,5 @@
 import type { Socket } from "node:net";
+import { errorFrom, errorOfKind } from "../../bridge/error-kinds.ts";
 import type { Bytes } from "./protocol.ts";
 import { post, type SessionTable } from "./session-table.ts";
 import type { SessionStreams } from "./streams.ts";
@@ -91,12 +92,12 @@ export function createDirectChannels(table: SessionTable, streams: SessionStream
               return close(new Error("forwardOut 在握手前关闭"), { isGraceful: true });
             case "forwardOut-error":
             case "exec-error":
-              return close(new Error(message.error));
+              return close(errorFrom(message));
           }
         },
         fail: close,
       });
-      const timer = setTimeout(() => abort(new Error("forwardOut 超时")), OPEN_TIMEOUT_MS);
+      const timer = setTimeout(() => abort(errorOfKind("timeout", "forwardOut 超时")), OPEN_TIMEOUT_MS);
 
       const send = (message: Parameters<typeof post>[1], transfer?: ArrayBuffer[]) => {
         if (!hasEnded) post(connection, message, transfer);

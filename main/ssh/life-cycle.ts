@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Worker } from "node:worker_threads";
+import type { Failure } from "../../bridge/error-kinds.ts";
 import type { ConnectionConfig, KnownHostEntry } from "../../bridge/records/connections.ts";
 import type { SshCloseInfo, SshSessionStatus } from "../../bridge/records/sessions.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
@@ -47,7 +48,7 @@ export interface LifeCycleParts {
   sessionEnded(sessionId: string): void;
 }
 
-type Ending = { error: string } | { closed: SshCloseInfo };
+type Ending = Failure | { closed: SshCloseInfo };
 
 interface LossOptions {
   /** Whether the session is tried again. */
@@ -154,7 +155,7 @@ export class SessionLifeCycle {
   /** Counts while the server is awaited, not while the user looks at its key. */
   #startConnectTimeout(connection: SessionConnection): void {
     const timeoutMs = (connection.config.connectTimeout || DEFAULT_CONNECT_TIMEOUT_MS) + CONNECT_TIMEOUT_MARGIN_MS;
-    const onTimeout = () => this.#lose(connection, { error: "timeout" }, { lossText: "timeout" });
+    const onTimeout = () => this.#lose(connection, { error: "timeout", kind: "timeout" }, { lossText: "timeout" });
     connection.connectTimer = setTimeout(onTimeout, timeoutMs);
   }
 
@@ -207,10 +208,10 @@ export class SessionLifeCycle {
       connection.openHostKeyQuestion = question;
       this.#parts.events.emit(connection.sessionId, "host-key-verify", question);
     },
-    error: ({ error }, connection) => {
+    error: ({ error, kind }, connection) => {
       const { sessionId, config } = connection;
       debugLog("[ssh]", `worker error sessionId=${sessionId} host=${config.host}: ${error.slice(0, 6000)}`);
-      this.#lose(connection, { error }, { retry: this.#retryIfAwaited(connection) });
+      this.#lose(connection, { error, kind }, { retry: this.#retryIfAwaited(connection) });
     },
     closed: (message, connection) => {
       const closed = classifySshClose(connection.recentOutput, message);
@@ -219,7 +220,7 @@ export class SessionLifeCycle {
       else if (closed.reason === "idle_timeout") retry = "always";
       this.#lose(connection, { closed }, { retry });
     },
-    debug: () => {},
+    debug: ({ message }, { sessionId }) => debugLog("[ssh]", `worker sessionId=${sessionId}: ${message}`),
   } satisfies Partial<MessageRoutes>;
 
   /** A request that still waits shows that the user is in the middle of something. */
@@ -264,7 +265,7 @@ export class SessionLifeCycle {
     this.#ladder.reset(sessionId);
     const { events } = this.#parts;
     if ("closed" in ending) events.emit(sessionId, "closed", ending.closed);
-    else events.emit(sessionId, "error", ending.error);
+    else events.emit(sessionId, "error", ending.error, ending.kind);
     events.emit(sessionId, "lost");
     events.emit(sessionId, "ended");
     this.#parts.sessionEnded(sessionId);

@@ -1,3 +1,4 @@
+import { errorFrom, errorOfKind } from "../../bridge/error-kinds.ts";
 import { type MessageRoutes, post, type SessionTable } from "./session-table.ts";
 import type { SessionStreams } from "./streams.ts";
 
@@ -25,12 +26,12 @@ export function createMonitorChannels(table: SessionTable, streams: SessionStrea
     const fail = (error: Error) => finish(() => reject(error));
     const timer = setTimeout(() => {
       post(connection, { type: `monitor-${kind}-close` }); // It may still open, and nobody would read it.
-      fail(new Error(`monitor ${kind} 打开超时`));
+      fail(errorOfKind("timeout", `monitor ${kind} 打开超时`));
     }, OPEN_TIMEOUT_MS);
     const id = streams.open(connection, {
       handle(message) {
         if (message.type === `monitor-${kind}-ready`) finish(resolve);
-        else if ("error" in message) fail(new Error(message.error));
+        else if ("error" in message) fail(errorFrom(message));
       },
       fail,
     });

@@ -5,6 +5,7 @@
  * never uses twice; everything that answers or belongs to the request repeats it. Sizes and offsets are bytes, rates
  * are bytes per second, `mtime` is in seconds.
  */
+import type { Failure } from "../../bridge/error-kinds.ts";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import type { HostKeyInfo } from "../../bridge/records/sessions.ts";
 import type { SshAlgorithms } from "../../bridge/records/settings.ts";
@@ -126,7 +127,7 @@ export type TransferRequest =
 
 /** The value that a request's promise carries in the core. */
 export interface SshRequestResults {
-  exec: string;
+  exec: CommandResult;
   "sftp-list": SftpListEntry[];
   "sftp-stat": SftpAttrs;
   "sftp-lstat": SftpAttrs;
@@ -182,24 +183,32 @@ export type SessionEvent =
   | { type: "connected" }
   | { type: "data"; data: string }
   /** There was never a shell. */
-  | { type: "error"; error: string }
+  | ({ type: "error" } & Failure)
   /** The shell ended, or the link was lost (`transportClosed`). */
   | { type: "closed"; exitCode?: number; signal?: string; description?: string; transportClosed?: true }
   /** An unknown key of the server or of a jump host, each under its own host and port, before its login. */
   | ({ type: "host-key-verify" } & HostKeyInfo)
   | { type: "sftp-link-speed"; bps: number }
+  /** A line for the debug log. */
   | { type: "debug"; message: string };
 
+export interface CommandResult {
+  /** Missing when a signal ended the command. */
+  code?: number;
+  output: string;
+  stderr: string;
+}
+
 export type SshReply =
-  | { type: "exec-result"; id: number; code?: number; output: string; stderr: string }
+  | ({ type: "exec-result"; id: number } & CommandResult)
   /** Also ends a stream or a transfer with this id. */
-  | { type: "exec-error"; id: number; error: string }
+  | ({ type: "exec-error"; id: number } & Failure)
   | { type: "sftp-result"; id: number; result?: SshRequestResults[keyof SshRequestResults] }
   /** `code` is the SFTP status: 2 for a missing path, 3 for a refused one. */
-  | { type: "sftp-error"; id: number; error: string; code?: number }
+  | ({ type: "sftp-error"; id: number; code?: number } & Failure)
   | { type: "listenForward-ready"; id: number; port: number }
   | { type: "unlistenForward-result"; id: number }
-  | { type: "listenForward-error" | "unlistenForward-error"; id: number; error: string };
+  | ({ type: "listenForward-error" | "unlistenForward-error"; id: number } & Failure);
 
 /** Each of these shows that its request still moves. */
 export type TransferReport =
@@ -216,7 +225,7 @@ export type StreamEvent =
   /** 0 is success. */
   | { type: "exec-pipe-end"; id: number; code: number }
   | { type: "monitor-shell-ready" | "monitor-process-ready"; id: number }
-  | { type: "monitor-shell-error" | "monitor-process-error"; id: number; error: string }
+  | ({ type: "monitor-shell-error" | "monitor-process-error"; id: number } & Failure)
   | { type: "monitor-shell-data" | "monitor-process-data"; data: string }
   | { type: "monitor-shell-close" | "monitor-process-close" }
   | { type: "forwardOut-ready"; id: number }
@@ -227,6 +236,6 @@ export type StreamEvent =
   | { type: "forwardOut-pause" | "forwardOut-resume"; id: number }
   /** Both sides are done. */
   | { type: "forwardOut-closed"; id: number }
-  | { type: "forwardOut-error"; id: number; error: string };
+  | ({ type: "forwardOut-error"; id: number } & Failure);
 
 export type MessageFromWorker = SessionEvent | SshReply | TransferReport | StreamEvent;

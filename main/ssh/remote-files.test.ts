@@ -3,6 +3,7 @@ import { chmodSync, readFileSync, statSync, symlinkSync, truncateSync, writeFile
 import path from "node:path";
 import { after, test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
+import { kindOf } from "../../bridge/error-kinds.ts";
 import { startSshCore } from "../../tests/support/ssh-core.ts";
 import { type Scope, startSshServer } from "../../tests/support/ssh-server.ts";
 import { waitUntil } from "../../tests/support/wait.ts";
@@ -35,6 +36,32 @@ test("a file that replaces another takes over its mode, and never a folder or a 
   await assert.rejects(sshManager.prepareRemoteAtomicReplace(id, home("script"), home("link")), /远程符号链接/);
   await assert.rejects(sshManager.sftpAtomicReplace(id, home("script"), "/tmp/script"), /same directory/);
   await assert.rejects(sshManager.sftpReadFile(id, home("missing")), { code: 2 });
+});
+
+test("a failure is known by its kind, whatever its text says", async (t) => {
+  const { id, home } = await openSession(t);
+  writeFileSync(home("No such file"), "", { mode: 0 });
+  const failures = [
+    ["not-found", () => sshManager.sftpStat(id, home("missing"))],
+    ["permission-denied", () => sshManager.sftpReadFile(id, home("No such file"))],
+    ["timeout", () => sshManager.exec(id, "sleep 60", 50)],
+    ["session-unavailable", () => sshManager.exec("gone", "true")],
+    [undefined, () => sshManager.exec(id, "printf 'SSH not found' >&2; false")],
+  ] as const;
+  for (const [kind, attempt] of failures) {
+    const error = await attempt().then(
+      () => assert.fail(`no ${kind}`),
+      (failure) => failure,
+    );
+    assert.equal(kindOf(new Error("wrapped", { cause: error })), kind);
+  }
+});
+
+test("a command gives its exit code and both outputs to whoever asks for them", async (t) => {
+  const { id } = await openSession(t);
+  const result = await sshManager.execWithStatus(id, "echo out; echo err >&2; exit 3");
+  assert.deepEqual(result, { code: 3, output: "out\n", stderr: "err\n" });
+  assert.equal(await sshManager.exec(id, "echo out; exit 3"), "out\n");
 });
 
 test("an owner is a name or a number, and a path is never a command", async (t) => {

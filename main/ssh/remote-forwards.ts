@@ -1,4 +1,4 @@
-import { messageOf } from "../utils/logs.ts";
+import { kindOf } from "../../bridge/error-kinds.ts";
 import type { SessionRequests } from "./requests.ts";
 
 const ANSWER_TIMEOUT_MS = 10_000;
@@ -22,7 +22,7 @@ export function createRemoteForwards(requests: SessionRequests) {
         return await requests.send(sessionId, request, ANSWER_TIMEOUT_MS);
       } catch (error) {
         // A slow server may still come to it, and would keep a port open that nobody knows of.
-        if (messageOf(error) === "timeout") unlistenForward(sessionId, bindAddr, bindPort).catch(() => {});
+        if (kindOf(error) === "timeout") unlistenForward(sessionId, bindAddr, bindPort).catch(() => {});
         throw error;
       }
     },

@@ -1,3 +1,4 @@
+import { errorFrom, errorOfKind } from "../../bridge/error-kinds.ts";
 import { debugLog } from "../utils/logs.ts";
 import type { MessageToWorker, SshRequest, SshRequestResults, TransferReport, TransferRequest } from "./protocol.ts";
 import { type MessageRoutes, post, type SessionConnection, type SessionTable } from "./session-table.ts";
@@ -64,7 +65,7 @@ export class SessionRequests {
     const connection = this.#table.requireConnected(sessionId);
     const id = this.nextId();
     const { promise, resolve, reject } = Promise.withResolvers<unknown>();
-    const startTimer = () => setTimeout(() => this.reject(id, new Error("timeout")), timeoutMs);
+    const startTimer = () => setTimeout(() => this.reject(id, errorOfKind("timeout", "timeout")), timeoutMs);
     const timer = startTimer();
     this.#pending.set(id, { connection, kind: message.type, timer, startTimer, route, resolve, reject });
     for (const observer of this.#observers) observer.sending(connection, message.type);
@@ -120,17 +121,14 @@ export class SessionRequests {
   };
 
   readonly routes = {
-    "exec-result": ({ id, code, output, stderr }) => {
-      if (code !== 0 && stderr) this.reject(id, new Error(stderr));
-      else this.resolve(id, output ?? "");
-    },
+    "exec-result": ({ id, code, output, stderr }) => this.resolve(id, { code, output, stderr }),
     "sftp-result": ({ id, result }) => this.resolve(id, result),
-    "sftp-error": ({ id, error, code }) =>
-      this.reject(id, Object.assign(new Error(error), code === undefined ? {} : { code })),
+    "sftp-error": ({ id, code, ...failure }) =>
+      this.reject(id, Object.assign(errorFrom(failure), code === undefined ? {} : { code })),
     "listenForward-ready": ({ id, port }) => this.resolve(id, port),
-    "listenForward-error": ({ id, error }) => this.reject(id, new Error(error)),
+    "listenForward-error": ({ id, ...failure }) => this.reject(id, errorFrom(failure)),
     "unlistenForward-result": ({ id }) => this.resolve(id),
-    "unlistenForward-error": ({ id, error }) => this.reject(id, new Error(error)),
+    "unlistenForward-error": ({ id, ...failure }) => this.reject(id, errorFrom(failure)),
     "sftp-download-progress": this.#progress,
     "sftp-upload-progress": (report) => {
       this.#progress(report);

@@ -1,3 +1,4 @@
+import type { ErrorKind } from "../../bridge/error-kinds.ts";
 import type { HostKeyInfo, SshCloseInfo, SshRetryInfo } from "../../bridge/records/sessions.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 
@@ -12,7 +13,7 @@ export interface SessionEventMap {
   /** The link is gone, and with it all that ran over it, whether the session goes on or not. */
   lost: [];
   /** The session has failed for good. */
-  error: [text: string];
+  error: [text: string, kind?: ErrorKind];
   closed: [info: SshCloseInfo];
   /** After `error` and after `closed`: whoever keeps something for the session lets it go. */
   ended: [];

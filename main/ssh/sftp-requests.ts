@@ -1,4 +1,5 @@
 import path from "node:path/posix";
+import { kindOf } from "../../bridge/error-kinds.ts";
 import type { Bytes, SftpAttrs } from "./protocol.ts";
 import type { SessionRequests } from "./requests.ts";
 
@@ -61,7 +62,7 @@ export function createSftpRequests(requests: SessionRequests) {
       try {
         replaced = await sftpLstat(sessionId, destinationPath);
       } catch (error) {
-        if (isMissing(error)) return;
+        if (kindOf(error) === "not-found") return;
         throw error;
       }
       if (replaced.isDirectory) throw new Error("拒绝用文件替换远程目录");
@@ -78,8 +79,3 @@ export function createSftpRequests(requests: SessionRequests) {
 }
 
 const permissionsOf = ({ mode }: SftpAttrs) => mode & 0o7777;
-
-function isMissing(error: unknown): boolean {
-  const { code, message } = error as { code?: unknown; message?: unknown };
-  return code === 2 || code === "2" || code === "ENOENT" || /no such file/i.test(String(message));
-}

@@ -1,3 +1,4 @@
+import { errorFrom } from "../../bridge/error-kinds.ts";
 import type { MessageFromWorker } from "./protocol.ts";
 import type { SessionRequests } from "./requests.ts";
 import type { MessageRoutes, SessionConnection } from "./session-table.ts";
@@ -44,7 +45,7 @@ export class SessionStreams {
     /** Fails whatever has this id, a stream or a request. */
     "exec-error": (message) => {
       if (this.#streams.has(message.id)) this.#deliver(message);
-      else this.#requests.reject(message.id, new Error(message.error));
+      else this.#requests.reject(message.id, errorFrom(message));
     },
     "monitor-shell-ready": this.#deliver,
     "monitor-shell-error": this.#deliver,

@@ -1,8 +1,10 @@
 import { StringDecoder } from "node:string_decoder";
 import type { ClientChannel } from "ssh2";
+import { errorOfKind } from "../../../bridge/error-kinds.ts";
+import type { CommandResult } from "../protocol.ts";
 import { ByteFlow } from "./byte-flow.ts";
 import type { Channels } from "./channels.ts";
-import { errorText } from "./error-text.ts";
+import { failureOf } from "./error-text.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
 import { sendSignal } from "./ssh2-internals.ts";
 
@@ -19,7 +21,7 @@ export function commands(channels: Channels): Handlers<"exec" | "exec-pipe" | "e
       const { code, output, stderr } = await outputOf(channels, cmd, timeout);
       post({ type: "exec-result", id, ...(code === undefined ? {} : { code }), output, stderr });
     } catch (error) {
-      post({ type: "exec-error", id, error: timeout.aborted ? "timeout" : errorText(error) });
+      post({ type: "exec-error", id, ...failureOf(timeout.aborted ? errorOfKind("timeout", "timeout") : error) });
     }
   }
 
@@ -38,7 +40,7 @@ export function commands(channels: Channels): Handlers<"exec" | "exec-pipe" | "e
       if (code === undefined) throw new Error(`The command was ended by ${signal ?? "the server"}`);
       post({ type: "exec-pipe-end", id, code });
     } catch (error) {
-      post({ type: "exec-error", id, error: errorText(error) });
+      post({ type: "exec-error", id, ...failureOf(error) });
     } finally {
       pipes.delete(id);
     }
@@ -49,13 +51,6 @@ export function commands(channels: Channels): Handlers<"exec" | "exec-pipe" | "e
     "exec-pipe": stream,
     "exec-pipe-cancel": ({ id }) => pipes.get(id)?.abort(),
   };
-}
-
-export interface CommandResult {
-  /** Missing when a signal ended the command. */
-  code?: number;
-  output: string;
-  stderr: string;
 }
 
 export async function outputOf(channels: Channels, command: string, signal: AbortSignal): Promise<CommandResult> {

@@ -1,3 +1,25 @@
+import { type ErrorKind, type Failure, kindOf } from "../../../bridge/error-kinds.ts";
+
+/** An error as the core is told of it. */
+export function failureOf(error: unknown): Failure {
+  const kind = kindOf(error) ?? kindOfSftpStatus(error);
+  return { error: errorText(error), ...(kind && { kind }) };
+}
+
+const SFTP_FAILURE = 4;
+const SFTP_STATUS_KINDS = new Map<unknown, ErrorKind>([
+  [2, "not-found"],
+  [3, "permission-denied"],
+  [8, "unsupported"],
+]);
+
+function kindOfSftpStatus(error: unknown): ErrorKind | undefined {
+  if (!(error instanceof Error && "code" in error)) return undefined;
+  // Some servers have one status for every failure, and say only in words that a path is missing.
+  if (error.code === SFTP_FAILURE && /^no such file/i.test(error.message)) return "not-found";
+  return SFTP_STATUS_KINDS.get(error.code);
+}
+
 /** What went wrong, in words. A host with several addresses fails with one error for each and no text of its own. */
 export function errorText(error: unknown): string {
   if (error instanceof AggregateError && error.errors.length > 0) return errorText(error.errors.at(-1));

@@ -1,7 +1,7 @@
 import { connect } from "node:net";
 import type { ClientChannel, TcpConnectionDetails } from "ssh2";
 import { ByteFlow } from "./byte-flow.ts";
-import { errorText } from "./error-text.ts";
+import { failureOf } from "./error-text.ts";
 import type { Link } from "./link.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
 import { renewWindow } from "./ssh2-internals.ts";
@@ -23,7 +23,7 @@ export function directChannels({ client }: Link): Handlers<ForwardMessage> {
     opening.add(id);
     client.forwardOut("127.0.0.1", 0, host, port, (error, channel) => {
       if (!opening.delete(id)) return void channel?.close();
-      if (error) return post({ type: "forwardOut-error", id, error: errorText(error) });
+      if (error) return post({ type: "forwardOut-error", id, ...failureOf(error) });
       if (initial?.length) channel.write(initial);
       post({ type: "forwardOut-ready", id });
       const flow = new ByteFlow(channel, (data) => {
@@ -80,7 +80,7 @@ export function serverListeners({ client }: Link): Handlers<"listenForward" | "u
   return {
     listenForward: ({ id, bindAddr, bindPort, targetHost, targetPort }) => {
       client.forwardIn(bindAddr, bindPort, (error, port) => {
-        if (error) return post({ type: "listenForward-error", id, error: errorText(error) });
+        if (error) return post({ type: "listenForward-error", id, ...failureOf(error) });
         targets.set(`${bindAddr}:${port}`, { host: targetHost, port: targetPort });
         post({ type: "listenForward-ready", id, port });
       });
@@ -88,7 +88,7 @@ export function serverListeners({ client }: Link): Handlers<"listenForward" | "u
     unlistenForward: ({ id, bindAddr, bindPort }) => {
       targets.delete(`${bindAddr}:${bindPort}`);
       client.unforwardIn(bindAddr, bindPort, (error) => {
-        if (error) post({ type: "unlistenForward-error", id, error: errorText(error) });
+        if (error) post({ type: "unlistenForward-error", id, ...failureOf(error) });
         else post({ type: "unlistenForward-result", id });
       });
     },

@@ -1,5 +1,6 @@
 import type { Duplex } from "node:stream";
 import ssh2, { type Client } from "ssh2";
+import { errorOfKind } from "../../../bridge/error-kinds.ts";
 import type { KnownHostEntry } from "../../../bridge/records/connections.ts";
 import type { HostKeyInfo } from "../../../bridge/records/sessions.ts";
 import type { SshWorkerConfig } from "../protocol.ts";
@@ -86,6 +87,9 @@ function failureAt({ host, port }: Address, error: unknown): Error {
   return new Error(`${errorText(error)} (${host}:${port})`, { cause: error });
 }
 
+/** A server that hangs up on a wrong password gives its reason only in words. */
+const LOGIN_REFUSAL = /Authentication failed|password.*incorrect/i;
+
 interface Login {
   config: SshWorkerConfig;
   hop: Account & Address;
@@ -128,7 +132,9 @@ function logIn(login: Login, opened: Client[]): Promise<Client> {
       }
       // A strict server does not refuse the last password that it allows, it hangs up.
       const reason = error.message.replace(/^Too many authentication failures/, "Authentication failed: $&");
-      reject(refusal ?? new Error(authWarning ? `${reason}: ${authWarning}` : reason, { cause: error }));
+      const isRefused = error.level === "client-authentication" || LOGIN_REFUSAL.test(reason);
+      const kind = isServer && isRefused ? "authentication" : undefined;
+      reject(refusal ?? errorOfKind(kind, authWarning ? `${reason}: ${authWarning}` : reason, { cause: error }));
     });
     client.on("close", () => reject(refusal ?? new Error("Connection lost before handshake and login were complete")));
     client.on("change password", (prompt) => {

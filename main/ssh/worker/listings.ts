@@ -1,7 +1,8 @@
 import type { FileEntryWithStats, SFTPWrapper } from "ssh2";
+import { errorOfKind } from "../../../bridge/error-kinds.ts";
 import type { SftpListEntry } from "../protocol.ts";
 import { call } from "./call.ts";
-import { errorText } from "./error-text.ts";
+import { failureOf } from "./error-text.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
 import type { SftpLanes } from "./sftp-lanes.ts";
 import { postSftpError, toAttrs } from "./sftp-requests.ts";
@@ -50,7 +51,7 @@ export function listings(lanes: SftpLanes): Handlers<"sftp-list" | "sftp-list-st
       send();
       post({ type: "sftp-result", id });
     } catch (error) {
-      if (stop.signal.aborted) post({ type: "sftp-error", id, error: errorText(stop.signal.reason) });
+      if (stop.signal.aborted) post({ type: "sftp-error", id, ...failureOf(stop.signal.reason) });
       else postSftpError(id, error);
     } finally {
       if (streams.get(streamId) === stop) streams.delete(streamId);
@@ -60,7 +61,8 @@ export function listings(lanes: SftpLanes): Handlers<"sftp-list" | "sftp-list-st
   return {
     "sftp-list": list,
     "sftp-list-stream": stream,
-    "sftp-list-stream-cancel": ({ streamId }) => streams.get(streamId)?.abort(new Error("Listing cancelled")),
+    "sftp-list-stream-cancel": ({ streamId }) =>
+      streams.get(streamId)?.abort(errorOfKind("cancelled", "Listing cancelled")),
   };
 }
 

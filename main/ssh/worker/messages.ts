@@ -16,6 +16,11 @@ export function leaveRequestsOpen(): void {
   isLinkLost = true;
 }
 
+/** Writes a line to the core's debug log. */
+export function debugLog(message: string): void {
+  post({ type: "debug", message });
+}
+
 /** Buffers in `transferList` move to the core without being copied; nothing here may touch them afterwards. */
 export function post(message: MessageFromWorker, transferList: ArrayBuffer[] = []): void {
   if (isLinkLost && "id" in message) return;

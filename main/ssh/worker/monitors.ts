@@ -2,7 +2,7 @@ import { StringDecoder } from "node:string_decoder";
 import type { ClientChannel } from "ssh2";
 import type { Channels } from "./channels.ts";
 import { endCommand } from "./commands.ts";
-import { errorText } from "./error-text.ts";
+import { failureOf } from "./error-text.ts";
 import { type Handlers, post } from "./messages.ts";
 
 type Kind = "monitor-shell" | "monitor-process";
@@ -43,7 +43,7 @@ class Monitor {
       post({ type: `${this.#kind}-ready`, id });
       this.#forwardOutput(channel);
     } catch (error) {
-      post({ type: `${this.#kind}-error`, id, error: errorText(error) });
+      post({ type: `${this.#kind}-error`, id, ...failureOf(error) });
     }
   }
 

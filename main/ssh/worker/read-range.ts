@@ -1,5 +1,5 @@
 import { call } from "./call.ts";
-import { errorText } from "./error-text.ts";
+import { failureOf } from "./error-text.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
 import { RemoteFile } from "./remote-file.ts";
 import type { SftpLanes } from "./sftp-lanes.ts";
@@ -65,7 +65,7 @@ export function readRanges(lanes: SftpLanes): Handlers<RangeMessage> {
       }
       post({ type: "exec-pipe-end", id, code: 0 });
     } catch (error) {
-      post({ type: "exec-error", id, error: errorText(error) });
+      post({ type: "exec-error", id, ...failureOf(error) });
     } finally {
       ranges.delete(id);
       file.close();

@@ -1,12 +1,13 @@
+import { errorOfKind } from "../../../bridge/error-kinds.ts";
 import type { HostKeyInfo } from "../../../bridge/records/sessions.ts";
 import type { MessageToWorker, SshWorkerConfig } from "../protocol.ts";
 import { Channels } from "./channels.ts";
 import { commands } from "./commands.ts";
-import { errorText } from "./error-text.ts";
+import { errorText, failureOf } from "./error-text.ts";
 import { directChannels, serverListeners } from "./forwards.ts";
 import { type Link, openLink } from "./link.ts";
 import { listings } from "./listings.ts";
-import { type Handlers, leaveRequestsOpen, post } from "./messages.ts";
+import { debugLog, type Handlers, leaveRequestsOpen, post } from "./messages.ts";
 import { monitors } from "./monitors.ts";
 import { readRanges } from "./read-range.ts";
 import { SftpLanes } from "./sftp-lanes.ts";
@@ -47,11 +48,12 @@ export class Session {
   handle(message: MessageToWorker): void {
     const handler = this.#handlers[message.type] as ((message: MessageToWorker) => void) | undefined;
     try {
-      if (!handler) throw new Error("SSH status: connecting");
+      if (!handler) throw errorOfKind("session-unavailable", "SSH status: connecting");
       handler(message);
     } catch (error) {
       // After a lost link the library refuses at once, while the last output may still wait to be read.
-      if ("id" in message) post({ type: "exec-error", id: message.id, error: errorText(error) });
+      if ("id" in message) post({ type: "exec-error", id: message.id, ...failureOf(error) });
+      else debugLog(`"${message.type}" failed: ${errorText(error)}`);
     }
   }
 
@@ -72,7 +74,7 @@ export class Session {
       await this.#end(link, shell);
     } catch (error) {
       this.#link?.end();
-      if (!this.#abortController.signal.aborted) post({ type: "error", error: errorText(error) });
+      if (!this.#abortController.signal.aborted) post({ type: "error", ...failureOf(error) });
     }
   }
 

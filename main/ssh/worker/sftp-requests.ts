@@ -4,7 +4,7 @@ import type { Bytes, SftpAttrs, SshRequestResults } from "../protocol.ts";
 import { call } from "./call.ts";
 import type { Channels } from "./channels.ts";
 import { outputOf } from "./commands.ts";
-import { errorText } from "./error-text.ts";
+import { failureOf } from "./error-text.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
 import { RemoteFile } from "./remote-file.ts";
 import type { SftpLanes } from "./sftp-lanes.ts";
@@ -60,7 +60,7 @@ export function sftpRequests(lanes: SftpLanes, channels: Channels): Handlers<Qui
 
 export function postSftpError(id: number, error: unknown): void {
   const { code } = error as { code?: unknown };
-  post({ type: "sftp-error", id, error: errorText(error), ...(typeof code === "number" ? { code } : {}) });
+  post({ type: "sftp-error", id, ...failureOf(error), ...(typeof code === "number" ? { code } : {}) });
 }
 
 export function toAttrs({ size = 0, mode = 0, uid = 0, gid = 0, mtime = 0 }: Partial<Stats>): SftpAttrs {

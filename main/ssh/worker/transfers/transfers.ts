@@ -1,3 +1,4 @@
+import { errorOfKind } from "../../../../bridge/error-kinds.ts";
 import type { TransferRequest } from "../../protocol.ts";
 import type { Channels } from "../channels.ts";
 import type { Link } from "../link.ts";
@@ -45,7 +46,7 @@ export function transfers(
     "sftp-upload": run((message, context) => uploadByCommand(message, channels, context)),
     "sftp-download": run((message, context) => downloadByCommand(message, channels, context)),
     "sftp-cancel": ({ transferId }) => {
-      for (const stop of running.get(transferId) ?? []) stop.abort(new Error("Transfer cancelled"));
+      for (const stop of running.get(transferId) ?? []) stop.abort(errorOfKind("cancelled", "Transfer cancelled"));
     },
     "set-rate-limit": ({ bytesPerSec }) => rate.setRate(bytesPerSec),
   };
