@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { CATALOGUE, IPC_CHANNELS } from "../../bridge/catalogue.ts";
+import { errorOfKind, kindOf } from "../../bridge/error-kinds.ts";
 import { openBridgedPage } from "../../tests/support/bridged-page.ts";
 import { sessionAccess, transferAccess } from "./access.ts";
 import { registerHandle, registerOn } from "./frame.ts";
@@ -25,7 +26,7 @@ registerHandle(IPC_CHANNELS.SFTP_DOWNLOAD, (_event, ...args) => {
   return { ok: true };
 });
 registerHandle(IPC_CHANNELS.SFTP_LIST_STREAM, async ({ pageId }, _sessionId, path, requestId) => {
-  if (path === "/gone") throw new Error("no such directory");
+  if (path === "/gone") throw errorOfKind("not-found", "no such directory");
   sendToPage(pageId, IPC_CHANNELS.SFTP_LIST_STREAM_BATCH, { requestId, entries: [{ name: path }] as never });
   return { ok: true } as never;
 });
@@ -43,6 +44,14 @@ test("the bridge object has every member of the catalogue, and its members answe
   assert.deepEqual(new Set(members), new Set([...declared, "system.getPathForFile", "system.getPlatform"]));
   assert.equal(zyravik.system.getPlatform(), process.platform);
   assert.equal(await zyravik.system.pathExists("/"), true);
+});
+
+test("a failed request reaches the page with its kind", async () => {
+  const { zyravik, pageId } = openBridgedPage();
+  sessionAccess.transfer("kinds", pageId);
+  const kindFor = (sessionId: string) => zyravik.sftp.listDirStream(sessionId, "/gone", "r", () => {}).catch(kindOf);
+  assert.equal(await kindFor("kinds"), "not-found");
+  assert.equal(await kindFor("foreign"), undefined);
 });
 
 test("events reach the page before the reply to a request that was sent after them", async () => {

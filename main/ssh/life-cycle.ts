@@ -174,7 +174,10 @@ export class SessionLifeCycle {
         debugLog("[ssh]", `"${message.type}" failed sessionId=${sessionId}: ${messageOf(error)}`);
       }
     });
-    worker.on("error", (error) => this.#lose(connection, { error: messageOf(error) }, { lossText: "worker err" }));
+    worker.on("error", (error) => {
+      debugLog("[ssh]", `worker crashed sessionId=${sessionId}: ${messageOf(error)}`);
+      this.#lose(connection, { error: messageOf(error) }, { lossText: "worker err" });
+    });
     worker.on("exit", (code) => {
       const details = `sessionId=${sessionId} code=${code} host=${config.host}`;
       const current = this.#parts.table.get(sessionId);

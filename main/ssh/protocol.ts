@@ -203,7 +203,7 @@ export type SshReply =
   | ({ type: "exec-result"; id: number } & CommandResult)
   /** Also ends a stream or a transfer with this id. */
   | ({ type: "exec-error"; id: number } & Failure)
-  | { type: "sftp-result"; id: number; result?: SshRequestResults[keyof SshRequestResults] }
+  | { type: "sftp-result"; id: number; result?: SshRequestResults[keyof SshRequestResults & `sftp-${string}`] }
   /** `code` is the SFTP status: 2 for a missing path, 3 for a refused one. */
   | ({ type: "sftp-error"; id: number; code?: number } & Failure)
   | { type: "listenForward-ready"; id: number; port: number }

@@ -110,7 +110,7 @@ function routeSessionEvents(): void {
   sshManager.on("connected", (id) => tell(id, IPC_CHANNELS.SSH_CONNECTED, id));
   sshManager.on("host-key-verify", (id, info) => tell(id, IPC_CHANNELS.SSH_HOST_KEY_VERIFY, id, info));
   sshManager.on("retrying", (id, info) => tell(id, IPC_CHANNELS.SSH_RETRYING, id, info));
-  sshManager.on("error", (id, text, kind) => tell(id, IPC_CHANNELS.SSH_ERROR, id, text, kind ?? null));
+  sshManager.on("error", (id, text, kind) => tell(id, IPC_CHANNELS.SSH_ERROR, id, text, ...(kind ? [kind] : [])));
   sshManager.on("closed", (id, info) => tell(id, IPC_CHANNELS.SSH_CLOSED, id, info));
 }
 

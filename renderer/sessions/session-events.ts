@@ -1,14 +1,10 @@
+import type { ErrorKind } from "../../bridge/error-kinds.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { notify } from "../state/notify.ts";
 import { askHostKey, askPassword, dropQuestions } from "../state/session-questions.ts";
 import type { SessionEntry } from "../state/sessions.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { t } from "../texts/index.ts";
-
-const AUTHENTICATION_FAILURE =
-  /All configured authentication methods failed|Authentication failed|password.*incorrect/i;
-/** A proxy names itself, and a jump host stands at the end: another password for the server would not help there. */
-const REFUSED_ON_THE_WAY = /^\w+ proxy: |\([^()\s]+:\d+\)$/;
 
 /** Keeps the window's sessions as the core reports them. */
 export function followSessions(): () => void {
@@ -47,12 +43,12 @@ function changeStatus(sessionId: string, updates: Partial<SessionEntry>): void {
   updateSession(sessionId, { error: undefined, disconnectReason: undefined, ...updates });
 }
 
-function fail(sessionId: string, error: string): void {
+function fail(sessionId: string, error: string, kind?: ErrorKind): void {
   console.error("[RENDER] onError:", sessionId, error);
   const { sessions, connections } = useConnectionStore.getState();
   const connectionId = sessions.get(sessionId)?.connectionId;
   const connection = connections.find(({ id }) => id === connectionId);
-  if (connection && AUTHENTICATION_FAILURE.test(error) && !REFUSED_ON_THE_WAY.test(error)) {
+  if (connection && kind === "authentication") {
     // The session goes on as "connecting" until the user has answered.
     dropQuestions(sessionId);
     askPassword({ sessionId, connection, error });

@@ -1,4 +1,5 @@
 import { Worker } from "node:worker_threads";
+import { errorFrom } from "../../bridge/error-kinds.ts";
 import type {
   MessageFromWorker,
   MessageToWorker,
@@ -9,6 +10,8 @@ import type {
 import type { Scope } from "./ssh-server.ts";
 
 type MessageFrom<Type extends MessageFromWorker["type"]> = MessageFromWorker & { type: Type };
+/** Of a command only the output is given. */
+type Results = Omit<SshRequestResults, "exec"> & { exec: string };
 type WithoutId<Message> = Message extends unknown ? Omit<Message, "id"> : never;
 
 /** Drives the thread of an SSH session by its messages alone, in the core's place. */
@@ -123,18 +126,18 @@ export class SshWorker {
   /** Sends a request and waits for its reply, as the core's callers see it. */
   async request<Type extends SshRequest["type"]>(
     message: { type: Type } & WithoutId<SshRequest & { type: Type }>,
-  ): Promise<SshRequestResults[Type]> {
+  ): Promise<Results[Type]> {
     const id = this.newId();
     this.send({ ...message, id } as unknown as SshRequest);
-    return this.reply(id) as Promise<SshRequestResults[Type]>;
+    return this.reply(id) as Promise<Results[Type]>;
   }
 
-  async reply(id: number): Promise<SshRequestResults[keyof SshRequestResults]> {
+  async reply(id: number): Promise<Results[keyof Results]> {
     const isReply = (message: MessageFromWorker): message is MessageFromWorker & { id: number } =>
       "id" in message && message.id === id && /-(result|error|ready)$/.test(message.type);
     const reply = await this.take(isReply);
     if ("error" in reply) {
-      throw Object.assign(new Error(reply.error), "code" in reply ? { code: reply.code } : {});
+      throw Object.assign(errorFrom(reply), "code" in reply ? { code: reply.code } : {});
     }
     if (reply.type === "exec-result") {
       if (reply.code !== 0 && reply.stderr) throw new Error(reply.stderr);

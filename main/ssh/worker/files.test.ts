@@ -296,7 +296,7 @@ describe("transfers", () => {
       const download = worker.request({ type: "sftp-download", ...place, transferId: "stop", compress });
       await worker.next("sftp-download-progress");
       worker.send({ type: "sftp-cancel", transferId: "stop" });
-      await assert.rejects(download, /Transfer cancelled/);
+      await assert.rejects(download, { message: "Transfer cancelled", kind: "cancelled" });
       worker.send({ type: "set-rate-limit", bytesPerSec: 0 });
     });
   }

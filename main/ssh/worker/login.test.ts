@@ -73,14 +73,18 @@ describe("logging in", { concurrency: 4 }, () => {
   ] satisfies [string, Partial<ConnectionConfig>, RegExp][]) {
     test(`${name} is named`, async (t) => {
       const worker = new SshWorker(t, server.connection(login));
-      assert.match((await worker.next("error")).error, text);
+      const { error, kind } = await worker.next("error");
+      assert.match(error, text);
+      assert.equal(kind === "authentication", text === refused);
     });
   }
 
   test("a wrong password is named as well by a server that hangs up on it", async (t) => {
     const strict = await startSshServer(t, { config: ["MaxAuthTries 1"] });
     const worker = new SshWorker(t, strict.connection({ password: "wrong" }));
-    assert.match((await worker.next("error")).error, /^Authentication failed: /);
+    const { error, kind } = await worker.next("error");
+    assert.match(error, /^Authentication failed: /);
+    assert.equal(kind, "authentication");
   });
 
   test("a wrong password is offered once, since servers lock accounts", async (t) => {
@@ -131,7 +135,9 @@ describe("the way to the server", { concurrency: 4 }, () => {
       [{}, 1, "Connection refused.*:1\\)$"],
     ] as const) {
       const worker = new SshWorker(t, server.connection({ port, knownHosts, proxyJump: [jumpHost(hop, changes)] }));
-      assert.match((await worker.next("error")).error, new RegExp(reason));
+      const { error, kind } = await worker.next("error");
+      assert.match(error, new RegExp(reason));
+      assert.notEqual(kind, "authentication", "another password for the server would not help");
     }
   });
 

@@ -93,7 +93,7 @@ test("a typed password goes to the server as it is, and is kept only once it has
   const core = savingCore();
   const { page } = await openTabs(t, { one: "connecting" }, { core });
   const refuse = async () => {
-    core.emit("ssh:error", "one", "All configured authentication methods failed");
+    core.emit("ssh:error", "one", "All configured authentication methods failed", "authentication");
     await page.getByText("Incorrect password").waitFor();
   };
   const tryWith = async (password: string, isRemembered: boolean) => {
@@ -132,7 +132,7 @@ test("giving up shows the failure, and another password is offered only where it
   await page.getByRole("tab", { name: "two" }).getByLabel("Disconnected").waitFor();
   assert.equal(await page.getByRole("dialog").count(), 0);
 
-  core.emit("ssh:error", "one", "Authentication failed: no such user");
+  core.emit("ssh:error", "one", "Authentication failed: no such user", "authentication");
   await button(page, "Cancel").click();
   await page.getByRole("tab", { name: "one" }).getByLabel("Disconnected").waitFor();
   await page.locator(".xterm-rows").getByText("no such user").first().waitFor();
