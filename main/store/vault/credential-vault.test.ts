@@ -81,7 +81,8 @@ test("operations that wait for a key derivation do not undo each other", async (
   const vault = away.startCore();
   await vault.unlock(PASSWORD);
   const [other] = vault.listDevices().filter(({ current }) => !current);
-  await Promise.all([vault.changePassword(PASSWORD, "another horse"), vault.revokeDevice(other?.id)]);
+  assert.ok(other);
+  await Promise.all([vault.changePassword(PASSWORD, "another horse"), vault.revokeDevice(other.id)]);
   assert.equal((await vault.status()).deviceCount, 1, "a device revoked during a change of the password stays revoked");
 
   const fresh = startComputer(t).startCore();
