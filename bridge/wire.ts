@@ -9,12 +9,12 @@ export type CoreMessage =
   | [id: number, succeeded: true, result?: unknown]
   | [id: number, succeeded: false, reason: string, kind?: ErrorKind];
 
-/** These events also travel from page to core: the page tells with `[isListening]` whether anything there listens. */
+/** These events also travel from page to core: the page announces with `[isListening]` whether anything there listens. */
 export const ANNOUNCED_EVENTS = ["updater:on-progress", "window:close-requested"] as const;
 export type AnnouncedEvent = (typeof ANNOUNCED_EVENTS)[number];
 
 /**
- * Terminal output comes in floods. The page tells by a message of the same name how much of it has been taken in, as
+ * Terminal output comes in floods. The page acknowledges what it has processed by a message of the same name, as
  * `[sessionId, characters]`, and the core sends only so much ahead.
  */
 export const FLOOD_EVENT = "ssh:data";

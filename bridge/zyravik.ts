@@ -8,7 +8,7 @@ type MemberRow = [member: string, kind: MemberKind, channel: string, argumentCou
 type Callback = (...payload: unknown[]) => unknown;
 type Member = (...args: never[]) => unknown;
 
-/** `sftp.listDirStream` stands in the catalogue twice; its event row is heard by the member itself. */
+/** `sftp.listDirStream` stands in the catalogue twice; its event row is handled by the member itself. */
 const MEMBER_ROWS = Object.values(CATALOGUE)
   .filter(({ member, kind }) => !(member === "sftp.listDirStream" && kind === "event"))
   .map((entry): MemberRow => [entry.member, entry.kind, entry.name, entry.kind === "event" ? 0 : entry.args.length]);
@@ -67,7 +67,7 @@ function exposeZyravik(
     announce(channel);
     if (channel !== floodEvent) return;
     const [sessionId, text] = payload as [string, string];
-    Promise.allSettled(answers).then(() => post(0, channel, [sessionId, text.length]));
+    void Promise.allSettled(answers).then(() => post(0, channel, [sessionId, text.length]));
   }
 
   port.onMessage = (text) => {
@@ -98,7 +98,7 @@ function exposeZyravik(
     "sftp.download": download,
     "system.localTraceStop": stopTrace,
     "ssh.write": write,
-  } = members;
+  } = members as Record<"sftp.listDirStream" | "sftp.download" | "system.localTraceStop" | "ssh.write", Member>;
   members["ssh.write"] = (...args) => {
     const [sessionId, text] = args as unknown[] as [string, string];
     for (let start = 0; start < text.length; ) {
@@ -121,9 +121,9 @@ function exposeZyravik(
     }
   };
   members["sftp.download"] = (...args: unknown[]) => {
-    const [sessionId, remotePath, localPath, transferId, isDirectory, packed, conflictPolicy] = args as never[];
-    const [isWhole, isPacked] = [Boolean(isDirectory), Boolean(packed)] as never[];
-    return download(sessionId, remotePath, localPath, transferId, isWhole, isPacked, conflictPolicy);
+    const [sessionId, remotePath, localPath, transferId, isDirectory, packed, conflictPolicy] = args;
+    const sent = [sessionId, remotePath, localPath, transferId, Boolean(isDirectory), Boolean(packed), conflictPolicy];
+    return download(...(sent as never[]));
   };
   members["system.localTraceStop"] = (...args) => {
     (stopTrace(...args) as Promise<unknown>).catch(() => {}); // the trace has ended either way
@@ -133,7 +133,7 @@ function exposeZyravik(
 
   const zyravik: Record<string, Member | Record<string, Member>> = {};
   for (const [path, member] of Object.entries(members)) {
-    const [group, name] = path.split(".");
+    const [group = path, name] = path.split(".");
     if (name) zyravik[group] = { ...(zyravik[group] as Record<string, Member>), [name]: member };
     else zyravik[group] = member;
   }

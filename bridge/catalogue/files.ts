@@ -48,7 +48,7 @@ export const sftpChannels = {
     [ownedSession, remotePath, listRequestId],
     returns<ListStreamResult>(),
   ),
-  /** Heard by `sftp.listDirStream` itself, which passes each batch to its caller. */
+  /** Handled by `sftp.listDirStream` itself, which passes each batch to its caller. */
   SFTP_LIST_STREAM_BATCH: event("sftp:list-stream-batch", "sftp.listDirStream", returns<[batch: ListStreamBatch]>()),
   SFTP_LIST_STREAM_CANCEL: message("sftp:list-stream-cancel", "sftp.cancelListDirStream", [identifier, z.unknown()]),
   SFTP_SEARCH: request(

@@ -18,7 +18,8 @@ const terminalDimension = z.int().min(1).max(10_000);
 export const sshChannels = {
   SSH_CONNECT: request("ssh:connect", "ssh.connect", [connection], returns<string>()),
   SSH_RECONNECT: request("ssh:reconnect", "ssh.reconnect", [identifier, connection], returns<string>()),
-  SSH_DISCONNECT: request("ssh:disconnect", "ssh.disconnect", [ownedSession], returns()),
+  /** With `true` the tab is closed for good: the core drops all it keeps for the session, which cannot reconnect. */
+  SSH_DISCONNECT: request("ssh:disconnect", "ssh.disconnect", [ownedSession, z.boolean().optional()], returns()),
   SSH_EXEC: request("ssh:exec", "ssh.exec", [ownedSession, text(MIB, 1)], returns<string>()),
   SSH_WRITE: message("ssh:write", "ssh.write", [ownedSession, text(LONGEST_TERMINAL_INPUT)]),
   SSH_RESIZE: message("ssh:resize", "ssh.resize", [ownedSession, terminalDimension, terminalDimension]),

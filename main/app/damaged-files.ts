@@ -6,7 +6,7 @@ import { debugLog, messageOf } from "../utils/logs.ts";
 import { type FileSetAside, onFileSetAside } from "../utils/set-aside.ts";
 import { getAliveWindow } from "../windows/quitting.ts";
 
-/** The page asks for most files soon after it has opened; what is found damaged then is told in one box. */
+/** The page asks for most files soon after it has opened; what is found damaged then is reported in one box. */
 const GATHER_FOR_MS = 2000;
 
 type Language = AppSettings["language"];
@@ -26,7 +26,7 @@ const TEXTS = {
   },
 } satisfies Record<Language, object>;
 
-/** Tells the user of every configuration file that could not be used, and where its content is kept. */
+/** Notifies the user of every configuration file that could not be used, and where its content is kept. */
 export function reportDamagedFiles(desktop: Desktop, readLanguage: () => Promise<Language>): void {
   let found: FileSetAside[] = [];
   let isReporting = false;

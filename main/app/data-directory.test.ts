@@ -68,7 +68,7 @@ test("a damaged file stays where it is and moves nothing to another directory", 
   fs.writeFileSync(path.join(home, "program/data/settings.json"), "{ half a fi");
   assert.equal(runStores().directory, "program/data");
   const kept = fs.readdirSync(path.join(home, "program/data")).filter((name) => name.includes("damaged"));
-  assert.equal(fs.readFileSync(path.join(home, "program/data", kept[0]), "utf8"), "{ half a fi");
+  assert.equal(fs.readFileSync(path.join(home, "program/data", kept[0] ?? ""), "utf8"), "{ half a fi");
 });
 
 test("the configuration of a previous directory is offered once, and copied without overwriting", async (t) => {
@@ -109,7 +109,7 @@ test("the configuration of a previous directory is offered once, and copied with
   answer = 0;
   moveFrom(previous);
   assert.equal((await start())[1], "已复制 3 个配置文件");
-  assert.match(boxes[1].detail ?? "", /\n已跳过（当前位置已有同名文件，未覆盖）：\nkeystore\.json$/);
+  assert.match(boxes[1]?.detail ?? "", /\n已跳过（当前位置已有同名文件，未覆盖）：\nkeystore\.json$/);
   assert.equal(fs.readFileSync(path.join(current, "keystore.json"), "utf8"), "own");
   assert.equal(
     fs.readFileSync(path.join(current, "credential-vault.json"), "utf8"),
@@ -122,7 +122,7 @@ test("the configuration of a previous directory is offered once, and copied with
   for (const [secret, opens] of [
     ["portable:v1:a.b.c", "own"],
     ["", '{"from":"credential-vault.json"}'],
-  ]) {
+  ] as const) {
     fs.rmSync(path.join(current, "connections.json"));
     fs.writeFileSync(path.join(current, "credential-vault.json"), "own");
     fs.writeFileSync(path.join(current, "keystore.json"), secret);

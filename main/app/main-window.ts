@@ -50,11 +50,14 @@ const pageAddress = ({ theme, language }: Pick<AppSettings, "theme" | "language"
 /** The page's process can end by itself, for want of memory for example. The sessions live on in the core. */
 function bringPageBack(window: AppWindow, settingsStore: SettingsStore) {
   let cameBackAt = 0;
-  window.on("crashed", async () => {
+  const reload = async () => {
     debugLog("[window] the page's process has ended");
     if (Date.now() - cameBackAt < COMES_BACK_AFTER_MS) return;
     cameBackAt = Date.now();
     await window.load(pageAddress(await readSettings(settingsStore)));
+  };
+  window.on("crashed", () => {
+    reload().catch((error) => debugLog(`[window] the page could not be reloaded: ${messageOf(error)}`));
   });
 }
 

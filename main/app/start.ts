@@ -28,7 +28,7 @@ let workbench: typeof import("./workbench.ts");
 export async function startApplication(reportReady: () => void): Promise<void> {
   Q(`START pid=${process.pid} ppid=${process.ppid}`);
   const showWindow = () => void getAliveWindow()?.focus();
-  if (!mayRunBesideOthers && !(await claimSingleInstance(meetingPlace(), showWindow, isEnding))) {
+  if (!mayRunBesideOthers && !(await claimSingleInstance(lockDirectory(), showWindow, isEnding))) {
     Q("Another instance is already running, quitting");
     process.exit(0);
   }
@@ -48,8 +48,8 @@ export async function startApplication(reportReady: () => void): Promise<void> {
 
 const mayRunBesideOthers = developmentVariable("ZYRAVIK_ALLOW_MULTIPLE") === "1";
 
-/** Where the starts of one user find each other, whatever data directory they would choose. */
-function meetingPlace(): string {
+/** Holds the single-instance lock: the same for all of a user's starts, whatever data directory they would choose. */
+function lockDirectory(): string {
   try {
     mkdirSync(USER_DATA_DIR, { recursive: true, mode: 0o700 });
     return USER_DATA_DIR;

@@ -2,7 +2,7 @@ import { identifier, parse } from "../../bridge/records/rules.ts";
 import type { IpcEvent } from "./frame.ts";
 import { onPageGone } from "./pages.ts";
 
-/** Says which page owns which session. The owner stays when the session closes, so that it can start it again. */
+/** Says which page owns which session. The owner stays after a disconnect, so that it can reconnect. */
 export class SessionAccessRegistry {
   readonly #owners = new Map<string, number>();
 
@@ -21,6 +21,10 @@ export class SessionAccessRegistry {
 
   ownerOf(sessionId: string): number | undefined {
     return this.#owners.get(sessionId);
+  }
+
+  revokeSession(sessionId: string): void {
+    this.#owners.delete(sessionId);
   }
 
   revokeWindow(pageId: number): void {

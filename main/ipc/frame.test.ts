@@ -163,7 +163,7 @@ test("members that do more than pass their arguments on", async () => {
   sessionAccess.transfer("files", pageId);
   const batches: string[] = [];
   const list = (path: string, requestId: string) =>
-    zyravik.sftp.listDirStream("files", path, requestId, (entries) => batches.push(`${requestId} ${entries[0].name}`));
+    zyravik.sftp.listDirStream("files", path, requestId, (entries) => batches.push(`${requestId} ${entries[0]?.name}`));
   await Promise.all([list("/a", "1"), list("/b", "2")]);
   assert.deepEqual(batches, ["1 /a", "2 /b"]);
   await assert.rejects(list("/gone", "3"), /no such directory/);

@@ -40,7 +40,7 @@ export function registerHandle<Name extends RequestChannel>(
   register(requestListeners, channel, listener as Listener);
 }
 
-/** Takes a one-way message. A failure is only logged, unless the catalogue has it reported to the page. */
+/** Handles a one-way message. A failure is only logged, unless the catalogue has it reported to the page. */
 export function registerOn<Name extends MessageChannel>(
   channel: Name,
   listener: (event: IpcEvent, ...args: ChannelArguments<Name>) => unknown,
@@ -48,7 +48,7 @@ export function registerOn<Name extends MessageChannel>(
   register(messageListeners, channel, listener as Listener);
 }
 
-/** Learns that a page listens to an event, or no longer does. */
+/** Handles a page's announcement that it listens to an event, or no longer does. */
 export function registerAnnouncement(
   channel: AnnouncedEvent,
   listener: (event: IpcEvent, isListening: boolean) => void,
@@ -56,8 +56,8 @@ export function registerAnnouncement(
   register(messageListeners, channel, listener as Listener);
 }
 
-/** Learns how many characters of a session's output its page has taken in. */
-export function registerOutputTaken(listener: (event: IpcEvent, sessionId: string, length: number) => void): void {
+/** Handles a page's acknowledgement of so many characters of a session's output. */
+export function registerOutputAck(listener: (event: IpcEvent, sessionId: string, length: number) => void): void {
   register(messageListeners, FLOOD_EVENT, listener as Listener);
 }
 
@@ -72,7 +72,7 @@ export function attachPage(window: AppWindow): void {
   window.on("message", (text, senderUrl) => {
     const event = { pageId: window.id, window, senderUrl };
     const [id, channel, args] = JSON.parse(text) as PageMessage;
-    if (id === 0) takeMessage(event, channel, args);
+    if (id === 0) handleMessage(event, channel, args);
     else void answerRequest(event, id, channel, args);
   });
 }
@@ -95,7 +95,7 @@ async function answerRequest(event: IpcEvent, id: number, channel: string, args:
   event.window.send(JSON.stringify(reply));
 }
 
-function takeMessage(event: IpcEvent, channel: string, args: unknown[]) {
+function handleMessage(event: IpcEvent, channel: string, args: unknown[]) {
   const report = (error: unknown) => {
     if (RULES.get(channel)?.reportsFailure) {
       sendToPage(event.pageId, IPC_CHANNELS.IPC_ERROR, channel, messageOf(error));
@@ -133,7 +133,7 @@ interface ChannelRules {
 /** The session asked for comes first, so that a page learns nothing about one that it does not own. */
 const checkStage = (schema: Schema) => (schema === ownedSession ? 0 : schema === ownedTransfer ? 2 : 1);
 
-/** A page also answers events: to an announced one whether it listens, to a flood how much it has taken in. */
+/** A page also answers events: to an announced one whether it listens, to a flood with an acknowledgement. */
 const schemasOf = (entry: (typeof CATALOGUE)[ChannelKey]): readonly Schema[] => {
   if (entry.kind !== "event") return entry.args;
   return entry.name === FLOOD_EVENT ? [ownedSession, z.int().min(0)] : [z.boolean()];

@@ -1,20 +1,30 @@
 import type { EventChannel, EventPayload, Unsubscribe } from "../../bridge/catalogue.ts";
 import type { CoreMessage } from "../../bridge/wire.ts";
 import type { AppWindow } from "../../desktop/types.ts";
+import { runCleanups, Scope } from "../utils/scope.ts";
 
-const HOLD_BACK_ABOVE_BYTES = 512 * 1024;
-const GO_ON_BELOW_BYTES = 128 * 1024;
+const HIGH_WATER_MARK_BYTES = 512 * 1024;
+const LOW_WATER_MARK_BYTES = 128 * 1024;
 
 const pages = new Map<number, AppWindow>();
-const pageGoneListeners = new Set<(pageId: number) => void>();
+const windowScopes = new Map<number, Scope>();
+const pageGoneListeners = new Set<(pageId: number) => unknown>();
 
 export function addPage(window: AppWindow): void {
   pages.set(window.id, window);
+  const scope = new Scope(`window ${window.id}`);
+  windowScopes.set(window.id, scope);
   window.on("closed", () => {
     pages.delete(window.id);
-    for (const listener of pageGoneListeners) listener(window.id);
+    windowScopes.delete(window.id);
+    void scope.end();
+    const notifications = [...pageGoneListeners].map((listener) => () => listener(window.id));
+    void runCleanups(`window ${window.id}`, notifications);
   });
 }
+
+/** Ends when the page's window closes; a reload of the page does not end it. */
+export const windowScope = (pageId: number): Scope => windowScopes.get(pageId) ?? Scope.ended(`window ${pageId}`);
 
 /** The window that shows the page, as long as it exists. */
 export const windowOfPage = (pageId: number): AppWindow | undefined => pages.get(pageId);
@@ -22,8 +32,8 @@ export const windowOfPage = (pageId: number): AppWindow | undefined => pages.get
 /** Every window whose page talks to the core, oldest first. */
 export const openWindows = (): AppWindow[] => [...pages.values()];
 
-/** Hears of every page that has gone. What a page has asked for ends then. */
-export function onPageGone(listener: (pageId: number) => void): Unsubscribe {
+/** For a service that keeps something for every page: called for each one whose window has closed. */
+export function onPageGone(listener: (pageId: number) => unknown): Unsubscribe {
   pageGoneListeners.add(listener);
   return () => pageGoneListeners.delete(listener);
 }
@@ -40,12 +50,12 @@ export function sendToPage<Name extends EventChannel>(
   const window = pages.get(pageId);
   if (!window) return true;
   window.send(JSON.stringify([channel, payload] satisfies CoreMessage));
-  return window.unreadBytes <= HOLD_BACK_ABOVE_BYTES;
+  return window.unreadBytes <= HIGH_WATER_MARK_BYTES;
 }
 
 /** Settles when a page has read most of what it was sent, or has gone. */
 export async function pageCaughtUp(pageId: number): Promise<void> {
-  await pages.get(pageId)?.caughtUp(GO_ON_BELOW_BYTES);
+  await pages.get(pageId)?.caughtUp(LOW_WATER_MARK_BYTES);
 }
 
 export function sendToEveryPage<Name extends EventChannel>(channel: Name, ...payload: EventPayload<Name>): void {

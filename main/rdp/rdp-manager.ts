@@ -11,7 +11,7 @@ import { buildDirectMstscArgs, buildRdpFileContent, resolveRdpDisplay } from "./
 import { StoredCredentials } from "./stored-credentials.ts";
 import { runCommand, startProgram } from "./system-programs.ts";
 
-/** Each hears for which page it is: the one that asked for the session last. */
+/** Each is given the page to notify: the one that asked for the session last. */
 export interface RdpCallbacks {
   onConnected?(sessionId: string, pageId: number): void;
   onClosed?(sessionId: string, pageId: number): void;

@@ -59,7 +59,7 @@ export function createSSHConnectionManager(services: SessionServices) {
     ...monitors.operations,
     ...capacity.operations,
     sendRequest: requests.send.bind(requests) as typeof requests.send,
-    /** Hears of every session; the answer ends the subscription. */
+    /** Subscribes to an event of every session; the returned function unsubscribes. */
     on: events.on,
     /** The tab of an ended session is gone for good, and with it the size of its terminal and the keys it trusted. */
     forgetSession(sessionId: string): void {

@@ -1,7 +1,7 @@
 import { type EventChannel, type EventPayload, IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import { requireSessionAccess, sessionAccess, transferAccess } from "../ipc/access.ts";
-import { type IpcEvent, registerHandle, registerOn, registerOutputTaken } from "../ipc/frame.ts";
+import { type IpcEvent, registerHandle, registerOn, registerOutputAck } from "../ipc/frame.ts";
 import { canClaimSessionFromUrl } from "../ipc/hand-off.ts";
 import { cancelSftpListStreamsForSessionOwner } from "../ipc/listings.ts";
 import { onPageGone, sendToPage, windowOfPage } from "../ipc/pages.ts";
@@ -13,25 +13,23 @@ import { onWindowMovement } from "../windows/window-movement.ts";
 import { mergePersistedKnownHosts, mergeRuntimeSshSettings } from "./connection-record.ts";
 import { isSessionUnavailableError } from "./lost-session.ts";
 import { sshManager } from "./manager.ts";
+import { endSessionScope, onSessionOpened, openSessionIds, openSessionScope } from "./scopes.ts";
 import { appendSessionLog } from "./session-log.ts";
 import { TerminalOutput } from "./terminal-output.ts";
-import { tunnelManager } from "./tunnels/tunnel-manager.ts";
 import { prepareWorkerThread } from "./worker-thread.ts";
 
 const output = new TerminalOutput({
-  send: (sessionId, text) => tellOwner(sessionId, IPC_CHANNELS.SSH_DATA, sessionId, text),
+  send: (sessionId, text) => sendToOwner(sessionId, IPC_CHANNELS.SSH_DATA, sessionId, text),
   hold: sshManager.holdOutput,
 });
 
-/** Every session that a page has opened here and may still start again, the ended ones included. */
-const openedSessions = new Set<string>();
 /** Sessions that are being started anew and have no link yet. */
 const restarts = new KeyedQueues();
 
-/** From now on the page owns the session and hears all that happens to it. */
+/** From now on the page owns the session and receives all its events. */
 export function attachSshWindowListeners(sessionId: string, pageId: number): void {
   sessionAccess.transfer(sessionId, pageId);
-  openedSessions.add(sessionId);
+  openSessionScope(sessionId);
   output.deliver(sessionId);
 }
 
@@ -50,7 +48,8 @@ export function registerSshIpcHandlers(): void {
   registerHandle(IPC_CHANNELS.SSH_RECONNECT, (event, sessionId, config) =>
     restarts.run(sessionId, () => openSession(event, requireSessionAccess(event, sessionId), config)),
   );
-  registerHandle(IPC_CHANNELS.SSH_DISCONNECT, async (_, sessionId) => {
+  registerHandle(IPC_CHANNELS.SSH_DISCONNECT, async (_, sessionId, isTabClosed) => {
+    if (isTabClosed) return endSession(sessionId);
     await restarts.run(sessionId, () => {}); // Otherwise a link that is only about to come would outlive this end.
     await sshManager.disconnect(sessionId);
   });
@@ -71,7 +70,7 @@ export function registerSshIpcHandlers(): void {
   );
   registerOn(IPC_CHANNELS.SSH_WRITE, (_, sessionId, data) => sshManager.write(sessionId, data));
   registerOn(IPC_CHANNELS.SSH_RESIZE, (_, sessionId, cols, rows) => sshManager.resize(sessionId, cols, rows));
-  registerOutputTaken((_, sessionId, length) => output.taken(sessionId, length));
+  registerOutputAck((_, sessionId, length) => output.acknowledge(sessionId, length));
   registerHandle(IPC_CHANNELS.SSH_EXEC, async (_, sessionId, command) => {
     try {
       return await sshManager.exec(sessionId, command);
@@ -84,6 +83,11 @@ export function registerSshIpcHandlers(): void {
   routeSessionEvents();
   prepareWorkerThread();
   onWindowMovement((isMoving) => (isMoving ? sshManager.pauseAllData() : sshManager.resumeAllData()));
+  onSessionOpened((sessionId, scope) => {
+    scope.defer(() => sessionAccess.revokeSession(sessionId));
+    scope.defer(() => sshManager.forgetSession(sessionId));
+    scope.defer(() => output.forget(sessionId));
+  });
   onPageGone(endOrphanedSessions);
   stopAtQuit("sessions", () => Promise.all(sshManager.getSessionIds().map(sshManager.disconnect)));
 }
@@ -98,24 +102,24 @@ async function openSession({ pageId }: IpcEvent, sessionId: string, config: Conn
 }
 
 function routeSessionEvents(): void {
-  /** What a session printed reaches its page before the news of what became of it. */
-  const tell = <Name extends EventChannel>(sessionId: string, channel: Name, ...payload: EventPayload<Name>) => {
+  /** What a session printed reaches its page before the event that says what became of it. */
+  const notify = <Name extends EventChannel>(sessionId: string, channel: Name, ...payload: EventPayload<Name>) => {
     output.flush(sessionId);
-    tellOwner(sessionId, channel, ...payload);
+    sendToOwner(sessionId, channel, ...payload);
   };
   sshManager.on("data", (id, text) => {
     output.push(id, text);
     if (sshManager.getConnectionConfig(id)?.logSession) void appendSessionLog(id, text);
   });
-  sshManager.on("connected", (id) => tell(id, IPC_CHANNELS.SSH_CONNECTED, id));
-  sshManager.on("host-key-verify", (id, info) => tell(id, IPC_CHANNELS.SSH_HOST_KEY_VERIFY, id, info));
-  sshManager.on("retrying", (id, info) => tell(id, IPC_CHANNELS.SSH_RETRYING, id, info));
-  sshManager.on("error", (id, text, kind) => tell(id, IPC_CHANNELS.SSH_ERROR, id, text, ...(kind ? [kind] : [])));
-  sshManager.on("closed", (id, info) => tell(id, IPC_CHANNELS.SSH_CLOSED, id, info));
+  sshManager.on("connected", (id) => notify(id, IPC_CHANNELS.SSH_CONNECTED, id));
+  sshManager.on("host-key-verify", (id, info) => notify(id, IPC_CHANNELS.SSH_HOST_KEY_VERIFY, id, info));
+  sshManager.on("retrying", (id, info) => notify(id, IPC_CHANNELS.SSH_RETRYING, id, info));
+  sshManager.on("error", (id, text, kind) => notify(id, IPC_CHANNELS.SSH_ERROR, id, text, ...(kind ? [kind] : [])));
+  sshManager.on("closed", (id, info) => notify(id, IPC_CHANNELS.SSH_CLOSED, id, info));
 }
 
 /** False when no page shows the session. */
-function tellOwner<Name extends EventChannel>(
+function sendToOwner<Name extends EventChannel>(
   sessionId: string,
   channel: Name,
   ...payload: EventPayload<Name>
@@ -126,16 +130,19 @@ function tellOwner<Name extends EventChannel>(
   return true;
 }
 
-/** A page that has gone has taken its ownerships along: whatever nobody owns any more ends here. */
-async function endOrphanedSessions(): Promise<void> {
-  const orphans = [...openedSessions].filter((sessionId) => sessionAccess.ownerOf(sessionId) === undefined);
-  for (const sessionId of orphans) openedSessions.delete(sessionId);
-  await Promise.all(
-    orphans.map(async (sessionId) => {
+/** Ends the session for good. A reconnect that was requested before finishes first; a later one finds no owner. */
+function endSession(sessionId: string): Promise<void> {
+  return restarts.run(sessionId, async () => {
+    try {
       await sshManager.disconnect(sessionId);
-      sshManager.forgetSession(sessionId);
-      output.forget(sessionId);
-      await tunnelManager.forgetSession(sessionId);
-    }),
-  );
+    } finally {
+      await endSessionScope(sessionId);
+    }
+  });
+}
+
+/** A closed window owns nothing any more, so its sessions are those without an owner. */
+async function endOrphanedSessions(): Promise<void> {
+  const orphans = openSessionIds().filter((sessionId) => sessionAccess.ownerOf(sessionId) === undefined);
+  await Promise.all(orphans.map(endSession));
 }

@@ -34,7 +34,7 @@ test("a cut link comes back with a working shell of the same size, and no key is
   await session.hears("host key");
   page.zyravik.ssh.respondHostKey(id, true);
   await session.hears("connected");
-  session.type("stty size; touch before\n");
+  session.type("touch before; stty size\n");
   await session.shows("41 133");
 
   server.dropLinks();

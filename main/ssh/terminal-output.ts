@@ -1,39 +1,39 @@
-/** Pages take text fastest in pieces of this size. */
-const PIECE_LENGTH = 64 * 1024;
-/** So much may be on its way to a page, counted per session: a flood in one tab must not hold up the others. */
-const MAX_ON_THE_WAY = 256 * 1024;
-/** Above the first length the worker holds back, and below the second it goes on. */
-const HOLD_ABOVE = 256 * 1024;
-const GO_ON_BELOW = 64 * 1024;
+/** Pages take text fastest in chunks of this size. */
+const CHUNK_LENGTH = 64 * 1024;
+/** So much may be in flight to a page, counted per session: a flood in one tab must not hold up the others. */
+const MAX_IN_FLIGHT = 256 * 1024;
+/** Above the first length the worker pauses, and below the second it resumes. */
+const HIGH_WATER_MARK = 256 * 1024;
+const LOW_WATER_MARK = 64 * 1024;
 
 interface SessionOutput {
   waiting: string[];
   waitingLength: number;
-  /** Sent, and not yet taken in by the page. */
-  onTheWay: number;
+  /** Sent, and not yet acknowledged by the page. */
+  inFlight: number;
   isScheduled: boolean;
   isHeld: boolean;
   /** The session is moving from one window to another. */
   isKept: boolean;
 }
 
-export interface OutputWays {
+export interface OutputSink {
   /** False when no page shows the session. */
   send(sessionId: string, text: string): boolean;
-  /** Tells the session's worker to keep its output, or to go on. */
+  /** Pauses or resumes the output of the session's worker. */
   hold(sessionId: string, isHeld: boolean): void;
 }
 
 /**
  * Takes the sessions' output to their pages: what comes within one turn together, and only so much ahead of what the
- * page has taken in. The rest waits here, then in the worker, then at the server.
+ * page has acknowledged. The rest waits here, then in the worker, then at the server.
  */
 export class TerminalOutput {
-  readonly #ways: OutputWays;
+  readonly #sink: OutputSink;
   readonly #sessions = new Map<string, SessionOutput>();
 
-  constructor(ways: OutputWays) {
-    this.#ways = ways;
+  constructor(sink: OutputSink) {
+    this.#sink = sink;
   }
 
   push(sessionId: string, text: string): void {
@@ -45,14 +45,14 @@ export class TerminalOutput {
   }
 
   /** The page is done with so many characters. */
-  taken(sessionId: string, length: number): void {
+  acknowledge(sessionId: string, length: number): void {
     const output = this.#sessions.get(sessionId);
     if (!output) return;
-    output.onTheWay = Math.max(0, output.onTheWay - length);
+    output.inFlight = Math.max(0, output.inFlight - length);
     if (output.waitingLength > 0) this.#send(sessionId, output);
   }
 
-  /** Sends all that waits. What is told about the session afterwards then comes after its output. */
+  /** Sends all that waits. Later events of the session then come after its output. */
   flush(sessionId: string): void {
     const output = this.#sessions.get(sessionId);
     if (output) this.#send(sessionId, output, Number.POSITIVE_INFINITY);
@@ -68,7 +68,7 @@ export class TerminalOutput {
   deliver(sessionId: string): void {
     const output = this.#outputOf(sessionId);
     output.isKept = false;
-    output.onTheWay = 0;
+    output.inFlight = 0;
     this.#schedule(sessionId, output);
   }
 
@@ -79,7 +79,7 @@ export class TerminalOutput {
   #outputOf(sessionId: string): SessionOutput {
     let output = this.#sessions.get(sessionId);
     if (!output) {
-      output = { waiting: [], waitingLength: 0, onTheWay: 0, isScheduled: false, isHeld: false, isKept: false };
+      output = { waiting: [], waitingLength: 0, inFlight: 0, isScheduled: false, isHeld: false, isKept: false };
       this.#sessions.set(sessionId, output);
     }
     return output;
@@ -94,33 +94,33 @@ export class TerminalOutput {
     });
   }
 
-  #send(sessionId: string, output: SessionOutput, maxOnTheWay = MAX_ON_THE_WAY): void {
-    while (output.waitingLength > 0 && output.onTheWay < maxOnTheWay && !output.isKept) {
-      const piece = takePiece(output);
-      output.onTheWay += piece.length;
-      if (this.#ways.send(sessionId, piece)) continue;
-      output.waiting.unshift(piece);
-      output.waitingLength += piece.length;
-      output.onTheWay = 0;
+  #send(sessionId: string, output: SessionOutput, maxInFlight = MAX_IN_FLIGHT): void {
+    while (output.waitingLength > 0 && output.inFlight < maxInFlight && !output.isKept) {
+      const chunk = takeChunk(output);
+      output.inFlight += chunk.length;
+      if (this.#sink.send(sessionId, chunk)) continue;
+      output.waiting.unshift(chunk);
+      output.waitingLength += chunk.length;
+      output.inFlight = 0;
       break;
     }
     this.#adjustHold(sessionId, output);
   }
 
   #adjustHold(sessionId: string, output: SessionOutput): void {
-    const isHeld = output.waitingLength > (output.isHeld ? GO_ON_BELOW : HOLD_ABOVE);
+    const isHeld = output.waitingLength > (output.isHeld ? LOW_WATER_MARK : HIGH_WATER_MARK);
     if (isHeld === output.isHeld) return;
     output.isHeld = isHeld;
-    this.#ways.hold(sessionId, isHeld);
+    this.#sink.hold(sessionId, isHeld);
   }
 }
 
-function takePiece(output: SessionOutput): string {
+function takeChunk(output: SessionOutput): string {
   const texts: string[] = [];
   let length = 0;
-  while (output.waiting.length > 0 && length < PIECE_LENGTH) {
+  while (output.waiting.length > 0 && length < CHUNK_LENGTH) {
     const text = output.waiting.shift() as string;
-    const part = text.slice(0, PIECE_LENGTH - length);
+    const part = text.slice(0, CHUNK_LENGTH - length);
     if (part.length < text.length) output.waiting.unshift(text.slice(part.length));
     texts.push(part);
     length += part.length;

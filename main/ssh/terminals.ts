@@ -17,7 +17,7 @@ export function createTerminals(table: SessionTable) {
   const resumeTimers = new Set<NodeJS.Timeout>();
   let isEverySessionHeld = false;
 
-  /** Output can be held for several reasons at a time; the worker only hears of the first and after the last. */
+  /** Output can be held for several reasons at a time; the worker is paused by the first and resumed after the last. */
   function applyHold(connection: SessionConnection): void {
     const shouldPause = isEverySessionHeld || heldSessions.has(connection.sessionId);
     if (shouldPause === pausedWorkers.has(connection) || !table.isCurrent(connection)) return;

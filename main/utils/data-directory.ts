@@ -13,7 +13,7 @@ export interface StoreDirCandidate {
 }
 
 /** The possible data directories, the preferred one first. */
-export function listStoreDirCandidates(): StoreDirCandidate[] {
+export function listStoreDirCandidates(): [StoreDirCandidate, ...StoreDirCandidate[]] {
   if (!installation.isInstalled) {
     const source = developmentVariable("ZYRAVIK_DEV_STORE_DIR") ? "dev-override" : "dev-userdata";
     return [{ dir: USER_DATA_DIR, source }];

@@ -36,10 +36,10 @@ test("debug lines keep their order, also those just before an immediate exit", (
   );
   const lines = read("debug")?.split("\n") ?? [];
   assert.equal(lines.length, 3003);
-  assert.match(lines[0], /^\[\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z\] \[count\] 1$/);
+  assert.match(lines[0] ?? "", /^\[\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z\] \[count\] 1$/);
   assert.ok(lines.slice(0, 3000).every((line, index) => line.endsWith(`[count] ${index + 1}`)));
-  assert.match(lines[3000], /\[main\] alone$/);
-  assert.match(lines[3001], /\[tag\] $/);
+  assert.match(lines[3000] ?? "", /\[main\] alone$/);
+  assert.match(lines[3001] ?? "", /\[tag\] $/);
   assert.match(stdout, /\[count\] 1\n/);
 });
 
@@ -62,7 +62,7 @@ test("a debug log that has grown too long keeps its later half", (t) => {
   );
   const lines = read("debug")?.split("\n") ?? [];
   assert.equal(lines.length, 3002);
-  assert.match(lines[0], /^3001 /);
+  assert.match(lines[0] ?? "", /^3001 /);
   assert.match(lines.at(-2) ?? "", /after$/);
   assert.deepEqual(fs.readdirSync(directory), ["zyravik-debug.log"]);
 });

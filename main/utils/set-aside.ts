@@ -15,7 +15,7 @@ type Listener = (file: FileSetAside) => void;
 const listeners = new Set<Listener>();
 let unheard: FileSetAside[] = [];
 
-/** Tells of every file set aside, also of those that were before anybody listened. Each is told once. */
+/** Reports every file set aside, also those from before anybody listened. Each is reported once. */
 export function onFileSetAside(listener: Listener): () => void {
   listeners.add(listener);
   const waiting = unheard;

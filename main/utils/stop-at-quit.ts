@@ -1,3 +1,5 @@
+import { runCleanups } from "./scope.ts";
+
 /** The services end in this order. Those of one stage end together, and none waits for a failed one. */
 const STAGES = ["monitors", "transfers", "tunnels", "sessions", "files"] as const;
 type Stage = (typeof STAGES)[number];
@@ -11,7 +13,7 @@ export function stopAtQuit(stage: Stage, stop: () => unknown): void {
 
 export async function cleanupBeforeQuit(): Promise<void> {
   for (const stage of STAGES) {
-    const stopping = services.filter((service) => service.stage === stage).map(async ({ stop }) => stop());
-    await Promise.allSettled(stopping);
+    const stops = services.filter((service) => service.stage === stage).map(({ stop }) => stop);
+    await runCleanups(`stopping ${stage} at quit`, stops);
   }
 }

@@ -43,7 +43,8 @@ test("a window closes only when its page allows it, and has one question at a ti
 
   page.emit("closeRequested");
   await settle();
-  assert.notEqual(page.questions[1].requestId, page.questions[0].requestId);
+  assert.equal(page.questions.length, 2);
+  assert.notEqual(page.questions[1]?.requestId, page.questions[0]?.requestId);
   await page.answer(true);
   assert.equal(page.isClosed(), true);
   page.close();
@@ -79,10 +80,10 @@ test("before a quit every window settles its documents, and one refusal keeps al
   const refused = mayApplicationClose(first.window);
   await settle();
   assert.equal(await mayApplicationClose(first.window), false, "one question at a time");
-  assert.deepEqual(first.questions[0].summary, { sshSessions: 2, rdpSessions: 1, transfers: 3 });
+  assert.deepEqual(first.questions[0]?.summary, { sshSessions: 2, rdpSessions: 1, transfers: 3 });
   assert.equal(second.questions.length, 0);
   await first.answer(true);
-  assert.deepEqual(second.questions[0].summary, { sshSessions: 0, rdpSessions: 0, transfers: 0 });
+  assert.deepEqual(second.questions[0]?.summary, { sshSessions: 0, rdpSessions: 0, transfers: 0 });
   await second.answer(false);
   assert.equal(await refused, false);
   assert.equal(third.questions.length, 0);

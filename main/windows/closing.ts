@@ -6,7 +6,7 @@ import { registerAnnouncement, registerHandle } from "../ipc/frame.ts";
 import { openWindows, sendToPage } from "../ipc/pages.ts";
 import { forceQuit, getAliveWindow } from "./quitting.ts";
 
-/** A page that is alive takes the question in at once, however long its user thinks about it. */
+/** A page that is alive acknowledges the question at once, however long its user thinks about it. */
 const DEAD_PAGE_TIMEOUT_MS = 10_000;
 /** A page that stops listening for good has lost its question; one that only listens anew has not. */
 const GONE_HANDLER_TIMEOUT_MS = 1000;
@@ -18,7 +18,7 @@ interface PendingCloseRequest {
   answer: Promise<boolean>;
   settle(isAllowed: boolean): void;
   /** Runs until the page has shown that it can answer. */
-  doubt?: NodeJS.Timeout;
+  timeout?: NodeJS.Timeout;
 }
 
 const pendingRequests = new Map<number, PendingCloseRequest>();
@@ -45,7 +45,7 @@ export async function requestWindowClose(window: AppWindow): Promise<void> {
 
 let countOpenWork = (): CloseSummary => ({ sshSessions: 0, rdpSessions: 0, transfers: 0 });
 
-/** Sets what tells the user how much a quit would end. */
+/** Sets the function that counts what a quit would end. */
 export function setWindowCloseSummaryProvider(provider: () => CloseSummary): void {
   countOpenWork = provider;
 }
@@ -89,20 +89,20 @@ function askPage(window: AppWindow, question: Omit<WindowCloseRequest, "requestI
     answer,
     settle(isAllowed) {
       clearTimeout(showQuestion);
-      clearTimeout(request.doubt);
+      clearTimeout(request.timeout);
       pendingRequests.delete(window.id);
       resolve(isAllowed);
     },
   };
   pendingRequests.set(window.id, request);
-  doubt(request, DEAD_PAGE_TIMEOUT_MS);
+  restartTimeout(request, DEAD_PAGE_TIMEOUT_MS);
   sendToPage(window.id, IPC_CHANNELS.WINDOW_CLOSE_REQUESTED, { requestId, ...question });
   return answer;
 }
 
-function doubt(request: PendingCloseRequest, timeoutMs: number) {
-  clearTimeout(request.doubt);
-  request.doubt = setTimeout(() => request.settle(true), timeoutMs);
+function restartTimeout(request: PendingCloseRequest, timeoutMs: number) {
+  clearTimeout(request.timeout);
+  request.timeout = setTimeout(() => request.settle(true), timeoutMs);
 }
 
 export function registerClosingHandlers(): void {
@@ -110,10 +110,10 @@ export function registerClosingHandlers(): void {
     const request = pendingRequests.get(pageId);
     if (isListening) {
       answeringPages.add(pageId);
-      clearTimeout(request?.doubt);
+      clearTimeout(request?.timeout);
     } else {
       answeringPages.delete(pageId);
-      if (request) doubt(request, GONE_HANDLER_TIMEOUT_MS);
+      if (request) restartTimeout(request, GONE_HANDLER_TIMEOUT_MS);
     }
   });
   registerHandle(IPC_CHANNELS.WINDOW_RESPOND_CLOSE_REQUEST, ({ pageId }, requestId, isAllowed) => {

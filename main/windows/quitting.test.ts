@@ -21,17 +21,21 @@ test("services end in their order, and one that never ends does not keep the pro
     setInterval(() => {}, 1000); // a connection that stays open
     await forceQuit();`;
   const { status, stdout } = spawnSync(process.execPath, ["--input-type=module", "-e", code], {
-    env: { ...process.env, TMPDIR: directory, TEMP: directory },
+    env: { ...process.env, TMPDIR: directory, TEMP: directory, ZYRAVIK_DEBUG: "1" },
     encoding: "utf8",
   });
   assert.equal(status, 0);
-  assert.deepEqual(stdout.trim().split("\n"), ["monitors", "transfers", "tunnels", "sessions"]);
+  assert.deepEqual(stdout.match(/^\w+$/gm), ["monitors", "transfers", "tunnels", "sessions"]);
+  assert.match(
+    fs.readFileSync(path.join(directory, "zyravik-debug.log"), "utf8"),
+    /transfers at quit failed: not saved/,
+  );
   const log = fs.readFileSync(path.join(directory, "zyravik-quit.log"), "utf8");
   assert.deepEqual(log.match(/(?<=\] ).+/g), [
     "forceQuit ENTER isQuitting=false",
     "tray.destroy ERR: no tray",
     "force quit fallback",
   ]);
-  const [start, , end] = (log.match(/\d{13}/g) ?? []).map(Number);
+  const [start = NaN, , end = NaN] = (log.match(/\d{13}/g) ?? []).map(Number);
   assert.ok(end - start >= 4990, "the services had their time");
 });

@@ -5,12 +5,12 @@ const NO_AUTHENTICATION = 0;
 const CONNECT = 1;
 const MAX_PENDING_BYTES = 64 * 1024;
 /** How long a client that was refused may take to close its side. */
-const FAREWELL_MS = 5000;
+const CLOSE_TIMEOUT_MS = 5000;
 
 const Reply = { SUCCEEDED: 0, FAILED: 1, REFUSED: 5, UNKNOWN_COMMAND: 7, UNKNOWN_ADDRESS: 8 } as const;
 type Reply = (typeof Reply)[keyof typeof Reply];
 
-/** Opens the way to a destination; `onOpen` runs before the client reads or sends anything more. */
+/** Connects to a destination; `onOpen` runs before the client reads or sends anything more. */
 export type OpenDestination = (host: string, port: number, initial: Buffer, onOpen: () => void) => Promise<void>;
 
 /** Serves one client of a SOCKS5 proxy that offers CONNECT without a login. */
@@ -24,7 +24,7 @@ export function handleSocks5Connection(socket: Socket, openDestination: OpenDest
     socket.off("data", read);
     // Reading on until the client closes: a connection closed on unread bytes would take the answer with it.
     socket.resume().end(answer);
-    setTimeout(() => socket.destroy(), FAREWELL_MS).unref();
+    setTimeout(() => socket.destroy(), CLOSE_TIMEOUT_MS).unref();
   };
 
   const read = (bytes: Buffer) => {

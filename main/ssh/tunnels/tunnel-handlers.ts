@@ -5,6 +5,7 @@ import { sendToPage } from "../../ipc/pages.ts";
 import { debugLog, messageOf } from "../../utils/logs.ts";
 import { stopAtQuit } from "../../utils/stop-at-quit.ts";
 import { sshManager } from "../manager.ts";
+import { onSessionOpened } from "../scopes.ts";
 import { tunnelManager } from "./tunnel-manager.ts";
 
 export function registerTunnelIpcHandlers(): void {
@@ -14,9 +15,10 @@ export function registerTunnelIpcHandlers(): void {
   registerHandle(IPC_CHANNELS.TUNNEL_REMOVE, (_, sessionId, tunnelId) => tunnelManager.remove(sessionId, tunnelId));
   registerHandle(IPC_CHANNELS.TUNNEL_LIST, (_, sessionId) => tunnelManager.list(sessionId));
 
-  tunnelManager.onStatus(tellStatus);
+  tunnelManager.onStatus(notifyStatus);
   sshManager.on("connected", (sessionId) => void startConfiguredTunnels(sessionId));
   sshManager.on("lost", (sessionId) => void tunnelManager.handleTransportLoss(sessionId));
+  onSessionOpened((sessionId, scope) => scope.defer(() => tunnelManager.forgetSession(sessionId)));
   stopAtQuit("tunnels", () => Promise.all(sshManager.getSessionIds().map((id) => tunnelManager.stopAll(id))));
 }
 
@@ -29,13 +31,13 @@ async function startConfiguredTunnels(sessionId: string): Promise<void> {
     if (!first || !sshManager.isConnected(sessionId)) return; // A lost session brings its forwards back by itself.
     const detail = failures.map(({ name, error }) => `${name}（${error}）`).join("、");
     debugLog(`[tunnel] auto-start failures for ${sessionId}: ${detail}`);
-    tellStatus(sessionId, first.id, false, `隧道自动启动失败：${detail}`);
+    notifyStatus(sessionId, first.id, false, `隧道自动启动失败：${detail}`);
   } catch (error) {
     debugLog(`[tunnel] auto-start failed for ${sessionId}: ${messageOf(error)}`);
   }
 }
 
-function tellStatus(sessionId: string, tunnelId: string, isActive: boolean, notice?: string): void {
+function notifyStatus(sessionId: string, tunnelId: string, isActive: boolean, notice?: string): void {
   const pageId = sessionAccess.ownerOf(sessionId);
   if (pageId === undefined) return;
   sendToPage(pageId, IPC_CHANNELS.TUNNEL_STATUS, tunnelId, isActive, ...(notice === undefined ? [] : [notice]));

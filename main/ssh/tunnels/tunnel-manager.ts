@@ -38,7 +38,7 @@ export class TunnelManager {
     this.#sessions = sessions;
   }
 
-  /** Hears of every start, failed start and stop. */
+  /** Subscribes to every start, failed start and stop. */
   onStatus(listener: StatusListener): () => void {
     this.#statusListeners.add(listener);
     return () => this.#statusListeners.delete(listener);
@@ -46,7 +46,7 @@ export class TunnelManager {
 
   /** Takes the place of a rule with the same id. */
   create(sessionId: string, config: TunnelConfig): Promise<void> {
-    return this.#inTurn(sessionId, config.id, async () => {
+    return this.#enqueue(sessionId, config.id, async () => {
       await this.#stopTunnel(sessionId, config.id);
       this.#rulesOf(sessionId).set(config.id, newTunnel(config));
       if (config.autoStart) await this.#start(sessionId, config.id);
@@ -55,7 +55,7 @@ export class TunnelManager {
 
   /** Takes over a connection's rules and starts every rule of the session that starts by itself. */
   async startConfigured(sessionId: string, configs: TunnelConfig[]): Promise<TunnelStartFailure[]> {
-    for (const config of configs) await this.#inTurn(sessionId, config.id, () => this.#takeOver(sessionId, config));
+    for (const config of configs) await this.#enqueue(sessionId, config.id, () => this.#takeOver(sessionId, config));
 
     const failures: TunnelStartFailure[] = [];
     for (const { config } of [...this.#rulesOf(sessionId).values()]) {
@@ -71,15 +71,15 @@ export class TunnelManager {
   }
 
   start(sessionId: string, tunnelId: string): Promise<void> {
-    return this.#inTurn(sessionId, tunnelId, () => this.#start(sessionId, tunnelId));
+    return this.#enqueue(sessionId, tunnelId, () => this.#start(sessionId, tunnelId));
   }
 
   stop(sessionId: string, tunnelId: string): Promise<void> {
-    return this.#inTurn(sessionId, tunnelId, () => this.#stopTunnel(sessionId, tunnelId));
+    return this.#enqueue(sessionId, tunnelId, () => this.#stopTunnel(sessionId, tunnelId));
   }
 
   remove(sessionId: string, tunnelId: string): Promise<void> {
-    return this.#inTurn(sessionId, tunnelId, async () => {
+    return this.#enqueue(sessionId, tunnelId, async () => {
       await this.#stopTunnel(sessionId, tunnelId);
       const rules = this.#tunnels.get(sessionId);
       rules?.delete(tunnelId);
@@ -111,11 +111,11 @@ export class TunnelManager {
   async #stopEach(sessionId: string, options: { releaseRemote: boolean }): Promise<void> {
     const tunnelIds = [...(this.#tunnels.get(sessionId)?.keys() ?? [])];
     await Promise.allSettled(
-      tunnelIds.map((id) => this.#inTurn(sessionId, id, () => this.#stopTunnel(sessionId, id, options))),
+      tunnelIds.map((id) => this.#enqueue(sessionId, id, () => this.#stopTunnel(sessionId, id, options))),
     );
   }
 
-  #inTurn<Result>(sessionId: string, tunnelId: string, task: () => Promise<Result>): Promise<Result> {
+  #enqueue<Result>(sessionId: string, tunnelId: string, task: () => Promise<Result>): Promise<Result> {
     return this.#queues.run(`${sessionId}\n${tunnelId}`, task);
   }
 

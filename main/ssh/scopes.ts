@@ -1,0 +1,43 @@
+import { Scope } from "../utils/scope.ts";
+import { sshManager } from "./manager.ts";
+
+type SessionOpenedListener = (sessionId: string, scope: Scope) => void;
+
+const linkScopes = new Map<string, Scope>();
+const sessionScopes = new Map<string, Scope>();
+const sessionOpenedListeners: SessionOpenedListener[] = [];
+
+/** Ends when the session's current link does, for whatever reason. A session that is not connected has an ended one. */
+export const linkScope = (sessionId: string): Scope => linkScopes.get(sessionId) ?? Scope.ended(`link ${sessionId}`);
+
+/** Outlasts disconnects and reconnects. Ends after the last link, when the tab is closed or its window is gone. */
+export const sessionScope = (sessionId: string): Scope =>
+  sessionScopes.get(sessionId) ?? Scope.ended(`session ${sessionId}`);
+
+/** For a service that keeps something for every session: called once for each, before its first link. */
+export function onSessionOpened(listener: SessionOpenedListener): void {
+  sessionOpenedListeners.push(listener);
+}
+
+/** Every session whose scope has not ended, connected or not. */
+export const openSessionIds = (): string[] => [...sessionScopes.keys()];
+
+/** Does nothing for a session that has its scope already. */
+export function openSessionScope(sessionId: string): void {
+  if (sessionScopes.has(sessionId)) return;
+  const scope = new Scope(`session ${sessionId}`);
+  sessionScopes.set(sessionId, scope);
+  for (const listener of sessionOpenedListeners) listener(sessionId, scope);
+}
+
+export const endSessionScope = (sessionId: string): Promise<void> => endScope(sessionScopes, sessionId);
+
+async function endScope(scopes: Map<string, Scope>, sessionId: string): Promise<void> {
+  const scope = scopes.get(sessionId);
+  scopes.delete(sessionId);
+  await scope?.end();
+}
+
+// Subscribed on import, so that a service's own "connected" listener already finds the new link's scope.
+sshManager.on("connected", (sessionId) => void linkScopes.set(sessionId, new Scope(`link ${sessionId}`)));
+sshManager.on("lost", (sessionId) => void endScope(linkScopes, sessionId));
