@@ -84,7 +84,7 @@ async function endSession(sessionId: string): Promise<void> {
   REMOTE_DOCUMENTS.removeSession(sessionId);
   clearTerminalCache(sessionId);
   // Also when the page takes it for lost: its shell may live on at the server. That it has ended already is no news.
-  await window.zyravik.ssh.disconnect(sessionId).catch((error) => console.warn("[tabs]", error));
+  await window.zyravik.ssh.disconnect(sessionId, true).catch((error) => console.warn("[tabs]", error));
   // What it printed on its way out.
   clearTerminalCache(sessionId);
 }
