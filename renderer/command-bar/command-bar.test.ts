@@ -11,7 +11,7 @@ async function openBar(t: TestContext, commands: string[]) {
   const core = new StandInCore();
   core.history = commands.map((cmd, time) => ({ cmd, sessionId: `${time}`, sessionName: "web", time }));
   const { page } = await openTabs(t, { web: "connected" }, { core });
-  // The terminal has taken the keyboard, and the history is there.
+  // The terminal has taken the focus, and the history is there.
   await page.locator(".xterm.focus").waitFor();
   await waitUntil(() => core.callsOf("store:get-command-history").length > 0);
   const field = page.getByRole("combobox");

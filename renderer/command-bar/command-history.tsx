@@ -23,13 +23,13 @@ export function CommandHistory({ onEdit, onRun }: CommandHistoryProps) {
   const close = () => setOpen(false);
   usePressOutside(root, isOpen, close);
 
-  // What is pressed in the list often goes with it; the keyboard's place must not.
-  const holdKeyboard = () => root.current?.querySelector("button")?.focus();
+  // What is pressed in the list often goes with it; the focus must not.
+  const keepFocus = () => root.current?.querySelector("button")?.focus();
   const closeByKey = (event: KeyboardEvent) => {
     if (event.key !== "Escape" || !isOpen) return;
     event.preventDefault();
     close();
-    holdKeyboard();
+    keepFocus();
   };
   const closeAfter = (action: (command: string) => unknown) => (command: string) => {
     close();
@@ -38,7 +38,7 @@ export function CommandHistory({ onEdit, onRun }: CommandHistoryProps) {
 
   const name = t("commandInput.commandHistory");
   return (
-    <div ref={root} role="none" className="command-history" onKeyDown={closeByKey} onClickCapture={holdKeyboard}>
+    <div ref={root} role="none" className="command-history" onKeyDown={closeByKey} onClickCapture={keepFocus}>
       <WorkbenchIconButton
         icon={<Clock aria-hidden="true" />}
         tooltip={name}

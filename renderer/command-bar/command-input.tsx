@@ -34,7 +34,7 @@ export const CommandInput = memo(function CommandInput({ sessionId }: { sessionI
     field.current?.focus();
   };
 
-  // The field is about to lose the keyboard. In the terminal, Enter starts the session anew.
+  // The field is about to lose the focus. In the terminal, Enter starts the session anew.
   useLayoutEffect(() => {
     if (isConnected || document.activeElement !== field.current) return;
     terminalInstanceMap.get(sessionId)?.widget.focus();
@@ -76,7 +76,7 @@ export const CommandInput = memo(function CommandInput({ sessionId }: { sessionI
                 aria-selected={index === line.highlighted}
                 className="command-suggestions__option"
                 onMouseMove={() => index !== line.highlighted && line.highlight(index)}
-                // The keyboard stays in the field.
+                // The focus stays in the field.
                 onMouseDown={(event) => event.preventDefault()}
                 onClick={() => edit(command)}
               >

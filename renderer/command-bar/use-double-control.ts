@@ -3,7 +3,7 @@ import { topDialogOverlay } from "../kit/dialog/focus.ts";
 
 const LONGEST_GAP_MS = 300;
 
-/** Moves the keyboard into the field when Control is pressed twice and nothing else in between. */
+/** Moves the focus into the field when Control is pressed twice and nothing else in between. */
 export function useDoubleControl(field: RefObject<HTMLInputElement | null>): void {
   useEffect(() => {
     let pressedAt = Number.NEGATIVE_INFINITY;

@@ -127,7 +127,7 @@ export function focusSoon(selector: string): void {
   requestAnimationFrame(() => document.querySelector<HTMLElement>(selector)?.focus());
 }
 
-/** The same after what was asked about has gone, and perhaps the keyboard's place with it. */
+/** The same after what was asked about has gone, and perhaps the focus with it. */
 function focusIfLost(selector: string): void {
   requestAnimationFrame(() => {
     if (document.activeElement === document.body) document.querySelector<HTMLElement>(selector)?.focus();

@@ -51,7 +51,7 @@ export function createQuickCommandPersistence({
     }
   }
 
-  /** Saves at once what waits; done when no save is under way any more. */
+  /** Saves at once what waits; done when no save is in flight any more. */
   function flush(): Promise<void> {
     clearTimeout(timer);
     lastStep = lastStep.then(saveLatest);
@@ -68,7 +68,7 @@ export function createQuickCommandPersistence({
       if (isDisposed || storedKey === undefined) return;
       latest = snapshot(commands, groups);
       clearTimeout(timer);
-      // What to save is decided then: even a change that was taken back may be on its way to the store by now.
+      // What to save is decided then: even a change that was taken back may be in flight to the store by now.
       timer = setTimeout(flush, delayMs);
     },
     /** Takes no more changes; what waits is saved at once. */

@@ -51,7 +51,7 @@ function Commands({ sendMode }: { sendMode: SendMode }) {
       <div
         role="none"
         className="quick-commands"
-        // Left on a command, the keyboard would run it with the next blank that was meant for a terminal.
+        // A command that kept the focus would run with the next space that was meant for a terminal.
         onMouseDown={(event) => event.button === 2 && event.preventDefault()}
         onContextMenu={(event) => openContextMenu(event, null)}
       >

@@ -67,7 +67,7 @@ export function openQuickCommands(): () => void {
 
   async function load(): Promise<void> {
     try {
-      // What the panel changed before it was hidden may still be on its way to the store.
+      // What the panel changed before it was hidden may still be in flight to the store.
       await previous?.flush();
       const { store } = window.zyravik;
       const [commands, storedGroups] = await Promise.all([store.getQuickCommands(), store.getQuickCommandGroups()]);

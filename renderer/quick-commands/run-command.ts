@@ -8,7 +8,7 @@ import { syncCwdFromCommand } from "../terminal/working-directory.ts";
 import { t } from "../texts/index.ts";
 import { useQuickCommandStore } from "./quick-command-store.ts";
 
-/** A click by the pointer leaves the keyboard to the terminal, where the answer appears. */
+/** A click by the pointer leaves the focus to the terminal, where the answer appears. */
 export function runByClick(event: MouseEvent, command: QuickCommand, mode: SendMode): void {
   const { tabs, activeTabId } = useConnectionStore.getState();
   const tab = tabs.find(({ id }) => id === activeTabId);

@@ -8,7 +8,7 @@ import { t } from "../texts/index.ts";
 export interface ConnectOptions {
   /** The new session takes this tab over if it is still empty. */
   targetTabId?: string;
-  /** Called once the connection attempt is on its way. */
+  /** Called once the connection attempt has started. */
   onAfterConnect?(): void;
 }
 
@@ -29,19 +29,19 @@ export const useConnect = () => connect;
 /** Opens a saved connection and waits until it is up or has failed. Rejects only when the core refuses to begin. */
 export const useConnectAndWait = () => connectAndWait;
 
-/** Connections on their way into the empty tab that they were started from. */
-const underWay = new Set<string>();
+/** Connect requests in flight, by the empty tab that they were started from. */
+const inFlight = new Set<string>();
 
 async function connect(connection: ConnectionConfig, options: ConnectOptions = {}): Promise<true> {
   const { targetTabId } = options;
   const place = `${targetTabId}:${connection.id}`;
-  if (targetTabId && underWay.has(place)) return true; // the second click of a double click
-  underWay.add(place);
+  if (targetTabId && inFlight.has(place)) return true; // the second click of a double click
+  inFlight.add(place);
   try {
     if (connection.type === "rdp") await window.zyravik.rdp.connect(connection);
     else await openSession(connection, targetTabId);
   } finally {
-    underWay.delete(place);
+    inFlight.delete(place);
   }
   void recordLastConnected(connection);
   options.onAfterConnect?.();

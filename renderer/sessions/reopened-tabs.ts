@@ -1,4 +1,5 @@
 import { useConnectionStore } from "../state/connection-store.ts";
+import { releaseSession } from "../state/session-lifecycle.ts";
 import type { SessionEntry } from "../state/sessions.ts";
 import type { SessionTab } from "../state/tabs.ts";
 
@@ -15,7 +16,7 @@ let unclaimed: SessionEntry[] = [];
 
 /**
  * The core keeps a window's sessions while its page loads anew. This brings their tabs back, before anything is drawn,
- * and keeps note of them from then on.
+ * and saves them from then on.
  */
 export function restoreTabs(): void {
   try {
@@ -35,11 +36,11 @@ export function restoreTabs(): void {
   }
   useConnectionStore.subscribe((state, previous) => {
     const isSame = state.tabs === previous.tabs && state.sessions === previous.sessions;
-    if (!isSame || state.activeTabId !== previous.activeTabId) noteTabs(state);
+    if (!isSame || state.activeTabId !== previous.activeTabId) saveTabs(state);
   });
 }
 
-function noteTabs(state: ReturnType<typeof useConnectionStore.getState>): void {
+function saveTabs(state: ReturnType<typeof useConnectionStore.getState>): void {
   const tabs = state.tabs.filter((tab) => tab.kind === "session");
   const sessions = tabs.flatMap(({ sessionId }) => state.sessions.get(sessionId) ?? []);
   const open: OpenTabs = { tabs, sessions, activeTabId: state.activeTabId };
@@ -65,5 +66,6 @@ async function claimSession(session: SessionEntry): Promise<void> {
       if (tab.kind === "session" && tab.sessionId === session.id) removeTab(tab.id);
     }
     removeSession(session.id);
+    releaseSession(session.id);
   }
 }

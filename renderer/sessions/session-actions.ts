@@ -12,7 +12,7 @@ export function connectionOf(sessionId: string): ConnectionConfig | undefined {
   return connections.find(({ id }) => id === sessions.get(sessionId)?.connectionId);
 }
 
-/** Starts a session anew under its id. A core that refuses leaves it disconnected, and the user told why. */
+/** Starts a session anew under its id. A core that refuses leaves it disconnected, and the user notified. */
 export async function restartSession(sessionId: string): Promise<void> {
   try {
     await reconnectSession(sessionId);

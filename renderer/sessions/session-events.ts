@@ -1,9 +1,9 @@
 import type { ErrorKind } from "../../bridge/error-kinds.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { notify } from "../state/notify.ts";
+import { emitLinkLost, emitLinkUp } from "../state/session-lifecycle.ts";
 import { askHostKey, askPassword, dropQuestions } from "../state/session-questions.ts";
 import type { SessionEntry } from "../state/sessions.ts";
-import { useSftpStore } from "../state/sftp-store.ts";
 import { t } from "../texts/index.ts";
 
 /** Keeps the window's sessions as the core reports them. */
@@ -36,11 +36,11 @@ export function followSessions(): () => void {
   };
 }
 
-function changeStatus(sessionId: string, updates: Partial<SessionEntry>): void {
-  dropQuestions(sessionId);
-  if (updates.status !== "connected") useSftpStore.getState().clearSessionData(sessionId);
+function changeStatus(sessionId: string, updates: Partial<SessionEntry> & Pick<SessionEntry, "status">): void {
   const { updateSession } = useConnectionStore.getState();
   updateSession(sessionId, { error: undefined, disconnectReason: undefined, ...updates });
+  if (updates.status === "connected") emitLinkUp(sessionId);
+  else emitLinkLost(sessionId, updates.status);
 }
 
 function fail(sessionId: string, error: string, kind?: ErrorKind): void {

@@ -2,6 +2,7 @@ import { create } from "zustand";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import type { HostKeyInfo } from "../../bridge/records/sessions.ts";
 import { generateId } from "./generate-id.ts";
+import { onLinkLost, onLinkUp, onSessionReleased } from "./session-lifecycle.ts";
 
 /** A server's key that the session's connection doesn't know. */
 export interface HostKeyQuestion extends HostKeyInfo {
@@ -40,3 +41,7 @@ export function dropQuestions(sessionId: string): void {
   const remaining = questions.filter(({ info }) => info.sessionId !== sessionId);
   if (remaining.length < questions.length) useSessionQuestions.setState({ questions: remaining });
 }
+
+onLinkUp(dropQuestions);
+onLinkLost(dropQuestions);
+onSessionReleased(dropQuestions);

@@ -1,5 +1,6 @@
 import { create } from "zustand";
 import { type DirectoryFollowingSlice, directoryFollowingSlice } from "./directory-following.ts";
+import { onLinkLost, onSessionReleased } from "./session-lifecycle.ts";
 import { type TransferSlice, transferSlice } from "./transfers.ts";
 
 export interface SftpState extends DirectoryFollowingSlice, TransferSlice {
@@ -19,6 +20,9 @@ export const useSftpStore = create<SftpState>()((...store) => {
     },
   };
 });
+
+onLinkLost(useSftpStore.getState().clearSessionData);
+onSessionReleased(useSftpStore.getState().clearSessionData);
 
 /** The same map when it has no such key, so that nothing is drawn anew. */
 function without<Value>(map: ReadonlyMap<string, Value>, key: string): ReadonlyMap<string, Value> {

@@ -1,9 +1,9 @@
 import type { Confirm } from "../kit/question/confirm.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
+import { releaseSession } from "../state/session-lifecycle.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import type { TabEntry } from "../state/tabs.ts";
 import { isRunningTransferStatus } from "../state/transfers.ts";
-import { clearTerminalCache } from "../terminal/terminal-cache.ts";
 import { t } from "../texts/index.ts";
 import { REMOTE_DOCUMENTS } from "./remote-documents.ts";
 
@@ -81,10 +81,9 @@ function closeTabs(tabIds: readonly string[]): void {
 }
 
 async function endSession(sessionId: string): Promise<void> {
-  REMOTE_DOCUMENTS.removeSession(sessionId);
-  clearTerminalCache(sessionId);
+  releaseSession(sessionId);
   // Also when the page takes it for lost: its shell may live on at the server. That it has ended already is no news.
   await window.zyravik.ssh.disconnect(sessionId, true).catch((error) => console.warn("[tabs]", error));
-  // What it printed on its way out.
-  clearTerminalCache(sessionId);
+  // Again, for what arrived in the meantime, such as its last output.
+  releaseSession(sessionId);
 }

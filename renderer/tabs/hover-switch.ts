@@ -1,12 +1,12 @@
 import { type PointerEvent, useEffect, useState } from "react";
 import { useConnectionStore } from "../state/connection-store.ts";
 
-/** How long the pointer rests on a tab before that is shown. */
+/** How long the pointer hovers over a tab before that is shown. */
 const HOVER_SWITCH_MS = 250;
 
 export type HoverSwitch = ReturnType<typeof createHoverSwitch>;
 
-/** Shows a tab that the pointer rests on. The tabs of a bar share it, so that only the last one entered counts. */
+/** Shows a tab that the pointer hovers over. The tabs of a bar share it, so that only the last one entered counts. */
 export function useHoverSwitch(): HoverSwitch {
   const [hoverSwitch] = useState(createHoverSwitch);
   useEffect(() => {

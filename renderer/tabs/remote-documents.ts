@@ -4,6 +4,4 @@ import type { Confirm } from "../kit/question/confirm.ts";
 export const REMOTE_DOCUMENTS = {
   /** Asks what becomes of the changed documents of these sessions; false when the user wants to stay with them. */
   confirmDirtyRemoteDocuments: async (_sessionIds: readonly string[], _confirm: Confirm): Promise<boolean> => true,
-  /** Forgets the documents of a session that ends. */
-  removeSession: (_sessionId: string): void => {},
 };

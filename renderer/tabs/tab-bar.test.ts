@@ -8,15 +8,15 @@ import { waitUntil } from "../../tests/support/wait.ts";
 const tab = (page: Page, name: string) => page.getByRole("tab", { name, exact: true });
 const titles = (page: Page) => page.locator(".tab__title").allInnerTexts();
 const isShown = (page: Page, name: string) => page.getByRole("tab", { name, exact: true, selected: true }).waitFor();
-const keyboardIsIn = (page: Page, selector: string) =>
+const focusIsIn = (page: Page, selector: string) =>
   page.waitForFunction((wanted) => document.activeElement?.matches(wanted), selector);
 const connected = (...names: string[]) => Object.fromEntries(names.map((name) => [name, "connected" as const]));
 
-test("tabs are chosen and moved with the arrow keys, around the ends, and the keyboard stays with them", async (t) => {
+test("tabs are chosen and moved with the arrow keys, around the ends, and the focus stays with them", async (t) => {
   const { page } = await openTabs(t, connected("one", "two", "three"));
   const press = async (key: string, shown: string, order = ["one", "two", "three"]) => {
     await page.keyboard.press(key);
-    await keyboardIsIn(page, `[role="tab"][aria-label="${shown}"]`);
+    await focusIsIn(page, `[role="tab"][aria-label="${shown}"]`);
     await isShown(page, shown);
     assert.deepEqual(await titles(page), order);
   };
@@ -31,10 +31,10 @@ test("tabs are chosen and moved with the arrow keys, around the ends, and the ke
 
   // Whoever presses a tab wants to type in its terminal, also when it is shown already.
   await tab(page, "one").click();
-  await keyboardIsIn(page, ".terminal-pane__screen");
+  await focusIsIn(page, ".terminal-pane__screen");
 });
 
-test("a tab is shown once the pointer rests on it, but not when it slides under the pointer", async (t) => {
+test("a tab is shown once the pointer hovers over it, but not when it slides under the pointer", async (t) => {
   const { page } = await openTabs(t, connected("one", "two", "three", "four"));
   await tab(page, "two").hover();
   await tab(page, "three").hover();
@@ -52,7 +52,7 @@ test("a tab is shown once the pointer rests on it, but not when it slides under 
   await page.waitForTimeout(400);
   assert.deepEqual(await titles(page), ["one", "three", "four"]);
   await isShown(page, "three");
-  await keyboardIsIn(page, ".terminal-pane__screen");
+  await focusIsIn(page, ".terminal-pane__screen");
 });
 
 test("one empty tab remains whatever is closed, and pinned tabs stay when others go", async (t) => {

@@ -89,7 +89,7 @@ export const TabItem = memo(function TabItem(props: TabItemProps) {
           tabIndex={isActive ? 0 : -1}
           // Who goes there does not want to see the tab.
           onPointerEnter={hoverSwitch.cancel}
-          // The keyboard stays where it is.
+          // The focus stays where it is.
           onMouseDown={(event) => event.preventDefault()}
           onClick={(event) => {
             event.stopPropagation();

@@ -1,6 +1,6 @@
 import { useConnectionStore } from "../state/connection-store.ts";
 
-/** Shows the tab beside, around the ends, and takes the keyboard along. */
+/** Shows the tab beside, around the ends, and takes the focus along. */
 export function focusRelativeTab(index: number, offset: number): void {
   const { tabs, setActiveTab } = useConnectionStore.getState();
   const target = (index + offset + tabs.length) % tabs.length;

@@ -1,12 +1,12 @@
 import type { Terminal } from "@xterm/xterm";
 
-/** Between two pictures of a flood, which nobody can read line by line. */
+/** Between two frames of a flood, which nobody can read line by line. */
 const FLOOD_FRAME_MS = 50;
 
 type Cell = [column: number, row: number];
 
 /** What the widget has no options for. It goes on by itself should its inside change. */
-interface WidgetInside {
+interface WidgetInternals {
   _coreBrowserService?: object;
   _renderService?: {
     handleSelectionChanged(start: Cell | undefined, end: Cell | undefined, isColumnSelection: boolean): void;
@@ -16,14 +16,14 @@ interface WidgetInside {
 }
 
 /** Spares an open terminal needless drawing, which in a flood of output takes longer than the output itself. */
-export function drawSparingly(terminal: Terminal, isFlooded: () => boolean): void {
-  const { _core: inside = {} } = terminal as unknown as { _core?: WidgetInside };
-  drawSelectionOnlyIfAny(inside);
-  drawFloodsSeldom(inside, isFlooded);
+export function reduceRendering(terminal: Terminal, isFlooded: () => boolean): void {
+  const { _core: internals = {} } = terminal as unknown as { _core?: WidgetInternals };
+  skipEmptySelectionRendering(internals);
+  throttleFloodRendering(internals, isFlooded);
 }
 
 /** Whenever text scrolls, the widget draws every row again for the sake of the selection, in hidden terminals too. */
-function drawSelectionOnlyIfAny({ _renderService: service }: WidgetInside): void {
+function skipEmptySelectionRendering({ _renderService: service }: WidgetInternals): void {
   const draw = service?.handleSelectionChanged?.bind(service);
   if (!service || !draw) return;
   let wasSelected = false;
@@ -37,7 +37,7 @@ function drawSelectionOnlyIfAny({ _renderService: service }: WidgetInside): void
 }
 
 /** Gives the widget a window of its own whose animation frames come less often while output waits. */
-function drawFloodsSeldom(inside: WidgetInside, isFlooded: () => boolean): void {
+function throttleFloodRendering(internals: WidgetInternals, isFlooded: () => boolean): void {
   const waiting = new Map<number, FrameRequestCallback>();
   let lastId = 0;
   let drawnAt = 0;
@@ -63,21 +63,21 @@ function drawFloodsSeldom(inside: WidgetInside, isFlooded: () => boolean): void 
     },
     cancelAnimationFrame: (id: number): void => void waiting.delete(id),
   };
-  const calmWindow = new Proxy(window, {
+  const throttledWindow = new Proxy(window, {
     get(_target, name) {
       const value = Reflect.get(name in frames ? frames : window, name);
       return typeof value === "function" ? value.bind(window) : value;
     },
   });
-  if (inside._coreBrowserService) {
-    Object.defineProperty(inside._coreBrowserService, "window", { get: () => calmWindow });
+  if (internals._coreBrowserService) {
+    Object.defineProperty(internals._coreBrowserService, "window", { get: () => throttledWindow });
   }
 
   // The text area follows the cursor. Moved at once, it would have the page laid out between the frames as well.
-  const moveTextArea = inside._syncTextArea?.bind(inside);
+  const moveTextArea = internals._syncTextArea?.bind(internals);
   if (!moveTextArea) return;
   let isMoving = false;
-  inside._syncTextArea = () => {
+  internals._syncTextArea = () => {
     if (isMoving) return;
     isMoving = true;
     frames.requestAnimationFrame(() => {
@@ -94,9 +94,9 @@ const PROBE_LENGTH = 200;
  * much. Measures them once more and corrects the space between them.
  */
 export function alignColumns(terminal: Terminal): void {
-  const { _core: inside = {} } = terminal as unknown as { _core?: WidgetInside };
+  const { _core: internals = {} } = terminal as unknown as { _core?: WidgetInternals };
   // The rows of a terminal that was hidden until now would only get their new width later.
-  inside._renderService?._pausedResizeTask?.flush();
+  internals._renderService?._pausedResizeTask?.flush();
   const rows = terminal.element?.querySelector(".xterm-rows");
   const firstRow = rows?.firstElementChild;
   if (!rows || !firstRow) return; // the graphics adapter draws, letter by letter

@@ -131,7 +131,7 @@ function Toggle({ icon, label, isOn, onSet }: ToggleProps) {
   );
 }
 
-/** Leaves no match marked, and gives the keyboard back to the terminal. */
+/** Leaves no match marked, and gives the focus back to the terminal. */
 function leaveSearch(sessionId: string): void {
   const terminal = terminalInstanceMap.get(sessionId);
   terminal?.search.clearDecorations();

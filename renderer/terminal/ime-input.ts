@@ -4,7 +4,7 @@ import { isTakenByShortcut } from "./terminal-input.ts";
 /** How long a text that the terminal has sent itself keeps the same text from being sent again. */
 const SAME_INPUT_WINDOW_MS = 200;
 /** The key code that browsers give to keys which an input method takes. */
-const TAKEN_KEY_CODE = 229;
+const IME_KEY_CODE = 229;
 
 /** Tells text that only reached the terminal's text area from text that the terminal has already sent. */
 export class ImeInputDeduper {
@@ -86,7 +86,7 @@ export function installImeFallback(terminal: Terminal, deduper: ImeInputDeduper,
     if (type !== "keydown" || isComposing || hasJustComposed || !area.value) return true;
     if (key === "Enter" && typedText === area.value) sendOnce(typedText);
     // The terminal compares the area before and after a key of an input method, and takes less text for a deletion.
-    if (key === "Enter" || keyCode === TAKEN_KEY_CODE) empty();
+    if (key === "Enter" || keyCode === IME_KEY_CODE) empty();
     return true;
   });
 }

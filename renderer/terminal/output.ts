@@ -17,7 +17,7 @@ window.zyravik.ssh.onData((sessionId, text) => {
 
 /**
  * Hands a session's output to its terminal, what has waited first. The handler's answer tells when the terminal has
- * taken the text in: that is what lets more of it come. The function returned ends it.
+ * parsed the text: that is what lets more of it come. The function returned ends it.
  */
 export function registerSshDataHandler(sessionId: string, handler: OutputHandler): () => void {
   outputHandlers.set(sessionId, handler);

@@ -5,11 +5,11 @@ import { getTerminalStatusSignature, renderTerminalStatus } from "./status-lines
 import { initializeTerminalCwd } from "./working-directory.ts";
 import type { TerminalWriteScheduler } from "./write-scheduler.ts";
 
-const LEAVE_OTHER_SCREEN = "\x1b[?1049l";
+const LEAVE_ALTERNATE_SCREEN = "\x1b[?1049l";
 /** The mouse to the user, and every other mode, the colours and the scrolling range to their start. */
 const RESET_MODES = "\x1b[?1000l\x1b[?1002l\x1b[?1003l\x1b[?1006l\x1b[!p";
 
-/** Tells each change of the session in its terminal, in its place among the output. The function returned ends that. */
+/** Prints each change of the session in its terminal, in its place among the output. The function returned ends that. */
 export function followSessionStatus(sessionId: string, terminal: Terminal, output: TerminalWriteScheduler): () => void {
   let shown: { signature: string; status: SessionEntry["status"] } | undefined;
 
@@ -19,7 +19,7 @@ export function followSessionStatus(sessionId: string, terminal: Terminal, outpu
     if (signature === shown?.signature) return;
     const previousStatus = shown?.status;
     shown = { signature, status: session.status };
-    if (previousStatus === "connected") void output.run(() => putInOrder(terminal));
+    if (previousStatus === "connected") void output.run(() => resetModes(terminal));
     void output.run(() => renderTerminalStatus(terminal, session, previousStatus));
     // A session that came from another window brings its directory along; it has no time of connecting here.
     const isNewShell = session.status === "connected" && session.connectedAt !== 0;
@@ -31,6 +31,6 @@ export function followSessionStatus(sessionId: string, terminal: Terminal, outpu
 }
 
 /** A full-screen program whose shell has gone can no longer do this itself. */
-function putInOrder(terminal: Terminal): void {
-  terminal.write(terminal.buffer.active.type === "alternate" ? LEAVE_OTHER_SCREEN + RESET_MODES : RESET_MODES);
+function resetModes(terminal: Terminal): void {
+  terminal.write(terminal.buffer.active.type === "alternate" ? LEAVE_ALTERNATE_SCREEN + RESET_MODES : RESET_MODES);
 }

@@ -5,7 +5,7 @@ import { t } from "../texts/index.ts";
 import type { PlainTextKey } from "../texts/keys.ts";
 import { getLastTerminalLine } from "./terminal-text.ts";
 
-/** Two states of a session with the same signature are told once. */
+/** Two states of a session with the same signature are printed once. */
 export function getTerminalStatusSignature(session: SessionEntry): string {
   const { status, connectedAt = 0, disconnectedAt = 0, error = "", disconnectReason = "" } = session;
   return [status, connectedAt, disconnectedAt, error, disconnectReason].join("|");
@@ -21,7 +21,7 @@ const YELLOW = "\x1b[33m";
 const PLAIN = "\x1b[0m";
 
 /**
- * Tells in the terminal what has become of its session. `previousStatus` is none for a state that the session came to
+ * Prints in the terminal what has become of its session. `previousStatus` is none for a state that the session came to
  * this window with.
  */
 export function renderTerminalStatus(

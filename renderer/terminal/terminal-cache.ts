@@ -1,5 +1,6 @@
 import type { SearchAddon } from "@xterm/addon-search";
 import type { Terminal } from "@xterm/xterm";
+import { onSessionReleased } from "../state/session-lifecycle.ts";
 import { dropWaitingOutput } from "./output.ts";
 import { captureTerminalSnapshot } from "./terminal-text.ts";
 import { clearTerminalCwd } from "./working-directory.ts";
@@ -45,3 +46,5 @@ export function clearTerminalCache(sessionId: string): void {
   dropWaitingOutput(sessionId);
   clearTerminalCwd(sessionId);
 }
+
+onSessionReleased(clearTerminalCache);

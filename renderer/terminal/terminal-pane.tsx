@@ -119,7 +119,7 @@ function useAppearance(screen: TerminalScreen | undefined, hasPicture: boolean):
   }, [screen, scheme, cursorColor, hasPicture]);
 }
 
-/** The cursor blinks where typing reaches a shell, and the terminal that comes to the front takes the keyboard. */
+/** The cursor blinks where typing reaches a shell, and the terminal that comes to the front takes the focus. */
 function useCursor(screen: TerminalScreen | undefined, sessionId: string, isCurrentTab: boolean): void {
   const status = useConnectionStore(({ sessions }) => sessions.get(sessionId)?.status);
   const isConnected = status === "connected";
@@ -134,12 +134,12 @@ function useCursor(screen: TerminalScreen | undefined, sessionId: string, isCurr
     let frame: number | undefined;
     let isWanted = true;
     const focused = document.activeElement;
-    // One that is shown for the first time cannot take the keyboard before it is drawn.
+    // One that is shown for the first time cannot take the focus before it is drawn.
     void screen.opened.then(() => {
       // The click that chose the tab moves the focus itself first.
-      if (isWanted) frame = requestAnimationFrame(takeKeyboard);
+      if (isWanted) frame = requestAnimationFrame(takeFocus);
     });
-    function takeKeyboard(): void {
+    function takeFocus(): void {
       const isChoosingTabs = focused?.matches('[role="tab"][aria-selected="true"]:focus-visible');
       // Who has gone on to another place by now types there.
       const isInPlace = document.activeElement === focused || document.activeElement === document.body;

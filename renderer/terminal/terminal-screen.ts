@@ -8,7 +8,7 @@ import { useConnectionStore } from "../state/connection-store.ts";
 import { logDebug } from "../state/page-log.ts";
 import { createBell } from "./bell.ts";
 import { copySelection } from "./clipboard.ts";
-import { drawSparingly } from "./drawing.ts";
+import { reduceRendering } from "./drawing.ts";
 import { createGraphicsSwitch, graphics } from "./graphics.ts";
 import { ImeInputDeduper, installImeFallback } from "./ime-input.ts";
 import { followSessionStatus } from "./session-status.ts";
@@ -27,9 +27,9 @@ styles.replaceSync(widgetStyles + ownStyles);
 
 export interface TerminalScreen {
   widget: Terminal;
-  /** Settles once the terminal is drawn, and can take the keyboard. */
+  /** Settles once the terminal is drawn, and can take the focus. */
   opened: Promise<void>;
-  /** Takes output in, in order; settles once the terminal has it. */
+  /** Writes output, in order; settles once the terminal has it. */
   write(text: string): Promise<void>;
   fitNow(): void;
   /** Whether the text glows. The terminal that comes to the front says so anew, to be drawn in the fastest way. */
@@ -43,7 +43,7 @@ export interface TerminalScreen {
  * a size: a hidden one gets that when it is first shown.
  */
 export function createTerminalScreen(sessionId: string, host: HTMLElement): TerminalScreen {
-  const pane = createOwnTree(host);
+  const pane = createShadowTree(host);
   const state = useAppStore.getState();
   const widget = new Terminal({
     ...widgetOptions(state),
@@ -74,7 +74,7 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
   });
   widget.onBell(createBell(host));
   widget.onSelectionChange(() => {
-    // A match found by the find bar is selected too, while the keyboard is there.
+    // A match found by the find bar is selected too, while that has the focus.
     const isOwnSelection = document.activeElement === host;
     const isWanted = terminalSettings(useAppStore.getState()).copyOnSelect;
     if (isOwnSelection && isWanted) {
@@ -86,7 +86,7 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
   const opened = Promise.withResolvers<void>();
   let switchGraphics: ((isWanted: boolean) => void) | undefined;
   const grid = createTerminalGrid(sessionId, widget, pane, (fitNow) => {
-    drawSparingly(widget, output.isDraining);
+    reduceRendering(widget, output.isDraining);
     installImeFallback(widget, deduper, input);
     switchGraphics = createGraphicsSwitch(widget, fitNow);
     // Only text of the page can glow.
@@ -117,7 +117,8 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
       terminalInstanceMap.delete(sessionId);
       void output
         .run(() => {
-          const hasTab = useConnectionStore.getState().sessions.has(sessionId);
+          const { tabs } = useConnectionStore.getState();
+          const hasTab = tabs.some((tab) => tab.kind === "session" && tab.sessionId === sessionId);
           if (hasTab) primeTerminalSnapshot(sessionId, captureTerminalSnapshot(widget));
         })
         .then(() => {
@@ -133,7 +134,7 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
  * A flood of output replaces every row of the terminal in every frame. In a tree of its own that concerns neither the
  * style sheets of the page nor whoever watches the page for changes.
  */
-function createOwnTree(host: HTMLElement): HTMLElement {
+function createShadowTree(host: HTMLElement): HTMLElement {
   const tree = host.shadowRoot ?? host.attachShadow({ mode: "open", delegatesFocus: true });
   tree.adoptedStyleSheets = [styles];
   const pane = document.createElement("div");

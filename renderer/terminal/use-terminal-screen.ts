@@ -19,7 +19,7 @@ export function useTerminalScreen(sessionId: string, pane: RefObject<HTMLElement
     });
     arriving.catch((error) => setFailure({ error }));
     const unregister = registerSshDataHandler(sessionId, (text) =>
-      // At once where possible: the news of the session's end may come right behind its last words.
+      // At once where possible: the event of the session's end may come right behind its last words.
       opened ? opened.write(text) : arriving.then((screen) => screen?.write(text)),
     );
     return () => {

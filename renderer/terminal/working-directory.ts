@@ -27,7 +27,7 @@ export async function initializeTerminalCwd(sessionId: string): Promise<void> {
   const { revision } = entry;
   try {
     const answer = await window.zyravik.ssh.exec(sessionId, 'printf "%s\\n%s" "$PWD" "$HOME"');
-    const [cwd, home = ""] = answer.split(/\r?\n/);
+    const [cwd = "", home = ""] = answer.split(/\r?\n/);
     if (!cwd.startsWith("/") || trackedDirectories.get(sessionId) !== entry) return;
     entry.home = normalizeAbsolutePath(home.startsWith("/") ? home : cwd);
     if (entry.revision === revision) setTerminalCwd(sessionId, cwd);

@@ -27,12 +27,12 @@ test("a flood reaches the terminal piece by piece, whole and in order, with step
   const settled: string[] = [];
   const settle = (name: string) => () => void settled.push(name);
 
-  output.push(flood).then(settle("flood"));
+  void output.push(flood).then(settle("flood"));
   let textAtStep = "";
-  output.run(() => {
+  void output.run(() => {
     textAtStep = terminal.taken();
   });
-  output.push("a").then(settle("echo"));
+  void output.push("a").then(settle("echo"));
   assert.deepEqual(terminal.givenLengths(), [1000], "only one piece is with the terminal");
 
   while (terminal.givenLengths().length > 0) {
@@ -45,7 +45,7 @@ test("a flood reaches the terminal piece by piece, whole and in order, with step
   assert.equal(textAtStep, flood);
   assert.deepEqual(settled, ["flood", "echo"]);
 
-  output.push("b");
+  void output.push("b");
   assert.deepEqual(terminal.givenLengths(), [1], "in a quiet moment a short text goes there at once");
 });
 

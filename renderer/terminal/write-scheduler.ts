@@ -8,9 +8,9 @@ export interface TerminalWriteSchedulerOptions {
 }
 
 export interface TerminalWriteScheduler {
-  /** Writes the text after everything before it. Settles once the terminal has taken it in, or will never get it. */
+  /** Writes the text after everything before it. Settles once the terminal has parsed it, or will never get it. */
   push(text: string): Promise<void>;
-  /** Runs the step when the terminal has taken in everything before it and nothing of what comes later. */
+  /** Runs the step when the terminal has parsed everything before it and nothing of what comes later. */
   run(step: () => void): Promise<void>;
   /** Whether more comes than the terminal takes in at once. */
   isDraining(): boolean;
@@ -26,7 +26,7 @@ interface Item {
 
 /**
  * Paces what a session prints into its terminal. A short text in a quiet moment, such as the echo of a key, goes there
- * at once. A flood goes in pieces, each when the one before has been taken in; that needs no animation frames, so it
+ * at once. A flood goes in pieces, each when the one before has been parsed; that needs no animation frames, so it
  * goes on in a hidden window.
  */
 export function createTerminalWriteScheduler(

@@ -3,7 +3,7 @@ import { brandMark } from "../kit/brand-mark.ts";
 import { joinClasses } from "../kit/join-classes.ts";
 import { currentLanguage, useText } from "../texts/index.ts";
 import { BRAND_NAME, BRAND_PREFIX_LENGTH, splitSloganText } from "./slogan-text.ts";
-import { useAlone } from "./use-alone.ts";
+import { useIdle } from "./use-idle.ts";
 import { useParallax } from "./use-parallax.ts";
 import "./particle-slogan.css";
 
@@ -18,14 +18,14 @@ export const ParticleSlogan = memo(function ParticleSlogan({ text }: { text: str
   const t = useText();
   const block = useRef<HTMLDivElement>(null);
   useParallax(block);
-  const isAlone = useAlone();
+  const isIdle = useIdle();
   // The letters arrive while the rail grows brighter, and stand still until it has grown dim again.
   const [isArriving, setArriving] = useState(true);
   const { terminal, world, worldOffset } = splitSloganText(text);
   return (
     <div
       ref={block}
-      className={joinClasses("slogan", isArriving && "is-arriving", isAlone && "is-resting")}
+      className={joinClasses("slogan", isArriving && "is-arriving", isIdle && "is-idle")}
       role="img"
       aria-label={t("app.brandAria", { text })}
     >

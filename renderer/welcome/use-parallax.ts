@@ -2,7 +2,7 @@ import { type RefObject, useEffect } from "react";
 
 /** The part of the way to the pointer that the layers go in a frame. */
 const EASING = 0.12;
-const CLOSE_ENOUGH = 0.002;
+const STOP_DISTANCE = 0.002;
 
 /** Gives a block the place of the pointer over it as `--pointer-x` and `--pointer-y`, from -1 to 1 and 0 without one. */
 export function useParallax(element: RefObject<HTMLElement | null>): void {
@@ -19,7 +19,7 @@ export function useParallax(element: RefObject<HTMLElement | null>): void {
       block.style.setProperty("--pointer-x", shown.x.toFixed(3));
       block.style.setProperty("--pointer-y", shown.y.toFixed(3));
       const distance = Math.max(Math.abs(target.x - shown.x), Math.abs(target.y - shown.y));
-      frame = distance > CLOSE_ENOUGH ? requestAnimationFrame(move) : undefined;
+      frame = distance > STOP_DISTANCE ? requestAnimationFrame(move) : undefined;
     };
     const moveTo = (x: number, y: number) => {
       Object.assign(target, { x, y });

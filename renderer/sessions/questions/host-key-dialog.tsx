@@ -4,7 +4,7 @@ import { QuestionDialog } from "../../kit/question/question-dialog.tsx";
 import type { HostKeyQuestion } from "../../state/session-questions.ts";
 import { useText } from "../../texts/index.ts";
 import { rememberHostKey } from "./known-hosts.ts";
-import { useSettled } from "./use-settled.ts";
+import { useInputDelay } from "./use-input-delay.ts";
 import "./session-questions.css";
 
 interface HostKeyDialogProps {
@@ -15,12 +15,12 @@ interface HostKeyDialogProps {
 /** Asks whether a server's key is the right one; the session waits for the answer. */
 export function HostKeyDialog({ info, onClose }: HostKeyDialogProps) {
   const t = useText();
-  const isSettled = useSettled();
+  const acceptsInput = useInputDelay();
   const isAnswered = useRef(false);
 
   async function answer(accept: boolean, remember = false): Promise<void> {
     // A second answer would count for the next key that the session meets.
-    if (!isSettled || isAnswered.current) return;
+    if (!acceptsInput || isAnswered.current) return;
     isAnswered.current = true;
     window.zyravik.ssh.respondHostKey(info.sessionId, accept);
     if (remember) await rememberHostKey(info);
@@ -33,7 +33,7 @@ export function HostKeyDialog({ info, onClose }: HostKeyDialogProps) {
       modalLayer="security"
       onCancel={() => answer(false)}
       footer={
-        <div className="session-question__answers" inert={!isSettled}>
+        <div className="session-question__answers" inert={!acceptsInput}>
           <Button variant="secondary" onClick={() => answer(false)}>
             {t("security.cancel")}
           </Button>
@@ -48,7 +48,7 @@ export function HostKeyDialog({ info, onClose }: HostKeyDialogProps) {
     >
       <div className="session-question">
         <p>{t("security.hostKeyWarning", { host: info.host, port: info.port })}</p>
-        {/* No answer has the keyboard at first: Enter may have been on its way to a terminal. */}
+        {/* No answer has the focus at first: Enter may have been on its way to a terminal. */}
         <code className="session-question__fingerprint" tabIndex={-1} data-dialog-initial-focus>
           {info.fingerprint}
         </code>

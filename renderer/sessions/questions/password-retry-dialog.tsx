@@ -9,7 +9,7 @@ import { useConnectionStore } from "../../state/connection-store.ts";
 import type { PasswordRetryInfo } from "../../state/session-questions.ts";
 import { useText } from "../../texts/index.ts";
 import { retryWithPassword } from "./password-retry.ts";
-import { useSettled } from "./use-settled.ts";
+import { useInputDelay } from "./use-input-delay.ts";
 import "./session-questions.css";
 
 interface PasswordRetryDialogProps {
@@ -20,14 +20,14 @@ interface PasswordRetryDialogProps {
 /** Offers another try to a session whose server refused the login. */
 export function PasswordRetryDialog({ info, onClose }: PasswordRetryDialogProps) {
   const t = useText();
-  const isSettled = useSettled();
+  const acceptsInput = useInputDelay();
   const fieldId = useId();
   const [password, setPassword] = useState("");
   const [isRemembered, setRemembered] = useState(false);
   const { isComposing, ...composition } = useImeCompositionGuard();
 
   function retry(): void {
-    if (!isSettled || !password.trim()) return;
+    if (!acceptsInput || !password.trim()) return;
     void retryWithPassword(info, password, isRemembered);
     onClose();
   }
@@ -37,7 +37,7 @@ export function PasswordRetryDialog({ info, onClose }: PasswordRetryDialogProps)
   }
 
   function giveUp(): void {
-    if (!isSettled) return;
+    if (!acceptsInput) return;
     useConnectionStore.getState().updateSession(info.sessionId, { status: "error", error: info.error });
     onClose();
   }
@@ -49,7 +49,7 @@ export function PasswordRetryDialog({ info, onClose }: PasswordRetryDialogProps)
       modalLayer="security"
       onCancel={giveUp}
       footer={
-        <div className="session-question__answers" inert={!isSettled}>
+        <div className="session-question__answers" inert={!acceptsInput}>
           <Button variant="secondary" onClick={giveUp}>
             {t("security.cancel")}
           </Button>

@@ -19,7 +19,8 @@ export async function retryWithPassword(
   });
   const start = ssh.reconnect(sessionId, { ...connection, password, authMethod: "password" });
   // While the server makes up its mind, the page holds only what is to be stored.
-  if (isRemembered) void keepPassword(connection.id, system.encryptPassword(password), isLetIn(sessionId, start));
+  if (isRemembered)
+    void keepPassword(connection.id, system.encryptPassword(password), isAuthenticated(sessionId, start));
   try {
     await start;
   } catch (error) {
@@ -28,7 +29,7 @@ export async function retryWithPassword(
 }
 
 /** How the attempt ends. A page that was busy hears of that together with its start, so it listens before. */
-function isLetIn(sessionId: string, start: Promise<unknown>): Promise<boolean> {
+function isAuthenticated(sessionId: string, start: Promise<unknown>): Promise<boolean> {
   const { ssh } = window.zyravik;
   return new Promise((resolve) => {
     const settle = (id: string, outcome: boolean) => {
@@ -45,10 +46,14 @@ function isLetIn(sessionId: string, start: Promise<unknown>): Promise<boolean> {
   });
 }
 
-async function keepPassword(connectionId: string, sealing: Promise<string>, letIn: Promise<boolean>): Promise<void> {
+async function keepPassword(
+  connectionId: string,
+  encrypting: Promise<string>,
+  authenticated: Promise<boolean>,
+): Promise<void> {
   try {
-    const password = await sealing;
-    if (!(await letIn)) return;
+    const password = await encrypting;
+    if (!(await authenticated)) return;
     const { changeConnection } = useConnectionStore.getState();
     await changeConnection(connectionId, () => ({ password, authMethod: "password" }));
   } catch (error) {
