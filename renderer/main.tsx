@@ -5,14 +5,18 @@ import { restoreTabs } from "./sessions/reopened-tabs.ts";
 import { App } from "./shell/app.tsx";
 import { CredentialVaultGate } from "./shell/vault-gate/vault-gate.tsx";
 import { resolveStartupTheme } from "./state/appearance.ts";
+import { logFailure, logUnhandledFailures } from "./state/page-log.ts";
 import { switchLanguage } from "./texts/index.ts";
 import "./styles/index.css";
+
+logUnhandledFailures();
 
 const root = document.documentElement;
 root.dataset.theme = resolveStartupTheme(location.search, root.dataset.theme);
 restoreTabs();
 // The texts of the other language are loaded first, so that no frame speaks the wrong one.
-if (new URLSearchParams(location.search).get("lang") === "en-US") await switchLanguage("en-US").catch(console.error);
+if (new URLSearchParams(location.search).get("lang") === "en-US")
+  await switchLanguage("en-US").catch((error) => logFailure("texts", error));
 
 createRoot(document.getElementById("root") as HTMLElement).render(
   <ErrorBoundary>

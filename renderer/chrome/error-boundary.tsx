@@ -1,5 +1,6 @@
 import { Component, type ErrorInfo, type ReactNode } from "react";
 import { Button } from "../kit/button.tsx";
+import { logFailure } from "../state/page-log.ts";
 import { useText } from "../texts/index.ts";
 import "./error-boundary.css";
 
@@ -28,7 +29,7 @@ abstract class Boundary<Props> extends Component<Props & { children: ReactNode }
 /** Shows an error screen in place of the whole window when a view fails. */
 export class ErrorBoundary extends Boundary<unknown> {
   override componentDidCatch(error: unknown, { componentStack }: ErrorInfo): void {
-    console.error("[ErrorBoundary] Uncaught error:", error, componentStack);
+    logFailure("ErrorBoundary", "Uncaught error:", error, componentStack);
   }
 
   override render(): ReactNode {
@@ -40,7 +41,7 @@ export class ErrorBoundary extends Boundary<unknown> {
 /** Keeps a failure inside one section of the workbench; the rest goes on working. */
 export class SectionErrorBoundary extends Boundary<{ name: string }> {
   override componentDidCatch(error: unknown, { componentStack }: ErrorInfo): void {
-    console.error(`[SectionErrorBoundary] ${this.props.name} crashed:`, error, componentStack);
+    logFailure("SectionErrorBoundary", `${this.props.name} crashed:`, error, componentStack);
   }
 
   override render(): ReactNode {

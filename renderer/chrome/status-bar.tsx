@@ -96,7 +96,7 @@ function SendTarget({ mode, connectedCount: count, onChange }: SendTargetProps) 
   const { confirm, dialog } = useConfirm();
   const choose = async (chosen: SendMode) => {
     const isRisky = chosen === "all" && count > 1;
-    const isAgreed =
+    const isConfirmed =
       !isRisky ||
       (await confirm({
         title: t("statusBar.sendAllTitle"),
@@ -104,7 +104,7 @@ function SendTarget({ mode, connectedCount: count, onChange }: SendTargetProps) 
         confirmText: t("statusBar.sendAllConfirm"),
         danger: true,
       }));
-    if (isAgreed) onChange(chosen);
+    if (isConfirmed) onChange(chosen);
   };
   return (
     <>

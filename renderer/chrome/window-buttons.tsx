@@ -52,7 +52,7 @@ function WindowButton({ glyph, name, onClick }: WindowButtonProps) {
   );
 }
 
-/** Whether the window is maximised; every window hears of its own changes. */
+/** Whether the window is maximised; every window is notified of its own changes. */
 function useMaximized(): boolean {
   const [isMaximized, setIsMaximized] = useState(false);
   useEffect(() => {

@@ -14,7 +14,7 @@ export const WINDOW_PRESETS: Readonly<Record<WindowPreset, PresetSize>> = {
   l: { width: 1600, height: 960, bottomPanelRatio: 0.37 },
 };
 
-/** Tells the page that its window takes a preset's size; the detail is `{ preset }`. */
+/** Notifies the page that its window takes a preset's size; the detail is `{ preset }`. */
 export const WINDOW_PRESET_EVENT = "zyravik:window-preset";
 
 declare global {

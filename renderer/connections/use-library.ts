@@ -4,6 +4,7 @@ import { type ConnectOptions, useConnect } from "../sessions/connect.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { notify } from "../state/notify.ts";
+import { logFailure } from "../state/page-log.ts";
 import { t } from "../texts/index.ts";
 
 /** Reads the library anew for each view that is shown; true once it is here. */
@@ -16,7 +17,7 @@ export function useFreshLibrary(): boolean {
       .then(
         () => setLoaded(true),
         (error) => {
-          console.error("Failed to load connections:", error);
+          logFailure("connections", "Failed to load connections:", error);
           notify("error", t("connectionHistory.loadFailed", { message: errorMessage(error) || String(error) }));
         },
       );
@@ -31,7 +32,7 @@ export function useConnectFromLibrary({ targetTabId, onAfterConnect }: ConnectOp
     try {
       await connect(connection, { targetTabId: targetTabId ?? emptyTabInFront(), onAfterConnect });
     } catch (error) {
-      console.error("Connection failed:", error);
+      logFailure("connections", "Connection failed:", error);
       throw error;
     }
   };

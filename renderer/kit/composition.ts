@@ -3,7 +3,7 @@ import { useState } from "react";
 /** How long after a composition its last key may still arrive, in milliseconds. */
 const END_GUARD_MS = 16;
 /** The key code that browsers give to keys which an input method takes. */
-const TAKEN_KEY_CODE = 229;
+const IME_KEY_CODE = 229;
 
 interface ComposedKey {
   readonly isComposing?: boolean;
@@ -31,7 +31,7 @@ export function createImeCompositionTracker(endGuardMs = END_GUARD_MS): ImeCompo
       endedAt = now;
     },
     isComposing(event, now = performance.now()) {
-      const inComposition = (key?: ComposedKey) => key?.isComposing === true || key?.keyCode === TAKEN_KEY_CODE;
+      const inComposition = (key?: ComposedKey) => key?.isComposing === true || key?.keyCode === IME_KEY_CODE;
       return composing || inComposition(event) || inComposition(event.nativeEvent) || now - endedAt <= endGuardMs;
     },
   };

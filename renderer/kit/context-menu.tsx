@@ -30,7 +30,7 @@ export function ContextMenu({
 }: ContextMenuProps) {
   const element = useRef<HTMLDivElement>(null);
   const holders = useMemo(() => mergeRefs(element, ref), [ref]);
-  useBorrowedFocus(element, autoFocus);
+  useMenuFocus(element, autoFocus);
   useOutsideClick(element, onClose);
 
   const handleKey = (event: KeyboardEvent<HTMLDivElement>) => {
@@ -94,16 +94,16 @@ function moveMenuFocus(menu: HTMLElement, key: string): boolean {
 }
 
 /** Takes the focus while the menu is shown and gives it back, unless it has moved on elsewhere. */
-function useBorrowedFocus(element: { current: HTMLElement | null }, autoFocus: boolean): void {
+function useMenuFocus(element: { current: HTMLElement | null }, autoFocus: boolean): void {
   useLayoutEffect(() => {
     const menu = element.current;
     if (!menu || !autoFocus) return;
-    const lender = document.activeElement as HTMLElement | null;
+    const previousFocus = document.activeElement as HTMLElement | null;
     menu.querySelector<HTMLElement>(ENABLED_ITEM)?.focus({ preventScroll: true });
     return () => {
       const focused = document.activeElement;
-      const returnable = focused === document.body || menu.contains(focused);
-      if (lender?.isConnected && returnable) lender.focus({ preventScroll: true });
+      const shouldRestore = focused === document.body || menu.contains(focused);
+      if (previousFocus?.isConnected && shouldRestore) previousFocus.focus({ preventScroll: true });
     };
   }, [element, autoFocus]);
 }

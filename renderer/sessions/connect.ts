@@ -2,6 +2,7 @@ import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { generateId } from "../state/generate-id.ts";
+import { logFailure } from "../state/page-log.ts";
 import type { SessionEntry } from "../state/sessions.ts";
 import { t } from "../texts/index.ts";
 
@@ -118,6 +119,6 @@ export async function recordLastConnected({ id }: ConnectionConfig): Promise<voi
   try {
     await useConnectionStore.getState().changeConnection(id, () => ({ lastConnectedAt }));
   } catch (error) {
-    console.warn("[useConnect] recordLastConnected failed:", error);
+    logFailure("useConnect", "recordLastConnected failed:", error);
   }
 }

@@ -1,4 +1,5 @@
 import { useConnectionStore } from "../state/connection-store.ts";
+import { logFailure } from "../state/page-log.ts";
 import { releaseSession } from "../state/session-lifecycle.ts";
 import type { SessionEntry } from "../state/sessions.ts";
 import type { SessionTab } from "../state/tabs.ts";
@@ -32,7 +33,7 @@ export function restoreTabs(): void {
       activeTabId: tabs.some(({ id }) => id === activeTabId) ? activeTabId : (tabs.at(-1)?.id ?? null),
     });
   } catch (error) {
-    console.warn("[tabs]", error);
+    logFailure("tabs", error);
   }
   useConnectionStore.subscribe((state, previous) => {
     const isSame = state.tabs === previous.tabs && state.sessions === previous.sessions;

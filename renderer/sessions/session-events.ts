@@ -1,6 +1,7 @@
 import type { ErrorKind } from "../../bridge/error-kinds.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { notify } from "../state/notify.ts";
+import { logFailure } from "../state/page-log.ts";
 import { emitLinkLost, emitLinkUp } from "../state/session-lifecycle.ts";
 import { askHostKey, askPassword, dropQuestions } from "../state/session-questions.ts";
 import type { SessionEntry } from "../state/sessions.ts";
@@ -27,7 +28,7 @@ export function followSessions(): () => void {
     tunnel.onStatusChange((_tunnelId, _active, notice) => notice && notify("error", notice)),
     // A Remote Desktop session has no tab that could show its failure.
     rdp.onError((sessionId, error) => {
-      console.error("[RENDER] rdp onError:", sessionId, error);
+      logFailure("RENDER", "rdp onError:", sessionId, error);
       notify("error", t("app.remoteDesktopFailed", { message: error }));
     }),
   ];
@@ -44,7 +45,7 @@ function changeStatus(sessionId: string, updates: Partial<SessionEntry> & Pick<S
 }
 
 function fail(sessionId: string, error: string, kind?: ErrorKind): void {
-  console.error("[RENDER] onError:", sessionId, error);
+  logFailure("RENDER", "onError:", sessionId, error);
   const { sessions, connections } = useConnectionStore.getState();
   const connectionId = sessions.get(sessionId)?.connectionId;
   const connection = connections.find(({ id }) => id === connectionId);

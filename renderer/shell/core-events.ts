@@ -1,10 +1,11 @@
 import { flushSync } from "react-dom";
+import { ACTIONS } from "../chrome/actions.ts";
+import { closeControlOf, topDialogOverlay } from "../kit/dialog/focus.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { MAX_COMMAND_HISTORY } from "../state/command-history.ts";
 import { notify } from "../state/notify.ts";
 import { t } from "../texts/index.ts";
 import type { PlainTextKey } from "../texts/keys.ts";
-import { hasDialog } from "./dialog-table.ts";
 
 /** What the user asked for when a one-way message failed in the core. */
 const IPC_ERROR_ACTION_KEYS: Record<string, PlainTextKey> = {
@@ -14,7 +15,7 @@ const IPC_ERROR_ACTION_KEYS: Record<string, PlainTextKey> = {
   "system:close-child-by-session": "ipcError.closeChildBySession",
 };
 
-/** Hears what the core tells a window apart from its sessions. */
+/** Handles the core's events that concern no session. */
 export function followCore(): () => void {
   const { store, system } = window.zyravik;
   const subscriptions = [
@@ -36,9 +37,7 @@ export function followCore(): () => void {
 
 /** An open dialog is closed as the user would close it, so that it can ask about its changes; if it stays, so be it. */
 function openNewConnection(): void {
-  if (!hasDialog("connection") || document.querySelector(".connection-dialog")) return;
-  const topmostDialog = [...document.querySelectorAll(".dialog-overlay")].at(-1);
-  flushSync(() => topmostDialog?.querySelector<HTMLElement>("[data-dialog-close]")?.click());
-  if (document.querySelector(".dialog-overlay")) return;
-  useAppStore.setState({ editConnection: null, activeDialog: "connection" });
+  if (document.querySelector(".connection-dialog")) return;
+  flushSync(() => closeControlOf(topDialogOverlay())?.click());
+  if (!topDialogOverlay()) ACTIONS.newConnection.run();
 }

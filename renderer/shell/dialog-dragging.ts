@@ -26,7 +26,7 @@ export function dragDialogs(): () => void {
     dragged = null;
   }
 
-  // Dialogs keep presses from what lies behind them, so these have to be heard before them.
+  // Dialogs keep presses from what lies behind them, so these have to be handled before them.
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
   document.addEventListener("mousedown", take, options);

@@ -5,9 +5,11 @@ import { HostKeyDialog } from "../sessions/questions/host-key-dialog.tsx";
 import { PasswordRetryDialog } from "../sessions/questions/password-retry-dialog.tsx";
 import { useAppStore } from "../state/app-store.ts";
 import type { DialogId } from "../state/dialogs.ts";
+import type { DialogProps } from "../state/open-dialog.ts";
+import { logFailure } from "../state/page-log.ts";
 import { endQuestion, useSessionQuestions } from "../state/session-questions.ts";
 import { useWorkbenchStore } from "../state/workbench-store.ts";
-import { DIALOGS, type DialogProps } from "./dialog-table.ts";
+import { DIALOGS } from "./dialog-table.ts";
 
 const DebugPanel = lazy(async () => ({ default: (await import("./debug-panel.tsx")).DebugPanel }));
 
@@ -39,7 +41,7 @@ function preloadDialogs(): () => void {
   const request = requestIdleCallback(async () => {
     for (const dialog of Object.keys(DIALOGS) as DialogId[]) {
       // A dialog that is missing says so when it is opened.
-      await loadDialog(dialog).catch((error) => console.warn("[dialogs]", error));
+      await loadDialog(dialog).catch((error) => logFailure("dialogs", error));
     }
   });
   return () => cancelIdleCallback(request);

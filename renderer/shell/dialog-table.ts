@@ -1,10 +1,6 @@
 import type { ComponentType } from "react";
 import type { DialogId } from "../state/dialogs.ts";
-
-export interface DialogProps {
-  /** The dialog calls it once the user has closed it. */
-  onClose(): void;
-}
+import { type DialogProps, setAvailableDialogs } from "../state/open-dialog.ts";
 
 /**
  * Where each large dialog lives. It is loaded when it is needed, and takes what it opens with from the app store. A
@@ -16,5 +12,4 @@ export const DIALOGS: Partial<Record<DialogId, () => Promise<ComponentType<Dialo
     import("../connections/manager/connection-manager-dialog.tsx").then((module) => module.ConnectionManagerDialog),
 };
 
-/** Menus and shortcuts offer only the dialogs that are there. */
-export const hasDialog = (dialog: DialogId): boolean => dialog in DIALOGS;
+setAvailableDialogs(Object.keys(DIALOGS) as DialogId[]);

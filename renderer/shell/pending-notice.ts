@@ -1,4 +1,5 @@
 import type { NotificationType } from "../state/notifications.ts";
+import { logFailure } from "../state/page-log.ts";
 
 /** Session storage belongs to one window and outlives a reload of its page. */
 const PENDING_NOTICE_KEY = "zyravik:pending-notice";
@@ -14,7 +15,7 @@ export function queueNoticeForNextBoot(notice: PendingNotice): void {
     sessionStorage.setItem(PENDING_NOTICE_KEY, JSON.stringify(notice));
   } catch (error) {
     // What the notice tells of has been done all the same.
-    console.warn("[notice]", error);
+    logFailure("notice", error);
   }
 }
 

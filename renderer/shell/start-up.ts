@@ -2,6 +2,7 @@ import type { AppSettings, ColorScheme } from "../../bridge/records/settings.ts"
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { keepIfEqual } from "../state/keep-if-equal.ts";
+import { logFailure } from "../state/page-log.ts";
 import { isDetachedWindow } from "../state/window-kind.ts";
 import { useWorkbenchStore } from "../state/workbench-store.ts";
 import { switchLanguage } from "../texts/index.ts";
@@ -15,7 +16,7 @@ export async function startWindow(): Promise<void> {
     // The history of a detached window comes with its tab.
     isDetachedWindow || useAppStore.getState().loadCommandHistory(),
   ]);
-  for (const part of parts) if (part.status === "rejected") console.error("初始化失败:", part.reason);
+  for (const part of parts) if (part.status === "rejected") logFailure("start-up", "初始化失败:", part.reason);
   useWorkbenchStore.setState({ settingsReady: true });
   await stampVersion();
 }
@@ -39,17 +40,16 @@ export async function refreshWindow(): Promise<void> {
   // What the user is changing here, or trying out in the settings dialog, is newer.
   const isBeingChanged = now.settings !== before.settings || now.theme !== before.theme;
   if (isBeingChanged || now.activeDialog?.startsWith("settings")) return;
-  const isNews = keepIfEqual(now.settings, settings) !== now.settings;
-  if (isNews || keepIfEqual(now.colorSchemes, schemes) !== now.colorSchemes) await showSettings(settings, schemes);
+  const hasChanged = keepIfEqual(now.settings, settings) !== now.settings;
+  if (hasChanged || keepIfEqual(now.colorSchemes, schemes) !== now.colorSchemes) await showSettings(settings, schemes);
 }
 
 async function showSettings(settings: AppSettings, schemes: ColorScheme[]): Promise<void> {
   const { setSettings, setColorSchemes, setColorScheme } = useAppStore.getState();
   setSettings(settings);
   setColorSchemes(schemes);
-  if (settings.colorSchemeId && schemes.length > 0) {
-    setColorScheme(schemes.find(({ id }) => id === settings.colorSchemeId) ?? schemes[0]);
-  }
+  const scheme = schemes.find(({ id }) => id === settings.colorSchemeId) ?? schemes[0];
+  if (settings.colorSchemeId && scheme) setColorScheme(scheme);
   await switchLanguage(settings.language);
 }
 
@@ -63,6 +63,6 @@ async function stampVersion(): Promise<void> {
     setSettings(stamped);
     await window.zyravik.store.saveSettings(stamped);
   } catch (error) {
-    console.warn("[start-up]", error);
+    logFailure("start-up", error);
   }
 }

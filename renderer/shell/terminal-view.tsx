@@ -26,7 +26,7 @@ export function TerminalView({ terminalVisible }: { terminalVisible: boolean }) 
     if (!hasTabs && !isDetachedWindow) useConnectionStore.getState().ensureEmptyTab();
   }, [hasTabs]);
 
-  // In an order of their own: a terminal that changes its place in the page loses the keyboard.
+  // In an order of their own: a terminal that changes its place in the page loses the focus.
   const layers = tabs.filter((tab) => tab.kind === "session").sort((one, other) => (one.id < other.id ? -1 : 1));
   return (
     <>

@@ -1,17 +1,18 @@
+import { followFullscreen } from "../chrome/full-screen.ts";
 import type { Confirm } from "../kit/question/confirm.ts";
 import { claimSessions } from "../sessions/reopened-tabs.ts";
 import { followSessions } from "../sessions/session-events.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { saveBeforeLeaving } from "../state/before-leaving.ts";
+import { logFailure } from "../state/page-log.ts";
 import { currentLanguage, onLanguageChanged } from "../texts/index.ts";
 import { answerCloseRequests } from "./close-request.ts";
 import { followCore } from "./core-events.ts";
 import { dragDialogs } from "./dialog-dragging.ts";
-import { followFullscreen } from "./full-screen.ts";
-import { keepKeyboardInPlace } from "./keyboard-place.ts";
 import { followActiveMonitor } from "./monitor-subscription.ts";
 import { takePendingNotice } from "./pending-notice.ts";
-import { dispatchShortcuts } from "./shortcuts/dispatcher.ts";
+import { preserveFocus } from "./preserve-focus.ts";
+import { dispatchShortcuts } from "./shortcut-dispatcher.ts";
 import { refreshWindow, startWindow } from "./start-up.ts";
 import { followWindowSize } from "./window-size.ts";
 
@@ -29,7 +30,7 @@ export function runWindow(confirm: Confirm): () => void {
     followFullscreen(),
     followWindowSize(),
     followPage(),
-    keepKeyboardInPlace(),
+    preserveFocus(),
     dragDialogs(),
     dispatchShortcuts(confirm),
   ];
@@ -51,7 +52,7 @@ function followLanguage(): () => void {
 }
 
 function followPage(): () => void {
-  const refresh = () => refreshWindow().catch((error) => console.warn("[refresh]", error));
+  const refresh = () => refreshWindow().catch((error) => logFailure("refresh", error));
   window.addEventListener("focus", refresh);
   window.addEventListener("pagehide", saveBeforeLeaving);
   return () => {

@@ -44,7 +44,7 @@ test("panes are resized by pointer and keyboard within their limits, and keep th
   assert.equal((await sizeOf(bottomPanel(page))).height, 255);
 });
 
-test("the terminal keeps the keyboard while panes come and go, and takes it back when a pane took it along", async (t) => {
+test("the terminal keeps the focus while panes come and go, and takes it back when a pane took it along", async (t) => {
   const { page } = await openTabs(t, { one: "connected" });
   const isTypedInto = () => page.locator(".xterm.focus").waitFor();
   await isTypedInto();
@@ -121,4 +121,21 @@ test("the debug log shows what the page has noted, filtered and emptied at once"
   await panel.getByRole("button", { name: "Close" }).click();
   await panel.waitFor({ state: "detached" });
   await page.locator(".xterm.focus").waitFor();
+});
+
+test("errors and rejections that nobody handles reach the debug log, cut to a length that the core accepts", async (t) => {
+  const { page, core } = await openTabs(t, { one: "connected" });
+  await page.evaluate(() => {
+    const reason = new Error("lost", { cause: new Error("link down") });
+    dispatchEvent(new PromiseRejectionEvent("unhandledrejection", { promise: Promise.resolve(), reason }));
+    dispatchEvent(new ErrorEvent("error", { error: new Error("x".repeat(50_000)) }));
+  });
+  const line = (start: string) =>
+    core
+      .callsOf("system:debug-log")
+      .map(([text]) => String(text))
+      .find((text) => text.startsWith(start)) ?? "";
+  await waitUntil(() => line("[uncaught error] Error: xxx") !== "");
+  assert.ok(line("[uncaught error]").length <= 32_768);
+  assert.match(line("[unhandled rejection]"), /Error: lost.*caused by Error: link down/s);
 });

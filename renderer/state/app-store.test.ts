@@ -48,13 +48,13 @@ test("a command repeated in its session moves to the end; secrets and very long 
     ["mysql -u root -psecret", "a"],
     ["x".repeat(4097), "a"],
     ["  ", "a"],
-  ]) {
+  ] as const) {
     app().addCommandHistory(command, session, "server");
   }
   assert.deepEqual(commands(), ["pwd", "ls", "ls"]);
   assert.deepEqual(core.callsOf("store:append-command-history"), []);
   mock.timers.tick(300);
-  const [[sent]] = core.callsOf("store:append-command-history") as [{ cmd: string }[]][];
+  const [[sent]] = core.callsOf("store:append-command-history") as [[{ cmd: string }[]]];
   assert.deepEqual(
     sent.map(({ cmd }) => cmd),
     ["ls", "pwd", "ls", "ls"],
@@ -66,7 +66,7 @@ test("a removed command does not come back with what was waiting to be sent", as
   app().addCommandHistory("rm notes", "a", "server");
   app().removeCommandHistory("rm notes");
   await saveBeforeLeaving();
-  const [[sent]] = core.callsOf("store:append-command-history") as [{ cmd: string }[]][];
+  const [[sent]] = core.callsOf("store:append-command-history") as [[{ cmd: string }[]]];
   assert.deepEqual(
     sent.map(({ cmd }) => cmd),
     ["ls"],

@@ -1,3 +1,5 @@
+import { logFailure } from "./page-log.ts";
+
 type Save = () => unknown;
 
 const saves = new Set<Save>();
@@ -14,5 +16,5 @@ export function onLeaving(save: Save): () => void {
 /** Done when everything that waited is saved; a failed save doesn't keep the user from leaving. */
 export async function saveBeforeLeaving(): Promise<void> {
   const results = await Promise.allSettled([...saves].map(async (save) => save()));
-  for (const result of results) if (result.status === "rejected") console.warn("[leaving]", result.reason);
+  for (const result of results) if (result.status === "rejected") logFailure("leaving", result.reason);
 }

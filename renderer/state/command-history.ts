@@ -3,6 +3,7 @@ import type { CommandHistoryEntry } from "../../bridge/records/command-history.t
 import { isSensitiveCommand } from "../../bridge/sensitive-commands.ts";
 import type { AppState } from "./app-store.ts";
 import { onLeaving } from "./before-leaving.ts";
+import { logFailure } from "./page-log.ts";
 
 export const MAX_COMMAND_HISTORY = 200;
 /** The core refuses a whole batch that holds a longer command. */
@@ -36,20 +37,20 @@ export const commandHistorySlice: StateCreator<AppState, [], [], CommandHistoryS
   removeCommandHistory: (command) => {
     waitingAppends = waitingAppends.filter(({ cmd }) => cmd !== command);
     set({ commandHistory: get().commandHistory.filter(({ cmd }) => cmd !== command) });
-    window.zyravik.store.removeCommandHistory(command).catch(reportToConsole);
+    window.zyravik.store.removeCommandHistory(command).catch(logHistoryFailure);
   },
   clearCommandHistory: () => {
     waitingAppends = [];
     clearTimeout(appendTimer);
     set({ commandHistory: [] });
-    window.zyravik.store.clearCommandHistory().catch(reportToConsole);
+    window.zyravik.store.clearCommandHistory().catch(logHistoryFailure);
   },
   loadCommandHistory: async () => {
     try {
       const entries = await window.zyravik.store.getCommandHistory();
       set({ commandHistory: entries.slice(-MAX_COMMAND_HISTORY) });
     } catch (error) {
-      reportToConsole(error);
+      logHistoryFailure(error);
     }
   },
 });
@@ -69,8 +70,8 @@ async function flushCommandHistory(): Promise<void> {
   if (waitingAppends.length === 0) return;
   const entries = waitingAppends;
   waitingAppends = [];
-  await window.zyravik.store.appendCommandHistory(entries).catch(reportToConsole);
+  await window.zyravik.store.appendCommandHistory(entries).catch(logHistoryFailure);
 }
 onLeaving(flushCommandHistory);
 
-const reportToConsole = (error: unknown): void => console.warn("[command history]", error);
+const logHistoryFailure = (error: unknown): void => logFailure("command history", error);

@@ -8,6 +8,8 @@ export interface DebugLogEntry {
 }
 
 const MAX_ENTRIES = 2000;
+/** Well below the length at which the core refuses a line. */
+const MAX_FAILURE_LENGTH = 8000;
 
 let entries: readonly DebugLogEntry[] = [];
 const listeners = new Set<() => void>();
@@ -17,7 +19,18 @@ function replaceEntries(next: readonly DebugLogEntry[]): void {
   for (const listener of listeners) listener();
 }
 
-const asText = (value: unknown): string => (typeof value === "string" ? value : String(JSON.stringify(value)));
+function asText(value: unknown): string {
+  if (typeof value === "string") return value;
+  if (value instanceof Error) {
+    const text = value.stack?.includes(value.message) ? value.stack : String(value);
+    return value.cause === undefined ? text : `${text}\ncaused by ${String(value.cause)}`;
+  }
+  try {
+    return String(JSON.stringify(value));
+  } catch {
+    return String(value); // it refers to itself, or holds a bigint
+  }
+}
 
 export function addLog(source: string, message: unknown): void {
   const entry = { time: new Date().toLocaleTimeString(), source, message: asText(message) };
@@ -35,6 +48,24 @@ export function logDebug(source: string, ...values: unknown[]): void {
     console.warn("[page log]", error);
   }
 }
+
+/** For a failure in the background, which the user is not shown: it goes to the console and to both debug logs. */
+export function logFailure(source: string, ...details: unknown[]): void {
+  console.warn(`[${source}]`, ...details);
+  logDebug(source, describeFailure(details));
+}
+
+/** Logs the errors and rejections that no code handles, for as long as the page lives. The browser prints them itself. */
+export function logUnhandledFailures(): void {
+  window.addEventListener("error", ({ error, message }) =>
+    logDebug("uncaught error", describeFailure([error ?? message])),
+  );
+  window.addEventListener("unhandledrejection", ({ reason }) =>
+    logDebug("unhandled rejection", describeFailure([reason])),
+  );
+}
+
+const describeFailure = (details: unknown[]): string => details.map(asText).join(" ").slice(0, MAX_FAILURE_LENGTH);
 
 export const clearDebugLogs = (): void => replaceEntries([]);
 

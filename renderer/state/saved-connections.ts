@@ -35,7 +35,7 @@ export interface SavedConnectionSlice {
 
 export const savedConnectionSlice: StateCreator<ConnectionState, [], [], SavedConnectionSlice> = (set, get) => {
   /** Shown already, but not stored yet; in the order in which they were made. */
-  const changesUnderWay = new Set<LibraryChange>();
+  const changesInFlight = new Set<LibraryChange>();
   let lastTask: Promise<unknown> = Promise.resolve();
 
   /**
@@ -56,7 +56,7 @@ export const savedConnectionSlice: StateCreator<ConnectionState, [], [], SavedCo
 
   function show(stored: ConnectionLibrary): void {
     let library = stored;
-    for (const change of changesUnderWay) library = change(library) ?? library;
+    for (const change of changesInFlight) library = change(library) ?? library;
     const { connections, folders } = get();
     set({
       connections: keepIfEqual(connections, library.connections),
@@ -74,17 +74,17 @@ export const savedConnectionSlice: StateCreator<ConnectionState, [], [], SavedCo
       const former = { connections, folders };
       const expected = change(former);
       if (expected) set(expected);
-      changesUnderWay.add(change);
+      changesInFlight.add(change);
       return inTurn(async () => {
         try {
           const before = await read();
           const after = change(before);
           if (after) await storeLibrary(before, after);
-          changesUnderWay.delete(change);
+          changesInFlight.delete(change);
           show(after ?? before);
           return after !== undefined;
         } catch (error) {
-          changesUnderWay.delete(change);
+          changesInFlight.delete(change);
           // A part of it may be stored.
           show(await read().catch(() => former));
           throw error;

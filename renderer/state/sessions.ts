@@ -39,7 +39,7 @@ const pendingSessionUpdates = new Map<
   { updates: Partial<SessionEntry>; timer: ReturnType<typeof setTimeout> }
 >();
 
-function keepForLater(id: string, updates: Partial<SessionEntry>): void {
+function queuePendingUpdate(id: string, updates: Partial<SessionEntry>): void {
   const waiting = pendingSessionUpdates.get(id);
   clearTimeout(waiting?.timer);
   const timer = setTimeout(() => pendingSessionUpdates.delete(id), PENDING_SESSION_UPDATE_TTL_MS);
@@ -62,7 +62,7 @@ export const sessionSlice: StateCreator<ConnectionState, [], [], SessionSlice> =
   updateSession: (id, updates) => {
     const { sessions } = get();
     const session = sessions.get(id);
-    if (!session) return keepForLater(id, updates);
+    if (!session) return queuePendingUpdate(id, updates);
     const fields = Object.keys(updates) as (keyof SessionEntry)[];
     if (fields.every((field) => updates[field] === session[field])) return;
     set({ sessions: new Map(sessions).set(id, { ...session, ...updates }) });

@@ -2,7 +2,6 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { defaultSchemes } from "../../bridge/records/color-schemes.ts";
 import { DEFAULT_SETTINGS } from "../../bridge/records/default-settings.ts";
-import { changeTheme } from "../chrome/change-theme.ts";
 import { resolveTerminalScheme, withThemeColorScheme } from "./terminal-scheme.ts";
 
 const schemes = defaultSchemes.map((scheme) => ({ ...scheme }));
@@ -24,21 +23,3 @@ for (const [chosen, theme, tone, hasPicture, shown, savedAfterSwitch] of [
     assert.equal(withThemeColorScheme(settings, theme).colorSchemeId, savedAfterSwitch);
   });
 }
-
-test("one switch of the theme runs at a time", async () => {
-  const saving = Promise.withResolvers<void>();
-  const shown: string[] = [];
-  const dependencies = {
-    getState: () => ({ theme: "light" as const, settings: DEFAULT_SETTINGS }),
-    setTheme: (theme: string) => void shown.push(theme),
-    setSettings: () => {},
-    saveSettings: () => saving.promise,
-    notifyError: assert.fail,
-  };
-  const first = changeTheme("dark", dependencies);
-  assert.equal(await changeTheme("dark", dependencies), false);
-  saving.resolve();
-  assert.equal(await first, true);
-  assert.deepEqual(shown, ["dark"]);
-  assert.equal(await changeTheme("light", dependencies), true, "nothing to do");
-});

@@ -1,5 +1,6 @@
 import type { Confirm } from "../kit/question/confirm.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
+import { logFailure } from "../state/page-log.ts";
 import { releaseSession } from "../state/session-lifecycle.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import type { TabEntry } from "../state/tabs.ts";
@@ -83,7 +84,7 @@ function closeTabs(tabIds: readonly string[]): void {
 async function endSession(sessionId: string): Promise<void> {
   releaseSession(sessionId);
   // Also when the page takes it for lost: its shell may live on at the server. That it has ended already is no news.
-  await window.zyravik.ssh.disconnect(sessionId, true).catch((error) => console.warn("[tabs]", error));
+  await window.zyravik.ssh.disconnect(sessionId, true).catch((error) => logFailure("tabs", error));
   // Again, for what arrived in the meantime, such as its last output.
   releaseSession(sessionId);
 }

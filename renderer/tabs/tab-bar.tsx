@@ -3,8 +3,8 @@ import { type MouseEvent, useCallback, useState } from "react";
 import { useConfirm } from "../kit/question/use-confirm.tsx";
 import { usePrompt } from "../kit/question/use-prompt.tsx";
 import { WorkbenchIconButton, WorkbenchTabList } from "../kit/workbench-controls.tsx";
-import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
+import { openDialog } from "../state/open-dialog.ts";
 import type { TabEntry } from "../state/tabs.ts";
 import { useText } from "../texts/index.ts";
 import { requestCloseTab, requestCloseTabs } from "./close-tabs.ts";
@@ -19,7 +19,6 @@ export function TabBar() {
   const tabs = useConnectionStore((state) => state.tabs);
   const activeTabId = useConnectionStore((state) => state.activeTabId);
   const addEmptyTab = useConnectionStore((state) => state.addEmptyTab);
-  const setActiveDialog = useAppStore((state) => state.setActiveDialog);
   const { confirm, dialog: confirmation } = useConfirm();
   const { prompt, dialog: promptDialog } = usePrompt();
   const hoverSwitch = useHoverSwitch();
@@ -44,7 +43,7 @@ export function TabBar() {
             icon={<Folder aria-hidden="true" />}
             tooltip={t("appMenu.connectionManager")}
             aria-label={t("appMenu.connectionManager")}
-            onClick={() => setActiveDialog("connection-manager")}
+            onClick={() => openDialog("connection-manager")}
           />
         </div>
         {tabs.map((tab, index) => (

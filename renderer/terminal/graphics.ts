@@ -1,5 +1,6 @@
 import { WebglAddon } from "@xterm/addon-webgl";
 import type { Terminal } from "@xterm/xterm";
+import { logFailure } from "../state/page-log.ts";
 
 /** These only pretend to be graphics adapters, and are slower at it than the page's own drawing. */
 const SOFTWARE_ADAPTERS = /SwiftShader|llvmpipe|softpipe|Basic Render/i;
@@ -47,7 +48,7 @@ export function createGraphicsSwitch(terminal: Terminal, onChanged: () => void):
       });
       terminal.loadAddon(addon);
     } catch (error) {
-      console.warn("[terminal]", error);
+      logFailure("terminal", error);
       turnOff();
     }
   }

@@ -1,7 +1,6 @@
 import type { Terminal } from "@xterm/xterm";
 import { ContextMenu, ContextMenuDivider, ContextMenuItem } from "../kit/context-menu.tsx";
-import { hasDialog } from "../shell/dialog-table.ts";
-import { useAppStore } from "../state/app-store.ts";
+import { hasDialog, openDialog } from "../state/open-dialog.ts";
 import { useText } from "../texts/index.ts";
 import { copySelection, pasteClipboard } from "./clipboard.ts";
 
@@ -25,7 +24,6 @@ interface TerminalMenuProps {
 
 export function TerminalMenu({ terminal, position, onClose }: TerminalMenuProps) {
   const t = useText();
-  const setActiveDialog = useAppStore((state) => state.setActiveDialog);
   const closeAfter = (action: () => unknown) => () => {
     onClose();
     void action();
@@ -38,7 +36,7 @@ export function TerminalMenu({ terminal, position, onClose }: TerminalMenuProps)
       <ContextMenuItem onClick={closeAfter(() => pasteClipboard(terminal))}>{t("terminal.paste")}</ContextMenuItem>
       <ContextMenuDivider />
       {hasDialog("settings-terminal") && (
-        <ContextMenuItem onClick={closeAfter(() => setActiveDialog("settings-terminal"))}>
+        <ContextMenuItem onClick={closeAfter(() => openDialog("settings-terminal"))}>
           {t("terminal.settings")}
         </ContextMenuItem>
       )}

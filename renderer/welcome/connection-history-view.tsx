@@ -6,8 +6,8 @@ import { useConnectFromLibrary, useFreshLibrary } from "../connections/use-libra
 import { Button } from "../kit/button.tsx";
 import { ContentState } from "../kit/content-state.tsx";
 import { joinClasses } from "../kit/join-classes.ts";
-import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
+import { openDialog } from "../state/open-dialog.ts";
 import { useText } from "../texts/index.ts";
 import { ConnectionMenu, type ConnectionMenuPlace } from "./connection-menu.tsx";
 import { ParticleSlogan } from "./particle-slogan.tsx";
@@ -32,9 +32,7 @@ export const ConnectionHistoryView = memo(function ConnectionHistoryView() {
 });
 
 function editConnection(connection: ConnectionConfig | null): void {
-  const { setEditConnection, setActiveDialog } = useAppStore.getState();
-  setEditConnection(connection);
-  setActiveDialog("connection");
+  openDialog("connection", { editConnection: connection });
 }
 
 function RecentConnections() {

@@ -12,11 +12,11 @@ export const AppMenuButton = memo(function AppMenuButton() {
   const [isOpen, setIsOpen] = useState(false);
   const trigger = useRef<HTMLButtonElement>(null);
   /** Where one was working when the menu was opened; the focus goes back there. */
-  const workplace = useRef<HTMLElement | null>(null);
+  const previousFocus = useRef<HTMLElement | null>(null);
   const name = t("appMenu.trigger");
   const open = () => {
     const focused = document.activeElement as HTMLElement | null;
-    workplace.current = focused === document.body ? null : focused;
+    previousFocus.current = focused === document.body ? null : focused;
     setIsOpen(true);
   };
   return (
@@ -32,7 +32,7 @@ export const AppMenuButton = memo(function AppMenuButton() {
         aria-expanded={isOpen}
         onClick={open}
       />
-      {isOpen && <AppMenu trigger={trigger} workplace={workplace} onClose={() => setIsOpen(false)} />}
+      {isOpen && <AppMenu trigger={trigger} previousFocus={previousFocus} onClose={() => setIsOpen(false)} />}
     </div>
   );
 });

@@ -1,10 +1,5 @@
-import { hasDialog } from "../../shell/dialog-table.ts";
-import { useAppStore } from "../../state/app-store.ts";
-import type { DialogId } from "../../state/dialogs.ts";
 import type { PlainTextKey } from "../../texts/keys.ts";
-import { FRAME_PLACES } from "../frame-places.ts";
-import { switchTheme } from "../switch-theme.ts";
-import { applyWindowPreset } from "../window-presets.ts";
+import { ACTIONS } from "../actions.ts";
 import { type Preview, previewPane, previewTheme } from "./preview.ts";
 
 export interface MenuEntry {
@@ -14,6 +9,7 @@ export interface MenuEntry {
   isDanger?: boolean;
   /** What the pointer resting on the entry shows. */
   preview?: Preview;
+  isAvailable?(): boolean;
   run(): unknown;
 }
 
@@ -22,89 +18,69 @@ export interface SubmenuEntry {
   submenu: MenuEntry[][];
 }
 
-const app = () => useAppStore.getState();
-
 /** The entries in their groups, without those whose dialog or view is not there. */
 export function mainMenu(): (MenuEntry | SubmenuEntry)[][] {
-  const newConnection = () => {
-    app().setEditConnection(null);
-    app().setActiveDialog("connection");
-  };
   return groups<MenuEntry | SubmenuEntry>(
     [
-      hasDialog("connection") && { text: "appMenu.newConnection", hint: "Ctrl+N", run: newConnection },
-      dialog("connection-manager", "appMenu.connectionManager"),
+      { ...ACTIONS.newConnection, text: "appMenu.newConnection", hint: "Ctrl+N" },
+      { ...ACTIONS.connectionManager, text: "appMenu.connectionManager" },
     ],
-    [submenu("appMenu.tools", toolsMenu()), submenu("appMenu.display", displayMenu())],
-    [dialog("settings", "appMenu.settings", "Ctrl+,")],
     [
-      dialog("suggestion", "appMenu.submitSuggestion"),
-      dialog("about", "appMenu.about"),
-      { text: "appMenu.quit", isDanger: true, run: () => window.zyravik.window.requestAppQuit() },
+      { text: "appMenu.tools", submenu: toolsMenu() },
+      { text: "appMenu.display", submenu: displayMenu() },
+    ],
+    [{ ...ACTIONS.settings, text: "appMenu.settings", hint: "Ctrl+," }],
+    [
+      { ...ACTIONS.submitSuggestion, text: "appMenu.submitSuggestion" },
+      { ...ACTIONS.about, text: "appMenu.about" },
+      { ...ACTIONS.quit, text: "appMenu.quit", isDanger: true },
     ],
   );
 }
 
 function toolsMenu(): MenuEntry[][] {
-  const lookUp = () => {
-    app().setIpDetailTarget("");
-    app().setActiveDialog("ip-detail");
-  };
-  // The list closes on presses elsewhere, so the press that chose this entry has to be over.
-  const openTransfers = () =>
-    setTimeout(() => document.querySelector<HTMLElement>("[data-transfer-trigger]")?.click(), 0);
   return groups<MenuEntry>([
-    hasDialog("ip-detail") && { text: "appMenu.ipLookup", run: lookUp },
-    dialog("ping-monitor", "appMenu.pingMonitor"),
-    dialog("network-monitor", "appMenu.networkMonitor"),
-    dialog("process-manager", "appMenu.processManager", "Ctrl+Shift+P"),
-    dialog("tunnels", "appMenu.tunnelManager"),
-    FRAME_PLACES.transfers !== undefined && { text: "appMenu.transferRecords", run: openTransfers },
+    { ...ACTIONS.ipLookup, text: "appMenu.ipLookup" },
+    { ...ACTIONS.pingMonitor, text: "appMenu.pingMonitor" },
+    { ...ACTIONS.networkMonitor, text: "appMenu.networkMonitor" },
+    { ...ACTIONS.processManager, text: "appMenu.processManager", hint: "Ctrl+Shift+P" },
+    { ...ACTIONS.tunnelManager, text: "appMenu.tunnelManager" },
+    { ...ACTIONS.transferRecords, text: "appMenu.transferRecords" },
   ]);
 }
 
 function displayMenu(): MenuEntry[][] {
-  return [
+  return groups<MenuEntry>(
     [
-      { text: "appMenu.lightTheme", preview: previewTheme("light"), run: () => switchTheme("light") },
-      { text: "appMenu.darkTheme", preview: previewTheme("dark"), run: () => switchTheme("dark") },
+      { ...ACTIONS.lightTheme, text: "appMenu.lightTheme", preview: previewTheme("light") },
+      { ...ACTIONS.darkTheme, text: "appMenu.darkTheme", preview: previewTheme("dark") },
     ],
     [
-      { text: "appMenu.smallWindow", run: () => applyWindowPreset("s") },
-      { text: "appMenu.mediumWindow", run: () => applyWindowPreset("m") },
-      { text: "appMenu.largeWindow", run: () => applyWindowPreset("l") },
+      { ...ACTIONS.smallWindow, text: "appMenu.smallWindow" },
+      { ...ACTIONS.mediumWindow, text: "appMenu.mediumWindow" },
+      { ...ACTIONS.largeWindow, text: "appMenu.largeWindow" },
     ],
     [
+      { ...ACTIONS.toggleSidebar, text: "appMenu.monitorPanel", hint: "Alt+←", preview: previewPane("sidebarVisible") },
       {
-        text: "appMenu.monitorPanel",
-        hint: "Alt+←",
-        preview: previewPane("sidebarVisible"),
-        run: () => app().toggleSidebar(),
-      },
-      {
+        ...ACTIONS.toggleTerminal,
         text: "appMenu.terminalPanel",
         hint: "Alt+↑",
         preview: previewPane("terminalVisible"),
-        run: () => app().toggleTerminal(),
       },
       {
+        ...ACTIONS.toggleSftpPanel,
         text: "appMenu.fileManagerPanel",
         hint: "Alt+↓",
         preview: previewPane("sftpPanelVisible"),
-        run: () => app().toggleSftpPanel(),
       },
     ],
-  ];
+  );
 }
 
-function dialog(id: DialogId, text: PlainTextKey, hint?: string): MenuEntry | false {
-  return hasDialog(id) && { text, hint, run: () => app().setActiveDialog(id) };
+function groups<Entry extends MenuEntry | SubmenuEntry>(...lists: Entry[][]): Entry[][] {
+  return lists.map((list) => list.filter(isOffered)).filter((list) => list.length > 0);
 }
 
-function submenu(text: PlainTextKey, entries: MenuEntry[][]): SubmenuEntry | false {
-  return entries.length > 0 && { text, submenu: entries };
-}
-
-function groups<Entry>(...lists: (Entry | false)[][]): Entry[][] {
-  return lists.map((list) => list.filter((entry): entry is Entry => entry !== false)).filter((list) => list.length > 0);
-}
+const isOffered = (entry: MenuEntry | SubmenuEntry): boolean =>
+  "submenu" in entry ? entry.submenu.length > 0 : (entry.isAvailable?.() ?? true);

@@ -5,7 +5,7 @@ interface MenuActions {
   close(): void;
 }
 
-/** Works the menu with the keyboard; hears every key of the page while it is open. */
+/** Works the menu with the keyboard; handles every key of the page while it is open. */
 export function handleMenuKey(event: KeyboardEvent, menu: HTMLElement, { showSubmenu, close }: MenuActions): void {
   const submenu = menu.querySelector<HTMLElement>('[role="menu"]');
   const focused = document.activeElement as HTMLElement;

@@ -12,12 +12,12 @@ const SUBMENU_DELAY_MS = 150;
 interface AppMenuProps {
   trigger: RefObject<HTMLElement | null>;
   /** What had the focus when the menu was opened. */
-  workplace: RefObject<HTMLElement | null>;
+  previousFocus: RefObject<HTMLElement | null>;
   onClose(): void;
 }
 
 /** The open menu. It is built anew at every opening, so that it offers what is there by then. */
-export function AppMenu({ trigger, workplace, onClose }: AppMenuProps) {
+export function AppMenu({ trigger, previousFocus, onClose }: AppMenuProps) {
   const t = useText();
   const [groups] = useState(mainMenu);
   const [submenu, setSubmenu] = useState<PlainTextKey | null>(null);
@@ -33,9 +33,9 @@ export function AppMenu({ trigger, workplace, onClose }: AppMenuProps) {
     heir?.focus({ preventScroll: true });
     onClose();
   };
-  const closeAndReturn = () => close(workplace.current ?? trigger.current);
+  const closeAndRestoreFocus = () => close(previousFocus.current ?? trigger.current);
   const run = (entry: MenuEntry) => {
-    closeAndReturn();
+    closeAndRestoreFocus();
     void entry.run();
   };
   const showSubmenu = (shown: PlainTextKey | null) => {
@@ -69,7 +69,7 @@ export function AppMenu({ trigger, workplace, onClose }: AppMenuProps) {
         onMouseDown={(event) => {
           event.preventDefault();
           event.stopPropagation();
-          closeAndReturn();
+          closeAndRestoreFocus();
         }}
       />
       <div ref={menu} role="menu" aria-label={t("appMenu.trigger")} className="app-menu__panel">
@@ -181,14 +181,14 @@ function Entry({ entry, onPointerEnter, onRun }: EntryProps) {
 /** At most one effect is shown for the pointer's sake; it's taken back before the next, and with the menu. */
 function usePreviews() {
   const [previews] = useState(() => {
-    let takeBack: (() => void) | undefined;
+    let revert: (() => void) | undefined;
     const undo = () => {
-      takeBack?.();
-      takeBack = undefined;
+      revert?.();
+      revert = undefined;
     };
     const show = (preview: Preview) => {
       undo();
-      takeBack = preview();
+      revert = preview();
     };
     return { show, undo };
   });

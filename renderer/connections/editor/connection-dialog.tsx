@@ -80,7 +80,7 @@ function Editor(props: ConnectionDialogProps) {
     event.preventDefault();
     event.stopPropagation();
     if (isClosing) requestClose();
-    else connect();
+    else void connect();
   };
 
   return (
@@ -95,7 +95,7 @@ function Editor(props: ConnectionDialogProps) {
         autoComplete: "off",
         onSubmit: (event) => {
           event.preventDefault();
-          connect();
+          void connect();
         },
         onKeyDown: handleKey,
       }}
@@ -119,7 +119,7 @@ function Editor(props: ConnectionDialogProps) {
             onDiscard={onClose}
             onSave={() => {
               setAsking(false);
-              save();
+              void save();
             }}
           />
         )

@@ -66,7 +66,7 @@ export function ListItem({ title, describedBy, actions, onDelete, children }: Li
   );
 }
 
-/** Lets the keyboard go on beside an item that is about to go. */
+/** Moves the focus beside an item that is about to go. */
 function focusBeside(item: Element | null): void {
   const neighbour = item?.nextElementSibling ?? item?.previousElementSibling;
   const control = neighbour?.matches("button") ? neighbour : neighbour?.querySelector("input, button");

@@ -10,7 +10,7 @@ import type { ConnectionDialogProps } from "./connection-dialog.tsx";
 import { useEditor } from "./editor-store.ts";
 import { saveConnection } from "./save-connection.ts";
 
-/** The two ways in which the form is handed in. `running` is the one under way; it takes no other beside it. */
+/** The two ways in which the form is handed in. `running` is the one in flight; it takes no other beside it. */
 export function useSubmission({ onClose, onConnected, defaultAnchorId, targetTabId }: ConnectionDialogProps) {
   const { stored, validate, setSubmitError } = useEditor();
   const [running, setRunning] = useState<"save" | "connect">();
@@ -18,14 +18,14 @@ export function useSubmission({ onClose, onConnected, defaultAnchorId, targetTab
   const [tabId] = useState(() => targetTabId ?? emptyTabInFront());
   const connectAndWait = useConnectAndWait();
 
-  const submit = async (action: "save" | "connect", goOn: (saved: ConnectionConfig) => void) => {
+  const submit = async (action: "save" | "connect", onSaved: (saved: ConnectionConfig) => void) => {
     if (isRunning.current) return;
     const config = validate();
     if (!config) return;
     isRunning.current = true;
     setRunning(action);
     try {
-      goOn(await saveConnection(config, stored, defaultAnchorId));
+      onSaved(await saveConnection(config, stored, defaultAnchorId));
     } catch (error) {
       const reason = errorMessage(error) || t("connectionDialog.unknownError");
       const message = `${t("connectionDialog.saveFailed")}: ${reason}`;

@@ -331,7 +331,7 @@ test("a deleted folder comes back from the trash with all that lay in it", async
   await manager.getByText("Trash is empty").waitFor();
 });
 
-test("the keyboard keeps its place when what it was on goes away", async (t) => {
+test("the focus keeps its place when what it was on goes away", async (t) => {
   const names = ["one", "two", "three", "four", "five"];
   const { page, manager } = await openManager(
     t,

@@ -30,10 +30,10 @@ export function BatchBar({ tree, count, owner, connect }: BatchBarProps) {
   const run = async (
     action: BatchAction,
     connections: ConnectionConfig[],
-    carryOut: (connection: ConnectionConfig) => Promise<unknown>,
+    perform: (connection: ConnectionConfig) => Promise<unknown>,
   ) => {
     tree.setState({ batchAction: action });
-    const { succeeded, failed } = await runBatchAction(connections, carryOut);
+    const { succeeded, failed } = await runBatchAction(connections, perform);
     tree.setState({ batchAction: undefined, selectedIds: new Set(failed.map(({ item }) => item.id)) });
     notifyBatchResult(action, succeeded.length, failed.length);
   };

@@ -26,7 +26,7 @@ async function moveByKey(node: TreeNodeRef, event: KeyboardEvent): Promise<void>
   isMoving = false;
 }
 
-/** What the pointer and the keyboard do to the rows. They are heard in one place, however many rows there are. */
+/** What the pointer and the keyboard do to the rows. They are handled in one place, however many rows there are. */
 export function rowHandlers(tree: Tree, rows: readonly TreeRow[], connect: (connection: ConnectionConfig) => unknown) {
   // Also what happens in a question that the tree has asked.
   const isElsewhere = ({ target, currentTarget }: { target: EventTarget; currentTarget: Element }) =>

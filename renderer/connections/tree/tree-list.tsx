@@ -16,12 +16,12 @@ interface TreeListProps {
   searchQuery: string;
 }
 
-/** Draws the rows that can be seen, and the one that has the keyboard or the pointer. */
+/** Draws the rows that can be seen, and the one that has the focus or the pointer. */
 export function TreeList({ tree, rows, searchQuery }: TreeListProps) {
   const t = useText();
   const list = useRef<HTMLDivElement>(null);
   const { first, end } = useRowWindow(list, searchQuery);
-  const { heldIndex, onFocus } = useKeyboardPlace(list, rows);
+  const { heldIndex, onFocus } = useRowFocus(list, rows);
   const expandedFolderIds = useConnectionStore((state) => state.expandedFolderIds);
   const { selectedId, selectedIds, selectedFolderId, menu, nameEdit, dragged, dropPlace } = useStore(tree);
 
@@ -78,9 +78,9 @@ const keyOf = (row: TreeRow): string => (row.kind === "new-folder" ? row.kind : 
 
 /**
  * Remembers the row that had the focus last, so that it is drawn wherever the list is scrolled to. When the row goes, or
- * what was typed in it ends, or a menu or question about it, the keyboard stays at that place.
+ * what was typed in it ends, or a menu or question about it, the focus stays on that row.
  */
-function useKeyboardPlace(list: { current: HTMLElement | null }, rows: readonly TreeRow[]) {
+function useRowFocus(list: { current: HTMLElement | null }, rows: readonly TreeRow[]) {
   const [focused, setFocused] = useState<{ key: string; index: number }>();
   const found = focused ? rows.findIndex((row) => keyOf(row) === focused.key) : -1;
   if (focused && found >= 0 && found !== focused.index) setFocused({ ...focused, index: found });

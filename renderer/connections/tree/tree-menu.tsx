@@ -1,11 +1,10 @@
 import type { ReactNode } from "react";
 import type { ConnectionConfig, ConnectionFolder } from "../../../bridge/records/connections.ts";
 import { ContextMenu, ContextMenuDivider, ContextMenuItem, keepInsideWindow } from "../../kit/context-menu.tsx";
-import { hasDialog } from "../../shell/dialog-table.ts";
-import { useAppStore } from "../../state/app-store.ts";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { notify } from "../../state/notify.ts";
+import { hasDialog, openDialog } from "../../state/open-dialog.ts";
 import { runBatchAction } from "../../state/run-batch-action.ts";
 import { type PlainTextKey, t, useText } from "../../texts/index.ts";
 import type { TreeOwner } from "./connection-tree.tsx";
@@ -99,7 +98,8 @@ function ConnectionEntries({ tree, owner, connect, connection }: EntriesProps & 
         copy(JSON.stringify(connection, null, 2), "connectionTree.copiedToClipboard"),
       )}
       {entry("connectionTree.copyAddress", () => copy(host, "connectionTree.addressCopied"))}
-      {hasDialog("ping-monitor") && entry("connectionTree.pingMonitor", () => ping(host))}
+      {hasDialog("ping-monitor") &&
+        entry("connectionTree.pingMonitor", () => openDialog("ping-monitor", { pingTarget: host }))}
       <ContextMenuDivider />
       {hasFolders && (
         <>
@@ -176,12 +176,6 @@ async function copy(text: string, success: PlainTextKey): Promise<void> {
     const message = errorMessage(error) || t("connectionTree.clipboardUnavailable");
     notify("error", t("connectionTree.copyFailed", { message }));
   }
-}
-
-function ping(host: string): void {
-  const { setPingTarget, setActiveDialog } = useAppStore.getState();
-  setPingTarget(host);
-  setActiveDialog("ping-monitor");
 }
 
 async function remove({ id }: ConnectionConfig, owner: TreeOwner): Promise<void> {

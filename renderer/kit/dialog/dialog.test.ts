@@ -7,12 +7,12 @@ const GALLERY = "renderer/gallery/index.html";
 
 const button = (place: Page | Locator, name: string) => place.getByRole("button", { name, exact: true });
 
-/** Waits until the element has the keyboard's place. */
+/** Waits until the element has the focus. */
 async function isFocused(element: Locator): Promise<void> {
   await element.and(element.page().locator(":focus")).waitFor();
 }
 
-test("a question inside a dialog keeps the keyboard, closes alone and returns the focus", async (t) => {
+test("a question inside a dialog keeps the focus, closes alone and returns the focus", async (t) => {
   const page = await openPage(t, GALLERY, { query: "?theme=light" });
   await button(page, "Dialog").focus();
   await page.keyboard.press("Enter");

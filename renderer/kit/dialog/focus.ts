@@ -1,4 +1,4 @@
-/** What can hold the keyboard's place, as far as the Tab key is concerned. */
+/** What can hold the focus, as far as the Tab key is concerned. */
 const FOCUSABLE = ["button:enabled", "input:enabled", "select:enabled", "textarea:enabled", "a[href]", "[tabindex]"]
   .map((selector) => `${selector}:not([tabindex="-1"])`)
   .join(", ");
@@ -11,6 +11,10 @@ export function topDialogOverlay(): HTMLElement | null {
   const overlays = [...document.querySelectorAll<HTMLElement>(".dialog-overlay")];
   return overlays.findLast((overlay) => overlay.matches("[data-modal-layer]")) ?? overlays.at(-1) ?? null;
 }
+
+/** Pressing it closes a dialog as the user would, so that the dialog can ask about what is not saved. */
+export const closeControlOf = (overlay: Element | null): HTMLElement | null =>
+  overlay?.querySelector<HTMLElement>(CLOSE_CONTROL) ?? null;
 
 export function dialogOf(overlay: Element): HTMLElement | null {
   return overlay.querySelector<HTMLElement>('.dialog, .dialog-box, [role="dialog"]');
@@ -59,7 +63,7 @@ export function trapTab(event: KeyboardEvent): void {
     dialogOf(overlay)?.focus();
     return;
   }
-  const focused = placeOfFocus();
+  const focused = focusedControl();
   const outside = !overlay.contains(focused);
   if (event.shiftKey ? focused === first || focused === dialogOf(overlay) || outside : focused === last || outside) {
     event.preventDefault();
@@ -72,7 +76,7 @@ function isTabStop(element: HTMLElement): boolean {
 }
 
 /** The element that has the focus; for an open list the control that it belongs to. */
-function placeOfFocus(): Element | null {
+function focusedControl(): Element | null {
   const focused = document.activeElement;
   const list = focused?.closest(OPEN_LIST);
   return list ? document.querySelector(`[aria-controls="${CSS.escape(list.id)}"]`) : focused;

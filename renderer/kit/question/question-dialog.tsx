@@ -35,7 +35,7 @@ export function QuestionDialog({ title, modalLayer, danger, onCancel, footer, ch
   );
 }
 
-/** Hears the keys before the page does, and takes them only while this question is the topmost one. */
+/** Handles the keys before the page does, and takes them only while this question is the topmost one. */
 function useCancelKeys(root: { current: HTMLElement | null }, onCancel: () => void): void {
   // In place as soon as the question is drawn, so that no key comes too early for what the user sees.
   useLayoutEffect(() => {

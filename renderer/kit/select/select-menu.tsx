@@ -19,7 +19,7 @@ import { isTypeAheadKey } from "./type-ahead.ts";
 const OPTION_HEIGHT = 32;
 const COMPACT_OPTION_HEIGHT = 28;
 
-/** The option that takes the keyboard's place as soon as the list is there. A new object moves the place again. */
+/** The option that takes the focus as soon as the list is there. A new object moves the place again. */
 export interface SelectPlace {
   readonly value: string;
 }

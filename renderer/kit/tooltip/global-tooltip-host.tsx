@@ -18,10 +18,10 @@ export function GlobalTooltipHost() {
   const [visible, setVisible] = useState<ActiveTooltip | null>(null);
 
   useEffect(() => {
-    const stopExplaining = explainOnDemand(setVisible);
+    const stopTooltips = showTooltipsOnDemand(setVisible);
     const stopNaming = nameIconButtons();
     return () => {
-      stopExplaining();
+      stopTooltips();
       stopNaming();
     };
   }, []);
@@ -40,7 +40,7 @@ export function resolveTooltipTarget(target: EventTarget | null): TooltipTarget 
 }
 
 /** Listens to the whole page and says which tooltip to show, if any; the function returned ends it. */
-function explainOnDemand(setVisible: (tooltip: ActiveTooltip | null) => void): () => void {
+function showTooltipsOnDemand(setVisible: (tooltip: ActiveTooltip | null) => void): () => void {
   let active: (ActiveTooltip & { title: string | null }) | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -96,10 +96,10 @@ function explainOnDemand(setVisible: (tooltip: ActiveTooltip | null) => void): (
   window.addEventListener("scroll", hide, options);
 
   const releaseTracking = acquireTooltipFocusTracking();
-  const stopHearing = onLanguageChanged(hide);
+  const unsubscribe = onLanguageChanged(hide);
   return () => {
     listeners.abort();
-    stopHearing();
+    unsubscribe();
     releaseTracking();
     hide();
   };

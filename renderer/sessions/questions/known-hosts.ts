@@ -1,6 +1,7 @@
 import type { KnownHostEntry } from "../../../bridge/records/connections.ts";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { notify } from "../../state/notify.ts";
+import { logFailure } from "../../state/page-log.ts";
 import type { HostKeyQuestion } from "../../state/session-questions.ts";
 import { t } from "../../texts/index.ts";
 import { connectionOf } from "../session-actions.ts";
@@ -17,7 +18,7 @@ export async function rememberHostKey({ sessionId, hostHash, ...key }: HostKeyQu
       }));
     if (!isKept) throw new Error("The session's connection is no longer saved");
   } catch (error) {
-    console.warn("[host key]", error);
+    logFailure("host key", error);
     notify("error", t("security.acceptSaveFailed"));
   }
 }

@@ -1,5 +1,6 @@
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
+import { logFailure } from "../../state/page-log.ts";
 import type { PasswordRetryInfo } from "../../state/session-questions.ts";
 
 /** Tries the session again with another password. That is kept with the connection, if wanted, once it has let us in. */
@@ -58,6 +59,6 @@ async function keepPassword(
     await changeConnection(connectionId, () => ({ password, authMethod: "password" }));
   } catch (error) {
     // Next time the user is asked again.
-    console.warn("[password]", error);
+    logFailure("password", error);
   }
 }

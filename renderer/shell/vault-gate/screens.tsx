@@ -130,7 +130,7 @@ export function Unlocking({ vault }: ScreenProps) {
 }
 
 /** Neither this computer nor a password opens the vault; often its key store is only locked itself. */
-export function LockedForGood({ vault }: ScreenProps) {
+export function PermanentlyLocked({ vault }: ScreenProps) {
   const t = useText();
   const [isConfirming, setIsConfirming] = useState(false);
   return (

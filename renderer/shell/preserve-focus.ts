@@ -8,9 +8,9 @@ const FRAME_BUTTON = ".tool-bar button, .status-bar button";
 
 /**
  * Lets the user go on typing where he was after he has pressed a button of the window's frame. A pane that is hidden
- * takes the keyboard's place in it along; then the terminal in front gets it, at once or when it is shown again.
+ * takes the focus in it along; then the terminal in front gets it, at once or when it is shown again.
  */
-export function keepKeyboardInPlace(): () => void {
+export function preserveFocus(): () => void {
   const press = (event: MouseEvent) => {
     if ((event.target as Element).closest(FRAME_BUTTON)) event.preventDefault();
   };
@@ -18,7 +18,7 @@ export function keepKeyboardInPlace(): () => void {
   const followPanes = () => {
     const before = panes;
     panes = shownPanes();
-    if (panes !== before) requestAnimationFrame(offerKeyboard);
+    if (panes !== before) requestAnimationFrame(restoreTerminalFocus);
   };
   document.addEventListener("mousedown", press);
   const subscriptions = [useAppStore.subscribe(followPanes), useWorkbenchStore.subscribe(followPanes)];
@@ -34,7 +34,7 @@ function shownPanes(): string {
   return [sidebarVisible, terminalVisible, sftpPanelVisible, quickCmdPanelVisible, debugVisible].join();
 }
 
-function offerKeyboard(): void {
+function restoreTerminalFocus(): void {
   if (document.activeElement !== document.body) return;
   terminalInstanceMap.get(sessionInFront(useConnectionStore.getState()) ?? "")?.widget.focus();
 }

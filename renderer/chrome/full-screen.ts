@@ -1,4 +1,5 @@
 import { useAppStore } from "../state/app-store.ts";
+import { logFailure } from "../state/page-log.ts";
 
 declare global {
   interface Navigator {
@@ -14,7 +15,7 @@ export async function toggleFullscreen(): Promise<void> {
     await navigator.keyboard.lock(["Escape"]);
     await document.documentElement.requestFullscreen();
   } catch (error) {
-    console.warn("[full screen]", error);
+    logFailure("full screen", error);
   }
 }
 

@@ -9,8 +9,11 @@ interface ShortcutDefinition {
   customizable: boolean;
 }
 
-const action = <const Id extends string>(id: Id, defaultBindings: readonly string[], display = defaultBindings[0]) =>
-  ({ id, defaultBindings, display, customizable: true }) satisfies ShortcutDefinition;
+const action = <const Id extends string>(
+  id: Id,
+  defaultBindings: readonly [string, ...string[]],
+  display = defaultBindings[0],
+) => ({ id, defaultBindings, display, customizable: true }) satisfies ShortcutDefinition;
 
 /** In the order that decides which action a conflict names. */
 export const SHORTCUT_DEFINITIONS = [

@@ -7,7 +7,7 @@ import {
   matchesShortcut,
   normalizeShortcut,
   shortcutFromEvent,
-} from "./bindings.ts";
+} from "./shortcut-bindings.ts";
 
 const press = (key: string, ...held: ("ctrl" | "shift" | "alt" | "meta")[]) => ({
   key,
@@ -24,7 +24,7 @@ for (const [typed, kept] of [
   ["+", "+"],
   ["Alt+←", "Alt+ArrowLeft"],
   ["ctrl+a+b", "Ctrl+A"],
-]) {
+] as const) {
   test(`the shortcut ${typed} is kept as ${kept}`, () => assert.equal(normalizeShortcut(typed), kept));
 }
 

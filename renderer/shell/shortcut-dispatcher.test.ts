@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import type { Page } from "playwright-core";
-import { StandInCore } from "../../../tests/support/stand-in-core.ts";
-import { openWorkbenchPage } from "../../../tests/support/workbench-page.ts";
+import { StandInCore } from "../../tests/support/stand-in-core.ts";
+import { openWorkbenchPage } from "../../tests/support/workbench-page.ts";
 
 const hasSidePanel = async (page: Page) => (await page.locator(".side-panel").count()) === 1;
 

@@ -1,0 +1,121 @@
+import type { Confirm } from "../kit/question/confirm.ts";
+import { cloneSession, restartSession } from "../sessions/session-actions.ts";
+import { useAppStore } from "../state/app-store.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import type { DialogId } from "../state/dialogs.ts";
+import { hasDialog, openDialog } from "../state/open-dialog.ts";
+import { type ShortcutId, shortcutFromEvent } from "../state/shortcut-bindings.ts";
+import { sessionInFront } from "../state/tabs.ts";
+import { useWorkbenchStore } from "../state/workbench-store.ts";
+import { requestCloseTab } from "../tabs/close-tabs.ts";
+import { FRAME_PLACES } from "./frame-places.ts";
+import { toggleFullscreen } from "./full-screen.ts";
+import { switchTheme } from "./switch-theme.ts";
+import { applyWindowPreset } from "./window-presets.ts";
+
+export interface Action {
+  /** A shortcut that the user can rebind, or the test for a fixed key. */
+  shortcut?: ShortcutId | ((event: KeyboardEvent) => boolean);
+  /** The menu leaves the action out while this answers false. */
+  isAvailable?(): boolean;
+  /** The answer false leaves the key to the page. An action that takes the context is for keys only. */
+  run(context: ShortcutContext): unknown;
+}
+
+interface ShortcutContext {
+  event: KeyboardEvent;
+  confirm: Confirm;
+}
+
+const app = useAppStore.getState;
+
+/** What the app menu, the keys and the tray can do. A binding that was given to two actions belongs to the first. */
+export const ACTIONS = {
+  newConnection: { shortcut: "shortcutNewConnection", ...opens("connection") },
+  settings: { shortcut: "shortcutSettings", ...opens("settings") },
+  closeTab: { shortcut: "shortcutCloseTab", run: closeWhatIsInFront },
+  toggleSidebar: { shortcut: "shortcutSidebar", run: () => app().toggleSidebar() },
+  toggleTerminal: { shortcut: "shortcutTerminal", run: () => app().toggleTerminal() },
+  toggleSftpPanel: { shortcut: "shortcutSftp", run: () => app().toggleSftpPanel() },
+  processManager: { shortcut: "shortcutProcessManager", ...opens("process-manager") },
+  toggleDebugPanel: {
+    shortcut: (event) => event.ctrlKey && event.shiftKey && event.key.toUpperCase() === "D",
+    run: toggleDebugPanel,
+  },
+  toggleQuickCmdPanel: { shortcut: "shortcutCommandPanel", run: () => app().toggleQuickCmdPanel() },
+  zoomIn: { shortcut: "shortcutZoomIn", run: () => app().zoomIn() },
+  zoomOut: { shortcut: "shortcutZoomOut", run: () => app().zoomOut() },
+  zoomReset: { shortcut: (event) => event.ctrlKey && event.key === "0", run: () => app().zoomReset() },
+  find: { shortcut: "shortcutFind", run: openFindBar },
+  switchTab: {
+    shortcut: (event) => /^Ctrl\+[1-9]$/.test(shortcutFromEvent(event)),
+    run: ({ event }) => showTab(Number(event.key)),
+  },
+  reconnect: { shortcut: "shortcutReconnect", run: () => restartSession(activeSessionId()) },
+  cloneTab: { shortcut: "shortcutCloneTab", run: () => cloneSession(activeSessionId()) },
+  toggleFullscreen: { shortcut: "shortcutFullscreen", run: toggleFullscreen },
+
+  connectionManager: opens("connection-manager"),
+  ipLookup: opens("ip-detail"),
+  pingMonitor: opens("ping-monitor"),
+  networkMonitor: opens("network-monitor"),
+  tunnelManager: opens("tunnels"),
+  transferRecords: { isAvailable: () => FRAME_PLACES.transfers !== undefined, run: openTransfers },
+  lightTheme: { run: () => switchTheme("light") },
+  darkTheme: { run: () => switchTheme("dark") },
+  smallWindow: { run: () => applyWindowPreset("s") },
+  mediumWindow: { run: () => applyWindowPreset("m") },
+  largeWindow: { run: () => applyWindowPreset("l") },
+  submitSuggestion: opens("suggestion"),
+  about: opens("about"),
+  quit: { run: () => window.zyravik.window.requestAppQuit() },
+} satisfies Record<string, Action>;
+
+function opens(dialog: DialogId) {
+  return { isAvailable: () => hasDialog(dialog), run: () => openDialog(dialog) };
+}
+
+const activeSessionId = (): string => sessionInFront(useConnectionStore.getState()) ?? "";
+
+/** The list closes on presses elsewhere, so the press that chose this action has to be over. */
+function openTransfers(): void {
+  setTimeout(() => document.querySelector<HTMLElement>("[data-transfer-trigger]")?.click(), 0);
+}
+
+export const isInSelectMenu = (event: KeyboardEvent): boolean =>
+  Boolean((event.target as Element).closest?.(".ui-select-menu"));
+
+/** A dialog can be chosen and still have nothing to show, as while it reads the settings. */
+export function closeUndrawnDialog(): boolean {
+  const { activeDialog, processDetailOpen, setProcessDetailOpen, closeDialog: close } = app();
+  if (processDetailOpen) setProcessDetailOpen(false);
+  else if (activeDialog) close();
+  return processDetailOpen || activeDialog !== null;
+}
+
+function closeWhatIsInFront({ event, confirm }: ShortcutContext): boolean | undefined {
+  if (isInSelectMenu(event)) return false;
+  if (closeUndrawnDialog()) return;
+  const { tabs, activeTabId } = useConnectionStore.getState();
+  const tab = tabs.find(({ id }) => id === activeTabId);
+  // A window that shows nothing but an empty tab closes itself.
+  if (!tab || (tab.kind === "empty" && tabs.length === 1)) window.zyravik.system.closeCurrentWindow();
+  else void requestCloseTab(tab.id, confirm);
+}
+
+function openFindBar(): boolean {
+  const sessionId = sessionInFront(useConnectionStore.getState());
+  if (sessionId) app().openFindBar(sessionId);
+  return sessionId !== undefined;
+}
+
+function showTab(place: number): boolean {
+  const { tabs, setActiveTab } = useConnectionStore.getState();
+  const tab = tabs[place - 1];
+  if (tab) setActiveTab(tab.id);
+  return tab !== undefined;
+}
+
+function toggleDebugPanel(): void {
+  useWorkbenchStore.setState(({ debugVisible }) => ({ debugVisible: !debugVisible }));
+}

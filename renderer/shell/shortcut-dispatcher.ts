@@ -1,0 +1,55 @@
+import { ACTIONS, type Action, closeUndrawnDialog, isInSelectMenu } from "../chrome/actions.ts";
+import { closeControlOf, topDialogOverlay } from "../kit/dialog/focus.ts";
+import type { Confirm } from "../kit/question/confirm.ts";
+import { useAppStore } from "../state/app-store.ts";
+import {
+  isShortcutRecordingActive,
+  matchesShortcut,
+  normalizeShortcut,
+  shortcutFromEvent,
+} from "../state/shortcut-bindings.ts";
+
+/** Handles every key of the window before the focused element does. */
+export function dispatchShortcuts(confirm: Confirm): () => void {
+  const dispatch = (event: KeyboardEvent) => handleKey(event, confirm);
+  window.addEventListener("keydown", dispatch, true);
+  return () => window.removeEventListener("keydown", dispatch, true);
+}
+
+function handleKey(event: KeyboardEvent, confirm: Confirm): void {
+  // Questions answer Escape and Ctrl+W themselves.
+  const isAsking = document.querySelector('[data-modal-layer="confirm"], [data-modal-layer="prompt"]');
+  if (isShortcutRecordingActive() || isAsking || isAnnouncedByFocus(event)) return;
+
+  const custom = useAppStore.getState().settings?.keyboardShortcuts;
+  const topmostDialog = topDialogOverlay();
+  if (topmostDialog) {
+    if (event.key === "Escape" || matchesShortcut(event, "shortcutCloseTab", custom)) closeDialog(event, topmostDialog);
+    return;
+  }
+
+  const action = Object.values<Action>(ACTIONS).find(({ shortcut }) =>
+    typeof shortcut === "string" ? matchesShortcut(event, shortcut, custom) : shortcut?.(event),
+  );
+  if (action) {
+    if (action.run({ event, confirm }) !== false) event.preventDefault();
+  } else if (event.key === "Escape" && !isInSelectMenu(event)) {
+    closeUndrawnDialog();
+  }
+}
+
+/** Presses the dialog's own close control, so that the dialog can ask about what is not saved. */
+function closeDialog(event: KeyboardEvent, overlay: Element): void {
+  const hasOpenMenu = document.querySelector('.ui-select-menu, [role="menu"]') !== null;
+  const control = closeControlOf(overlay);
+  if (!control || (event.key === "Escape" && hasOpenMenu)) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+  control.click();
+}
+
+/** An element with `aria-keyshortcuts` answers those keys itself while it, or something in it, has the focus. */
+function isAnnouncedByFocus(event: KeyboardEvent): boolean {
+  const own = (event.target as Element).closest?.("[aria-keyshortcuts]")?.getAttribute("aria-keyshortcuts") ?? "";
+  return own.split(/\s+/).filter(Boolean).map(normalizeShortcut).includes(shortcutFromEvent(event));
+}
