@@ -1,3 +1,5 @@
+import { logFailure } from "./page-log.ts";
+
 import type { SessionEntry } from "./sessions.ts";
 
 /*
@@ -31,7 +33,7 @@ function sessionEvent<Details extends unknown[] = []>(name: string) {
   /** Calls every listener at once, each even if another throws or rejects. */
   function emit(sessionId: string, ...details: Details): void {
     const call = async (listener: Listener<Details>) => listener(sessionId, ...details);
-    for (const listener of [...listeners]) call(listener).catch((error) => console.warn(`[session ${name}]`, error));
+    for (const listener of [...listeners]) call(listener).catch((error) => logFailure(`session ${name}`, error));
   }
 
   return [subscribe, emit] as const;
