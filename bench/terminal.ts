@@ -41,8 +41,8 @@ try {
   const theirs: number[] = [];
   for (let round = 0; round < ROUNDS; round += 1) {
     await plain.bringToFront();
-    const meal = [log.replaceAll("\n", "\r\n"), LOG_COPIES, area?.width, area?.height];
-    theirs.push(await plain.evaluate((given) => (globalThis as never as PlainTerminal).feed(...given), meal));
+    const input = [log.replaceAll("\n", "\r\n"), LOG_COPIES, area?.width, area?.height];
+    theirs.push(await plain.evaluate((given) => (globalThis as never as PlainTerminal).feed(...given), input));
     await page.bringToFront();
     ours.push(await showLog(page, `${57 + round}`));
   }

@@ -3,7 +3,7 @@ import { after, test } from "node:test";
 import { Worker } from "node:worker_threads";
 import type { ConnectionConfig, ConnectionFolder } from "../bridge/records/connections.ts";
 import { collectNodesInDisplayOrder } from "../renderer/connections/tree/tree-order.ts";
-import type { LibraryWindowOrders, LibraryWindowReport } from "./support/library-window.ts";
+import type { LibraryWindowOptions, LibraryWindowReport } from "./support/library-window.ts";
 import { connection } from "./support/records.ts";
 import { openStoredData } from "./support/stored-data.ts";
 
@@ -16,10 +16,10 @@ after(data.remove);
 data.registerHandlers();
 
 /** Runs a window against the stores of this process, and answers with what it says it has stored. */
-function runWindow(orders: LibraryWindowOrders): Promise<LibraryWindowReport> {
+function runWindow(options: LibraryWindowOptions): Promise<LibraryWindowReport> {
   const { store } = data.openBridgedPage().zyravik;
   const requests = store as unknown as Record<string, (...args: unknown[]) => Promise<unknown>>;
-  const worker = new Worker(new URL("support/library-window.ts", import.meta.url), { workerData: orders });
+  const worker = new Worker(new URL("support/library-window.ts", import.meta.url), { workerData: options });
   return new Promise((resolve, reject) => {
     worker.on("error", reject);
     worker.on("message", async ([id, method, args]: [number, string | LibraryWindowReport, unknown[]]) => {

@@ -114,6 +114,7 @@ test("a page reaches this computer through the bridge alone, and within its limi
         `zyravik-local:///${file.split("/").map(encodeURIComponent).join("/")}`,
       );
     const [picture] = fs.readdirSync(folder);
+    assert.ok(picture);
     fs.copyFileSync(path.join(folder, picture), at("private.jpg"));
     assert.equal(await loads(path.join(folder, picture)), true);
     assert.equal(await loads(at("private.jpg")), false);

@@ -13,7 +13,7 @@ const quitLog = ({ home }: { home: string }) =>
 const events = (application: RunningApplication) =>
   quitLog(application).map((line) => line.replace(/^\[\d{13}\] /, "").replace(/=\d{2,}/g, "=<id>"));
 
-const ORDERLY_END = [
+const CLEAN_SHUTDOWN = [
   "window-all-closed",
   "forceQuit ENTER isQuitting=true",
   "forceQuit SKIP",
@@ -30,7 +30,7 @@ test("the window opens, a second start brings it forward, and closing it ends th
   const page = await first.mainPage();
   await page.getByText("新建连接").first().waitFor();
   const { display, home } = first;
-  const windowId = display.input("search", "--sync", "--onlyvisible", "--name", "^Zyravik$").split("\n")[0];
+  const [windowId = ""] = display.input("search", "--sync", "--onlyvisible", "--name", "^Zyravik$").split("\n");
   display.input("windowminimize", windowId);
   await waitUntil(
     () => !display.input("search", "--onlyvisible", "--name", "Zyravik|$").split("\n").includes(windowId),
@@ -50,7 +50,7 @@ test("the window opens, a second start brings it forward, and closing it ends th
   assert.deepEqual(events(first).slice(3), [
     "window-all-closed",
     "forceQuit ENTER isQuitting=false",
-    ...ORDERLY_END.slice(3),
+    ...CLEAN_SHUTDOWN.slice(3),
   ]);
 });
 
@@ -60,7 +60,7 @@ test("a window comes back in the size it was left, and its own buttons close it 
   const first = await startApplication(t, { display, home });
   const page = await first.mainPage();
   await page.getByText("新建连接").first().waitFor();
-  const windowId = display.input("search", "--sync", "--onlyvisible", "--name", "^Zyravik$").split("\n")[0];
+  const [windowId = ""] = display.input("search", "--sync", "--onlyvisible", "--name", "^Zyravik$").split("\n");
   display.input("windowsize", windowId, "1111", "777");
   const settings = path.join(home, "data/settings.json");
   await waitUntil(() => JSON.parse(fs.readFileSync(settings, "utf8")).window.width === 1111);
@@ -131,7 +131,7 @@ test("a quit names what it would end, and a server that hangs does not hold it u
   const confirm = page.getByRole("button", { name: "退出", exact: true });
   await confirm.click().catch(() => {}); // the page may go before the click has ended
   assert.equal(await application.exitCode, 0);
-  assert.deepEqual(events(application).slice(1), ["forceQuit ENTER isQuitting=false", ...ORDERLY_END]);
+  assert.deepEqual(events(application).slice(1), ["forceQuit ENTER isQuitting=false", ...CLEAN_SHUTDOWN]);
 });
 
 test("a second signal changes nothing about the exit under way", async (t) => {

@@ -81,6 +81,7 @@ test("a factory reset starts the application anew, and the old files lie in the 
   const starts = () => [...readFileSync(quitLog, "utf8").matchAll(/START pid=(\d+)/g)].map(([, pid]) => Number(pid));
   await waitUntil(() => starts().length === 2);
   const [, restarted] = starts();
+  assert.ok(restarted);
   const end = () => process.kill(restarted, "SIGTERM");
   t.after(() => hasEnded || end());
   const inData = (name: string) => path.join(application.home, "data", name);

@@ -20,9 +20,9 @@ for (const closed of ["tab", "window"] as const) {
     const id = await page.zyravik.ssh.connect(connection);
     const session = page.session(id);
     page.zyravik.ssh.resize(id, 133, 41);
-    await session.hears("host key");
+    await session.waitForEvent("host key");
     page.zyravik.ssh.respondHostKey(id, true);
-    await session.hears("connected");
+    await session.waitForEvent("connected");
     const rule = { id: "rule", name: "rule", remotePort: 0, autoStart: true, active: false };
     await page.zyravik.tunnel.create(id, { ...rule, type: "dynamic", localPort: await freePort() });
     const ended: string[] = [];
@@ -35,7 +35,7 @@ for (const closed of ["tab", "window"] as const) {
     assert.deepEqual(ended, ["first link"]);
     assert.equal(tunnelManager.list(id).length, 1);
     await page.zyravik.ssh.reconnect(id, connection);
-    await session.hears("connected", 2);
+    await session.waitForEvent("connected", 2);
     session.type("stty size\n");
     await session.shows("41 133");
     linkScope(id).defer(() => ended.push("second link"));
@@ -52,9 +52,9 @@ for (const closed of ["tab", "window"] as const) {
     const next = nextPage.session(id);
     attachSshWindowListeners(id, nextPage.bridged.pageId);
     await nextPage.zyravik.ssh.reconnect(id, connection);
-    await next.hears("host key");
+    await next.waitForEvent("host key");
     nextPage.zyravik.ssh.respondHostKey(id, true);
-    await next.hears("connected");
+    await next.waitForEvent("connected");
     next.type("stty size\n");
     await next.shows(/\b(?!41 133)\d+ \d+\r/);
   });

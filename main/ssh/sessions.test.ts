@@ -21,7 +21,7 @@ test("a page opens a session, works in its shell and ends it", async (t) => {
   await assert.rejects(core.openPage(t).zyravik.ssh.exec(session.id, "id"), /not owned by this window/);
 
   await page.zyravik.ssh.disconnect(session.id);
-  assert.deepEqual(session.news, ["connected", "closed intentional_disconnect"]);
+  assert.deepEqual(session.events, ["connected", "closed intentional_disconnect"]);
   assert.equal(await page.zyravik.ssh.exec(session.id, "id"), "");
 });
 
@@ -31,18 +31,18 @@ test("a cut link comes back with a working shell of the same size, and no key is
   const id = await page.zyravik.ssh.connect(server.connection({ autoReconnect: true, knownHosts: [] }));
   const session = page.session(id);
   page.zyravik.ssh.resize(id, 133, 41);
-  await session.hears("host key");
+  await session.waitForEvent("host key");
   page.zyravik.ssh.respondHostKey(id, true);
-  await session.hears("connected");
+  await session.waitForEvent("connected");
   session.type("touch before; stty size\n");
   await session.shows("41 133");
 
   server.dropLinks();
-  await session.hears("connected", 2);
+  await session.waitForEvent("connected", 2);
   session.type("echo again; stty size; ls\n");
   await session.shows(/again\s+41 133\s+before/);
   const hostKey = `host key of ${server.host}:${server.port}`;
-  assert.deepEqual(session.news, [hostKey, "connected", "retrying 1", "connected"]);
+  assert.deepEqual(session.events, [hostKey, "connected", "retrying 1", "connected"]);
 });
 
 test("a user may take his time over a server's key, and is asked again by a page that was loaded anew", async (t) => {
@@ -51,21 +51,21 @@ test("a user may take his time over a server's key, and is asked again by a page
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const id = await page.zyravik.ssh.connect(server.connection({ knownHosts: [] }));
   const session = page.session(id);
-  await session.hears("host key");
+  await session.waitForEvent("host key");
   t.mock.timers.tick(3_600_000);
   assert.equal(await page.zyravik.ssh.reattach(id), "connecting");
-  await session.hears("host key", 2);
+  await session.waitForEvent("host key", 2);
   page.zyravik.ssh.respondHostKey(id, true);
-  await session.hears("connected");
+  await session.waitForEvent("connected");
 });
 
 test("a link on which nothing answers any more is given up and found again", async (t) => {
   const server = await startSshServer(t);
   const session = await core.openPage(t).connect(server.connection({ autoReconnect: true, keepAliveInterval: 1 }));
   server.freeze();
-  await session.hears("retrying");
+  await session.waitForEvent("retrying");
   server.thaw();
-  await session.hears("connected", 2);
+  await session.waitForEvent("connected", 2);
   session.type("echo $((6 * 7000))\n");
   await session.shows("42000");
 });
@@ -76,11 +76,11 @@ test("closing a tab ends its retries", async (t) => {
   const session = await page.connect(server.connection({ autoReconnect: true }));
   await server.stop();
   server.dropLinks();
-  await session.hears("retrying 2");
+  await session.waitForEvent("retrying 2");
   await page.zyravik.ssh.disconnect(session.id);
   await server.start();
   await sleep(2500); // The next attempt would have come by now.
-  assert.deepEqual(session.news, ["connected", "retrying 1", "retrying 2", "closed intentional_disconnect"]);
+  assert.deepEqual(session.events, ["connected", "retrying 1", "retrying 2", "closed intentional_disconnect"]);
   assert.doesNotMatch(server.log().slice(server.log().lastIndexOf("Server listening")), /Accepted password/);
 });
 
@@ -89,15 +89,15 @@ test("closing a tab ends a session that was started anew just before", async (t)
   const page = core.openPage(t);
   const session = await page.connect(server.connection());
   session.type("exit\n");
-  await session.hears("closed remote_exit");
+  await session.waitForEvent("closed remote_exit");
   const restart = page.zyravik.ssh.reconnect(session.id, server.connection());
   await page.zyravik.ssh.disconnect(session.id);
   await restart;
   assert.equal(core.sshManager.getStatus(session.id), "disconnected");
-  assert.equal(session.news.at(-1), "closed intentional_disconnect");
+  assert.equal(session.events.at(-1), "closed intentional_disconnect");
 });
 
-for (const [what, changes, typed, news] of [
+for (const [what, changes, typed, events] of [
   ["a shell that the user leaves", {}, "exit 3\n", ["connected", "closed remote_exit"]],
   ["a lost link that is not to come back", { autoReconnect: false }, "", ["connected", "closed connection_lost"]],
   ["a refused login", { password: "wrong" }, "", ["error All configured authentication methods failed"]],
@@ -107,15 +107,15 @@ for (const [what, changes, typed, news] of [
     const page = core.openPage(t);
     const id = await page.zyravik.ssh.connect(server.connection({ autoReconnect: true, ...changes }));
     const session = page.session(id);
-    if (news[0] === "connected") {
-      await session.hears("connected");
+    if (events[0] === "connected") {
+      await session.waitForEvent("connected");
       if (typed) session.type(typed);
       else server.dropLinks();
     }
-    await waitUntil(() => session.news.length === news.length);
+    await waitUntil(() => session.events.length === events.length);
     assert.deepEqual(
-      session.news.map((item) => item.split(" read ")[0]),
-      news,
+      session.events.map((item) => item.split(" read ")[0]),
+      events,
     );
     assert.equal(core.sshManager.getStatus(id), "disconnected");
   });
@@ -129,7 +129,7 @@ test("a request that was waiting brings a lost session back, whatever it is set 
   await waitUntil(async () => (await page.zyravik.ssh.exec(session.id, "ls")).includes("started"));
   server.dropLinks();
   assert.equal(await answer, "");
-  await session.hears("connected", 2);
+  await session.waitForEvent("connected", 2);
 });
 
 test("a session that is started anew by hand replaces the one that runs", async (t) => {
@@ -140,8 +140,8 @@ test("a session that is started anew by hand replaces the one that runs", async 
   const isReplaced = assert.rejects(answer, { name: "SessionUnavailableError", message: "SSH worker replaced" });
   assert.equal(await page.zyravik.ssh.reconnect(session.id, server.connection()), session.id);
   await isReplaced;
-  await session.hears("connected", 2);
-  assert.deepEqual(session.news, ["connected", "connected"]);
+  await session.waitForEvent("connected", 2);
+  assert.deepEqual(session.events, ["connected", "connected"]);
 });
 
 test("the end of a page ends its sessions, also those that are being found again", async (t) => {
@@ -208,7 +208,7 @@ test("a flood waits for a slow page, loses nothing, and gives way to Ctrl+C", as
   assert.ok(underWay < MAX_UNDER_WAY, `${underWay} characters came after Ctrl+C`);
 });
 
-test("what a shell printed last comes before the news of its end", async (t) => {
+test("what a shell printed last comes before the report of its end", async (t) => {
   const server = await startSshServer(t);
   const page = core.openPage(t);
   const session = await page.connect(server.connection());
@@ -217,7 +217,7 @@ test("what a shell printed last comes before the news of its end", async (t) => 
     outputAtEnd = session.output;
   });
   session.type("seq 1 100000; exec true\n");
-  await session.hears("closed");
+  await session.waitForEvent("closed");
   assert.match(outputAtEnd, /\r\n100000\r\n/);
   await sleep(20);
   assert.equal(session.output, outputAtEnd);
@@ -233,7 +233,7 @@ test("a session whose output is to be kept writes it down, also after a lost lin
   const [shown = ""] = session.output.split("天门\r\n");
   await isLogged(`${shown}天门\r\n`);
   server.dropLinks();
-  await session.hears("connected", 2);
+  await session.waitForEvent("connected", 2);
   session.type("echo $((123 * 457))\n");
   await isLogged("56211");
 });

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { isTold } from "../../tests/support/notices.ts";
+import { waitForNotice } from "../../tests/support/notices.ts";
 import { openPage } from "../../tests/support/page.ts";
 import { StandInCore } from "../../tests/support/stand-in-core.ts";
 import { openWorkbenchPage } from "../../tests/support/workbench-page.ts";
@@ -61,7 +61,7 @@ test("a theme that cannot be saved is taken back, and the reason told", async (t
   const { page } = await openWorkbenchPage(t, { core });
   await page.locator('[data-theme="light"] .tool-bar').waitFor();
   await page.getByRole("button", { name: "切换到暗色主题" }).click();
-  await isTold(page, "保存主题失败: settings.json 只读");
+  await waitForNotice(page, "保存主题失败: settings.json 只读");
   assert.equal(await themeOf(page), "light");
   assert.equal(await page.getByRole("button", { name: "切换到暗色主题" }).isEnabled(), true);
 });

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import test, { type TestContext } from "node:test";
 import type { Page } from "playwright-core";
-import { isTold } from "../../tests/support/notices.ts";
+import { waitForNotice } from "../../tests/support/notices.ts";
 import { openTabs } from "../../tests/support/open-tabs.ts";
 import { StandInCore } from "../../tests/support/stand-in-core.ts";
 import { waitUntil } from "../../tests/support/wait.ts";
@@ -101,7 +101,7 @@ test("the history lists each command once, to run, copy, edit or forget it", asy
   assert.deepEqual(await sent(1), ["df -h\r"]);
   await open();
   await act("echo 59", "Copy");
-  await isTold(page, "Command copied");
+  await waitForNotice(page, "Command copied");
   assert.deepEqual(core.callsOf("system:clipboard-write"), [["echo 59"]]);
   await open();
   await entries.getByText("echo 58").click();

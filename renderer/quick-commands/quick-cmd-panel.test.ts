@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import { isTold } from "../../tests/support/notices.ts";
+import { waitForNotice } from "../../tests/support/notices.ts";
 import { openTabs } from "../../tests/support/open-tabs.ts";
 import { openQuickCommandPanel, quickCommand } from "../../tests/support/quick-commands.ts";
 import { StandInCore } from "../../tests/support/stand-in-core.ts";
@@ -31,7 +31,7 @@ test("a command goes to the session with what its connection says put in", async
 
   // Nor does what is typed after a look into its menu run a command.
   await choose(button("0"), "Copy command text");
-  await isTold(page, "Command copied");
+  await waitForNotice(page, "Command copied");
   await page.keyboard.press("Space");
   await button("1").click();
   const timesSent = (start: string) =>
@@ -51,7 +51,7 @@ test("sent to all sessions, a command reaches the connected ones and says how ma
   await page.getByRole("option", { name: "All (2)" }).click();
   await page.getByRole("button", { name: "Switch", exact: true }).click();
   await button("up").click();
-  await isTold(page, "Sent to 2 session(s)");
+  await waitForNotice(page, "Sent to 2 session(s)");
   assert.deepEqual(await sent(2), [
     ["one", "run up\r"],
     ["three", "run up\r"],
@@ -156,7 +156,7 @@ test("lists that could not be read are never replaced", async (t) => {
   };
   const { page } = await openTabs(t, { web: "connected" }, { core });
   await page.getByRole("button", { name: "Commands", exact: true }).click();
-  await isTold(page, "Failed to load quick commands: the disk is gone");
+  await waitForNotice(page, "Failed to load quick commands: the disk is gone");
   await page.getByRole("button", { name: "Commands", exact: true }).click();
   await page.getByText("Failed to load quick commands", { exact: true }).waitFor({ state: "detached" });
   assert.deepEqual(core.callsOf("store:save-quick-cmd-all"), []);

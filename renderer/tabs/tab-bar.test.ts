@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import type { Page } from "playwright-core";
-import { isTold } from "../../tests/support/notices.ts";
+import { waitForNotice } from "../../tests/support/notices.ts";
 import { openTabs } from "../../tests/support/open-tabs.ts";
 import { waitUntil } from "../../tests/support/wait.ts";
 
@@ -108,7 +108,7 @@ test("a tab's menu renames, clones and reconnects its session, and tells what fa
   await page.keyboard.press("Enter");
 
   await choose("shop", "Copy host address");
-  await isTold(page, "Host address copied");
+  await waitForNotice(page, "Host address copied");
   assert.deepEqual(core.callsOf("system:clipboard-write"), [["one.test"]]);
   await choose("shop", "Clone tab");
   await isShown(page, "web-01");
@@ -119,6 +119,6 @@ test("a tab's menu renames, clones and reconnects its session, and tells what fa
     throw new Error("no secure storage");
   };
   await choose("two", "Reconnect");
-  await isTold(page, "no secure storage");
+  await waitForNotice(page, "no secure storage");
   await tab(page, "two").getByLabel("Disconnected").waitFor();
 });

@@ -183,8 +183,8 @@ test("what a session printed last stands above the news of its end when both arr
   core.emit("ssh:closed", "web", { reason: "remote_exit" });
   core.send = send;
   await page.evaluate((texts) => {
-    const { hearCore } = globalThis as unknown as { hearCore(text: string): void };
-    for (const text of texts) hearCore(text);
+    const { receiveFromCore } = globalThis as unknown as { receiveFromCore(text: string): void };
+    for (const text of texts) receiveFromCore(text);
   }, messages);
   await shows(page, "Remote shell exited");
   assert.match(await rows(page).innerText(), /last words\s+Remote shell exited/);

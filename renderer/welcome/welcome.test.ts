@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import type { ConnectionFolder } from "../../bridge/records/connections.ts";
-import { isTold } from "../../tests/support/notices.ts";
+import { waitForNotice } from "../../tests/support/notices.ts";
 import { connection } from "../../tests/support/records.ts";
 import { StandInCore } from "../../tests/support/stand-in-core.ts";
 import { waitUntil } from "../../tests/support/wait.ts";
@@ -90,7 +90,7 @@ test("a row's menu comes by pointer and by keyboard, and takes a connection away
   assert.equal(await marked.count(), 0);
   await page.keyboard.press("End");
   await page.keyboard.press("Enter");
-  await isTold(page, "删除失败: 只读");
+  await waitForNotice(page, "删除失败: 只读");
   await page.keyboard.press("Escape");
   assert.equal(await page.getByRole("menu").count(), 0);
 

@@ -22,21 +22,21 @@ export async function startDelayRelay(scope: Scope, target: RelayTarget): Promis
   return { host: "127.0.0.1", port };
 }
 
-/** So much may be on its way in one direction; a real line of some hundred MB/s holds less. */
+/** So much may be in flight in one direction; a real line of some hundred MB/s holds less. */
 const MAX_CAPACITY = 64 * 1024 * 1024;
 
 function passOn(from: Socket, to: Socket, { delayMs, bytesPerSec = Number.POSITIVE_INFINITY }: RelayTarget): void {
   const capacity = Math.min(MAX_CAPACITY, bytesPerSec / 10);
   let freeAt = 0;
-  const onTheWay: { arrival: number; data: Buffer | null }[] = [];
+  const inFlight: { arrival: number; data: Buffer | null }[] = [];
   let length = 0;
   let isWaiting = false;
 
   const deliver = () => {
     isWaiting = false;
     to.cork();
-    while (onTheWay[0] && onTheWay[0].arrival <= performance.now()) {
-      const { data } = onTheWay.shift() ?? { data: null };
+    while (inFlight[0] && inFlight[0].arrival <= performance.now()) {
+      const { data } = inFlight.shift() ?? { data: null };
       if (data === null) to.end();
       else {
         length -= data.length;
@@ -45,11 +45,11 @@ function passOn(from: Socket, to: Socket, { delayMs, bytesPerSec = Number.POSITI
     }
     to.uncork();
     if (from.isPaused() && length < capacity && to.writableLength < capacity) from.resume();
-    if (onTheWay[0]) waitFor(onTheWay[0].arrival);
+    if (inFlight[0]) waitFor(inFlight[0].arrival);
   };
   const send = (data: Buffer | null) => {
     freeAt = Math.max(freeAt, performance.now()) + ((data?.length ?? 0) / bytesPerSec) * 1000;
-    onTheWay.push({ arrival: freeAt + delayMs, data });
+    inFlight.push({ arrival: freeAt + delayMs, data });
     length += data?.length ?? 0;
     if (length + to.writableLength >= capacity) from.pause();
     if (!isWaiting) waitFor(freeAt + delayMs);

@@ -5,9 +5,9 @@ import { core } from "./page-globals.ts";
 
 /**
  * A window whose user never rests: it changes the library at random, by what the connection manager and the editor call,
- * and often before the last change is through. In the end it tells what it has stored.
+ * and often before the last change is through. In the end it reports what it has stored.
  */
-export interface LibraryWindowOrders {
+export interface LibraryWindowOptions {
   /** The field that only this window edits. */
   field: "username" | "host";
   seed: number;
@@ -23,7 +23,7 @@ export interface LibraryWindowReport {
 
 const port = parentPort;
 if (!port) throw new Error("This window needs a core");
-const { field, seed, steps } = workerData as LibraryWindowOrders;
+const { field, seed, steps } = workerData as LibraryWindowOptions;
 
 let lastRequest = 0;
 const answers = new Map<number, PromiseWithResolvers<unknown>>();

@@ -5,11 +5,12 @@
 import { createDecipheriv, scryptSync } from "node:crypto";
 import { readFileSync } from "node:fs";
 
-const [directory, connectionId, recoveryPassword] = process.argv.slice(2);
+const [directory, connectionId, recoveryPassword] = process.argv.slice(2) as [string, string, string];
 const readJson = (name: string) => JSON.parse(readFileSync(`${directory}/${name}`, "utf8"));
 
 function open(key: Buffer, sealed: string): Buffer {
   const [iv, tag, text] = sealed.split(".").map((part) => Buffer.from(part, "base64"));
+  if (!iv || !tag || !text) throw new Error("An encrypted value has three parts");
   const decipher = createDecipheriv("aes-256-gcm", key, iv).setAuthTag(tag);
   return Buffer.concat([decipher.update(text), decipher.final()]);
 }

@@ -8,7 +8,7 @@ import { openStoredData } from "./stored-data.ts";
 const data = await openStoredData(process.argv[2]);
 data.registerHandlers();
 
-const pick = <Item>(items: readonly Item[]): Item => items[Math.floor(Math.random() * items.length)];
+const pick = <Item>(items: readonly Item[]): Item => items[Math.floor(Math.random() * items.length)] as Item;
 let count = Date.now();
 
 async function saveForever(pageName: "page1" | "page2") {

@@ -3,7 +3,7 @@ import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import type { MessageToWorker } from "../../main/ssh/protocol.ts";
 import { type SessionConnection, SessionTable } from "../../main/ssh/session-table.ts";
 
-/** Sessions whose workers only write down what they are told, for questions of time and of shares. */
+/** Sessions whose workers only record the messages that they get, for tests of timing and fairness. */
 export function recordSessions(...sessionIds: string[]) {
   const table = new SessionTable();
   const sessions = sessionIds.map((sessionId) => {

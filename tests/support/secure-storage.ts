@@ -2,7 +2,7 @@ import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import type { SecureStorage } from "../../desktop/types.ts";
 
 /** The secure storage of one user on one computer, without a key ring. */
-export function inventSecureStorage(): { isAvailable: boolean } & SecureStorage {
+export function fakeSecureStorage(): { isAvailable: boolean } & SecureStorage {
   const key = randomBytes(32);
   return {
     isAvailable: true,

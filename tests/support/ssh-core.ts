@@ -26,12 +26,12 @@ export async function startSshCore(scope: Scope) {
 
 type BridgedPage = ReturnType<Awaited<ReturnType<typeof openStoredData>>["openBridgedPage"]>;
 
-/** A page that writes down what becomes of its sessions. */
+/** A page that records what becomes of its sessions. */
 export class TerminalPage {
   readonly zyravik: BridgedPage["zyravik"];
   readonly bridged: BridgedPage;
   /** In the order in which they came: "connected", "retrying 1", "closed remote_exit", "error …", "output …". */
-  readonly news = new Map<string, string[]>();
+  readonly events = new Map<string, string[]>();
   /** What the page does with a session's text takes until this completes. */
   readonly work = new Map<string, Promise<void>>();
   readonly #output = new Map<string, string[]>();
@@ -41,7 +41,7 @@ export class TerminalPage {
     this.zyravik = bridged.zyravik;
     const { ssh } = this.zyravik;
     const note = (sessionId: string, text: string) =>
-      this.news.set(sessionId, [...(this.news.get(sessionId) ?? []), text]);
+      this.events.set(sessionId, [...(this.events.get(sessionId) ?? []), text]);
     ssh.onConnected((id) => note(id, "connected"));
     ssh.onRetrying((id, { attempts }) => note(id, `retrying ${attempts}`));
     ssh.onClosed((id, { reason, description }) => note(id, `closed ${reason}${description ? ` ${description}` : ""}`));
@@ -55,7 +55,7 @@ export class TerminalPage {
 
   async connect(config: ConnectionConfig): Promise<TerminalSession> {
     const session = this.session(await this.zyravik.ssh.connect(config));
-    await session.hears("connected");
+    await session.waitForEvent("connected");
     return session;
   }
 
@@ -78,8 +78,8 @@ export class TerminalSession {
     this.id = id;
   }
 
-  get news(): string[] {
-    return this.#page.news.get(this.id) ?? [];
+  get events(): string[] {
+    return this.#page.events.get(this.id) ?? [];
   }
 
   get output(): string {
@@ -102,8 +102,8 @@ export class TerminalSession {
     });
   }
 
-  /** Waits for a piece of news, the `count`th of its kind. */
-  async hears(news: string, count = 1): Promise<void> {
-    await waitUntil(() => this.news.filter((item) => item.startsWith(news)).length >= count);
+  /** Waits for an event, the `count`th of its kind. */
+  async waitForEvent(event: string, count = 1): Promise<void> {
+    await waitUntil(() => this.events.filter((item) => item.startsWith(event)).length >= count);
   }
 }

@@ -1,12 +1,15 @@
-import type { ChannelName, EventChannel, EventPayload } from "../../bridge/catalogue.ts";
+import { z } from "zod";
+import { ownedSession } from "../../bridge/catalogue/declare.ts";
+import { CATALOGUE, type ChannelName, type EventChannel, type EventPayload } from "../../bridge/catalogue.ts";
 import { defaultSchemes } from "../../bridge/records/color-schemes.ts";
 import type { CommandHistoryEntry } from "../../bridge/records/command-history.ts";
 import type { ConnectionConfig, ConnectionFolder } from "../../bridge/records/connections.ts";
 import { DEFAULT_SETTINGS } from "../../bridge/records/default-settings.ts";
+import { parse } from "../../bridge/records/rules.ts";
 import type { SshSessionStatus } from "../../bridge/records/sessions.ts";
 import type { AppSettings } from "../../bridge/records/settings.ts";
 import type { VaultStatus } from "../../bridge/records/vault.ts";
-import type { CoreMessage, PageMessage } from "../../bridge/wire.ts";
+import { ANNOUNCED_EVENTS, type CoreMessage, FLOOD_EVENT, type PageMessage } from "../../bridge/wire.ts";
 
 type Handler = (...args: never[]) => unknown;
 
@@ -21,6 +24,9 @@ const UNLOCKED: VaultStatus = {
 /**
  * The core as a page sees it, with everything in memory: for tests of what happens in a window. `calls` holds what the
  * page asked for; a test answers a channel in its own way through `handlers`, and plays the core's events with `emit`.
+ *
+ * The test fails when the page uses a channel that does not exist, passes arguments that the catalogue's schemas reject,
+ * or makes a request that has no handler. A handler that throws only plays a failure for the page.
  */
 export class StandInCore {
   settings: AppSettings = { ...structuredClone(DEFAULT_SETTINGS), lastSeenVersion: "0.1.0" };
@@ -33,6 +39,14 @@ export class StandInCore {
   calls: [channel: string, ...args: unknown[]][] = [];
   send: (text: string) => void = () => {};
 
+  /** Fails the test: the page may well catch the rejection that it gets. */
+  onViolation = (error: Error): void => {
+    queueMicrotask(() => {
+      throw error;
+    });
+  };
+
+  /** The answers of an idle core. A request that the workbench makes on its own, in any test, gets a line here. */
   handlers: Partial<Record<ChannelName, Handler>> = {
     "store:get-settings": () => this.settings,
     "store:save-settings": (settings: AppSettings) => {
@@ -51,7 +65,10 @@ export class StandInCore {
       this.#changeHistory(this.history.filter(({ cmd }) => cmd !== command)),
     "store:clear-command-history": () => this.#changeHistory([]),
     "system:get-app-version": () => "0.1.0",
+    "system:clipboard-write": () => {},
+    "system:get-bg-path": () => "/backgrounds",
     "window:is-maximized": () => false,
+    "window:respond-close-request": () => {},
     "vault:status": () => this.vault,
     "vault:setup-auto": () => {
       this.vault = { ...UNLOCKED };
@@ -65,6 +82,8 @@ export class StandInCore {
       this.sessions.set(sessionId, "connecting");
       return sessionId;
     },
+    "ssh:disconnect": (sessionId: string) => void this.sessions.delete(sessionId),
+    "ssh:exec": () => "",
     "ssh:reattach": (sessionId: string) => {
       const status = this.sessions.get(sessionId);
       if (!status) throw new Error("Session cannot be claimed by this window");
@@ -77,17 +96,31 @@ export class StandInCore {
     this.emit("store:command-history-changed", entries);
   }
 
-  /** What the page said, as JSON text. */
+  /** Handles a message of the page, given as JSON text. */
   async receive(text: string): Promise<void> {
     const [id, channel, args]: PageMessage = JSON.parse(text);
     this.calls.push([channel, ...args]);
     const answer = (message: CoreMessage) => id > 0 && this.send(JSON.stringify(message));
     try {
-      const handler = this.handlers[channel as ChannelName] as ((...args: unknown[]) => unknown) | undefined;
-      answer([id, true, await handler?.(...args)]);
+      const result = await this.#dispatch(id > 0, channel, args);
+      answer(result === undefined ? [id, true] : [id, true, result]);
     } catch (error) {
       answer([id, false, (error as Error).message]);
     }
+  }
+
+  #dispatch(isRequest: boolean, channel: string, args: unknown[]): unknown {
+    const handler = this.handlers[channel as ChannelName];
+    let checked: unknown[];
+    try {
+      checked = schemasOf(channel, isRequest).map((schema, index) => parse(schema, args[index]));
+      if (isRequest && !handler) throw new Error("No handler answers this request; add one to `core.handlers`");
+    } catch (error) {
+      const call = `${channel} ${JSON.stringify(args).slice(0, 500)}`;
+      this.onViolation(new Error(`The stand-in core refused ${call}: ${(error as Error).message}`));
+      throw error;
+    }
+    return handler?.(...(checked as never[]));
   }
 
   emit<Channel extends EventChannel>(channel: Channel, ...payload: EventPayload<Channel>): void {
@@ -103,4 +136,12 @@ export class StandInCore {
   callsOf(channel: ChannelName): unknown[][] {
     return this.calls.filter(([called]) => called === channel).map(([, ...args]) => args);
   }
+}
+
+function schemasOf(channel: string, isRequest: boolean): readonly z.ZodType[] {
+  const entry = Object.values(CATALOGUE).find(({ name }) => name === channel);
+  if (entry && entry.kind !== "event" && isRequest === (entry.kind === "request")) return entry.args;
+  if (!isRequest && channel === FLOOD_EVENT) return [ownedSession, z.int().min(0)];
+  if (!isRequest && ANNOUNCED_EVENTS.some((name) => name === channel)) return [z.boolean()];
+  throw new Error(`The catalogue has no such ${isRequest ? "request" : "message"}`);
 }

@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { inventSecureStorage } from "./secure-storage.ts";
+import { fakeSecureStorage } from "./secure-storage.ts";
 
 /**
  * The core's stores behind their channels, with a data directory of their own. A process has one of them, made before
@@ -15,7 +15,7 @@ export async function openStoredData(directory = mkdtempSync(path.join(tmpdir(),
   const { registerKeystoreIpcHandlers } = await import("../../main/store/keystore-channels.ts");
   const { openBridgedPage } = await import("./bridged-page.ts");
 
-  const secureStorage = inventSecureStorage();
+  const secureStorage = fakeSecureStorage();
   const trashed: string[] = [];
   stores.provideStoreServices({
     secureStorage,

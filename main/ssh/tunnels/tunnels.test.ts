@@ -203,13 +203,13 @@ test("forwards that cannot start are a notice, and their session is as healthy a
   const session = await page.connect(server.connection({ tunnels, autoReconnect: true }));
   await waitUntil(() => notices.length > 0);
   assert.match(notices.join(), /^隧道自动启动失败：规则（启动隧道失败: .*EADDRINUSE[^、]*）$/);
-  assert.deepEqual(session.news, ["connected"]);
+  assert.deepEqual(session.events, ["connected"]);
   assert.equal(await text(connect(local, "127.0.0.1")), "hello");
 
   server.dropLinks();
-  await session.hears("retrying");
+  await session.waitForEvent("retrying");
   await waitUntil(() => refused(local));
-  await session.hears("connected", 2);
+  await session.waitForEvent("connected", 2);
   await waitUntil(async () => !(await refused(local)));
   assert.equal(await text(connect(local, "127.0.0.1")), "hello");
   page.bridged.close();

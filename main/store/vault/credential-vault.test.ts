@@ -3,7 +3,7 @@ import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync }
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { type TestContext, test } from "node:test";
-import { inventSecureStorage } from "../../../tests/support/secure-storage.ts";
+import { fakeSecureStorage } from "../../../tests/support/secure-storage.ts";
 import { allFilesWritten } from "../../utils/json-file.ts";
 import { JsonStore } from "../../utils/json-store.ts";
 import { CredentialVault } from "./credential-vault.ts";
@@ -16,7 +16,7 @@ function startComputer(t: TestContext, copyOf?: { directory: string }) {
     rmSync(directory, { recursive: true });
   });
   if (copyOf) cpSync(copyOf.directory, directory, { recursive: true });
-  const secureStorage = inventSecureStorage();
+  const secureStorage = fakeSecureStorage();
   const file = path.join(directory, "credential-vault.json");
   return {
     directory,

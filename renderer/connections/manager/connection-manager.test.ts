@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { after, type TestContext, test } from "node:test";
 import type { Locator, Page } from "playwright-core";
 import type { ConnectionConfig, ConnectionFolder } from "../../../bridge/records/connections.ts";
-import { isTold } from "../../../tests/support/notices.ts";
+import { waitForNotice } from "../../../tests/support/notices.ts";
 import { connection } from "../../../tests/support/records.ts";
 import { StandInCore } from "../../../tests/support/stand-in-core.ts";
 import { openStoredData } from "../../../tests/support/stored-data.ts";
@@ -193,7 +193,7 @@ test("a dragged selection keeps its order, and a folder learns before the drop w
   await rowOf(manager, "last").click({ modifiers: ["Shift"] });
   await drag(page, rowOf(manager, "one"), rowOf(manager, "three"), 0.2);
   await page.mouse.up();
-  await isTold(page, "Cannot drop onto an item in the current selection");
+  await waitForNotice(page, "Cannot drop onto an item in the current selection");
   await drag(page, rowOf(manager, "one"), manager.getByRole("tree"), 0.95);
   await page.mouse.up();
   await shows(manager, "prod .db .lab two one three last");
@@ -237,7 +237,7 @@ test("a change that can't be stored is taken back, and said", async (t) => {
   };
   await rowOf(manager, "one").focus();
   await page.keyboard.press("Alt+ArrowDown");
-  await isTold(page, "Save failed: the disk is full");
+  await waitForNotice(page, "Save failed: the disk is full");
   await shows(manager, "prod one two");
   await isFocused(rowOf(manager, "one"));
 
@@ -262,7 +262,7 @@ test("a batch goes on after the manager has closed, and what failed stays select
   await rowOf(manager, "one").click();
   await rowOf(manager, "two").click({ modifiers: ["Control"] });
   await manager.getByRole("button", { name: "Connect Selected", exact: true }).click();
-  await isTold(page, "Connect Selected finished: 0 succeeded, 2 failed");
+  await waitForNotice(page, "Connect Selected finished: 0 succeeded, 2 failed");
   assert.equal(await manager.getByRole("treeitem", { selected: true }).count(), 2);
 
   await selectAll();
@@ -273,7 +273,7 @@ test("a batch goes on after the manager has closed, and what failed stays select
   await page.keyboard.press("Control+n");
   await page.locator(".connection-dialog").waitFor();
   waiting[0]?.();
-  await isTold(page, "Connect Selected finished: 1 succeeded, 2 failed");
+  await waitForNotice(page, "Connect Selected finished: 1 succeeded, 2 failed");
   assert.equal(await page.locator(".connection-dialog").count(), 1);
 });
 
@@ -314,7 +314,7 @@ test("a deleted folder comes back from the trash with all that lay in it", async
   await manager.getByRole("button", { name: "Trash (2)" }).click();
   await manager.getByLabel("Search connections").fill("db main");
   await manager.getByRole("button", { name: "Restore prod" }).dblclick();
-  await isTold(page, "Connection restored");
+  await waitForNotice(page, "Connection restored");
   await manager.getByText("No matching results").waitFor();
   await manager.getByRole("button", { name: "Back to connections" }).click();
   await openFolders(manager, "prod", "db");
@@ -385,11 +385,11 @@ test("a copy is complete and goes last, and what is exported stays sealed", asyn
   assert.equal((await store.getConnections())[2]?.password, "safe:sealed");
 
   await choose("Export Config");
-  await isTold(page, "copied to clipboard");
+  await waitForNotice(page, "copied to clipboard");
   await rowOf(manager, "web").click();
   await rowOf(manager, "db").click({ modifiers: ["Shift"] });
   await manager.getByRole("button", { name: "Export Selected" }).click();
-  await isTold(page, "Exported 2 connections");
+  await waitForNotice(page, "Exported 2 connections");
   const [copied = "", path = "", exported = ""] = written;
   assert.equal(JSON.parse(copied).password, "safe:sealed");
   assert.match(path, /^connections-\d{13}\.json$/);

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import test from "node:test";
 import type { Page } from "playwright-core";
 import type { ConnectionConfig, KnownHostEntry } from "../../../bridge/records/connections.ts";
-import { isTold } from "../../../tests/support/notices.ts";
+import { waitForNotice } from "../../../tests/support/notices.ts";
 import { openTabs } from "../../../tests/support/open-tabs.ts";
 import { connection } from "../../../tests/support/records.ts";
 import { StandInCore } from "../../../tests/support/stand-in-core.ts";
@@ -85,7 +85,7 @@ test("a key that cannot be kept is accepted all the same, and the user is told",
   const { page } = await openTabs(t, { one: "connecting" }, { core });
   core.emit("ssh:host-key-verify", "one", keyOf("new.test"));
   await button(page, "Accept and Save").click();
-  await isTold(page, "this trust will not be remembered");
+  await waitForNotice(page, "this trust will not be remembered");
   assert.deepEqual(core.callsOf("ssh:host-key-response"), [["one", true]]);
 });
 
