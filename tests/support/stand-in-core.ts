@@ -54,6 +54,10 @@ export class StandInCore {
     },
     "store:get-color-schemes": () => defaultSchemes,
     "store:get-connections": () => this.connections,
+    "store:save-connection": (saved: ConnectionConfig) => {
+      const index = this.connections.findIndex(({ id }) => id === saved.id);
+      this.connections = index < 0 ? [...this.connections, saved] : this.connections.with(index, saved);
+    },
     "store:get-folders": () => this.folders,
     "store:get-quick-cmds": () => [],
     "store:get-quick-cmd-groups": () => [],
