@@ -10,6 +10,41 @@ const MAY_USE: Record<string, string[]> = {
   renderer: ["renderer", "bridge"],
 };
 
+/**
+ * The folders of each side from the bottom up. A folder may use those of earlier rows, and not its neighbours in a
+ * row. What two folders share belongs below both.
+ */
+const LAYERS: Record<string, string[][]> = {
+  main: [
+    ["utils"],
+    ["ipc"],
+    ["windows"],
+    ["store"],
+    ["ssh"],
+    ["sftp", "network", "rdp", "update"],
+    ["transfers", "documents", "monitor"],
+    ["app"],
+  ],
+  renderer: [
+    ["styles", "texts"],
+    ["state"],
+    ["kit"],
+    ["sessions"],
+    ["terminal"],
+    ["remote-fs", "network", "updates", "command-bar", "quick-commands"],
+    ["documents", "transfers", "monitor"],
+    ["files"],
+    ["tab-transfer"],
+    ["tabs"],
+    ["connections"],
+    ["welcome", "backup"],
+    ["settings"],
+    ["chrome"],
+    ["shell"],
+    ["gallery"],
+  ],
+};
+
 /** Packages that belong to one part: the browser to the desktop layer, schemas to the core's side of the bridge. */
 const PACKAGE_RULES = [
   { package: "devtools-protocol", folders: ["desktop"], reason: "only the desktop layer knows the browser" },
@@ -40,6 +75,19 @@ function resolve(file: string, target: string) {
   return target.startsWith(".") ? path.join(path.dirname(file), target) : target;
 }
 
+/** Why a file may not use another one of its own side. The entry file at the top of a side may use all of it. */
+function layerProblem(file: string, target: string): string | null {
+  const [side = "", folder = "", ...below] = file.split(path.sep);
+  const [targetSide, targetFolder = ""] = target.split(path.sep);
+  const layers = LAYERS[side];
+  if (!layers || side !== targetSide || folder === targetFolder || below.length === 0) return null;
+  const layerOf = (name: string) => layers.findIndex((layer) => layer.includes(name));
+  const unknown = [folder, targetFolder].find((name) => layerOf(name) < 0);
+  if (unknown) return `${side}/${unknown} has no place in LAYERS of scripts/check-imports.ts`;
+  if (layerOf(targetFolder) < layerOf(folder)) return null;
+  return `${side}/${targetFolder} does not lie below ${side}/${folder}`;
+}
+
 const problems: string[] = [];
 for (const [file, imports] of sources) {
   const folder = file.split(path.sep)[0] ?? "";
@@ -50,6 +98,8 @@ for (const [file, imports] of sources) {
     if (targetFolder in MAY_USE && !MAY_USE[folder]?.includes(targetFolder)) {
       problems.push(`${file} uses ${target}: ${folder} may use only ${MAY_USE[folder]?.join(", ")}`);
     }
+    const againstOrder = layerProblem(file, target);
+    if (againstOrder) problems.push(`${file} uses ${target}: ${againstOrder}`);
     const rule = PACKAGE_RULES.find((candidate) => target.split("/")[0] === candidate.package);
     if (rule && !rule.folders.includes(folder)) problems.push(`${file} uses ${target}: ${rule.reason}`);
   }
