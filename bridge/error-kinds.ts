@@ -6,6 +6,7 @@ export type ErrorKind =
   | "not-found"
   | "permission-denied"
   | "unsupported"
+  | "too-large"
   | "cancelled"
   | "paused"
   /** The server itself has refused the login; not a proxy or a jump host, where another password would not help. */
