@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { ErrorKind } from "../error-kinds.ts";
 import { text } from "./rules.ts";
 
 export interface RemoteFileEntry {
@@ -22,7 +23,7 @@ export type RemotePathInfo =
 
 export interface DeleteResult {
   succeeded: string[];
-  failed: { path: string; error: string }[];
+  failed: { path: string; error: string; kind?: ErrorKind }[];
 }
 
 export interface ListStreamBatch {

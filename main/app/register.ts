@@ -2,6 +2,7 @@ import { restartAtExit } from "../../desktop/system.ts";
 import type { Desktop } from "../../desktop/types.ts";
 import { registerRdpIpcHandlers } from "../rdp/rdp-handlers.ts";
 import { rdpManager } from "../rdp/rdp-manager.ts";
+import { registerFileIpcHandlers } from "../sftp/file-handlers.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { registerSshIpcHandlers } from "../ssh/session-handlers.ts";
 import { registerTunnelIpcHandlers } from "../ssh/tunnels/tunnel-handlers.ts";
@@ -25,6 +26,7 @@ export function registerIpcHandlers(desktop: Desktop): void {
   }));
   registerSshIpcHandlers();
   registerTunnelIpcHandlers();
+  registerFileIpcHandlers();
   registerTransferRateHandler();
   registerStoreIpcHandlers();
   registerSystemIpcHandlers(desktop);

@@ -1,4 +1,3 @@
-import { shellQuote } from "../../bridge/shell-quote.ts";
 import type { CommandResult } from "./protocol.ts";
 import { REQUEST_TIMEOUT_MS, type SessionRequests } from "./requests.ts";
 
@@ -16,24 +15,10 @@ export function createCommands(requests: SessionRequests) {
     /** Gives the standard output. Fails with the error output of a command that failed and said why. */
     exec: async (sessionId: string, cmd: string, timeoutMs?: number): Promise<string> =>
       outputOrFailure(await execWithStatus(sessionId, cmd, timeoutMs)),
-
-    async sftpChown(sessionId: string, path: string, owner: string, group?: string): Promise<void> {
-      if (![owner, ...(group ? [group] : [])].every(isAccountName)) throw new Error("Invalid owner/group");
-      const account = group ? `${owner}:${group}` : owner;
-      const cmd = `chown ${shellQuote(account)} ${shellQuote(path)}`;
-      outputOrFailure(await requests.send(sessionId, { type: "exec", cmd }));
-    },
   };
 }
 
 function outputOrFailure({ code, output, stderr }: CommandResult): string {
   if (code !== 0 && stderr) throw new Error(stderr);
   return output;
-}
-
-const MAX_ACCOUNT_ID = 4_294_967_295;
-
-function isAccountName(name: string): boolean {
-  if (/^\d+$/.test(name)) return Number(name) <= MAX_ACCOUNT_ID;
-  return /^[A-Za-z_][A-Za-z0-9_.-]*\$?$/.test(name);
 }

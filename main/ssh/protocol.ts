@@ -50,6 +50,11 @@ export interface CompletedSegment {
   size: number;
 }
 
+export interface CreationMode {
+  /** The permission bits of a remote file that the request creates. Without them the server chooses. */
+  mode?: number;
+}
+
 /** Where an interrupted transfer goes on. */
 export interface ResumePlan {
   /** So many bytes from the start are already there. */
@@ -95,7 +100,7 @@ export type SshRequest =
     }
   | { type: "sftp-chmod"; id: number; path: string; mode: number }
   | { type: "sftp-readfile"; id: number; path: string; maxBytes: number }
-  | { type: "sftp-writefile"; id: number; path: string; content: Bytes }
+  | ({ type: "sftp-writefile"; id: number; path: string; content: Bytes } & CreationMode)
   /** Both in one folder. The staging file takes the destination's name in one step, whatever stood there. */
   | { type: "sftp-atomic-replace"; id: number; stagingPath: string; destinationPath: string }
   | { type: "listenForward"; id: number; bindAddr: string; bindPort: number; targetHost: string; targetPort: number }
@@ -108,8 +113,9 @@ export type SshRequest =
 /** `path` is the remote file, `localPath` the local one; both are staging files where the caller stages. */
 export type TransferRequest =
   /** Small files: one piece of memory, one request. */
-  | { type: "sftp-put"; id: number; path: string; localPath: string; transferId: string }
-  | ({ type: "sftp-put-chunked"; id: number; path: string; localPath: string; transferId: string } & ResumePlan)
+  | ({ type: "sftp-put"; id: number; path: string; localPath: string; transferId: string } & CreationMode)
+  | ({ type: "sftp-put-chunked"; id: number; path: string; localPath: string; transferId: string } & ResumePlan &
+      CreationMode)
   | ({ type: "sftp-get"; id: number; path: string; localPath: string; size: number; transferId: string } & ResumePlan)
   /** Through a command on the server in place of SFTP, compressed on the way when `compress` is on. */
   | { type: "sftp-upload"; id: number; path: string; localPath: string; transferId: string; compress: boolean }

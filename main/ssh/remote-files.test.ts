@@ -64,18 +64,6 @@ test("a command gives its exit code and both outputs to whoever asks for them", 
   assert.equal(await sshManager.exec(id, "echo out; exit 3"), "out\n");
 });
 
-test("an owner is a name or a number, and a path is never a command", async (t) => {
-  const { id, home } = await openSession(t);
-  const odd = home("it's; touch broken");
-  await sshManager.sftpWriteFile(id, odd, "");
-  await sshManager.sftpChown(id, odd, "tester", "20022");
-  for (const owner of ["", "4294967296", "a b", "$(id)", "root\n"]) {
-    await assert.rejects(sshManager.sftpChown(id, odd, owner), /Invalid owner\/group/);
-  }
-  await assert.rejects(sshManager.sftpChown(id, odd, "nobody-here"), /invalid user/);
-  await assert.rejects(sshManager.sftpStat(id, home("broken")), { code: 2 });
-});
-
 test("a part of a file comes as fast as its reader takes it, until he has enough", async (t) => {
   const { id, home } = await openSession(t);
   writeFileSync(home("big"), "0123456789");

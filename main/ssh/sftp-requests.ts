@@ -19,8 +19,8 @@ export function createSftpRequests(requests: SessionRequests) {
     const bytes = await requests.send(sessionId, { type: "sftp-readfile", path, maxBytes });
     return Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   };
-  const sftpWriteFileBuffer = (sessionId: string, path: string, bytes: Uint8Array) =>
-    requests.send(sessionId, { type: "sftp-writefile", path, content: bytes as Bytes }, WRITE_TIMEOUT_MS);
+  const sftpWriteFileBuffer = (sessionId: string, path: string, bytes: Uint8Array, mode?: number) =>
+    requests.send(sessionId, { type: "sftp-writefile", path, content: bytes as Bytes, mode }, WRITE_TIMEOUT_MS);
 
   return {
     sftpList: (sessionId: string, path: string) => requests.send(sessionId, { type: "sftp-list", path }),
@@ -44,8 +44,8 @@ export function createSftpRequests(requests: SessionRequests) {
     sftpReadFile: async (sessionId: string, path: string, maxBytes = READ_LIMIT_BYTES): Promise<string> =>
       (await sftpReadFileBuffer(sessionId, path, maxBytes)).toString("utf8"),
     sftpWriteFileBuffer,
-    sftpWriteFile: (sessionId: string, path: string, text: string) =>
-      sftpWriteFileBuffer(sessionId, path, Buffer.from(text, "utf8")),
+    sftpWriteFile: (sessionId: string, path: string, text: string, mode?: number) =>
+      sftpWriteFileBuffer(sessionId, path, Buffer.from(text, "utf8"), mode),
 
     /** The staging file takes the destination's name in one step. */
     async sftpAtomicReplace(sessionId: string, stagingPath: string, destinationPath: string): Promise<void> {

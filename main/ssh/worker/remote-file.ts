@@ -1,4 +1,4 @@
-import ssh2, { type SFTPWrapper } from "ssh2";
+import ssh2, { type InputAttributes, type SFTPWrapper } from "ssh2";
 import { call } from "./call.ts";
 import type { Lane } from "./sftp-lanes.ts";
 
@@ -9,10 +9,12 @@ export class RemoteFile {
   readonly #path: string;
   readonly #firstMode: number;
   readonly #laterMode: number;
+  readonly #attributes: InputAttributes;
   readonly #handles = new Map<SFTPWrapper, Promise<Buffer>>();
   #first: Promise<Buffer> | undefined;
 
-  private constructor(path: string, firstMode: number, laterMode: number) {
+  private constructor(path: string, firstMode: number, laterMode: number, attributes: InputAttributes = {}) {
+    this.#attributes = attributes;
     this.#path = path;
     this.#firstMode = firstMode;
     this.#laterMode = laterMode;
@@ -23,8 +25,8 @@ export class RemoteFile {
   }
 
   /** Makes the file, and empties one that is there unless its content is kept. */
-  static toWrite(path: string, { keepsContent = false } = {}): RemoteFile {
-    return new RemoteFile(path, WRITE | CREAT | (keepsContent ? 0 : TRUNC), WRITE);
+  static toWrite(path: string, { keepsContent, mode }: { keepsContent?: boolean; mode?: number } = {}): RemoteFile {
+    return new RemoteFile(path, WRITE | CREAT | (keepsContent ? 0 : TRUNC), WRITE, mode === undefined ? {} : { mode });
   }
 
   on({ sftp }: Pick<Lane, "sftp">): Promise<Buffer> {
@@ -45,7 +47,7 @@ export class RemoteFile {
   }
 
   #open(sftp: SFTPWrapper): Promise<Buffer> {
-    const open = (mode: number) => call<Buffer>((done) => sftp.open(this.#path, mode, done));
+    const open = (mode: number) => call<Buffer>((done) => sftp.open(this.#path, mode, this.#attributes, done));
     if (!this.#first) {
       this.#first = open(this.#firstMode);
       return this.#first;

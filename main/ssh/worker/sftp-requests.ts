@@ -126,8 +126,8 @@ async function readFile(sftp: SFTPWrapper, { path, maxBytes }: MessageOf<"sftp-r
   }
 }
 
-async function writeFile(sftp: SFTPWrapper, { path, content }: MessageOf<"sftp-writefile">): Promise<undefined> {
-  const file = RemoteFile.toWrite(path);
+async function writeFile(sftp: SFTPWrapper, { path, content, mode }: MessageOf<"sftp-writefile">): Promise<undefined> {
+  const file = RemoteFile.toWrite(path, { mode });
   try {
     const handle = await file.on({ sftp });
     const bytes = Buffer.from(content.buffer, content.byteOffset, content.byteLength);

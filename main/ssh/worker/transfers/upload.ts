@@ -16,7 +16,7 @@ export async function upload(
   const plan: ResumePlan = message.type === "sftp-put-chunked" ? message : {};
   const isResumed = Boolean(plan.startOffset || plan.completedSegments?.length);
   const local = await LocalFile.toRead(localPath);
-  const remote = RemoteFile.toWrite(path, { keepsContent: isResumed });
+  const remote = RemoteFile.toWrite(path, { keepsContent: isResumed, mode: message.mode });
   try {
     const segments = new Segments(local.size, plan);
     const progress = new Progress("upload", id, segments.present);

@@ -1,0 +1,54 @@
+import type { RemoteFileEntry } from "../../bridge/records/transfers.ts";
+import type { SftpAttrs, SftpListEntry } from "../ssh/protocol.ts";
+
+/** The entries of a directory as the page sees them, in the server's order and without "." and "..". */
+export function mapDirectoryEntries(directory: string, listed: SftpListEntry[]): RemoteFileEntry[] {
+  const prefix = directory.endsWith("/") ? directory : `${directory}/`;
+  return listed
+    .filter(({ filename }) => filename !== "." && filename !== "..")
+    .map(({ filename, longname, attrs }) => {
+      const [, , owner, group] = longname.split(/\s+/, 4);
+      return toEntry(filename, prefix + filename, attrs, owner, group);
+    });
+}
+
+export const statEntry = (path: string, attrs: SftpAttrs): RemoteFileEntry =>
+  toEntry(path.slice(path.lastIndexOf("/") + 1) || path, path, attrs);
+
+function toEntry(name: string, path: string, attrs: SftpAttrs, owner?: string, group?: string): RemoteFileEntry {
+  return {
+    name,
+    path,
+    type: mapFileType(attrs),
+    size: attrs.size,
+    sizeFormatted: formatSize(attrs.size),
+    modifiedAt: attrs.mtime * 1000,
+    modifiedAtFormatted: attrs.mtime ? formatDate(attrs.mtime) : "-",
+    permissions: attrs.mode ? formatPermissions(attrs.mode) : "-",
+    owner: owner || String(attrs.uid),
+    group: group || String(attrs.gid),
+  };
+}
+
+export function mapFileType({ isDirectory, isSymbolicLink, isFile }: SftpAttrs): RemoteFileEntry["type"] {
+  if (isDirectory) return "directory";
+  if (isSymbolicLink) return "symlink";
+  return isFile ? "file" : "other";
+}
+
+const SIZE_UNITS = "BKMGT";
+
+export function formatSize(bytes: number): string {
+  if (bytes === 0) return "0 B";
+  const exponent = Math.min(Math.floor(Math.log2(bytes) / 10), SIZE_UNITS.length - 1);
+  return `${Number((bytes / 1024 ** exponent).toFixed(2))}${SIZE_UNITS[exponent]}`;
+}
+
+const TRIPLETS = ["---", "--x", "-w-", "-wx", "r--", "r-x", "rw-", "rwx"];
+
+export function formatPermissions(mode: number): string {
+  const kind = (mode & 0o170000) === 0o040000 ? "d" : "-";
+  return `${kind}${TRIPLETS[(mode >> 6) & 7]}${TRIPLETS[(mode >> 3) & 7]}${TRIPLETS[mode & 7]}`;
+}
+
+const formatDate = (seconds: number): string => new Date(seconds * 1000).toLocaleString();

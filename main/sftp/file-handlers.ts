@@ -1,0 +1,71 @@
+import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
+import { type SftpListStreamRegistry, sftpListStreamAccess, sftpSearchAccess } from "../ipc/access.ts";
+import { registerHandle, registerOn } from "../ipc/frame.ts";
+import { setListingCanceller } from "../ipc/listings.ts";
+import { pageCaughtUp, sendToPage } from "../ipc/pages.ts";
+import { sshManager } from "../ssh/manager.ts";
+import { stopAtQuit } from "../utils/stop-at-quit.ts";
+import { deletePaths } from "./delete.ts";
+import { cancelListDirStream, listDir, listDirStream } from "./listing.ts";
+import { isSftpPathNotFoundError, pathInfo, stat } from "./path-info.ts";
+import { chmod, chown } from "./permissions.ts";
+import { copy, rename } from "./rename-and-copy.ts";
+import { cancelAllSearches, cancelSearch, search } from "./search.ts";
+
+export function registerFileIpcHandlers(): void {
+  registerHandle(IPC_CHANNELS.SFTP_LIST, (_, ...args) => listDir(...args));
+  registerHandle(IPC_CHANNELS.SFTP_STAT, (_, ...args) => stat(...args));
+  registerHandle(IPC_CHANNELS.SFTP_PATH_INFO, (_, ...args) => pathInfo(...args));
+  registerHandle(IPC_CHANNELS.SFTP_MKDIR, (_, ...args) => sshManager.sftpMkdir(...args));
+  registerHandle(IPC_CHANNELS.SFTP_DELETE, (_, ...args) => deletePaths(...args));
+  registerHandle(IPC_CHANNELS.SFTP_RENAME, (_, ...args) => rename(...args));
+  registerHandle(IPC_CHANNELS.SFTP_COPY, (_, ...args) => copy(...args));
+  registerHandle(IPC_CHANNELS.SFTP_CHOWN, (_, ...args) => chown(...args));
+  registerHandle(IPC_CHANNELS.SFTP_CHMOD, (_, sessionId, path, mode, recursive) =>
+    chmod(sessionId, path, mode, recursive === true),
+  );
+
+  registerHandle(IPC_CHANNELS.SFTP_LIST_STREAM, async ({ pageId }, sessionId, path, requestId) => {
+    try {
+      await whileRegistered(sftpListStreamAccess, [requestId, sessionId, pageId], () =>
+        listDirStream(sessionId, path, requestId, async (entries) => {
+          const hasRoom = sendToPage(pageId, IPC_CHANNELS.SFTP_LIST_STREAM_BATCH, { requestId, entries });
+          if (!hasRoom) await pageCaughtUp(pageId);
+        }),
+      );
+      return { ok: true };
+    } catch (error) {
+      if (isSftpPathNotFoundError(error)) return { ok: false, error: "No such file", errorCode: "not_found" };
+      throw error;
+    }
+  });
+  registerOn(IPC_CHANNELS.SFTP_LIST_STREAM_CANCEL, ({ pageId }, sessionId, requestId) => {
+    if (typeof requestId === "string" && sftpListStreamAccess.take(requestId, sessionId, pageId)) {
+      cancelListDirStream(sessionId, requestId);
+    }
+  });
+
+  registerHandle(IPC_CHANNELS.SFTP_SEARCH, ({ pageId }, sessionId, path, query, requestId) =>
+    whileRegistered(sftpSearchAccess, [requestId, sessionId, pageId], () => search(sessionId, path, query, requestId)),
+  );
+  registerOn(IPC_CHANNELS.SFTP_SEARCH_CANCEL, ({ pageId }, sessionId, requestId) => {
+    if (sftpSearchAccess.take(requestId, sessionId, pageId)) cancelSearch(sessionId, requestId);
+  });
+
+  setListingCanceller({ cancelListDirStream, cancelSearch });
+  stopAtQuit("transfers", cancelAllSearches);
+}
+
+/** While a request is registered, its page can cancel it, and it ends with that page. */
+async function whileRegistered<Result>(
+  registry: SftpListStreamRegistry,
+  request: Parameters<SftpListStreamRegistry["register"]>,
+  run: () => Promise<Result>,
+): Promise<Result> {
+  registry.register(...request);
+  try {
+    return await run();
+  } finally {
+    registry.take(...request);
+  }
+}

@@ -1,0 +1,32 @@
+import { chmod, chown, lstat, rename, unlink } from "node:fs/promises";
+import { kindOf } from "../../bridge/error-kinds.ts";
+
+/** Moves a finished staging file over its destination, whose mode and owner it takes. */
+export async function commitLocalStagingFile(stagingPath: string, destinationPath: string): Promise<void> {
+  try {
+    await inheritAttributes(stagingPath, destinationPath);
+  } catch (error) {
+    if (kindOf(error) !== "not-found") throw error;
+  }
+  await rename(stagingPath, destinationPath);
+}
+
+async function inheritAttributes(stagingPath: string, destinationPath: string): Promise<void> {
+  const replaced = await lstat(destinationPath);
+  if (replaced.isDirectory()) throw new Error("Refuse to replace a local directory with a file");
+  if (replaced.isSymbolicLink()) throw new Error("Refuse to replace a local symbolic link with a file");
+
+  const staged = await lstat(stagingPath);
+  const hasOtherOwner = process.platform !== "win32" && (staged.uid !== replaced.uid || staged.gid !== replaced.gid);
+  // First, because a new owner takes the setuid and setgid bits away.
+  if (hasOtherOwner) await chown(stagingPath, replaced.uid, replaced.gid);
+  const mode = replaced.mode & 0o7777;
+  if (hasOtherOwner || (staged.mode & 0o7777) !== mode) await chmod(stagingPath, mode);
+}
+
+/** Says whether the file was removed. Only for a path that `resolveDiscardableStagingPath` gave. */
+export const removeManagedStagingFile = (stagingPath: string): Promise<boolean> =>
+  unlink(stagingPath).then(
+    () => true,
+    () => false,
+  );

@@ -1,0 +1,35 @@
+import { errorOfKind, kindOf } from "../../bridge/error-kinds.ts";
+import type { RemoteFileEntry, RemotePathInfo } from "../../bridge/records/transfers.ts";
+import { sshManager } from "../ssh/manager.ts";
+import { messageOf } from "../utils/logs.ts";
+import { statEntry } from "./entries.ts";
+
+export type KnownPathInfo = Exclude<RemotePathInfo, { kind: "inaccessible" }>;
+export type ExistingPathInfo = Exclude<KnownPathInfo, { kind: "missing" }>;
+
+export const isSftpPathNotFoundError = (error: unknown): boolean => kindOf(error) === "not-found";
+export const isSftpPermissionError = (error: unknown): boolean => kindOf(error) === "permission-denied";
+
+/** Follows symbolic links. */
+export const stat = async (sessionId: string, path: string): Promise<RemoteFileEntry> =>
+  statEntry(path, await sshManager.sftpStat(sessionId, path));
+
+/** What the path itself is; a symbolic link is not followed. Never fails. */
+export async function pathInfo(sessionId: string, path: string): Promise<RemotePathInfo> {
+  try {
+    return await requireRemotePathInfo(sessionId, path);
+  } catch (error) {
+    return { kind: "inaccessible", error: messageOf(error) };
+  }
+}
+
+/** Like `pathInfo`, but fails when the path can be neither confirmed nor ruled out. */
+export async function requireRemotePathInfo(sessionId: string, path: string): Promise<KnownPathInfo> {
+  try {
+    const entry = statEntry(path, await sshManager.sftpLstat(sessionId, path));
+    return { kind: entry.type, entry };
+  } catch (error) {
+    if (isSftpPathNotFoundError(error)) return { kind: "missing" };
+    throw messageOf(error) ? error : errorOfKind(kindOf(error), `无法检查远程路径: ${path}`);
+  }
+}

@@ -1,0 +1,25 @@
+import { shellQuote } from "../../bridge/shell-quote.ts";
+import { sshManager } from "../ssh/manager.ts";
+import { runRemoteCommand, TREE_COMMAND_TIMEOUT_MS } from "./remote-command.ts";
+
+const MAX_ACCOUNT_ID = 4_294_967_295;
+
+/** `mode` is three or four octal digits. */
+export async function chmod(sessionId: string, path: string, mode: string, isRecursive = false): Promise<void> {
+  if (!/^[0-7]{3,4}$/.test(mode)) throw new Error("权限必须是3或4位八进制数字");
+  if (!isRecursive) return sshManager.sftpChmod(sessionId, path, Number.parseInt(mode, 8));
+  await runRemoteCommand(sessionId, `chmod -R -- ${mode} ${shellQuote(path)}`, TREE_COMMAND_TIMEOUT_MS);
+}
+
+/** `owner` is "user" or "user:group". */
+export async function chown(sessionId: string, path: string, owner: string): Promise<void> {
+  const names = owner.trim().split(":");
+  if (names.length > 2 || !names[0]) throw new Error("所有者格式应为 user 或 user:group");
+  if (!names.every(isAccountName)) throw new Error("Invalid owner/group");
+  await runRemoteCommand(sessionId, `chown -- ${shellQuote(names.join(":"))} ${shellQuote(path)}`);
+}
+
+function isAccountName(name: string): boolean {
+  if (/^\d+$/.test(name)) return Number(name) <= MAX_ACCOUNT_ID;
+  return /^[A-Za-z_][A-Za-z0-9_.-]*\$?$/.test(name);
+}

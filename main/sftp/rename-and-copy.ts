@@ -1,0 +1,75 @@
+import path from "node:path/posix";
+import type { PathConflictPolicy } from "../../bridge/records/transfers.ts";
+import { shellQuote } from "../../bridge/shell-quote.ts";
+import { sshManager } from "../ssh/manager.ts";
+import { type ExistingPathInfo, requireRemotePathInfo } from "./path-info.ts";
+import { runRemoteCommand, TREE_COMMAND_TIMEOUT_MS } from "./remote-command.ts";
+import { assertReplaceCompatible, discardRemoteStagingPath, isLinkOrSpecial, replaceRemotePath } from "./replace.ts";
+import { createRemoteStagingPath } from "./staging.ts";
+
+export async function rename(
+  sessionId: string,
+  oldPath: string,
+  newPath: string,
+  policy: PathConflictPolicy = "error",
+): Promise<void> {
+  if (path.normalize(oldPath) === path.normalize(newPath)) return;
+  const source = await requireSource(sessionId, oldPath);
+  const destination = await requireRemotePathInfo(sessionId, newPath);
+  if (destination.kind === "missing") return sshManager.sftpRename(sessionId, oldPath, newPath);
+
+  if (policy === "error") throw targetExists(newPath);
+  if (policy === "merge") throw new Error("移动操作不支持合并目录，请使用复制合并");
+  assertReplaceCompatible(source, destination);
+  await replaceRemotePath(sessionId, oldPath, newPath, destination);
+}
+
+/** Except for a merge, the copy is made under a staging name, so the destination is never seen half written. */
+export async function copy(
+  sessionId: string,
+  sourcePath: string,
+  destinationPath: string,
+  isRecursive: boolean,
+  policy: PathConflictPolicy = "error",
+): Promise<void> {
+  if (path.normalize(sourcePath) === path.normalize(destinationPath)) throw new Error("源路径与目标路径不能相同");
+  const source = await requireSource(sessionId, sourcePath);
+  if (isLinkOrSpecial(source)) throw new Error(`不支持复制此类型: ${sourcePath}`);
+  const isDirectory = source.kind === "directory";
+  if (isDirectory && !isRecursive) throw new Error("复制目录必须启用递归模式");
+  const runCopy = (from: string, to: string) => {
+    const command = `${isDirectory ? "cp -R" : "cp"} -- ${shellQuote(from)} ${shellQuote(to)}`;
+    return runRemoteCommand(sessionId, command, TREE_COMMAND_TIMEOUT_MS);
+  };
+
+  const destination = await requireRemotePathInfo(sessionId, destinationPath);
+  if (destination.kind !== "missing") {
+    if (policy === "error") throw targetExists(destinationPath);
+    if (policy === "merge") {
+      if (!isDirectory || destination.kind !== "directory") throw new Error("合并策略只适用于两个目录");
+      await runCopy(`${sourcePath}/.`, destinationPath);
+      return;
+    }
+    assertReplaceCompatible(source, destination);
+  }
+
+  const stagingPath = createRemoteStagingPath(destinationPath, "copy");
+  try {
+    await runCopy(sourcePath, stagingPath);
+    const staged = await requireRemotePathInfo(sessionId, stagingPath);
+    if (staged.kind !== source.kind) throw new Error("复制暂存目标类型校验失败");
+    if (destination.kind === "missing") await sshManager.sftpRename(sessionId, stagingPath, destinationPath);
+    else await replaceRemotePath(sessionId, stagingPath, destinationPath, destination);
+  } catch (error) {
+    await discardRemoteStagingPath(sessionId, stagingPath);
+    throw error;
+  }
+}
+
+async function requireSource(sessionId: string, sourcePath: string): Promise<ExistingPathInfo> {
+  const source = await requireRemotePathInfo(sessionId, sourcePath);
+  if (source.kind === "missing") throw new Error(`源路径不存在: ${sourcePath}`);
+  return source;
+}
+
+const targetExists = (target: string) => new Error(`目标路径已存在: ${target}`);

@@ -1,0 +1,73 @@
+import path from "node:path/posix";
+import { sshManager } from "../ssh/manager.ts";
+import { debugLog, messageOf } from "../utils/logs.ts";
+import { deleteRemotePath } from "./delete.ts";
+import { type ExistingPathInfo, isSftpPathNotFoundError } from "./path-info.ts";
+import { createRemoteStagingPath } from "./staging.ts";
+
+type Kind = Pick<ExistingPathInfo, "kind">;
+
+/** Only a file replaces a file, and a directory a directory. */
+export function assertReplaceCompatible(source: Kind, destination: Kind): void {
+  if (isLinkOrSpecial(source)) throw new Error("拒绝用符号链接或特殊文件替换目标");
+  if ((source.kind === "directory") !== (destination.kind === "directory")) {
+    throw new Error(source.kind === "directory" ? "拒绝用目录替换非目录目标" : "拒绝用文件替换目录目标");
+  }
+  if (isLinkOrSpecial(destination)) throw new Error("拒绝替换符号链接或特殊文件");
+}
+
+export const isLinkOrSpecial = ({ kind }: Kind): boolean => kind === "symlink" || kind === "other";
+
+/** Puts a staging file in its destination's place in one step. It takes the mode and owner of a file that was there. */
+export async function commitRemoteStagingFile(
+  sessionId: string,
+  stagingPath: string,
+  destinationPath: string,
+): Promise<void> {
+  await sshManager.prepareRemoteAtomicReplace(sessionId, stagingPath, destinationPath);
+  await sshManager.sftpAtomicReplace(sessionId, stagingPath, destinationPath);
+}
+
+/** Puts the source in the place of an existing destination, which is kept until that has succeeded. */
+export async function replaceRemotePath(
+  sessionId: string,
+  sourcePath: string,
+  destinationPath: string,
+  destination: Kind,
+): Promise<void> {
+  const parentOf = (file: string) => path.dirname(path.normalize(file));
+  if (destination.kind === "file" && parentOf(sourcePath) === parentOf(destinationPath)) {
+    return commitRemoteStagingFile(sessionId, sourcePath, destinationPath);
+  }
+
+  const backupPath = createRemoteStagingPath(destinationPath, "replace-backup");
+  await sshManager.sftpRename(sessionId, destinationPath, backupPath);
+  try {
+    await sshManager.sftpRename(sessionId, sourcePath, destinationPath);
+  } catch (error) {
+    await restoreBackup(sessionId, backupPath, destinationPath);
+    throw error;
+  }
+  await deleteRemotePath(sessionId, backupPath).catch((error) =>
+    debugLog(`[sftp] replaced ${destinationPath} but failed to remove backup ${backupPath}: ${messageOf(error)}`),
+  );
+}
+
+async function restoreBackup(sessionId: string, backupPath: string, destinationPath: string): Promise<void> {
+  const restore = () => sshManager.sftpRename(sessionId, backupPath, destinationPath);
+  try {
+    await restore();
+  } catch (error) {
+    await restore().catch(() => debugLog(`[sftp] failed to restore ${destinationPath} from backup ${backupPath}`));
+    throw error;
+  }
+}
+
+/** Removes what a failed operation has staged. Never fails: the operation's own failure is the one to report. */
+export async function discardRemoteStagingPath(sessionId: string, stagingPath: string): Promise<void> {
+  try {
+    await deleteRemotePath(sessionId, stagingPath);
+  } catch (error) {
+    if (!isSftpPathNotFoundError(error)) debugLog(`[sftp] failed to remove ${stagingPath}: ${messageOf(error)}`);
+  }
+}

@@ -1,0 +1,37 @@
+import { randomUUID } from "node:crypto";
+import path from "node:path";
+
+const STAGING_PREFIX = ".zyravik-";
+const STAGING_SUFFIX = ".part";
+const MAX_ID_LENGTH = 48;
+const MANAGED_NAME =
+  /^\.zyravik-[\w-]{1,48}-[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}\.part$/i;
+
+/** For a staging file that will replace another: nobody else may read it before it has that file's own mode. */
+export const PRIVATE_STAGING_MODE = 0o600;
+
+/** The UUID makes the name unique; the id only tells which operation wrote it. */
+export function stagingName(operationId: string): string {
+  const safeId = operationId.replace(/[^\w-]/g, "_").slice(0, MAX_ID_LENGTH) || "transfer";
+  return `${STAGING_PREFIX}${safeId}-${randomUUID()}${STAGING_SUFFIX}`;
+}
+
+export const createLocalStagingPath = (destination: string, operationId: string): string =>
+  path.join(path.dirname(destination), stagingName(operationId));
+
+export const createRemoteStagingPath = (destination: string, operationId: string): string =>
+  path.posix.join(path.posix.dirname(destination), stagingName(operationId));
+
+/** Whether the path is a staging file of ours beside the destination. Cleanup deletes nothing else. */
+export function isManagedLocalStagingPath(stagingPath: string, destinationPath: string): boolean {
+  const directoryOf = (file: string) => {
+    const directory = path.dirname(path.resolve(file));
+    return process.platform === "win32" ? directory.toLowerCase() : directory;
+  };
+  return directoryOf(stagingPath) === directoryOf(destinationPath) && MANAGED_NAME.test(path.basename(stagingPath));
+}
+
+/** For paths that come from a stored record: the staging path if it may be deleted. */
+export function resolveDiscardableStagingPath(stagingPath?: string, destinationPath?: string): string | null {
+  return stagingPath && destinationPath && isManagedLocalStagingPath(stagingPath, destinationPath) ? stagingPath : null;
+}

@@ -1,0 +1,24 @@
+/**
+ * Runs the task for each item in their order, at most `limit` at a time. The first failure is thrown at once and no
+ * further item is started; tasks in flight end on their own.
+ */
+export async function forEachConcurrently<Item>(
+  items: readonly Item[],
+  limit: number,
+  task: (item: Item) => Promise<unknown>,
+): Promise<void> {
+  const remaining = items.values();
+  let hasFailed = false;
+  const work = async () => {
+    for (const item of remaining) {
+      if (hasFailed) return;
+      try {
+        await task(item);
+      } catch (error) {
+        hasFailed = true;
+        throw error;
+      }
+    }
+  };
+  await Promise.all(Array.from({ length: Math.min(limit, items.length) }, work));
+}
