@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import type { Page } from "playwright-core";
+import { openTabs } from "../../tests/support/open-tabs.ts";
 import { StandInCore } from "../../tests/support/stand-in-core.ts";
 import { openWorkbenchPage } from "../../tests/support/workbench-page.ts";
 
@@ -60,4 +61,24 @@ test("while a question is open no shortcut acts, and the window closes only from
   assert.deepEqual(core.callsOf("system:close-current-window"), []);
   await page.keyboard.press("Control+w");
   assert.deepEqual(core.callsOf("system:close-current-window"), [[]]);
+});
+
+test("Ctrl+W in a live terminal asks first, and closes nothing more while it is held down", async (t) => {
+  const { page, core } = await openTabs(t, { web: "connected", db: "disconnected" });
+  const hold = async () => {
+    await page.keyboard.down("Control");
+    for (let repeat = 0; repeat < 6; repeat += 1) await page.keyboard.down("w");
+    await page.keyboard.up("w");
+    await page.keyboard.up("Control");
+  };
+  await page.locator(".xterm.focus").waitFor();
+  await hold();
+  await page.getByText("This will disconnect 1 session(s). Continue?").waitFor();
+  assert.deepEqual(core.callsOf("ssh:disconnect"), []);
+  await page.getByRole("dialog").getByRole("button", { name: "Close" }).click();
+  await page.getByRole("tab", { name: "web" }).waitFor({ state: "detached" });
+  await page.locator(".xterm.focus").waitFor();
+  await hold();
+  await page.getByRole("tab", { name: "db" }).waitFor({ state: "detached" });
+  assert.deepEqual(core.callsOf("system:close-current-window"), []);
 });

@@ -17,14 +17,23 @@ export function dispatchShortcuts(confirm: Confirm): () => void {
 }
 
 function handleKey(event: KeyboardEvent, confirm: Confirm): void {
-  // Questions answer Escape and Ctrl+W themselves.
-  const isAsking = document.querySelector('[data-modal-layer="confirm"], [data-modal-layer="prompt"]');
-  if (isShortcutRecordingActive() || isAsking || isAnnouncedByFocus(event)) return;
-
+  if (isShortcutRecordingActive()) return;
   const custom = useAppStore.getState().settings?.keyboardShortcuts;
   const topmostDialog = topDialogOverlay();
+  const isClosing = matchesShortcut(event, "shortcutCloseTab", custom) || (topmostDialog && event.key === "Escape");
+  if (isClosing && event.repeat) {
+    // A key that is held down would close one thing after the other.
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    return;
+  }
+
+  // Questions answer Escape and Ctrl+W themselves.
+  const isAsking = document.querySelector('[data-modal-layer="confirm"], [data-modal-layer="prompt"]');
+  if (isAsking || isAnnouncedByFocus(event)) return;
+
   if (topmostDialog) {
-    if (event.key === "Escape" || matchesShortcut(event, "shortcutCloseTab", custom)) closeDialog(event, topmostDialog);
+    if (isClosing) closeDialog(event, topmostDialog);
     return;
   }
 

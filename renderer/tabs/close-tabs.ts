@@ -10,13 +10,18 @@ import { REMOTE_DOCUMENTS } from "./remote-documents.ts";
 
 /**
  * Closes a tab at the user's request, asking with the caller's `confirm` first when something would be lost. Answers
- * whether the tab was closed; one empty tab always remains.
+ * whether the tab was closed; one empty tab always remains. With `asksIfLive` a live session alone is worth a question.
  */
-export async function requestCloseTab(tabId: string, confirm: Confirm): Promise<boolean> {
+export async function requestCloseTab(tabId: string, confirm: Confirm, { asksIfLive = false } = {}): Promise<boolean> {
   const [tab] = openTabs([tabId]);
   if (!tab) return false;
   const [sessionId] = sessionsOf([tab]);
-  if (sessionId && !(await mayEndSession(sessionId, confirm))) return false;
+  if (sessionId) {
+    const mayEnd = asksIfLive
+      ? mayEndSessions([sessionId], confirm, t("tabBar.closeTab"))
+      : mayEndSession(sessionId, confirm);
+    if (!(await mayEnd)) return false;
+  }
   closeTabs([tabId]);
   return true;
 }
@@ -25,7 +30,7 @@ export async function requestCloseTab(tabId: string, confirm: Confirm): Promise<
 export async function requestCloseTabs(tabIds: readonly string[], confirm: Confirm): Promise<boolean> {
   const tabs = openTabs(tabIds);
   if (tabs.length === 1 && tabs[0]) return requestCloseTab(tabs[0].id, confirm);
-  if (!(await mayEndSessions(sessionsOf(tabs), confirm))) return false;
+  if (!(await mayEndSessions(sessionsOf(tabs), confirm, t("tabClose.multiTitle")))) return false;
   closeTabs(tabIds);
   return true;
 }
@@ -53,7 +58,7 @@ async function mayEndSession(sessionId: string, confirm: Confirm): Promise<boole
   });
 }
 
-async function mayEndSessions(sessionIds: readonly string[], confirm: Confirm): Promise<boolean> {
+async function mayEndSessions(sessionIds: readonly string[], confirm: Confirm, title: string): Promise<boolean> {
   if (!(await REMOTE_DOCUMENTS.confirmDirtyRemoteDocuments(sessionIds, confirm))) return false;
   const { sessions } = useConnectionStore.getState();
   const live = sessionIds.filter((id) => ["connected", "connecting"].includes(sessions.get(id)?.status ?? ""));
@@ -65,7 +70,7 @@ async function mayEndSessions(sessionIds: readonly string[], confirm: Confirm): 
     t("tabClose.confirmContinue"),
   ];
   return confirm({
-    title: t("tabClose.multiTitle"),
+    title,
     message: message.filter(Boolean).join(""),
     danger: true,
     confirmText: t("app.confirmClose"),

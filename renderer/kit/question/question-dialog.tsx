@@ -45,7 +45,7 @@ function useCancelKeys(root: { current: HTMLElement | null }, onCancel: () => vo
       if (event.key !== "Escape" && !(event.ctrlKey && event.key.toLowerCase() === "w")) return;
       event.preventDefault();
       event.stopImmediatePropagation();
-      onCancel();
+      if (!event.repeat) onCancel();
     };
     window.addEventListener("keydown", cancel, true);
     return () => window.removeEventListener("keydown", cancel, true);
