@@ -4,9 +4,9 @@ export function normalizeHostInput(value: string): string {
   return host.startsWith("[") && host.endsWith("]") && host.length > 1 ? host.slice(1, -1) : host;
 }
 
-/** Whether a host may be handed to the system's own network programs. */
+/** Whether a host may be handed to the system's own network programs, which take a leading "-" for an option. */
 export function isValidHostInput(value: string): boolean {
-  return /^[A-Za-z0-9._:%-]{1,253}$/.test(normalizeHostInput(value));
+  return /^(?!-)[A-Za-z0-9._:%-]{1,253}$/.test(normalizeHostInput(value));
 }
 
 export function getIpFamily(value: string): 0 | 4 | 6 {

@@ -42,7 +42,8 @@ export const errorChannel = {
 
 export const monitorChannels = {
   MONITOR_START: message("monitor:start", "monitor.start", [ownedSession]),
-  MONITOR_STOP: message("monitor:stop", "monitor.stop", [ownedSession]),
+  /** Also from a window whose tab has moved away: it ends only the sender's own subscription. */
+  MONITOR_STOP: message("monitor:stop", "monitor.stop", [identifier]),
   MONITOR_RESTART: message("monitor:restart", "monitor.restart", [ownedSession]),
   MONITOR_DATA: event("monitor:data", "monitor.onData", returns<[sessionId: string, data: MonitorData]>()),
   MONITOR_UNAVAILABLE: event(

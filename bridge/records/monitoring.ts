@@ -32,8 +32,38 @@ export interface DiskPartition {
   usagePercent: number;
 }
 
-/** One sample of a server. Processes and GPUs get their own shapes with the collector. */
+export interface TopProcess {
+  pid: string;
+  /** Percent of one CPU, with one decimal. */
+  cpu: string;
+  /** `memBytes` as a short text. */
+  mem: string;
+  memBytes: number;
+  name: string;
+  command: string;
+  user: string;
+  state: string;
+  ppid: number;
+  /** The virtual size in bytes, whatever the name says. */
+  vszKb: number;
+  exePath?: string;
+}
+
+export interface GpuDevice {
+  index: number;
+  uuid: string;
+  name: string;
+  utilPercent?: number;
+  memUsedMB: number;
+  memTotalMB: number;
+  tempC?: number;
+  powerW?: number;
+  powerLimitW?: number;
+}
+
+/** The latest figures of a server. Frames, process lists and GPU readings each replace only their own fields. */
 export interface MonitorData {
+  /** `timestamp` is 0 until the first frame; `sampleWindowMs` is 0 when the frame could not measure the usage. */
   cpu: { usage: number; cores: number[]; timestamp: number; sampleWindowMs: number };
   memory: {
     total: number;
@@ -59,9 +89,9 @@ export interface MonitorData {
   ping: { latency: number; sampledAt?: number };
   /** Seconds. */
   uptime: number;
-  topProcesses: unknown[];
+  topProcesses: TopProcess[];
   processTotal?: number;
-  gpu?: { vendor: "nvidia"; devices: unknown[]; sampledAt: number };
+  gpu?: { vendor: "nvidia"; devices: GpuDevice[]; sampledAt: number };
 }
 
 export interface LocalPingResult {

@@ -1,0 +1,44 @@
+import { execFile } from "node:child_process";
+import { promisify } from "node:util";
+import { getIpFamily, isValidHostInput, normalizeHostInput } from "../../bridge/hosts.ts";
+import type { LocalPingResult } from "../../bridge/records/monitoring.ts";
+import { debugLog, messageOf } from "../utils/logs.ts";
+
+const NO_REPLY: LocalPingResult = { latency: -1, ttl: 0 };
+
+/** Sends one echo request with the system's own ping. Never fails: whatever goes wrong counts as no reply. */
+export async function localPing(host: string, timeoutMs = 3000): Promise<LocalPingResult> {
+  if (!isValidHostInput(host)) return NO_REPLY;
+  const { program, args, killAfterMs } = pingCommand(normalizeHostInput(host), timeoutMs);
+  try {
+    const { stdout } = await promisify(execFile)(program, args, { timeout: killAfterMs, windowsHide: true });
+    return parsePingOutput(stdout);
+  } catch (error) {
+    debugLog("[ping]", `no reply from ${host}: ${messageOf(error)}`);
+    return NO_REPLY;
+  }
+}
+
+function pingCommand(host: string, timeoutMs: number): { program: string; args: string[]; killAfterMs: number } {
+  const isIpv6 = getIpFamily(host) === 6;
+  const family = isIpv6 ? ["-6"] : [];
+  if (process.platform === "win32") {
+    const args = [...family, "-n", "1", "-w", `${timeoutMs}`, host];
+    return { program: "ping.exe", args, killAfterMs: timeoutMs + 5000 };
+  }
+  const killAfterMs = timeoutMs + 2000;
+  if (process.platform === "darwin") {
+    // Here -W counts milliseconds, and IPv6 has a program of its own, which has no option for the wait.
+    return isIpv6
+      ? { program: "ping6", args: ["-c", "1", host], killAfterMs }
+      : { program: "ping", args: ["-c", "1", "-W", `${timeoutMs}`, host], killAfterMs };
+  }
+  return { program: "ping", args: [...family, "-c", "1", "-W", `${Math.ceil(timeoutMs / 1000)}`, host], killAfterMs };
+}
+
+function parsePingOutput(output: string): LocalPingResult {
+  // Only after "=" or "<": the first line names the host, and "db1.msk.example" holds "1.ms".
+  const latency = Number(/[=<]\s*(\d[\d.]*)\s*ms/i.exec(output)?.[1]);
+  const ttl = Number(/(?:ttl|hlim)=(\d+)/i.exec(output)?.[1] ?? 0);
+  return { latency: Number.isFinite(latency) ? latency : -1, ttl };
+}

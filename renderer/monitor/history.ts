@@ -1,0 +1,67 @@
+import type { MonitorData, TopProcess } from "../../bridge/records/monitoring.ts";
+import { processesEqual, stabilizeTopProcesses } from "./process-order.ts";
+
+/** One second of the network chart. */
+export interface NetworkBar {
+  id: number;
+  iface: string;
+  /** Bytes per second; null when the sample was stale. */
+  rx: number | null;
+  tx: number | null;
+  /** The core's rates were still warming up: the bar is drawn, but does not set the scale. */
+  warm?: boolean;
+  at?: number;
+}
+
+export interface MonitorHistory {
+  /** Of `selectedIface` only, oldest first. */
+  netBars: readonly NetworkBar[];
+  /** In an order that changes as little as it can. */
+  topProcesses: readonly TopProcess[];
+  /** As last received, busiest first. */
+  rawTopProcesses: readonly TopProcess[];
+  hasProcessSnapshot: boolean;
+  /** Empty until one is chosen. */
+  selectedIface: string;
+  processTotal?: number;
+}
+
+export interface HistoryUpdate {
+  data: MonitorData;
+  /** The most bars to keep. */
+  maxLen: number;
+  selectedIface?: string;
+  netBars?: readonly NetworkBar[];
+}
+
+export const EMPTY_HISTORY: MonitorHistory = {
+  netBars: [],
+  topProcesses: [],
+  rawTopProcesses: [],
+  hasProcessSnapshot: false,
+  selectedIface: "",
+};
+
+/** Seeded with the time, so that the bars which a tab brings from another window have other ids. */
+let lastBarId = Date.now();
+export const nextNetworkBarId = (): number => ++lastBarId;
+
+/** The same history, and the same lists in it, wherever nothing has changed. */
+export function updateHistory(stored: MonitorHistory, update: HistoryUpdate): MonitorHistory {
+  const { data, maxLen, selectedIface, netBars = [] } = update;
+  let history = stored;
+  if (selectedIface && selectedIface !== history.selectedIface) history = { ...history, selectedIface, netBars: [] };
+  history = appendMatchingNetworkBars(history, netBars, maxLen);
+  if (data.topProcesses.length > 0 && !processesEqual(history.rawTopProcesses, data.topProcesses)) {
+    const stable = stabilizeTopProcesses(history.topProcesses, data.topProcesses);
+    const topProcesses = processesEqual(history.topProcesses, stable) ? history.topProcesses : stable;
+    history = { ...history, topProcesses, rawTopProcesses: data.topProcesses, hasProcessSnapshot: true };
+  }
+  const { processTotal = history.processTotal } = data;
+  return processTotal === history.processTotal ? history : { ...history, processTotal };
+}
+
+function appendMatchingNetworkBars(history: MonitorHistory, bars: readonly NetworkBar[], maxLen: number) {
+  const matching = bars.filter(({ iface }) => !iface || !history.selectedIface || iface === history.selectedIface);
+  return matching.length > 0 ? { ...history, netBars: [...history.netBars, ...matching].slice(-maxLen) } : history;
+}

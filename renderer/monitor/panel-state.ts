@@ -1,0 +1,49 @@
+import type { MonitorUnavailableReason } from "../../bridge/records/monitoring.ts";
+import { isSampleStale, MONITOR_STALE_MS } from "./staleness.ts";
+
+export type MonitorPanelState = "waiting" | "collecting" | "failed" | "ready";
+/** Why a card has nothing to show; null when it has. */
+export type MonitorEmptyState = "waiting" | "collecting" | "failed" | "empty" | null;
+
+/** The core holds frames back while a window moves, and needs this long afterwards to catch up. */
+const MONITOR_MOVE_SETTLE_MS = 2000;
+
+/** Whether the problem concerns only the process list. */
+export const isProcessChannelProblem = (reason?: MonitorUnavailableReason): boolean => reason === "process-silent";
+
+export interface PanelStateInput {
+  /** False without a session, too. */
+  connected: boolean;
+  problem?: MonitorUnavailableReason;
+  lastFrameAt?: number;
+  windowMoving: boolean;
+  lastWindowMoveEndAt: number;
+  now: number;
+}
+
+export const isMovingOrSettling = ({ windowMoving, lastWindowMoveEndAt, now }: PanelStateInput): boolean =>
+  windowMoving || (lastWindowMoveEndAt > 0 && now - lastWindowMoveEndAt < MONITOR_MOVE_SETTLE_MS);
+
+export function resolveMonitorPanelState(input: PanelStateInput): MonitorPanelState {
+  const { connected, problem, lastFrameAt, now } = input;
+  if (!connected) return "waiting";
+  if (problem && !isProcessChannelProblem(problem)) return "failed";
+  if (lastFrameAt === undefined) return "collecting";
+  if (!isSampleStale(lastFrameAt, now, MONITOR_STALE_MS)) return "ready";
+  return isMovingOrSettling(input) ? "collecting" : "failed";
+}
+
+export function resolveMonitorEmptyState(
+  panelState: MonitorPanelState,
+  hasData: boolean,
+  hasProblem = false,
+): MonitorEmptyState {
+  if (panelState !== "ready") return panelState;
+  if (hasProblem) return "failed";
+  return hasData ? null : "empty";
+}
+
+export function resolveOverviewEmpty(panelState: MonitorPanelState, isOverviewReady: boolean): MonitorEmptyState {
+  if (panelState === "ready" && !isOverviewReady) return "collecting";
+  return resolveMonitorEmptyState(panelState, isOverviewReady);
+}
