@@ -1,0 +1,181 @@
+import assert from "node:assert/strict";
+import { chmodSync, existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { after, test } from "node:test";
+import { setImmediate } from "node:timers/promises";
+import type { RemoteFileEntry } from "../../bridge/records/transfers.ts";
+import { HOSTILE_NAME, readTree, type Tree, writeTree } from "../../tests/support/remote-tree.ts";
+import { startSshCore } from "../../tests/support/ssh-core.ts";
+import { startSshServer } from "../../tests/support/ssh-server.ts";
+
+const core = await startSshCore({ after });
+const { registerFileIpcHandlers } = await import("./file-handlers.ts");
+const { runRemoteCommand } = await import("./remote-command.ts");
+registerFileIpcHandlers();
+const server = await startSshServer({ after });
+const page = core.openPage({ after });
+const { id } = await page.connect(server.connection());
+const { sftp } = page.zyravik;
+
+let trees = 0;
+const plant = (tree: Tree) => writeTree(server, `tree-${++trees}`, tree);
+const modeOf = (path: string) => (statSync(path).mode & 0o7777).toString(8);
+const numbered = (count: number): Tree =>
+  Object.fromEntries(Array.from({ length: count }, (_, index) => [`file-${index}`, ""]));
+
+test("a listing names owners and link targets; path information does not follow links, stat does", async () => {
+  const root = plant({ "folder/": "", link: "-> folder", dangling: "-> nowhere", "locked/inside": "" });
+  chmodSync(`${root}/locked`, 0);
+  const listed = (await sftp.listDir(id, `${root}/`)).map((it) => `${it.path} ${it.type} ${it.owner} ${it.target}`);
+  assert.deepEqual(listed.sort(), [
+    `${root}/dangling symlink tester nowhere`,
+    `${root}/folder directory tester undefined`,
+    `${root}/link symlink tester folder`,
+    `${root}/locked directory tester undefined`,
+  ]);
+  const infos = await Promise.all(["link", "none", "locked/inside"].map((it) => sftp.pathInfo(id, `${root}/${it}`)));
+  assert.deepEqual(
+    infos.map(({ kind }) => kind),
+    ["symlink", "missing", "inaccessible"],
+  );
+  assert.equal((await sftp.stat(id, `${root}/link`)).type, "directory");
+  assert.equal((await sftp.stat(id, "/")).name, "/");
+
+  const missing = await sftp.listDirStream(id, `${root}/none`, "missing", () => assert.fail("no batch is expected"));
+  assert.deepEqual(missing, { ok: false, error: "No such file", errorCode: "not_found" });
+  await assert.rejects(
+    sftp.listDirStream(id, `${root}/locked`, "locked", () => {}),
+    { kind: "permission-denied" },
+  );
+});
+
+test("a streamed listing arrives in batches before its reply, and only its own page can cancel it", async (t) => {
+  const root = plant(numbered(1200));
+  const batches: RemoteFileEntry[][] = [];
+  const listing = sftp.listDirStream(id, root, "whole", (batch) => batches.push(batch));
+  core.openPage(t).zyravik.sftp.cancelListDirStream(id, "whole");
+  await assert.rejects(
+    sftp.listDirStream(id, root, "whole", () => {}),
+    /already active/,
+  );
+  assert.deepEqual(await listing, { ok: true });
+  assert.ok(batches.length > 1);
+  assert.equal(new Set(batches.flat().map(({ name }) => name)).size, 1200);
+
+  const cancelled = sftp.listDirStream(id, root, "cancelled", () => {});
+  sftp.cancelListDirStream(id, "cancelled");
+  await assert.rejects(cancelled, { kind: "cancelled" });
+});
+
+test("a search goes five levels down, past locked directories and not through links, and stops at 200", async () => {
+  const root = plant({ "1/2/3/4/HIT-5": "", "1/2/3/4/5/hit-6": "", "locked/hit": "", "hit-link": "-> 1" });
+  chmodSync(`${root}/locked`, 0);
+  const hits = await sftp.search(id, root, " hit ", "deep");
+  assert.deepEqual(
+    hits.map(({ name, target }) => [name, target]),
+    [
+      ["hit-link", "1"],
+      ["HIT-5", undefined],
+    ],
+  );
+  await assert.rejects(sftp.search(id, `${root}/locked`, "hit", "locked"), { kind: "permission-denied" });
+  assert.equal((await sftp.search(id, plant(numbered(230)), "file", "many")).length, 200);
+
+  const cancelled = sftp.search(id, root, "hit", "cancelled");
+  sftp.cancelSearch(id, "cancelled");
+  await assert.rejects(cancelled, { kind: "cancelled", message: /搜索已取消/ });
+});
+
+test("every operation acts on a hostile name and runs nothing", async () => {
+  const root = plant({ [`${HOSTILE_NAME}/${HOSTILE_NAME}`]: "text", bystander: "stays" });
+  const [original, copy, moved] = ["", " copy", " moved"].map((end) => `${root}/${HOSTILE_NAME}${end}`) as [
+    string,
+    string,
+    string,
+  ];
+  await sftp.copy(id, original, copy, true);
+  await sftp.copy(id, original, copy, true, "merge");
+  await sftp.rename(id, copy, moved);
+  await sftp.chmod(id, moved, "750", true);
+  await sftp.chmod(id, moved, "2700", false);
+  await sftp.chown(id, moved, " tester:20022 ");
+  await assert.rejects(sftp.chown(id, moved, "nobody-here"), /invalid user/);
+  for (const owner of ["4294967296", "a b", "$(id)", "-R"]) {
+    await assert.rejects(sftp.chown(id, moved, owner), /Invalid owner\/group/);
+  }
+  assert.deepEqual([modeOf(moved), modeOf(`${moved}/${HOSTILE_NAME}`)], ["2700", "750"]);
+  assert.deepEqual(await sftp.delete(id, [original], true), { succeeded: [original], failed: [] });
+  assert.deepEqual(readTree(root), { [`${HOSTILE_NAME} moved/${HOSTILE_NAME}`]: "text", bystander: "stays" });
+  assert.ok(!existsSync(`${server.home}/hacked`));
+});
+
+test("a refused rename or copy changes nothing and leaves nothing behind", async () => {
+  const tree = { file: "1", other: "2", "folder/a": "3", "folder/inner/b": "4", link: "-> file" };
+  const root = plant(tree);
+  for (const [operation, from, to, policy, reason] of [
+    ["rename", "none", "new", "error", /源路径不存在/],
+    ["rename", "file", "other", undefined, /目标路径已存在/],
+    ["rename", "file", "other", "merge", /不支持合并目录/],
+    ["rename", "file", "folder", "replace", /拒绝用文件替换目录目标/],
+    ["rename", "folder", "file", "replace", /拒绝用目录替换非目录目标/],
+    ["rename", "file", "link", "replace", /拒绝替换符号链接或特殊文件/],
+    ["rename", "link", "file", "replace", /拒绝用符号链接或特殊文件替换目标/],
+    ["rename", "folder", "folder/inner", "replace", /./], // Fails after the target was set aside.
+    ["copy", "file", "/file", "replace", /不能相同/],
+    ["copy", "link", "new", "error", /不支持复制此类型/],
+    ["copy", "file", "other", undefined, /目标路径已存在/],
+    ["copy", "file", "folder", "merge", /只适用于两个目录/],
+    ["copy", "folder", "folder/inner", "replace", /into itself/], // Fails with a half-made staging copy.
+  ] as const) {
+    const paths = [id, `${root}/${from}`, `${root}/${to}`] as const;
+    await assert.rejects(
+      operation === "copy" ? sftp.copy(...paths, true, policy) : sftp.rename(...paths, policy),
+      reason,
+    );
+    assert.deepEqual(readTree(root), tree, `${operation} ${from} ${to}`);
+  }
+});
+
+test("a replaced file keeps its mode and is never missing; a directory is replaced whole or merged", async () => {
+  const root = plant({ new: "new", secret: "old", "a/same": "a", "b/same": "b", "b/own": "", "c/own": "" });
+  chmodSync(`${root}/secret`, 0o600);
+  let isReplacing = true;
+  const replacing = sftp.copy(id, `${root}/new`, `${root}/secret`, false, "replace").finally(() => {
+    isReplacing = false;
+  });
+  for (; isReplacing; await setImmediate()) assert.match(readFileSync(`${root}/secret`, "utf8"), /^(old|new)$/);
+  await replacing;
+  assert.equal(modeOf(`${root}/secret`), "600");
+
+  await sftp.copy(id, `${root}/a`, `${root}/b`, true, "merge");
+  await sftp.rename(id, `${root}/a`, `${root}/c`, "replace");
+  assert.deepEqual(readTree(root), { new: "new", secret: "new", "b/same": "a", "b/own": "", "c/same": "a" });
+
+  await core.sshManager.sftpWriteFile(id, `${root}/staged`, "private", 0o600);
+  assert.equal(modeOf(`${root}/staged`), "600");
+});
+
+for (const isFast of [true, false]) {
+  test(`a ${isFast ? "fast" : "plain"} delete reports each path, and never goes through a link`, async () => {
+    const root = plant({ "kept/file": "", "gone/deep/file": "", "gone/link": "-> ../kept", link: "-> kept" });
+    chmodSync(`${root}/kept`, 0o500);
+    writeFileSync(Buffer.concat([Buffer.from(`${root}/latin-`), Buffer.from([0xe9])]), "");
+    const paths = ["gone", "kept/file", "latin-\uFFFD", "link"].map((name) => `${root}/${name}`);
+    const { succeeded, failed } = await sftp.delete(id, paths, isFast);
+    assert.deepEqual(
+      [succeeded, failed.map(({ path }) => path)],
+      [
+        [paths[0], paths[3]],
+        [paths[1], paths[2]],
+      ],
+    );
+    assert.deepEqual(
+      ["gone", "link", "kept/file"].map((name) => existsSync(`${root}/${name}`)),
+      [false, false, true],
+    );
+  });
+}
+
+test("a command that fails without a word has failed", async () => {
+  await assert.rejects(runRemoteCommand(id, "exit 3"), /退出码 3/);
+  await assert.rejects(runRemoteCommand(id, "kill -9 $$"), /被中止/);
+});
