@@ -1,9 +1,13 @@
 import { create } from "zustand";
+import { useAppStore } from "./app-store.ts";
 import { type DirectoryFollowingSlice, directoryFollowingSlice } from "./directory-following.ts";
+import { type FileColumnsSlice, fileColumnsSlice } from "./file-columns.ts";
+import { withoutKey, withoutKeys } from "./map-updates.ts";
+import { isKeyOfSession, type RemoteFilesSlice, remoteFilesSlice } from "./remote-files.ts";
 import { onLinkLost, onSessionReleased } from "./session-lifecycle.ts";
 import { type TransferSlice, transferSlice } from "./transfers.ts";
 
-export interface SftpState extends DirectoryFollowingSlice, TransferSlice {
+export interface SftpState extends DirectoryFollowingSlice, RemoteFilesSlice, FileColumnsSlice, TransferSlice {
   /** Forgets what is kept of a session whose files can no longer be reached. */
   clearSessionData(sessionId: string): void;
 }
@@ -13,10 +17,21 @@ export const useSftpStore = create<SftpState>()((...store) => {
   const [set, get] = store;
   return {
     ...directoryFollowingSlice(...store),
+    ...remoteFilesSlice(...store),
+    ...fileColumnsSlice(...store),
     ...transferSlice(),
     clearSessionData: (sessionId) => {
-      const { currentPaths, syncPaths } = get();
-      set({ currentPaths: without(currentPaths, sessionId), syncPaths: without(syncPaths, sessionId) });
+      const state = get();
+      const isOfSession = (key: string) => isKeyOfSession(sessionId, key);
+      set({
+        currentPaths: withoutKey(state.currentPaths, sessionId),
+        syncPaths: withoutKey(state.syncPaths, sessionId),
+        selectedFiles: withoutKey(state.selectedFiles, sessionId),
+        cutPaths: withoutKey(state.cutPaths, sessionId),
+        copyPaths: withoutKey(state.copyPaths, sessionId),
+        fileCache: withoutKeys(state.fileCache, isOfSession),
+        incompleteListings: new Set([...state.incompleteListings].filter((key) => !isOfSession(key))),
+      });
     },
   };
 });
@@ -24,10 +39,8 @@ export const useSftpStore = create<SftpState>()((...store) => {
 onLinkLost(useSftpStore.getState().clearSessionData);
 onSessionReleased(useSftpStore.getState().clearSessionData);
 
-/** The same map when it has no such key, so that nothing is drawn anew. */
-function without<Value>(map: ReadonlyMap<string, Value>, key: string): ReadonlyMap<string, Value> {
-  if (!map.has(key)) return map;
-  const remaining = new Map(map);
-  remaining.delete(key);
-  return remaining;
-}
+// The bookmarks are kept in the settings, whether those are loaded, changed here or in another window, or imported.
+useAppStore.subscribe(({ settings }, before) => {
+  const bookmarks = settings?.sftp.bookmarks;
+  if (bookmarks !== before.settings?.sftp.bookmarks) useSftpStore.getState().setBookmarks(bookmarks ?? {});
+});

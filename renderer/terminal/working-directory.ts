@@ -57,8 +57,8 @@ export function syncCwdFromCommand(sessionId: string, command: string): void {
 export const clearTerminalCwd = (sessionId: string): boolean => trackedDirectories.delete(sessionId);
 
 function showInFileManager(sessionId: string, path: string): void {
-  const { syncEnabled, setCurrentPath, setSyncPath } = useSftpStore.getState();
-  if (!syncEnabled) return;
+  const { syncEnabled, syncPaths, setCurrentPath, setSyncPath } = useSftpStore.getState();
+  if (!syncEnabled || syncPaths.get(sessionId) === path) return;
   setCurrentPath(sessionId, path);
   setSyncPath(sessionId, path);
 }

@@ -1,0 +1,46 @@
+import { create } from "zustand";
+import type { RemoteFileEntry } from "../../bridge/records/transfers.ts";
+import type { Column } from "../state/file-columns.ts";
+
+export type ViewMode = "list" | "grid";
+export type SortDirection = "asc" | "desc";
+
+/** The field in which an entry gets a new name, and the view that shows it. */
+export interface InlineRename {
+  path: string;
+  isInTree: boolean;
+}
+
+interface PanelState {
+  viewMode: ViewMode;
+  sortField: Column;
+  sortDirection: SortDirection;
+  /** The entry that is the list's one tab stop. */
+  activeFilePath: string | null;
+  /** The index from which Shift selects a range; -1 for none. */
+  lastClickedIndex: number;
+  /** The grid's hover card, and where it stands in the window. */
+  gridTooltip: { entry: RemoteFileEntry; x: number; y: number } | null;
+  inlineRename: InlineRename | null;
+}
+
+/** What the panel keeps for whichever session it shows, until it is hidden. */
+export const usePanelStore = create<PanelState>(() => ({
+  viewMode: "list",
+  sortField: "name",
+  sortDirection: "asc",
+  activeFilePath: null,
+  lastClickedIndex: -1,
+  gridTooltip: null,
+  inlineRename: null,
+}));
+
+export function handleSort(field: Column): void {
+  usePanelStore.setState(({ sortField, sortDirection }) => ({
+    sortField: field,
+    sortDirection: sortField === field && sortDirection === "asc" ? "desc" : "asc",
+  }));
+}
+
+export const setActiveFilePath = (activeFilePath: string | null): void => usePanelStore.setState({ activeFilePath });
+export const hideGridTooltip = (): void => usePanelStore.setState({ gridTooltip: null });

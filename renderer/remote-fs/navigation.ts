@@ -1,0 +1,64 @@
+import { withMember } from "../state/map-updates.ts";
+import { useSftpStore } from "../state/sftp-store.ts";
+import { getActiveSessionId, getCurrentPath } from "./active-session.ts";
+import { hasCompleteListing } from "./listings.ts";
+import { ensureTreeEntry, loadDirectory } from "./load-directory.ts";
+import { watchEpoch } from "./load-store.ts";
+import { getParentPath, getSftpAncestorPaths } from "./paths.ts";
+import { clearTree, getTree, setExpanded, updateTree } from "./tree-store.ts";
+
+/** The one way to enter a directory of the active session. A cached listing is taken as it is. */
+export async function selectDir(path: string): Promise<void> {
+  const sessionId = getActiveSessionId();
+  if (!sessionId) return;
+  const { setCurrentPath, setSelectedFiles } = useSftpStore.getState();
+  setCurrentPath(sessionId, path);
+  setSelectedFiles(sessionId, []);
+  const outcome = hasCompleteListing(sessionId, path) ? "loaded" : await loadDirectory(sessionId, path, true);
+  if (outcome === "loaded") await revealInTree(sessionId, path);
+  else if (outcome === "missing" && getCurrentPath(sessionId) === path) await leaveMissingDirectory(sessionId, path);
+}
+
+export async function goUp(): Promise<void> {
+  const sessionId = getActiveSessionId();
+  if (sessionId) await selectDir(getParentPath(getCurrentPath(sessionId)));
+}
+
+async function revealInTree(sessionId: string, path: string): Promise<void> {
+  const ancestors = getSftpAncestorPaths(path);
+  updateTree(sessionId, ({ expandedDirs }) => ({ expandedDirs: new Set([...expandedDirs, ...ancestors]) }));
+  await Promise.all(ancestors.map((ancestor) => ensureTreeEntry(sessionId, ancestor)));
+}
+
+/** The server has changed behind the cache, so none of it is trusted any longer. */
+async function leaveMissingDirectory(sessionId: string, path: string): Promise<void> {
+  const { clearSessionData, setCurrentPath } = useSftpStore.getState();
+  const parent = getParentPath(path);
+  clearSessionData(sessionId);
+  clearTree(sessionId);
+  setCurrentPath(sessionId, parent);
+  const outcome = await loadDirectory(sessionId, parent, true);
+  const hasFailed = outcome !== "loaded" && outcome !== "aborted";
+  if (hasFailed && parent !== "/" && getCurrentPath(sessionId) === parent) {
+    setCurrentPath(sessionId, "/");
+    await loadDirectory(sessionId, "/", true);
+  }
+  await ensureTreeEntry(sessionId, "/");
+}
+
+/** Opens or closes a node of the tree. One that cannot be listed opens without children. */
+export async function toggleExpand(sessionId: string, path: string): Promise<void> {
+  const { expandedDirs, dirTreeCache, treeLoading } = getTree(sessionId);
+  if (expandedDirs.has(path)) return setExpanded(sessionId, path, false);
+  if (treeLoading.has(path)) return;
+  if (!dirTreeCache.has(path)) {
+    const isStale = watchEpoch(sessionId);
+    const setLoading = (isLoading: boolean) =>
+      updateTree(sessionId, (tree) => ({ treeLoading: withMember(tree.treeLoading, path, isLoading) }));
+    setLoading(true);
+    await ensureTreeEntry(sessionId, path);
+    if (isStale()) return;
+    setLoading(false);
+  }
+  setExpanded(sessionId, path, true);
+}
