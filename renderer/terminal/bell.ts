@@ -2,12 +2,14 @@ import { useAppStore } from "../state/app-store.ts";
 import { terminalSettings } from "./widget-options.ts";
 
 const SHORTEST_BELL_INTERVAL_MS = 200;
+const FLASH_MS = 180;
 const TONE_HZ = 880;
 const TONE_SECONDS = 0.08;
 
 /** Answers a terminal's bell in its pane and, if the user wants that, aloud. */
 export function createBell(pane: HTMLElement): () => void {
   let lastRungAt = Number.NEGATIVE_INFINITY;
+  let flashTimer: ReturnType<typeof setTimeout> | undefined;
   return () => {
     const { bellEnabled, bellSound } = terminalSettings(useAppStore.getState());
     if (!bellEnabled || performance.now() - lastRungAt < SHORTEST_BELL_INTERVAL_MS) return;
@@ -15,6 +17,8 @@ export function createBell(pane: HTMLElement): () => void {
     pane.classList.remove("is-ringing");
     void pane.offsetWidth; // a second bell starts the flash anew
     pane.classList.add("is-ringing");
+    clearTimeout(flashTimer);
+    flashTimer = setTimeout(() => pane.classList.remove("is-ringing"), FLASH_MS);
     if (bellSound) playTerminalBellSound();
   };
 }

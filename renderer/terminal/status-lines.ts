@@ -37,11 +37,14 @@ export function renderTerminalStatus(
   } else if (status === "disconnected") {
     if (previousStatus) writeEnd(terminal, t(END_TEXTS[disconnectReason] ?? "terminal.disconnected"));
   } else {
-    const error = session.error || t("terminal.unknownError");
+    const error = asPlainLine(session.error ?? "") || t("terminal.unknownError");
     const hint = getSshHint(error);
     writeEnd(terminal, error, ...(hint ? [`${YELLOW}${hint}${PLAIN}`] : []));
   }
 }
+
+/** An error can quote whoever answered, before any key was checked. Its text must not steer the terminal. */
+const asPlainLine = (text: string): string => text.replace(/[\p{Cc}\s]+/gu, " ").trim();
 
 /** What has happened, and how to go on. */
 function writeEnd(terminal: Terminal, ...lines: string[]): void {

@@ -1,6 +1,6 @@
 import { type CSSProperties, type KeyboardEvent, type MouseEvent, memo, useEffect, useRef, useState } from "react";
 import { useShallow } from "zustand/react/shallow";
-import { topDialogOverlay } from "../kit/dialog/focus.ts";
+import { onDialogsClosed, topDialogOverlay } from "../kit/dialog/focus.ts";
 import { joinClasses } from "../kit/join-classes.ts";
 import { type AppState, useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
@@ -133,20 +133,28 @@ function useCursor(screen: TerminalScreen | undefined, sessionId: string, isCurr
     if (!screen || !isCurrentTab) return;
     let frame: number | undefined;
     let isWanted = true;
+    let stopWaiting: (() => void) | undefined;
     const focused = document.activeElement;
+    // A dialog that closes gives the focus back to whoever opened it.
+    const isFromDialog = topDialogOverlay() !== null;
     // One that is shown for the first time cannot take the focus before it is drawn.
     void screen.opened.then(() => {
       // The click that chose the tab moves the focus itself first.
       if (isWanted) frame = requestAnimationFrame(takeFocus);
     });
     function takeFocus(): void {
+      if (topDialogOverlay()) {
+        stopWaiting = onDialogsClosed(() => screen?.widget.focus());
+        return;
+      }
       const isChoosingTabs = focused?.matches('[role="tab"][aria-selected="true"]:focus-visible');
       // Who has gone on to another place by now types there.
       const isInPlace = document.activeElement === focused || document.activeElement === document.body;
-      if (isInPlace && !isChoosingTabs && !topDialogOverlay()) screen?.widget.focus();
+      if (isFromDialog || (isInPlace && !isChoosingTabs)) screen?.widget.focus();
     }
     return () => {
       isWanted = false;
+      stopWaiting?.();
       if (frame !== undefined) cancelAnimationFrame(frame);
     };
   }, [screen, isCurrentTab]);

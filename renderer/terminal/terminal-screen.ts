@@ -11,6 +11,8 @@ import { copySelection } from "./clipboard.ts";
 import { reduceRendering } from "./drawing.ts";
 import { createGraphicsSwitch, graphics } from "./graphics.ts";
 import { ImeInputDeduper, installImeFallback } from "./ime-input.ts";
+import { createLinkHandler, openLink } from "./links.ts";
+import { limitOutput } from "./output-limits.ts";
 import { followSessionStatus } from "./session-status.ts";
 import { primeTerminalSnapshot, takeTerminalSnapshot, terminalInstanceMap } from "./terminal-cache.ts";
 import { createTerminalGrid } from "./terminal-grid.ts";
@@ -45,6 +47,7 @@ export interface TerminalScreen {
 export function createTerminalScreen(sessionId: string, host: HTMLElement): TerminalScreen {
   const pane = createShadowTree(host);
   const state = useAppStore.getState();
+  const linkHandler = createLinkHandler();
   const widget = new Terminal({
     ...widgetOptions(state),
     scrollback: terminalSettings(state).scrollback || DEFAULT_SCROLLBACK_LINES,
@@ -52,7 +55,7 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
     rows: 40,
     allowProposedApi: true, // for the widths of characters
     allowTransparency: true,
-    linkHandler: { activate: (_event, address) => openLink(address) },
+    linkHandler,
   });
   const search = new SearchAddon();
   widget.loadAddon(search);
@@ -60,7 +63,7 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
   widget.loadAddon(new Unicode11Addon());
   widget.unicode.activeVersion = "11";
 
-  const output = createTerminalWriteScheduler(widget);
+  const output = createTerminalWriteScheduler(limitOutput(widget));
   const snapshot = takeTerminalSnapshot(sessionId);
   if (snapshot) void output.push(snapshot);
   terminalInstanceMap.set(sessionId, { widget, search, output });
@@ -81,6 +84,8 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
       void copySelection(widget, "terminal-copy-select", "terminal-copy-select-error");
     }
   });
+  // The pointer does not leave a terminal that is hidden from under it.
+  pane.addEventListener("focusout", linkHandler.leave);
   pane.addEventListener("paste", pasteEvent, { capture: true });
 
   const opened = Promise.withResolvers<void>();
@@ -112,6 +117,7 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
     setGlow: (isGlowing) => switchGraphics?.(!isGlowing),
     dispose() {
       stopFollowing();
+      linkHandler.leave();
       grid.dispose();
       pane.removeEventListener("paste", pasteEvent, { capture: true });
       terminalInstanceMap.delete(sessionId);
@@ -141,9 +147,4 @@ function createShadowTree(host: HTMLElement): HTMLElement {
   pane.className = "screen";
   tree.append(pane);
   return pane;
-}
-
-/** The core hands the address to the system, and opens no window for it. */
-function openLink(address: string): void {
-  window.open(address, "_blank", "noopener,noreferrer");
 }

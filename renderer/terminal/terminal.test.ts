@@ -260,3 +260,34 @@ test("a terminal whose window got another size while it was hidden is drawn like
   const spacing = Number.parseFloat(await letterSpacing());
   assert.ok(Math.abs(spacing) < 0.1, `${spacing} px between letters`);
 });
+
+test("no output holds the window up", async (t) => {
+  const { page, print } = await openTerminals(t, ["web"]);
+  const hostile = [
+    ...[..."STLMIZb"].map((final) => `a\x1b[2147483647${final}`.repeat(20)),
+    `a${"\u0301".repeat(200_000)}`,
+    `\x1b[?7l\x1b[999G${"中\u0301".repeat(100_000)}\x1b[?7h`,
+    `\x1b]4${";1;#fff".repeat(500_000)}\x07`,
+  ];
+  for (const [index, text] of hostile.entries()) {
+    print(`${text}\r\ndone ${index}\r\n`);
+    await shows(page, `done ${index}`);
+    assert.ok((await rows(page).innerText()).length < 10_000);
+  }
+  print("-\x1b[4b e\u0301");
+  await shows(page, "----- e\u0301");
+});
+
+test("a server can neither write through an error's text nor hide where a link leads", async (t) => {
+  const { core, page, print } = await openTerminals(t, ["web"]);
+  print("\x07\x1b]8;;https://127.0.0.1@example.org/trap\x07https://127.0.0.1/bank\x1b]8;;\x07\r\n");
+  await rows(page).getByText("/bank").hover({ force: true });
+  await page.getByRole("tooltip").getByText("https://example.org/trap").waitFor();
+  await page.mouse.move(0, 0);
+  await page.getByRole("tooltip").waitFor({ state: "detached" });
+  await page.locator(".is-ringing").waitFor({ state: "detached" });
+
+  core.emit("ssh:error", "web", "bye\x1b[2J\u009b2J\r\nPassword:");
+  await shows(page, "bye [2J 2J Password:");
+  await shows(page, "/bank");
+});

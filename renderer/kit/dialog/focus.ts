@@ -12,6 +12,17 @@ export function topDialogOverlay(): HTMLElement | null {
   return overlays.findLast((overlay) => overlay.matches("[data-modal-layer]")) ?? overlays.at(-1) ?? null;
 }
 
+/** Calls back once, when the last of the open dialogs has closed. The function returned gives up the wait. */
+export function onDialogsClosed(callback: () => void): () => void {
+  const observer = new MutationObserver(() => {
+    if (topDialogOverlay()) return;
+    observer.disconnect();
+    callback();
+  });
+  observer.observe(document.body, { childList: true, subtree: true });
+  return () => observer.disconnect();
+}
+
 /** Pressing it closes a dialog as the user would, so that the dialog can ask about what is not saved. */
 export const closeControlOf = (overlay: Element | null): HTMLElement | null =>
   overlay?.querySelector<HTMLElement>(CLOSE_CONTROL) ?? null;

@@ -1,0 +1,35 @@
+import type { ILinkHandler } from "@xterm/xterm";
+import { getTooltipPosition } from "../kit/tooltip/placement.ts";
+import "../kit/tooltip/tooltip.css";
+
+const MAX_SHOWN_LENGTH = 400;
+
+/** For the links that a program marks. Their text can claim anything, so their address shows under the pointer. */
+export function createLinkHandler(): Required<Pick<ILinkHandler, "activate" | "hover">> & { leave(): void } {
+  const tooltip = Object.assign(document.createElement("div"), { className: "ui-tooltip", role: "tooltip" });
+  return {
+    activate: (_event, address) => openLink(address),
+    hover({ clientX, clientY }, address) {
+      tooltip.textContent = shownAddress(address);
+      document.body.append(tooltip);
+      const { left, top } = getTooltipPosition(new DOMRect(clientX, clientY), tooltip.getBoundingClientRect(), {
+        width: window.innerWidth,
+        height: window.innerHeight,
+      });
+      Object.assign(tooltip.style, { left: `${left}px`, top: `${top}px` });
+    },
+    leave: () => tooltip.remove(),
+  };
+}
+
+/** As a browser reads it, and without the user name, which can be made to look like a host. */
+function shownAddress(address: string): string {
+  const url = URL.parse(address);
+  const shown = url ? Object.assign(url, { username: "", password: "" }).href : address;
+  return shown.length > MAX_SHOWN_LENGTH ? `${shown.slice(0, MAX_SHOWN_LENGTH)}…` : shown;
+}
+
+/** The core hands the address to the system, and opens no window for it. */
+export function openLink(address: string): void {
+  window.open(address, "_blank", "noopener,noreferrer");
+}

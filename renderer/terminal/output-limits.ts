@@ -1,0 +1,74 @@
+import type { Terminal } from "@xterm/xterm";
+
+/** The widget lets the page go on between two writes only. So much takes a moment even if it is all costly sequences. */
+const SLICE_LENGTH = 1024;
+/** In UTF-16 units. The longest that means something is a flag made of tags, with 14. */
+const MAX_CELL_LENGTH = 16;
+/** A whole palette fits in. Every colour that is set has the terminal styled anew. */
+const MAX_COLOR_COMMAND_LENGTH = 8192;
+const COLOR_COMMANDS = [4, 104];
+/** The widget follows every link through the scrollback, at a cost for each line that scrolls. */
+const MAX_LINKS = 10_000;
+const LINK_COMMAND = 8;
+
+interface BufferLine {
+  getString(column: number): string;
+  addCodepointToCell(column: number, codePoint: number, width: number): void;
+}
+
+/** The widget's public parser hands out copies of the parameters, and its lines can only be read. */
+interface WidgetInternals {
+  registerCsiHandler(id: { final: string }, handler: (sequence: { params: Int32Array }) => boolean): void;
+  buffer: { lines: { get(row: number): BufferLine } };
+}
+
+/** Keeps whatever a server prints from holding up the window. Output has to go through the `write` returned. */
+export function limitOutput(terminal: Terminal): Pick<Terminal, "write"> {
+  const { _core: internals } = terminal as unknown as { _core: WidgetInternals };
+  limitCounts(terminal, internals);
+  limitCombiningMarks(Object.getPrototypeOf(internals.buffer.lines.get(0)));
+  // A handler that answers true keeps the sequence from the widget.
+  for (const command of COLOR_COMMANDS) {
+    terminal.parser.registerOscHandler(command, (text) => text.length > MAX_COLOR_COMMAND_LENGTH);
+  }
+  terminal.parser.registerOscHandler(LINK_COMMAND, (text) => text !== ";" && terminal.markers.length >= MAX_LINKS);
+
+  return {
+    write(text, onParsed) {
+      let start = 0;
+      for (; text.length - start > SLICE_LENGTH; start += SLICE_LENGTH) {
+        terminal.write(text.slice(start, start + SLICE_LENGTH));
+      }
+      terminal.write(text.slice(start), onParsed);
+    },
+  };
+}
+
+/** The widget repeats these as often as it is told to, also where that no longer changes the screen. */
+function limitCounts(terminal: Terminal, internals: WidgetInternals): void {
+  const limits: [finals: string, maxCount: () => number][] = [
+    ["STLM", () => terminal.rows], // scroll up and down, insert and delete lines
+    ["IZ", () => terminal.cols], // to the next and the previous tab stop
+    ["b", () => terminal.rows * terminal.cols], // repeat the last character
+  ];
+  for (const [finals, maxCount] of limits) {
+    for (const final of finals) {
+      internals.registerCsiHandler({ final }, ({ params }) => {
+        params[0] = Math.min(params[0] ?? 0, maxCount());
+        return false;
+      });
+    }
+  }
+}
+
+let areMarksLimited = false;
+
+/** The lines of all terminals share their methods. */
+function limitCombiningMarks(line: BufferLine): void {
+  if (areMarksLimited) return;
+  areMarksLimited = true;
+  const add = line.addCodepointToCell;
+  line.addCodepointToCell = function (column, codePoint, width) {
+    if (this.getString(column).length < MAX_CELL_LENGTH) add.call(this, column, codePoint, width);
+  };
+}
