@@ -40,6 +40,7 @@ test("a page reaches this computer through the bridge alone, and within its limi
       }, file);
     assert.deepEqual(await read(at("largest.txt")), [text.length, "\uFEFF字", ".", true]);
     await assert.rejects(read(at("too-large.txt")), /Text file exceeds the 16 MB limit/);
+    await assert.rejects(read("/dev/zero"), /Text file exceeds the 16 MB limit/);
     await assert.rejects(read(at("missing.txt")), /'system:read-text-file': ENOENT/);
   });
 

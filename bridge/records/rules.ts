@@ -10,9 +10,21 @@ export const text = (max: number, min = 0) => atMost(max, z.string().min(min));
 export const labelledText = (label: string, max: number) =>
   atMost(max, z.string({ error: `${label}必须是字符串` }).min(1, { error: `${label}不能为空` }), `${label}过长`);
 
+/** Stored files are indented, so their size grows with the square of a value's depth. */
+const MAX_UNKNOWN_FIELD_DEPTH = 16;
+
+const isWithinDepth = (value: unknown, depth: number): boolean =>
+  typeof value !== "object" ||
+  value === null ||
+  (depth > 0 && Object.values(value).every((inner) => isWithinDepth(inner, depth - 1)));
+
+const unknownField = z
+  .unknown()
+  .refine((value) => isWithinDepth(value, MAX_UNKNOWN_FIELD_DEPTH), { error: "A field is nested too deeply" });
+
 /** A record that keeps fields it does not define, so that a newer page's values survive an older core. */
 export const carryingRecord = <Shape extends z.ZodRawShape>(shape: Shape) =>
-  z.looseObject(shape) as unknown as z.ZodObject<Shape>;
+  z.object(shape).catchall(unknownField) as unknown as z.ZodObject<Shape>;
 
 export const identifier = labelledText("标识符", 256);
 export const localPath = labelledText("本地路径", 32_768);

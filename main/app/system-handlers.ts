@@ -1,6 +1,8 @@
+import { createReadStream } from "node:fs";
 import fs from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
+import { buffer } from "node:stream/consumers";
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import { installation } from "../../desktop/installation.ts";
 import { openFile, showInFolder, trashItem } from "../../desktop/system.ts";
@@ -46,10 +48,7 @@ export function registerSystemIpcHandlers(desktop: Desktop): void {
     }
   });
   registerHandle(IPC_CHANNELS.SYSTEM_WRITE_TEXT_FILE, (_event, file, content) => writeTextFile(file, content));
-  registerHandle(IPC_CHANNELS.SYSTEM_READ_TEXT_FILE, async (_event, file) => {
-    if ((await fs.stat(file)).size > MAX_TEXT_FILE_BYTES) throw new Error("Text file exceeds the 16 MB limit");
-    return fs.readFile(file, "utf8");
-  });
+  registerHandle(IPC_CHANNELS.SYSTEM_READ_TEXT_FILE, (_event, file) => readTextFile(file));
   registerHandle(IPC_CHANNELS.SYSTEM_PATH_EXISTS, (_event, file) => pathExists(file));
   registerHandle(IPC_CHANNELS.SYSTEM_GET_BG_PATH, findBackgroundPictures);
 
@@ -57,6 +56,13 @@ export function registerSystemIpcHandlers(desktop: Desktop): void {
   registerHandle(IPC_CHANNELS.SYSTEM_CLIPBOARD_WRITE, (_event, text) => desktop.writeClipboard(text));
   registerOn(IPC_CHANNELS.SYSTEM_SET_TITLE, ({ window }, title) => window.setTitle(`Zyravik - ${title}`));
   registerOn(IPC_CHANNELS.SYSTEM_DEBUG_LOG, (_event, text) => debugLog("[renderer]", text));
+}
+
+/** Counts while it reads: a device or a growing file holds more than its size says. */
+async function readTextFile(file: string): Promise<string> {
+  const bytes = await buffer(createReadStream(file, { end: MAX_TEXT_FILE_BYTES }));
+  if (bytes.length > MAX_TEXT_FILE_BYTES) throw new Error("Text file exceeds the 16 MB limit");
+  return bytes.toString("utf8");
 }
 
 /** Whatever goes wrong, the file holds either its old content or the new one. */

@@ -183,3 +183,11 @@ test("a page that lags behind asks its senders to wait", async () => {
   close();
   assert.equal(sendToPage(pageId, IPC_CHANNELS.SSH_DATA, "s", "nobody is there"), true);
 });
+
+test("what is no message at all is dropped, and the page goes on", async () => {
+  const { zyravik, emit, state } = openBridgedPage();
+  for (const text of ["{", "null", "7", "[]", '[0,{"toString":0},[]]', '[1,"system:path-exists"]']) {
+    emit("message", text, state.url);
+  }
+  assert.equal(await zyravik.system.pathExists("/"), true);
+});

@@ -71,10 +71,23 @@ export function attachPage(window: AppWindow): void {
   addPage(window);
   window.on("message", (text, senderUrl) => {
     const event = { pageId: window.id, window, senderUrl };
-    const [id, channel, args] = JSON.parse(text) as PageMessage;
+    const message = parseMessage(text);
+    if (!message) return debugLog("security", `Dropped a malformed IPC message from ${senderUrl || "<empty>"}`);
+    const [id, channel, args] = message;
     if (id === 0) handleMessage(event, channel, args);
     else void answerRequest(event, id, channel, args);
   });
+}
+
+function parseMessage(text: string): PageMessage | undefined {
+  try {
+    const [id, channel, args]: unknown[] = JSON.parse(text);
+    return typeof id === "number" && typeof channel === "string" && Array.isArray(args)
+      ? [id, channel, args]
+      : undefined;
+  } catch {
+    return undefined; // no JSON, or no list
+  }
 }
 
 async function answerRequest(event: IpcEvent, id: number, channel: string, args: unknown[]) {

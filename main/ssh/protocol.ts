@@ -76,6 +76,8 @@ export type SessionControl =
   /** Answers the one open `host-key-verify`. */
   | { type: "host-key-response"; accept: boolean }
   | { type: "disconnect" }
+  /** Sends a keepalive request; `keepalive-reply` follows if the server answers. */
+  | { type: "keepalive" }
   /** No `data` until `resume-data`. The worker lets the server wait meanwhile; nothing is dropped. */
   | { type: "pause-data" }
   | { type: "resume-data" }
@@ -187,6 +189,7 @@ export type MessageToWorker = SessionControl | SshRequest | StreamControl;
 export type SessionEvent =
   /** Logged in, and the shell is there. */
   | { type: "connected" }
+  | { type: "keepalive-reply" }
   | { type: "data"; data: string }
   /** There was never a shell. */
   | ({ type: "error" } & Failure)

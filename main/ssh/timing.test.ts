@@ -38,7 +38,7 @@ test("a lost session is tried eight times with growing delays, and anew after it
 
 test("a link is dead after 90 silent seconds with a request waiting, and not because it was silent before", (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
-  const { connection } = oneSession();
+  const { connection, messages } = oneSession();
   let [isWaiting, deadAfterMs] = [true, 0];
   const questions = {
     isWaiting: () => isWaiting,
@@ -52,6 +52,7 @@ test("a link is dead after 90 silent seconds with a request waiting, and not bec
   armWatchdog(connection, questions);
   armWatchdog(connection, questions);
   tick(4);
+  assert.deepEqual(messages.at(-1), { type: "keepalive" }, "a silent link is probed");
   connection.activityCount += 1;
   tick(6);
   assert.equal(deadAfterMs, 0);

@@ -1,4 +1,4 @@
-import type { SessionConnection } from "./session-table.ts";
+import { post, type SessionConnection } from "./session-table.ts";
 
 const DEAD_LINK_TIMEOUT_MS = 90_000;
 const DEAD_LINK_CHECK_INTERVAL_MS = 15_000;
@@ -11,8 +11,9 @@ export interface WatchdogCallbacks {
 
 /**
  * Watches a session while a request waits: a link on which nothing more is heard is dead, even when the system still
- * believes in it. Silence is counted in ticks and not by the clock, so that a computer that slept does not lose its
- * sessions on waking.
+ * believes in it. A command may be silent for long, so a silent link is probed.
+ *
+ * Silence is counted in ticks and not by the clock, so that a computer that slept does not lose its sessions on waking.
  */
 export function armWatchdog(connection: SessionConnection, callbacks: WatchdogCallbacks): void {
   if (connection.watchdogTimer) return;
@@ -24,8 +25,9 @@ export function armWatchdog(connection: SessionConnection, callbacks: WatchdogCa
     if (!callbacks.isWaiting()) return;
     silentMs = connection.activityCount === lastActivityCount ? silentMs + DEAD_LINK_CHECK_INTERVAL_MS : 0;
     lastActivityCount = connection.activityCount;
-    if (silentMs >= DEAD_LINK_TIMEOUT_MS) callbacks.onDeadLink(silentMs);
-    else schedule();
+    if (silentMs >= DEAD_LINK_TIMEOUT_MS) return callbacks.onDeadLink(silentMs);
+    if (silentMs > 0) post(connection, { type: "keepalive" });
+    schedule();
   };
   const schedule = () => {
     connection.watchdogTimer = setTimeout(tick, DEAD_LINK_CHECK_INTERVAL_MS).unref();

@@ -1,5 +1,7 @@
 import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
 import { createPrivateKey, createPublicKey } from "node:crypto";
+import { once } from "node:events";
 import { after, test } from "node:test";
 import { openStoredData } from "../../tests/support/stored-data.ts";
 
@@ -47,4 +49,14 @@ test("keys keep their secrets sealed, for lists and backups, until the vault's k
   for (const { id } of others) await keystore.delete(id);
   await data.stores.keyStore.clearSecrets();
   assert.deepEqual(await keystore.listForBackup(), [{ ...saved, privateKey: "" }]);
+});
+
+test("large keys that are being made hold up neither the files nor the exit", async () => {
+  const program = `
+    const { generateKeyPair } = await import(${JSON.stringify(import.meta.resolve("./key-store.ts"))});
+    for (let key = 0; key < 4; key++) generateKeyPair("rsa", 16384).then(() => process.exit(1));
+    await (await import("node:fs/promises")).stat(".");
+    process.exit(0);`;
+  const [code] = await once(spawn(process.execPath, ["--input-type=module", "-e", program]), "exit");
+  assert.equal(code, 0);
 });

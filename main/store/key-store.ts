@@ -3,6 +3,7 @@ import { isDeepStrictEqual, promisify } from "node:util";
 import type { SshKeyRecord, SshKeyType } from "../../bridge/records/keys.ts";
 import type { JsonRecord, JsonStore } from "../utils/json-store.ts";
 import { debugLog } from "../utils/logs.ts";
+import { generateRsaKeyPair } from "./rsa-keys.ts";
 import type { SecretForms } from "./secrets/secret-cipher.ts";
 
 const KEY = "ssh_keys";
@@ -94,7 +95,7 @@ export async function generateKeyPair(type: SshKeyType, bits: number, passphrase
   const make = promisify(generate);
   const [size, { privateKey, publicKey }] =
     type === "rsa"
-      ? ([bits, await make("rsa", { modulusLength: bits, ...encoding })] as const)
+      ? ([bits, await generateRsaKeyPair({ modulusLength: bits, ...encoding })] as const)
       : type === "ecdsa"
         ? ([curveBits, await make("ec", { namedCurve: CURVES[curveBits], ...encoding })] as const)
         : ([256, await make("ed25519", encoding)] as const);

@@ -223,3 +223,12 @@ test("another program opens a stored password with nothing but the files and the
   const opened = execFileSync(process.execPath, [program, data.directory, "portable", "correct horse"]);
   assert.equal(opened.toString(), "密码 login");
 });
+
+test("a field that nobody knows is stored, unless it is nested absurdly deep", async () => {
+  const { store } = data.openBridgedPage().zyravik;
+  const nested = (depth: number) => JSON.parse(`${"[".repeat(depth)}${"]".repeat(depth)}`);
+  await store.saveConnection(connection("nested", { extra: nested(5) }));
+  await assert.rejects(store.saveConnection(connection("nested", { extra: nested(3000) })), /nested too deeply/);
+  const saved = (await store.getConnections()).find(({ id }) => id === "nested");
+  assert.deepEqual(saved, { ...saved, extra: nested(5) });
+});

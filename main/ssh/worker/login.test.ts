@@ -8,6 +8,7 @@ import { startSshAgent } from "../../../tests/support/ssh-agent.ts";
 import { type SshServer, startSshServer } from "../../../tests/support/ssh-server.ts";
 import { SshWorker } from "../../../tests/support/ssh-worker.ts";
 import { openLink } from "./link.ts";
+import { authentication } from "./login.ts";
 
 const server = await startSshServer({ after });
 const plainKey = server.createKey();
@@ -92,6 +93,19 @@ describe("logging in", { concurrency: 4 }, () => {
     await new SshWorker(t, strict.connection({ password: "wrong" })).next("error");
     assert.equal(strict.log().match(/Failed/g)?.length, 1);
   });
+});
+
+test("the password answers the first hidden question, and no other", () => {
+  const answers: string[][] = [];
+  const account = { username: "tester", authMethod: "keyboard-interactive", password: "secret" } as const;
+  authentication(account)(["keyboard-interactive"], false, (method) => {
+    assert.ok(typeof method === "object" && method.type === "keyboard-interactive");
+    for (const echoes of [[true], [], [true, false, false], [false]]) {
+      const prompts = echoes.map((echo) => ({ prompt: "?", echo }));
+      method.prompt("", "", "", prompts, (given) => answers.push(given));
+    }
+  });
+  assert.deepEqual(answers, [[""], [], ["", "secret", ""], [""]]);
 });
 
 describe("the way to the server", { concurrency: 4 }, () => {

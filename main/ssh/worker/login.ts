@@ -1,5 +1,5 @@
 import { userInfo } from "node:os";
-import type { AnyAuthMethod, AuthenticationType, AuthHandlerMiddleware } from "ssh2";
+import type { AnyAuthMethod, AuthenticationType, AuthHandlerMiddleware, Prompt } from "ssh2";
 import type { JumpHostConfig } from "../../../bridge/records/connections.ts";
 import { readPrivateKey } from "./private-key.ts";
 
@@ -25,10 +25,17 @@ export function authentication(account: Account): AuthHandlerMiddleware {
   const { authMethod, password = "", privateKey = "", passphrase = "" } = account;
   const username = account.username || userInfo().username;
   const byPassword: AnyAuthMethod = { type: "password", username, password };
+  // Further questions are about something else, such as a one-time code, and one with echo is about no secret.
+  let isPasswordGiven = false;
+  const answerPrompt = ({ echo }: Prompt) => {
+    if (echo || isPasswordGiven) return "";
+    isPasswordGiven = true;
+    return password;
+  };
   const byPrompts: AnyAuthMethod = {
     type: "keyboard-interactive",
     username,
-    prompt: (_name, _instructions, _language, prompts, answer) => answer(prompts.map(() => password)),
+    prompt: (_name, _instructions, _language, prompts, answer) => answer(prompts.map(answerPrompt)),
   };
 
   const first: AnyAuthMethod[] = [];

@@ -13,6 +13,7 @@ import { readRanges } from "./read-range.ts";
 import { SftpLanes } from "./sftp-lanes.ts";
 import { sftpRequests } from "./sftp-requests.ts";
 import { Shell, type TerminalSize } from "./shell.ts";
+import { sendKeepalive } from "./ssh2-internals.ts";
 import { transfers } from "./transfers/transfers.ts";
 
 /** What the session itself answers; everything else waits until there is a connection. */
@@ -82,6 +83,7 @@ export class Session {
     const channels = new Channels(link.client);
     const lanes = new SftpLanes(channels);
     const services: Handlers<Exclude<MessageToWorker["type"], SessionMessage>> = {
+      keepalive: () => sendKeepalive(link.client, () => post({ type: "keepalive-reply" })),
       ...commands(channels),
       ...monitors(channels),
       ...directChannels(link),

@@ -11,7 +11,7 @@ interface AlgorithmNames {
 }
 
 interface PrivateClient {
-  _callbacks: (() => void)[];
+  _callbacks: ((outcome: unknown) => void)[];
   _protocol: { ping(): void; signal(channelId: number, name: string): void };
   _resetKA(): void;
 }
@@ -39,9 +39,12 @@ export function resetKeepalive(client: Client): void {
 }
 
 /** Sends a keepalive request now, outside the interval. */
-export function sendKeepalive(client: Client): void {
+export function sendKeepalive(client: Client, onReply?: () => void): void {
   const { _callbacks, _protocol } = client as unknown as PrivateClient;
-  _callbacks.push(() => {}); // The library matches replies to callbacks by their order.
+  // The library matches replies to callbacks by their order. A refusal is a reply too; an error means that none came.
+  _callbacks.push((outcome) => {
+    if (!(outcome instanceof Error)) onReply?.();
+  });
   _protocol.ping();
 }
 

@@ -165,3 +165,10 @@ test("a session that is ended says so, also while it connects or when nobody ans
     assert.deepEqual(await worker.next("closed", "error"), { type: "closed" });
   }
 });
+
+test("a server answers a keepalive request while a command of its is silent", async (t) => {
+  const worker = await SshWorker.connect(t, server.connection({ keepAliveInterval: 0 }));
+  worker.send({ type: "exec", id: worker.newId(), cmd: "sleep 600" });
+  worker.send({ type: "keepalive" });
+  await worker.next("keepalive-reply");
+});
