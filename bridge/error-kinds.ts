@@ -9,6 +9,8 @@ export type ErrorKind =
   | "too-large"
   | "cancelled"
   | "paused"
+  /** A value breaks the rules of its record or channel. */
+  | "invalid"
   /** The server itself has refused the login; not a proxy or a jump host, where another password would not help. */
   | "authentication";
 
@@ -16,7 +18,7 @@ export function errorOfKind(kind: ErrorKind | undefined, text: string, options?:
   return Object.assign(new Error(text, options), kind && { kind });
 }
 
-/** The errors of the system and of abort signals, by their code or name. */
+/** The errors of the system, of abort signals and of schemas, by their code or name. */
 const BUILT_IN_KINDS = new Map<unknown, ErrorKind>([
   ["ENOENT", "not-found"],
   ["EACCES", "permission-denied"],
@@ -24,6 +26,7 @@ const BUILT_IN_KINDS = new Map<unknown, ErrorKind>([
   ["ETIMEDOUT", "timeout"],
   ["TimeoutError", "timeout"],
   ["AbortError", "cancelled"],
+  ["ValidationError", "invalid"],
 ]);
 
 /** An error without a kind of its own has that of its cause, so wrapping it loses nothing. */

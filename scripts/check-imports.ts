@@ -31,7 +31,7 @@ const LAYERS: Record<string, string[][]> = {
     ["kit"],
     ["sessions"],
     ["terminal"],
-    ["remote-fs", "network", "updates", "command-bar", "quick-commands"],
+    ["remote-fs", "network", "updates", "command-bar", "quick-commands", "tunnels"],
     ["documents", "transfers", "monitor"],
     ["files"],
     ["tab-transfer"],

@@ -1,7 +1,8 @@
+import type { JsonRecord } from "../../bridge/json.ts";
 import { defaultSchemes } from "../../bridge/records/color-schemes.ts";
 import { type ColorScheme, colorSchemeSchema } from "../../bridge/records/settings.ts";
-import type { JsonRecord, JsonStore } from "../utils/json-store.ts";
-import { mergeSavedList } from "./apply-changes.ts";
+import type { JsonStore } from "../utils/json-store.ts";
+import { mergeSavedList } from "./merge-saved.ts";
 
 export const COLOR_SCHEME_FILE_KINDS = { schemes: "list" } as const;
 export const COLOR_SCHEME_DEFAULTS = { schemes: defaultSchemes };

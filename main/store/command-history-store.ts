@@ -1,7 +1,7 @@
+import { isRecord } from "../../bridge/json.ts";
 import type { CommandHistoryEntry } from "../../bridge/records/command-history.ts";
 import { isSensitiveCommand } from "../../bridge/sensitive-commands.ts";
 import { JsonFile } from "../utils/json-file.ts";
-import { isRecord } from "../utils/json-store.ts";
 import { setAside } from "../utils/set-aside.ts";
 
 const MAX_ENTRIES = 1000;

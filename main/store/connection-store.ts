@@ -1,3 +1,4 @@
+import type { JsonRecord } from "../../bridge/json.ts";
 import {
   type ConnectionConfig,
   type ConnectionFolder,
@@ -5,9 +6,8 @@ import {
   connectionFolderSchema,
   connectionInputSchema,
 } from "../../bridge/records/connections.ts";
-import type { JsonRecord, JsonStore } from "../utils/json-store.ts";
+import type { JsonStore } from "../utils/json-store.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
-import { mergeSaved, mergeSavedList } from "./apply-changes.ts";
 import {
   type ConnectionLibrary,
   removeExpiredConnectionTrash,
@@ -15,6 +15,7 @@ import {
   takeFolder,
   trashedConnection,
 } from "./connection-trash.ts";
+import { mergeSaved, mergeSavedList } from "./merge-saved.ts";
 import { resealConnectionSecrets } from "./secrets/connection-secrets.ts";
 import type { SecretForms } from "./secrets/secret-cipher.ts";
 

@@ -1,7 +1,8 @@
 import { createHash, generateKeyPair as generate, randomUUID } from "node:crypto";
 import { isDeepStrictEqual, promisify } from "node:util";
+import type { JsonRecord } from "../../bridge/json.ts";
 import type { SshKeyRecord, SshKeyType } from "../../bridge/records/keys.ts";
-import type { JsonRecord, JsonStore } from "../utils/json-store.ts";
+import type { JsonStore } from "../utils/json-store.ts";
 import { debugLog } from "../utils/logs.ts";
 import { generateRsaKeyPair } from "./rsa-keys.ts";
 import type { SecretForms } from "./secrets/secret-cipher.ts";

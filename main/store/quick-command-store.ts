@@ -1,11 +1,12 @@
+import type { JsonRecord } from "../../bridge/json.ts";
 import {
   type QuickCommand,
   type QuickCommandGroup,
   quickCommandGroupSchema,
   quickCommandSchema,
 } from "../../bridge/records/quick-commands.ts";
-import type { JsonRecord, JsonStore } from "../utils/json-store.ts";
-import { mergeSavedList } from "./apply-changes.ts";
+import type { JsonStore } from "../utils/json-store.ts";
+import { mergeSavedList } from "./merge-saved.ts";
 
 /** The commands are written by their ids; a plain list of them is read as well. */
 export const QUICK_COMMAND_FILE_KINDS = { commands: "record or list", groups: "list" } as const;

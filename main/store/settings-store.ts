@@ -1,10 +1,11 @@
 import { access } from "node:fs/promises";
+import { isRecord, type JsonRecord } from "../../bridge/json.ts";
 import { DEFAULT_SETTINGS } from "../../bridge/records/default-settings.ts";
 import { type AppSettings, appSettingsSchema } from "../../bridge/records/settings.ts";
-import { isRecord, type JsonRecord, type JsonStore } from "../utils/json-store.ts";
+import type { JsonStore } from "../utils/json-store.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { keepBeforeRepair } from "../utils/set-aside.ts";
-import { mergeSaved } from "./apply-changes.ts";
+import { mergeSaved } from "./merge-saved.ts";
 import type { SecretForms } from "./secrets/secret-cipher.ts";
 
 export interface SettingsServices {

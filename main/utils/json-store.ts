@@ -1,10 +1,6 @@
+import { isRecord, type JsonRecord } from "../../bridge/json.ts";
 import { JsonFile } from "./json-file.ts";
 import { keepBeforeRepair } from "./set-aside.ts";
-
-export type JsonRecord = Record<string, unknown>;
-
-export const isRecord = (value: unknown): value is JsonRecord =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 export interface JsonStoreOptions {
   /** Top-level keys that a file without them is given when the store is first read. */

@@ -57,15 +57,22 @@ interface PropertyGridProps extends ComponentProps<"div"> {
   columns?: 1 | 2;
   /** A style length for the labels' column of every field inside. */
   labelWidth?: string;
+  /** Makes the labels' column as wide as the longest label. */
+  aligned?: boolean;
 }
 
-export function PropertyGrid({ columns = 2, labelWidth, className, style, ...attributes }: PropertyGridProps) {
+export function PropertyGrid({ columns = 2, labelWidth, aligned, className, style, ...attributes }: PropertyGridProps) {
   const ownStyle = labelWidth ? ({ ...style, "--ui-field-label-width": labelWidth } as CSSProperties) : style;
   return (
     <div
       {...attributes}
       style={ownStyle}
-      className={joinClasses("ui-property-grid", columns === 2 && "ui-property-grid--pairs", className)}
+      className={joinClasses(
+        "ui-property-grid",
+        columns === 2 && "ui-property-grid--pairs",
+        aligned && "ui-property-grid--aligned",
+        className,
+      )}
     />
   );
 }

@@ -12,11 +12,11 @@ interface NumberInputProps extends Omit<ComponentProps<typeof TextInput>, "type"
 }
 
 /**
- * A field for a whole number. It keeps whatever is typed, so that a wrong text can be seen and put right, and changes
+ * A field for a number. It keeps whatever is typed, so that a wrong text can be seen and put right, and changes
  * by the arrow keys only: a browser's own number field hides wrong texts from the page and turns with the mouse wheel.
  */
 export function NumberInput({ value, onChange, min, max, step = 1, ...attributes }: NumberInputProps) {
-  const number = /^\s*\d+\s*$/.test(value) ? Number(value) : undefined;
+  const number = /^\s*\d+(\.\d+)?\s*$/.test(value) ? Number(value) : undefined;
 
   const stepByKey = (event: KeyboardEvent<HTMLInputElement>) => {
     attributes.onKeyDown?.(event);
@@ -25,8 +25,8 @@ export function NumberInput({ value, onChange, min, max, step = 1, ...attributes
     event.preventDefault();
     if (attributes.readOnly) return;
     // Along the steps that begin at the least value.
-    const steps = ((number ?? min) - min) / step;
-    const next = min + (isUp ? Math.floor(steps) + 1 : Math.ceil(steps) - 1) * step;
+    const steps = withoutRoundingError(((number ?? min) - min) / step);
+    const next = withoutRoundingError(min + (isUp ? Math.floor(steps) + 1 : Math.ceil(steps) - 1) * step);
     onChange(String(number === undefined ? min : Math.min(Math.max(next, min), max)));
   };
 
@@ -35,7 +35,7 @@ export function NumberInput({ value, onChange, min, max, step = 1, ...attributes
       autoComplete="off"
       {...attributes}
       role="spinbutton"
-      inputMode="numeric"
+      inputMode={Number.isInteger(step) ? "numeric" : "decimal"}
       aria-valuemin={min}
       aria-valuemax={max}
       aria-valuenow={number}
@@ -45,3 +45,5 @@ export function NumberInput({ value, onChange, min, max, step = 1, ...attributes
     />
   );
 }
+
+const withoutRoundingError = (number: number): number => Number(number.toFixed(6));

@@ -27,7 +27,7 @@ export function BasicSection() {
   };
 
   return (
-    <PropertyGrid className="connection-dialog__form">
+    <PropertyGrid aligned>
       <TextField
         id="connection-name"
         label={t("connectionDialog.name")}

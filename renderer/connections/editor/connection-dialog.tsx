@@ -1,6 +1,6 @@
-import { CircleAlert, TriangleAlert } from "lucide-react";
 import { type KeyboardEvent, useEffect, useState } from "react";
 import type { ConnectionConfig } from "../../../bridge/records/connections.ts";
+import { Banner } from "../../kit/banner.tsx";
 import { Button } from "../../kit/button.tsx";
 import { DialogSectionNav } from "../../kit/dialog/dialog-section-nav.tsx";
 import { DialogShell } from "../../kit/dialog/dialog-shell.tsx";
@@ -126,7 +126,7 @@ function Editor(props: ConnectionDialogProps) {
       }
     >
       <div id={`connection-panel-${section}`} role="tabpanel" aria-labelledby={`connection-tab-${section}`}>
-        <h3 className="connection-dialog__heading">{heading && t(heading)}</h3>
+        <h3 className="dialog-section-heading">{heading && t(heading)}</h3>
         <Banners />
         {section === "basic" && <BasicSection />}
         {section === "advanced" && (config.type === "rdp" ? <RdpSection /> : <AdvancedSection />)}
@@ -159,18 +159,12 @@ function Banners() {
       {[submitError, advancedError].map(
         (message) =>
           message && (
-            <p key={message} className="connection-dialog__banner is-error" role="alert">
-              <CircleAlert aria-hidden="true" />
+            <Banner key={message} tone="error">
               {message}
-            </p>
+            </Banner>
           ),
       )}
-      {duplicateWarning && (
-        <p className="connection-dialog__banner is-warning" role="status">
-          <TriangleAlert aria-hidden="true" />
-          {duplicateWarning}
-        </p>
-      )}
+      {duplicateWarning && <Banner tone="warning">{duplicateWarning}</Banner>}
     </>
   );
 }

@@ -83,7 +83,7 @@ function JumpHost({ jump, index, isOnlyOne }: { jump: JumpHostConfig; index: num
       }
       onDelete={isOnlyOne ? undefined : remove}
     >
-      <PropertyGrid className="connection-dialog__form">
+      <PropertyGrid aligned>
         <TextField
           id={`${idPrefix}-host`}
           label={t("connectionDialog.hostAddress")}

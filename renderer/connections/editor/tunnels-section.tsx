@@ -69,7 +69,7 @@ function Tunnel({ tunnel, index }: { tunnel: TunnelConfig; index: number }) {
       describedBy={problem && `${problem}-error`}
       onDelete={remove}
     >
-      <PropertyGrid className="connection-dialog__form">
+      <PropertyGrid aligned>
         <TextField
           id={`${idPrefix}name`}
           label={t("connectionDialog.tunnelName")}

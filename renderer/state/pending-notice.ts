@@ -1,5 +1,5 @@
-import type { NotificationType } from "../state/notifications.ts";
-import { logFailure } from "../state/page-log.ts";
+import type { NotificationType } from "./notifications.ts";
+import { logFailure } from "./page-log.ts";
 
 /** Session storage belongs to one window and outlives a reload of its page. */
 const PENDING_NOTICE_KEY = "zyravik:pending-notice";

@@ -1,28 +1,4 @@
-import type { z } from "zod";
-import { isRecord, type JsonRecord } from "../utils/json-store.ts";
-
-/**
- * The value to store when a page saves `after`. Without a `before`, the copy that the page got, it replaces what is
- * stored. Should two changes that are sound by themselves break the rules together, the page's whole value wins.
- */
-export function mergeSaved<Value>(schema: z.ZodType, before: Value | undefined, after: Value, stored: unknown): Value {
-  if (before === undefined) return after;
-  const merged = applyChanges(before, after, stored);
-  return schema.safeParse(merged).success ? (merged as Value) : after;
-}
-
-/** `mergeSaved` for a list of records. Of two with the same id the later one counts, in the place of the earlier. */
-export function mergeSavedList<Item extends { id: string }>(
-  schema: z.ZodType,
-  before: Item[] | undefined,
-  after: Item[],
-  stored: Item[],
-): Item[] {
-  const own = new Map(after.map((item) => [item.id, item]));
-  if (before === undefined) return [...own.values()];
-  const merged = applyChanges(before, [...own.values()], stored) as Item[];
-  return merged.map((item) => (schema.safeParse(item).success ? item : (own.get(item.id) ?? item)));
-}
+import { isRecord, isSame, type JsonRecord } from "./json.ts";
 
 /**
  * Brings what a page changed in its copy into what is stored by now. `before` is the copy as the page got it, `after`
@@ -36,16 +12,6 @@ export function applyChanges(before: unknown, after: unknown, stored: unknown): 
   if (isRecord(before) && isRecord(after) && isRecord(stored)) return applyToRecord(before, after, stored);
   if (Array.isArray(before) && Array.isArray(after) && Array.isArray(stored)) return applyToList(before, after, stored);
   return after;
-}
-
-/** Equality of JSON values, for which a missing field and an undefined one are the same. */
-export function isSame(one: unknown, other: unknown): boolean {
-  if (Object.is(one, other)) return true;
-  if (Array.isArray(one) && Array.isArray(other)) {
-    return one.length === other.length && one.every((item, index) => isSame(item, other[index]));
-  }
-  if (!isRecord(one) || !isRecord(other)) return false;
-  return Object.keys({ ...one, ...other }).every((key) => isSame(one[key], other[key]));
 }
 
 function applyToRecord(before: JsonRecord, after: JsonRecord, stored: JsonRecord): JsonRecord {
