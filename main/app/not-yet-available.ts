@@ -15,18 +15,12 @@ const MISSING_SERVICES: MissingService[] = [
     requests: [
       "sftp:upload",
       "sftp:download",
-      "sftp:read-file",
-      "sftp:write-file",
-      "sftp:read-document",
-      "sftp:write-document",
-      "sftp:extract-archive",
       "sftp:cancel",
       "sftp:pause",
       "sftp:resume",
       "sftp:resume-query",
       "sftp:active-transfers",
       "sftp:discard-resumable",
-      "system:get-stream-port",
     ],
   },
   {

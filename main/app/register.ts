@@ -1,5 +1,6 @@
 import { restartAtExit } from "../../desktop/system.ts";
 import type { Desktop } from "../../desktop/types.ts";
+import { registerDocumentIpcHandlers } from "../documents/document-handlers.ts";
 import { registerRdpIpcHandlers } from "../rdp/rdp-handlers.ts";
 import { rdpManager } from "../rdp/rdp-manager.ts";
 import { registerFileIpcHandlers } from "../sftp/file-handlers.ts";
@@ -28,6 +29,7 @@ export function registerIpcHandlers(desktop: Desktop): void {
   registerTunnelIpcHandlers();
   registerFileIpcHandlers();
   registerTransferRateHandler();
+  registerDocumentIpcHandlers();
   registerStoreIpcHandlers();
   registerSystemIpcHandlers(desktop);
   registerFactoryResetHandler({ restartAtExit });

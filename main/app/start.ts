@@ -112,10 +112,7 @@ async function openDesktop(): Promise<Desktop> {
   }
 }
 
-/** No stream server serves previews yet. */
-const STREAM_PORT = 0;
-
 async function answerRequest(request: PageRequest) {
-  if (!request.url.startsWith(LOCAL_ASSET_SCHEME)) return answerFileRequest(request, STREAM_PORT);
+  if (!request.url.startsWith(LOCAL_ASSET_SCHEME)) return answerFileRequest(request, workbench.getStreamPort());
   return answerPictureRequest(request.url, await workbench.showablePictures());
 }

@@ -2,6 +2,7 @@ import { DEFAULT_SETTINGS } from "../../bridge/records/default-settings.ts";
 import { installation } from "../../desktop/installation.ts";
 import { trashItem } from "../../desktop/system.ts";
 import type { Desktop, SecureStorage } from "../../desktop/types.ts";
+import { startStreamServer } from "../documents/stream-server.ts";
 import { applyPendingFactoryReset } from "../store/factory-reset.ts";
 import { provideStoreServices, settingsStore } from "../store/stores.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
@@ -15,6 +16,7 @@ import { getSelectedFilePath } from "./system-handlers.ts";
 import { createTray } from "./tray.ts";
 
 export { bridgeScript } from "../../bridge/zyravik.ts";
+export { getStreamPort } from "../documents/stream-server.ts";
 
 /**
  * Opens the stores, answers the channels, and shows the main window. Only with that window is the application ready: one
@@ -28,6 +30,8 @@ export async function openWorkbench(
   await resetWhenAsked(desktop);
   provideStoreServices({ secureStorage, trashItem });
   registerIpcHandlers(desktop);
+  // Before the first page: its security policy names the port, and a page keeps the policy it was loaded with.
+  await startStreamServer();
   const mainWindow = await createMainWindow(desktop, settingsStore);
   keepUntilQuit({ mainWindow });
   reportReady();

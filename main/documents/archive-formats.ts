@@ -1,0 +1,29 @@
+import { shellQuote } from "../../bridge/shell-quote.ts";
+
+interface ArchiveFormat {
+  suffixes: string[];
+  /** Takes both paths quoted. */
+  command(archive: string, directory: string): string;
+}
+
+const tar = (options: string) => (archive: string, directory: string) => `tar ${options} ${archive} -C ${directory}`;
+
+const ARCHIVE_FORMATS: ArchiveFormat[] = [
+  { suffixes: [".tar.gz", ".tgz"], command: tar("-xzf") },
+  { suffixes: [".tar.bz2", ".tbz2"], command: tar("-xjf") },
+  { suffixes: [".tar.xz", ".txz"], command: tar("-xJf") },
+  { suffixes: [".tar.zst", ".tzst"], command: tar("--zstd -xf") },
+  { suffixes: [".zip"], command: (archive, directory) => `unzip -q -o ${archive} -d ${directory}` },
+  { suffixes: [".tar"], command: tar("-xf") },
+  { suffixes: [".7z"], command: (archive, directory) => `7z x ${archive} -o${directory} -y` },
+  { suffixes: [".rar"], command: (archive, directory) => `unrar x -o+ ${archive} ${directory}/` },
+];
+
+export const detectRemoteArchiveFormat = (name: string): ArchiveFormat | undefined =>
+  ARCHIVE_FORMATS.find(({ suffixes }) => suffixes.some((suffix) => name.toLowerCase().endsWith(suffix)));
+
+export const buildRemoteArchiveExtractCommand = (format: ArchiveFormat, archive: string, directory: string): string =>
+  format.command(quotePath(archive), quotePath(directory));
+
+/** A relative path must not pass for an option, nor for tar's "host:file". */
+export const quotePath = (path: string): string => shellQuote(path.startsWith("/") ? path : `./${path}`);

@@ -1,0 +1,157 @@
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import fs from "node:fs";
+import { after, test } from "node:test";
+import { HOSTILE_NAME, readTree, type Tree, writeTree } from "../../tests/support/remote-tree.ts";
+import { startSshCore } from "../../tests/support/ssh-core.ts";
+import { startSshServer } from "../../tests/support/ssh-server.ts";
+
+const core = await startSshCore({ after });
+(await import("./document-handlers.ts")).registerDocumentIpcHandlers();
+const server = await startSshServer({ after });
+fs.appendFileSync(`${server.home}/.bashrc`, "PATH=~/bin:$PATH\n");
+const page = core.openPage({ after });
+const { id } = await page.connect(server.connection({ encoding: "latin1" }));
+const { sftp } = page.zyravik;
+
+let trees = 0;
+const plant = (tree: Tree) => writeTree(server, `tree-${++trees}`, tree);
+const sh = (cwd: string, script: string) => execFileSync("sh", ["-ec", script], { cwd, stdio: "pipe" });
+function attributesOf(path: string) {
+  const { mode, uid, gid, mtimeMs } = fs.lstatSync(path);
+  return { mode: (mode & 0o7777).toString(8), uid, gid, mtimeMs };
+}
+
+async function open(path: string, sessionId = id) {
+  let { version, ...document } = await sftp.readDocument(sessionId, path);
+  const save = async (changes: Partial<typeof document>) => {
+    version = await sftp.writeDocument(sessionId, path, { ...document, ...changes, expectedVersion: version });
+  };
+  return { ...document, save };
+}
+
+test("a saved file keeps its owner, mode, byte order mark and line ends, save after save", async () => {
+  const root = plant({ [HOSTILE_NAME]: "\uFEFFport=1\r\n名=a\r\n" });
+  const file = `${root}/${HOSTILE_NAME}`;
+  fs.chmodSync(file, 0o640);
+  const { mtimeMs: _, ...before } = attributesOf(file);
+  const document = await open(file, (await page.connect(server.connection({ username: "root" }))).id);
+  await document.save({ content: "port=2\n名=a\n" });
+  await document.save({ content: "port=3\n名=a\n" });
+  assert.deepEqual(readTree(root), { [HOSTILE_NAME]: "\uFEFFport=3\r\n名=a\r\n" });
+  assert.partialDeepStrictEqual(attributesOf(file), before);
+
+  await sftp.writeFile(id, `${root}/new`, "文");
+  assert.equal(await sftp.readFile(id, `${root}/new`), "文");
+  fs.writeFileSync(`${root}/new`, Buffer.of(0xe9));
+  assert.equal((await open(`${root}/new`)).content, "é", "the connection's encoding is the hint");
+});
+
+test("a refused save leaves the server as it was", async () => {
+  for (const [name, meanwhile, reason] of [
+    ["file", "touch -r file stamp; printf new >file; touch -r stamp file; rm stamp", /已发生变化/],
+    ["file", "touch -d 2001-01-01 file", /已发生变化/],
+    ["file", "rm file", /已被删除/],
+    ["link", "", /拒绝用文件替换远程符号链接/],
+    ["damaged", "", /无法解码的字节/],
+  ] as const) {
+    const root = plant({ file: "old", link: "-> file" });
+    fs.writeFileSync(`${root}/damaged`, Buffer.of(0xef, 0xbb, 0xbf, 0xff));
+    const document = await open(`${root}/${name}`);
+    sh(root, meanwhile);
+    const before = readTree(root);
+    await assert.rejects(document.save({ content: `${document.content} mine` }), reason);
+    assert.deepEqual(readTree(root), before);
+  }
+});
+
+test("16 MiB open and are saved, one byte more is neither, and a pipe is not opened", async () => {
+  const root = plant({ file: "a".repeat(2 ** 24) });
+  const document = await open(`${root}/file`);
+  await document.save({ content: `b${document.content.slice(1)}` });
+  await assert.rejects(document.save({ content: `é${document.content.slice(1)}` }), /最多保存 16 MB/);
+  sh(root, "printf a >>file; mkfifo pipe");
+  await assert.rejects(open(`${root}/file`), /最多打开 16 MB/);
+  await assert.rejects(open(`${root}/pipe`), /不是普通文件/);
+});
+
+const PACKED = { "same.txt": "new", "folder/added": "added", ".hidden": "dot", "current/file": "unpacked" };
+
+// It takes a tar file for its archive, and refuses what would keep old files.
+writeTree(server, "bin", { unrar: '#!/bin/sh\n[ "$1 $2" = "x -o+" ] && tar -xf "$3" -C "$4"\n' });
+fs.chmodSync(`${server.home}/bin/unrar`, 0o755);
+
+test("every format is unpacked into a new directory, whatever its name", async () => {
+  const source = plant(PACKED);
+  for (const [suffix, pack] of Object.entries({
+    "TAR.GZ": "tar -czf",
+    tbz2: "tar -cjf",
+    "tar.xz": "tar -cJf",
+    tzst: "tar --zstd -cf",
+    tar: "tar -cf",
+    zip: "zip -qr",
+    "7z": "7z a",
+    rar: "tar -cf",
+  })) {
+    const root = plant({});
+    const [archive, target] = [`${root}/${HOSTILE_NAME}.${suffix}`, `${root}/-it's $(touch hacked) 文`];
+    sh(source, `${pack} ${root}/a.${suffix} .`);
+    fs.renameSync(`${root}/a.${suffix}`, archive);
+    await sftp.extractArchive(id, archive, target, { overwrite: false });
+    assert.deepEqual(readTree(target), PACKED, suffix);
+    assert.equal(fs.readdirSync(root).length, 2);
+  }
+  assert.ok(!fs.existsSync(`${server.home}/hacked`));
+});
+
+for (const isParentWritable of [true, false]) {
+  test(`only what the archive holds changes in a directory${isParentWritable ? "" : " with a locked parent"}`, async () => {
+    const root = plant({
+      "site/same.txt": "old",
+      "site/folder/private": "secret",
+      "site/.hidden": "-> ../outside/file",
+      "site/current": "-> ../outside",
+      "outside/file": "untouched",
+    });
+    sh(plant(PACKED), `printf gbk >"$(printf '\\326\\320')"; zip -qr ${root}/a.zip .`);
+    const kept = ["site", "site/folder", "site/folder/private", "outside", "outside/file"];
+    sh(root, `chown root site/folder/private; chmod go= ${kept.join(" ")}; touch -d 2001-01-01 ${kept.join(" ")}`);
+    if (!isParentWritable) fs.chmodSync(root, 0o555);
+    const attributes = () => kept.map((name) => attributesOf(`${root}/${name}`));
+    const before = attributes();
+
+    await sftp.extractArchive(id, `${root}/a.zip`, `${root}/site/`, { overwrite: true, permissions: "555" });
+    assert.deepEqual(attributes(), before);
+    sh(`${root}/site`, `rm "$(printf '\\326\\320')"`);
+    assert.deepEqual(readTree(`${root}/site`), { ...PACKED, "folder/private": "secret" });
+    assert.deepEqual(readTree(`${root}/outside`), { file: "untouched" });
+    for (const name of ["current", "folder/added"]) assert.equal(attributesOf(`${root}/site/${name}`).mode, "555");
+    assert.deepEqual(fs.readdirSync(root).sort(), ["a.zip", "outside", "site"]);
+  });
+}
+
+test("a refused or failed extraction leaves everything as it was", async () => {
+  const root = plant({
+    "site/same.txt": "old",
+    "clash/same.txt/inside": "",
+    "locked/same.txt": "old",
+    "locked/folder/": "",
+    link: "-> site",
+  });
+  const pack = `head -c 200000 /dev/urandom >zz; tar -czf ${root}/a.tgz .hidden *; cd ${root}`;
+  sh(plant(PACKED), `${pack}; head -c 100000 a.tgz >cut.tgz; chmod 555 locked/folder`);
+  const before = readTree(root);
+  for (const [archive, target, overwrite, reason] of [
+    ["cut.tgz", "site", true, /EOF|unexpected end/],
+    ["cut.tgz", "new", true, /EOF|unexpected end/],
+    ["a.gz", "new", true, /不支持的压缩格式/],
+    ["a.tgz", "site", false, /未启用覆盖/],
+    ["a.tgz", "link/", true, /不是目录/],
+    ["a.tgz", "../".repeat(20), true, /根目录/],
+    ["a.tgz", "clash", true, /拒绝用文件替换目录目标: .*same.txt/],
+    ["a.tgz", "locked", true, /没有权限写入目录: .*folder/],
+  ] as const) {
+    await assert.rejects(sftp.extractArchive(id, `${root}/${archive}`, `${root}/${target}`, { overwrite }), reason);
+    assert.deepEqual(readTree(root), before, target);
+  }
+});

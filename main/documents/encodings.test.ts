@@ -1,0 +1,42 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { assertNoUndecodedBytes, decodeRemoteDocument, detectLineEnding, encodeRemoteDocument } from "./encodings.ts";
+
+const hex = (text: string) => Buffer.from(text.replaceAll(" ", ""), "hex");
+
+test("a file's encoding is recognised, and its text is saved as the bytes it came from", () => {
+  for (const [bytes, hint, expected] of [
+    ["", undefined, ["", "UTF-8", "none"]],
+    ["e4b8ad", "gbk", ["中", "UTF-8", "none"]],
+    ["efbbbf efbbbf 61", "gbk", ["\uFEFFa", "UTF-8", "utf8"]],
+    ["fffe 2d4e 0d00 0a00", undefined, ["中\r\n", "UTF-16LE", "utf16le"]],
+    ["feff d83dde00", undefined, ["😀", "UTF-16BE", "utf16be"]],
+    ["d6d0", "utf8", ["中", "GBK", "none"]],
+    ["d6d0", "unknown", ["中", "GBK", "none"]],
+    ["9439fc36", "GB18030", ["😀", "GB18030", "none"]],
+    ["a4a4", "Big5", ["中", "Big5", "none"]],
+    ["9286", "Shift_JIS", ["中", "Shift_JIS", "none"]],
+    ["80e9", "ISO 8859_1", ["\u0080é", "Latin-1", "none"]],
+  ] as const) {
+    const { content, encoding, bom, lineEnding } = decodeRemoteDocument(hex(bytes), hint);
+    assert.deepEqual([content, encoding, bom], expected);
+    assert.deepEqual(encodeRemoteDocument(content, encoding, bom, lineEnding), hex(bytes));
+  }
+  assert.deepEqual(encodeRemoteDocument("中\r\r\n\n", "GBK", "utf8", "CRLF"), hex("d6d0 0d0a 0d0a 0d0a"));
+});
+
+test("the commonest line ending is the file's", () => {
+  const texts = ["", "\r\n\r\n\n\n", "\r\n\n\n", "\n\n\n\r\r\r", "\n\n\r\r\r"];
+  assert.deepEqual(texts.map(detectLineEnding), ["LF", "CRLF", "LF", "LF", "CR"]);
+});
+
+test("a text that would not survive the save is refused, with its line", () => {
+  assert.throws(() => encodeRemoteDocument("a\r\nb😀", "GBK", "none", "CR"), /第 2 行的字符“😀”无法用 GBK/);
+  assert.throws(() => encodeRemoteDocument("中", "Latin-1", "none", "LF"), /无法用 Latin-1/);
+  for (const damaged of ["61 ff", "efbbbf 61 ff", "fffe 6100 62"].map(hex)) {
+    const { content } = decodeRemoteDocument(damaged);
+    assert.throws(() => assertNoUndecodedBytes(content, damaged), /无法解码的字节/);
+    assertNoUndecodedBytes(content.replace("\uFFFD", "mended"), damaged);
+  }
+  assertNoUndecodedBytes("\uFFFD as the file has it", Buffer.from("\uFFFD"));
+});

@@ -1,0 +1,116 @@
+import { isUtf8 } from "node:buffer";
+import iconv from "iconv-lite";
+import type { RemoteDocumentContent, RemoteDocumentEncoding } from "../../bridge/records/transfers.ts";
+
+type DecodedDocument = Omit<RemoteDocumentContent, "version">;
+type Bom = DecodedDocument["bom"];
+type LineEnding = DecodedDocument["lineEnding"];
+
+const BYTE_ORDER_MARKS = [
+  { bom: "utf8", encoding: "UTF-8", bytes: Buffer.of(0xef, 0xbb, 0xbf) },
+  { bom: "utf16le", encoding: "UTF-16LE", bytes: Buffer.of(0xff, 0xfe) },
+  { bom: "utf16be", encoding: "UTF-16BE", bytes: Buffer.of(0xfe, 0xff) },
+] as const;
+
+const LINE_BREAKS: Record<LineEnding, string> = { LF: "\n", CRLF: "\r\n", CR: "\r" };
+
+/** The first alias of each is the name of its codec. */
+const ENCODING_ALIASES: Record<RemoteDocumentEncoding, [codec: iconv.Encoding, ...others: string[]]> = {
+  "UTF-8": ["utf8", "utf-8"],
+  "UTF-16LE": ["utf16le", "utf-16le"],
+  "UTF-16BE": ["utf16be", "utf-16be"],
+  GB18030: ["gb18030"],
+  GBK: ["gbk"],
+  GB2312: ["gb2312"],
+  Big5: ["big5"],
+  Shift_JIS: ["shiftjis", "shift-jis", "sjis"],
+  "Latin-1": ["latin1", "latin-1", "iso88591", "iso-8859-1"],
+};
+
+/** What stands in a text for bytes that did not decode. */
+const REPLACEMENT_CHARACTER = "\uFFFD";
+
+/** Never fails. The hint counts only for bytes that have no byte order mark and are not UTF-8. */
+export function decodeRemoteDocument(bytes: Buffer, hint?: string): DecodedDocument {
+  const { bom, encoding, content: body } = detectEncoding(bytes, hint);
+  const content = decode(body, encoding);
+  return { content, encoding, bom, lineEnding: detectLineEnding(content) };
+}
+
+/** Fails when the encoding cannot hold the text. A byte order mark is written only with the encoding that owns it. */
+export function encodeRemoteDocument(
+  text: string,
+  encoding: RemoteDocumentEncoding,
+  bom: Bom,
+  lineEnding: LineEnding,
+): Buffer {
+  const content = text.replace(/\r\n?|\n/g, LINE_BREAKS[lineEnding]);
+  const bytes = iconv.encode(content, ENCODING_ALIASES[encoding][0]);
+  const readBack = decode(bytes, encoding);
+  if (readBack !== content) throw unencodableError(content, readBack, encoding);
+  const mark = BYTE_ORDER_MARKS.find((mark) => mark.bom === bom && mark.encoding === encoding);
+  return mark ? Buffer.concat([mark.bytes, bytes]) : bytes;
+}
+
+/** Fails when saving `text` would write replacement characters over bytes of `original` that did not decode. */
+export function assertNoUndecodedBytes(text: string, original: Buffer, hint?: string): void {
+  const index = text.indexOf(REPLACEMENT_CHARACTER);
+  if (index < 0) return;
+  const { encoding, content: body } = detectEncoding(original, hint);
+  const decoded = decode(body, encoding);
+  // A file may also hold the character itself, and then it comes back as the same bytes.
+  if (decoded.includes(REPLACEMENT_CHARACTER) && !iconv.encode(decoded, ENCODING_ALIASES[encoding][0]).equals(body)) {
+    throw undecodedError(text, index);
+  }
+}
+
+export function detectLineEnding(text: string): LineEnding {
+  const pairs = countOf("\r\n", text);
+  const lineFeeds = countOf("\n", text) - pairs;
+  const returns = countOf("\r", text) - pairs;
+  if (pairs > 0 && pairs >= lineFeeds && pairs >= returns) return "CRLF";
+  return returns > lineFeeds ? "CR" : "LF";
+}
+
+function detectEncoding(bytes: Buffer, hint?: string): { bom: Bom; encoding: RemoteDocumentEncoding; content: Buffer } {
+  const mark = BYTE_ORDER_MARKS.find((mark) => mark.bytes.equals(bytes.subarray(0, mark.bytes.length)));
+  if (mark) return { bom: mark.bom, encoding: mark.encoding, content: bytes.subarray(mark.bytes.length) };
+  if (isUtf8(bytes)) return { bom: "none", encoding: "UTF-8", content: bytes };
+  const hinted = normalizeRemoteDocumentEncoding(hint);
+  return { bom: "none", encoding: hinted === "UTF-8" ? "GBK" : hinted, content: bytes };
+}
+
+function normalizeRemoteDocumentEncoding(hint = ""): RemoteDocumentEncoding {
+  const alias = hint.toLowerCase().replace(/[\s_]/g, "");
+  const encodings = Object.keys(ENCODING_ALIASES) as RemoteDocumentEncoding[];
+  return encodings.find((encoding) => ENCODING_ALIASES[encoding].includes(alias)) ?? "UTF-8";
+}
+
+function decode(bytes: Buffer, encoding: RemoteDocumentEncoding): string {
+  // iconv-lite would drop the odd last byte of UTF-16 without a trace.
+  if (encoding.startsWith("UTF-16")) return new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes);
+  return iconv.decode(bytes, ENCODING_ALIASES[encoding][0], { stripBOM: false });
+}
+
+function countOf(part: string, text: string): number {
+  let count = 0;
+  for (let index = text.indexOf(part); index >= 0; index = text.indexOf(part, index + 1)) count++;
+  return count;
+}
+
+function unencodableError(text: string, readBack: string, encoding: RemoteDocumentEncoding): Error {
+  let index = 0;
+  while (text[index] === readBack[index]) index++;
+  const [character] = text.slice(index, index + 2);
+  if (character === REPLACEMENT_CHARACTER) return undecodedError(text, index);
+  return new Error(
+    `第 ${lineOf(text, index)} 行的字符“${character}”无法用 ${encoding} 编码保存，请删除它或改用其他编码`,
+  );
+}
+
+const undecodedError = (text: string, index: number) =>
+  new Error(
+    `第 ${lineOf(text, index)} 行含有无法解码的字节（显示为 ${REPLACEMENT_CHARACTER}），保存会破坏它们，拒绝覆盖`,
+  );
+
+const lineOf = (text: string, index: number) => text.slice(0, index).split(/\r\n?|\n/).length;

@@ -1,0 +1,63 @@
+import path from "node:path/posix";
+import type { ExtractOptions } from "../../bridge/records/transfers.ts";
+import { isSftpPermissionError, requireRemotePathInfo } from "../sftp/path-info.ts";
+import { runRemoteCommand, TREE_COMMAND_TIMEOUT_MS } from "../sftp/remote-command.ts";
+import { createRemoteStagingPath, stagingName } from "../sftp/staging.ts";
+import { sshManager } from "../ssh/manager.ts";
+import { debugLog, messageOf } from "../utils/logs.ts";
+import { buildRemoteArchiveExtractCommand, detectRemoteArchiveFormat, quotePath } from "./archive-formats.ts";
+import { buildMergeCommand } from "./merge-command.ts";
+
+/**
+ * Unpacks with the server's own tools into an empty staging directory. The target is touched only when that has
+ * succeeded: a missing one is the staging directory renamed, an existing one gets its contents.
+ */
+export async function extractArchive(
+  sessionId: string,
+  archivePath: string,
+  targetPath: string,
+  { overwrite, permissions }: ExtractOptions,
+): Promise<void> {
+  const format = detectRemoteArchiveFormat(archivePath);
+  if (!format) throw new Error("不支持的压缩格式");
+  if (permissions !== undefined && !/^[0-7]{3,4}$/.test(permissions)) throw new Error("权限必须是3或4位八进制数字");
+  // With a slash at its end, a link would pass for the directory that it points to.
+  const target = path.normalize(targetPath).replace(/\/$/, "");
+  if (target === "") throw new Error("拒绝解压到根目录");
+  const existing = await requireRemotePathInfo(sessionId, target);
+  if (existing.kind !== "missing") {
+    if (existing.kind !== "directory") throw new Error("解压目标已存在且不是目录");
+    if (!overwrite) throw new Error("解压目标已存在，且未启用覆盖");
+  }
+
+  const run = (command: string) => runRemoteCommand(sessionId, command, TREE_COMMAND_TIMEOUT_MS);
+  const unpackThrough = async (staging: string) => {
+    try {
+      await run(buildRemoteArchiveExtractCommand(format, archivePath, staging));
+      if (permissions) await run(`chmod -R ${permissions} ${quotePath(staging)}`);
+      if (existing.kind === "missing") await sshManager.sftpRename(sessionId, staging, target);
+      else await run(buildMergeCommand(staging, target));
+    } catch (error) {
+      // An archive may hold directories that their owner can't write to.
+      await run(`chmod -R u+rwx ${quotePath(staging)}; rm -rf ${quotePath(staging)}`).catch(logCleanupFailure);
+      throw error;
+    }
+  };
+
+  const beside = createRemoteStagingPath(target, "extract");
+  try {
+    await sshManager.sftpMkdir(sessionId, beside);
+  } catch (error) {
+    if (existing.kind === "missing" || !isSftpPermissionError(error)) throw error;
+    // As with a home directory, the user may write to the target but not beside it.
+    const inside = path.join(target, stagingName("extract"));
+    await sshManager.sftpMkdir(sessionId, inside);
+    const mtime = existing.entry.modifiedAt / 1000;
+    return unpackThrough(inside).finally(() =>
+      sshManager.sftpSetstat(sessionId, target, { mtime }).catch(logCleanupFailure),
+    );
+  }
+  await unpackThrough(beside);
+}
+
+const logCleanupFailure = (error: unknown) => debugLog(`[sftp] cleanup after extracting failed: ${messageOf(error)}`);

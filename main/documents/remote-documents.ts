@@ -1,0 +1,92 @@
+import { createHash } from "node:crypto";
+import type {
+  RemoteDocumentContent,
+  RemoteDocumentVersion,
+  RemoteDocumentWrite,
+} from "../../bridge/records/transfers.ts";
+import { isSftpPathNotFoundError, requireRemotePathInfo } from "../sftp/path-info.ts";
+import { commitRemoteStagingFile, discardRemoteStagingPath } from "../sftp/replace.ts";
+import { createRemoteStagingPath, PRIVATE_STAGING_MODE } from "../sftp/staging.ts";
+import { sshManager } from "../ssh/manager.ts";
+import { assertNoUndecodedBytes, decodeRemoteDocument, encodeRemoteDocument } from "./encodings.ts";
+
+const MAX_REMOTE_DOCUMENT_BYTES = 16 * 1024 * 1024;
+const TOO_LARGE_TO_OPEN = "文件过大，编辑器最多打开 16 MB";
+
+export async function readDocument(sessionId: string, path: string, hint?: string): Promise<RemoteDocumentContent> {
+  const { bytes, version } = await readRemoteDocumentBytes(sessionId, path);
+  return { ...decodeRemoteDocument(bytes, hint || encodingOf(sessionId)), version };
+}
+
+/** With an expected version, the file is replaced only while it still is that version. */
+export async function writeDocument(
+  sessionId: string,
+  path: string,
+  { content, encoding, bom, lineEnding, expectedVersion }: RemoteDocumentWrite,
+): Promise<RemoteDocumentVersion> {
+  const bytes = encodeRemoteDocument(content, encoding, bom, lineEnding);
+  return writeRemoteBufferAtomically(sessionId, path, bytes, async () => {
+    if (!expectedVersion) return;
+    assertNoUndecodedBytes(content, await readUnchanged(sessionId, path, expectedVersion), encodingOf(sessionId));
+  });
+}
+
+export const readFile = async (sessionId: string, path: string): Promise<string> =>
+  (await readRemoteDocumentBytes(sessionId, path)).bytes.toString("utf8");
+
+export async function writeFile(sessionId: string, path: string, text: string): Promise<void> {
+  await writeRemoteBufferAtomically(sessionId, path, Buffer.from(text, "utf8"));
+}
+
+async function readRemoteDocumentBytes(sessionId: string, path: string) {
+  const { size, mtime, mode, isFile } = await sshManager.sftpStat(sessionId, path);
+  // Opening a pipe would block the server's SFTP process, and a save would replace a device with a file.
+  if (mode !== 0 && !isFile) throw new Error("不是普通文件，无法打开");
+  if (size > MAX_REMOTE_DOCUMENT_BYTES) throw new Error(TOO_LARGE_TO_OPEN);
+  // The file may have grown since, or name no true size. One that is cut at the limit would be saved back cut.
+  const bytes = await sshManager.sftpReadFileBuffer(sessionId, path, MAX_REMOTE_DOCUMENT_BYTES + 1);
+  if (bytes.length > MAX_REMOTE_DOCUMENT_BYTES) throw new Error(TOO_LARGE_TO_OPEN);
+  return { bytes, version: createRemoteDocumentVersion(bytes, mtime) };
+}
+
+async function readUnchanged(sessionId: string, path: string, expected: RemoteDocumentVersion): Promise<Buffer> {
+  const { bytes, version } = await readRemoteDocumentBytes(sessionId, path).catch((cause) => {
+    throw isSftpPathNotFoundError(cause) ? new Error("远程文件已被删除，拒绝覆盖", { cause }) : cause;
+  });
+  if (!sameRemoteDocumentVersion(version, expected)) throw new Error("远程文件自打开后已发生变化，拒绝覆盖");
+  return bytes;
+}
+
+/** `check` may refuse. It runs when the new bytes are on the server, so that little can happen between it and the rename. */
+async function writeRemoteBufferAtomically(
+  sessionId: string,
+  path: string,
+  bytes: Buffer,
+  check?: () => Promise<void>,
+): Promise<RemoteDocumentVersion> {
+  if (bytes.length > MAX_REMOTE_DOCUMENT_BYTES) throw new Error("文件过大，编辑器最多保存 16 MB");
+  const isNew = (await requireRemotePathInfo(sessionId, path)).kind === "missing";
+  const stagingPath = createRemoteStagingPath(path, "editor");
+  try {
+    await sshManager.sftpWriteFileBuffer(sessionId, stagingPath, bytes, isNew ? undefined : PRIVATE_STAGING_MODE);
+    const { size, mtime } = await sshManager.sftpStat(sessionId, stagingPath);
+    if (size !== bytes.length) throw new Error(`保存后大小校验失败: expected ${bytes.length}, got ${size}`);
+    await check?.();
+    await commitRemoteStagingFile(sessionId, stagingPath, path);
+    return createRemoteDocumentVersion(bytes, mtime);
+  } catch (error) {
+    await discardRemoteStagingPath(sessionId, stagingPath);
+    throw error;
+  }
+}
+
+const encodingOf = (sessionId: string) => sshManager.getConnectionConfig(sessionId)?.encoding;
+
+const createRemoteDocumentVersion = (bytes: Buffer, mtime: number): RemoteDocumentVersion => ({
+  size: bytes.length,
+  mtime,
+  sha256: createHash("sha256").update(bytes).digest("hex"),
+});
+
+const sameRemoteDocumentVersion = (one: RemoteDocumentVersion, other: RemoteDocumentVersion) =>
+  one.size === other.size && one.mtime === other.mtime && one.sha256 === other.sha256;

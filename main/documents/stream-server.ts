@@ -1,0 +1,30 @@
+import { once } from "node:events";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { debugLog, messageOf } from "../utils/logs.ts";
+import { answerStreamRequest } from "./stream-request.ts";
+import { revokeStreamTokens } from "./stream-tokens.ts";
+
+let server: Server | undefined;
+
+/** Serves remote files to the previews of the pages. When it cannot listen, the application goes on without previews. */
+export async function startStreamServer(): Promise<number> {
+  const starting = createServer((request, response) => void answerStreamRequest(request, response));
+  starting.on("error", (error) => debugLog(`[stream] ${messageOf(error)}`));
+  try {
+    await once(starting.listen(0, "127.0.0.1"), "listening");
+    server = starting;
+  } catch {
+    // Logged above.
+  }
+  return getStreamPort();
+}
+
+export function stopStreamServer(): void {
+  server?.close().closeAllConnections();
+  server = undefined;
+  revokeStreamTokens();
+}
+
+/** 0 while the server is not running. */
+export const getStreamPort = (): number => (server?.address() as AddressInfo | undefined)?.port ?? 0;
