@@ -1,16 +1,37 @@
-import { lazy, Suspense } from "react";
+import { lazy, type Ref, Suspense } from "react";
 import { useText } from "../../texts/index.ts";
 import { LoadingSpinner } from "../progress.tsx";
 import "./code-editor.css";
+
+/** Both count from 1. */
+export interface CursorPosition {
+  line: number;
+  column: number;
+}
+
+export interface CodeEditorHandle {
+  find(): void;
+  findAndReplace(): void;
+}
 
 export interface CodeEditorProps {
   /** Names the editor for assistive technology. */
   label: string;
   value: string;
-  onChange(value: string): void;
-  /** A name or an alias of a language, such as "shell". */
+  /** For the user's edits only. Every line break of the text is a line feed. */
+  onChange?(value: string): void;
+  onCursorChange?(position: CursorPosition): void;
+  /** A name or an alias of a language, such as "shell". An unknown one is shown plain. */
   language?: string;
   wordWrap?: boolean;
+  readOnly?: boolean;
+  /**
+   * A "field" stands in a form. A "document" fills a pane without a frame, and has folding, find and replace; Tab indents
+   * there, and Escape followed by Tab leaves it. The variant never changes.
+   */
+  variant?: "field" | "document";
+  autoFocus?: boolean;
+  ref?: Ref<CodeEditorHandle>;
 }
 
 interface SizedEditorProps extends CodeEditorProps {
@@ -20,23 +41,24 @@ interface SizedEditorProps extends CodeEditorProps {
 
 const Widget = lazy(() => import("./widget.tsx"));
 
-/** A field for code. The editor itself is loaded when it is first needed. */
-export function CodeEditor({ height, ...editor }: SizedEditorProps) {
+/** An editor for code. The editor itself is loaded when it is first needed. */
+export function CodeEditor({ height, variant = "field", ...editor }: SizedEditorProps) {
+  const t = useText();
   return (
-    <div className="code-editor" style={{ height }}>
-      <Suspense fallback={<Loading />}>
-        <Widget {...editor} />
+    <div className={`code-editor code-editor--${variant}`} style={{ height }}>
+      <Suspense fallback={<EditorLoading text={t("editor.loading")} />}>
+        <Widget {...editor} variant={variant} />
       </Suspense>
     </div>
   );
 }
 
-function Loading() {
-  const t = useText();
+/** Stands in an editor's place while it, or its text, is loading. */
+export function EditorLoading({ text }: { text: string }) {
   return (
     <div className="code-editor__loading" role="status">
       <LoadingSpinner size={20} />
-      {t("editor.loading")}
+      {text}
     </div>
   );
 }

@@ -1,74 +1,43 @@
-import { defaultKeymap, history, historyKeymap } from "@codemirror/commands";
-import { LanguageDescription, syntaxHighlighting } from "@codemirror/language";
-import { languages } from "@codemirror/language-data";
-import { Compartment, Transaction } from "@codemirror/state";
-import { EditorView, keymap, lineNumbers } from "@codemirror/view";
-import { classHighlighter } from "@lezer/highlight";
-import { useEffect, useRef } from "react";
+import { useEffect, useImperativeHandle, useRef, useState } from "react";
+import { createPortal } from "react-dom";
+import { useText } from "../../texts/index.ts";
 import type { CodeEditorProps } from "./code-editor.tsx";
+import { createEditor, type Editor } from "./create-editor.ts";
+import type { FindRequest } from "./find.ts";
+import { FindPanel } from "./find-panel.tsx";
 
 /** The editor inside `CodeEditor`; it is loaded with its packages. */
 export default function Widget(props: CodeEditorProps) {
-  const { label, value, language, wordWrap = false } = props;
+  const { label, value, language, wordWrap = false, readOnly = false, variant, ref } = props;
+  const t = useText();
   const place = useRef<HTMLDivElement>(null);
   const editor = useRef<Editor>(null);
+  const [find, setFind] = useState<FindRequest | null>(null);
   const newest = useRef(props);
   useEffect(() => {
     newest.current = props;
   });
 
   useEffect(() => {
-    const created = createEditor(place.current as HTMLElement, (text) => {
-      if (text !== newest.current.value) newest.current.onChange(text);
-    });
+    const created = createEditor(place.current as HTMLElement, () => newest.current, setFind);
     editor.current = created;
+    if (newest.current.autoFocus) created.view.focus();
     return () => created.view.destroy();
   }, []);
 
   useEffect(() => editor.current?.setText(value), [value]);
-  useEffect(() => editor.current?.setWordWrap(wordWrap), [wordWrap]);
+  useEffect(() => editor.current?.configure({ label, wordWrap, readOnly, t }), [label, wordWrap, readOnly, t]);
   useEffect(() => void editor.current?.setLanguage(language), [language]);
-  useEffect(() => editor.current?.view.contentDOM.setAttribute("aria-label", label), [label]);
+  useImperativeHandle(
+    ref,
+    () => ({ find: () => editor.current?.openFind(false), findAndReplace: () => editor.current?.openFind(true) }),
+    [],
+  );
 
-  return <div ref={place} className="code-editor__place" />;
-}
-
-type Editor = ReturnType<typeof createEditor>;
-
-function createEditor(parent: HTMLElement, onChange: (text: string) => void) {
-  const wrapping = new Compartment();
-  const grammar = new Compartment();
-  let wantedLanguage: string | undefined;
-
-  const view = new EditorView({
-    parent,
-    extensions: [
-      lineNumbers(),
-      history(),
-      keymap.of([...defaultKeymap, ...historyKeymap]),
-      syntaxHighlighting(classHighlighter),
-      wrapping.of([]),
-      grammar.of([]),
-      EditorView.updateListener.of((update) => update.docChanged && onChange(update.state.doc.toString())),
-    ],
-  });
-
-  return {
-    view,
-    /** Puts in a text that the user did not type, so that undoing does not take it away. */
-    setText(text: string) {
-      const { doc } = view.state;
-      if (doc.toString() === text) return;
-      const changes = { from: 0, to: doc.length, insert: text };
-      view.dispatch({ changes, annotations: Transaction.addToHistory.of(false) });
-    },
-    setWordWrap(isWrapping: boolean) {
-      view.dispatch({ effects: wrapping.reconfigure(isWrapping ? EditorView.lineWrapping : []) });
-    },
-    async setLanguage(name = "") {
-      wantedLanguage = name;
-      const support = await LanguageDescription.matchLanguageName(languages, name, false)?.load();
-      if (wantedLanguage === name) view.dispatch({ effects: grammar.reconfigure(support ?? []) });
-    },
-  };
+  const ownKeys = variant === "document" ? "Control+F Control+H" : undefined;
+  return (
+    <div ref={place} className="code-editor__place" aria-keyshortcuts={ownKeys}>
+      {find && createPortal(<FindPanel request={find} readOnly={readOnly} />, find.container)}
+    </div>
+  );
 }

@@ -365,6 +365,13 @@ export const files = {
   },
   editor: {
     loading: "Loading editor...",
+    replaceAll: "Replace All",
+    currentMatch: "Current match",
+    replacedOnLine: "Replaced the match on line {{line}}",
+    replacedMatches: "Replaced {{matches}} match(es)",
+    foldedCode: "Folded code",
+    unfold: "Unfold",
+    controlCharacter: "Control character",
   },
   remoteDocument: {
     readOnlySave: "The connection has been lost; cannot save {{filename}}",

@@ -355,6 +355,13 @@ export const files = {
   },
   editor: {
     loading: "正在加载编辑器...",
+    replaceAll: "全部替换",
+    currentMatch: "当前匹配",
+    replacedOnLine: "已替换第 {{line}} 行的匹配",
+    replacedMatches: "已替换 {{matches}} 处匹配",
+    foldedCode: "已折叠的代码",
+    unfold: "展开",
+    controlCharacter: "控制字符",
   },
   remoteDocument: {
     readOnlySave: "连接已断开，无法保存 {{filename}}",

@@ -1,0 +1,17 @@
+import type { Text } from "@codemirror/state";
+
+const texts = new WeakMap<Text, string>();
+
+/**
+ * A document as a string, at a cost that does not grow with its size. An edit leaves all but a few nodes of the
+ * document's tree as they were, and the engine joins strings with "+" without copying them until somebody reads them.
+ */
+export function textOf(node: Text): string {
+  let text = texts.get(node);
+  if (text === undefined) {
+    // biome-ignore lint/style/useTemplate: see above
+    text = node.children?.map(textOf).reduce((before, after) => before + "\n" + after) ?? node.toString();
+    texts.set(node, text);
+  }
+  return text;
+}
