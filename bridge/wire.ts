@@ -18,3 +18,6 @@ export type AnnouncedEvent = (typeof ANNOUNCED_EVENTS)[number];
  * `[sessionId, characters]`, and the core sends only so much ahead.
  */
 export const FLOOD_EVENT = "ssh:data";
+
+/** The most paths that one request to delete may name. */
+export const MAX_DELETE_PATHS = 1000;

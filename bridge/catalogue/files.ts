@@ -19,6 +19,7 @@ import {
   type TransferCallResult,
   type TransferItem,
 } from "../records/transfers.ts";
+import { MAX_DELETE_PATHS } from "../wire.ts";
 import { capped, event, MIB, message, ownedSession, ownedTransfer, request, returns } from "./declare.ts";
 
 const listRequestId = atMost(
@@ -74,7 +75,7 @@ export const sftpChannels = {
   SFTP_DELETE: request(
     "sftp:delete",
     "sftp.delete",
-    [ownedSession, z.array(remotePath).min(1).max(1000), z.boolean().optional()],
+    [ownedSession, z.array(remotePath).min(1).max(MAX_DELETE_PATHS), z.boolean().optional()],
     returns<DeleteResult>(),
   ),
   SFTP_RENAME: request(

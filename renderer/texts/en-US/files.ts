@@ -139,6 +139,7 @@ export const files = {
     duplicateSuffix: "_copy",
     batchResult: "{{message}}; {{success}} succeeded, {{failed}} failed",
     openTerminalNotConnected: "Session not connected; cannot open a terminal here",
+    openTerminalUnsafePath: "The path holds control characters; cannot open a terminal here",
     goRoot: "Go to root directory",
     viewSubdirsOf: "View subdirectories of {{path}}",
     clickToJumpTo: "Click to jump to {{path}}",

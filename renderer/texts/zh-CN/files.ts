@@ -136,6 +136,7 @@ export const files = {
     duplicateSuffix: "_副本",
     batchResult: "{{message}}，成功 {{success}} 项，失败 {{failed}} 项",
     openTerminalNotConnected: "当前会话未连接，无法在此打开终端",
+    openTerminalUnsafePath: "路径含有控制字符，无法在此打开终端",
     goRoot: "跳转到根目录",
     viewSubdirsOf: "查看 {{path}} 的子目录",
     clickToJumpTo: "点击跳转到 {{path}}",

@@ -1,0 +1,19 @@
+import { basename } from "../../remote-fs/paths.ts";
+import { notify } from "../../state/notify.ts";
+import { type PlainTextKey, t } from "../../texts/index.ts";
+import { notifyFailure } from "./outcomes.ts";
+
+export const copyPathsAsText = (paths: readonly string[]): Promise<void> =>
+  copyLines(paths, "sftp.pathCopied", "sftp.copyPathFailed");
+
+export const copyNamesAsText = (paths: readonly string[]): Promise<void> =>
+  copyLines(paths.map(basename), "sftp.filenameCopied", "sftp.copyNameFailed");
+
+async function copyLines(lines: readonly string[], successText: PlainTextKey, failureText: PlainTextKey) {
+  try {
+    await window.zyravik.system.clipboardWrite(lines.join("\n"));
+    notify("success", t(successText));
+  } catch (error) {
+    notifyFailure(failureText, error);
+  }
+}

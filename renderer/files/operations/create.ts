@@ -1,0 +1,57 @@
+import type { RemoteFileEntry } from "../../../bridge/records/transfers.ts";
+import { getCurrentPath } from "../../remote-fs/active-session.ts";
+import { basename, joinSftpPath } from "../../remote-fs/paths.ts";
+import { remoteTargetExists } from "../../remote-fs/remote-target.ts";
+import { notify } from "../../state/notify.ts";
+import { t } from "../../texts/index.ts";
+import { isValidRemoteEntryName } from "./names.ts";
+import { confirmChange, notifyFailure } from "./outcomes.ts";
+import { ask } from "./questions.ts";
+import { reloadDirectories, showCreated } from "./show-changes.ts";
+
+export async function createFolder(sessionId: string): Promise<void> {
+  const directory = getCurrentPath(sessionId);
+  const path = await askForPath(directory, t("sftp.inputFolderName"));
+  if (!path) return;
+  const isCreated = await confirmChange(sessionId, {
+    directory,
+    request: window.zyravik.sftp.mkdir(sessionId, path),
+    outcomeOf: (listed) => (listed.has(path) ? "applied" : "not-applied"),
+    failureText: "sftp.createFolderFailed",
+  });
+  if (!isCreated) return;
+  showCreated(sessionId, path, placeholder(path, "directory"));
+  await reloadDirectories(sessionId, [directory]);
+}
+
+export async function createFile(sessionId: string): Promise<void> {
+  const path = await askForPath(getCurrentPath(sessionId), t("sftp.inputFileName"));
+  if (!path) return;
+  try {
+    if (await remoteTargetExists(sessionId, path)) return notifyFailure("sftp.fileExists", basename(path));
+    await window.zyravik.sftp.writeFile(sessionId, path, "");
+    showCreated(sessionId, path, placeholder(path, "file"));
+    notify("success", t("sftp.fileCreated"));
+  } catch (error) {
+    notifyFailure("sftp.createFileFailed", error);
+  }
+}
+
+async function askForPath(directory: string, label: string): Promise<string | undefined> {
+  const name = await ask.prompt(label);
+  return name && isValidRemoteEntryName(name) ? joinSftpPath(directory, name.trim()) : undefined;
+}
+
+/** Stands for a new entry until its directory is listed again. */
+const placeholder = (path: string, type: "file" | "directory"): RemoteFileEntry => ({
+  name: basename(path),
+  path,
+  type,
+  size: 0,
+  sizeFormatted: "0",
+  modifiedAt: Date.now(),
+  modifiedAtFormatted: "",
+  permissions: type === "directory" ? "drwxr-xr-x" : "-rw-r--r--",
+  owner: "",
+  group: "",
+});

@@ -1,0 +1,75 @@
+import { kindOf } from "../../../bridge/error-kinds.ts";
+import type { DeleteResult } from "../../../bridge/records/transfers.ts";
+import { MAX_DELETE_PATHS } from "../../../bridge/wire.ts";
+import { getActiveSessionId, getCurrentPath } from "../../remote-fs/active-session.ts";
+import { getParentPath, isInside } from "../../remote-fs/paths.ts";
+import { errorMessage } from "../../state/error-message.ts";
+import { notify } from "../../state/notify.ts";
+import { useSftpStore } from "../../state/sftp-store.ts";
+import { t } from "../../texts/index.ts";
+import { getSortedFiles } from "../shown-files.ts";
+import { listRemotePaths, notifyFailure } from "./outcomes.ts";
+import { ask } from "./questions.ts";
+import { distrustListings, parentsOf, reloadDirectories, showRemoved } from "./show-changes.ts";
+
+export async function deletePaths(sessionId: string, paths: readonly string[]): Promise<void> {
+  const directory = getCurrentPath(sessionId);
+  const message = t("sftp.confirmDeleteItems", { count: paths.length });
+  if (!(await ask.confirm({ title: t("sftp.deleteConfirm"), message, danger: true }))) return;
+
+  const { succeeded, failed, isCertain } = await recheckTimeouts(sessionId, await requestDeletion(sessionId, paths));
+  const hasMovedOn = getCurrentPath(sessionId) !== directory;
+  const failedPaths = failed.map(({ path }) => path);
+  void showRemoved(sessionId, succeeded);
+  // A directory that could not be deleted may have lost much of what it held.
+  distrustListings(sessionId, failedPaths);
+  if (!hasMovedOn && sessionId === getActiveSessionId()) selectAmongShown(sessionId, failedPaths);
+
+  if (succeeded.length > 0) notify("success", t("sftp.deleteItems", { count: succeeded.length }));
+  if (!isCertain) notify("warning", t("sftp.writeOutcomeUnknown"));
+  else if (failed[0]) {
+    const detail = hasMovedOn ? "" : `；${failed[0].path}: ${failed[0].error}`;
+    notifyFailure("sftp.deleteFailed", t("sftp.itemCount", { count: failed.length }) + detail);
+  }
+  const currentPath = getCurrentPath(sessionId);
+  const isCurrentAffected = failedPaths.some((path) => path === currentPath || isInside(currentPath, path));
+  await reloadDirectories(sessionId, [...parentsOf(paths), ...(isCurrentAffected ? [currentPath] : [])]);
+}
+
+/** A request that fails as a whole counts for each of its paths. */
+async function requestDeletion(sessionId: string, paths: readonly string[]): Promise<DeleteResult> {
+  const result: DeleteResult = { succeeded: [], failed: [] };
+  for (let start = 0; start < paths.length; start += MAX_DELETE_PATHS) {
+    const batch = paths.slice(start, start + MAX_DELETE_PATHS);
+    try {
+      const { succeeded, failed } = await window.zyravik.sftp.delete(sessionId, batch, true);
+      result.succeeded.push(...succeeded);
+      result.failed.push(...failed);
+    } catch (error) {
+      result.failed.push(...batch.map((path) => ({ path, error: errorMessage(error), kind: kindOf(error) })));
+    }
+  }
+  return result;
+}
+
+/** A path that timed out was deleted after all when its directory no longer lists it. */
+async function recheckTimeouts(sessionId: string, { succeeded, failed }: DeleteResult) {
+  const timedOut = failed.filter(({ kind }) => kind === "timeout").map(({ path }) => path);
+  const listings = new Map<string, Set<string> | null>();
+  for (const parent of parentsOf(timedOut)) listings.set(parent, await listRemotePaths(sessionId, parent));
+  const gone = new Set(timedOut.filter((path) => listings.get(getParentPath(path))?.has(path) === false));
+  return {
+    succeeded: [...succeeded, ...gone],
+    failed: failed.filter(({ path }) => !gone.has(path)),
+    isCertain: listings.values().every((listed) => listed !== null),
+  };
+}
+
+/** What is selected without being seen could be deleted without being seen. */
+function selectAmongShown(sessionId: string, paths: readonly string[]): void {
+  const shown = new Set(getSortedFiles().map(({ path }) => path));
+  useSftpStore.getState().setSelectedFiles(
+    sessionId,
+    paths.filter((path) => shown.has(path)),
+  );
+}

@@ -1,0 +1,35 @@
+import { useState } from "react";
+import { Button } from "../../../kit/button.tsx";
+import { Checkbox } from "../../../kit/checkbox.tsx";
+import { QuestionDialog } from "../../../kit/question/question-dialog.tsx";
+import { useText } from "../../../texts/index.ts";
+import { PASTE_CANCELLED, type PasteConflictAnswer } from "../questions.ts";
+
+const ACTIONS = ["overwrite", "rename", "skip", "cancel"] as const;
+
+export function PasteConflictDialog({ name, onAnswer }: { name: string; onAnswer(answer: PasteConflictAnswer): void }) {
+  const t = useText();
+  const [appliesToAll, setAppliesToAll] = useState(false);
+  return (
+    <QuestionDialog
+      title={t("sftp.pasteConflict")}
+      modalLayer="confirm"
+      onCancel={() => onAnswer(PASTE_CANCELLED)}
+      footer={ACTIONS.map((action) => (
+        <Button
+          key={action}
+          variant={action === "overwrite" ? "primary" : "secondary"}
+          onClick={() => onAnswer({ action, appliesToAll })}
+        >
+          {t(`sftp.${action}`)}
+        </Button>
+      ))}
+    >
+      <div className="file-dialog__stack paste-conflict">
+        <p>{t("sftp.pasteConflictMessage")}</p>
+        <p className="paste-conflict__name">{name}</p>
+        <Checkbox checked={appliesToAll} onChange={setAppliesToAll} label={t("sftp.applyToAll")} />
+      </div>
+    </QuestionDialog>
+  );
+}

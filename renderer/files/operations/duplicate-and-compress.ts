@@ -1,0 +1,41 @@
+import { shellQuote } from "../../../bridge/shell-quote.ts";
+import { getCurrentPath } from "../../remote-fs/active-session.ts";
+import { basename, getParentPath } from "../../remote-fs/paths.ts";
+import { remoteTargetExists } from "../../remote-fs/remote-target.ts";
+import { notify } from "../../state/notify.ts";
+import { t } from "../../texts/index.ts";
+import { copyEntry, findFreePathBeside } from "./copy-entry.ts";
+import { makeArchiveName, makeDupName } from "./names.ts";
+import { forEachPath, notifyFailureCount } from "./outcomes.ts";
+import { parentsOf, reloadDirectories } from "./show-changes.ts";
+
+export async function duplicate(sessionId: string, paths: readonly string[]): Promise<void> {
+  const { succeeded, failed } = await forEachPath(paths, async (path) =>
+    copyEntry(sessionId, path, await findFreePathBeside(sessionId, path, makeDupName), "error"),
+  );
+  notifyFailureCount("sftp.duplicateFailed", failed.length);
+  if (succeeded.length > 0) notify("success", `${t("sftp.duplicateCreated")} ${succeeded.length}`);
+  await reloadDirectories(sessionId, parentsOf(succeeded));
+}
+
+/** Packs each entry into an archive beside it. */
+export async function compress(sessionId: string, paths: readonly string[]): Promise<void> {
+  const { succeeded, failed } = await forEachPath(paths, (path) => createArchive(sessionId, path));
+  await reloadDirectories(sessionId, [getCurrentPath(sessionId), ...parentsOf(paths)]);
+  notifyFailureCount("sftp.compressFailed", failed.length);
+  if (succeeded.length > 0) notify("success", `${t("sftp.compressed")} ${succeeded.length}`);
+}
+
+const PACKED = "zyravik-packed";
+
+async function createArchive(sessionId: string, path: string): Promise<void> {
+  const archivePath = await findFreePathBeside(sessionId, path, makeArchiveName);
+  const pack = `tar -czf ${shellQuote(archivePath)} -- ${shellQuote(basename(path))}`;
+  // The request also succeeds when the command fails without a word, or the session is lost.
+  const output = await window.zyravik.ssh.exec(
+    sessionId,
+    `cd ${shellQuote(getParentPath(path))} && ${pack} && echo ${PACKED}`,
+  );
+  const isWhole = output.includes(PACKED) && (await remoteTargetExists(sessionId, archivePath));
+  if (!isWhole) throw new Error(t("sftp.compressFailed"));
+}

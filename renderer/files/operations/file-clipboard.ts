@@ -1,0 +1,87 @@
+import { getCurrentPath } from "../../remote-fs/active-session.ts";
+import { basename, isInside, joinSftpPath } from "../../remote-fs/paths.ts";
+import { remoteTargetExists } from "../../remote-fs/remote-target.ts";
+import { notify } from "../../state/notify.ts";
+import { NONE } from "../../state/remote-files.ts";
+import { type SftpState, useSftpStore } from "../../state/sftp-store.ts";
+import { t } from "../../texts/index.ts";
+import { copyEntry, findFreePathBeside } from "./copy-entry.ts";
+import { makeCopyName } from "./names.ts";
+import { forEachPath } from "./outcomes.ts";
+import { ask, type PasteConflictAction } from "./questions.ts";
+import { distrustListings, parentsOf, reloadDirectories, showMoved } from "./show-changes.ts";
+
+/** What a session has cut or copied; never both. */
+export function clipboardOf({ cutPaths, copyPaths }: SftpState, sessionId: string): readonly string[] {
+  const cut = cutPaths.get(sessionId);
+  return cut?.length ? cut : (copyPaths.get(sessionId) ?? NONE);
+}
+
+export function putOnClipboard(sessionId: string, paths: readonly string[], purpose: "cut" | "copy"): void {
+  setClipboard(sessionId, [...paths], purpose === "cut");
+  notify("success", `${t(purpose === "cut" ? "sftp.cut" : "sftp.copied")} ${paths.length} ${t("sftp.pasteHint")}`);
+}
+
+function setClipboard(sessionId: string, paths: readonly string[], isCut: boolean): void {
+  const { setCutPaths, setCopyPaths } = useSftpStore.getState();
+  setCutPaths(sessionId, isCut ? paths : NONE);
+  setCopyPaths(sessionId, isCut ? NONE : paths);
+}
+
+/** A second Ctrl+V during a slow paste must not paste the same list again. */
+const listsInFlight = new WeakSet<readonly string[]>();
+
+/** Moves or copies the clipboard's entries into a directory. What was not handled stays for another try. */
+export async function paste(sessionId: string, directory: string): Promise<void> {
+  const state = useSftpStore.getState();
+  const sources = clipboardOf(state, sessionId);
+  if (sources.length === 0 || listsInFlight.has(sources)) return;
+  const isMove = sources === state.cutPaths.get(sessionId);
+
+  listsInFlight.add(sources);
+  const { targets, isCancelled } = await placeAll(sessionId, sources, directory, isMove);
+  listsInFlight.delete(sources);
+
+  const kept = sources.filter((source) => !targets.has(source));
+  // The user may have cut or copied something else meanwhile.
+  if (clipboardOf(useSftpStore.getState(), sessionId) === sources) setClipboard(sessionId, kept, isMove);
+  if (kept.length > 0 && !isCancelled) {
+    notify("warning", t(isMove ? "sftp.itemsNotMoved" : "sftp.itemsNotCopied", { count: kept.length }));
+  }
+  if (targets.size > 0) notify("success", `${t(isMove ? "sftp.moved" : "sftp.copied")} ${targets.size} → ${directory}`);
+
+  distrustListings(sessionId, [...targets.values()]);
+  const currentPath = getCurrentPath(sessionId);
+  const changed = [directory, ...(isMove ? parentsOf([...targets.keys()]) : [])];
+  // It may lie in a directory that was replaced.
+  if (isInside(currentPath, directory)) changed.push(currentPath);
+  await reloadDirectories(sessionId, changed);
+}
+
+/** `targets` says where each source that was handled has gone. */
+async function placeAll(sessionId: string, sources: readonly string[], directory: string, isMove: boolean) {
+  const targets = new Map<string, string>();
+  let standingAction: PasteConflictAction | undefined;
+
+  async function askPasteConflict(name: string): Promise<PasteConflictAction> {
+    if (standingAction) return standingAction;
+    const { action, appliesToAll } = await ask.pasteConflict(name);
+    if (appliesToAll || action === "cancel") standingAction = action;
+    return action;
+  }
+
+  await forEachPath(sources, async (source) => {
+    if (standingAction === "cancel") return;
+    let target = joinSftpPath(directory, basename(source));
+    const action = (await remoteTargetExists(sessionId, target)) && (await askPasteConflict(basename(source)));
+    if (action === "skip" || action === "cancel") return;
+    if (action === "rename") target = await findFreePathBeside(sessionId, target, makeCopyName);
+    const policy = action === "overwrite" ? "replace" : "error";
+    if (isMove) {
+      await window.zyravik.sftp.rename(sessionId, source, target, policy);
+      showMoved(sessionId, source, target);
+    } else await copyEntry(sessionId, source, target, policy);
+    targets.set(source, target);
+  });
+  return { targets, isCancelled: standingAction === "cancel" };
+}

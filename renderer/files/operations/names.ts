@@ -1,0 +1,25 @@
+import { t } from "../../texts/index.ts";
+
+export function isValidRemoteEntryName(name: string): boolean {
+  const trimmed = name.trim();
+  return !["", ".", ".."].includes(trimmed) && !trimmed.includes("/") && !trimmed.includes("\0");
+}
+
+/** A dot at the start of a name begins no extension. */
+function splitExtension(name: string): [base: string, extension: string] {
+  const dot = name.lastIndexOf(".");
+  return dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ""];
+}
+
+/** "a_copy.txt", then "a_copy2.txt", and so on. */
+export function makeCopyName(name: string, attempt: number, suffix = "_copy"): string {
+  const [base, extension] = splitExtension(name);
+  return `${base}${suffix}${attempt === 0 ? "" : attempt + 1}${extension}`;
+}
+
+export const makeDupName = (name: string, attempt: number): string =>
+  makeCopyName(name, attempt, t("sftp.duplicateSuffix"));
+
+/** "a.txt.tar.gz", then "a_1.tar.gz", and so on. */
+export const makeArchiveName = (name: string, attempt: number): string =>
+  attempt === 0 ? `${name}.tar.gz` : `${splitExtension(name)[0]}_${attempt}.tar.gz`;

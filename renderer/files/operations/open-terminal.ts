@@ -1,0 +1,18 @@
+import { shellQuote } from "../../../bridge/shell-quote.ts";
+import { isConnected } from "../../remote-fs/active-session.ts";
+import { notify } from "../../state/notify.ts";
+import { setTerminalCwd } from "../../terminal/working-directory.ts";
+import { t } from "../../texts/index.ts";
+
+/** Types a `cd` into the session's terminal. */
+export function openTerminalHere(sessionId: string, directory: string): void {
+  if (!isConnected(sessionId)) {
+    notify("error", t("sftp.openTerminalNotConnected"));
+  } else if (/\p{Cc}/u.test(directory)) {
+    // The terminal acts on Ctrl+U or Ctrl+C before the shell sees any quotes, and the rest would run as a command.
+    notify("error", t("sftp.openTerminalUnsafePath"));
+  } else {
+    window.zyravik.ssh.write(sessionId, `cd ${shellQuote(directory)}\r`);
+    setTerminalCwd(sessionId, directory);
+  }
+}

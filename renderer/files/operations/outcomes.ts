@@ -1,0 +1,61 @@
+import { kindOf } from "../../../bridge/error-kinds.ts";
+import { errorMessage } from "../../state/error-message.ts";
+import { notify } from "../../state/notify.ts";
+import { logFailure } from "../../state/page-log.ts";
+import { type BatchResult, runBatchAction } from "../../state/run-batch-action.ts";
+import { type PlainTextKey, t } from "../../texts/index.ts";
+import { reloadDirectories } from "./show-changes.ts";
+
+export type SftpWriteOutcome = "applied" | "not-applied" | "unknown";
+
+export const notifyFailure = (what: PlainTextKey, error: unknown): void =>
+  notify("error", `${t(what)}: ${errorMessage(error)}`);
+
+export function notifyFailureCount(what: PlainTextKey, count: number): void {
+  if (count > 0) notify("error", `${t(what)} ${t("sftp.itemCount", { count })}`);
+}
+
+/** One path after another. The user is given only a count, so the reasons go to the log. */
+export async function forEachPath(
+  paths: readonly string[],
+  action: (path: string) => Promise<unknown>,
+): Promise<BatchResult<string>> {
+  const result = await runBatchAction(paths, action);
+  for (const { item, error } of result.failed) logFailure("SFTP", item, errorMessage(error));
+  return result;
+}
+
+/** Null when the directory cannot be listed. */
+export const listRemotePaths = (sessionId: string, directory: string): Promise<Set<string> | null> =>
+  window.zyravik.sftp.listDir(sessionId, directory).then(
+    (entries) => new Set(entries.map(({ path }) => path)),
+    () => null,
+  );
+
+interface DirectoryChange {
+  directory: string;
+  request: Promise<unknown>;
+  /** Reads from the directory's paths whether the change was made. */
+  outcomeOf(listed: ReadonlySet<string>): SftpWriteOutcome;
+  failureText: PlainTextKey;
+}
+
+/** Whether a change was made; the user is notified if not. A timeout proves nothing: only the reply may be lost. */
+export async function confirmChange(sessionId: string, change: DirectoryChange): Promise<boolean> {
+  try {
+    await change.request;
+    return true;
+  } catch (error) {
+    let outcome: SftpWriteOutcome = "not-applied";
+    if (kindOf(error) === "timeout") {
+      const listed = await listRemotePaths(sessionId, change.directory);
+      outcome = listed ? change.outcomeOf(listed) : "unknown";
+    }
+    if (outcome === "not-applied") notifyFailure(change.failureText, error);
+    if (outcome === "unknown") {
+      notify("warning", t("sftp.writeOutcomeUnknown"));
+      await reloadDirectories(sessionId, [change.directory]);
+    }
+    return outcome === "applied";
+  }
+}

@@ -1,0 +1,31 @@
+import { basename, getParentPath, joinSftpPath } from "../../remote-fs/paths.ts";
+import { notify } from "../../state/notify.ts";
+import { t } from "../../texts/index.ts";
+import { isValidRemoteEntryName } from "./names.ts";
+import { confirmChange } from "./outcomes.ts";
+import { reloadDirectories, showMoved } from "./show-changes.ts";
+
+/** Gives an entry the name that was typed into its field. An unchanged or impossible name does nothing. */
+export async function submitRename(sessionId: string, oldPath: string, typedName: string): Promise<void> {
+  const oldName = basename(oldPath);
+  const newName = typedName.trim();
+  // A field drops the line breaks of the name it is given, which is no change by the user.
+  const isUnchanged = newName === oldName || typedName === oldName || typedName === oldName.replace(/[\r\n]/g, "");
+  if (isUnchanged || !isValidRemoteEntryName(newName)) return;
+
+  const directory = getParentPath(oldPath);
+  const newPath = joinSftpPath(directory, newName);
+  const isRenamed = await confirmChange(sessionId, {
+    directory,
+    request: window.zyravik.sftp.rename(sessionId, oldPath, newPath),
+    outcomeOf: (listed) => {
+      if (listed.has(newPath) === listed.has(oldPath)) return "unknown";
+      return listed.has(newPath) ? "applied" : "not-applied";
+    },
+    failureText: "sftp.renameFailed",
+  });
+  if (!isRenamed) return;
+  showMoved(sessionId, oldPath, newPath);
+  notify("success", t("sftp.renameSuccess"));
+  await reloadDirectories(sessionId, [directory]);
+}

@@ -1,0 +1,207 @@
+/** The panel's operations with their stores, the real core and OpenSSH; only the browser is left out. */
+import "./support/page-globals.ts";
+import assert from "node:assert/strict";
+import { chmodSync, existsSync } from "node:fs";
+import { after, type TestContext, test } from "node:test";
+import { errorOfKind } from "../bridge/error-kinds.ts";
+import { createFolder } from "../renderer/files/operations/create.ts";
+import { deletePaths } from "../renderer/files/operations/delete.ts";
+import { compress, duplicate } from "../renderer/files/operations/duplicate-and-compress.ts";
+import { clipboardOf, paste, putOnClipboard } from "../renderer/files/operations/file-clipboard.ts";
+import { openTerminalHere } from "../renderer/files/operations/open-terminal.ts";
+import { measureDirectory } from "../renderer/files/operations/properties.ts";
+import { ask, type PasteConflictAction } from "../renderer/files/operations/questions.ts";
+import { submitRename } from "../renderer/files/operations/rename.ts";
+import { getSortedFiles } from "../renderer/files/shown-files.ts";
+import { getCurrentPath, getSelectedPaths } from "../renderer/remote-fs/active-session.ts";
+import { selectDir } from "../renderer/remote-fs/navigation.ts";
+import { useAppStore } from "../renderer/state/app-store.ts";
+import { useConnectionStore } from "../renderer/state/connection-store.ts";
+import { useSftpStore } from "../renderer/state/sftp-store.ts";
+import { switchLanguage } from "../renderer/texts/index.ts";
+import { HOSTILE_NAME, readTree, type Tree, writeTree } from "./support/remote-tree.ts";
+import { startSshCore } from "./support/ssh-core.ts";
+import { startSshServer } from "./support/ssh-server.ts";
+
+const core = await startSshCore({ after });
+(await import("../main/sftp/file-handlers.ts")).registerFileIpcHandlers();
+const server = await startSshServer({ after });
+const page = core.openPage({ after });
+const terminal = await page.connect(server.connection());
+const { id } = terminal;
+const sftp = { ...page.zyravik.sftp };
+const ssh = { ...page.zyravik.ssh };
+Object.assign(globalThis, { window: { zyravik: { ...window.zyravik, sftp, ssh } } });
+
+await switchLanguage("en-US");
+const session = {
+  id,
+  connectionId: "",
+  connectionName: "",
+  host: "",
+  status: "connected",
+  cols: 80,
+  rows: 24,
+} as const;
+useConnectionStore.getState().addSession(session);
+useConnectionStore.setState({
+  tabs: [{ id: "tab", kind: "session", sessionId: id, title: "", icon: "ssh" }],
+  activeTabId: "tab",
+});
+const notices: string[] = [];
+useAppStore.setState({ addNotification: ({ type, message }) => void notices.push(`${type}: ${message}`) });
+ask.confirm = async () => true;
+
+let trees = 0;
+async function enterTree(tree: Tree): Promise<string> {
+  const root = writeTree(server, `tree-${++trees}`, tree);
+  await selectDir(root);
+  notices.length = 0;
+  return root;
+}
+const shownNames = () =>
+  getSortedFiles()
+    .map(({ name }) => name)
+    .sort();
+const timeout = () => Promise.reject(errorOfKind("timeout", "timeout"));
+
+function answerConflicts(t: TestContext, ...answers: [PasteConflictAction, appliesToAll?: boolean][]): void {
+  t.mock.method(ask, "pasteConflict", async () => {
+    const [action, appliesToAll = false] = answers.shift() ?? ["cancel"];
+    return { action, appliesToAll };
+  });
+}
+
+test("a timeout is not believed: the directory tells what became of the change", async (t) => {
+  const root = await enterTree({ a: "", b: "", c: "" });
+  const real = page.zyravik.sftp;
+  const rename = t.mock.method(sftp, "rename", (...args: Parameters<typeof real.rename>) =>
+    real.rename(...args).then(timeout),
+  );
+  await submitRename(id, `${root}/a`, " renamed ");
+  rename.mock.mockImplementation(timeout);
+  await submitRename(id, `${root}/b`, "never");
+
+  t.mock.method(sftp, "delete", async (_: string, paths: string[]) => {
+    await real.delete(id, paths.slice(0, 1));
+    return { succeeded: [], failed: paths.map((path) => ({ path, error: "timeout", kind: "timeout" })) };
+  });
+  await deletePaths(id, [`${root}/b`, `${root}/c`]);
+  assert.deepEqual(getSelectedPaths(id), [`${root}/c`]);
+
+  t.mock.method(ask, "prompt", async () => "folder");
+  t.mock.method(sftp, "mkdir", timeout);
+  t.mock.method(sftp, "listDir", timeout);
+  await createFolder(id);
+
+  assert.deepEqual(shownNames(), ["c", "renamed"]);
+  assert.deepEqual(notices, [
+    "success: Renamed successfully",
+    "error: Rename failed: timeout",
+    "success: Deleted 1 item(s)",
+    `error: Delete failed: 1 item(s)；${root}/c: timeout`,
+    "warning: Result unconfirmed (slow link). The directory was refreshed - please verify before retrying.",
+  ]);
+});
+
+test("a rename field that is left as it was, or holds no name, renames nothing", async () => {
+  const tree = { "two\nlines": "", "padded ": "" };
+  const root = await enterTree(tree);
+  for (const typed of ["twolines", "", " ", "..", "a/b"]) await submitRename(id, `${root}/two\nlines`, typed);
+  await submitRename(id, `${root}/padded `, "padded ");
+  assert.deepEqual([readTree(root), notices], [tree, []]);
+});
+
+test("the panel follows a renamed ancestor, leaves a deleted one, and forgets what it held", async (t) => {
+  const root = await enterTree({ "old/inner/file": "" });
+  await selectDir(`${root}/old/inner`);
+  await submitRename(id, `${root}/old`, "new");
+  assert.equal(getCurrentPath(id), `${root}/new/inner`);
+  await selectDir(`${root}/new`);
+  await selectDir(`${root}/new/inner`);
+  await deletePaths(id, [`${root}/new`]);
+  assert.deepEqual([getCurrentPath(id), shownNames()], [root, []]);
+
+  t.mock.method(ask, "prompt", async () => "new");
+  await createFolder(id);
+  assert.deepEqual(useSftpStore.getState().getFiles(id, `${root}/new`), []);
+});
+
+test("a paste asks about each conflict, and what it has not handled stays on the clipboard", async (t) => {
+  const names = ["a.tar.gz", ".rc", "c", "d", "e"];
+  const root = await enterTree(
+    Object.fromEntries(
+      names.flatMap((name) => [
+        [name, "new"],
+        [`to/${name}`, "old"],
+      ]),
+    ),
+  );
+  const clipboard = () => clipboardOf(useSftpStore.getState(), id).map((path) => path.slice(root.length + 1));
+  putOnClipboard(
+    id,
+    names.map((name) => `${root}/${name}`),
+    "cut",
+  );
+
+  answerConflicts(t, ["rename"], ["skip"], ["overwrite"], ["cancel"]);
+  await paste(id, `${root}/to`);
+  assert.deepEqual(
+    [clipboard(), shownNames()],
+    [
+      [".rc", "d", "e"],
+      [".rc", "d", "e", "to"],
+    ],
+  );
+
+  answerConflicts(t, ["rename", true]);
+  await Promise.all([paste(id, `${root}/to`), paste(id, `${root}/to`)]);
+  const pasted = Object.entries(readTree(`${root}/to`)).filter(([, content]) => content === "new");
+  assert.deepEqual(pasted.map(([name]) => name).sort(), [".rc_copy", "a.tar_copy.gz", "c", "d_copy", "e_copy"]);
+  assert.deepEqual([clipboard(), shownNames()], [[], ["to"]]);
+  assert.deepEqual(notices.slice(1), [`success: Moved 2 → ${root}/to`, `success: Moved 3 → ${root}/to`]);
+});
+
+test("a copy that fails stays on the clipboard, and a replaced directory shows its new entries", async (t) => {
+  const root = await enterTree({ "from/site/new": "", "from/link": "-> site", "site/old": "" });
+  await selectDir(`${root}/site`);
+  putOnClipboard(id, [`${root}/from/site`, `${root}/from/link`], "copy");
+  answerConflicts(t, ["overwrite"]);
+  await paste(id, root);
+  assert.deepEqual(shownNames(), ["new"]);
+  assert.deepEqual(clipboardOf(useSftpStore.getState(), id), [`${root}/from/link`]);
+  assert.equal(notices[1], "warning: 1 item(s) not copied; clipboard retained");
+});
+
+test("duplicates and archives get free names, and a hostile name runs nothing", async (t) => {
+  const root = await enterTree({ "report.pdf": "", [`${HOSTILE_NAME}/file`]: "text", secret: "" });
+  const [report, hostile] = [`${root}/report.pdf`, `${root}/${HOSTILE_NAME}`];
+  await duplicate(id, [report, report]);
+  await compress(id, [hostile, report, report]);
+  const made = [
+    `${HOSTILE_NAME}.tar.gz`,
+    "report.pdf.tar.gz",
+    "report_1.tar.gz",
+    "report_copy.pdf",
+    "report_copy2.pdf",
+  ];
+  assert.deepEqual(shownNames(), [...made, HOSTILE_NAME, "report.pdf", "secret"].sort());
+  assert.partialDeepStrictEqual(await measureDirectory(id, hostile), { fileCount: 1 });
+  assert.ok(!existsSync(`${server.home}/hacked`));
+
+  chmodSync(`${root}/secret`, 0);
+  await compress(id, [`${root}/secret`]);
+  t.mock.method(ssh, "exec", async () => ""); // The answer of a lost session.
+  await compress(id, [report]);
+  const failed = "error: Compress failed 1 item(s)";
+  assert.deepEqual(notices, ["success: Duplicate created 2", "success: Compressed 3", failed, failed]);
+});
+
+test("the terminal is sent to a quoted directory, but never to one with control characters", async () => {
+  const root = await enterTree({ "it's $(here)/": "" });
+  openTerminalHere(id, `${root}/\x15touch hacked\r`);
+  openTerminalHere(id, `${root}/it's $(here)`);
+  terminal.type('echo "[$PWD]"\r');
+  await terminal.shows(`[${root}/it's $(here)]`);
+  assert.deepEqual([existsSync(`${server.home}/hacked`), notices.length], [false, 1]);
+});
