@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { execFileSync, spawn } from "node:child_process";
+import { execFileSync, spawn, spawnSync } from "node:child_process";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import test, { type TestContext } from "node:test";
@@ -352,6 +352,32 @@ test("windows keep their smallest size and tell of every change of state", async
     const { width, height } = await window.bounds();
     return width === 500 && height === 400;
   });
+});
+
+test("a window takes keys again after it was minimised", async (t) => {
+  const { display, run, window } = await openWindow(t);
+  const states: string[] = [];
+  window.on("stateChanged", (state) => states.push(state));
+  await waitUntil(() => run("document.hasFocus()"));
+  const id = display.input("getactivewindow");
+  display.input("windowminimize", id);
+  await waitUntil(() => states.includes("minimized"));
+  display.input("windowactivate", id);
+  await waitUntil(() => run("document.visibilityState === 'visible' && document.hasFocus()"));
+});
+
+test("a hung page is reported and its window can be destroyed, while another window goes on", async (t) => {
+  const { desktop, display, window } = await openWindow(t);
+  const id = display.input("search", "--sync", "--onlyvisible", "--class", "Zyravik");
+  const other = await desktop.createWindow({ title: "Other", width: 500, height: 400 });
+  await other.load("/");
+  window.send("for (;;);");
+  await new Promise<void>((resolve) => window.on("unresponsive", resolve));
+  await desktop.readClipboard();
+  window.destroy();
+  const env = { ...process.env, DISPLAY: display.name };
+  await waitUntil(() => spawnSync("xdotool", ["getwindowname", id], { env }).status !== 0);
+  assert.equal(await runner(other)("'here'"), "here");
 });
 
 test("the browser's keys do nothing, unless the page uses them", async (t) => {

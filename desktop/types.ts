@@ -132,6 +132,10 @@ export interface WindowEvents {
   loadFailed: [reason: string];
   /** The page's process ended; `load` brings the page back. */
   crashed: [];
+  /** The page has not answered for ten seconds. Until it does, the window's close button does nothing. */
+  unresponsive: [];
+  /** That is over: the page answers again, or has gone. */
+  responsive: [];
   /** A line that the page wrote to its console. */
   console: [level: "debug" | "info" | "warning" | "error", text: string];
 }
@@ -183,6 +187,8 @@ export interface MessageBoxOptions {
   defaultButton?: number;
   /** The answer when the box is dismissed; the last button without it. */
   cancelButton?: number;
+  /** Dismisses the box. */
+  signal?: AbortSignal;
   owner?: AppWindow;
 }
 

@@ -44,3 +44,16 @@ test("a new server's key is trusted and its password mended once; from then on i
   const [saved] = await page.evaluate(() => window.zyravik.store.getConnections());
   assert.notEqual(saved?.password, server.password);
 });
+
+test("the first command to a new server that was opened from the connection manager reaches it", async (t) => {
+  const server = await startSshServer(t);
+  const page = await (await startApplication(t)).mainPage();
+  const manager = page.getByRole("button", { name: "连接管理器" });
+  await manager.waitFor();
+  const saved = server.connection({ name: "shop", knownHosts: [] });
+  await page.evaluate((connection) => window.zyravik.store.saveConnection(connection), saved);
+  await manager.click();
+  await page.getByRole("dialog").getByText("shop").dblclick();
+  await page.getByRole("button", { name: "接受并保存" }).click();
+  await page.locator(".xterm.focus", { hasText: "tester$" }).waitFor();
+});

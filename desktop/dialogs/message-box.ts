@@ -13,7 +13,7 @@ export async function showMessageBox(
   options: MessageBoxOptions,
   iconPath?: string,
 ): Promise<number> {
-  const { buttons, defaultButton = 0, cancelButton = buttons.length - 1, title, owner } = options;
+  const { buttons, defaultButton = 0, cancelButton = buttons.length - 1, title, owner, signal } = options;
   const window = await openWindow(
     { title, width: WIDTH, height: FIRST_HEIGHT, position: await centreOf(owner) },
     {
@@ -34,6 +34,8 @@ export async function showMessageBox(
     });
     window.on("closeRequested", () => window.destroy());
     window.on("closed", () => resolve(cancelButton));
+    signal?.addEventListener("abort", () => window.destroy(), { once: true });
+    if (signal?.aborted) window.destroy();
     void window.load("/message-box");
   });
 }

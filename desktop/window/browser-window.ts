@@ -13,6 +13,7 @@ import {
   type WindowState,
 } from "../types.ts";
 import { answerFilePaths } from "./file-paths.ts";
+import { HangDetector } from "./hang-detector.ts";
 import { PageChannel } from "./page-channel.ts";
 import { interceptRequests, type RequestRules } from "./requests.ts";
 import type { WindowFrame } from "./window-frame.ts";
@@ -39,6 +40,7 @@ export class BrowserWindow implements AppWindow {
   readonly #events = new EventEmitter<WindowEvents>();
   readonly #channel: PageChannel;
   readonly #filePaths: { expectFiles(): void };
+  readonly #hangDetector: HangDetector;
   #title: string;
   #url = "";
   #documentContextId = 0;
@@ -63,12 +65,17 @@ export class BrowserWindow implements AppWindow {
     const receiverName = `port_${randomUUID().replaceAll("-", "")}`;
     this.#channel = new PageChannel(parts.page, receiverName);
     this.#filePaths = answerFilePaths(parts.page);
+    this.#hangDetector = new HangDetector(parts.page, (isHung) => this.#emit(isHung ? "unresponsive" : "responsive"));
     this.#listenToPage();
     this.#preparePage(receiverName, options);
   }
 
   get isDestroyed(): boolean {
     return this.#isDestroyed;
+  }
+
+  get isHung(): boolean {
+    return this.#hangDetector.isHung;
   }
 
   get url(): string {
@@ -189,6 +196,7 @@ export class BrowserWindow implements AppWindow {
     if (this.#isDestroyed) return;
     this.#isDestroyed = true;
     clearTimeout(this.#pollTimer);
+    this.#hangDetector.stop();
     this.#channel.end();
     this.#onReplaced();
     queueMicrotask(() => this.#emit("closed"));
@@ -252,6 +260,7 @@ export class BrowserWindow implements AppWindow {
     });
     page.on("Page.loadEventFired", () => {
       if (this.#title) this.setTitle(this.#title);
+      this.#hangDetector.start();
       this.#emit("ready");
     });
     page.on("Page.javascriptDialogOpening", ({ type }) => {
@@ -259,6 +268,7 @@ export class BrowserWindow implements AppWindow {
       if (type === "beforeunload" && !this.#isLeaving) this.#emit("closeRequested");
     });
     page.on("Inspector.targetCrashed", () => {
+      this.#hangDetector.stop();
       this.#channel.end();
       this.#emit("crashed");
     });
@@ -327,6 +337,8 @@ export class BrowserWindow implements AppWindow {
     this.#inBackground(async (frame) => {
       const { state, width, height } = await frame.read();
       if (state !== this.#state) {
+        // Under X11 the window gets the keys again, but the browser does not pass them on to the page.
+        if (this.#state === "minimized") this.#parts.page.notify("Page.bringToFront");
         this.#state = state;
         this.#emit("stateChanged", state);
       }

@@ -97,7 +97,8 @@ export class BrowserWindows {
 
   /** Lends a page for work that needs one but concerns no window: an open one, or else one that nobody sees. */
   async withPage<Value>(work: (page: Session) => Promise<Value>): Promise<Value> {
-    const [sessionId] = [...this.#windows].find(([, window]) => !window.isDestroyed && window.url) ?? [];
+    const [sessionId] =
+      [...this.#windows].find(([, window]) => !window.isDestroyed && !window.isHung && window.url) ?? [];
     if (sessionId) return work(this.#browser.connection.session(sessionId));
     const { browser } = this.#browser.connection;
     // The browser has no page without a window; a minimised one is the least that can be seen.

@@ -7,6 +7,7 @@ import { sendToPage } from "../ipc/pages.ts";
 import type { SettingsStore } from "../store/settings-store.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { installWindowCloseGuard } from "../windows/closing.ts";
+import { offerToCloseWhenHung } from "../windows/hung-window.ts";
 import { installWindowMoveStateSync } from "../windows/window-movement.ts";
 
 const SAVE_SIZE_AFTER_MS = 400;
@@ -16,9 +17,10 @@ const LEVEL_LETTERS = { debug: "V", info: "I", warning: "W", error: "E" } as con
 const BACKGROUND_COLORS = { light: "#ffffff", dark: "#151719" } as const;
 
 /** What every window of the workbench gets: its page's way to the core, and the question before it closes. */
-export function installWorkbench(window: AppWindow): void {
+export function installWorkbench(window: AppWindow, desktop: Desktop, settingsStore: SettingsStore): void {
   attachPage(window);
   installWindowCloseGuard(window);
+  offerToCloseWhenHung(window, desktop, async () => (await readSettings(settingsStore)).language);
   installWindowMoveStateSync(window);
 }
 
@@ -32,7 +34,7 @@ export async function createMainWindow(desktop: Desktop, settingsStore: Settings
     minHeight: 600,
     backgroundColor: BACKGROUND_COLORS[theme],
   });
-  installWorkbench(window);
+  installWorkbench(window, desktop, settingsStore);
   rememberSize(window, settingsStore);
   reportMaximizing(window);
   if (process.env.ZYRAVIK_DEBUG === "1") {

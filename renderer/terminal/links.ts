@@ -6,7 +6,10 @@ const MAX_SHOWN_LENGTH = 400;
 
 /** For the links that a program marks. Their text can claim anything, so their address shows under the pointer. */
 export function createLinkHandler(): Required<Pick<ILinkHandler, "activate" | "hover">> & { leave(): void } {
-  const tooltip = Object.assign(document.createElement("div"), { className: "ui-tooltip", role: "tooltip" });
+  const tooltip = Object.assign(document.createElement("div"), {
+    className: "ui-tooltip terminal-link-address",
+    role: "tooltip",
+  });
   return {
     activate: (_event, address) => openLink(address),
     hover({ clientX, clientY }, address) {

@@ -1,0 +1,46 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import type { AppSettings } from "../../bridge/records/settings.ts";
+import type { AppWindow, Desktop } from "../../desktop/types.ts";
+import { debugLog, messageOf } from "../utils/logs.ts";
+
+const ASK_AGAIN_AFTER_MS = 20_000;
+const CLOSE_BUTTON = 1;
+
+type Language = AppSettings["language"];
+
+const TEXTS = {
+  "zh-CN": {
+    message: "窗口没有响应",
+    detail: "关闭窗口将断开其中的会话，未保存的修改会丢失。",
+    buttons: ["等待", "关闭窗口"],
+  },
+  "en-US": {
+    message: "The window is not responding",
+    detail: "Closing it disconnects its sessions, and unsaved changes are lost.",
+    buttons: ["Wait", "Close Window"],
+  },
+} satisfies Record<Language, object>;
+
+/**
+ * Nobody learns of a press on the close button of a hung window, so a box offers to close it. The box goes away by
+ * itself when the page answers again.
+ */
+export function offerToCloseWhenHung(window: AppWindow, desktop: Desktop, readLanguage: () => Promise<Language>): void {
+  let hang: AbortController | undefined;
+
+  async function ask(signal: AbortSignal): Promise<void> {
+    const box = { type: "warning", title: "Zyravik", cancelButton: 0, owner: window, signal } as const;
+    while ((await desktop.showMessageBox({ ...box, ...TEXTS[await readLanguage()] })) !== CLOSE_BUTTON) {
+      await sleep(ASK_AGAIN_AFTER_MS, undefined, { signal });
+    }
+    window.destroy();
+  }
+
+  window.on("unresponsive", () => {
+    debugLog(`[window] the page of window ${window.id} is not responding`);
+    hang = new AbortController();
+    const { signal } = hang;
+    ask(signal).catch((error) => signal.aborted || debugLog(`[window] ${messageOf(error)}`));
+  });
+  window.on("responsive", () => hang?.abort());
+}
