@@ -98,6 +98,8 @@ export interface LocalPingResult {
   /** Milliseconds, -1 when the ping failed. */
   latency: number;
   ttl: number;
+  /** Names the system's program when that is not installed. */
+  missingProgram?: string;
 }
 
 export interface GeoBasicResult {

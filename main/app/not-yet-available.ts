@@ -34,10 +34,6 @@ const MISSING_SERVICES: MissingService[] = [
     messages: ["monitor:start", "monitor:stop", "monitor:restart"],
   },
   {
-    name: { "zh-CN": "网络诊断", "en-US": "Network diagnostics" },
-    requests: ["system:local-ping", "system:local-trace-start", "system:local-trace-stop", "system:geoip-lookup"],
-  },
-  {
     name: { "zh-CN": "在新窗口中打开标签页", "en-US": "Opening tabs in windows of their own" },
     requests: ["system:open-new-window", "system:fetch-reattach-data", "system:consume-external-tab"],
     messages: ["system:renderer-ready", "system:close-child-by-session"],

@@ -1,6 +1,7 @@
 import { restartAtExit } from "../../desktop/system.ts";
 import type { Desktop } from "../../desktop/types.ts";
 import { registerDocumentIpcHandlers } from "../documents/document-handlers.ts";
+import { registerNetworkIpcHandlers } from "../network/network-handlers.ts";
 import { registerRdpIpcHandlers } from "../rdp/rdp-handlers.ts";
 import { rdpManager } from "../rdp/rdp-manager.ts";
 import { registerFileIpcHandlers } from "../sftp/file-handlers.ts";
@@ -37,5 +38,6 @@ export function registerIpcHandlers(desktop: Desktop): void {
   registerKeystoreIpcHandlers();
   registerWindowIpcHandlers(desktop);
   registerRdpIpcHandlers();
+  registerNetworkIpcHandlers();
   registerMissingServices(async () => (await settingsStore.get()).language);
 }

@@ -1,5 +1,6 @@
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
+import { kindOf } from "../../bridge/error-kinds.ts";
 import { getIpFamily, isValidHostInput, normalizeHostInput } from "../../bridge/hosts.ts";
 import type { LocalPingResult } from "../../bridge/records/monitoring.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
@@ -15,7 +16,7 @@ export async function localPing(host: string, timeoutMs = 3000): Promise<LocalPi
     return parsePingOutput(stdout);
   } catch (error) {
     debugLog("[ping]", `no reply from ${host}: ${messageOf(error)}`);
-    return NO_REPLY;
+    return kindOf(error) === "not-found" ? { ...NO_REPLY, missingProgram: program } : NO_REPLY;
   }
 }
 

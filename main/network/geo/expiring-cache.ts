@@ -1,0 +1,19 @@
+const CACHE_MAX = 500;
+
+/** When it is full, the entry that was stored first makes room. */
+export class ExpiringCache<Value> {
+  readonly #entries = new Map<string, { value: Value; expiresAt: number }>();
+
+  get(key: string): Value | undefined {
+    const entry = this.#entries.get(key);
+    if (entry && entry.expiresAt > Date.now()) return entry.value;
+    this.#entries.delete(key);
+    return undefined;
+  }
+
+  set(key: string, value: Value, lifeMs: number): void {
+    const [oldest = ""] = this.#entries.keys();
+    if (this.#entries.size >= CACHE_MAX) this.#entries.delete(oldest);
+    this.#entries.set(key, { value, expiresAt: Date.now() + lifeMs });
+  }
+}

@@ -1,0 +1,61 @@
+import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
+import { registerHandle } from "../ipc/frame.ts";
+import { onPageGone, sendToPage } from "../ipc/pages.ts";
+import { fetchWithSystemProxy, reloadSystemProxy } from "../utils/http.ts";
+import { stopAtQuit } from "../utils/stop-at-quit.ts";
+import { isLookupTarget } from "./geo/addresses.ts";
+import { geoipLookup, geoipLookupWithFallback } from "./geo/lookup.ts";
+import { localPing } from "./local-ping.ts";
+import { cancelTrace, localTraceStreaming } from "./local-trace.ts";
+
+const MAX_HOPS = 20;
+
+/** By page. The events name no trace, so a page hears only of its latest one, and of that only until it stops it. */
+const currentTraces = new Map<number, { id: string }>();
+
+export function registerNetworkIpcHandlers(): void {
+  registerHandle(IPC_CHANNELS.SYSTEM_LOCAL_PING, (_, host) => localPing(host));
+  registerHandle(IPC_CHANNELS.SYSTEM_LOCAL_TRACE_START, ({ pageId }, host) => startTrace(pageId, host));
+  registerHandle(IPC_CHANNELS.SYSTEM_LOCAL_TRACE_STOP, ({ pageId }, traceId) => {
+    if (currentTraces.get(pageId)?.id === traceId) currentTraces.delete(pageId);
+    cancelTrace(traceId);
+  });
+  registerHandle(IPC_CHANNELS.SYSTEM_GEOIP_LOOKUP, (_, address) => {
+    if (!isLookupTarget(address)) throw new Error("Invalid IP address");
+    reloadSystemProxy();
+    return geoipLookupWithFallback(address, fetchWithSystemProxy, { useCache: false });
+  });
+  onPageGone(stopTrace);
+  stopAtQuit("monitors", () => [...currentTraces.keys()].map(stopTrace));
+}
+
+function startTrace(pageId: number, host: string): string {
+  stopTrace(pageId);
+  reloadSystemProxy();
+  const trace = { id: "" };
+  currentTraces.set(pageId, trace);
+
+  // The hops are located side by side, and sent in the order of the route.
+  let sent: Promise<void> = Promise.resolve();
+  const sendInOrder = <Value>(pending: Promise<Value> | Value, send: (value: Value) => unknown) => {
+    sent = Promise.all([pending, sent]).then(([value]) => {
+      if (currentTraces.get(pageId) === trace) send(value);
+    });
+  };
+  trace.id = localTraceStreaming(
+    host,
+    MAX_HOPS,
+    (hop) =>
+      sendInOrder(hop.ip === "*" ? null : geoipLookup(hop.ip, fetchWithSystemProxy), (geo) =>
+        sendToPage(pageId, IPC_CHANNELS.SYSTEM_LOCAL_TRACE_DATA, geo ? { ...hop, geo } : hop),
+      ),
+    (hasHops) => sendInOrder(hasHops, () => sendToPage(pageId, IPC_CHANNELS.SYSTEM_LOCAL_TRACE_DONE, hasHops)),
+  );
+  return trace.id;
+}
+
+function stopTrace(pageId: number): void {
+  const trace = currentTraces.get(pageId);
+  currentTraces.delete(pageId);
+  if (trace) cancelTrace(trace.id);
+}

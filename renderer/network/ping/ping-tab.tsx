@@ -1,0 +1,105 @@
+import { Button } from "../../kit/button.tsx";
+import { Needle } from "../../kit/needle.tsx";
+import { Table } from "../../kit/table.tsx";
+import { errorMessage } from "../../state/error-message.ts";
+import { notify } from "../../state/notify.ts";
+import { t, useText } from "../../texts/index.ts";
+import { latencyTone } from "../latency-tone.ts";
+import { RunButtons } from "./run-buttons.tsx";
+import { computePingStats, csvFileName, isPingSuccess, type PingSample, toCsv } from "./samples.ts";
+import type { PingRun } from "./use-ping-run.ts";
+
+/** The latency at which a bar fills its column. */
+const FULL_BAR_MS = 500;
+
+export function PingTab({ run, target, onStart }: { run: PingRun; target: string; onStart(): void }) {
+  const t = useText();
+  const { samples, isRunning, stop } = run;
+  return (
+    <>
+      <div className="ping-dialog__actions">
+        <RunButtons
+          startLabel={t(isRunning ? "pingMonitor.pinging" : "pingMonitor.startPing")}
+          canStart={target !== ""}
+          isRunning={isRunning}
+          onStart={onStart}
+          onStop={stop}
+        />
+        <Button variant="secondary" disabled={samples.length === 0} onClick={() => void exportCsv(samples, target)}>
+          {t("pingMonitor.exportCsv")}
+        </Button>
+        <Statistics samples={samples} />
+      </div>
+      <div className="ping-dialog__results">
+        <Table aria-label={t("pingMonitor.pingTab")}>
+          <thead>
+            <tr>
+              <th className="is-number ping-dialog__narrow">Seq</th>
+              <th className="is-number ping-dialog__figure">{t("pingMonitor.colLatency")}</th>
+              <th className="is-number ping-dialog__figure">TTL</th>
+              <th className="ping-dialog__bar">{t("pingMonitor.colLatencyBar")}</th>
+            </tr>
+          </thead>
+          <tbody>
+            {samples.toReversed().map((sample) => (
+              <SampleRow key={sample.seq} sample={sample} />
+            ))}
+            {samples.length === 0 && (
+              <tr>
+                <td colSpan={4} className="ping-dialog__empty">
+                  {t("pingMonitor.emptyPing")}
+                </td>
+              </tr>
+            )}
+          </tbody>
+        </Table>
+      </div>
+    </>
+  );
+}
+
+function Statistics({ samples }: { samples: readonly PingSample[] }) {
+  const t = useText();
+  const { count, loss, min, max, avg } = computePingStats(samples);
+  if (count === 0) return null;
+  return (
+    <div className="ping-dialog__statistics">
+      <span>{t("pingMonitor.packetCount", { count })}</span>
+      <span data-latency-tone={loss > 0 ? "red" : undefined}>
+        {t("pingMonitor.packetLoss")} {loss}%
+      </span>
+      <span>{t("pingMonitor.minLatency", { value: Math.round(min) })}</span>
+      <span>{t("pingMonitor.maxLatency", { value: Math.round(max) })}</span>
+      <span>{t("pingMonitor.avgLatency", { value: Math.round(avg) })}</span>
+    </div>
+  );
+}
+
+function SampleRow({ sample }: { sample: PingSample }) {
+  const t = useText();
+  const isReply = isPingSuccess(sample);
+  const tone = isReply ? latencyTone(sample.latency) : "red";
+  return (
+    <tr>
+      <td className="is-number">{sample.seq}</td>
+      <td className="is-number" data-latency-tone={tone}>
+        {isReply ? `${Math.round(sample.latency)} ms` : t("pingMonitor.timeout")}
+      </td>
+      <td className="is-number">{sample.ttl || "-"}</td>
+      <td className="ping-dialog__bar">{isReply && <Needle share={sample.latency / FULL_BAR_MS} tone={tone} />}</td>
+    </tr>
+  );
+}
+
+async function exportCsv(samples: readonly PingSample[], target: string): Promise<void> {
+  const { system } = window.zyravik;
+  try {
+    const filters = [{ name: "CSV", extensions: ["csv"] }];
+    const file = await system.saveDialog({ defaultPath: csvFileName(target), filters });
+    if (!file) return;
+    await system.writeTextFile(file, toCsv(samples));
+    notify("success", t("pingMonitor.exported"));
+  } catch (error) {
+    notify("error", t("pingMonitor.exportFailed", { message: errorMessage(error) }));
+  }
+}
