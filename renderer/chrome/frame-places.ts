@@ -1,4 +1,5 @@
 import type { ComponentType } from "react";
+import { FollowDirectorySwitch } from "../files/follow-directory-switch.tsx";
 
 /** What other subsystems show in the frame of a window. Each puts its view here; a place left out stays empty. */
 export const FRAME_PLACES: {
@@ -10,4 +11,6 @@ export const FRAME_PLACES: {
   followDirectory?: ComponentType;
   /** Status bar, while the session is connected: see `Latency`. */
   latency?: ComponentType<{ sessionId: string }>;
-} = {};
+} = {
+  followDirectory: FollowDirectorySwitch,
+};

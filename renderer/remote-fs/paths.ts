@@ -26,3 +26,12 @@ export function getSftpAncestorPaths(path: string): string[] {
 /** Whether a path lies below a directory, at any depth. */
 export const isInside = (path: string, directory: string): boolean =>
   path !== directory && path.startsWith(directory === "/" ? "/" : `${directory}/`);
+
+/** The absolute path that a path means in a directory, without "." and "..". */
+export function resolvePath(directory: string, path: string): string {
+  const step = (resolved: string, name: string) =>
+    name === ".." ? getParentPath(resolved) : posixJoin(resolved, name);
+  return pathComponents(path)
+    .filter((name) => name !== ".")
+    .reduce(step, path.startsWith("/") ? "/" : directory);
+}

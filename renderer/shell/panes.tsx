@@ -1,5 +1,6 @@
-import { Activity, FolderClosed } from "lucide-react";
+import { Activity } from "lucide-react";
 import type { ComponentType } from "react";
+import { SftpPanel } from "../files/sftp-panel.tsx";
 import { ContentState } from "../kit/content-state.tsx";
 import { QuickCmdPanel } from "../quick-commands/quick-cmd-panel.tsx";
 import type { SendMode } from "../state/workbench-store.ts";
@@ -17,7 +18,7 @@ export const PANES: {
 } = {
   sidebar: () => <ComingLater icon={Activity} name="appMenu.monitorPanel" />,
   terminal: TerminalView,
-  files: () => <ComingLater icon={FolderClosed} name="app.nameFileManager" />,
+  files: SftpPanel,
   quickCommands: QuickCmdPanel,
 };
 

@@ -88,6 +88,8 @@ export class StandInCore {
     },
     "ssh:disconnect": (sessionId: string) => void this.sessions.delete(sessionId),
     "ssh:exec": () => "",
+    "sftp:list": () => [],
+    "sftp:list-stream": () => ({ ok: true }),
     "ssh:reattach": (sessionId: string) => {
       const status = this.sessions.get(sessionId);
       if (!status) throw new Error("Session cannot be claimed by this window");

@@ -1,9 +1,9 @@
 import { ChevronRight, Folder } from "lucide-react";
 import { type CSSProperties, memo } from "react";
 import { joinClasses } from "../../kit/join-classes.ts";
+import { NameField } from "../../kit/name-field.tsx";
 import { useText } from "../../texts/index.ts";
 import { ConnectionIcon } from "../connection-icon.tsx";
-import { NameField } from "./name-field.tsx";
 import { createFolder, renameNode } from "./tree-actions.ts";
 import type { TreeRow } from "./tree-rows.ts";
 import type { Tree } from "./tree-store.ts";

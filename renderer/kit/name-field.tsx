@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
-import { useImeCompositionGuard } from "../../kit/composition.ts";
-import { TextInput } from "../../kit/text-input.tsx";
+import { useImeCompositionGuard } from "./composition.ts";
+import { TextInput } from "./text-input.tsx";
 
 const MAX_NAME_LENGTH = 256;
 
@@ -59,7 +59,7 @@ export function NameField({ name = "", placeholder, mayBeEmpty = false, onSubmit
       {...composition}
       ref={field}
       density="compact"
-      className="tree-name-field"
+      className="ui-name-field"
       defaultValue={name}
       placeholder={placeholder}
       aria-label={placeholder}

@@ -1,0 +1,38 @@
+import type { RemoteFileEntry } from "../../bridge/records/transfers.ts";
+import { getActiveSessionId } from "../remote-fs/active-session.ts";
+import { selectDir } from "../remote-fs/navigation.ts";
+import { openContextMenu } from "./menu/menu-store.ts";
+import { deletePaths } from "./operations/delete.ts";
+import { paste, putOnClipboard } from "./operations/file-clipboard.ts";
+import { showProperties } from "./operations/properties.ts";
+import { refreshViews } from "./operations/refresh.ts";
+import { submitRename } from "./operations/rename.ts";
+
+/** Operations show their own failures, so nobody waits for them. */
+const inActiveSession =
+  <Arguments extends unknown[]>(operation: (sessionId: string, ...args: Arguments) => unknown) =>
+  (...args: Arguments): void => {
+    const sessionId = getActiveSessionId();
+    if (sessionId) operation(sessionId, ...args);
+  };
+
+/** What the buttons, keys and clicks of the panel's views start. */
+export const commands = {
+  openContextMenu,
+  submitRename: inActiveSession(submitRename),
+  deletePaths: inActiveSession(deletePaths),
+  putOnClipboard: inActiveSession(putOnClipboard),
+  paste: inActiveSession(paste),
+  showProperties: inActiveSession(showProperties),
+  refresh: inActiveSession(refreshViews),
+  /** Enter or a double click in the list. */
+  open: (entry: RemoteFileEntry): void => void (entry.type === "directory" && selectDir(entry.path)),
+  /** A file in the tree, which is opened by its name alone: its content is not looked at. */
+  openByName: (_entry: RemoteFileEntry): void => {},
+  edit: (_entry: RemoteFileEntry): void => {},
+  uploadFiles: (_directory: string): void => {},
+  uploadFolder: (_directory: string): void => {},
+  download: (_paths: readonly string[]): void => {},
+  /** Local files dropped on the list, for the current directory. */
+  drop: (_data: DataTransfer): void => {},
+};

@@ -1,0 +1,17 @@
+import { Switch } from "../kit/switch.tsx";
+import { useSftpStore } from "../state/sftp-store.ts";
+import { useText } from "../texts/index.ts";
+
+/** In the status bar: whether the file manager goes where the terminal goes. */
+export function FollowDirectorySwitch() {
+  const t = useText();
+  const syncEnabled = useSftpStore((state) => state.syncEnabled);
+  return (
+    <Switch
+      checked={syncEnabled}
+      onChange={useSftpStore.getState().toggleSync}
+      label={t("statusBar.followDirectory")}
+      tooltip={t(syncEnabled ? "statusBar.followDirectoryOn" : "statusBar.followDirectoryOff")}
+    />
+  );
+}

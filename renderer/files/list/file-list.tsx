@@ -1,0 +1,101 @@
+import { type MouseEvent, useEffectEvent, useLayoutEffect, useMemo, useRef } from "react";
+import { flushSync } from "react-dom";
+import { PanelProgress } from "../../kit/progress.tsx";
+import { useDelayedVisibility } from "../../kit/use-delayed-visibility.ts";
+import { useCurrentPath, useSelectedPaths } from "../../remote-fs/active-session.ts";
+import { NONE } from "../../state/remote-files.ts";
+import { useText } from "../../texts/index.ts";
+import { commands } from "../commands.ts";
+import { hideGridTooltip, setActiveFilePath, usePanelStore } from "../panel-store.ts";
+import { isInTextField } from "../rename-field.tsx";
+import { indexOfPath, useSortedFiles } from "../shown-files.ts";
+import { focusTabStop, useKeptFocus } from "../use-kept-focus.ts";
+import { DirectoryPlaceholder, useDirectoryState } from "./directory-state.tsx";
+import type { DrawnEntries } from "./entry-props.ts";
+import { FileGrid } from "./file-grid.tsx";
+import { SftpFileTable } from "./file-table.tsx";
+import { handleFileBrowserKeyDown } from "./list-keys.ts";
+import { Marquee } from "./marquee.tsx";
+import { useFileDrop } from "./use-file-drop.ts";
+import { useListWindow } from "./use-list-window.ts";
+import "./file-list.css";
+
+/** The current directory, or what a search has found, as a table or a grid. */
+export function FileList({ sessionId }: { sessionId: string }) {
+  const t = useText();
+  const area = useRef<HTMLDivElement>(null);
+  const path = useCurrentPath(sessionId);
+  const sortedFiles = useSortedFiles(sessionId);
+  const { kind, isLoading, failure, hasSearchResults } = useDirectoryState(sessionId, path, sortedFiles.length);
+  // No key may reach an entry that a placeholder hides.
+  const files = kind ? NONE : sortedFiles;
+  const viewMode = usePanelStore((state) => state.viewMode);
+  const contentKey = [viewMode, hasSearchResults, path].join();
+  const listWindow = useListWindow(area, { sessionId, contentKey, viewMode, count: files.length });
+  const { startIndex, endIndex, topSpace, bottomSpace, columnCount, revealIndex } = listWindow;
+  const { isDragOver, dropHandlers } = useFileDrop(commands.drop);
+  const showLoading = useDelayedVisibility(isLoading);
+  useKeptFocus(area, isLoading);
+
+  const selectedPaths = useSelectedPaths(sessionId);
+  const selected = useMemo(() => new Set(selectedPaths), [selectedPaths]);
+  const activeFilePath = usePanelStore((state) => state.activeFilePath);
+  const activeIndex = useMemo(() => {
+    const index = indexOfPath(files, activeFilePath);
+    return index >= 0 ? index : files.findIndex((entry) => selected.has(entry.path));
+  }, [files, activeFilePath, selected]);
+  // The one tab stop is always a drawn entry.
+  const tabStopIndex = activeIndex >= startIndex && activeIndex < endIndex ? activeIndex : startIndex;
+
+  const renamedPath = usePanelStore(({ inlineRename }) => (inlineRename?.isInTree ? undefined : inlineRename?.path));
+  const revealPath = useEffectEvent((wanted: string) => revealIndex(Math.max(0, indexOfPath(files, wanted))));
+  useLayoutEffect(() => void (renamedPath && revealPath(renamedPath)), [renamedPath]);
+  useLayoutEffect(() => (viewMode === "grid" ? hideGridTooltip : undefined), [viewMode]);
+
+  const drawn: DrawnEntries = {
+    entries: files.slice(startIndex, endIndex).map((entry, offset) => ({
+      entry,
+      index: startIndex + offset,
+      isSelected: selected.has(entry.path),
+      isTabStop: startIndex + offset === tabStopIndex,
+      isRenamed: entry.path === renamedPath,
+    })),
+    totalCount: files.length,
+    topSpace,
+    bottomSpace,
+  };
+
+  // At once, so that the next key of a repeat starts from the new entry.
+  const focusFileItem = (index: number) => {
+    flushSync(() => {
+      setActiveFilePath(files[index]?.path ?? null);
+      revealIndex(index);
+    });
+    focusTabStop(area.current);
+  };
+
+  return (
+    <div className="file-list" data-view={viewMode} {...dropHandlers}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: it takes the keys of the table or grid in it */}
+      <div
+        ref={area}
+        className="file-list__area"
+        tabIndex={files.length === 0 ? 0 : -1}
+        onKeyDown={(event) => handleFileBrowserKeyDown(event, { columnCount, focusFileItem })}
+        onContextMenu={openBlankAreaMenu}
+      >
+        {viewMode === "grid" ? <FileGrid {...drawn} columnCount={columnCount} /> : <SftpFileTable {...drawn} />}
+        <Marquee area={area} />
+      </div>
+      {showLoading && <PanelProgress />}
+      {kind && <DirectoryPlaceholder kind={kind} path={path} failure={failure?.message} />}
+      {isDragOver && <div className="file-list__drop-hint">{t("sftp.dropToUpload", { path })}</div>}
+    </div>
+  );
+}
+
+function openBlankAreaMenu(event: MouseEvent): void {
+  if (isInTextField(event)) return;
+  event.preventDefault();
+  commands.openContextMenu(null, false, event.clientX, event.clientY);
+}

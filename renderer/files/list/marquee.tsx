@@ -1,0 +1,98 @@
+import { type RefObject, useEffect, useState } from "react";
+import { useRafThrottle } from "../../kit/use-raf-throttle.ts";
+import { setSelection } from "./selection.ts";
+
+const DRAG_THRESHOLD_PX = 3;
+const CONTROLS = "input, textarea, button, select, a, hr";
+
+interface Point {
+  x: number;
+  y: number;
+}
+
+/** A rectangle that the user draws in the list area to select the entries it touches. */
+export function Marquee({ area }: { area: RefObject<HTMLElement | null> }) {
+  const [box, setBox] = useState<DOMRect | null>(null);
+  const drawBox = useRafThrottle(setBox);
+
+  useEffect(() => {
+    const element = area.current;
+    if (!element) return;
+    const lifetime = new AbortController();
+    const { signal } = lifetime;
+    element.addEventListener("mousedown", (press) => handleMarqueeMouseDown(press, element, drawBox, signal), {
+      signal,
+    });
+    return () => lifetime.abort();
+  }, [area, drawBox]);
+
+  return (
+    box && <div className="file-marquee" style={{ left: box.x, top: box.y, width: box.width, height: box.height }} />
+  );
+}
+
+function handleMarqueeMouseDown(
+  press: MouseEvent,
+  area: HTMLElement,
+  drawBox: (box: DOMRect | null) => void,
+  lifetime: AbortSignal,
+): void {
+  const target = press.target as Element;
+  const isOnScrollbar = target === area && (press.offsetX >= area.clientWidth || press.offsetY >= area.clientHeight);
+  if (press.button !== 0 || isOnScrollbar || target.closest(CONTROLS)) return;
+
+  const drag = new AbortController();
+  const signal = AbortSignal.any([drag.signal, lifetime]);
+  const start = inContent(area, press);
+  let hasStarted = false;
+
+  const move = (pointer: MouseEvent) => {
+    hasStarted ||= Math.max(Math.abs(pointer.x - press.x), Math.abs(pointer.y - press.y)) > DRAG_THRESHOLD_PX;
+    if (hasStarted) drawBox(between(start, inContent(area, pointer)));
+  };
+  const release = (pointer: MouseEvent) => {
+    drag.abort();
+    if (hasStarted) {
+      ignoreClickOfRelease();
+      drawBox(null);
+      const paths = pathsWithin(area, between(start, inContent(area, pointer)));
+      if (paths.length > 0) setSelection(paths);
+    } else if (!target.closest("[data-path], thead")) {
+      setSelection([]);
+    }
+  };
+  window.addEventListener("mousemove", move, { signal });
+  window.addEventListener("mouseup", release, { signal });
+}
+
+/** The click follows its release within the same task, if at all. */
+function ignoreClickOfRelease(): void {
+  const listening = new AbortController();
+  const { signal } = listening;
+  window.addEventListener("click", (click) => click.stopPropagation(), { capture: true, once: true, signal });
+  window.addEventListener("mousedown", () => listening.abort(), { capture: true, signal });
+  setTimeout(() => listening.abort());
+}
+
+/** From the window's coordinates to those of what the area scrolls. Kept inside, or the box would stretch the area. */
+function inContent(area: HTMLElement, { x, y }: Point): Point {
+  const { left, top } = area.getBoundingClientRect();
+  return {
+    x: Math.min(area.scrollWidth, x - left + area.scrollLeft),
+    y: Math.min(area.scrollHeight, y - top + area.scrollTop),
+  };
+}
+
+const between = (one: Point, other: Point): DOMRect =>
+  new DOMRect(Math.min(one.x, other.x), Math.min(one.y, other.y), Math.abs(one.x - other.x), Math.abs(one.y - other.y));
+
+function pathsWithin(area: HTMLElement, box: DOMRect): string[] {
+  const isHit = (item: HTMLElement) => {
+    const rectangle = item.getBoundingClientRect();
+    const { x, y } = inContent(area, rectangle);
+    return x + rectangle.width > box.left && x < box.right && y + rectangle.height > box.top && y < box.bottom;
+  };
+  return [...area.querySelectorAll<HTMLElement>("[data-path]")]
+    .filter(isHit)
+    .flatMap((item) => item.dataset.path ?? []);
+}

@@ -1,0 +1,102 @@
+import { getActiveSessionId, getCurrentPath, isConnected } from "../remote-fs/active-session.ts";
+import { hasCompleteListing } from "../remote-fs/listings.ts";
+import { abortLoads, ensureTreeEntry, type LoadOutcome, loadDirectory } from "../remote-fs/load-directory.ts";
+import { useLoadStore } from "../remote-fs/load-store.ts";
+import { selectDir } from "../remote-fs/navigation.ts";
+import { getTree } from "../remote-fs/tree-store.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import { listingKey } from "../state/remote-files.ts";
+import { onLinkLost, onSessionReleased } from "../state/session-lifecycle.ts";
+import { useSftpStore } from "../state/sftp-store.ts";
+import { closeContextMenu } from "./menu/menu-store.ts";
+import { usePanelStore } from "./panel-store.ts";
+import { clearSearch } from "./search.ts";
+
+/** How far the panel has come with a connected session. It starts over when the link is lost. */
+const views = new Map<string, { hasBeenShown: boolean; followedSyncPath?: string }>();
+onLinkLost((sessionId) => views.delete(sessionId));
+onSessionReleased((sessionId) => views.delete(sessionId));
+
+/** Loads what the panel shows, or soon will, for as long as there is a panel. */
+export function followSessionViews(): () => void {
+  let shown: { sessionId?: string; path?: string; isConnected?: boolean } = {};
+  const update = () => {
+    const before = shown;
+    const sessionId = getActiveSessionId();
+    shown = sessionId ? { sessionId, path: getCurrentPath(sessionId), isConnected: isConnected(sessionId) } : {};
+    const isActivated = shown.sessionId !== before.sessionId || shown.isConnected !== before.isConnected;
+    if (isActivated) closeContextMenu();
+    if (isActivated || shown.path !== before.path) leaveDirectory();
+    for (const tab of useConnectionStore.getState().tabs) {
+      if (tab.kind === "session" && isConnected(tab.sessionId) && !views.has(tab.sessionId)) void warmUp(tab.sessionId);
+    }
+    if (!sessionId || !isConnected(sessionId)) return;
+    followTerminal(sessionId);
+    if (isActivated) void activate(sessionId);
+  };
+  const subscriptions = [
+    useConnectionStore.subscribe(update),
+    useSftpStore.subscribe(({ currentPaths, syncPaths }, before) => {
+      if (currentPaths !== before.currentPaths || syncPaths !== before.syncPaths) update();
+    }),
+  ];
+  update();
+  return () => {
+    for (const unsubscribe of subscriptions) unsubscribe();
+    abortLoads();
+    clearSearch();
+    usePanelStore.setState(usePanelStore.getInitialState());
+  };
+}
+
+function leaveDirectory(): void {
+  usePanelStore.setState({ inlineRename: null, gridTooltip: null });
+  clearSearch();
+}
+
+const loadUnlessCached = async (sessionId: string, path: string, isForeground: boolean): Promise<LoadOutcome> =>
+  hasCompleteListing(sessionId, path) ? "loaded" : loadDirectory(sessionId, path, isForeground);
+
+/** Lists what a session starts with, so that it is there when the user comes to its tab. */
+async function warmUp(sessionId: string): Promise<void> {
+  views.set(sessionId, { hasBeenShown: false });
+  const path = getCurrentPath(sessionId);
+  const [outcome] = await Promise.all([path, "/"].map((directory) => loadUnlessCached(sessionId, directory, false)));
+  if (outcome === "missing") fallBackToRoot(sessionId, path);
+}
+
+async function activate(sessionId: string): Promise<void> {
+  const view = views.get(sessionId);
+  const path = getCurrentPath(sessionId);
+  if (!view) return;
+  if (view.hasBeenShown) {
+    // Only a load that was aborted meanwhile is made up for.
+    const hasFailed = useLoadStore.getState().directoryLoadErrors.has(listingKey(sessionId, path));
+    if (!hasFailed) await loadUnlessCached(sessionId, path, true);
+    return;
+  }
+  view.hasBeenShown = true;
+  useSftpStore.getState().setCurrentPath(sessionId, path);
+  const [outcome] = await Promise.all([
+    loadUnlessCached(sessionId, path, true),
+    // A tab from another window brings open nodes without their entries.
+    ...Array.from(getTree(sessionId).expandedDirs, (node) => ensureTreeEntry(sessionId, node)),
+  ]);
+  if (outcome !== "loaded" && outcome !== "aborted") fallBackToRoot(sessionId, path);
+}
+
+/** For a starting directory that cannot be listed, unless the user or the terminal has moved on. */
+function fallBackToRoot(sessionId: string, path: string): void {
+  if (getCurrentPath(sessionId) !== path || !hasCompleteListing(sessionId, "/")) return;
+  useSftpStore.getState().setCurrentPath(sessionId, "/");
+}
+
+function followTerminal(sessionId: string): void {
+  const view = views.get(sessionId);
+  const syncPath = useSftpStore.getState().syncPaths.get(sessionId);
+  if (!view || view.followedSyncPath === syncPath) return;
+  view.followedSyncPath = syncPath;
+  if (syncPath === undefined) return;
+  window.zyravik.debugLog(`[SFTP] received sync path: ${syncPath}`);
+  void selectDir(syncPath);
+}

@@ -1,0 +1,34 @@
+import { getActiveSessionId, getCurrentPath } from "../../remote-fs/active-session.ts";
+import { selectDir } from "../../remote-fs/navigation.ts";
+import { resolvePath } from "../../remote-fs/paths.ts";
+import { generateId } from "../../state/generate-id.ts";
+import { notify } from "../../state/notify.ts";
+import { t } from "../../texts/index.ts";
+
+/** Goes to a path that the user has typed, when it can be listed. A relative one starts at the current directory. */
+export async function handleEditPathSubmit(sessionId: string, typed: string): Promise<void> {
+  const text = typed.trim();
+  const currentPath = getCurrentPath(sessionId);
+  if (!text || typed === currentPath) return;
+  if (!text.includes("/")) return notify("error", t("sftp.invalidPathRule"));
+  const path = resolvePath(currentPath, text);
+  if (path === currentPath) return;
+  if (!(await canList(sessionId, path))) return notify("error", t("sftp.pathNotAccessible"));
+  if (getActiveSessionId() === sessionId && getCurrentPath(sessionId) === currentPath) await selectDir(path);
+}
+
+/** The first entries are proof enough; a huge directory is not read to its end for this. */
+function canList(sessionId: string, path: string): Promise<boolean> {
+  const { sftp } = window.zyravik;
+  const requestId = generateId();
+  return new Promise((resolve) => {
+    const stop = () => {
+      sftp.cancelListDirStream(sessionId, requestId);
+      resolve(true);
+    };
+    sftp.listDirStream(sessionId, path, requestId, stop).then(
+      ({ ok }) => resolve(ok),
+      () => resolve(false),
+    );
+  });
+}

@@ -1,0 +1,25 @@
+import { type RefObject, useLayoutEffect, useRef } from "react";
+
+/** Focuses the one item of a list or tree that the Tab key would reach. */
+export function focusTabStop(container: HTMLElement | null): void {
+  container?.querySelector<HTMLElement>('[data-path][tabindex="0"]')?.focus({ preventScroll: true });
+}
+
+/**
+ * A focused row goes when it is scrolled away, renamed or deleted, or its directory is left. The keyboard then goes on
+ * at the tab stop; the container holds the focus while there is none, or while rows are still arriving.
+ */
+export function useKeptFocus(element: RefObject<HTMLElement | null>, isLoading = false): void {
+  // Asked while drawing, because afterwards nothing tells where the focus was.
+  const hadFocus = element.current?.contains(document.activeElement) ?? false;
+  const isHolding = useRef(false);
+  useLayoutEffect(() => {
+    const container = element.current;
+    if (hadFocus && document.activeElement === document.body) {
+      container?.focus({ preventScroll: true });
+      isHolding.current = true;
+    }
+    isHolding.current &&= document.activeElement === container;
+    if (isHolding.current && !isLoading) focusTabStop(container);
+  });
+}
