@@ -32,7 +32,7 @@ export const commands = {
   edit: (_entry: RemoteFileEntry): void => {},
   uploadFiles: (_directory: string): void => {},
   uploadFolder: (_directory: string): void => {},
-  download: (_paths: readonly string[]): void => {},
+  download: (_paths: readonly string[], _isPacked = false): void => {},
   /** Local files dropped on the list, for the current directory. */
   drop: (_data: DataTransfer): void => {},
 };

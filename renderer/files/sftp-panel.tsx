@@ -2,6 +2,7 @@ import { memo, useLayoutEffect } from "react";
 import { useActiveSessionId } from "../remote-fs/active-session.ts";
 import { useText } from "../texts/index.ts";
 import { FileList } from "./list/file-list.tsx";
+import { FileContextMenu } from "./menu/file-context-menu.tsx";
 import { FileOperationDialogs } from "./operations/dialogs/file-operation-dialogs.tsx";
 import { followSessionViews } from "./session-views.ts";
 import { FileToolbar } from "./toolbar/file-toolbar.tsx";
@@ -23,6 +24,7 @@ export const SftpPanel = memo(function SftpPanel() {
           <FileList sessionId={sessionId} />
         </div>
       </div>
+      <FileContextMenu sessionId={sessionId} />
       <FileOperationDialogs />
     </div>
   );
