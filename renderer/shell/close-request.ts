@@ -1,10 +1,10 @@
 import type { CloseSummary, WindowCloseRequest } from "../../bridge/records/windows.ts";
+import { confirmDirtyRemoteDocuments } from "../documents/close-file.ts";
 import type { Confirm } from "../kit/question/confirm.ts";
 import { saveBeforeLeaving } from "../state/before-leaving.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { isRunningTransferStatus } from "../state/transfers.ts";
-import { REMOTE_DOCUMENTS } from "../tabs/remote-documents.ts";
 import { t } from "../texts/index.ts";
 
 /** Answers the core when it wants to close this window or end the application: nothing closes unasked. */
@@ -18,8 +18,7 @@ export function answerCloseRequests(confirm: Confirm): () => void {
 }
 
 async function mayClose({ scope, summary }: WindowCloseRequest, confirm: Confirm): Promise<boolean> {
-  const sessionIds = [...useConnectionStore.getState().sessions.keys()];
-  if (!(await REMOTE_DOCUMENTS.confirmDirtyRemoteDocuments(sessionIds, confirm))) return false;
+  if (!(await confirmDirtyRemoteDocuments(undefined, confirm))) return false;
   const tasks = describeTasks(summary ?? countOwnTasks());
   if (!tasks) return true;
   const isQuit = scope === "app";

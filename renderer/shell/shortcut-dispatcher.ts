@@ -1,4 +1,5 @@
 import { ACTIONS, type Action, closeUndrawnDialog, isInSelectMenu } from "../chrome/actions.ts";
+import { isEditorKey } from "../documents/editor/editor-keys.ts";
 import { closeControlOf, topDialogOverlay } from "../kit/dialog/focus.ts";
 import type { Confirm } from "../kit/question/confirm.ts";
 import { useAppStore } from "../state/app-store.ts";
@@ -30,7 +31,7 @@ function handleKey(event: KeyboardEvent, confirm: Confirm): void {
 
   // Questions answer Escape and Ctrl+W themselves.
   const isAsking = document.querySelector('[data-modal-layer="confirm"], [data-modal-layer="prompt"]');
-  if (isAsking || isAnnouncedByFocus(event)) return;
+  if (isAsking || isEditorKey(event) || isAnnouncedByFocus(event)) return;
 
   if (topmostDialog) {
     if (isClosing) closeDialog(event, topmostDialog);

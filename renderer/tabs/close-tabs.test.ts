@@ -2,13 +2,14 @@ import assert from "node:assert/strict";
 import test, { beforeEach } from "node:test";
 import type { TransferItem, TransferStatus } from "../../bridge/records/transfers.ts";
 import { core } from "../../tests/support/page-globals.ts";
+import { useRemoteDocumentStore } from "../documents/document-store.ts";
+import type { RemoteDocument } from "../documents/remote-document.ts";
 import type { Confirm } from "../kit/question/confirm.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import type { SessionEntry } from "../state/sessions.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { switchLanguage } from "../texts/index.ts";
 import { requestCloseTab, requestCloseTabs } from "./close-tabs.ts";
-import { REMOTE_DOCUMENTS } from "./remote-documents.ts";
 
 const tabIds = () => useConnectionStore.getState().tabs.map(({ id }) => id);
 const disconnected = () => core.callsOf("ssh:disconnect").map(([id]) => id);
@@ -100,14 +101,13 @@ for (const { closes, transfers = [], asks } of [
 }
 
 test("changed documents are settled first, and staying with them keeps every tab", async (t) => {
-  const settle = t.mock.method(REMOTE_DOCUMENTS, "confirmDirtyRemoteDocuments", async () => false);
+  const { setDocuments } = useRemoteDocumentStore.getState();
+  setDocuments(["live", "gone", "joining"].map((sessionId) => ({ sessionId, modified: true }) as RemoteDocument));
+  t.after(() => setDocuments([]));
   useSftpStore.setState({ transfers: [transfer("live", "queued")] });
-  const { asked, confirm } = user(true);
+  const { asked, confirm } = user(false);
   assert.equal(await requestCloseTab("live", confirm), false);
   assert.equal(await requestCloseTabs(["live", "gone", "empty"], confirm), false);
-  assert.deepEqual(
-    settle.mock.calls.map(({ arguments: [ids] }: { arguments: unknown[] }) => ids),
-    [["live"], ["live", "gone"]],
-  );
-  assert.deepEqual([asked, tabIds().length, disconnected()], [[], 4, []]);
+  assert.deepEqual(asked, ["You have 1 unsaved remote document(s).", "You have 2 unsaved remote document(s)."]);
+  assert.deepEqual([tabIds().length, disconnected()], [4, []]);
 });

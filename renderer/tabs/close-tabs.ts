@@ -1,3 +1,4 @@
+import { confirmDirtyRemoteDocuments } from "../documents/close-file.ts";
 import type { Confirm } from "../kit/question/confirm.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { logFailure } from "../state/page-log.ts";
@@ -6,7 +7,6 @@ import { useSftpStore } from "../state/sftp-store.ts";
 import type { TabEntry } from "../state/tabs.ts";
 import { isRunningTransferStatus } from "../state/transfers.ts";
 import { t } from "../texts/index.ts";
-import { REMOTE_DOCUMENTS } from "./remote-documents.ts";
 
 /**
  * Closes a tab at the user's request, asking with the caller's `confirm` first when something would be lost. Answers
@@ -47,7 +47,7 @@ const sessionsOf = (tabs: readonly TabEntry[]): string[] =>
   tabs.flatMap((tab) => (tab.kind === "session" ? [tab.sessionId] : []));
 
 async function mayEndSession(sessionId: string, confirm: Confirm): Promise<boolean> {
-  if (!(await REMOTE_DOCUMENTS.confirmDirtyRemoteDocuments([sessionId], confirm))) return false;
+  if (!(await confirmDirtyRemoteDocuments([sessionId], confirm))) return false;
   const count = getActiveTransferCount(sessionId);
   if (count === 0) return true;
   return confirm({
@@ -59,7 +59,7 @@ async function mayEndSession(sessionId: string, confirm: Confirm): Promise<boole
 }
 
 async function mayEndSessions(sessionIds: readonly string[], confirm: Confirm, title: string): Promise<boolean> {
-  if (!(await REMOTE_DOCUMENTS.confirmDirtyRemoteDocuments(sessionIds, confirm))) return false;
+  if (!(await confirmDirtyRemoteDocuments(sessionIds, confirm))) return false;
   const { sessions } = useConnectionStore.getState();
   const live = sessionIds.filter((id) => ["connected", "connecting"].includes(sessions.get(id)?.status ?? ""));
   const transferCount = sessionIds.reduce((sum, id) => sum + getActiveTransferCount(id), 0);

@@ -10,6 +10,7 @@ export interface CursorPosition {
 }
 
 export interface CodeEditorHandle {
+  focus(): void;
   find(): void;
   findAndReplace(): void;
 }

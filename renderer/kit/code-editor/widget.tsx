@@ -30,7 +30,11 @@ export default function Widget(props: CodeEditorProps) {
   useEffect(() => void editor.current?.setLanguage(language), [language]);
   useImperativeHandle(
     ref,
-    () => ({ find: () => editor.current?.openFind(false), findAndReplace: () => editor.current?.openFind(true) }),
+    () => ({
+      focus: () => editor.current?.view.focus(),
+      find: () => editor.current?.openFind(false),
+      findAndReplace: () => editor.current?.openFind(true),
+    }),
     [],
   );
 

@@ -1,0 +1,68 @@
+import type { Confirm } from "../kit/question/confirm.ts";
+import { t } from "../texts/index.ts";
+import { getDirtyDocuments, getDocument, getSessionDocuments, useRemoteDocumentStore } from "./document-store.ts";
+import { saveOrNotify } from "./save-file.ts";
+
+/** Closes an editor tab, after asking what becomes of its unsaved changes. */
+export async function closeFile(id: string, confirm: Confirm): Promise<void> {
+  const document = getDocument(id);
+  if (document) await closeDocuments(document.sessionId, [id], confirm);
+}
+
+/** Asks about each modified document in turn; those that the user keeps stay open, the others close together. */
+export async function closeAllFiles(sessionId: string, confirm: Confirm): Promise<void> {
+  const ids = getSessionDocuments(sessionId).map(({ id }) => id);
+  await closeDocuments(sessionId, ids, confirm);
+  useRemoteDocumentStore.getState().setActiveDocument(sessionId, lastDocumentId(sessionId));
+}
+
+/** Asked before session tabs close, or without a list before the window does. Answers whether closing may go on. */
+export async function confirmDirtyRemoteDocuments(
+  sessionIds: readonly string[] | undefined,
+  confirm: Confirm,
+): Promise<boolean> {
+  const dirty = getDirtyDocuments(sessionIds);
+  if (dirty.length === 0) return true;
+  const answer = await confirm({
+    title: t("remoteDocument.unsavedTitle"),
+    message: t("remoteDocument.unsavedMessage", { count: dirty.length }),
+    buttons: choices(t("remoteDocument.saveAllAndClose"), t("remoteDocument.discard"), t("confirm.cancel")),
+  });
+  if (answer !== "save") return answer === "discard";
+  for (const { id, filename } of dirty) {
+    if (!(await saveOrNotify(id, (message) => t("remoteDocument.saveFailed", { filename, message })))) return false;
+  }
+  // The user can type while a save runs.
+  return getDirtyDocuments(sessionIds).length === 0;
+}
+
+async function closeDocuments(sessionId: string, ids: readonly string[], confirm: Confirm): Promise<void> {
+  /** The texts that the user has given up. One that he has edited since is another text. */
+  const discarded = new Map<string, string>();
+  for (const id of ids) {
+    const document = getDocument(id);
+    if (!document?.modified) continue;
+    const answer = await confirm({
+      title: document.filename,
+      message: t("sftp.unsavedConfirm", { filename: document.filename }),
+      buttons: choices(t("sftp.saveAndClose"), t("sftp.dontSave"), t("sftp.cancel")),
+    });
+    if (answer === "discard") discarded.set(id, document.content);
+    else if (answer === "save") await saveOrNotify(id, (error) => `${t("sftp.saveFailed")}: ${error}`);
+  }
+
+  const { setDocuments, setActiveDocument } = useRemoteDocumentStore.getState();
+  setDocuments((documents) =>
+    documents.filter(({ id, modified, content }) => !ids.includes(id) || (modified && discarded.get(id) !== content)),
+  );
+  setActiveDocument(sessionId, (id) => (id && !getDocument(id) ? lastDocumentId(sessionId) : id));
+}
+
+const lastDocumentId = (sessionId: string) => getSessionDocuments(sessionId).at(-1)?.id ?? null;
+
+const choices = (save: string, discard: string, cancel: string) =>
+  [
+    { text: save, value: "save", type: "primary" },
+    { text: discard, value: "discard", type: "secondary" },
+    { text: cancel, value: "cancel", type: "secondary" },
+  ] as const;

@@ -1,0 +1,86 @@
+import { create } from "zustand";
+import { getActiveSessionId, useActiveSessionId } from "../remote-fs/active-session.ts";
+import { withoutKey } from "../state/map-updates.ts";
+import { onLinkLost, onLinkUp, onSessionReleased } from "../state/session-lifecycle.ts";
+import { isModified, type RemoteDocument } from "./remote-document.ts";
+
+type Documents = readonly RemoteDocument[];
+
+interface RemoteDocumentState {
+  /** Of all sessions, in the order they were opened. */
+  documents: Documents;
+  /** The document in front, by session. */
+  activeDocumentIds: ReadonlyMap<string, string | null>;
+  setDocuments(documents: Documents | ((current: Documents) => Documents)): void;
+  setActiveDocument(sessionId: string, id: string | null | ((current: string | null) => string | null)): void;
+  setSessionConnected(sessionId: string, isConnected: boolean): void;
+  /** Puts the documents of a tab that came from another window in place of the session's own. */
+  restoreSession(sessionId: string, documents: Documents, activeDocumentId?: string | null): void;
+  removeSession(sessionId: string): void;
+}
+
+/** The remote files that are open in this window. They outlive the panel that shows them, and a lost link. */
+export const useRemoteDocumentStore = create<RemoteDocumentState>()((set, get) => {
+  const ofOtherSessions = (sessionId: string) => get().documents.filter((it) => it.sessionId !== sessionId);
+  return {
+    documents: [],
+    activeDocumentIds: new Map(),
+    setDocuments: (next) => set({ documents: typeof next === "function" ? next(get().documents) : next }),
+    setActiveDocument: (sessionId, next) => {
+      const ids = get().activeDocumentIds;
+      const id = typeof next === "function" ? next(ids.get(sessionId) ?? null) : next;
+      set({ activeDocumentIds: new Map(ids).set(sessionId, id) });
+    },
+    setSessionConnected: (sessionId, isConnected) =>
+      set({
+        documents: get().documents.map((it) => (it.sessionId === sessionId ? { ...it, readOnly: !isConnected } : it)),
+      }),
+    restoreSession: (sessionId, documents, activeDocumentId = null) =>
+      set({
+        documents: [...ofOtherSessions(sessionId), ...documents.map((it) => ({ ...it, sessionId }))],
+        activeDocumentIds: new Map(get().activeDocumentIds).set(sessionId, activeDocumentId),
+      }),
+    removeSession: (sessionId) =>
+      set({ documents: ofOtherSessions(sessionId), activeDocumentIds: withoutKey(get().activeDocumentIds, sessionId) }),
+  };
+});
+
+const store = useRemoteDocumentStore.getState;
+
+onLinkUp((sessionId) => store().setSessionConnected(sessionId, true));
+onLinkLost((sessionId) => store().setSessionConnected(sessionId, false));
+onSessionReleased((sessionId) => store().removeSession(sessionId));
+
+export const getDocument = (id: string): RemoteDocument | undefined => store().documents.find((it) => it.id === id);
+
+export const getSessionDocuments = (sessionId: string): RemoteDocument[] =>
+  store()
+    .documents.filter((it) => it.sessionId === sessionId)
+    .map((it) => ({ ...it }));
+
+/** Without a list, those of every session. */
+export const getDirtyDocuments = (sessionIds?: readonly string[]): RemoteDocument[] =>
+  store().documents.filter((it) => it.modified && (sessionIds?.includes(it.sessionId) ?? true));
+
+/** Changes a document that is still open, and keeps `modified` true to its fields. */
+export function updateDocument(id: string, changes: Partial<Omit<RemoteDocument, "modified">>): void {
+  store().setDocuments((documents) =>
+    documents.map((document) => {
+      if (document.id !== id) return document;
+      const changed = { ...document, ...changes };
+      return { ...changed, modified: isModified(changed) };
+    }),
+  );
+}
+
+export const activeDocumentOf = ({ documents, activeDocumentIds }: RemoteDocumentState, sessionId = "") =>
+  documents.find(({ id }) => id === activeDocumentIds.get(sessionId));
+
+/** The document in front of the active tab's session. */
+export const getActiveDocument = (): RemoteDocument | undefined => activeDocumentOf(store(), getActiveSessionId());
+
+/** Whether the editor stands in the place of the file list. Typing does not redraw the caller. */
+export function useHasActiveDocument(): boolean {
+  const sessionId = useActiveSessionId();
+  return useRemoteDocumentStore((state) => activeDocumentOf(state, sessionId) !== undefined);
+}

@@ -1,0 +1,121 @@
+import assert from "node:assert/strict";
+import test, { beforeEach } from "node:test";
+import type { RemoteDocumentWrite } from "../../bridge/records/transfers.ts";
+import { core } from "../../tests/support/page-globals.ts";
+import type { Confirm } from "../kit/question/confirm.ts";
+import { useAppStore } from "../state/app-store.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import { emitLinkLost, emitLinkUp, releaseSession } from "../state/session-lifecycle.ts";
+import type { SessionEntry } from "../state/sessions.ts";
+import { switchLanguage } from "../texts/index.ts";
+import { closeAllFiles, closeFile, confirmDirtyRemoteDocuments } from "./close-file.ts";
+import { getActiveDocument, getSessionDocuments, updateDocument, useRemoteDocumentStore } from "./document-store.ts";
+import { openFile } from "./open-file.ts";
+import { saveAllFiles, saveFile } from "./save-file.ts";
+
+/** The server's files by path. Each write makes a new version, and one based on another version is refused. */
+let files: Map<string, { content: string; mtime: number }>;
+let whileSaving: () => void;
+let notices: string[];
+
+const versionAt = (mtime: number) => ({ size: 0, mtime, sha256: "0".repeat(64) });
+core.handlers["sftp:read-document"] = (_: string, path: string) => {
+  const file = files.get(path);
+  if (!file) throw new Error("No such file");
+  return { content: file.content, encoding: "UTF-8", bom: "none", lineEnding: "CRLF", version: versionAt(file.mtime) };
+};
+core.handlers["sftp:write-document"] = (_: string, path: string, { content, expectedVersion }: RemoteDocumentWrite) => {
+  whileSaving();
+  const mtime = files.get(path)?.mtime;
+  if (mtime === undefined || mtime !== expectedVersion?.mtime) throw new Error("changed");
+  files.set(path, { content, mtime: mtime + 1 });
+  return versionAt(mtime + 1);
+};
+
+beforeEach(async () => {
+  await switchLanguage("en-US");
+  files = new Map(["/a", "/b", "/c", "/d"].map((path) => [path, { content: "old\r\n", mtime: 1 }]));
+  whileSaving = () => {};
+  notices = [];
+  core.calls = [];
+  useAppStore.setState({ addNotification: ({ message }) => void notices.push(message) });
+  const ids = ["web", "db"];
+  for (const id of ids) releaseSession(id);
+  useConnectionStore.setState({
+    sessions: new Map(ids.map((id) => [id, { id, status: "connected" } as SessionEntry])),
+    tabs: ids.map((id) => ({ id, kind: "session", title: id, sessionId: id, icon: "ssh" })),
+    activeTabId: "web",
+  });
+});
+
+async function edit(name: string, content = "new"): Promise<string> {
+  await openFile(`/${name}`, name);
+  const { id } = getActiveDocument() ?? assert.fail("no document is active");
+  updateDocument(id, { content });
+  return id;
+}
+
+const tabs = (sessionId = "web") => getSessionDocuments(sessionId).map((it) => it.filename + (it.modified ? "●" : ""));
+const answering = (...answers: (string | false)[]) => (async () => answers.shift() ?? assert.fail("asked")) as Confirm;
+
+test("a file is read once, and one that can't be read leaves no tab", async () => {
+  await Promise.all([openFile("/a", "a"), openFile("/a", "a")]);
+  const id = await edit("a", "old\n");
+  assert.equal(core.callsOf("sftp:read-document").length, 1);
+  assert.deepEqual(tabs(), ["a"]);
+  updateDocument(id, { encoding: "GBK" });
+  assert.deepEqual(tabs(), ["a●"]);
+
+  await openFile("/none", "none");
+  assert.deepEqual([tabs(), getActiveDocument(), notices], [["a●"], undefined, ["Open failed: No such file"]]);
+});
+
+test("what is typed during a save stays marked, and no way of closing loses it", async () => {
+  const id = await edit("a");
+  let keys = 0;
+  whileSaving = () => updateDocument(id, { content: `typed ${++keys}` });
+  await closeFile(id, answering("save"));
+  await closeAllFiles("web", answering("save"));
+  assert.equal(await confirmDirtyRemoteDocuments(undefined, answering("save")), false);
+  assert.deepEqual([tabs(), files.get("/a")?.content], [["a●"], "typed 2"]);
+
+  const saves = [saveFile(id), saveFile(id)];
+  whileSaving = () => {};
+  await Promise.all(saves);
+  assert.deepEqual([tabs(), files.get("/a")?.content, notices], [["a"], "typed 4", []]);
+});
+
+test("Close All asks about each document, and keeps the cancelled and the refused", async () => {
+  for (const name of ["a", "b", "c", "d"]) await edit(name);
+  files.delete("/c");
+  await closeAllFiles("web", answering("save", false, "save", "discard"));
+  assert.deepEqual([tabs(), getActiveDocument()?.filename, notices], [["b●", "c●"], "c", ["Save failed: changed"]]);
+  assert.deepEqual([files.get("/a")?.content, files.get("/d")?.content], ["new", "old\r\n"]);
+});
+
+test("a lost link makes only its own documents read-only, and a failed save stops a close", async () => {
+  await edit("a");
+  useConnectionStore.setState({ activeTabId: "db" });
+  await edit("b");
+  emitLinkLost("web", "connecting");
+  assert.equal(await confirmDirtyRemoteDocuments([], answering()), true);
+  assert.equal(await confirmDirtyRemoteDocuments(undefined, answering("save")), false);
+  assert.deepEqual(tabs("db"), ["b●"]);
+  await saveAllFiles();
+  assert.deepEqual([tabs(), tabs("db")], [["a●"], ["b"]]);
+  assert.deepEqual(notices, Array(2).fill("Failed to save a: The connection has been lost; cannot save a"));
+
+  emitLinkUp("web");
+  assert.equal(await confirmDirtyRemoteDocuments(["web"], answering("save")), true);
+  assert.equal(files.get("/a")?.content, "new");
+});
+
+test("a session's documents move as plain data, with their unsaved changes", async () => {
+  const id = await edit("a");
+  const carried = JSON.parse(JSON.stringify(getSessionDocuments("web")));
+  releaseSession("web");
+  useConnectionStore.setState({ activeTabId: "db" });
+  await edit("b");
+  useRemoteDocumentStore.getState().restoreSession("db", carried, id);
+  assert.deepEqual([tabs(), tabs("db"), getActiveDocument()?.content], [[], ["a●"], "new"]);
+});

@@ -1,0 +1,80 @@
+import { type RefObject, useEffect, useRef, useState } from "react";
+import {
+  CodeEditor,
+  type CodeEditorHandle,
+  type CursorPosition,
+  EditorLoading,
+} from "../../kit/code-editor/code-editor.tsx";
+import { useConfirm } from "../../kit/question/use-confirm.tsx";
+import { useActiveSessionId } from "../../remote-fs/active-session.ts";
+import { useText } from "../../texts/index.ts";
+import { activeDocumentOf, updateDocument, useRemoteDocumentStore } from "../document-store.ts";
+import { ensureLoaded } from "../open-file.ts";
+import type { RemoteDocument } from "../remote-document.ts";
+import { watchEditorKeys } from "./editor-keys.ts";
+import { EditorTabs } from "./editor-tabs.tsx";
+import { EditorToolbar, type WordWrapProps } from "./editor-toolbar.tsx";
+import "./editor-view.css";
+
+/** The open documents of the active session. The panel draws it while one of them is active. */
+export function EditorView(wordWrap: WordWrapProps) {
+  const sessionId = useActiveSessionId();
+  const active = useRemoteDocumentStore((state) => activeDocumentOf(state, sessionId));
+  const editor = useRef<CodeEditorHandle>(null);
+  const { confirm, dialog } = useConfirm();
+  useEffect(() => watchEditorKeys(confirm), [confirm]);
+  if (!active) return null;
+  return (
+    <div className="editor-view">
+      <EditorTabs active={active} confirm={confirm} onClickTab={() => editor.current?.focus()} />
+      <EditorToolbar document={active} editor={editor} {...wordWrap} />
+      <DocumentPane key={active.id} document={active} editor={editor} wordWrap={wordWrap.wordWrap} />
+      {dialog}
+    </div>
+  );
+}
+
+interface DocumentPaneProps {
+  document: RemoteDocument;
+  editor: RefObject<CodeEditorHandle | null>;
+  wordWrap: boolean;
+}
+
+function DocumentPane({ document, editor, wordWrap }: DocumentPaneProps) {
+  const t = useText();
+  const { id, remotePath, readOnly } = document;
+  const [{ line, column }, setCursor] = useState<CursorPosition>({ line: 1, column: 1 });
+  useEffect(() => void ensureLoaded(id), [id]);
+  return (
+    <>
+      <div className="editor-view__text" role="tabpanel" aria-label={document.filename}>
+        {document.loading ? (
+          <EditorLoading text={t("sftp.loading")} />
+        ) : (
+          <CodeEditor
+            ref={editor}
+            variant="document"
+            label={document.filename}
+            value={document.content}
+            language={document.language}
+            wordWrap={wordWrap}
+            readOnly={readOnly}
+            autoFocus={mayTakeFocus()}
+            onChange={(content) => updateDocument(id, { content })}
+            onCursorChange={setCursor}
+          />
+        )}
+      </div>
+      <footer className="editor-view__status">
+        <span className="editor-view__path">{remotePath}</span>
+        <span>{`${t("sftp.line")} ${line} · ${t("sftp.column")} ${column}`}</span>
+        <span>{document.encoding}</span>
+        <span>{document.lineEnding}</span>
+        {readOnly && <span className="editor-view__offline">{t("sftp.offlineReadOnly")}</span>}
+      </footer>
+    </>
+  );
+}
+
+/** Not while the user types elsewhere, or walks a row of tabs with the keyboard. */
+const mayTakeFocus = () => !document.activeElement?.closest('input, textarea, [role="tab"], [role="dialog"]');

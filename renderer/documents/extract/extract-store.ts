@@ -1,0 +1,47 @@
+import { create } from "zustand";
+import type { ExtractOptions } from "../../../bridge/records/transfers.ts";
+import { getActiveSessionId, getCurrentPath, isConnected } from "../../remote-fs/active-session.ts";
+import { loadDirForSession } from "../../remote-fs/load-directory.ts";
+import { getParentPath, isInside, posixJoin } from "../../remote-fs/paths.ts";
+import { getTree } from "../../remote-fs/tree-store.ts";
+import { errorMessage } from "../../state/error-message.ts";
+import { notify } from "../../state/notify.ts";
+import { t } from "../../texts/index.ts";
+
+export interface RemoteArchive {
+  sessionId: string;
+  path: string;
+  name: string;
+}
+
+/** The archive that the extract dialog asks about. */
+export const useExtractStore = create<{ archive: RemoteArchive | null }>(() => ({ archive: null }));
+
+/** For an archive of the active session. */
+export function openExtractDialog({ path, name }: Omit<RemoteArchive, "sessionId">): void {
+  const sessionId = getActiveSessionId();
+  if (sessionId) useExtractStore.setState({ archive: { sessionId, path, name } });
+}
+
+export const closeExtractDialog = (): void => useExtractStore.setState({ archive: null });
+
+/** The dialog closes at once; the outcome is notified. */
+export async function handleExtract(archive: RemoteArchive, targetDir: string, options: ExtractOptions): Promise<void> {
+  closeExtractDialog();
+  try {
+    await window.zyravik.sftp.extractArchive(archive.sessionId, archive.path, targetDir, options);
+  } catch (error) {
+    return notify("error", `${t("sftp.extractFailed")}: ${errorMessage(error)}`);
+  }
+  reloadListings(archive.sessionId, posixJoin(targetDir));
+  notify("success", `${t("sftp.extractedTo")} ${targetDir}`);
+}
+
+/** A cached listing is shown without asking the server, so those in and above the target have to be read again too. */
+function reloadListings(sessionId: string, target: string): void {
+  if (!isConnected(sessionId)) return;
+  const changed = [...getTree(sessionId).dirTreeCache.keys()].filter(
+    (path) => path === target || path === getParentPath(target) || isInside(path, target),
+  );
+  for (const path of new Set([getCurrentPath(sessionId), "/", ...changed])) void loadDirForSession(sessionId, path);
+}

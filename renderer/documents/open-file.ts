@@ -1,0 +1,67 @@
+import { getActiveSessionId, isConnected } from "../remote-fs/active-session.ts";
+import { getLang } from "../remote-fs/file-types.ts";
+import { errorMessage } from "../state/error-message.ts";
+import { generateId } from "../state/generate-id.ts";
+import { notify } from "../state/notify.ts";
+import { t } from "../texts/index.ts";
+import { getDocument, getSessionDocuments, updateDocument, useRemoteDocumentStore } from "./document-store.ts";
+import { asOriginal, type DocumentValues, type RemoteDocument } from "./remote-document.ts";
+
+const EMPTY: DocumentValues = { content: "", encoding: "UTF-8", bom: "none", lineEnding: "LF" };
+
+/** The documents whose first read is in flight. */
+const pendingReads = new Set<string>();
+
+/** Shows a file of the active session in an editor tab. One that is open already is not read again. */
+export async function openFile(remotePath: string, filename: string): Promise<void> {
+  const sessionId = getActiveSessionId();
+  if (!sessionId) return;
+  const open = getSessionDocuments(sessionId).find((it) => it.remotePath === remotePath);
+  const { id } = open ?? addDocument(sessionId, remotePath, filename);
+  useRemoteDocumentStore.getState().setActiveDocument(sessionId, id);
+  await ensureLoaded(id);
+}
+
+/** Reads a document that waits for its text. That may also be one whose tab left another window during the read. */
+export async function ensureLoaded(id: string): Promise<void> {
+  const document = getDocument(id);
+  if (!document?.loading || pendingReads.has(id)) return;
+  const { sessionId, remotePath } = document;
+  pendingReads.add(id);
+  try {
+    const { version, ...read } = await window.zyravik.sftp.readDocument(sessionId, remotePath);
+    // As the editor will hold it, or undoing every edit would not lead back to the original.
+    const values = { ...read, content: read.content.replace(/\r\n?/g, "\n") };
+    updateDocument(id, {
+      ...values,
+      ...asOriginal(values),
+      version,
+      loading: false,
+      readOnly: !isConnected(sessionId),
+    });
+  } catch (error) {
+    const { setDocuments, setActiveDocument } = useRemoteDocumentStore.getState();
+    setDocuments((documents) => documents.filter((it) => it.id !== id));
+    setActiveDocument(sessionId, (activeId) => (activeId === id ? null : activeId));
+    notify("error", `${t("sftp.openFailed")}: ${errorMessage(error)}`);
+  } finally {
+    pendingReads.delete(id);
+  }
+}
+
+function addDocument(sessionId: string, remotePath: string, filename: string): RemoteDocument {
+  const document = {
+    id: generateId(),
+    sessionId,
+    remotePath,
+    filename,
+    language: getLang(filename),
+    ...EMPTY,
+    ...asOriginal(EMPTY),
+    modified: false,
+    loading: true,
+    readOnly: !isConnected(sessionId),
+  };
+  useRemoteDocumentStore.getState().setDocuments((documents) => [...documents, document]);
+  return document;
+}

@@ -1,0 +1,39 @@
+import { create } from "zustand";
+import type { StreamPortInfo } from "../../../bridge/records/transfers.ts";
+import { getActiveSessionId } from "../../remote-fs/active-session.ts";
+import { logFailure } from "../../state/page-log.ts";
+
+export interface PreviewTarget {
+  path: string;
+  name: string;
+}
+
+export interface Preview extends PreviewTarget {
+  sessionId: string;
+  stream: StreamPortInfo;
+}
+
+/** The one preview of the window. */
+export const usePreviewStore = create<{ preview: Preview | null }>(() => ({ preview: null }));
+
+let latestRequest = 0;
+
+/** Shows a file of the active session. A token lives for an hour only, so each file gets a new one. */
+export async function openPreview({ path, name }: PreviewTarget): Promise<void> {
+  const sessionId = getActiveSessionId();
+  if (!sessionId) return;
+  const request = ++latestRequest;
+  const stream = await window.zyravik.system.getStreamPort(sessionId).catch((error) => {
+    logFailure("preview", error);
+    return usePreviewStore.getState().preview?.stream;
+  });
+  if (stream && request === latestRequest) usePreviewStore.setState({ preview: { sessionId, path, name, stream } });
+}
+
+export function closePreview(): void {
+  latestRequest++;
+  usePreviewStore.setState({ preview: null });
+}
+
+export const streamAddress = ({ sessionId, path, stream }: Preview): string =>
+  `http://127.0.0.1:${stream.port}/stream/${sessionId}?path=${encodeURIComponent(path)}&token=${stream.token}`;

@@ -1,0 +1,39 @@
+import type { RemoteDocumentContent, RemoteDocumentVersion } from "../../bridge/records/transfers.ts";
+
+/** All that a save writes. */
+export type DocumentValues = Omit<RemoteDocumentContent, "version">;
+
+/**
+ * A remote file in an editor tab, as plain data that can move to another window. Every line break of its text is a line
+ * feed; `lineEnding` is what a save writes for it. The "original" fields hold the values as last read or saved.
+ */
+export interface RemoteDocument extends DocumentValues {
+  id: string;
+  sessionId: string;
+  remotePath: string;
+  filename: string;
+  language: string;
+  originalContent: string;
+  originalEncoding: DocumentValues["encoding"];
+  originalBom: DocumentValues["bom"];
+  originalLineEnding: DocumentValues["lineEnding"];
+  modified: boolean;
+  /** Until the first read has returned. */
+  loading: boolean;
+  /** While its session is not connected. */
+  readOnly: boolean;
+  version?: RemoteDocumentVersion;
+}
+
+export const asOriginal = ({ content, encoding, bom, lineEnding }: DocumentValues) => ({
+  originalContent: content,
+  originalEncoding: encoding,
+  originalBom: bom,
+  originalLineEnding: lineEnding,
+});
+
+export const isModified = (document: RemoteDocument): boolean =>
+  document.encoding !== document.originalEncoding ||
+  document.bom !== document.originalBom ||
+  document.lineEnding !== document.originalLineEnding ||
+  document.content !== document.originalContent;

@@ -1,0 +1,47 @@
+import { errorMessage } from "../state/error-message.ts";
+import { notify } from "../state/notify.ts";
+import { t } from "../texts/index.ts";
+import { getDirtyDocuments, getDocument, updateDocument } from "./document-store.ts";
+import { asOriginal } from "./remote-document.ts";
+
+const savesInFlight = new Map<string, Promise<void>>();
+
+/** Saves a document that is modified; the caller shows a failure. What is typed meanwhile stays modified. */
+export async function saveRemoteDocument(id: string): Promise<void> {
+  // Sent now, it would carry the old version and be refused as if somebody else had changed the file.
+  while (savesInFlight.has(id)) await Promise.allSettled([savesInFlight.get(id)]);
+  const saving = write(id).finally(() => savesInFlight.delete(id));
+  savesInFlight.set(id, saving);
+  await saving;
+}
+
+/** Answers whether the save succeeded; a failure is notified in the caller's words. */
+export async function saveOrNotify(id: string, describeFailure: (error: string) => string): Promise<boolean> {
+  try {
+    await saveRemoteDocument(id);
+    return true;
+  } catch (error) {
+    notify("error", describeFailure(errorMessage(error)));
+    return false;
+  }
+}
+
+export const saveFile = (id: string): Promise<boolean> =>
+  saveOrNotify(id, (error) => t("sftp.saveFileFailed", { error }));
+
+/** Every modified document of the window, of whichever session. */
+export async function saveAllFiles(): Promise<void> {
+  for (const { id, filename: name } of getDirtyDocuments()) {
+    await saveOrNotify(id, (error) => t("sftp.saveNamedFileFailed", { name, error }));
+  }
+}
+
+async function write(id: string): Promise<void> {
+  const document = getDocument(id);
+  if (!document?.modified) return;
+  const { sessionId, remotePath, filename, content, encoding, bom, lineEnding } = document;
+  if (document.readOnly) throw new Error(t("remoteDocument.readOnlySave", { filename }));
+  const request = { content, encoding, bom, lineEnding, expectedVersion: document.version };
+  const version = await window.zyravik.sftp.writeDocument(sessionId, remotePath, request);
+  updateDocument(id, { ...asOriginal(request), version });
+}
