@@ -29,11 +29,6 @@ const MISSING_SERVICES: MissingService[] = [
     messages: ["rclone:cancel"],
   },
   {
-    name: { "zh-CN": "服务器监控", "en-US": "Monitoring servers" },
-    requests: [],
-    messages: ["monitor:start", "monitor:stop", "monitor:restart"],
-  },
-  {
     name: { "zh-CN": "在新窗口中打开标签页", "en-US": "Opening tabs in windows of their own" },
     requests: ["system:open-new-window", "system:fetch-reattach-data", "system:consume-external-tab"],
     messages: ["system:renderer-ready", "system:close-child-by-session"],

@@ -1,6 +1,7 @@
 import { restartAtExit } from "../../desktop/system.ts";
 import type { Desktop } from "../../desktop/types.ts";
 import { registerDocumentIpcHandlers } from "../documents/document-handlers.ts";
+import { registerMonitorIpcHandlers } from "../monitor/monitor-handlers.ts";
 import { registerNetworkIpcHandlers } from "../network/network-handlers.ts";
 import { registerRdpIpcHandlers } from "../rdp/rdp-handlers.ts";
 import { rdpManager } from "../rdp/rdp-manager.ts";
@@ -28,6 +29,7 @@ export function registerIpcHandlers(desktop: Desktop): void {
   }));
   registerSshIpcHandlers();
   registerTunnelIpcHandlers();
+  registerMonitorIpcHandlers();
   registerFileIpcHandlers();
   registerTransferRateHandler();
   registerDocumentIpcHandlers();

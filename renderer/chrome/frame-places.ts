@@ -9,8 +9,6 @@ export const FRAME_PLACES: {
   update?: ComponentType;
   /** Status bar, while the file manager is shown: whether it follows the terminal's directory. */
   followDirectory?: ComponentType;
-  /** Status bar, while the session is connected: see `Latency`. */
-  latency?: ComponentType<{ sessionId: string }>;
 } = {
   followDirectory: FollowDirectorySwitch,
 };

@@ -1,4 +1,8 @@
 import { memo, useEffect, useState } from "react";
+import { useShallow } from "zustand/shallow";
+import type { MonitorData } from "../../bridge/records/monitoring.ts";
+import { useMonitorStore } from "../monitor/monitor-store.ts";
+import { isSampleStale, LATENCY_STALE_MS } from "../monitor/staleness.ts";
 import type { SessionEntry } from "../state/sessions.ts";
 import { useText } from "../texts/index.ts";
 import { formatDuration } from "./duration.ts";
@@ -20,18 +24,18 @@ export const SessionTimer = memo(function SessionTimer({ status, connectedAt, di
   return <span className="is-disconnected">{t("statusBar.disconnectedFor", since(disconnectedAt))}</span>;
 });
 
-interface LatencyProps {
-  /** In milliseconds; below 0 when there is none. */
-  latency: number;
-  /** Whether the measurement is too old to be shown as current. */
-  isStale(now: number): boolean;
-}
+/** The round trip to the session's host, as the core last measured it. */
+export const SessionLatency = memo(function SessionLatency({ sessionId }: { sessionId: string }) {
+  const ping = useMonitorStore(useShallow(({ monitorData }) => monitorData.get(sessionId)?.ping));
+  return ping ? <Latency {...ping} /> : null;
+});
 
-export const Latency = memo(function Latency({ latency, isStale }: LatencyProps) {
+export const Latency = memo(function Latency({ latency, sampledAt }: MonitorData["ping"]) {
   const t = useText();
   const now = useNow();
   if (latency < 0) return null;
-  if (isStale(now)) return <span data-tooltip={t("statusBar.latencyStale")}>--</span>;
+  if (isSampleStale(sampledAt, now, LATENCY_STALE_MS))
+    return <span data-tooltip={t("statusBar.latencyStale")}>--</span>;
   return <span className="is-connected">{t("statusBar.latencyValue", { value: Math.round(latency) })}</span>;
 });
 

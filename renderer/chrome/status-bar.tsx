@@ -11,7 +11,7 @@ import type { SendMode } from "../state/workbench-store.ts";
 import { useText } from "../texts/index.ts";
 import { AppMenuButton } from "./app-menu/app-menu.tsx";
 import { FRAME_PLACES } from "./frame-places.ts";
-import { SessionTimer } from "./session-clock.tsx";
+import { SessionLatency, SessionTimer } from "./session-clock.tsx";
 import { applyWindowPreset, WINDOW_PRESET_EVENT, WINDOW_PRESETS, type WindowPreset } from "./window-presets.ts";
 import "./status-bar.css";
 
@@ -150,7 +150,6 @@ function WindowSizeSwitch() {
 function SessionSummary() {
   const t = useText();
   const { session, connectedCount } = useConnectionStore(useShallow(selectSummary));
-  const { latency: SessionLatency } = FRAME_PLACES;
   return (
     <>
       <span>{t("statusBar.sessionCount", { count: connectedCount })}</span>
@@ -162,7 +161,7 @@ function SessionSummary() {
           disconnectedAt={session.disconnectedAt}
         />
       )}
-      {session?.status === "connected" && SessionLatency && <SessionLatency sessionId={session.id} />}
+      {session?.status === "connected" && <SessionLatency sessionId={session.id} />}
     </>
   );
 }

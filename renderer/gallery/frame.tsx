@@ -32,7 +32,7 @@ export function FrameParts() {
       </div>
       <div className="gallery__row status-bar" style={{ padding: "0 12px" }}>
         <SessionTimer status="connected" connectedAt={openedAt} />
-        <Latency latency={12.5} isStale={(now) => now - openedAt > 10_000} />
+        <Latency latency={12.5} sampledAt={openedAt} />
         <SessionTimer status="connecting" />
         <SessionTimer status="disconnected" disconnectedAt={openedAt} />
       </div>

@@ -1,5 +1,6 @@
 import { followFullscreen } from "../chrome/full-screen.ts";
 import type { Confirm } from "../kit/question/confirm.ts";
+import { followMonitorData } from "../monitor/follow-monitor-data.ts";
 import { claimSessions } from "../sessions/reopened-tabs.ts";
 import { followSessions } from "../sessions/session-events.ts";
 import { useAppStore } from "../state/app-store.ts";
@@ -25,6 +26,7 @@ export function runWindow(confirm: Confirm): () => void {
     answerCloseRequests(confirm),
     followSessions(),
     followCore(),
+    followMonitorData(),
     followActiveMonitor(),
     followLanguage(),
     followFullscreen(),

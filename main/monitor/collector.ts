@@ -1,0 +1,150 @@
+import type { MonitorData, MonitorUnavailableReason } from "../../bridge/records/monitoring.ts";
+import { debugLog } from "../utils/logs.ts";
+import type { CollectorHealth } from "./collector-health.ts";
+import { FrameChannel } from "./frames/frame-channel.ts";
+import { LatencySampler } from "./latency-sampler.ts";
+import { ProcessChannel } from "./processes/process-channel.ts";
+import type { MonitorServices } from "./services.ts";
+
+const WATCHDOG_PERIOD_MS = 2000;
+const MONITOR_CONNECT_POLL_MS = 500;
+const MONITOR_CONNECT_WAIT_MS = 60_000;
+const MONITOR_FIRST_FRAME_GRACE_MS = 30_000;
+const MONITOR_STALL_MS = 8000;
+/** The first silence is mended without a word. */
+const FAILURES_BEFORE_REPORT = 2;
+
+export interface CollectorOptions {
+  sessionId: string;
+  services: MonitorServices;
+  health: CollectorHealth;
+  /** The figures to start from. */
+  record: MonitorData;
+  isViewed(): boolean;
+  onRecord(record: MonitorData): void;
+  /** The frames have stopped: the owner stops this collector and builds another. */
+  onStale(): void;
+  /** The session did not connect in time: the owner stops this collector. */
+  onNeverConnected(): void;
+}
+
+/** Watches one server over two channels of a session, and keeps the record of its latest figures. */
+export class Collector {
+  readonly latency: LatencySampler;
+  readonly #options: CollectorOptions;
+  readonly #frames: FrameChannel;
+  readonly #processes: ProcessChannel;
+  readonly #watchdog: NodeJS.Timeout;
+  #connectPoll: NodeJS.Timeout | undefined;
+  #record: MonitorData;
+  /** The last process block, or the last opening of their channel if that is later; 0 before it is first opened. */
+  #processesHeardAt = 0;
+  #silentReopens = 0;
+
+  constructor(options: CollectorOptions) {
+    const { sessionId, services, health, record, isViewed } = options;
+    this.#options = options;
+    this.#record = record;
+    this.#frames = new FrameChannel(sessionId, services, {
+      onOpen: () => this.#openProcessChannel(),
+      onFigures: (figures) => {
+        health.frameParsed();
+        this.#update({ ...figures, ping: this.latency.latest ?? this.#record.ping });
+      },
+      onProblem: (reason) => {
+        if (reason === "shell-open-failed") health.backOff();
+        this.#report(reason);
+      },
+    });
+    this.#processes = new ProcessChannel(sessionId, services.ssh, {
+      coreCount: () => this.#record.cpu.cores.length,
+      onProcesses: (figures) => {
+        health.processBlockGapMs = Date.now() - this.#processesHeardAt;
+        this.#processesHeardAt = Date.now();
+        this.#silentReopens = 0;
+        this.#update(figures);
+      },
+      onGpus: (figures) => this.#update(figures),
+    });
+    if (this.#isConnected) this.#frames.open();
+    else this.#waitForConnection();
+    this.latency = new LatencySampler(sessionId, services, isViewed);
+    this.#watchdog = setInterval(() => {
+      this.#checkProcesses();
+      this.#checkFrames();
+    }, WATCHDOG_PERIOD_MS);
+  }
+
+  stop(): void {
+    clearInterval(this.#watchdog);
+    clearInterval(this.#connectPoll);
+    this.latency.stop();
+    this.#frames.close();
+    this.#processes.close();
+  }
+
+  get #isConnected(): boolean {
+    return this.#options.services.ssh.isConnected(this.#options.sessionId);
+  }
+
+  #update(figures: Partial<MonitorData>): void {
+    this.#record = { ...this.#record, ...figures };
+    this.#options.onRecord(this.#record);
+  }
+
+  #report(reason: MonitorUnavailableReason): void {
+    const { sessionId, services } = this.#options;
+    debugLog("[monitor]", `channel problem reported: ${reason}, sessionId=${sessionId}`);
+    services.reportProblem(sessionId, reason);
+  }
+
+  #waitForConnection(): void {
+    const { sessionId, onNeverConnected } = this.#options;
+    const deadline = Date.now() + MONITOR_CONNECT_WAIT_MS;
+    const wait = `sessionId=${sessionId}, waitMs=${MONITOR_CONNECT_WAIT_MS}`;
+    debugLog("[monitor]", `waiting for connection before opening shell, ${wait}`);
+    this.#connectPoll = setInterval(() => {
+      if (!this.#isConnected && Date.now() < deadline) return;
+      clearInterval(this.#connectPoll);
+      const action = this.#isConnected ? "start" : "report-timeout";
+      debugLog("[monitor]", `connection wait finished: action=${action}, sessionId=${sessionId}`);
+      if (action === "start") {
+        this.#frames.open();
+      } else {
+        this.#report("connect-timeout");
+        onNeverConnected();
+      }
+    }, MONITOR_CONNECT_POLL_MS);
+  }
+
+  #openProcessChannel(): void {
+    if (!this.#isConnected) return;
+    this.#processesHeardAt = Date.now();
+    this.#processes.open();
+  }
+
+  #checkProcesses(): void {
+    const { health } = this.#options;
+    const silentMs = Date.now() - this.#processesHeardAt;
+    const thresholdMs = health.processSilenceThresholdMs;
+    if (this.#processesHeardAt === 0 || silentMs <= thresholdMs || health.isBackingOff || !this.#isConnected) return;
+    debugLog("[monitor]", `process channel silent for ${silentMs}ms (threshold=${thresholdMs}ms), reopening`);
+    this.#openProcessChannel();
+    if (++this.#silentReopens < FAILURES_BEFORE_REPORT) return;
+    this.#report("process-silent");
+    health.backOff();
+  }
+
+  #checkFrames(): void {
+    const { sessionId, health, onStale } = this.#options;
+    const { lastDataAt, hasParsedFrame } = this.#frames;
+    const graceMs = hasParsedFrame ? MONITOR_STALL_MS : MONITOR_FIRST_FRAME_GRACE_MS;
+    if (lastDataAt === 0 || Date.now() - lastDataAt <= graceMs || health.isBackingOff) return;
+    debugLog("[monitor]", `watchdog rebuilding stale channels for ${sessionId}`);
+    if (!hasParsedFrame && ++health.rebuildsWithoutFrame >= FAILURES_BEFORE_REPORT) {
+      this.#report("no-valid-frames");
+      health.backOff();
+    }
+    onStale();
+  }
+}

@@ -1,0 +1,110 @@
+import type { MonitorUnavailableReason } from "../../../bridge/records/monitoring.ts";
+import { debugLog, messageOf } from "../../utils/logs.ts";
+import { indexOfMarker } from "../markers.ts";
+import type { MonitorServices } from "../services.ts";
+import { extractMonitorFrames, type MonitorFrame } from "./frame-format.ts";
+import { type FrameFigures, FrameParser } from "./frame-parser.ts";
+import { FRAME_MONITOR_COMMAND, NO_BASH_MARKER, NO_PROC_MARKER } from "./frame-script.ts";
+
+const MONITOR_SHELL_RETRY_MS = 1500;
+const MONITOR_SHELL_MAX_ATTEMPTS = 3;
+const SHELL_BUFFER_MAX = 512 * 1024;
+const LOGGED_CHUNKS = 2;
+
+export interface FrameChannelEvents {
+  onOpen(): void;
+  onFigures(figures: FrameFigures): void;
+  onProblem(reason: MonitorUnavailableReason): void;
+}
+
+/** The channel on which one run of the frame loop prints. */
+export class FrameChannel {
+  /** When a frame was last parsed or held back, or else when the channel was asked to open; 0 before that. */
+  lastDataAt = 0;
+  hasParsedFrame = false;
+  readonly #sessionId: string;
+  readonly #services: MonitorServices;
+  readonly #events: FrameChannelEvents;
+  readonly #parser = new FrameParser();
+  #buffer = "";
+  #chunkCount = 0;
+  #isClosed = false;
+  #retryTimer: NodeJS.Timeout | undefined;
+  #unsubscribes: (() => void)[] = [];
+
+  constructor(sessionId: string, services: MonitorServices, events: FrameChannelEvents) {
+    this.#sessionId = sessionId;
+    this.#services = services;
+    this.#events = events;
+  }
+
+  open(): void {
+    this.lastDataAt = Date.now();
+    void this.#attemptOpen(1);
+  }
+
+  close(): void {
+    this.#isClosed = true;
+    clearTimeout(this.#retryTimer);
+    for (const unsubscribe of this.#unsubscribes) unsubscribe();
+    this.#services.ssh.monitorShellClose(this.#sessionId);
+  }
+
+  async #attemptOpen(attempt: number): Promise<void> {
+    const { ssh } = this.#services;
+    try {
+      await ssh.monitorShellOpen(this.#sessionId, FRAME_MONITOR_COMMAND);
+    } catch (error) {
+      if (this.#isClosed) return;
+      debugLog("[monitor]", `shell open failed: ${messageOf(error)}`);
+      if (attempt < MONITOR_SHELL_MAX_ATTEMPTS && ssh.isConnected(this.#sessionId)) {
+        this.#retryTimer = setTimeout(() => void this.#attemptOpen(attempt + 1), MONITOR_SHELL_RETRY_MS * attempt);
+      } else {
+        this.#events.onProblem("shell-open-failed");
+      }
+      return;
+    }
+    if (this.#isClosed) return;
+    // Only now: nothing has been missed yet, and an earlier listener could hear the former channel close.
+    this.#unsubscribes = [
+      ssh.onMonitorShellData(this.#sessionId, (chunk) => this.#receive(chunk)),
+      ssh.onMonitorShellClose(this.#sessionId, () => {
+        if (!this.hasParsedFrame) this.#events.onProblem("shell-closed");
+      }),
+    ];
+    this.#events.onOpen();
+  }
+
+  #receive(chunk: string): void {
+    if (++this.#chunkCount <= LOGGED_CHUNKS) {
+      const start = chunk.slice(0, 160).replaceAll("\r", "\\r").replaceAll("\n", "\\n");
+      debugLog("[monitor]", `shell chunk of ${chunk.length} characters: ${start}`);
+    }
+    let buffer = this.#buffer + chunk;
+    if (indexOfMarker(buffer, NO_BASH_MARKER) >= 0) this.#events.onProblem("remote-shell-unsupported");
+    else if (indexOfMarker(buffer, NO_PROC_MARKER) >= 0) this.#events.onProblem("no-valid-frames");
+    if (this.#services.isWindowMoving()) {
+      this.lastDataAt = Date.now();
+    } else {
+      const { frames, rest } = extractMonitorFrames(buffer);
+      for (const frame of frames) this.#parse(frame);
+      buffer = rest;
+    }
+    this.#buffer = buffer.slice(-SHELL_BUFFER_MAX);
+  }
+
+  #parse(frame: MonitorFrame): void {
+    try {
+      const figures = this.#parser.parseMonitorFrame(frame);
+      if (!figures) return;
+      this.lastDataAt = Date.now();
+      this.hasParsedFrame = true;
+      const { dtMs, warm } = frame.meta;
+      const usage = `cpu=${figures.cpu.usage} mem=${figures.memory.usagePercent}`;
+      debugLog("[monitor]", `onData called, ${usage} dt=${dtMs}ms warm=${warm}`);
+      this.#events.onFigures(figures);
+    } catch (error) {
+      debugLog("[monitor]", `parse frame error: ${messageOf(error)}`);
+    }
+  }
+}

@@ -1,0 +1,121 @@
+import type { MonitorData, NetworkInterfaceStats } from "../../../bridge/records/monitoring.ts";
+import { debugLog } from "../../utils/logs.ts";
+import { fieldsOf, numberOrZero } from "../fields.ts";
+import { formatBytes, formatSpeed } from "../formats.ts";
+import { cutAtMarker } from "../markers.ts";
+import { parseDefaultRouteInterface } from "./default-route.ts";
+import type { MonitorFrameMeta } from "./frame-format.ts";
+
+/** A rate more than a quarter above the link's speed is an error of the counters. */
+const CEILING_BYTES_PER_MBPS = 125_000 * 1.25;
+const MAX_RATE_INTERVAL_MS = 10_000;
+const SPIKE_FACTOR = 8;
+const RATE_HISTORY_LENGTH = 3;
+
+interface Counters {
+  name: string;
+  rxBytes: number;
+  txBytes: number;
+}
+
+type Rates = Pick<NetworkInterfaceStats, "rxRate" | "txRate" | "warm">;
+
+/** An interface as it was at the last frame that gave rates, with its last raw rates. */
+type RateBase = Counters & { rxHistory: number[]; txHistory: number[] };
+
+/** Turns the byte counters of one frame after another into rates, by the server's clock alone. */
+export class NetworkMeter {
+  #base: { uptimeMs: number; interfaces: Map<string, RateBase> } | undefined;
+  #speedsMbps = new Map<string, number>();
+
+  parseNetwork(text: string, speedText: string, meta: MonitorFrameMeta): MonitorData["network"] {
+    const [devices, routes] = cutAtMarker(text, "---ROUTE4---");
+    const speeds = parseInterfaceSpeeds(speedText);
+    if (speeds.size > 0) this.#speedsMbps = speeds;
+
+    const intervalMs = this.#intervalMs(meta);
+    const ratesReady = intervalMs > 0;
+    const nextBase = new Map<string, RateBase>();
+    const interfaces = parseNetDevCounters(devices).map((counters) => {
+      const base = this.#base?.interfaces.get(counters.name);
+      const raw = ratesReady && base ? this.#rawRates(counters, base, intervalMs) : undefined;
+      const { rxHistory = [], txHistory = [] } = base ?? {};
+      nextBase.set(counters.name, {
+        ...counters,
+        rxHistory: raw ? [...rxHistory, raw.rxRate].slice(-RATE_HISTORY_LENGTH) : rxHistory,
+        txHistory: raw ? [...txHistory, raw.txRate].slice(-RATE_HISTORY_LENGTH) : txHistory,
+      });
+      const rates = raw && {
+        rxRate: rejectIsolatedNetworkSpike(raw.rxRate, rxHistory, meta.warm),
+        txRate: rejectIsolatedNetworkSpike(raw.txRate, txHistory, meta.warm),
+        warm: meta.warm,
+      };
+      return describeInterface(counters, rates);
+    });
+    // After an invalid frame the next valid one measures from the base before it.
+    if (ratesReady || !this.#base) this.#base = { uptimeMs: meta.uptimeMs, interfaces: nextBase };
+
+    const defaultInterface = parseDefaultRouteInterface(...cutAtMarker(routes, "---ROUTE6---"));
+    return { interfaces, timestamp: Date.now(), defaultInterface, ratesReady };
+  }
+
+  /** 0 for a frame that gives no rates. */
+  #intervalMs({ valid, uptimeMs, dtMs }: MonitorFrameMeta): number {
+    if (!valid || !this.#base) return 0;
+    const sinceBaseMs = uptimeMs - this.#base.uptimeMs;
+    return sinceBaseMs > 0 && sinceBaseMs <= MAX_RATE_INTERVAL_MS ? sinceBaseMs : dtMs;
+  }
+
+  #rawRates({ name, rxBytes, txBytes }: Counters, base: Counters, intervalMs: number): Rates | undefined {
+    const rxRate = (rxBytes - base.rxBytes) / (intervalMs / 1000);
+    const txRate = (txBytes - base.txBytes) / (intervalMs / 1000);
+    if (rxRate < 0 || txRate < 0) return undefined; // The counters were reset, or wrapped.
+    const speedMbps = this.#speedsMbps.get(name);
+    if (speedMbps && Math.max(rxRate, txRate) > speedMbps * CEILING_BYTES_PER_MBPS) {
+      const rates = `${Math.round(rxRate)}/${Math.round(txRate)}`;
+      debugLog("[monitor]", `drop ${name} sample: ${rates} Bps over link ${speedMbps}Mbps`);
+      return undefined;
+    }
+    return { rxRate, txRate };
+  }
+}
+
+function describeInterface(counters: Counters, rates: Rates | undefined): NetworkInterfaceStats {
+  return {
+    ...counters,
+    ...(rates ?? { rxRate: 0, txRate: 0 }),
+    rxRateFormatted: rates ? formatSpeed(rates.rxRate) : "0",
+    txRateFormatted: rates ? formatSpeed(rates.txRate) : "0",
+    rxTotal: counters.rxBytes,
+    txTotal: counters.txBytes,
+    rxTotalFormatted: formatBytes(counters.rxBytes),
+    txTotalFormatted: formatBytes(counters.txBytes),
+  };
+}
+
+/** While the rates warm up, a single value far above those before it counts as 0. */
+function rejectIsolatedNetworkSpike(value: number, previous: number[], isWarm: boolean): number {
+  if (!isWarm || previous.length < 2) return value;
+  const baseline = previous.toSorted((one, other) => one - other)[Math.floor(previous.length / 2)] ?? 0;
+  const limit = baseline * SPIKE_FACTOR;
+  return value > limit && (previous.at(-1) ?? 0) <= limit ? 0 : value;
+}
+
+/** Pairs of name and Mbps; a virtual interface has a speed of 0 or -1. */
+function parseInterfaceSpeeds(text: string): Map<string, number> {
+  const pairs = Array.from(
+    text.matchAll(/(\S+)\s+(\S+)/g),
+    ([, name = "", mbps]) => [name, numberOrZero(mbps)] as const,
+  );
+  return new Map(pairs.filter(([, mbps]) => mbps > 0));
+}
+
+function parseNetDevCounters(text: string): Counters[] {
+  const [, , ...lines] = text.split("\n");
+  return lines.flatMap((line) => {
+    const [label = "", ...figures] = fieldsOf(line);
+    const [rxBytes, txBytes] = [Number(figures[0]), Number(figures[8])];
+    const isCounted = /.:$/.test(label) && Number.isFinite(rxBytes) && Number.isFinite(txBytes);
+    return isCounted ? { name: label.slice(0, -1), rxBytes, txBytes } : [];
+  });
+}

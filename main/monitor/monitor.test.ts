@@ -1,0 +1,195 @@
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { copyFileSync, mkdirSync, readdirSync, readFileSync, statfsSync, symlinkSync, writeFileSync } from "node:fs";
+import { cpus, totalmem } from "node:os";
+import { join } from "node:path";
+import { after, type TestContext, test } from "node:test";
+import type { MonitorData } from "../../bridge/records/monitoring.ts";
+import { shellQuote } from "../../bridge/shell-quote.ts";
+import { startSshCore } from "../../tests/support/ssh-core.ts";
+import { type SshServer, type SshServerOptions, startSshServer } from "../../tests/support/ssh-server.ts";
+import { waitUntil } from "../../tests/support/wait.ts";
+
+const core = await startSshCore({ after });
+// Only now: the core's modules must find the test's own directories when they load.
+const { registerMonitorIpcHandlers } = await import("./monitor-handlers.ts");
+const { attachSshWindowListeners } = await import("../ssh/session-handlers.ts");
+registerMonitorIpcHandlers();
+
+const TOOLS = "sh bash awk df timeout sleep grep getconf pgrep tr stat ls".split(" ");
+const which = (name: string) => execFileSync("sh", ["-c", `command -v ${name}`], { encoding: "utf8" }).trim();
+
+/** A server whose commands find only the usual tools, changed as given: another program, a script, or none. */
+async function startServerWithTools(t: TestContext, changes: Record<string, string>, options?: SshServerOptions) {
+  const config: string[] = [];
+  const server = await startSshServer(t, { ...options, config });
+  const bin = join(server.directory, "bin");
+  mkdirSync(bin);
+  for (const [name, tool] of Object.entries({ ...Object.fromEntries(TOOLS.map((name) => [name, name])), ...changes })) {
+    if (tool.startsWith("#!")) writeFileSync(join(bin, name), tool, { mode: 0o755 });
+    else if (tool) symlinkSync(which(tool), join(bin, name));
+  }
+  config.push(`SetEnv PATH=${bin}`);
+  await server.stop();
+  await server.start();
+  return server;
+}
+
+function openWatchingPage(t: TestContext) {
+  const page = core.openPage(t);
+  const records: { sessionId: string; data: MonitorData }[] = [];
+  const problems: string[] = [];
+  page.zyravik.monitor.onData((sessionId, data) => void records.push({ sessionId, data }));
+  page.zyravik.monitor.onUnavailable((_, reason) => void problems.push(reason));
+  return {
+    page,
+    monitor: page.zyravik.monitor,
+    records,
+    problems,
+    /** The first record from now on that fits. */
+    async next(id: string, fits: (data: MonitorData) => unknown): Promise<MonitorData> {
+      const from = records.length;
+      const find = () => records.slice(from).find(({ sessionId, data }) => sessionId === id && fits(data));
+      await waitUntil(find);
+      return (find() ?? assert.fail()).data;
+    },
+  };
+}
+
+const isNewerThan = (time: number) => (data: MonitorData) => data.cpu.timestamp > time;
+
+/** The pids of the frame and process loops that the server's sshd has started. */
+function collectorsOn({ port }: SshServer): string[] {
+  const read = (pid: string, file: string) => readFileSync(`/proc/${pid}/${file}`, "utf8");
+  return readdirSync("/proc").filter((pid) => {
+    try {
+      const isLoop = /MON2|zv-proc-collector/.test(read(pid, "cmdline"));
+      const leadsSession = isLoop && read(pid, "stat").split(" ")[5] === pid;
+      return leadsSession && read(pid, "environ").includes(` 127.0.0.1 ${port}\0`);
+    } catch {
+      return false; // It is no process, or ended while we were looking.
+    }
+  });
+}
+
+for (const [loginShell, tools] of [
+  ["zsh", { awk: "gawk" }],
+  ["dash", { awk: "mawk" }],
+  ["busybox", Object.fromEntries(["sh", "awk", "df", "timeout", "stat", "ls", "tr"].map((name) => [name, "busybox"]))],
+] as const) {
+  test(`the figures are true for a ${loginShell} account with ${tools.awk}, whatever a process is called`, async (t) => {
+    const gpuLines = ["1, GPU-b, Card B, 7, 10, 80, 40, [N/A], [N/A]", "0, GPU-a, Card A, 3, 20, 160, 41, 70.5, 300"];
+    const gpuTool = `#!/bin/sh\nprintf '%s\\n' ${gpuLines.map(shellQuote).join(" ")}`;
+    const server = await startServerWithTools(t, { ...tools, "nvidia-smi": gpuTool }, { loginShell });
+    const program = join(server.home, "a folder with blanks", "dash");
+    mkdirSync(join(program, ".."));
+    copyFileSync(which("dash"), program);
+    const { page, monitor, next, problems } = openWatchingPage(t);
+    const session = await page.connect(server.connection());
+    const names = ["a) S 1  (b", "\n---PROC_END---"];
+    for (const name of names) {
+      const busyLoop = `printf "${name.replace("\n", "\\n")}" >/proc/self/comm; while :; do :; done`;
+      session.type(`${which("nice")} ${shellQuote(program)} -c ${shellQuote(busyLoop)} &\n`);
+    }
+    monitor.start(session.id);
+
+    const busy = ({ topProcesses }: MonitorData) =>
+      topProcesses.filter((row) => row.exePath === program && +row.cpu > 0);
+    const data = await next(session.id, (data) => busy(data).length === 2 && data.gpu && data.ping.latency >= 0);
+    assert.deepEqual(
+      busy(data)
+        .map(({ name, user, state }) => [name, user, state])
+        .sort(),
+      [
+        ["---PROC_END---", "tester", "R"],
+        ["a) S 1 (b", "tester", "R"],
+      ],
+    );
+    assert.ok(data.topProcesses.length <= (data.processTotal ?? 0));
+    assert.equal(data.cpu.cores.length, cpus().length);
+    assert.equal(data.memory.total, totalmem());
+    const root = statfsSync("/");
+    assert.equal(data.disk.partitions.find(({ mountPoint }) => mountPoint === "/")?.total, root.blocks * root.bsize);
+    assert.ok(data.network.interfaces.some(({ name, rxBytes }) => name === "lo" && rxBytes > 0));
+    assert.deepEqual(
+      data.gpu?.devices.map(({ name, powerW }) => [name, powerW]),
+      [
+        ["Card A", 70.5],
+        ["Card B", undefined],
+      ],
+    );
+    assert.deepEqual(problems, []);
+  });
+}
+
+test("tabs of one server share a collector, which a restart replaces and the other tab takes over", async (t) => {
+  const server = await startSshServer(t);
+  const { page, monitor, next } = openWatchingPage(t);
+  const connect = () => page.connect(server.connection({ username: "root" }));
+  const [first, second] = await Promise.all([connect(), connect()]);
+  let running: string[] = [];
+  const waitForCollectors = async (fits: (pid: string) => boolean) => {
+    await waitUntil(() => {
+      running = collectorsOn(server);
+      return running.length === 2 && running.every(fits);
+    });
+    return running;
+  };
+  const collectorsOtherThan = (former: string[]) => waitForCollectors((pid) => !former.includes(pid));
+  monitor.start(first.id);
+  const original = await collectorsOtherThan([]);
+  monitor.restart(first.id);
+  const restarted = await collectorsOtherThan(original);
+
+  monitor.start(second.id);
+  monitor.stop(first.id);
+  await next(second.id, isNewerThan(Date.now()));
+  await waitForCollectors((pid) => restarted.includes(pid));
+
+  await page.zyravik.ssh.disconnect(first.id, true);
+  const promoted = await collectorsOtherThan(restarted);
+  await next(second.id, isNewerThan(Date.now()));
+
+  // The link stays up, and sshd does not signal a command of root: each loop has to notice the closed channel itself.
+  core.sshManager.monitorProcessClose(second.id);
+  core.sshManager.monitorShellClose(second.id);
+  await waitUntil(() => !collectorsOn(server).some((pid) => promoted.includes(pid)));
+});
+
+test("a tab that moves to another window takes its figures along", async (t) => {
+  const server = await startSshServer(t);
+  const [former, receiving] = [openWatchingPage(t), openWatchingPage(t)];
+  const { id } = await former.page.connect(server.connection());
+  former.monitor.start(id);
+  await former.next(id, isNewerThan(0));
+
+  attachSshWindowListeners(id, receiving.page.bridged.pageId);
+  receiving.monitor.start(id);
+  former.monitor.stop(id);
+  await receiving.next(id, isNewerThan(Date.now()));
+  const formerCount = former.records.length;
+  await receiving.next(id, isNewerThan(Date.now()));
+  assert.equal(former.records.length, formerCount);
+});
+
+test("a server without bash is reported, and still lists its processes", async (t) => {
+  const server = await startServerWithTools(t, { bash: "" }, { loginShell: "dash" });
+  const { page, monitor, next, problems } = openWatchingPage(t);
+  const { id } = await page.connect(server.connection());
+  monitor.start(id);
+  const { cpu } = await next(id, ({ topProcesses }) => topProcesses.length > 0);
+  assert.equal(cpu.timestamp, 0);
+  await waitUntil(() => problems.length >= 2);
+  assert.deepEqual(problems.slice(0, 2), ["remote-shell-unsupported", "shell-closed"]);
+});
+
+test("a df that runs into its timeout is not tried again in the same cycle", async (t) => {
+  const df = '#!/bin/sh\necho "$*" >>"$HOME/df-calls"\necho "/dev/cut 9 5 4 56% /cut"\nexit 124';
+  const server = await startServerWithTools(t, { df });
+  const { page, monitor, next } = openWatchingPage(t);
+  const { id } = await page.connect(server.connection());
+  monitor.start(id);
+  const { disk } = await next(id, isNewerThan(0));
+  assert.deepEqual(disk.partitions, []);
+  assert.match(readFileSync(join(server.home, "df-calls"), "utf8"), /^(-B1 -x .*\n)+$/);
+});

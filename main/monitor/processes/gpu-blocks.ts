@@ -1,0 +1,35 @@
+import type { GpuDevice } from "../../../bridge/records/monitoring.ts";
+import { indexOfMarker } from "../markers.ts";
+
+const GPU_BEGIN = "---GPU---";
+const GPU_END = "---GPU_END---";
+
+/** Takes the complete GPU blocks out of a channel's text, and leaves the text around them. */
+export function extractGpuBlocks(buffer: string): { blocks: string[]; rest: string } {
+  const blocks: string[] = [];
+  let rest = buffer;
+  for (;;) {
+    const begin = indexOfMarker(rest, GPU_BEGIN);
+    const end = begin < 0 ? -1 : indexOfMarker(rest, GPU_END, begin);
+    if (end < 0) return { blocks, rest };
+    blocks.push(rest.slice(begin + GPU_BEGIN.length, end));
+    rest = rest.slice(0, begin) + rest.slice(end + GPU_END.length);
+  }
+}
+
+/** One device for each uuid, by index. */
+export function parseNvidiaSmiCsv(text: string): GpuDevice[] {
+  const devices = new Map<string, GpuDevice>();
+  for (const line of text.split("\n")) {
+    const [indexCell, uuid, name, ...cells] = line.split(",").map((cell) => cell.trim());
+    const [utilPercent, memUsedMB = 0, memTotalMB = 0, tempC, powerW, powerLimitW] = cells.map(parseNumeric);
+    const index = Number(indexCell);
+    if (!Number.isFinite(index) || !uuid || !name || memTotalMB <= 0 || devices.has(uuid)) continue;
+    devices.set(uuid, { index, uuid, name, utilPercent, memUsedMB, memTotalMB, tempC, powerW, powerLimitW });
+  }
+  return [...devices.values()].sort((one, other) => one.index - other.index);
+}
+
+/** What the tool cannot measure reads "[N/A]". */
+const parseNumeric = (cell: string): number | undefined =>
+  cell !== "" && Number.isFinite(Number(cell)) ? Number(cell) : undefined;

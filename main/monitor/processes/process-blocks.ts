@@ -1,0 +1,58 @@
+import type { TopProcess } from "../../../bridge/records/monitoring.ts";
+import { fieldsOf, numberOrZero } from "../fields.ts";
+import { formatTopMem } from "../formats.ts";
+import { indexOfMarker, withoutLeadingLineBreaks } from "../markers.ts";
+import { PROC_TOP_LIMIT } from "./process-script.ts";
+
+const PROC_BEGIN = "---PROC_BEGIN---";
+const PROC_END = "---PROC_END---";
+/** Not a blank, since paths hold blanks. */
+const PROC_FIELD_SEP = "\x1f";
+/** The total and the process are not read at the same instant, so a busy process may seem to use more than there is. */
+const MAX_CPU_OVERSHOOT = 1.05;
+
+/** Cuts the complete blocks out of a channel's text, and drops what lies between them. */
+export function extractProcessBlocks(buffer: string): { blocks: string[]; rest: string } {
+  const blocks: string[] = [];
+  let rest = buffer;
+  for (let end = indexOfMarker(rest, PROC_END); end >= 0; end = indexOfMarker(rest, PROC_END)) {
+    const begin = indexOfMarker(rest, PROC_BEGIN);
+    if (begin >= 0 && begin < end) blocks.push(rest.slice(begin + PROC_BEGIN.length, end));
+    rest = withoutLeadingLineBreaks(rest.slice(end + PROC_END.length));
+  }
+  return { blocks, rest };
+}
+
+/** The well-formed rows, in the collector's order. */
+export function parseProcessOutput(block: string, maxCpuPercent: number): TopProcess[] {
+  const lines = block.replaceAll("\r", "").split("\n");
+  return lines.flatMap((line) => parseRow(line.trim(), maxCpuPercent) ?? []).slice(0, PROC_TOP_LIMIT);
+}
+
+function parseRow(line: string, maxCpuPercent: number): TopProcess | undefined {
+  const fields = line.includes(PROC_FIELD_SEP) ? line.split(PROC_FIELD_SEP) : fieldsOf(line);
+  const [pid = "", user, exePath, cpuField = "", , rssField = "", vsize, state, ppid, ...nameParts] = fields;
+  const cpu = Number.parseFloat(cpuField);
+  const memBytes = Number.parseInt(rssField, 10) * 1024;
+  const isPlausible = cpu >= 0 && cpu <= maxCpuPercent * MAX_CPU_OVERSHOOT && memBytes >= 0;
+  if (nameParts.length === 0 || !/^\d+$/.test(pid) || !isPlausible) return undefined;
+  const name = nameParts.join(" ");
+  return {
+    pid,
+    cpu: Math.min(cpu, maxCpuPercent).toFixed(1),
+    mem: formatTopMem(memBytes),
+    memBytes,
+    name,
+    command: name,
+    user: user || "-",
+    state: state || "-",
+    ppid: numberOrZero(ppid),
+    vszKb: numberOrZero(vsize),
+    ...(exePath && exePath !== "-" && { exePath }),
+  };
+}
+
+/** The number of all processes, listed or not. */
+export function parseProcessTotal(block: string): number | undefined {
+  return numberOrZero(/(?:^|\n)---PROC_TOTAL---\s+(\d+)/.exec(block)?.[1]) || undefined;
+}

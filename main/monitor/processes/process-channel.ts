@@ -1,0 +1,72 @@
+import type { MonitorData } from "../../../bridge/records/monitoring.ts";
+import { debugLog, messageOf } from "../../utils/logs.ts";
+import type { MonitorServices } from "../services.ts";
+import { extractGpuBlocks, parseNvidiaSmiCsv } from "./gpu-blocks.ts";
+import { extractProcessBlocks, parseProcessOutput, parseProcessTotal } from "./process-blocks.ts";
+import { PROCESS_MONITOR_COMMAND } from "./process-script.ts";
+
+const PROCESS_BUFFER_MAX = 1024 * 1024;
+/** Stands in for the number of CPUs until a frame has told it. */
+const ASSUMED_CORES = 100;
+
+export interface ProcessChannelEvents {
+  /** 0 while it is not known. */
+  coreCount(): number;
+  onProcesses(figures: Pick<MonitorData, "topProcesses" | "processTotal">): void;
+  onGpus(figures: Pick<MonitorData, "gpu">): void;
+}
+
+/** The channel on which the process loop prints. A failure is only logged: the watchdog notices the silence. */
+export class ProcessChannel {
+  readonly #sessionId: string;
+  readonly #ssh: MonitorServices["ssh"];
+  readonly #events: ProcessChannelEvents;
+  #buffer = "";
+  #unsubscribe: (() => void) | undefined;
+
+  constructor(sessionId: string, ssh: MonitorServices["ssh"], events: ProcessChannelEvents) {
+    this.#sessionId = sessionId;
+    this.#ssh = ssh;
+    this.#events = events;
+  }
+
+  /** Takes the place of the channel that is open. */
+  open(): void {
+    this.close();
+    const unsubscribe = this.#ssh.onMonitorProcessData(this.#sessionId, (chunk) => this.#receive(chunk));
+    this.#unsubscribe = unsubscribe;
+    this.#ssh.monitorProcessOpen(this.#sessionId, PROCESS_MONITOR_COMMAND).catch((error) => {
+      debugLog("[monitor]", `process channel failed for ${this.#sessionId}: ${messageOf(error)}`);
+      unsubscribe();
+    });
+  }
+
+  close(): void {
+    if (!this.#unsubscribe) return;
+    this.#unsubscribe();
+    this.#unsubscribe = undefined;
+    this.#buffer = "";
+    this.#ssh.monitorProcessClose(this.#sessionId);
+  }
+
+  #receive(chunk: string): void {
+    const gpus = extractGpuBlocks(this.#buffer + chunk);
+    const processes = extractProcessBlocks(gpus.rest);
+    this.#buffer = processes.rest.slice(-PROCESS_BUFFER_MAX);
+    for (const block of gpus.blocks) this.#applyGpuBlock(block);
+    for (const block of processes.blocks) this.#applyProcessBlock(block);
+  }
+
+  /** One failed run of the tool does not make the GPUs vanish. */
+  #applyGpuBlock(block: string): void {
+    const devices = parseNvidiaSmiCsv(block);
+    if (devices.length > 0) this.#events.onGpus({ gpu: { vendor: "nvidia", devices, sampledAt: Date.now() } });
+  }
+
+  #applyProcessBlock(block: string): void {
+    const topProcesses = parseProcessOutput(block, (this.#events.coreCount() || ASSUMED_CORES) * 100);
+    if (topProcesses.length === 0) return;
+    const processTotal = parseProcessTotal(block);
+    this.#events.onProcesses({ topProcesses, ...(processTotal && { processTotal }) });
+  }
+}

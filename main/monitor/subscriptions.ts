@@ -1,0 +1,98 @@
+import type { MonitorData, MonitorUnavailableReason } from "../../bridge/records/monitoring.ts";
+import { debugLog, messageOf } from "../utils/logs.ts";
+import { MonitorManager } from "./monitor-manager.ts";
+import type { MonitorServices } from "./services.ts";
+
+/** So that switching between tabs does not start the scripts on the server anew each time. */
+const MONITOR_IDLE_STOP_MS = 60_000;
+
+export interface MonitorPages {
+  sendData(pageId: number, sessionId: string, data: MonitorData): void;
+  sendProblem(pageId: number, sessionId: string, reason: MonitorUnavailableReason): void;
+}
+
+/** Which windows follow which session's monitor. */
+export class MonitorSubscriptions {
+  readonly #manager: MonitorManager;
+  readonly #pages: MonitorPages;
+  readonly #isWindowMoving: () => boolean;
+  /** Page ids by session id; no set is empty. */
+  readonly #subscribers = new Map<string, Set<number>>();
+  readonly #pendingStops = new Map<string, NodeJS.Timeout>();
+  readonly #notifiedProblems = new Map<string, Set<MonitorUnavailableReason>>();
+
+  constructor(services: Omit<MonitorServices, "reportProblem">, pages: MonitorPages) {
+    this.#pages = pages;
+    this.#isWindowMoving = services.isWindowMoving;
+    this.#manager = new MonitorManager({
+      ...services,
+      reportProblem: (sessionId, reason) => this.#notifyProblem(sessionId, reason),
+    });
+  }
+
+  subscribe(sessionId: string, pageId: number): void {
+    this.#cancelPendingStop(sessionId);
+    this.#subscribers.set(sessionId, (this.#subscribers.get(sessionId) ?? new Set<number>()).add(pageId));
+    this.#manager.setPingActive(sessionId, true);
+    try {
+      this.#manager.start(sessionId, (data) => this.#forward(sessionId, data));
+    } catch (error) {
+      debugLog("monitor", `ensureMonitorForwarder failed for ${sessionId}: ${messageOf(error)}`);
+      this.#notifyProblem(sessionId, "start-failed");
+    }
+  }
+
+  /** Builds a new collector, unless other sessions use the present one. A problem that persists is reported again. */
+  restart(sessionId: string, pageId: number): void {
+    this.#stopMonitor(sessionId);
+    this.subscribe(sessionId, pageId);
+  }
+
+  unsubscribe(sessionId: string, pageId: number): void {
+    const pageIds = this.#subscribers.get(sessionId);
+    if (!pageIds?.delete(pageId) || pageIds.size > 0) return;
+    this.#subscribers.delete(sessionId);
+    this.#manager.setPingActive(sessionId, false);
+    const timer = setTimeout(() => this.#stopMonitor(sessionId), MONITOR_IDLE_STOP_MS);
+    this.#pendingStops.set(sessionId, timer.unref());
+  }
+
+  unsubscribePage(pageId: number): void {
+    for (const sessionId of this.#subscribers.keys()) this.unsubscribe(sessionId, pageId);
+  }
+
+  /** The windows stay subscribed; they ask again once the session is back. */
+  linkLost(sessionId: string): void {
+    this.#manager.invalidateSession(sessionId);
+    this.#stopMonitor(sessionId);
+  }
+
+  stopAll(): void {
+    this.#manager.stopAll();
+  }
+
+  #stopMonitor(sessionId: string): void {
+    this.#cancelPendingStop(sessionId);
+    this.#notifiedProblems.delete(sessionId);
+    this.#manager.stop(sessionId);
+  }
+
+  #cancelPendingStop(sessionId: string): void {
+    clearTimeout(this.#pendingStops.get(sessionId));
+    this.#pendingStops.delete(sessionId);
+  }
+
+  #forward(sessionId: string, data: MonitorData): void {
+    if (this.#isWindowMoving()) return;
+    for (const pageId of this.#subscribers.get(sessionId) ?? []) this.#pages.sendData(pageId, sessionId, data);
+  }
+
+  /** Once for each reason, until the session's monitor is stopped. */
+  #notifyProblem(sessionId: string, reason: MonitorUnavailableReason): void {
+    const notified = this.#notifiedProblems.get(sessionId) ?? new Set();
+    if (notified.has(reason)) return;
+    this.#notifiedProblems.set(sessionId, notified.add(reason));
+    debugLog("monitor", `channel unavailable for ${sessionId}: ${reason}`);
+    for (const pageId of this.#subscribers.get(sessionId) ?? []) this.#pages.sendProblem(pageId, sessionId, reason);
+  }
+}

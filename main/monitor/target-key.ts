@@ -1,0 +1,14 @@
+import type { ConnectionConfig } from "../../bridge/records/connections.ts";
+
+/** Equal for sessions that reach the same account on the same server by the same route, however they log in. */
+export function getMonitorTargetKey(config: ConnectionConfig | undefined): string | null {
+  if (!config?.host || !config.username) return null;
+  const { host, port, username, proxy, proxyJump } = config;
+  return JSON.stringify({
+    host: host.trim().toLowerCase(),
+    port: port || 22,
+    username,
+    proxy: proxy ? { type: proxy.type, host: proxy.host, port: proxy.port, username: proxy.username } : null,
+    proxyJump: proxyJump?.map((hop) => ({ host: hop.host, port: hop.port, username: hop.username })) ?? null,
+  });
+}

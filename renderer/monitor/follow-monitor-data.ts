@@ -1,0 +1,73 @@
+import type { MonitorUnavailableReason } from "../../bridge/records/monitoring.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import { notify } from "../state/notify.ts";
+import { onSessionReleased } from "../state/session-lifecycle.ts";
+import { hasText, t } from "../texts/index.ts";
+import { MonitorDataPipeline } from "./data-pipeline.ts";
+import { useMonitorStore } from "./monitor-store.ts";
+import { markWindowMoving } from "./window-moving.ts";
+
+/** Fills the monitor store from the core's events. The function returned ends that. */
+export function followMonitorData(): () => void {
+  const { monitor, system } = window.zyravik;
+  const store = useMonitorStore.getState();
+  let connectedIds = connectedSessionIds();
+  let pipeline = new MonitorDataPipeline(connectedIds);
+
+  const followVisibility = () => pipeline.setHidden(document.hidden);
+  const followConnections = () => {
+    const current = connectedSessionIds();
+    if (current.join() === connectedIds.join()) return;
+    connectedIds = current;
+    pipeline.end();
+    pipeline = new MonitorDataPipeline(connectedIds);
+    followVisibility();
+  };
+  followVisibility();
+  document.addEventListener("visibilitychange", followVisibility);
+
+  const unsubscribes = [
+    useConnectionStore.subscribe(followConnections),
+    monitor.onData((sessionId, data) => {
+      if (isInThisWindow(sessionId)) pipeline.receive(sessionId, data);
+    }),
+    monitor.onUnavailable((sessionId, reason) => {
+      if (!isInThisWindow(sessionId)) return;
+      pipeline.flush(); // Figures from before the problem must not clear it.
+      showProblem(sessionId, reason);
+    }),
+    system.onWindowMoveState((isMoving) => {
+      markWindowMoving(isMoving);
+      if (!isMoving) store.markWindowMoveEnd();
+      pipeline.setMoving(isMoving);
+    }),
+    onSessionReleased((sessionId) => {
+      pipeline.forget(sessionId);
+      store.clearMonitorData(sessionId);
+    }),
+  ];
+  return () => {
+    for (const unsubscribe of unsubscribes) unsubscribe();
+    document.removeEventListener("visibilitychange", followVisibility);
+    pipeline.end();
+    markWindowMoving(false);
+  };
+}
+
+/** An event may still be on its way when the tab goes, and nobody would clear it away. */
+const isInThisWindow = (sessionId: string): boolean => useConnectionStore.getState().sessions.has(sessionId);
+
+function connectedSessionIds(): string[] {
+  const sessions = [...useConnectionStore.getState().sessions.values()];
+  return sessions.filter(({ status }) => status === "connected").map(({ id }) => id);
+}
+
+function showProblem(sessionId: string, reason: MonitorUnavailableReason): void {
+  const { channelProblem, setChannelProblem } = useMonitorStore.getState();
+  // Without bash the channel closes and no frame comes; the user has been told why, and these would name other causes.
+  const lacksBash = channelProblem.get(sessionId) === "remote-shell-unsupported";
+  if (lacksBash && (reason === "shell-closed" || reason === "no-valid-frames")) return;
+  setChannelProblem(sessionId, reason);
+  const key = `monitor.channelUnavailable.${reason}` as const;
+  notify("warning", hasText(key) ? t(key) : t("monitor.channelUnavailableFallback"));
+}

@@ -1,0 +1,45 @@
+import { memo } from "react";
+import { IpQuickActions } from "../../kit/ip-quick-actions.tsx";
+import { joinClasses } from "../../kit/join-classes.ts";
+import { errorMessage } from "../../state/error-message.ts";
+import { notify } from "../../state/notify.ts";
+import { openDialog } from "../../state/open-dialog.ts";
+import { t, useText } from "../../texts/index.ts";
+import { keepFromCard } from "./card.tsx";
+
+const IPV4_SHAPE = /^\d{1,3}(\.\d{1,3}){3}$/;
+
+/** The server's address, which a click copies, and the network tools for it. Empty without a session. */
+export const HostRow = memo(function HostRow({ host }: { host: string }) {
+  const t = useText();
+  const openPingMonitor = (pingInitialTab: "ping" | "trace") =>
+    openDialog("ping-monitor", { pingTarget: host, pingInitialTab, pingAutoStart: host !== "" });
+  return (
+    <div role="none" className="monitor-host" onDoubleClick={keepFromCard}>
+      <button
+        type="button"
+        className={joinClasses("monitor-row", !IPV4_SHAPE.test(host) && "may-shrink")}
+        disabled={!host}
+        data-tooltip={host ? t("monitor.clickToCopyIp") : undefined}
+        onClick={() => void copyHost(host)}
+      >
+        <span className="monitor-row__label">IP</span>
+        <span className="monitor-host__address">{host || "-"}</span>
+      </button>
+      <IpQuickActions
+        onLookup={() => openDialog("ip-detail", { ipDetailTarget: host })}
+        onPing={() => openPingMonitor("ping")}
+        onTrace={() => openPingMonitor("trace")}
+      />
+    </div>
+  );
+});
+
+async function copyHost(host: string): Promise<void> {
+  try {
+    await window.zyravik.system.clipboardWrite(host);
+    notify("success", t("monitor.ipCopied"));
+  } catch (error) {
+    notify("error", t("ipDetail.copyFailed", { message: errorMessage(error) || t("ipDetail.cannotWriteClipboard") }));
+  }
+}

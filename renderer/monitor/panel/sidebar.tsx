@@ -1,0 +1,66 @@
+import { memo } from "react";
+import { useShallow } from "zustand/shallow";
+import { type ConnectionState, useConnectionStore } from "../../state/connection-store.ts";
+import { sessionInFront } from "../../state/tabs.ts";
+import { useText } from "../../texts/index.ts";
+import { totalThreadsOf } from "../cpu-figures.ts";
+import { EMPTY_HISTORY } from "../history.ts";
+import { useMonitorStore } from "../monitor-store.ts";
+import {
+  isMovingOrSettling,
+  isProcessChannelProblem,
+  resolveMonitorEmptyState,
+  resolveMonitorPanelState,
+} from "../panel-state.ts";
+import { isWindowMoving } from "../window-moving.ts";
+import { DiskCard } from "./disk-card.tsx";
+import { NetworkCard } from "./network-card.tsx";
+import { OverviewCard } from "./overview-card.tsx";
+import { ProcessCard } from "./process-card.tsx";
+import "./panel.css";
+
+/** The figures of the server in the active tab. It has no timer: the network bar of each second draws it again. */
+export const Sidebar = memo(function Sidebar() {
+  const t = useText();
+  const { sessionId, host, connected } = useConnectionStore(useShallow(selectActiveSession));
+  const record = useMonitorStore(({ monitorData }) => monitorData.get(sessionId));
+  const lastFrameAt = useMonitorStore((store) => store.lastFrameAt.get(sessionId));
+  const problem = useMonitorStore(({ channelProblem }) => channelProblem.get(sessionId));
+  const history = useMonitorStore(({ sessionHistory }) => sessionHistory.get(sessionId) ?? EMPTY_HISTORY);
+  const lastWindowMoveEndAt = useMonitorStore((store) => store.lastWindowMoveEndAt);
+
+  const now = Date.now();
+  const input = { connected, problem, lastFrameAt, lastWindowMoveEndAt, windowMoving: isWindowMoving(), now };
+  const state = resolveMonitorPanelState(input);
+  const hasProcesses = history.topProcesses.length > 0;
+  return (
+    <section className="monitor-panel" aria-label={t("sidebar.monitorAria")}>
+      {state === "failed" && lastFrameAt !== undefined && !isMovingOrSettling(input) && (
+        <p key={sessionId} role="status" className="monitor-panel__banner">
+          {t("monitor.staleBanner", { time: new Date(lastFrameAt).toLocaleTimeString() })}
+        </p>
+      )}
+      <OverviewCard sessionId={sessionId} host={host} record={record} state={state} />
+      <ProcessCard
+        processes={history.topProcesses}
+        threads={totalThreadsOf(record?.cpu.cores)}
+        memoryTotal={record?.memory.total ?? 0}
+        emptyState={resolveMonitorEmptyState(state, hasProcesses, isProcessChannelProblem(problem))}
+      />
+      <NetworkCard
+        sessionId={sessionId}
+        network={record?.network}
+        bars={history.netBars}
+        selectedIface={history.selectedIface}
+      />
+      <DiskCard partitions={record?.disk.partitions} state={state} />
+    </section>
+  );
+});
+
+/** Without a session in front, id and host are empty. */
+function selectActiveSession(state: ConnectionState) {
+  const sessionId = sessionInFront(state) ?? "";
+  const session = state.sessions.get(sessionId);
+  return { sessionId, host: session?.host ?? "", connected: session?.status === "connected" };
+}
