@@ -11,19 +11,6 @@ interface MissingService {
 /** What the pages can ask for and nobody answers yet. Whoever builds a service takes its lines out of here. */
 const MISSING_SERVICES: MissingService[] = [
   {
-    name: { "zh-CN": "远程文件", "en-US": "Working with remote files" },
-    requests: [
-      "sftp:upload",
-      "sftp:download",
-      "sftp:cancel",
-      "sftp:pause",
-      "sftp:resume",
-      "sftp:resume-query",
-      "sftp:active-transfers",
-      "sftp:discard-resumable",
-    ],
-  },
-  {
     name: { "zh-CN": "通过 rclone 传输", "en-US": "Transferring with rclone" },
     requests: ["rclone:available", "rclone:download", "rclone:upload"],
     messages: ["rclone:cancel"],

@@ -14,6 +14,8 @@ import { registerKeystoreIpcHandlers } from "../store/keystore-channels.ts";
 import { registerStoreIpcHandlers } from "../store/store-channels.ts";
 import { settingsStore } from "../store/stores.ts";
 import { registerVaultIpcHandlers } from "../store/vault-channels.ts";
+import { registerTransferIpcHandlers } from "../transfers/transfer-handlers.ts";
+import { getActiveTransferCount } from "../transfers/transfer-manager.ts";
 import { registerTransferRateHandler } from "../transfers/transfer-rate.ts";
 import { setWindowCloseSummaryProvider } from "../windows/closing.ts";
 import { registerMissingServices } from "./not-yet-available.ts";
@@ -25,12 +27,13 @@ export function registerIpcHandlers(desktop: Desktop): void {
   setWindowCloseSummaryProvider(() => ({
     sshSessions: sshManager.getActiveSessionCount(),
     rdpSessions: rdpManager.getActiveSessionCount(),
-    transfers: 0,
+    transfers: getActiveTransferCount(),
   }));
   registerSshIpcHandlers();
   registerTunnelIpcHandlers();
   registerMonitorIpcHandlers();
   registerFileIpcHandlers();
+  registerTransferIpcHandlers();
   registerTransferRateHandler();
   registerDocumentIpcHandlers();
   registerStoreIpcHandlers();

@@ -8,3 +8,16 @@ export const reattachDataMap = new Map<string, ReattachData>();
 export function canClaimSessionFromUrl(event: IpcEvent, sessionId: string): boolean {
   return URL.parse(event.senderUrl)?.searchParams.get("sid") === sessionId && reattachDataMap.has(sessionId);
 }
+
+type HandOffListener = (sessionId: string, pageId: number) => void;
+const handOffListeners: HandOffListener[] = [];
+
+/** For a service whose work for a session goes with it to another page. */
+export function onSessionHandedOff(listener: HandOffListener): void {
+  handOffListeners.push(listener);
+}
+
+/** Called once the page owns the session. */
+export function notifySessionHandedOff(sessionId: string, pageId: number): void {
+  for (const listener of handOffListeners) listener(sessionId, pageId);
+}

@@ -4,8 +4,13 @@ import { sshManager } from "../ssh/manager.ts";
 export const TREE_COMMAND_TIMEOUT_MS = 120_000;
 
 /** Gives the standard output. Fails on every exit but 0, also a silent one: half-done work must not pass for done. */
-export async function runRemoteCommand(sessionId: string, command: string, timeoutMs?: number): Promise<string> {
-  const { code, output, stderr } = await sshManager.execWithStatus(sessionId, command, timeoutMs);
+export async function runRemoteCommand(
+  sessionId: string,
+  command: string,
+  timeoutMs?: number,
+  signal?: AbortSignal,
+): Promise<string> {
+  const { code, output, stderr } = await sshManager.execWithStatus(sessionId, command, timeoutMs, signal);
   if (code === 0) return output;
   throw new Error(stderr.trim() || (code === undefined ? "远程命令被中止" : `远程命令失败，退出码 ${code}`));
 }

@@ -31,6 +31,10 @@ export function isManagedLocalStagingPath(stagingPath: string, destinationPath: 
   return directoryOf(stagingPath) === directoryOf(destinationPath) && MANAGED_NAME.test(path.basename(stagingPath));
 }
 
+export const isManagedRemoteStagingPath = (stagingPath: string, destinationPath: string): boolean =>
+  path.posix.dirname(stagingPath) === path.posix.dirname(path.posix.normalize(destinationPath)) &&
+  MANAGED_NAME.test(path.posix.basename(stagingPath));
+
 /** For paths that come from a stored record: the staging path if it may be deleted. */
 export function resolveDiscardableStagingPath(stagingPath?: string, destinationPath?: string): string | null {
   return stagingPath && destinationPath && isManagedLocalStagingPath(stagingPath, destinationPath) ? stagingPath : null;

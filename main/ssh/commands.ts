@@ -1,13 +1,31 @@
+import { randomUUID } from "node:crypto";
 import type { CommandResult } from "./protocol.ts";
 import { REQUEST_TIMEOUT_MS, type SessionRequests } from "./requests.ts";
+import { post, type SessionTable } from "./session-table.ts";
 
 /** What the worker gets beyond a command's own time, so that its answer comes before ours. */
 const REPLY_MARGIN_MS = 5000;
 
 /** Commands that run once on the server, without a terminal. */
-export function createCommands(requests: SessionRequests) {
-  const execWithStatus = (sessionId: string, cmd: string, timeoutMs = REQUEST_TIMEOUT_MS): Promise<CommandResult> =>
-    requests.send(sessionId, { type: "exec", cmd, timeoutMs }, timeoutMs + REPLY_MARGIN_MS);
+export function createCommands(table: SessionTable, requests: SessionRequests) {
+  async function execWithStatus(
+    sessionId: string,
+    cmd: string,
+    timeoutMs = REQUEST_TIMEOUT_MS,
+    signal?: AbortSignal,
+  ): Promise<CommandResult> {
+    const message = { type: "exec", cmd, timeoutMs } as const;
+    if (!signal) return requests.send(sessionId, message, timeoutMs + REPLY_MARGIN_MS);
+    signal.throwIfAborted();
+    const [connection, cancelId] = [table.requireConnected(sessionId), randomUUID()];
+    const cancel = () => post(connection, { type: "exec-cancel", cancelId });
+    signal.addEventListener("abort", cancel);
+    try {
+      return await requests.send(sessionId, { ...message, cancelId }, timeoutMs + REPLY_MARGIN_MS);
+    } finally {
+      signal.removeEventListener("abort", cancel);
+    }
+  }
 
   return {
     /** Gives the exit code and both outputs, however the command ended. Fails only when it could not run to its end. */

@@ -14,6 +14,7 @@ import { createSftpRequests } from "./sftp-requests.ts";
 import { SessionStreams } from "./streams.ts";
 import { createTerminals } from "./terminals.ts";
 import { createTransferCapacity } from "./transfer-capacity.ts";
+import { createTransferRequests } from "./transfer-requests.ts";
 
 /** Every SSH session of the core: all that reaches a server goes through here. */
 export type SSHConnectionManager = ReturnType<typeof createSSHConnectionManager>;
@@ -50,7 +51,7 @@ export function createSSHConnectionManager(services: SessionServices) {
   return {
     ...lifeCycle.operations,
     ...terminals.operations,
-    ...createCommands(requests),
+    ...createCommands(table, requests),
     ...createSftpRequests(requests),
     ...listings.operations,
     ...createByteRanges(table, streams),
@@ -58,6 +59,7 @@ export function createSSHConnectionManager(services: SessionServices) {
     ...createRemoteForwards(requests),
     ...monitors.operations,
     ...capacity.operations,
+    ...createTransferRequests(table, requests, capacity.operations.transferTimeoutForSize),
     sendRequest: requests.send.bind(requests) as typeof requests.send,
     /** Subscribes to an event of every session; the returned function unsubscribes. */
     on: events.on,

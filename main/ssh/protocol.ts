@@ -51,7 +51,7 @@ export interface CompletedSegment {
 }
 
 export interface CreationMode {
-  /** The permission bits of a remote file that the request creates. Without them the server chooses. */
+  /** The permission bits of a file that the request creates. Without them the system chooses. */
   mode?: number;
 }
 
@@ -61,7 +61,7 @@ export interface ResumePlan {
   startOffset?: number;
   /** Divides the file as the earlier attempt did. */
   segmentCount?: number;
-  /** These are skipped; every other segment is moved again whole. */
+  /** These are skipped, as far as they cover the beginning of a segment; all else is moved again. */
   completedSegments?: CompletedSegment[];
 }
 
@@ -86,11 +86,13 @@ export type SessionControl =
   /** This worker's share of the limit, for all its transfers together; 0 for none. */
   | { type: "set-rate-limit"; bytesPerSec: number }
   /** Stops every transfer with this id; each ends with its `sftp-error`. */
-  | { type: "sftp-cancel"; transferId: string };
+  | { type: "sftp-cancel"; transferId: string }
+  /** Ends the command that was started with this `cancelId`; its request fails. */
+  | { type: "exec-cancel"; cancelId: string };
 
 /** Requests with one reply: `SshRequestResults` names its value. */
 export type SshRequest =
-  | { type: "exec"; id: number; cmd: string; timeoutMs?: number }
+  | { type: "exec"; id: number; cmd: string; timeoutMs?: number; cancelId?: string }
   | { type: "sftp-list" | "sftp-stat" | "sftp-lstat" | "sftp-readlink"; id: number; path: string }
   | { type: "sftp-mkdir" | "sftp-unlink" | "sftp-rmdir"; id: number; path: string }
   | { type: "sftp-rename"; id: number; oldPath: string; newPath: string }
@@ -113,25 +115,29 @@ export type SshRequest =
   | TransferRequest;
 
 /** `path` is the remote file, `localPath` the local one; both are staging files where the caller stages. */
+interface FileTransfer extends CreationMode {
+  id: number;
+  path: string;
+  localPath: string;
+  transferId: string;
+}
+
+interface Upload extends FileTransfer {
+  /** So much of the file is sent; by default all that it holds when it is opened. */
+  size?: number;
+  /** The remote file gets this time where the server allows it. */
+  mtime?: number;
+}
+
 export type TransferRequest =
   /** Small files: one piece of memory, one request. */
-  | ({ type: "sftp-put"; id: number; path: string; localPath: string; transferId: string } & CreationMode)
-  | ({ type: "sftp-put-chunked"; id: number; path: string; localPath: string; transferId: string } & ResumePlan &
-      CreationMode)
-  | ({ type: "sftp-get"; id: number; path: string; localPath: string; size: number; transferId: string } & ResumePlan)
+  | ({ type: "sftp-put" } & Upload)
+  | ({ type: "sftp-put-chunked" } & Upload & ResumePlan)
+  | ({ type: "sftp-get"; size: number } & FileTransfer & ResumePlan)
   /** Through a command on the server in place of SFTP, compressed on the way when `compress` is on. */
   | { type: "sftp-upload"; id: number; path: string; localPath: string; transferId: string; compress: boolean }
-  | {
-      type: "sftp-download";
-      id: number;
-      path: string;
-      localPath: string;
-      transferId: string;
-      /** Bytes still to fetch, from `start` on. */
-      totalSize: number;
-      start?: number;
-      compress: boolean;
-    };
+  /** `totalSize` is the bytes still to fetch, from `start` on. */
+  | ({ type: "sftp-download"; totalSize: number; start?: number; compress: boolean } & FileTransfer);
 
 /** The value that a request's promise carries in the core. */
 export interface SshRequestResults {
@@ -219,11 +225,19 @@ export type SshReply =
   | { type: "unlistenForward-result"; id: number }
   | ({ type: "listenForward-error" | "unlistenForward-error"; id: number } & Failure);
 
+export interface TransferProgress {
+  /** With what was there before. */
+  transferred: number;
+  /** So many bytes from the file's start have arrived without a gap. */
+  contiguous?: number;
+  speed?: number;
+}
+
 /** Each of these shows that its request still moves. */
 export type TransferReport =
-  /** `transferred` counts from the file's start, with what was there before. `final` ends the request. */
-  | { type: "sftp-upload-progress"; id: number; transferred: number; speed?: number; final?: true }
-  | { type: "sftp-download-progress"; id: number; transferred: number; speed?: number }
+  /** `final` ends the request. */
+  | ({ type: "sftp-upload-progress"; id: number; final?: true } & TransferProgress)
+  | ({ type: "sftp-download-progress"; id: number } & TransferProgress)
   | { type: "sftp-upload-plan" | "sftp-download-plan"; id: number; segmentCount: number }
   | { type: "sftp-upload-segment-done" | "sftp-download-segment-done"; id: number; segStart: number; segSize: number }
   | { type: "sftp-list-batch"; id: number; streamId: string; entries: SftpListEntry[] };

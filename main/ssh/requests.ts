@@ -39,6 +39,8 @@ export class SessionRequests {
   readonly #table: SessionTable;
   readonly #pending = new Map<number, PendingRequest>();
   readonly #observers: RequestObserver[] = [];
+  /** Counts the signs of life of all transfers of a connection. */
+  readonly #transferActivity = new WeakMap<SessionConnection, number>();
   #lastId = 0;
 
   constructor(table: SessionTable) {
@@ -65,7 +67,14 @@ export class SessionRequests {
     const connection = this.#table.requireConnected(sessionId);
     const id = this.nextId();
     const { promise, resolve, reject } = Promise.withResolvers<unknown>();
-    const startTimer = () => setTimeout(() => this.reject(id, errorOfKind("timeout", "timeout")), timeoutMs);
+    const startTimer = () => {
+      const activity = this.#transferActivity.get(connection);
+      return setTimeout(() => {
+        // On a slow line a file waits behind the blocks of others, and is not stalled while those move.
+        if (isTransfer(message.type) && this.#transferActivity.get(connection) !== activity) this.touch(id);
+        else this.reject(id, errorOfKind("timeout", "timeout"));
+      }, timeoutMs);
+    };
     const timer = startTimer();
     this.#pending.set(id, { connection, kind: message.type, timer, startTimer, route, resolve, reject });
     for (const observer of this.#observers) observer.sending(connection, message.type);
@@ -83,6 +92,7 @@ export class SessionRequests {
 
   /** For an id that is no longer open nothing happens: late answers are dropped. */
   resolve(id: number, value?: unknown): void {
+    this.#noteTransferActivity(id);
     this.#settle(id)?.resolve(value);
   }
 
@@ -113,9 +123,16 @@ export class SessionRequests {
     return request;
   }
 
+  #noteTransferActivity(id: number): void {
+    const request = this.#pending.get(id);
+    if (!request || !isTransfer(request.kind)) return;
+    this.#transferActivity.set(request.connection, (this.#transferActivity.get(request.connection) ?? 0) + 1);
+  }
+
   #progress = (report: Extract<TransferReport, { transferred: number }>): void => {
     const route = this.#pending.get(report.id)?.route;
     if (!route) return;
+    this.#noteTransferActivity(report.id);
     this.touch(report.id);
     route.callback(report);
   };

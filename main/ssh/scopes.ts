@@ -1,4 +1,4 @@
-import { Scope } from "../utils/scope.ts";
+import { runCleanups, Scope } from "../utils/scope.ts";
 import { sshManager } from "./manager.ts";
 
 type SessionOpenedListener = (sessionId: string, scope: Scope) => void;
@@ -6,6 +6,7 @@ type SessionOpenedListener = (sessionId: string, scope: Scope) => void;
 const linkScopes = new Map<string, Scope>();
 const sessionScopes = new Map<string, Scope>();
 const sessionOpenedListeners: SessionOpenedListener[] = [];
+const beforeDisconnectListeners: ((sessionId: string) => Promise<void>)[] = [];
 
 /** Ends when the session's current link does, for whatever reason. A session that is not connected has an ended one. */
 export const linkScope = (sessionId: string): Scope => linkScopes.get(sessionId) ?? Scope.ended(`link ${sessionId}`);
@@ -17,6 +18,17 @@ export const sessionScope = (sessionId: string): Scope =>
 /** For a service that keeps something for every session: called once for each, before its first link. */
 export function onSessionOpened(listener: SessionOpenedListener): void {
   sessionOpenedListeners.push(listener);
+}
+
+/** For a service that must clean up on the server before a link is closed on purpose. It limits its own time. */
+export function onBeforeDisconnect(listener: (sessionId: string) => Promise<void>): void {
+  beforeDisconnectListeners.push(listener);
+}
+
+export async function disconnectSession(sessionId: string): Promise<void> {
+  const cleanups = beforeDisconnectListeners.map((listener) => () => listener(sessionId));
+  await runCleanups(`disconnecting ${sessionId}`, cleanups);
+  await sshManager.disconnect(sessionId);
 }
 
 /** Every session whose scope has not ended, connected or not. */

@@ -1,8 +1,8 @@
 import { type EventChannel, type EventPayload, IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
-import { requireSessionAccess, sessionAccess, transferAccess } from "../ipc/access.ts";
+import { requireSessionAccess, sessionAccess } from "../ipc/access.ts";
 import { type IpcEvent, registerHandle, registerOn, registerOutputAck } from "../ipc/frame.ts";
-import { canClaimSessionFromUrl } from "../ipc/hand-off.ts";
+import { canClaimSessionFromUrl, notifySessionHandedOff } from "../ipc/hand-off.ts";
 import { cancelSftpListStreamsForSessionOwner } from "../ipc/listings.ts";
 import { onPageGone, sendToPage, windowOfPage } from "../ipc/pages.ts";
 import { connectionStore, settingsStore } from "../store/stores.ts";
@@ -13,7 +13,7 @@ import { onWindowMovement } from "../windows/window-movement.ts";
 import { mergePersistedKnownHosts, mergeRuntimeSshSettings } from "./connection-record.ts";
 import { isSessionUnavailableError } from "./lost-session.ts";
 import { sshManager } from "./manager.ts";
-import { endSessionScope, onSessionOpened, openSessionIds, openSessionScope } from "./scopes.ts";
+import { disconnectSession, endSessionScope, onSessionOpened, openSessionIds, openSessionScope } from "./scopes.ts";
 import { appendSessionLog } from "./session-log.ts";
 import { TerminalOutput } from "./terminal-output.ts";
 import { prepareWorkerThread } from "./worker-thread.ts";
@@ -50,8 +50,8 @@ export function registerSshIpcHandlers(): void {
   );
   registerHandle(IPC_CHANNELS.SSH_DISCONNECT, async (_, sessionId, isTabClosed) => {
     if (isTabClosed) return endSession(sessionId);
-    await restarts.run(sessionId, () => {}); // Otherwise a link that is only about to come would outlive this end.
-    await sshManager.disconnect(sessionId);
+    // In turn, or a link that is only about to come would outlive this end.
+    await restarts.run(sessionId, () => disconnectSession(sessionId));
   });
   registerHandle(IPC_CHANNELS.SSH_REATTACH, (event, sessionId) => {
     const owner = sessionAccess.ownerOf(sessionId);
@@ -59,8 +59,8 @@ export function registerSshIpcHandlers(): void {
       if (!canClaimSessionFromUrl(event, sessionId)) throw new Error("Session cannot be claimed by this window");
       if (owner !== undefined) cancelSftpListStreamsForSessionOwner(sessionId, owner);
     }
-    transferAccess.transferSession(sessionId, event.pageId);
     attachSshWindowListeners(sessionId, event.pageId);
+    notifySessionHandedOff(sessionId, event.pageId);
     sshManager.repeatHostKeyQuestion(sessionId);
     return sshManager.getStatus(sessionId);
   });
@@ -134,7 +134,7 @@ function sendToOwner<Name extends EventChannel>(
 function endSession(sessionId: string): Promise<void> {
   return restarts.run(sessionId, async () => {
     try {
-      await sshManager.disconnect(sessionId);
+      await disconnectSession(sessionId);
     } finally {
       await endSessionScope(sessionId);
     }

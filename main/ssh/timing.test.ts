@@ -66,7 +66,7 @@ test("a link is dead after 90 silent seconds with a request waiting, and not bec
   assert.deepEqual([deadAfterMs, connection.watchdogTimer], [0, undefined]);
 });
 
-test("a request that is heard of lives on, and one that has gone silent ends", async (t) => {
+test("a transfer lives on while it or another of its session moves, and ends when all have gone silent", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const { table, messages } = oneSession();
   const requests = new SessionRequests(table);
@@ -80,10 +80,12 @@ test("a request that is heard of lives on, and one that has gone silent ends", a
     t.mock.timers.tick(900);
     requests.routes["sftp-upload-progress"]({ type: "sftp-upload-progress", id, transferred });
   }
-  await stalled;
   requests.routes["sftp-upload-progress"]({ type: "sftp-upload-progress", id, transferred: 4, final: true });
   assert.equal(await moving, undefined);
   assert.deepEqual(seen, [1, 2, 3, 4]);
+  assert.equal(requests.hasOpen(table.requireConnected("only")), true, "the one that waits is still there");
+  for (const ms of [1000, 1000]) t.mock.timers.tick(ms);
+  await stalled;
 });
 
 test("after a window has moved the sessions go on one after another, unless the next move has begun", (t) => {

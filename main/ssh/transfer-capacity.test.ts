@@ -33,17 +33,22 @@ test("the speed limit is shared by the sessions that are transferring", async ()
   endSecond();
 });
 
-test("places are given in the order of asking, and a freed one goes to the next", async () => {
+test("slots are given in the order of asking, and a cancelled job waits no longer", async () => {
   const { capacity } = openCapacity();
   const served: number[] = [];
-  const ask = (number: number) => capacity.acquireExecSlot().then(() => served.push(number));
-  const all = [1, 2, 3, 4, 5, 6].map(ask);
-  await Promise.all(all.slice(0, 4));
-  capacity.releaseExecSlot();
-  await all[4];
-  assert.deepEqual(served, [1, 2, 3, 4, 5]);
-  capacity.releaseExecSlot();
-  await all[5];
+  const jobs = [0, 1, 2, 3, 4, 5, 6].map((number) => {
+    const [stop, end] = [new AbortController(), Promise.withResolvers<void>()];
+    const done = capacity.withExecSlot(stop.signal, () => {
+      served.push(number);
+      return end.promise;
+    });
+    return { stop, end, done };
+  });
+  jobs[4]?.stop.abort();
+  await assert.rejects(async () => jobs[4]?.done);
+  jobs[1]?.end.resolve();
+  await new Promise(setImmediate);
+  assert.deepEqual(served, [0, 1, 2, 3, 5]);
 });
 
 for (const [limit, size, timeoutMs] of [

@@ -1,4 +1,3 @@
-import { stat } from "node:fs/promises";
 import { debugLog } from "../utils/logs.ts";
 import { isTransfer, type SessionRequests } from "./requests.ts";
 import { type MessageRoutes, post, type SessionConnection, type SessionTable } from "./session-table.ts";
@@ -15,8 +14,6 @@ export function createTransferCapacity(table: SessionTable, requests: SessionReq
   let lastLinkBps = 0;
   const execSlots = new Slots(EXEC_TRANSFER_CONCURRENCY);
   const chunkedSlots = new Slots(BATCH_CHUNKED_CONCURRENCY);
-  /** How a running batch job is cancelled, by its transfer id. */
-  const externalTransferCancels = new Map<string, () => void>();
 
   const transferring = new Map<SessionConnection, number>();
   const shares = new WeakMap<SessionConnection, number>();
@@ -60,8 +57,6 @@ export function createTransferCapacity(table: SessionTable, requests: SessionReq
   };
 
   const operations = {
-    externalTransferCancels,
-
     /** In bytes per second for all transfers together; anything but a positive number lifts the limit. */
     setTransferRateLimit(value: unknown): void {
       const limit = Number(value);
@@ -74,26 +69,9 @@ export function createTransferCapacity(table: SessionTable, requests: SessionReq
     getLinkSpeedBps: () => lastLinkBps,
 
     transferTimeoutForSize,
-    async transferTimeoutForFile(localPath: string): Promise<number> {
-      if (rateLimit === 0) return SFTP_TRANSFER_TIMEOUT_MS;
-      const size = await stat(localPath).then(
-        (file) => file.size,
-        () => undefined, // The transfer itself will say what is wrong with the file.
-      );
-      return transferTimeoutForSize(size);
-    },
 
-    acquireExecSlot: () => execSlots.acquire(),
-    releaseExecSlot: () => execSlots.release(),
-    acquireChunkedSlot: () => chunkedSlots.acquire(),
-    releaseChunkedSlot: () => chunkedSlots.release(),
-
-    /** Stops a transfer; its request then fails. Nothing happens for one that is not running. */
-    cancelDownload(sessionId: string, transferId: string): void {
-      externalTransferCancels.get(transferId)?.();
-      const connection = table.get(sessionId);
-      if (connection) post(connection, { type: "sftp-cancel", transferId });
-    },
+    withExecSlot: (signal: AbortSignal, task: () => Promise<void>) => execSlots.run(signal, task),
+    withChunkedSlot: (signal: AbortSignal, task: () => Promise<void>) => chunkedSlots.run(signal, task),
   };
 
   const routes = {
@@ -108,23 +86,36 @@ export function createTransferCapacity(table: SessionTable, requests: SessionReq
 /** A semaphore: slots are handed out in the order in which they were asked for. */
 class Slots {
   #free: number;
-  readonly #waiting: (() => void)[] = [];
+  readonly #waiting = new Set<() => void>();
 
   constructor(count: number) {
     this.#free = count;
   }
 
-  acquire(): Promise<void> {
-    if (this.#free > 0) {
-      this.#free -= 1;
-      return Promise.resolve();
+  /** The signal only ends the wait for a slot. */
+  async run(signal: AbortSignal, task: () => Promise<void>): Promise<void> {
+    signal.throwIfAborted();
+    if (this.#free > 0) this.#free -= 1;
+    else await this.#wait(signal);
+    try {
+      await task();
+    } finally {
+      const [next] = this.#waiting;
+      if (next) next();
+      else this.#free += 1;
     }
-    return new Promise((resolve) => this.#waiting.push(resolve));
   }
 
-  release(): void {
-    const next = this.#waiting.shift();
-    if (next) next();
-    else this.#free += 1;
+  #wait(signal: AbortSignal): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const leave = () => {
+        this.#waiting.delete(leave);
+        signal.removeEventListener("abort", leave);
+        if (signal.aborted) reject(signal.reason);
+        else resolve();
+      };
+      this.#waiting.add(leave);
+      signal.addEventListener("abort", leave);
+    });
   }
 }

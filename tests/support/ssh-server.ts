@@ -176,6 +176,11 @@ export class SshServer {
     this.#process?.kill("SIGCONT");
   }
 
+  /** Of the listening process, whose mount namespace all sessions share. */
+  get pid(): number | undefined {
+    return this.#process?.pid;
+  }
+
   /** What the server has said so far. */
   log(): string {
     return readFileSync(this.#logFile, "utf8");

@@ -12,16 +12,21 @@ const DEFAULT_TIMEOUT_MS = 30_000;
 const MAX_TEXT_LENGTH = 64 * 1024 * 1024;
 
 /** Commands that run beside the shell. Their texts are UTF-8, as the names of files are. */
-export function commands(channels: Channels): Handlers<"exec" | "exec-pipe" | "exec-pipe-cancel"> {
+export function commands(channels: Channels): Handlers<"exec" | "exec-cancel" | "exec-pipe" | "exec-pipe-cancel"> {
   const pipes = new Map<number, AbortController>();
+  const cancellable = new Map<string, AbortController>();
 
-  async function run({ id, cmd, timeoutMs = DEFAULT_TIMEOUT_MS }: MessageOf<"exec">): Promise<void> {
+  async function run({ id, cmd, timeoutMs = DEFAULT_TIMEOUT_MS, cancelId }: MessageOf<"exec">): Promise<void> {
     const timeout = AbortSignal.timeout(timeoutMs);
+    const cancel = new AbortController();
+    if (cancelId) cancellable.set(cancelId, cancel);
     try {
-      const { code, output, stderr } = await outputOf(channels, cmd, timeout);
+      const { code, output, stderr } = await outputOf(channels, cmd, AbortSignal.any([timeout, cancel.signal]));
       post({ type: "exec-result", id, ...(code === undefined ? {} : { code }), output, stderr });
     } catch (error) {
       post({ type: "exec-error", id, ...failureOf(timeout.aborted ? errorOfKind("timeout", "timeout") : error) });
+    } finally {
+      if (cancelId) cancellable.delete(cancelId);
     }
   }
 
@@ -48,6 +53,7 @@ export function commands(channels: Channels): Handlers<"exec" | "exec-pipe" | "e
 
   return {
     exec: run,
+    "exec-cancel": ({ cancelId }) => cancellable.get(cancelId)?.abort(),
     "exec-pipe": stream,
     "exec-pipe-cancel": ({ id }) => pipes.get(id)?.abort(),
   };

@@ -6,7 +6,7 @@ export function failureOf(error: unknown): Failure {
   return { error: errorText(error), ...(kind && { kind }) };
 }
 
-const SFTP_FAILURE = 4;
+export const SFTP_FAILURE = 4;
 const SFTP_STATUS_KINDS = new Map<unknown, ErrorKind>([
   [2, "not-found"],
   [3, "permission-denied"],

@@ -1,6 +1,7 @@
 import ssh2, { type InputAttributes, type SFTPWrapper } from "ssh2";
 import { call } from "./call.ts";
 import type { Lane } from "./sftp-lanes.ts";
+import { isSftpOpen } from "./ssh2-internals.ts";
 
 const { READ, WRITE, CREAT, TRUNC } = ssh2.utils.sftp.OPEN_MODE;
 
@@ -44,6 +45,25 @@ export class RemoteFile {
       handle.then((open) => sftp.close(open, () => {})).catch(() => {}); // It was never open, or its lane has ended.
     }
     this.#handles.clear();
+  }
+
+  /** Sets the time, closes the file and waits for that: a network drive reports a full disk only then. */
+  async finish(mtime = 0): Promise<void> {
+    const closing = Array.from(this.#handles, async ([sftp, opening]) => {
+      const handle = await opening;
+      if (!isSftpOpen(sftp)) return;
+      if (mtime > 0) sftp.futimes(handle, Date.now() / 1000, mtime, () => {}); // The core checks whether it was set.
+      await call((done) => sftp.close(handle, done)).catch((error) => {
+        if (typeof error.code === "number") throw error; // Without a status the lane has ended, which closes the file.
+      });
+    });
+    this.#handles.clear();
+    await Promise.all(closing);
+  }
+
+  /** Whoever removes the file before this might be overtaken by its creation on another lane. */
+  async creationSettled(): Promise<void> {
+    await Promise.allSettled([this.#first]);
   }
 
   #open(sftp: SFTPWrapper): Promise<Buffer> {

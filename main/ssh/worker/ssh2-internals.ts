@@ -76,3 +76,6 @@ export function sftpLimits(sftp: SFTPWrapper): { readLength: number; writeLength
   const { _maxReadLen, _maxWriteLen } = sftp as unknown as { _maxReadLen: number; _maxWriteLen: number };
   return { readLength: _maxReadLen, writeLength: _maxWriteLen };
 }
+
+/** A request on a channel that is closing would never be answered. */
+export const isSftpOpen = (sftp: SFTPWrapper): boolean => (sftp as unknown as PrivateChannel).outgoing.state === "open";

@@ -47,7 +47,7 @@ export async function uploadByCommand(
 
 /** Fetches a file, or the rest of one, from the output of a command on the server. */
 export async function downloadByCommand(
-  { id, path, localPath, totalSize, start: offset = 0, compress }: MessageOf<"sftp-download">,
+  { id, path, localPath, totalSize, start: offset = 0, compress, mode }: MessageOf<"sftp-download">,
   channels: Channels,
   { rate, stop: { signal } }: TransferContext,
 ): Promise<void> {
@@ -59,7 +59,7 @@ export async function downloadByCommand(
   const line = offset === 0 ? `${readAll} ${file}` : `${readRest} ${file}${compress ? ` | ${readAll}` : ""}`;
 
   const command = await start(channels, line, signal);
-  const local = await LocalFile.toWrite(localPath, { keepsContent: offset > 0 });
+  const local = await LocalFile.toWrite(localPath, { keepsContent: offset > 0, mode });
   try {
     const source: Readable = compress ? command.channel.pipe(createGunzip()) : command.channel;
     let position = offset;

@@ -8,11 +8,11 @@ import { Segments } from "./segments.ts";
 
 /** Fetches a file, each block written at its own offset as it comes. */
 export async function download(message: MessageOf<"sftp-get">, context: TransferContext): Promise<void> {
-  const { id, path, localPath, size, startOffset, completedSegments } = message;
+  const { id, path, localPath, size, startOffset, completedSegments, mode } = message;
   const segments = new Segments(size, message);
   const progress = new Progress("download", id, segments.present);
   const isResumed = Boolean(startOffset || completedSegments?.length);
-  const local = await LocalFile.toWrite(localPath, { keepsContent: isResumed });
+  const local = await LocalFile.toWrite(localPath, { keepsContent: isResumed, mode });
   const remote = RemoteFile.toRead(path);
   try {
     if (segments.isResumable) post({ type: "sftp-download-plan", id, segmentCount: segments.count });
@@ -29,13 +29,16 @@ export async function download(message: MessageOf<"sftp-get">, context: Transfer
       }
       context.stop.signal.throwIfAborted();
       await local.write(bytes, block.start);
-      progress.add(block.length);
       const segment = segments.arrived(block);
+      progress.add(block.length, segments.contiguous);
       if (segment && segments.isResumable) {
         post({ type: "sftp-download-segment-done", id, segStart: segment.start, segSize: segment.size });
       }
     });
     progress.finish();
+  } catch (error) {
+    if (segments.contiguous > 0) progress.report();
+    throw error;
   } finally {
     remote.close();
     await local.close();

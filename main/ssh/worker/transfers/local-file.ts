@@ -14,7 +14,7 @@ interface Write {
 
 /** The local end of a transfer. */
 export class LocalFile {
-  /** As it was when the file was opened for reading. */
+  /** How much there is to read: what the file held when it was opened, unless the caller knew. */
   readonly size: number;
   readonly #descriptor: number;
   readonly #writes = new Map<number, Write>();
@@ -27,14 +27,14 @@ export class LocalFile {
     this.size = size;
   }
 
-  static async toRead(path: string): Promise<LocalFile> {
+  static async toRead(path: string, knownSize?: number): Promise<LocalFile> {
     const descriptor = await openFile(path, "r");
-    return new LocalFile(descriptor, (await statFile(descriptor)).size);
+    return new LocalFile(descriptor, knownSize ?? (await statFile(descriptor)).size);
   }
 
-  static async toWrite(path: string, { keepsContent = false } = {}): Promise<LocalFile> {
+  static async toWrite(path: string, { keepsContent = false, mode = 0o666 } = {}): Promise<LocalFile> {
     const { O_WRONLY, O_CREAT, O_TRUNC } = constants;
-    return new LocalFile(await openFile(path, O_WRONLY | O_CREAT | (keepsContent ? 0 : O_TRUNC), 0o666), 0);
+    return new LocalFile(await openFile(path, O_WRONLY | O_CREAT | (keepsContent ? 0 : O_TRUNC), mode), 0);
   }
 
   /** Waits for what the system is doing with the file, and drops what has not begun. */

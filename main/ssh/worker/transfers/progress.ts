@@ -10,6 +10,7 @@ export class Progress {
   readonly #id: number;
   readonly #startedAt = performance.now();
   #transferred: number;
+  #contiguous = 0;
   #moved = 0;
   #reportedAt = this.#startedAt;
 
@@ -19,13 +20,18 @@ export class Progress {
     this.#transferred = present;
   }
 
-  add(length: number): void {
+  add(length: number, contiguous = 0): void {
     this.#transferred += length;
     this.#moved += length;
-    const now = performance.now();
-    if (now - this.#reportedAt < REPORT_INTERVAL_MS) return;
-    this.#reportedAt = now;
-    post({ type: this.#type, id: this.#id, transferred: this.#transferred, speed: this.#speed(now) });
+    this.#contiguous = contiguous;
+    if (performance.now() - this.#reportedAt >= REPORT_INTERVAL_MS) this.report();
+  }
+
+  /** Also for a transfer that has stopped: a later attempt starts from what the core was told last. */
+  report(): void {
+    this.#reportedAt = performance.now();
+    const [transferred, contiguous, speed] = [this.#transferred, this.#contiguous, this.#speed(this.#reportedAt)];
+    post({ type: this.#type, id: this.#id, transferred, contiguous, speed });
   }
 
   finish(): void {

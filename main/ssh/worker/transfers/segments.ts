@@ -1,6 +1,5 @@
 import type { CompletedSegment, ResumePlan } from "../../protocol.ts";
 
-/** What a resumed transfer moves again at most, on average. */
 const SEGMENT_LENGTH = 16 * 1024 * 1024;
 const MAX_SEGMENTS = 64;
 /** Even servers that say nothing about their limits take so much in one request. */
@@ -31,9 +30,13 @@ export class Segments {
   readonly present: number;
   /** A file that goes in one piece has nothing to resume, and of those there are thousands in a folder. */
   readonly isResumable: boolean;
+  readonly #size: number;
   readonly #pending: Segment[] = [];
+  /** The starts of the blocks in flight, lowest first. */
+  readonly #inFlight = new Set<number>();
 
   constructor(size: number, { segmentCount, completedSegments = [], startOffset = 0 }: ResumePlan) {
+    this.#size = size;
     const wanted = segmentCount || Math.min(MAX_SEGMENTS, Math.ceil(size / SEGMENT_LENGTH));
     const length = Math.max(1, Math.ceil(size / Math.max(1, wanted)));
     // The last of many segments of a small file may have nothing left: then there are fewer.
@@ -43,8 +46,8 @@ export class Segments {
 
     for (let start = 0; start < size; start += length) {
       const segment = { start, size: Math.min(length, size - start) };
-      const isComplete = completedSegments.some((done) => done.start === start && done.size === segment.size);
-      const next = isComplete ? start + segment.size : Math.min(Math.max(start, offset), start + segment.size);
+      const doneUntil = completedSegments.filter((done) => done.start <= start).map((done) => done.start + done.size);
+      const next = Math.min(Math.max(start, offset, ...doneUntil), start + segment.size);
       const missing = start + segment.size - next;
       if (missing > 0) this.#pending.push({ ...segment, next, missing });
     }
@@ -61,6 +64,12 @@ export class Segments {
     return this.#pending.reduce((sum, { start, size, next }) => sum + start + size - next, 0);
   }
 
+  /** So many bytes from the start have arrived without a gap. */
+  get contiguous(): number {
+    const [lowestInFlight] = this.#inFlight;
+    return lowestInFlight ?? this.#pending[0]?.next ?? this.#size;
+  }
+
   /** The next piece to move, of at most this length. */
   next(longest: number): Block | undefined {
     const [segment] = this.#pending;
@@ -68,12 +77,14 @@ export class Segments {
     const start = segment.next;
     const length = Math.min(longest, segment.start + segment.size - start);
     segment.next += length;
+    this.#inFlight.add(start);
     if (segment.next === segment.start + segment.size) this.#pending.shift();
     return { segment, start, length };
   }
 
   /** Notes that a block has arrived; returns its segment when that was the last one missing. */
-  arrived({ segment, length }: Block): CompletedSegment | undefined {
+  arrived({ segment, start, length }: Block): CompletedSegment | undefined {
+    this.#inFlight.delete(start);
     segment.missing -= length;
     return segment.missing === 0 ? segment : undefined;
   }

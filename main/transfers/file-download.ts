@@ -1,0 +1,65 @@
+import { rename, stat } from "node:fs/promises";
+import { commitLocalStagingFile } from "../sftp/local-staging.ts";
+import { createLocalStagingPath, isManagedLocalStagingPath } from "../sftp/staging.ts";
+import { sshManager } from "../ssh/manager.ts";
+import { messageOf } from "../utils/logs.ts";
+import { initialState, runFileTransfer, type TransferState } from "./file-run.ts";
+import { discardRecord } from "./resumable-transfers.ts";
+import { applyLocalMtime, localStagingMode } from "./targets.ts";
+import type { TransferJob } from "./transfer-job.ts";
+import { type StoredTransfer, transferStore } from "./transfer-store.ts";
+
+export async function downloadSingleFile(job: TransferJob): Promise<void> {
+  const { id, sessionId, remotePath, localPath: destinationPath } = job.spec;
+  const { size, mtime } = await sshManager.sftpStat(sessionId, remotePath).catch((cause) => {
+    throw new Error(`无法读取远端文件信息，无法开始下载: ${messageOf(cause) || remotePath}`, { cause });
+  });
+  const stagingPath = createLocalStagingPath(destinationPath, id);
+  const source = { remoteSize: size, remoteMtime: mtime };
+  await fetch(job, initialState(job, { localPath: stagingPath, stagingPath, destinationPath, ...source }));
+}
+
+export async function resumeDownload(job: TransferJob, stored: StoredTransfer): Promise<void> {
+  let record = stored;
+  const refuse = async (reason: string): Promise<never> => {
+    await discardRecord(record);
+    throw new Error(reason);
+  };
+  const { size, mtime } = await sshManager.sftpStatQuick(record.sessionId, record.remotePath);
+  if (size !== record.remoteSize) return refuse("远程文件大小已变更，无法续传");
+  if (mtime !== record.remoteMtime) return refuse("远程文件修改时间已变更，无法续传");
+
+  const destinationPath = record.destinationPath ?? record.localPath;
+  const stagingPath = record.destinationPath ? record.localPath : createLocalStagingPath(destinationPath, record.id);
+  if (!isManagedLocalStagingPath(stagingPath, destinationPath)) return refuse("续传暂存路径无效");
+  let stagedSize = 0;
+  try {
+    // Such a record names the partly written destination itself.
+    if (!record.destinationPath) {
+      await rename(destinationPath, stagingPath);
+      record = { ...record, localPath: stagingPath, destinationPath };
+      transferStore.save(record);
+    }
+    if (record.singleStreamOffset > 0) stagedSize = (await stat(stagingPath)).size;
+  } catch (error) {
+    return refuse(`本地文件不可用: ${messageOf(error)}`);
+  }
+  if (stagedSize < record.singleStreamOffset) return refuse("本地文件不完整");
+
+  const completedSegments = record.completedSegments.filter(({ start, size }) => start + size <= stagedSize);
+  await fetch(job, { ...record, stagingPath, completedSegments });
+}
+
+function fetch(job: TransferJob, state: TransferState): Promise<void> {
+  const { sessionId, remotePath, stagingPath, remoteSize: size } = state;
+  const destinationPath = job.spec.localPath;
+  return runFileTransfer(job, state, async (progress) => {
+    const mode = await localStagingMode(destinationPath);
+    await sshManager.sftpGet(sessionId, { ...progress, remotePath, localPath: stagingPath, mode });
+
+    const staged = await stat(stagingPath);
+    if (staged.size !== size) throw new Error(`下载后大小校验失败: expected ${size}, got ${staged.size}`);
+    await applyLocalMtime(stagingPath, state.remoteMtime);
+    await commitLocalStagingFile(stagingPath, destinationPath);
+  });
+}

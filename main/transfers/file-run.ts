@@ -1,0 +1,103 @@
+import { kindOf } from "../../bridge/error-kinds.ts";
+import type { SegmentedFileRequest } from "../ssh/transfer-requests.ts";
+import { debugLog } from "../utils/logs.ts";
+import { discardRecord } from "./resumable-transfers.ts";
+import type { TransferJob } from "./transfer-job.ts";
+import { type StoredTransfer, transferStore } from "./transfer-store.ts";
+
+const SPEED_INTERVAL_MS = 300;
+
+/** A single-file transfer as it runs. A pause or an interruption stores a copy of it. */
+export type TransferState = Omit<StoredTransfer, "status" | "lastUpdatedAt"> & { stagingPath: string };
+
+/** What an upload and a download of one file share for a request to the worker. */
+export type FileProgress = Omit<SegmentedFileRequest, "localPath" | "remotePath">;
+
+/** A record that can no longer be continued. */
+export class TransferExpiredError extends Error {}
+
+/** The state of a transfer that begins at the first byte. */
+export function initialState(
+  { spec }: TransferJob,
+  file: Pick<TransferState, "localPath" | "destinationPath" | "stagingPath" | "remoteSize" | "remoteMtime">,
+): TransferState {
+  const { id, sessionId, connectionId, remotePath, direction } = spec;
+  const nothingDone = { completedSegments: [], singleStreamOffset: 0, startedAt: Date.now() };
+  return { id, sessionId, connectionId, remotePath, direction, ...file, ...nothingDone };
+}
+
+/** Shows the progress of `transfer`, and after its failure keeps or removes the staging file together with a record. */
+export async function runFileTransfer(
+  job: TransferJob,
+  state: TransferState,
+  transfer: (progress: FileProgress) => Promise<void>,
+): Promise<void> {
+  const { remoteSize: size, singleStreamOffset: resumeOffset } = state;
+  job.report({ status: "transferring", size, transferred: resumeOffset, resumeOffset, startedAt: Date.now() });
+
+  const isKept = (error?: unknown) => {
+    if (job.stopReason === "pause" || job.stopReason === "cancel") return job.stopReason === "pause";
+    const mayContinue =
+      job.stopReason === "disconnect" || state.direction === "download" || kindOf(error) === "timeout";
+    return mayContinue && state.singleStreamOffset > 0;
+  };
+  const save = () => {
+    const status = job.stopReason === "pause" ? "paused" : "interrupted";
+    transferStore.save({ ...structuredClone(state), status });
+    debugLog("[sftp]", `saved ${status} ${state.direction} ${state.id} offset=${state.singleStreamOffset}`);
+  };
+  // The program may be quitting, and be gone before a server answers.
+  const saveEarly = () => isKept() && save();
+  job.signal.addEventListener("abort", saveEarly);
+  try {
+    await transfer(trackProgress(job, state));
+  } catch (error) {
+    if (isKept(error)) save();
+    else await discardRecord(state);
+    throw error;
+  } finally {
+    job.signal.removeEventListener("abort", saveEarly);
+  }
+  transferStore.remove(state.id);
+  job.complete({ transferred: size });
+}
+
+function trackProgress(job: TransferJob, state: TransferState): FileProgress {
+  const measureSpeed = speedMeter();
+  // Given a number of segments, the worker skips only the completed ones. Without, it would skip all before the offset.
+  const { singleStreamOffset: startOffset, segmentCount = 1, completedSegments } = state;
+  const addSegment = (start: number, size: number) => {
+    const known = state.completedSegments.find((segment) => segment.start === start);
+    if (known) known.size = Math.max(known.size, size);
+    else if (size > 0) state.completedSegments.push({ start, size });
+  };
+  return {
+    transferId: state.id,
+    size: state.remoteSize,
+    signal: job.signal,
+    plan: startOffset > 0 ? { startOffset, segmentCount, completedSegments } : {},
+    onPlan: (count) => Object.assign(state, { segmentCount: count }),
+    onSegment: addSegment,
+    onProgress({ transferred, contiguous = 0 }) {
+      addSegment(0, contiguous);
+      state.singleStreamOffset = Math.max(state.singleStreamOffset, Math.min(transferred, state.remoteSize));
+      job.report({ transferred: state.singleStreamOffset, speed: measureSpeed(transferred) });
+    },
+  };
+}
+
+/** Gives the bytes per second since the latest reference point, which moves on every so often. */
+function speedMeter(): (transferred: number) => number {
+  let reference: { time: number; transferred: number } | undefined;
+  let speed = 0;
+  return (transferred) => {
+    const time = performance.now();
+    reference ??= { time, transferred };
+    const elapsedMs = time - reference.time;
+    if (elapsedMs >= SPEED_INTERVAL_MS) {
+      speed = (Math.max(0, transferred - reference.transferred) * 1000) / elapsedMs;
+      reference = { time, transferred };
+    }
+    return speed;
+  };
+}

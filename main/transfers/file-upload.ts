@@ -1,0 +1,60 @@
+import { stat } from "node:fs/promises";
+import { commitRemoteStagingFile } from "../sftp/replace.ts";
+import { createRemoteStagingPath } from "../sftp/staging.ts";
+import { sshManager } from "../ssh/manager.ts";
+import { initialState, runFileTransfer, TransferExpiredError, type TransferState } from "./file-run.ts";
+import { discardRecord } from "./resumable-transfers.ts";
+import { remoteStagingMode, touchRemoteFiles, unlessMissing } from "./targets.ts";
+import type { TransferJob } from "./transfer-job.ts";
+import { type StoredTransfer, transferStore } from "./transfer-store.ts";
+
+export async function uploadFile(job: TransferJob): Promise<void> {
+  const { id, localPath, remotePath } = job.spec;
+  const { size, mtimeMs } = await stat(localPath);
+  const stagingPath = createRemoteStagingPath(remotePath, id);
+  const source = { remoteSize: size, remoteMtime: Math.max(0, mtimeMs / 1000) };
+  await send(job, initialState(job, { localPath, stagingPath, ...source }));
+}
+
+export async function resumeUpload(job: TransferJob, record: StoredTransfer): Promise<void> {
+  const { sessionId, remotePath, stagingPath, remoteSize, remoteMtime } = record;
+  const { size, mtimeMs } = await stat(record.localPath);
+  const isEdited = size !== remoteSize || (remoteMtime > 0 && remoteMtime !== mtimeMs / 1000);
+  if (isEdited || record.singleStreamOffset === 0) {
+    await discardRecord(record);
+    return uploadFile(job);
+  }
+
+  const staged = stagingPath ? await unlessMissing(sshManager.sftpStatQuick(sessionId, stagingPath)) : undefined;
+  if (stagingPath && staged?.size) {
+    const completedSegments = record.completedSegments.filter(({ start, size }) => start + size <= staged.size);
+    const singleStreamOffset = Math.min(record.singleStreamOffset, staged.size);
+    return send(job, { ...record, stagingPath, completedSegments, singleStreamOffset });
+  }
+
+  // The link may have been lost between the final rename and its answer.
+  const isSent = record.singleStreamOffset === size;
+  const target = isSent ? await unlessMissing(sshManager.sftpStatQuick(sessionId, remotePath)) : undefined;
+  if (target?.size === size && target.mtime === Math.floor(remoteMtime)) {
+    transferStore.remove(record.id);
+    return job.complete({ transferred: size });
+  }
+  await discardRecord(record);
+  throw new TransferExpiredError("远端暂存文件不存在，无法续传（请重新上传）");
+}
+
+function send(job: TransferJob, state: TransferState): Promise<void> {
+  const { sessionId, localPath, remotePath, stagingPath, remoteSize: size } = state;
+  const mtime = Math.floor(state.remoteMtime);
+  return runFileTransfer(job, state, async (progress) => {
+    const mode = await remoteStagingMode(sessionId, remotePath);
+    const request = { ...progress, localPath, remotePath: stagingPath, mode, mtime };
+    await (size === 0 ? sshManager.sftpPut : sshManager.sftpPutChunked)(sessionId, request);
+    progress.onProgress({ transferred: size, contiguous: size });
+
+    const staged = await sshManager.sftpStat(sessionId, stagingPath);
+    if (staged.size !== size) throw new Error(`上传后大小校验失败: expected ${size}, got ${staged.size}`);
+    if (staged.mtime !== mtime) await touchRemoteFiles(sessionId, [{ remotePath: stagingPath, mtime }]);
+    await commitRemoteStagingFile(sessionId, stagingPath, remotePath);
+  });
+}

@@ -1,0 +1,140 @@
+import { rename, stat } from "node:fs/promises";
+import { setTimeout as sleep } from "node:timers/promises";
+import { kindOf } from "../../../bridge/error-kinds.ts";
+import { commitLocalStagingFile, removeManagedStagingFile } from "../../sftp/local-staging.ts";
+import { commitRemoteStagingFile } from "../../sftp/replace.ts";
+import { createLocalStagingPath, createRemoteStagingPath } from "../../sftp/staging.ts";
+import { sessionUnavailableError } from "../../ssh/lost-session.ts";
+import { sshManager } from "../../ssh/manager.ts";
+import type { FileRequest } from "../../ssh/transfer-requests.ts";
+import { forEachConcurrently } from "../../utils/concurrently.ts";
+import { debugLog, messageOf } from "../../utils/logs.ts";
+import { removeRemoteStagingFile } from "../remote-cleanup.ts";
+import { applyLocalMtime, localStagingMode, remoteStagingMode, touchRemoteFiles } from "../targets.ts";
+import type { TransferJob } from "../transfer-job.ts";
+import { batchConcurrencyFor, perFileTimeoutMs } from "./batch-limits.ts";
+import type { BatchTransferFile } from "./trees.ts";
+
+const RETRY_DELAY_MS = 400;
+/** Such a file is moved so soon after the look at its target that a second look would add nothing. */
+const SMALL_FILE_LIMIT = 4 * 1024 ** 2;
+/** Larger files come through a command. */
+const SFTP_GET_LIMIT = 4 * 1024 ** 3;
+
+export interface BatchListener {
+  onProgress(file: BatchTransferFile, transferred: number, speed: number): void;
+  /** Once for each file, unless the job is cancelled first. */
+  onDone(file: BatchTransferFile, error?: string): void;
+}
+
+export interface Batch {
+  job: TransferJob;
+  files: BatchTransferFile[];
+  listener: BatchListener;
+  /** The job has just made the target folder, so small files need not ask what they would replace. */
+  isNewFolder: boolean;
+}
+
+type Attempt = (batch: Batch, file: BatchTransferFile, request: FileRequest) => Promise<void>;
+
+/** Fails only when the job is cancelled; the listener hears of the failures of single files. */
+export const sftpBatchDownload = (batch: Batch): Promise<void> => runBatchTransfers(batch, downloadOne);
+
+export async function sftpBatchUpload(batch: Batch): Promise<void> {
+  const uploaded: BatchTransferFile[] = [];
+  await runBatchTransfers(batch, async (_, file, request) => {
+    await uploadOne(batch, file, request);
+    if (file.mtime >= 1) uploaded.push(file);
+  });
+  // Each file got its time as it was sent. The oldest shows best whether this server applies it.
+  const { sessionId } = batch.job.spec;
+  const [oldest] = uploaded.sort((one, other) => one.mtime - other.mtime);
+  if (!oldest) return;
+  const stored = await sshManager.sftpStat(sessionId, oldest.remotePath).catch(() => undefined); // Then set them all.
+  if (stored?.mtime !== Math.floor(oldest.mtime)) await touchRemoteFiles(sessionId, uploaded);
+}
+
+async function runBatchTransfers(batch: Batch, attempt: Attempt): Promise<void> {
+  const { job, files, listener } = batch;
+  const { signal, spec } = job;
+  const concurrency = batchConcurrencyFor(files, sshManager.getTransferRateLimit());
+  let started = 0;
+
+  const tryOnce = async (file: BatchTransferFile, transferId: string) => {
+    const { localPath, remotePath, size } = file;
+    const timeoutMs = Math.min(
+      perFileTimeoutMs(size, sshManager.getTransferRateLimit(), concurrency),
+      sshManager.transferTimeoutForSize(size),
+    );
+    const onProgress: FileRequest["onProgress"] = ({ transferred, speed = 0 }) =>
+      listener.onProgress(file, transferred, speed);
+    try {
+      await attempt(batch, file, { localPath, remotePath, size, transferId, signal, timeoutMs, onProgress });
+    } catch (cause) {
+      if (kindOf(cause) !== "timeout") throw cause;
+      throw new Error(`文件传输超时（${Math.round(timeoutMs / 1000)}s）：已放弃该文件`, { cause });
+    }
+  };
+
+  // No task throws, so that a cancelled job ends only when every file in flight has cleaned up.
+  await forEachConcurrently(files, concurrency, async (file) => {
+    if (signal.aborted) return;
+    const transferId = `${spec.id}:stream:${started++}`;
+    try {
+      await tryOnce(file, transferId).catch(async () => {
+        await sleep(RETRY_DELAY_MS, undefined, { signal });
+        await tryOnce(file, `${transferId}:retry2`);
+      });
+      listener.onDone(file);
+    } catch (error) {
+      if (signal.aborted) return;
+      debugLog("[sftp]", `batch ${spec.direction} file failed: ${file.remotePath} -> ${messageOf(error)}`);
+      listener.onDone(file, messageOf(error));
+    }
+  });
+  signal.throwIfAborted();
+}
+
+const downloadOne: Attempt = async ({ job, isNewFolder }, { localPath, size, mtime }, request) => {
+  const { sessionId } = job.spec;
+  const isSmall = size <= SMALL_FILE_LIMIT;
+  const mode = isNewFolder ? undefined : await localStagingMode(localPath);
+  const stagingPath = createLocalStagingPath(localPath, request.transferId);
+  const staged = { ...request, localPath: stagingPath, mode };
+  try {
+    if (size <= SFTP_GET_LIMIT) await sshManager.sftpGet(sessionId, staged);
+    else await sshManager.withExecSlot(job.signal, () => sshManager.sftpDownload(sessionId, staged));
+    assertSize(size, await stat(stagingPath));
+    await applyLocalMtime(stagingPath, mtime);
+    await (isSmall && mode === undefined ? rename : commitLocalStagingFile)(stagingPath, localPath);
+  } catch (error) {
+    await removeManagedStagingFile(stagingPath);
+    throw error;
+  }
+};
+
+const uploadOne: Attempt = async ({ job, isNewFolder }, { remotePath, size, mtime }, request) => {
+  const { sessionId } = job.spec;
+  const isSmall = size <= SMALL_FILE_LIMIT;
+  const mode = isNewFolder ? undefined : await remoteStagingMode(sessionId, remotePath);
+  const stagingPath = createRemoteStagingPath(remotePath, request.transferId);
+  const staged = { ...request, remotePath: stagingPath, mode, mtime: Math.floor(mtime) };
+  // Before the cleanup below applies: it would be postponed for every file that was never sent.
+  if (!sshManager.isConnected(sessionId)) throw sessionUnavailableError("连接已断开");
+  try {
+    if (isSmall) await sshManager.sftpPut(sessionId, staged);
+    else {
+      await sshManager.withChunkedSlot(job.signal, () => sshManager.sftpPutChunked(sessionId, staged));
+      assertSize(size, await sshManager.sftpStat(sessionId, stagingPath));
+    }
+    const commit = isSmall && mode === undefined ? sshManager.sftpAtomicReplace : commitRemoteStagingFile;
+    await commit(sessionId, stagingPath, remotePath);
+  } catch (error) {
+    await removeRemoteStagingFile(job.spec, stagingPath);
+    throw error;
+  }
+};
+
+function assertSize(expected: number, { size }: { size: number }): void {
+  if (size !== expected) throw new Error(`size mismatch: expected ${expected}, got ${size}`);
+}

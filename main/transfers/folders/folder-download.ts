@@ -1,0 +1,116 @@
+import { mkdir, stat } from "node:fs/promises";
+import path from "node:path";
+import type { ConflictPolicy } from "../../../bridge/records/transfers.ts";
+import { isSessionUnavailableError } from "../../ssh/lost-session.ts";
+import { sshManager } from "../../ssh/manager.ts";
+import { forEachConcurrently } from "../../utils/concurrently.ts";
+import { messageOf } from "../../utils/logs.ts";
+import type { TransferJob } from "../transfer-job.ts";
+import { sftpBatchDownload } from "./batch.ts";
+import { filterUnchangedFiles, policyComparesContent } from "./changed-files.ts";
+import { runFolderJob, showPhase, throttled } from "./folder-rows.ts";
+import { findLocalPathCollisions } from "./local-paths.ts";
+import { assertExtrasRemoved, removeLocalExtras } from "./mirror.ts";
+import {
+  type BatchTransferFile,
+  collectDirTree,
+  isRegularFile,
+  type PathPair,
+  type RefusedEntry,
+  type RemoteTree,
+} from "./trees.ts";
+
+const MAX_LINK_READS = 32;
+
+/** Makes the local folder a copy of the remote one. */
+export const downloadDirectory = (job: TransferJob, policy: ConflictPolicy): Promise<void> =>
+  runFolderJob(job, async (rows) => {
+    await assertRemoteDirectory(job);
+    const isNewFolder = (await mkdir(job.spec.localPath, { recursive: true })) !== undefined;
+    const tree = await scan(job);
+    if (policy === "skip") return job.complete({ filename: "已跳过（同名目标保留）" });
+    assertNoCollisions(tree);
+
+    const { linked, unsupported } = await followLinks(job, tree.others);
+    let files = [...tree.files, ...linked];
+    if (policyComparesContent(policy)) {
+      showPhase(job, "比对本地文件...");
+      files = await filterUnchangedFiles(job, files, readLocalVersion);
+    }
+    let remainingExtras: string[] = [];
+    if (policy === "mirror") {
+      showPhase(job, "清理本地多出的文件...");
+      remainingExtras = await removeLocalExtras(job, tree);
+    }
+    await createLocalDirs(job, tree.dirs, files);
+
+    const refused = [...unsupported, ...tree.refused].map((entry) => ({ ...entry, size: 0, mtime: 0 }));
+    await rows.announce([...files, ...refused]);
+    await sftpBatchDownload({ job, files, listener: rows, isNewFolder });
+    await sftpBatchDownload({ job, files: [...rows.failed], listener: rows, isNewFolder: false });
+    for (const entry of refused) rows.onDone(entry, entry.error);
+
+    if (rows.failed.size > 0) throw new Error(`目录下载有 ${rows.failed.size} 个文件失败`);
+    assertExtrasRemoved(remainingExtras);
+    job.complete({
+      filename: files.length > 0 ? `完成 ${files.length} 项` : "完成 (空目录)",
+      transferred: files.length,
+    });
+  });
+
+async function assertRemoteDirectory({ spec: { sessionId, remotePath } }: TransferJob): Promise<void> {
+  try {
+    if (!(await sshManager.sftpStat(sessionId, remotePath)).isDirectory) throw new Error("远端路径不是目录");
+  } catch (cause) {
+    throw new Error(`无法读取远端目录信息，无法开始下载: ${messageOf(cause) || remotePath}`, { cause });
+  }
+}
+
+function scan(job: TransferJob): Promise<RemoteTree> {
+  showPhase(job, "扫描文件中...");
+  const startedAt = performance.now();
+  const onScan = throttled(200, (files: number, dirs: number, listings: number) => {
+    const seconds = ((performance.now() - startedAt) / 1000).toFixed(1);
+    showPhase(job, `扫描中 [${seconds}s] (${files} 文件, ${dirs} 目录) active=${listings}...`);
+  });
+  return collectDirTree(job, onScan);
+}
+
+function assertNoCollisions({ dirs, files, others }: RemoteTree): void {
+  const collisions = findLocalPathCollisions([...dirs, ...files, ...others].map(({ localPath }) => localPath));
+  if (collisions.length === 0) return;
+  throw new Error(`远程目录包含本地文件系统无法区分的同名路径: ${collisions.slice(0, 3).join(", ")}`);
+}
+
+/** A link to a regular file is fetched as that file. */
+async function followLinks({ spec, signal }: TransferJob, entries: PathPair[]) {
+  const linked: BatchTransferFile[] = [];
+  const unsupported: RefusedEntry[] = [];
+  await forEachConcurrently(entries, MAX_LINK_READS, async (entry) => {
+    signal.throwIfAborted();
+    try {
+      const target = await sshManager.sftpStat(spec.sessionId, entry.remotePath);
+      if (target.isDirectory) throw new Error("不支持下载指向目录的符号链接");
+      if (!isRegularFile(target)) throw new Error("不支持下载特殊文件");
+      linked.push({ ...entry, size: target.size, mtime: target.mtime });
+    } catch (error) {
+      if (isSessionUnavailableError(error)) throw error;
+      unsupported.push({ ...entry, error: messageOf(error) });
+    }
+  });
+  return { linked, unsupported };
+}
+
+async function readLocalVersion({ localPath }: BatchTransferFile) {
+  const target = await stat(localPath);
+  return target.isFile() ? { size: target.size, mtime: target.mtimeMs / 1000 } : undefined;
+}
+
+/** On Windows a backslash in a file's name makes one more folder. */
+async function createLocalDirs({ signal }: TransferJob, dirs: PathPair[], files: PathPair[]): Promise<void> {
+  const parents = files.map(({ localPath }) => path.dirname(localPath));
+  for (const directory of new Set([...dirs.map(({ localPath }) => localPath), ...parents])) {
+    signal.throwIfAborted();
+    await mkdir(directory, { recursive: true });
+  }
+}

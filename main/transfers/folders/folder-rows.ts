@@ -1,0 +1,116 @@
+import path from "node:path/posix";
+import type { TransferItem } from "../../../bridge/records/transfers.ts";
+import { inGroups } from "../targets.ts";
+import type { TransferJob } from "../transfer-job.ts";
+import type { BatchListener } from "./batch.ts";
+import type { BatchTransferFile } from "./trees.ts";
+
+const ROWS_PER_ANNOUNCEMENT = 50;
+
+/** Shows what a folder job is doing in place of its name, until its files have rows of their own. */
+export function showPhase(job: TransferJob, filename: string, transferred = 0, size = 0): void {
+  job.report({ status: "transferring", filename, transferred, size });
+}
+
+/** Lets the first call through, and later ones only after the interval. */
+export function throttled<Args extends unknown[]>(intervalMs: number, run: (...args: Args) => void) {
+  let lastRunAt = Number.NEGATIVE_INFINITY;
+  return (...args: Args): void => {
+    if (performance.now() - lastRunAt < intervalMs) return;
+    lastRunAt = performance.now();
+    run(...args);
+  };
+}
+
+/** The rows of a folder job's files. The folder's own row is hidden behind them and counts the completed ones. */
+export class FolderRows implements BatchListener {
+  readonly #job: TransferJob;
+  readonly #unfinished = new Set<BatchTransferFile>();
+  readonly #indexes = new Map<BatchTransferFile, number>();
+  /** In the order of their failures. */
+  readonly failed = new Set<BatchTransferFile>();
+  completed = 0;
+
+  constructor(job: TransferJob) {
+    this.#job = job;
+  }
+
+  async announce(files: BatchTransferFile[]): Promise<void> {
+    const job = this.#job;
+    for (const group of inGroups(files, ROWS_PER_ANNOUNCEMENT)) {
+      job.signal.throwIfAborted();
+      for (const file of group) {
+        this.#indexes.set(file, this.#indexes.size);
+        this.#unfinished.add(file);
+      }
+      await job.listener.onBatchFiles(group.map((file) => this.#row(file, { status: "queued" })));
+    }
+    if (files.length > 0) job.report({ filename: job.spec.filename, size: files.length, transferred: 0, hidden: true });
+  }
+
+  onProgress(file: BatchTransferFile, transferred: number, speed: number): void {
+    this.#job.listener.onProgress(this.#row(file, { status: "transferring", transferred, speed }));
+  }
+
+  onDone(file: BatchTransferFile, error?: string): void {
+    const { listener } = this.#job;
+    this.#unfinished.delete(file);
+    if (error !== undefined) {
+      this.failed.add(file);
+      listener.onProgress(this.#row(file, { status: "failed", error }));
+      return;
+    }
+    this.failed.delete(file);
+    this.completed += 1;
+    listener.onProgress(this.#row(file, { status: "completed", transferred: file.size }));
+    this.#reportCount(file);
+  }
+
+  /** No row stays queued or running after its job. */
+  cancelUnfinished(): void {
+    for (const file of this.#unfinished) this.#job.listener.onProgress(this.#row(file, { status: "cancelled" }));
+    this.#unfinished.clear();
+  }
+
+  readonly #reportCount = throttled(300, ({ remotePath }: BatchTransferFile) => {
+    const isUpload = this.#job.spec.direction === "upload";
+    const filename = isUpload ? path.basename(remotePath) : `完成 ${this.completed}/${this.#indexes.size}`;
+    this.#job.report({ filename, transferred: this.completed });
+  });
+
+  #row(file: BatchTransferFile, state: Pick<TransferItem, "status"> & Partial<TransferItem>): TransferItem {
+    const { id, sessionId, direction } = this.#job.spec;
+    const { localPath, remotePath, size } = file;
+    return {
+      id: `${id}:${this.#indexes.get(file)}`,
+      sessionId,
+      localPath,
+      remotePath,
+      filename: path.basename(remotePath),
+      size,
+      direction,
+      transferred: 0,
+      speed: 0,
+      ...state,
+    };
+  }
+}
+
+/**
+ * Runs the body of a folder job. A failure of single files shows on their rows; any other brings the folder's own row
+ * back, under its name.
+ */
+export async function runFolderJob(job: TransferJob, body: (rows: FolderRows) => Promise<void>): Promise<void> {
+  const rows = new FolderRows(job);
+  job.report({ status: "transferring", startedAt: Date.now() });
+  try {
+    await body(rows);
+  } catch (error) {
+    rows.cancelUnfinished();
+    const hasFailedFiles = !job.signal.aborted && rows.failed.size > 0;
+    const filename = hasFailedFiles ? `失败 ${rows.failed.size} 项` : job.spec.filename;
+    const isShownByFiles = hasFailedFiles || job.signal.aborted;
+    job.report({ filename, transferred: rows.completed, ...(!isShownByFiles && { hidden: false }) });
+    throw error;
+  }
+}

@@ -1,0 +1,65 @@
+import type { ConflictPolicy } from "../../../bridge/records/transfers.ts";
+import { shellQuote } from "../../../bridge/shell-quote.ts";
+import { runRemoteCommand } from "../../sftp/remote-command.ts";
+import { sshManager } from "../../ssh/manager.ts";
+import { messageOf } from "../../utils/logs.ts";
+import { inGroups, unlessMissing } from "../targets.ts";
+import type { TransferJob } from "../transfer-job.ts";
+import { sftpBatchUpload } from "./batch.ts";
+import { filterUnchangedFiles, policyComparesContent } from "./changed-files.ts";
+import { runFolderJob, showPhase, throttled } from "./folder-rows.ts";
+import { assertExtrasRemoved, removeRemoteExtras } from "./mirror.ts";
+import { type BatchTransferFile, collectDirTree, collectLocalDirTree, isRegularFile, type Tree } from "./trees.ts";
+
+const DIRS_PER_COMMAND = 50;
+const FILES_PER_REPORT = 200;
+
+/** Makes the remote folder a copy of the local one. */
+export const uploadDirectory = (job: TransferJob, policy: ConflictPolicy): Promise<void> =>
+  runFolderJob(job, async (rows) => {
+    const { sessionId, remotePath } = job.spec;
+    showPhase(job, "准备传输...");
+    const tree = await collectLocalDirTree(job);
+    if (policy === "skip") return job.complete({ filename: "已跳过（同名目标保留）", hidden: true });
+
+    const isNewFolder = !(await unlessMissing(sshManager.sftpStat(sessionId, remotePath)));
+    const files = policyComparesContent(policy) && !isNewFolder ? await changedFiles(job, tree.files) : tree.files;
+    const remainingExtras = policy === "mirror" && !isNewFolder ? await cleanMirror(job, tree) : [];
+    await ensureRemoteDirs(job, [remotePath, ...tree.dirs.map((directory) => directory.remotePath)]);
+
+    await rows.announce(files);
+    await sftpBatchUpload({ job, files, listener: rows, isNewFolder });
+    if (rows.failed.size > 0) throw new Error(`目录上传有 ${rows.failed.size} 个文件失败`);
+    assertExtrasRemoved(remainingExtras);
+    job.complete({ filename: `完成 ${files.length} 项`, size: files.length, transferred: files.length, hidden: true });
+  });
+
+const showCount = (job: TransferJob, phase: string) => (done: number, total: number) => {
+  if (done % FILES_PER_REPORT === 0 || done === total) showPhase(job, `${phase} ${done}/${total}`, done, total);
+};
+
+function changedFiles(job: TransferJob, files: BatchTransferFile[]): Promise<BatchTransferFile[]> {
+  showPhase(job, "比对远端文件...");
+  const readTarget = async ({ remotePath }: BatchTransferFile) => {
+    const target = await sshManager.sftpStat(job.spec.sessionId, remotePath);
+    return isRegularFile(target) ? target : undefined;
+  };
+  return filterUnchangedFiles(job, files, readTarget, showCount(job, "比对远端文件"));
+}
+
+async function cleanMirror(job: TransferJob, source: Tree): Promise<string[]> {
+  showPhase(job, "扫描远端多余文件...");
+  const onScan = throttled(500, (files: number, dirs: number) =>
+    showPhase(job, `扫描远端 ${files} 文件 / ${dirs} 目录...`),
+  );
+  return removeRemoteExtras(job, source, await collectDirTree(job, onScan), showCount(job, "清理远端多余文件"));
+}
+
+async function ensureRemoteDirs({ spec, signal }: TransferJob, directories: string[]): Promise<void> {
+  for (const group of inGroups(directories, DIRS_PER_COMMAND)) {
+    signal.throwIfAborted();
+    await runRemoteCommand(spec.sessionId, `mkdir -p -- ${group.map(shellQuote).join(" ")}`).catch((cause) => {
+      throw new Error(`创建远程目录失败: ${messageOf(cause)}`, { cause });
+    });
+  }
+}

@@ -1,0 +1,34 @@
+import path from "node:path";
+
+const IS_WINDOWS = process.platform === "win32";
+const IGNORES_CASE = IS_WINDOWS || process.platform === "darwin";
+
+/** Only on Windows does a backslash part names; elsewhere it is a character like any other. */
+export const entryNameParts = (name: string, isWindows = IS_WINDOWS): string[] =>
+  name.split(isWindows ? /[\\/]/ : "/").filter((part) => part !== "");
+
+/** Where a name that a server or an archive sent goes below a directory. No name leads outside of it. */
+export function resolveArchiveEntryPath(directory: string, name: string, isWindows = IS_WINDOWS): string {
+  const system = isWindows ? path.win32 : path.posix;
+  if (name === "" || name.includes("\0")) throw new Error("归档包含无效路径");
+  if (system.isAbsolute(name)) throw new Error(`归档包含绝对路径: ${name}`);
+  const parts = entryNameParts(name, isWindows);
+  if (parts.includes("..")) throw new Error(`归档路径越界: ${name}`);
+  return system.join(system.resolve(directory), ...parts);
+}
+
+/** Equal for two absolute paths that the local file system takes for the same. */
+export const localPathKey = (localPath: string, ignoresCase = IGNORES_CASE): string =>
+  ignoresCase ? localPath.normalize().toLowerCase() : localPath;
+
+/** The absolute paths that name one that came before them. */
+export function findLocalPathCollisions(localPaths: string[], ignoresCase = IGNORES_CASE): string[] {
+  const seen = new Set<string>();
+  const collisions = new Set<string>();
+  for (const localPath of localPaths) {
+    const key = localPathKey(localPath, ignoresCase);
+    if (seen.has(key)) collisions.add(localPath);
+    seen.add(key);
+  }
+  return [...collisions];
+}

@@ -1,0 +1,85 @@
+import { randomBytes } from "node:crypto";
+import { lstat, rename, rm, stat } from "node:fs/promises";
+import path from "node:path";
+import { shellQuote } from "../../../bridge/shell-quote.ts";
+import { runRemoteCommand } from "../../sftp/remote-command.ts";
+import { createLocalStagingPath, PRIVATE_STAGING_MODE } from "../../sftp/staging.ts";
+import { sshManager } from "../../ssh/manager.ts";
+import { debugLog, messageOf } from "../../utils/logs.ts";
+import { cleanUpOnServer } from "../remote-cleanup.ts";
+import { unlessMissing } from "../targets.ts";
+import type { TransferJob } from "../transfer-job.ts";
+import { unpackArchive } from "./unpack.ts";
+
+const PACK_TIMEOUT_MS = 600_000;
+const PACKAGE_PATH = /^\/tmp\/zyravik_pkg_[\w-]+_[\w-]+_\d+_[a-z0-9]+\.tar\.gz$/;
+
+/** Packs the folder on the server, fetches the archive and unpacks it beside the target, which appears in one step. */
+export async function downloadAsTar(job: TransferJob): Promise<void> {
+  const { id, sessionId, localPath, remotePath, filename } = job.spec;
+  const packagePath = buildRemotePackageTempPath(sessionId, id);
+  const archivePath = createLocalStagingPath(`${localPath}.tar.gz`, `${id}-archive`);
+  const extractionPath = path.join(path.dirname(localPath), `.zyravik-extract-${safeTempId(id)}-${Date.now()}`);
+  const rootName = path.posix.basename(remotePath) || ".";
+  let fileCount = 0;
+  try {
+    job.report({ status: "transferring", filename: "打包中...", startedAt: Date.now() });
+    const size = await pack(job, packagePath, rootName);
+
+    job.report({ filename: `${filename}.tar.gz`, size });
+    await sshManager.sftpDownload(sessionId, {
+      remotePath: packagePath,
+      localPath: archivePath,
+      size,
+      mode: PRIVATE_STAGING_MODE,
+      transferId: id,
+      signal: job.signal,
+      onProgress: ({ transferred, speed = 0 }) => job.report({ transferred, speed }),
+    });
+    const archive = await stat(archivePath);
+    if (archive.size !== size) throw new Error(`压缩包大小校验失败: expected ${size}, got ${archive.size}`);
+
+    job.report({ filename: "解压中...", transferred: size, speed: 0 });
+    const onFile = () => job.report({ filename: `解压 ${++fileCount} 项` });
+    await unpackArchive({ archivePath, directory: extractionPath, rootName, signal: job.signal, onFile });
+    const unpacked = path.join(extractionPath, rootName);
+    if (!(await stat(unpacked)).isDirectory()) throw new Error("归档缺少预期的根目录");
+    if (await unlessMissing(lstat(localPath))) throw new Error("目标目录在解压期间被重新创建，拒绝覆盖");
+    await rename(unpacked, localPath);
+  } finally {
+    await Promise.all([
+      removeTemporary(archivePath),
+      removeTemporary(extractionPath),
+      cleanUpOnServer(job.spec, (session) => runRemoteCommand(session, buildSafeRemoteTempCleanupCommand(packagePath))),
+    ]);
+  }
+  job.complete({ filename: `完成 ${fileCount} 项` });
+}
+
+/** Gives the size of the package. Other users of the server cannot read it. */
+async function pack({ spec, signal }: TransferJob, packagePath: string, rootName: string): Promise<number> {
+  const [archive, parent, root] = [packagePath, path.posix.dirname(spec.remotePath), rootName].map(shellQuote);
+  const command = `umask 077 && tar -czf ${archive} -C ${parent} -- ${root}`;
+  await runRemoteCommand(spec.sessionId, command, PACK_TIMEOUT_MS, signal);
+  const output = await runRemoteCommand(spec.sessionId, `stat -c %s ${archive} 2>/dev/null || wc -c < ${archive}`);
+  const size = Number.parseInt(output, 10);
+  if (!(size > 0)) throw new Error("远程打包失败：压缩包为空");
+  return size;
+}
+
+const removeTemporary = (temporary: string) =>
+  rm(temporary, { recursive: true, force: true }).catch((error) =>
+    debugLog("[sftp]", `failed to remove ${temporary}: ${messageOf(error)}`),
+  );
+
+const safeTempId = (id: string) => id.replace(/[^\w-]/g, "_").slice(0, 80) || "x";
+
+function buildRemotePackageTempPath(sessionId: string, transferId: string): string {
+  const random = randomBytes(5).readUIntBE(0, 5).toString(36);
+  return `/tmp/zyravik_pkg_${safeTempId(sessionId)}_${safeTempId(transferId)}_${Date.now()}_${random}.tar.gz`;
+}
+
+function buildSafeRemoteTempCleanupCommand(packagePath: string): string {
+  if (!PACKAGE_PATH.test(packagePath)) throw new Error(`Refuse to cleanup non-Zyravik temp archive: ${packagePath}`);
+  return `rm -f ${shellQuote(packagePath)}`;
+}

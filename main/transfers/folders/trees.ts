@@ -1,0 +1,114 @@
+import { lstat, readdir } from "node:fs/promises";
+import path from "node:path";
+import { sshManager } from "../../ssh/manager.ts";
+import type { SftpAttrs } from "../../ssh/protocol.ts";
+import { forEachConcurrently } from "../../utils/concurrently.ts";
+import { messageOf } from "../../utils/logs.ts";
+import type { TransferJob } from "../transfer-job.ts";
+import { resolveArchiveEntryPath } from "./local-paths.ts";
+
+const MAX_LISTINGS = 20;
+const MAX_ATTRIBUTE_READS = 32;
+const FILE_TYPE_BITS = 0o170000;
+
+/** One file or folder on both sides. */
+export interface PathPair {
+  localPath: string;
+  remotePath: string;
+}
+
+export interface BatchTransferFile extends PathPair {
+  size: number;
+  /** In seconds; 0 when it is not known. */
+  mtime: number;
+}
+
+/** An entry that cannot be transferred. */
+export interface RefusedEntry extends PathPair {
+  error: string;
+}
+
+export interface Tree {
+  files: BatchTransferFile[];
+  /** Without the root; a folder comes after the one that holds it. */
+  dirs: PathPair[];
+}
+
+export interface RemoteTree extends Tree {
+  /** Symbolic links and special files. */
+  others: PathPair[];
+  /** Entries whose name has no place on this machine. Their local path is that of the folder that would hold them. */
+  refused: RefusedEntry[];
+}
+
+export type OnScan = (files: number, dirs: number, listings: number) => void;
+
+const joinRemote = (directory: string, name: string) => `${directory.replace(/\/+$/, "")}/${name}`;
+
+/** Some servers name no type at all. */
+export const isRegularFile = ({ isFile, mode }: SftpAttrs): boolean => isFile || (mode & FILE_TYPE_BITS) === 0;
+
+/** Visits the job's folder, and then level by level those that the visits add to `dirs`. */
+async function walk({ spec, signal }: TransferJob, dirs: PathPair[], visit: (directory: PathPair) => Promise<void>) {
+  let level = [{ localPath: path.resolve(spec.localPath), remotePath: spec.remotePath }];
+  while (level.length > 0) {
+    const known = dirs.length;
+    await forEachConcurrently(level, MAX_LISTINGS, (directory) => {
+      signal.throwIfAborted();
+      return visit(directory);
+    });
+    level = dirs.slice(known);
+  }
+  signal.throwIfAborted();
+}
+
+/** What the job's local folder holds. Fails when that is anything but files and folders. */
+export async function collectLocalDirTree(job: TransferJob): Promise<Tree> {
+  const tree: Tree = { files: [], dirs: [] };
+  const unsupported: string[] = [];
+  await walk(job, tree.dirs, async (directory) => {
+    for (const entry of await readdir(directory.localPath, { withFileTypes: true })) {
+      const localPath = path.join(directory.localPath, entry.name);
+      const remotePath = joinRemote(directory.remotePath, entry.name);
+      if (entry.isDirectory()) tree.dirs.push({ localPath, remotePath });
+      else if (entry.isFile()) tree.files.push({ localPath, remotePath, size: 0, mtime: 0 });
+      else unsupported.push(localPath);
+    }
+  });
+  if (unsupported.length > 0) {
+    throw new Error(`目录包含不支持的符号链接或特殊文件: ${unsupported.slice(0, 3).join(", ")}`);
+  }
+  await forEachConcurrently(tree.files, MAX_ATTRIBUTE_READS, async (file) => {
+    job.signal.throwIfAborted();
+    const { size, mtimeMs } = await lstat(file.localPath);
+    Object.assign(file, { size, mtime: mtimeMs / 1000 });
+  });
+  return tree;
+}
+
+/** What the job's remote folder holds. Links are not followed. */
+export async function collectDirTree(job: TransferJob, onScan: OnScan): Promise<RemoteTree> {
+  const tree: RemoteTree = { files: [], dirs: [], others: [], refused: [] };
+  let listings = 0;
+  await walk(job, tree.dirs, async (directory) => {
+    listings += 1;
+    const entries = await sshManager.sftpList(job.spec.sessionId, directory.remotePath).catch((cause) => {
+      throw new Error(`扫描远程目录失败: ${directory.remotePath}: ${messageOf(cause)}`, { cause });
+    });
+    listings -= 1;
+    for (const { filename, attrs } of entries) {
+      if (filename === "." || filename === "..") continue;
+      const remotePath = joinRemote(directory.remotePath, filename);
+      try {
+        const entry = { remotePath, localPath: resolveArchiveEntryPath(directory.localPath, filename) };
+        if (attrs.isDirectory) tree.dirs.push(entry);
+        else if (isRegularFile(attrs)) tree.files.push({ ...entry, size: attrs.size, mtime: attrs.mtime });
+        else tree.others.push(entry);
+      } catch (error) {
+        tree.refused.push({ remotePath, localPath: directory.localPath, error: messageOf(error) });
+      }
+    }
+    onScan(tree.files.length, tree.dirs.length, listings);
+  });
+  return tree;
+}

@@ -1,0 +1,82 @@
+import { createReadStream } from "node:fs";
+import { copyFile, mkdir, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { pipeline } from "node:stream/promises";
+import { createGunzip } from "node:zlib";
+import { entryNameParts, localPathKey, resolveArchiveEntryPath } from "./local-paths.ts";
+
+export interface Unpacking {
+  /** A tar file, compressed with gzip. */
+  archivePath: string;
+  directory: string;
+  /** The one folder that every entry must lie in. */
+  rootName: string;
+  signal: AbortSignal;
+  onFile(): void;
+}
+
+interface Entry extends AsyncIterable<Uint8Array> {
+  header: { name: string; type?: string | null; linkname?: string | null };
+  resume(): unknown;
+}
+
+/** Unpacks the folders and regular files of an archive that nobody vouches for. */
+export async function unpackArchive({ archivePath, directory, rootName, signal, onFile }: Unpacking): Promise<void> {
+  const { default: tar } = await import("tar-stream");
+  const seen = new Map<string, { localPath: string; kind: "directory" | "file" | "skipped" }>();
+  const createdDirs = new Set<string>();
+
+  async function ensureDirectory(localPath: string): Promise<void> {
+    if (createdDirs.has(localPath)) return;
+    await mkdir(localPath, { recursive: true });
+    createdDirs.add(localPath);
+  }
+
+  function placeOf(name: string): string {
+    const [root = ""] = entryNameParts(name);
+    if (localPathKey(root) !== localPathKey(rootName)) throw new Error(`归档路径不属于目标目录: ${name}`);
+    return resolveArchiveEntryPath(directory, name);
+  }
+
+  /** Every further name of a file with several is an entry that points to the first. */
+  function originalOf({ header }: Entry) {
+    const original = seen.get(localPathKey(placeOf(header.linkname ?? "")));
+    if (!original || original.kind === "directory") throw new Error("归档包含无效路径");
+    return original;
+  }
+
+  async function unpackEntry(entry: Entry): Promise<void> {
+    const { name, type } = entry.header;
+    const localPath = placeOf(name);
+    const original = type === "link" ? originalOf(entry) : undefined;
+    const isFile = type === "file" || type === "contiguous-file";
+    const kind = original?.kind ?? (isFile ? "file" : type === "directory" ? "directory" : "skipped");
+
+    const earlier = seen.get(localPathKey(localPath));
+    if (earlier && kind === "skipped") return;
+    const isRepeatedDirectory = kind === "directory" && earlier?.localPath === localPath;
+    if (earlier && earlier.kind !== "skipped" && !isRepeatedDirectory) throw new Error(`归档包含冲突路径: ${name}`);
+    seen.set(localPathKey(localPath), { localPath, kind });
+
+    if (kind === "directory") await ensureDirectory(localPath);
+    if (kind !== "file") return;
+    onFile();
+    await ensureDirectory(path.dirname(localPath));
+    if (original) await copyFile(original.localPath, localPath);
+    else await writeFile(localPath, entry, { flag: "wx" });
+  }
+
+  await ensureDirectory(directory);
+  const reader = tar.extract();
+  const reading = pipeline(createReadStream(archivePath), createGunzip(), reader as never, { signal });
+  const unpacking = (async () => {
+    for await (const entry of reader as AsyncIterable<Entry>) {
+      await unpackEntry(entry);
+      entry.resume();
+    }
+  })();
+  // Nothing may still be written when the caller removes the directory.
+  await Promise.allSettled([reading, unpacking]);
+  await unpacking;
+  await reading;
+}

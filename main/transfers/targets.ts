@@ -1,0 +1,42 @@
+import { lstat, utimes } from "node:fs/promises";
+import { kindOf } from "../../bridge/error-kinds.ts";
+import { shellQuote } from "../../bridge/shell-quote.ts";
+import { PRIVATE_STAGING_MODE } from "../sftp/staging.ts";
+import { sshManager } from "../ssh/manager.ts";
+import { forEachConcurrently } from "../utils/concurrently.ts";
+import { debugLog, messageOf } from "../utils/logs.ts";
+
+const FILES_PER_TOUCH = 100;
+const MAX_TOUCH_COMMANDS = 4;
+
+/** Gives nothing for a path that does not exist. */
+export const unlessMissing = <Result>(lookup: Promise<Result>): Promise<Result | undefined> =>
+  lookup.catch((error) => (kindOf(error) === "not-found" ? undefined : Promise.reject(error)));
+
+/** The mode to create a staging file with: private when it will replace something, otherwise the system's own. */
+export const localStagingMode = async (destinationPath: string): Promise<number | undefined> =>
+  (await unlessMissing(lstat(destinationPath))) && PRIVATE_STAGING_MODE;
+
+export const remoteStagingMode = async (sessionId: string, destinationPath: string): Promise<number | undefined> =>
+  (await unlessMissing(sshManager.sftpLstat(sessionId, destinationPath))) && PRIVATE_STAGING_MODE;
+
+/** A time that cannot be set only makes a later incremental run move the file again. */
+export async function applyLocalMtime(path: string, mtime: number): Promise<void> {
+  if (mtime <= 0) return;
+  await utimes(path, new Date(), mtime).catch((error) => debugLog("[sftp]", `utimes failed: ${messageOf(error)}`));
+}
+
+/** For servers that acknowledge a time set over SFTP and do not apply it. Never fails. */
+export async function touchRemoteFiles(sessionId: string, files: { remotePath: string; mtime: number }[]) {
+  const touches = files
+    .filter(({ mtime }) => mtime > 0)
+    .map(({ remotePath, mtime }) => `touch -c -d @${Math.floor(mtime)} -- ${shellQuote(remotePath)}`);
+  await forEachConcurrently(inGroups(touches, FILES_PER_TOUCH), MAX_TOUCH_COMMANDS, (group) =>
+    sshManager
+      .exec(sessionId, `${group.join("; ")} 2>/dev/null || true`)
+      .catch((error) => debugLog("[sftp]", `touch failed: ${messageOf(error)}`)),
+  );
+}
+
+export const inGroups = <Item>(items: Item[], size: number): Item[][] =>
+  Array.from({ length: Math.ceil(items.length / size) }, (_, group) => items.slice(group * size, (group + 1) * size));

@@ -1,0 +1,106 @@
+import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
+import { kindOf } from "../../bridge/error-kinds.ts";
+import type { TransferCallResult } from "../../bridge/records/transfers.ts";
+import { type IpcEvent, registerHandle } from "../ipc/frame.ts";
+import { onSessionHandedOff } from "../ipc/hand-off.ts";
+import { sessionUnavailableError } from "../ssh/lost-session.ts";
+import { sshManager } from "../ssh/manager.ts";
+import { onBeforeDisconnect } from "../ssh/scopes.ts";
+import { debugLog, messageOf } from "../utils/logs.ts";
+import { stopAtQuit } from "../utils/stop-at-quit.ts";
+import { TransferExpiredError } from "./file-run.ts";
+import { runPostponedCleanups } from "./remote-cleanup.ts";
+import { discardResumableTransfers, getResumableTransfers, loadResumableTransfers } from "./resumable-transfers.ts";
+import {
+  cancelTransfer,
+  closeSession,
+  download,
+  interruptSession,
+  isTransferActive,
+  pauseTransfer,
+  resumeTransfer,
+  stopAllTransfers,
+  upload,
+} from "./transfer-manager.ts";
+import {
+  getActiveTransferSnapshots,
+  handoffSessionTransfers,
+  openTransferRoute,
+  routeOf,
+  type TransferRoute,
+} from "./transfer-routing.ts";
+
+export function registerTransferIpcHandlers(): void {
+  loadResumableTransfers();
+
+  registerHandle(IPC_CHANNELS.SFTP_UPLOAD, (event, sessionId, localPath, remotePath, id, policy = "overwrite") => {
+    debugLog("sftp", `upload start session=${sessionId} local=${localPath} remote=${remotePath}`);
+    return answer(event, sessionId, id, (route) => upload({ id, sessionId, localPath, remotePath, policy }, route));
+  });
+  registerHandle(
+    IPC_CHANNELS.SFTP_DOWNLOAD,
+    (event, sessionId, remotePath, localPath, id, isDirectory, packed, policy = "overwrite") => {
+      if (!sshManager.isConnected(sessionId)) throw sessionUnavailableError("SSH not connected");
+      const paths = `remote=${remotePath} local=${localPath}`;
+      debugLog("sftp", `download start session=${sessionId} ${paths} directory=${isDirectory} packed=${packed}`);
+      const transfer = { id, sessionId, localPath, remotePath, isDirectory, packed, policy };
+      return answer(event, sessionId, id, (route) => download(transfer, route));
+    },
+  );
+  registerHandle(IPC_CHANNELS.SFTP_RESUME, (event, sessionId, id) => {
+    debugLog("sftp", `resume requested session=${sessionId} transfer=${id}`);
+    return answer(event, sessionId, id, (route) => resumeTransfer(sessionId, id, route));
+  });
+  registerHandle(IPC_CHANNELS.SFTP_PAUSE, (_, id) => pauseTransfer(id));
+  registerHandle(IPC_CHANNELS.SFTP_CANCEL, cancel);
+
+  registerHandle(IPC_CHANNELS.SFTP_ACTIVE_TRANSFERS, (_, sessionId) => getActiveTransferSnapshots(sessionId));
+  registerHandle(IPC_CHANNELS.SFTP_RESUME_QUERY, (_, sessionId) => getResumableTransfers(sessionId, isTransferActive));
+  registerHandle(IPC_CHANNELS.SFTP_DISCARD_RESUMABLE, (_, sessionId, ids, allClaimable = false) =>
+    discardResumableTransfers(sessionId, ids, { allClaimable, isActive: isTransferActive }),
+  );
+
+  sshManager.on("connected", runPostponedCleanups);
+  sshManager.on("lost", interruptSession);
+  sshManager.on("ended", (sessionId) => void closeSession(sessionId));
+  onBeforeDisconnect(closeSession);
+  onSessionHandedOff(handoffSessionTransfers);
+  stopAtQuit("transfers", stopAllTransfers);
+}
+
+/** Runs a transfer for the page. An end that the page has to choose by becomes a result; any other is thrown. */
+async function answer(
+  { pageId }: IpcEvent,
+  sessionId: string,
+  transferId: string,
+  run: (route: TransferRoute) => Promise<void>,
+): Promise<TransferCallResult> {
+  const route = openTransferRoute(transferId, sessionId, pageId);
+  try {
+    await run(route);
+    return { ok: true };
+  } catch (error) {
+    debugLog("sftp", `transfer=${transferId} session=${sessionId} ended: ${messageOf(error)}`);
+    const kind = kindOf(error);
+    if (kind === "session-unavailable") return { ok: false, disconnected: true };
+    if (kind === "paused") return { ok: false, paused: true };
+    if (kind === "cancelled") return { ok: false, cancelled: true };
+    if (!(error instanceof TransferExpiredError)) throw error;
+    const item = route.snapshots.get(transferId);
+    if (item) route.onProgress({ ...item, sessionId, status: "failed", canResume: false, error: error.message });
+    return { ok: false, expired: true };
+  } finally {
+    route.close();
+  }
+}
+
+/** The id of one of a folder's files cancels the whole folder. */
+async function cancel({ pageId }: IpcEvent, id: string): Promise<void> {
+  const rootId = routeOf(id) ? id : id.replace(/:\d+$/, "");
+  const route = routeOf(rootId);
+  if (route?.pageId !== pageId) return debugLog("sftp", `cancel ignored (no ownership) transfer=${id}`);
+  const cancelled = await cancelTransfer(rootId);
+  if (!cancelled) return;
+  route.onProgress(cancelled);
+  route.expireLater();
+}

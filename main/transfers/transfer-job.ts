@@ -1,0 +1,84 @@
+import { errorOfKind } from "../../bridge/error-kinds.ts";
+import type { TransferItem } from "../../bridge/records/transfers.ts";
+import { sessionUnavailableError } from "../ssh/lost-session.ts";
+import { messageOf } from "../utils/logs.ts";
+
+export interface TransferSpec
+  extends Pick<TransferItem, "id" | "sessionId" | "localPath" | "remotePath" | "filename" | "direction" | "size"> {
+  entryType: "file" | "directory";
+  packed: boolean;
+  /** The saved connection of the session, kept because a lost session no longer tells it. */
+  connectionId: string | undefined;
+  /** Bytes that an earlier run has moved. */
+  resumeOffset?: number;
+}
+
+/** Where the snapshots of a job go. */
+export interface TransferListener {
+  onProgress(item: TransferItem): void;
+  /** Announces rows of a folder's files. Completes when the page can take more. */
+  onBatchFiles(items: TransferItem[]): Promise<void>;
+}
+
+export type TerminationReason = "pause" | "cancel" | "disconnect";
+
+const STOP_ERRORS: Record<TerminationReason, () => Error> = {
+  pause: () => errorOfKind("paused", "传输已暂停"),
+  cancel: () => errorOfKind("cancelled", "传输已取消"),
+  disconnect: () => sessionUnavailableError("连接已断开"),
+};
+const STOP_STATUSES = { pause: "paused", cancel: "cancelled", disconnect: "failed" } as const;
+
+/** One run of an upload or download: what it is, what its row shows, and whether it was told to stop. */
+export class TransferJob {
+  readonly spec: TransferSpec;
+  readonly listener: TransferListener;
+  readonly #abortController = new AbortController();
+  #stopReason: TerminationReason | undefined;
+  #item: TransferItem;
+
+  constructor(spec: TransferSpec, listener: TransferListener) {
+    this.spec = spec;
+    this.listener = listener;
+    const { connectionId: _, ...shown } = spec;
+    const transferred = spec.resumeOffset ?? 0;
+    this.#item = { ...shown, transferred, status: "queued", speed: 0, canResume: this.isResumable };
+  }
+
+  get isResumable(): boolean {
+    return this.spec.entryType === "file";
+  }
+
+  get stopReason(): TerminationReason | undefined {
+    return this.#stopReason;
+  }
+
+  get signal(): AbortSignal {
+    return this.#abortController.signal;
+  }
+
+  /** The first reason holds, except that a transfer on its way to a pause can still be cancelled. */
+  stop(reason: TerminationReason): void {
+    if (!this.#stopReason || (this.#stopReason === "pause" && reason === "cancel")) this.#stopReason = reason;
+    this.#abortController.abort(STOP_ERRORS[reason]());
+  }
+
+  /** Changes the job's row and sends all of it. */
+  report(changes: Partial<TransferItem>): void {
+    this.#item = { ...this.#item, ...changes };
+    this.listener.onProgress(this.#item);
+  }
+
+  complete(changes: Partial<TransferItem>): void {
+    this.report({ ...changes, status: "completed", speed: 0, canResume: false, completedAt: Date.now() });
+  }
+
+  /** Sends the last snapshot of a run that did not complete, and gives the error that the job ends with. */
+  fail(cause: unknown, canResume: boolean): unknown {
+    const reason = this.#stopReason;
+    const error = reason ? STOP_ERRORS[reason]() : cause;
+    const status = reason ? STOP_STATUSES[reason] : "failed";
+    this.report({ status, speed: 0, canResume, ...(status === "failed" && { error: messageOf(error) }) });
+    return error;
+  }
+}

@@ -1,0 +1,160 @@
+import { lstatSync } from "node:fs";
+import path from "node:path";
+import { kindOf } from "../../bridge/error-kinds.ts";
+import type { ConflictPolicy, TransferItem } from "../../bridge/records/transfers.ts";
+import { sessionUnavailableError } from "../ssh/lost-session.ts";
+import { debugLog } from "../utils/logs.ts";
+import { downloadSingleFile, resumeDownload } from "./file-download.ts";
+import { TransferExpiredError } from "./file-run.ts";
+import { resumeUpload, uploadFile } from "./file-upload.ts";
+import { downloadDirectory } from "./folders/folder-download.ts";
+import { uploadDirectory } from "./folders/folder-upload.ts";
+import { downloadAsTar } from "./folders/packed-download.ts";
+import { connectionIdFor } from "./remote-cleanup.ts";
+import { discardRecord, itemOfRecord, mayClaim } from "./resumable-transfers.ts";
+import { waitAtMost } from "./time-limit.ts";
+import { TransferJob, type TransferListener, type TransferSpec } from "./transfer-job.ts";
+import { TransferCoordinator } from "./transfer-queue.ts";
+import { transferStore } from "./transfer-store.ts";
+
+/** How long jobs get to clean up on the server before their session ends. */
+const CLEANUP_TIMEOUT_MS = 1500;
+
+export interface NewTransfer extends Pick<TransferSpec, "id" | "sessionId" | "localPath" | "remotePath"> {
+  policy: ConflictPolicy;
+}
+
+const queue = new TransferCoordinator();
+
+export const getActiveTransferCount = (): number => queue.size;
+export const isTransferActive = (transferId: string): boolean => queue.get(transferId) !== undefined;
+
+/** Completes when the file or folder is in place. */
+export function upload({ policy, ...transfer }: NewTransfer, listener: TransferListener): Promise<void> {
+  // Not awaited, so that jobs keep the order of their requests and no cancel can overtake its transfer.
+  const source = lstatSync(transfer.localPath);
+  if (source.isSymbolicLink()) throw new Error("Local symbolic-link uploads are not supported");
+  if (!source.isFile() && !source.isDirectory()) throw new Error("Local special-file uploads are not supported");
+  const spec: TransferSpec = {
+    ...transfer,
+    connectionId: requireConnectionId(transfer.sessionId),
+    filename: path.basename(transfer.localPath),
+    direction: "upload",
+    entryType: source.isFile() ? "file" : "directory",
+    packed: false,
+    size: source.isFile() ? source.size : 0,
+  };
+  return startAnew(spec, listener, source.isFile() ? uploadFile : (job) => uploadDirectory(job, policy));
+}
+
+export function download(
+  { policy, isDirectory, ...transfer }: NewTransfer & { isDirectory: boolean; packed: boolean },
+  listener: TransferListener,
+): Promise<void> {
+  const spec: TransferSpec = {
+    ...transfer,
+    connectionId: requireConnectionId(transfer.sessionId),
+    filename: path.posix.basename(transfer.remotePath),
+    direction: "download",
+    entryType: isDirectory ? "directory" : "file",
+    size: 0,
+  };
+  if (!isDirectory) return startAnew(spec, listener, downloadSingleFile);
+  return startAnew(spec, listener, spec.packed ? downloadAsTar : (job) => downloadDirectory(job, policy));
+}
+
+/** Continues a paused or interrupted transfer. Its files are checked when its turn comes: they may change until then. */
+export async function resumeTransfer(sessionId: string, id: string, listener: TransferListener): Promise<void> {
+  const requeued = queue.resumeQueued(sessionId, id);
+  if (requeued !== undefined) return requeued;
+  if (isTransferActive(id)) throw new Error("传输 ID 已在使用");
+  const stored = transferStore.get(id);
+  if (!stored) throw new TransferExpiredError("找不到传输记录");
+  const connectionId = requireConnectionId(sessionId);
+  if (!mayClaim(stored, connectionId)) throw new Error("该续传记录属于另一台服务器，无法在此连接继续");
+
+  const record = { ...stored, sessionId, connectionId };
+  transferStore.save(record);
+  const { localPath, remotePath, filename, direction, size, resumeOffset } = itemOfRecord(record);
+  const file = { localPath, remotePath, filename, direction, size, resumeOffset };
+  const resume = direction === "upload" ? resumeUpload : resumeDownload;
+  const spec: TransferSpec = { id, sessionId, connectionId, ...file, entryType: "file", packed: false };
+  return enqueueTransfer(spec, listener, (job) => resume(job, structuredClone(record)));
+}
+
+/** Completes when the transfer has stopped, or has ended before it could. */
+export async function pauseTransfer(transferId: string): Promise<void> {
+  const job = queue.get(transferId);
+  if (!job) throw new Error("找不到活动传输");
+  if (!job.isResumable) throw new Error("该传输不支持暂停");
+  if (!queue.isRunning(transferId)) return queue.pauseQueued(transferId);
+  job.stop("pause");
+  await queue.completion(transferId)?.catch((error) => {
+    if (kindOf(error) !== "paused") throw error;
+  });
+}
+
+/** A job reports its own end. For a transfer that had stopped already, this gives its last snapshot. */
+export async function cancelTransfer(transferId: string): Promise<TransferItem | undefined> {
+  const job = queue.get(transferId);
+  job?.stop("cancel");
+  const record = transferStore.get(transferId);
+  if (job || !record) return undefined;
+  if (!(await discardRecord(record)) && record.direction === "upload") {
+    debugLog("[cancel-paused]", `${transferId} stays paused: ${record.stagingPath} could not be removed`);
+    transferStore.save(record);
+    return undefined;
+  }
+  return { ...itemOfRecord(record), status: "cancelled", canResume: false };
+}
+
+/** The link is lost: running files stop and can be continued. Folders and waiting jobs go on if it comes back. */
+export function interruptSession(sessionId: string): void {
+  for (const job of queue.jobs()) {
+    if (job.spec.sessionId === sessionId && job.isResumable && queue.isRunning(job.spec.id)) job.stop("disconnect");
+  }
+}
+
+export const closeSession = (sessionId: string): Promise<void> =>
+  stopJobs(queue.jobs().filter(({ spec }) => spec.sessionId === sessionId));
+
+export const stopAllTransfers = (): Promise<void> => stopJobs(queue.jobs());
+
+/** Whatever has bytes to continue from keeps them; the rest is cancelled. */
+async function stopJobs(jobs: TransferJob[]): Promise<void> {
+  const completions = jobs.map(({ spec }) => queue.completion(spec.id));
+  for (const job of jobs) {
+    const hasBegun = queue.isRunning(job.spec.id) || transferStore.get(job.spec.id) !== undefined;
+    job.stop(job.isResumable && hasBegun ? "disconnect" : "cancel");
+  }
+  await waitAtMost(CLEANUP_TIMEOUT_MS, Promise.allSettled(completions));
+}
+
+function requireConnectionId(sessionId: string): string {
+  const connectionId = connectionIdFor(sessionId);
+  if (connectionId === undefined) throw sessionUnavailableError("连接配置不存在");
+  return connectionId;
+}
+
+type JobBody = (job: TransferJob) => Promise<void>;
+
+function startAnew(spec: TransferSpec, listener: TransferListener, body: JobBody): Promise<void> {
+  const superseded = transferStore.get(spec.id);
+  if (superseded && !isTransferActive(spec.id)) void discardRecord(superseded);
+  return enqueueTransfer(spec, listener, body);
+}
+
+/** However a job fails, it ends with a last snapshot and with the error that its stop reason calls for. */
+function enqueueTransfer(spec: TransferSpec, listener: TransferListener, body: JobBody): Promise<void> {
+  const job = new TransferJob(spec, listener);
+  return queue.enqueue(job, async () => {
+    try {
+      job.signal.throwIfAborted();
+      await body(job);
+    } catch (error) {
+      const record = transferStore.get(spec.id);
+      if (record && job.stopReason === "cancel") await discardRecord(record);
+      throw job.fail(error, transferStore.get(spec.id) !== undefined);
+    }
+  });
+}

@@ -1,0 +1,119 @@
+import { setImmediate as yieldToOthers } from "node:timers/promises";
+import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
+import type { TransferItem } from "../../bridge/records/transfers.ts";
+import { transferAccess } from "../ipc/access.ts";
+import { pageCaughtUp, sendToPage } from "../ipc/pages.ts";
+import { inGroups } from "./targets.ts";
+import type { TransferListener } from "./transfer-job.ts";
+
+const MAX_TRANSFER_HANDOFF_SNAPSHOTS = 2000;
+const BATCH_INTERVAL_MS = 500;
+const MAX_ITEMS_PER_MESSAGE = 500;
+const KEEP_FINISHED_MS = 30_000;
+const KEEP_PAUSED_MS = 24 * 60 * 60 * 1000;
+
+const routes = new Map<string, TransferRoute>();
+
+/** Takes the snapshots of one transfer to the page that shows it, and keeps the latest for a page that takes over. */
+export class TransferRoute implements TransferListener {
+  readonly #id: string;
+  sessionId: string;
+  /** Outlasts the ownership, which ends with the transfer's request: a paused transfer is still this page's. */
+  pageId: number;
+  readonly snapshots = new Map<string, TransferItem>();
+  readonly #batch = new Map<string, TransferItem>();
+  #batchTimer: NodeJS.Timeout | undefined;
+  #expiryTimer: NodeJS.Timeout | undefined;
+  /** A job that was paused in the queue has two: the one that started it and the one that resumed it. */
+  #openRequests = 0;
+
+  constructor(id: string, sessionId: string, pageId: number) {
+    this.#id = id;
+    this.sessionId = sessionId;
+    this.pageId = pageId;
+  }
+
+  /** A single file's snapshot goes at once. Those of a folder are gathered, and only the latest of each row is sent. */
+  onProgress(item: TransferItem): void {
+    this.#remember(item);
+    // Not when the route is opened: a resume that is refused takes nothing from the page that paused the transfer.
+    this.sessionId = item.sessionId;
+    this.pageId = transferAccess.ownerOf(this.#id) ?? this.pageId;
+    if (item.id === this.#id && item.entryType === "file") {
+      sendToPage(this.pageId, IPC_CHANNELS.SFTP_TRANSFER_PROGRESS, item);
+      return;
+    }
+    this.#batch.set(item.id, item);
+    this.#batchTimer ??= setTimeout(() => this.flush(), BATCH_INTERVAL_MS);
+  }
+
+  async onBatchFiles(items: TransferItem[]): Promise<void> {
+    for (const item of items) this.#remember(item);
+    if (!sendToPage(this.pageId, IPC_CHANNELS.SFTP_BATCH_FILES, items)) await pageCaughtUp(this.pageId);
+    await yieldToOthers();
+  }
+
+  flush(): void {
+    clearTimeout(this.#batchTimer);
+    this.#batchTimer = undefined;
+    sendBatch(this.pageId, [...this.#batch.values()]);
+    this.#batch.clear();
+  }
+
+  open(): void {
+    this.#openRequests += 1;
+    clearTimeout(this.#expiryTimer);
+  }
+
+  close(): void {
+    this.flush();
+    this.#openRequests -= 1;
+    if (this.#openRequests > 0) return;
+    transferAccess.revokeTransfer(this.#id);
+    this.expireLater();
+  }
+
+  expireLater(): void {
+    if (this.#openRequests > 0) return;
+    clearTimeout(this.#expiryTimer);
+    const keepMs = this.snapshots.get(this.#id)?.status === "paused" ? KEEP_PAUSED_MS : KEEP_FINISHED_MS;
+    this.#expiryTimer = setTimeout(() => routes.delete(this.#id), keepMs).unref();
+  }
+
+  #remember(item: TransferItem): void {
+    const hasRoom = this.snapshots.size <= MAX_TRANSFER_HANDOFF_SNAPSHOTS;
+    if (hasRoom || this.snapshots.has(item.id)) this.snapshots.set(item.id, item);
+  }
+}
+
+/** Claims the transfer for the page. The caller closes the route when its request ends. */
+export function openTransferRoute(transferId: string, sessionId: string, pageId: number): TransferRoute {
+  transferAccess.claim(transferId, transferAccess.sessionOf(transferId) ?? sessionId, pageId);
+  const route = routes.get(transferId) ?? new TransferRoute(transferId, sessionId, pageId);
+  routes.set(transferId, route);
+  route.open();
+  return route;
+}
+
+export const routeOf = (transferId: string): TransferRoute | undefined => routes.get(transferId);
+
+const routesOfSession = (sessionId: string) => [...routes.values()].filter((route) => route.sessionId === sessionId);
+
+/** What a page needs to rebuild the transfer list of a session: the running transfers and those that ended lately. */
+export const getActiveTransferSnapshots = (sessionId: string): TransferItem[] =>
+  routesOfSession(sessionId).flatMap(({ snapshots }) => [...snapshots.values()]);
+
+export function handoffSessionTransfers(sessionId: string, pageId: number): void {
+  transferAccess.transferSession(sessionId, pageId);
+  for (const route of routesOfSession(sessionId)) {
+    route.pageId = pageId;
+    route.flush();
+  }
+  sendBatch(pageId, getActiveTransferSnapshots(sessionId));
+}
+
+function sendBatch(pageId: number, items: TransferItem[]): void {
+  for (const group of inGroups(items, MAX_ITEMS_PER_MESSAGE)) {
+    sendToPage(pageId, IPC_CHANNELS.SFTP_BATCH_PROGRESS, group);
+  }
+}

@@ -1,0 +1,92 @@
+import { readFileSync } from "node:fs";
+import { z } from "zod";
+import { kindOf } from "../../bridge/error-kinds.ts";
+import { identifier, localPath, remotePath } from "../../bridge/records/rules.ts";
+import { JsonFile } from "../utils/json-file.ts";
+import { debugLog, messageOf } from "../utils/logs.ts";
+
+const MAX_AGE_MS = 24 * 60 * 60 * 1000;
+const WRITE_RETRY_MS = 5000;
+
+const amount = z.number().min(0);
+const storedTransferSchema = z.strictObject({
+  id: identifier,
+  sessionId: identifier,
+  connectionId: identifier.optional(),
+  remotePath,
+  /** Of a download its staging file, of an upload the source. */
+  localPath,
+  destinationPath: localPath.optional(),
+  /** The size and the time, in seconds, of the source when the transfer began. An upload's time of 0 is unknown. */
+  remoteSize: amount,
+  remoteMtime: amount,
+  direction: z.enum(["upload", "download"]),
+  stagingPath: localPath.optional(),
+  segmentCount: z.int().min(1).max(64).optional(),
+  completedSegments: z.array(z.strictObject({ start: amount, size: amount })).max(10_000),
+  /** Bytes done: a sum over blocks that arrive in any order, so it tells nothing about where they lie. */
+  singleStreamOffset: amount,
+  status: z.enum(["paused", "interrupted"]),
+  startedAt: z.number(),
+  lastUpdatedAt: z.number(),
+});
+export type StoredTransfer = z.infer<typeof storedTransferSchema>;
+
+/** The records of single-file transfers that can be continued, also after a restart. */
+export class TransferStore {
+  readonly #records = new Map<string, StoredTransfer>();
+  #file: JsonFile | undefined;
+  #retryTimer: NodeJS.Timeout | undefined;
+
+  /** Reads the file and gives the records that were dropped for their age. */
+  load(path: string): StoredTransfer[] {
+    this.#file = new JsonFile(path, 0);
+    const pruned: StoredTransfer[] = [];
+    for (const [id, value] of readEntries(path)) {
+      const record = storedTransferSchema.safeParse(value).data;
+      if (record?.id !== id) continue;
+      if (Date.now() - record.lastUpdatedAt > MAX_AGE_MS) pruned.push(record);
+      else this.#records.set(id, record);
+    }
+    if (pruned.length > 0) void this.#flush();
+    return pruned;
+  }
+
+  get(id: string): StoredTransfer | undefined {
+    return this.#records.get(id);
+  }
+
+  records(): StoredTransfer[] {
+    return [...this.#records.values()];
+  }
+
+  save(record: Omit<StoredTransfer, "lastUpdatedAt">): void {
+    this.#records.set(record.id, { ...record, lastUpdatedAt: Date.now() });
+    void this.#flush();
+  }
+
+  remove(id: string): void {
+    if (this.#records.delete(id)) void this.#flush();
+  }
+
+  async #flush(): Promise<void> {
+    try {
+      await this.#file?.write(Object.fromEntries(this.#records));
+    } catch (error) {
+      debugLog("[sftp]", `failed to save the resumable transfers: ${messageOf(error)}`);
+      clearTimeout(this.#retryTimer);
+      this.#retryTimer = setTimeout(() => void this.#flush(), WRITE_RETRY_MS).unref();
+    }
+  }
+}
+
+function readEntries(path: string): [string, unknown][] {
+  try {
+    return Object.entries(JSON.parse(readFileSync(path, "utf8")));
+  } catch (error) {
+    if (kindOf(error) !== "not-found") debugLog("[sftp]", `failed to read ${path}: ${messageOf(error)}`);
+    return [];
+  }
+}
+
+export const transferStore = new TransferStore();
