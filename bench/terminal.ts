@@ -5,21 +5,16 @@
 import { spawn } from "node:child_process";
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { TestContext } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 import { chromium, type Page } from "playwright-core";
 import { build, type Rolldown } from "vite";
 import { startApplication } from "../tests/support/browser.ts";
 import { type SshServer, startSshServer } from "../tests/support/ssh-server.ts";
+import { connect, echoTime, ends, median, report, scope } from "./workbench.ts";
 
 const MB = 1_000_000;
 const LOG_COPIES = 10;
 const ROUNDS = 3;
-
-const ends: (() => unknown)[] = [];
-const scope = { after: (end: () => unknown) => void ends.unshift(end) } as unknown as TestContext;
-const median = (values: number[]): number => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
-const report = (name: string, figure: string, goal: string) => console.log(name.padEnd(44), figure.padEnd(30), goal);
 
 let log = "";
 for (let line = 0; log.length < 10 * MB; line += 1) {
@@ -79,20 +74,6 @@ interface PlainTerminal {
   feed(...given: unknown[]): Promise<number>;
 }
 
-/** Opens a session in a new tab and answers with its id. */
-async function connect(page: Page): Promise<string> {
-  const connected = page.evaluate(
-    () => new Promise<string>((resolve) => void window.zyravik.ssh.onConnected((sessionId) => resolve(sessionId))),
-  );
-  await page.getByRole("button", { name: "新建标签" }).click();
-  await page.getByRole("button", { name: "连接 bench" }).click();
-  const sessionId = await connected;
-  await page.locator(".xterm.focus:visible").waitFor();
-  await page.mouse.move(0, 0);
-  await sleep(1000);
-  return sessionId;
-}
-
 async function openPlainTerminal(display: string): Promise<Page> {
   const input = join(import.meta.dirname, "plain-terminal/index.html");
   const options = { write: false, target: "esnext", rolldownOptions: { input } } as const;
@@ -135,27 +116,6 @@ async function showLog(page: Page, answer: string): Promise<number> {
   );
   await page.keyboard.press("Enter");
   return shown;
-}
-
-/** From a key in the page to its echo in the page. */
-function echoTime(page: Page, session: string): Promise<number> {
-  return page.evaluate(async (id) => {
-    const times: number[] = [];
-    for (let key = 0; key < 100; key += 1) {
-      const startedAt = performance.now();
-      await new Promise<void>((resolve) => {
-        const stop = window.zyravik.ssh.onData((sessionId) => {
-          if (sessionId !== id) return;
-          stop();
-          resolve();
-        });
-        window.zyravik.ssh.write(id, "a");
-      });
-      times.push(performance.now() - startedAt);
-      await new Promise((resolve) => setTimeout(resolve, 20));
-    }
-    return times.sort((a, b) => a - b)[50] ?? 0;
-  }, session);
 }
 
 async function echoOfOpenSsh(server: SshServer): Promise<number> {

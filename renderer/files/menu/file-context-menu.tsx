@@ -12,11 +12,10 @@ import "./file-context-menu.css";
 const WINDOW_MARGIN = 8;
 const STATUSBAR_RESERVE = 30;
 
-/** Draws the open menu of a session's files. It closes when another session is shown. */
+/** Draws the open menu of a session's files. It ends with the panel. */
 export function FileContextMenu({ sessionId }: { sessionId: string }) {
   const menu = useMenuStore((state) => state.contextMenu);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the change of session is the event
-  useEffect(() => closeContextMenu, [sessionId]);
+  useEffect(() => closeContextMenu, []);
   if (menu?.sessionId !== sessionId) return null;
   // A menu that replaces another is a new one: it takes the focus, and gives it back to its own entry.
   return createPortal(<PlacedMenu key={`${menu.x},${menu.y}`} menu={menu} />, document.body);

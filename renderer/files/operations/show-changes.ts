@@ -11,6 +11,7 @@ import { isKeyOfSession, listingKey } from "../../state/remote-files.ts";
 import { useSftpStore } from "../../state/sftp-store.ts";
 import { setActiveFilePath, usePanelStore } from "../panel-store.ts";
 import { patchSearchResults, useSearchStore } from "../search.ts";
+import { getSortedFiles, indexOfPath } from "../shown-files.ts";
 
 /*
  * The panel trusts what it has cached, so every operation says here what it has changed on the server. The views follow
@@ -60,6 +61,7 @@ export async function showRemoved(sessionId: string, paths: readonly string[]): 
   const removed = new Set(paths);
   const isGone = (path: string): boolean => path !== "/" && (removed.has(path) || isGone(getParentPath(path)));
 
+  if (isShown(sessionId)) moveTabStopAway(isGone);
   for (const parent of parentsOf(paths)) {
     patchListing(sessionId, parent, (listing) => listing.filter(({ path }) => !removed.has(path)));
   }
@@ -73,6 +75,15 @@ export async function showRemoved(sessionId: string, paths: readonly string[]): 
   let remaining = getCurrentPath(sessionId);
   while (isGone(remaining)) remaining = getParentPath(remaining);
   if (remaining !== getCurrentPath(sessionId)) await enter(sessionId, remaining);
+}
+
+/** The keyboard goes on at the next entry that stays, not at the top of the list. */
+function moveTabStopAway(isGone: (path: string) => boolean): void {
+  const files = getSortedFiles();
+  const activeIndex = indexOfPath(files, usePanelStore.getState().activeFilePath);
+  if (activeIndex < 0) return;
+  const stays = ({ path }: RemoteFileEntry) => !isGone(path);
+  setActiveFilePath((files.slice(activeIndex).find(stays) ?? files.findLast(stays))?.path ?? null);
 }
 
 async function enter(sessionId: string, path: string): Promise<void> {
