@@ -1,7 +1,8 @@
 import type { RemoteFileEntry } from "../../bridge/records/transfers.ts";
+import { openFile } from "../documents/open-file.ts";
 import { getActiveSessionId } from "../remote-fs/active-session.ts";
-import { selectDir } from "../remote-fs/navigation.ts";
 import { openContextMenu } from "./menu/menu-store.ts";
+import { openByName, openOrActOnFile } from "./open-entry.ts";
 import { deletePaths } from "./operations/delete.ts";
 import { paste, putOnClipboard } from "./operations/file-clipboard.ts";
 import { showProperties } from "./operations/properties.ts";
@@ -26,10 +27,10 @@ export const commands = {
   showProperties: inActiveSession(showProperties),
   refresh: inActiveSession(refreshViews),
   /** Enter or a double click in the list. */
-  open: (entry: RemoteFileEntry): void => void (entry.type === "directory" && selectDir(entry.path)),
+  open: inActiveSession(openOrActOnFile),
   /** A file in the tree, which is opened by its name alone: its content is not looked at. */
-  openByName: (_entry: RemoteFileEntry): void => {},
-  edit: (_entry: RemoteFileEntry): void => {},
+  openByName: (entry: RemoteFileEntry): void => void openByName(entry),
+  edit: ({ path, name }: RemoteFileEntry): void => void openFile(path, name),
   uploadFiles: (_directory: string): void => {},
   uploadFolder: (_directory: string): void => {},
   download: (_paths: readonly string[], _isPacked = false): void => {},

@@ -108,7 +108,8 @@ export class StandInCore {
     this.calls.push([channel, ...args]);
     const answer = (message: CoreMessage) => id > 0 && this.send(JSON.stringify(message));
     try {
-      const result = await this.#dispatch(id > 0, channel, args);
+      // A refusal too must come after the page has begun to wait for it.
+      const result = await Promise.try(() => this.#dispatch(id > 0, channel, args));
       answer(result === undefined ? [id, true] : [id, true, result]);
     } catch (error) {
       answer([id, false, (error as Error).message]);

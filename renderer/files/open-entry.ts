@@ -1,0 +1,51 @@
+import type { RemoteFileEntry } from "../../bridge/records/transfers.ts";
+import { openExtractDialog } from "../documents/extract/extract-store.ts";
+import { openFile } from "../documents/open-file.ts";
+import { openPreview } from "../documents/preview/preview-store.ts";
+import { getActiveSessionId } from "../remote-fs/active-session.ts";
+import { getSftpFileAction, isLikelyTextContent } from "../remote-fs/file-types.ts";
+import { selectDir } from "../remote-fs/navigation.ts";
+import { errorMessage } from "../state/error-message.ts";
+import { notify } from "../state/notify.ts";
+import { t } from "../texts/index.ts";
+
+const SNIFF_MAX_BYTES = 2 * 1024 * 1024;
+
+/** Opens an entry of the list; a link is opened as what it points to, under its own name. */
+export async function openOrActOnFile(sessionId: string, entry: RemoteFileEntry): Promise<void> {
+  const type = entry.type === "symlink" ? await typeBehindLink(sessionId, entry.path) : entry.type;
+  if (getActiveSessionId() !== sessionId) return;
+  if (type === "directory") return selectDir(entry.path);
+  if (type !== "file") return;
+  const isText = getSftpFileAction(entry.name) === "open-external" && (await looksLikeText(sessionId, entry.path));
+  // Another server may have a file of the same path.
+  if (getActiveSessionId() !== sessionId) return;
+  await (isText ? openFile(entry.path, entry.name) : openByName(entry));
+}
+
+/** Opens a file of the active session without looking at its content. */
+export async function openByName(entry: RemoteFileEntry): Promise<void> {
+  const action = getSftpFileAction(entry.name);
+  if (action === "extract") openExtractDialog(entry);
+  else if (action === "edit") await openFile(entry.path, entry.name);
+  else if (action === "preview") await openPreview(entry);
+}
+
+async function typeBehindLink(sessionId: string, path: string): Promise<RemoteFileEntry["type"] | undefined> {
+  try {
+    return (await window.zyravik.sftp.stat(sessionId, path)).type;
+  } catch (error) {
+    notify("error", `${t("sftp.openFailed")}: ${errorMessage(error)}`);
+    return undefined;
+  }
+}
+
+async function looksLikeText(sessionId: string, path: string): Promise<boolean> {
+  const { stat, readDocument } = window.zyravik.sftp;
+  try {
+    if ((await stat(sessionId, path)).size > SNIFF_MAX_BYTES) return false;
+    return isLikelyTextContent((await readDocument(sessionId, path)).content);
+  } catch {
+    return false; // The download that follows reports what is wrong.
+  }
+}

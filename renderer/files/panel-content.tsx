@@ -1,0 +1,25 @@
+import { useEffect, useRef } from "react";
+import { useHasActiveDocument } from "../documents/document-store.ts";
+import type { WordWrapProps } from "../documents/editor/editor-toolbar.tsx";
+import { EditorView } from "../documents/editor/editor-view.tsx";
+import { FilePreviews } from "../documents/preview/file-previews.tsx";
+import { FileList } from "./list/file-list.tsx";
+import { focusTabStop } from "./use-kept-focus.ts";
+
+/** Beside the tree: the editor while the session has an active document, else the file list; a preview lies over both. */
+export function PanelContent({ sessionId, ...wordWrap }: { sessionId: string } & WordWrapProps) {
+  const area = useRef<HTMLDivElement>(null);
+  const showsEditor = useHasActiveDocument();
+  useEffect(() => {
+    if (!showsEditor) return;
+    // The editor takes the focus with it; the keyboard goes on in the list.
+    return () =>
+      void requestAnimationFrame(() => document.activeElement === document.body && focusTabStop(area.current));
+  }, [showsEditor]);
+  return (
+    <div ref={area} className="sftp-panel__content">
+      {showsEditor ? <EditorView {...wordWrap} /> : <FileList sessionId={sessionId} />}
+      <FilePreviews />
+    </div>
+  );
+}
