@@ -1,6 +1,7 @@
 import type { PagePort } from "../desktop/types.ts";
 import { LONGEST_TERMINAL_INPUT } from "./catalogue/sessions.ts";
 import { CATALOGUE } from "./catalogue.ts";
+import type { EntryRow, ListStreamBatch, RemoteFileEntry } from "./records/transfers.ts";
 import { ANNOUNCED_EVENTS, type CoreMessage, FLOOD_EVENT, type PageMessage } from "./wire.ts";
 
 type MemberKind = "request" | "message" | "event";
@@ -109,10 +110,27 @@ function exposeZyravik(
     }
   };
   members["sftp.listDirStream"] = async (...args: unknown[]) => {
-    const [, , requestId, onBatch] = args as [string, string, string, (entries: unknown) => void];
+    const [, directory, requestId, onBatch] = args as [string, string, string, (entries: RemoteFileEntry[]) => void];
+    const toEntry = (row: EntryRow): RemoteFileEntry => {
+      const [name, type, size, sizeFormatted, modifiedAt, modifiedAtFormatted, permissions, owner, group, target] = row;
+      const path = directory.endsWith("/") ? directory + name : `${directory}/${name}`;
+      const entry = {
+        name,
+        path,
+        type,
+        size,
+        sizeFormatted,
+        modifiedAt,
+        modifiedAtFormatted,
+        permissions,
+        owner,
+        group,
+      };
+      return target === undefined ? entry : { ...entry, target };
+    };
     const stopListening = listen("sftp:list-stream-batch", (batch) => {
-      const { requestId: batchId, entries } = batch as { requestId: string; entries: unknown };
-      if (batchId === requestId) onBatch(entries);
+      const { requestId: batchId, rows } = batch as ListStreamBatch;
+      if (batchId === requestId) onBatch(rows.map(toEntry));
     });
     try {
       return await listDirStream(...(args as never[]));

@@ -26,9 +26,23 @@ export interface DeleteResult {
   failed: { path: string; error: string; kind?: ErrorKind }[];
 }
 
+/** An entry without its keys and its path, which would be most of a large listing's bytes. The bridge restores both. */
+export type EntryRow = [
+  name: string,
+  type: RemoteFileEntry["type"],
+  size: number,
+  sizeFormatted: string,
+  modifiedAt: number,
+  modifiedAtFormatted: string,
+  permissions: string,
+  owner: string,
+  group: string,
+  target?: string,
+];
+
 export interface ListStreamBatch {
   requestId: string;
-  entries: RemoteFileEntry[];
+  rows: EntryRow[];
 }
 
 export type ListStreamResult = { ok: true } | { ok: false; error: "No such file"; errorCode: "not_found" };

@@ -27,7 +27,7 @@ registerHandle(IPC_CHANNELS.SFTP_DOWNLOAD, (_event, ...args) => {
 });
 registerHandle(IPC_CHANNELS.SFTP_LIST_STREAM, async ({ pageId }, _sessionId, path, requestId) => {
   if (path === "/gone") throw errorOfKind("not-found", "no such directory");
-  sendToPage(pageId, IPC_CHANNELS.SFTP_LIST_STREAM_BATCH, { requestId, entries: [{ name: path }] as never });
+  sendToPage(pageId, IPC_CHANNELS.SFTP_LIST_STREAM_BATCH, { requestId, rows: [[path]] as never });
   return { ok: true } as never;
 });
 

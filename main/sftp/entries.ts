@@ -1,4 +1,4 @@
-import type { RemoteFileEntry } from "../../bridge/records/transfers.ts";
+import type { EntryRow, RemoteFileEntry } from "../../bridge/records/transfers.ts";
 import type { SftpAttrs, SftpListEntry } from "../ssh/protocol.ts";
 
 /** The entries of a directory as the page sees them, in the server's order and without "." and "..". */
@@ -28,6 +28,13 @@ function toEntry(name: string, path: string, attrs: SftpAttrs, owner?: string, g
     owner: owner || String(attrs.uid),
     group: group || String(attrs.gid),
   };
+}
+
+export function toEntryRow(entry: RemoteFileEntry): EntryRow {
+  const { name, type, size, sizeFormatted, modifiedAt, modifiedAtFormatted, permissions, owner, group, target } = entry;
+  const row: EntryRow = [name, type, size, sizeFormatted, modifiedAt, modifiedAtFormatted, permissions, owner, group];
+  if (target !== undefined) row.push(target);
+  return row;
 }
 
 export function mapFileType({ isDirectory, isSymbolicLink, isFile }: SftpAttrs): RemoteFileEntry["type"] {

@@ -6,6 +6,7 @@ import { pageCaughtUp, sendToPage } from "../ipc/pages.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { stopAtQuit } from "../utils/stop-at-quit.ts";
 import { deletePaths } from "./delete.ts";
+import { toEntryRow } from "./entries.ts";
 import { cancelListDirStream, listDir, listDirStream } from "./listing.ts";
 import { isSftpPathNotFoundError, pathInfo, stat } from "./path-info.ts";
 import { chmod, chown } from "./permissions.ts";
@@ -29,7 +30,8 @@ export function registerFileIpcHandlers(): void {
     try {
       await whileRegistered(sftpListStreamAccess, [requestId, sessionId, pageId], () =>
         listDirStream(sessionId, path, requestId, async (entries) => {
-          const hasRoom = sendToPage(pageId, IPC_CHANNELS.SFTP_LIST_STREAM_BATCH, { requestId, entries });
+          const rows = entries.map(toEntryRow);
+          const hasRoom = sendToPage(pageId, IPC_CHANNELS.SFTP_LIST_STREAM_BATCH, { requestId, rows });
           if (!hasRoom) await pageCaughtUp(pageId);
         }),
       );

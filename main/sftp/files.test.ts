@@ -40,6 +40,10 @@ test("a listing names owners and link targets; path information does not follow 
   assert.equal((await sftp.stat(id, `${root}/link`)).type, "directory");
   assert.equal((await sftp.stat(id, "/")).name, "/");
 
+  const streamed: RemoteFileEntry[] = [];
+  await sftp.listDirStream(id, root, "streamed", (batch) => streamed.push(...batch));
+  assert.deepEqual(structuredClone(streamed), await sftp.listDir(id, root));
+
   const missing = await sftp.listDirStream(id, `${root}/none`, "missing", () => assert.fail("no batch is expected"));
   assert.deepEqual(missing, { ok: false, error: "No such file", errorCode: "not_found" });
   await assert.rejects(

@@ -7,7 +7,7 @@ import { mapDirectoryEntries } from "./entries.ts";
 
 const MAX_LINK_READS = 8;
 /** About 64 KB as a message: what the pipe to the page carries best, and terminal output fits in between. */
-const MAX_BATCH_LENGTH = 250;
+const MAX_BATCH_LENGTH = 500;
 
 const activeListings = new Map<string, { isCancelled: boolean }>();
 

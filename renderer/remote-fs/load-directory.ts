@@ -17,8 +17,9 @@ import { getTree } from "./tree-store.ts";
 export type LoadOutcome = "loaded" | "aborted" | "missing" | "timeout" | "failed";
 
 const RETRY_DELAYS_MS = [500, 1000];
-/** The first batch shows at once; later ones are gathered, so that a huge directory is not sorted for each. */
-const SHOW_INTERVAL_MS = 150;
+/** The first batch shows at once; later ones ever more seldom, because drawing them slows the listing down. */
+const FIRST_SHOW_INTERVAL_MS = 250;
+const LAST_SHOW_INTERVAL_MS = 1000;
 
 /** At most one for each key, shared by all who ask. An aborted load leaves at once. */
 const pendingLoads = new Map<string, { outcome: Promise<LoadOutcome>; controller: AbortController }>();
@@ -99,12 +100,14 @@ async function streamListing(sessionId: string, path: string, signal: AbortSigna
 
   let showTimer: ReturnType<typeof setTimeout> | undefined;
   let shownCount = 0;
+  let showIntervalMs = FIRST_SHOW_INTERVAL_MS;
   const showProgress = () => {
     showTimer = undefined;
     if (isReload || signal.aborted || collected.length === shownCount) return;
     shownCount = collected.length;
     setFiles(sessionId, path, [...collected], false);
-    showTimer = setTimeout(showProgress, SHOW_INTERVAL_MS);
+    showTimer = setTimeout(showProgress, showIntervalMs);
+    showIntervalMs = Math.min(2 * showIntervalMs, LAST_SHOW_INTERVAL_MS);
   };
 
   const requestId = generateId();
