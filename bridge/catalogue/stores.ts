@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { MAX_STORED_COMMANDS } from "../limits.ts";
 import {
   type CommandHistoryEntry,
   commandHistorySchema,
@@ -33,7 +34,13 @@ import { capped, event, MIB, request, returns } from "./declare.ts";
 const connection = connectionInputSchema as z.ZodType<ConnectionConfig>;
 const quickCommands = z.array(quickCommandSchema).max(10_000);
 const quickCommandGroups = z.array(quickCommandGroupSchema).max(10_000);
-const historyEntries = z.array(commandHistorySchema).max(1000);
+const historyEntries = z.array(commandHistorySchema).max(MAX_STORED_COMMANDS);
+const connectionList = capped(32 * MIB, "connections", z.array(connection).max(1000));
+const folderList = capped(4 * MIB, "folders", z.array(connectionFolderSchema).max(10_000));
+const settings = capped(5 * MIB, "settings", appSettingsSchema);
+const colorSchemes = capped(4 * MIB, "color schemes", z.array(colorSchemeSchema).max(1000));
+const wholeHistory = capped(2 * MIB, "command history", historyEntries);
+const sshKey = capped(3 * MIB, "SSH key", sshKeyRecordSchema);
 const historyCommand = atMost(
   MAX_HISTORY_COMMAND_LENGTH,
   z.string({ error: "Invalid command history key" }),
@@ -49,20 +56,10 @@ export const storeChannels = {
     [capped(2 * MIB, "connection", connection)],
     returns(),
   ),
-  STORE_SAVE_CONNECTIONS: request(
-    "store:save-connections",
-    "store.saveConnections",
-    [capped(32 * MIB, "connections", z.array(connection).max(1000))],
-    returns(),
-  ),
+  STORE_SAVE_CONNECTIONS: request("store:save-connections", "store.saveConnections", [connectionList], returns()),
   STORE_DELETE_CONNECTION: request("store:delete-connection", "store.deleteConnection", [identifier], returns()),
   STORE_GET_FOLDERS: request("store:get-folders", "store.getFolders", [], returns<ConnectionFolder[]>()),
-  STORE_SAVE_FOLDERS: request(
-    "store:save-folders",
-    "store.saveFolders",
-    [capped(4 * MIB, "folders", z.array(connectionFolderSchema).max(10_000))],
-    returns(),
-  ),
+  STORE_SAVE_FOLDERS: request("store:save-folders", "store.saveFolders", [folderList], returns()),
   STORE_TRASH_FOLDER: request("store:trash-folder", "store.trashFolder", [identifier], returns()),
   STORE_GET_CONNECTION_TRASH: request(
     "store:get-connection-trash",
@@ -84,12 +81,7 @@ export const storeChannels = {
   ),
   STORE_EMPTY_CONNECTION_TRASH: request("store:empty-connection-trash", "store.emptyConnectionTrash", [], returns()),
   STORE_GET_SETTINGS: request("store:get-settings", "store.getSettings", [], returns<AppSettings>()),
-  STORE_SAVE_SETTINGS: request(
-    "store:save-settings",
-    "store.saveSettings",
-    [capped(5 * MIB, "settings", appSettingsSchema)],
-    returns(),
-  ),
+  STORE_SAVE_SETTINGS: request("store:save-settings", "store.saveSettings", [settings], returns()),
   STORE_GET_QUICK_CMDS: request("store:get-quick-cmds", "store.getQuickCommands", [], returns<QuickCommand[]>()),
   STORE_SAVE_QUICK_CMDS: request(
     "store:save-quick-cmds",
@@ -111,12 +103,7 @@ export const storeChannels = {
     returns(),
   ),
   STORE_GET_COLOR_SCHEMES: request("store:get-color-schemes", "store.getColorSchemes", [], returns<ColorScheme[]>()),
-  STORE_SAVE_COLOR_SCHEMES: request(
-    "store:save-color-schemes",
-    "store.saveColorSchemes",
-    [capped(4 * MIB, "color schemes", z.array(colorSchemeSchema).max(1000))],
-    returns(),
-  ),
+  STORE_SAVE_COLOR_SCHEMES: request("store:save-color-schemes", "store.saveColorSchemes", [colorSchemes], returns()),
   STORE_RESET_COLOR_SCHEMES: request(
     "store:reset-color-schemes",
     "store.resetColorSchemes",
@@ -132,7 +119,7 @@ export const storeChannels = {
   STORE_SAVE_COMMAND_HISTORY: request(
     "store:save-command-history",
     "store.saveCommandHistory",
-    [capped(2 * MIB, "command history", historyEntries)],
+    [wholeHistory],
     returns(),
   ),
   STORE_APPEND_COMMAND_HISTORY: request(
@@ -148,6 +135,26 @@ export const storeChannels = {
     returns(),
   ),
   STORE_CLEAR_COMMAND_HISTORY: request("store:clear-command-history", "store.clearCommandHistory", [], returns()),
+  /** Stores nothing. It fails if one of the requests that save these would, so that an import can stop before its first. */
+  STORE_CHECK_IMPORT: request(
+    "store:check-import",
+    "store.checkImport",
+    [
+      z
+        .object({
+          connections: connectionList,
+          folders: folderList,
+          settings,
+          colorSchemes,
+          quickCommands,
+          quickCommandGroups,
+          commandHistory: wholeHistory,
+          sshKeys: z.array(sshKey),
+        })
+        .partial(),
+    ],
+    returns(),
+  ),
   STORE_COMMAND_HISTORY_CHANGED: event(
     "store:command-history-changed",
     "store.onCommandHistoryChanged",
@@ -191,7 +198,7 @@ export const keystoreChannels = {
     [],
     returns<SshKeyRecord[]>(),
   ),
-  KEYSTORE_SAVE: request("keystore:save", "keystore.save", [capped(3 * MIB, "SSH key", sshKeyRecordSchema)], returns()),
+  KEYSTORE_SAVE: request("keystore:save", "keystore.save", [sshKey], returns()),
   KEYSTORE_DELETE: request("keystore:delete", "keystore.delete", [identifier], returns()),
   KEYSTORE_GENERATE: request(
     "keystore:generate",

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { MAX_BOOKMARKS } from "../limits.ts";
 import { carryingRecord, hasLineBreak, identifier, parse, port, remotePath, storedSecret, text } from "./rules.ts";
 
 const algorithmList = z.array(text(128)).max(128).optional();
@@ -48,7 +49,7 @@ const fileManagerSchema = carryingRecord({
   defaultRemotePath: text(8192),
   askDownloadLocation: z.boolean(),
   /** Remote folders by the id of their connection. */
-  bookmarks: z.record(text(128), z.array(remotePath).max(200)).optional(),
+  bookmarks: z.record(text(128), z.array(remotePath).max(MAX_BOOKMARKS)).optional(),
   transferRateLimit: transferRateLimit.optional(),
 });
 

@@ -14,7 +14,7 @@ const CONTENT_TYPES = new Map([
 
 /** Which pictures of the disk the pages may show. */
 export interface LocalAssetRoots {
-  /** The pictures that the settings name and the one just picked; any path, also through a link. */
+  /** The pictures that the settings name and those just picked; any path, also through a link. */
   chosenFiles: (string | null | undefined)[];
   /** Folders whose pictures are free to show; a link out of them is not followed. */
   folders: string[];

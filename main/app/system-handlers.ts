@@ -4,6 +4,7 @@ import os from "node:os";
 import path from "node:path";
 import { buffer } from "node:stream/consumers";
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
+import { MAX_TEXT_FILE_BYTES } from "../../bridge/limits.ts";
 import { installation } from "../../desktop/installation.ts";
 import { openFile, showInFolder, trashItem } from "../../desktop/system.ts";
 import type { Desktop } from "../../desktop/types.ts";
@@ -11,19 +12,19 @@ import { registerHandle, registerOn } from "../ipc/frame.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { replaceFile } from "../utils/replace-file.ts";
 
-const MAX_TEXT_FILE_BYTES = 16 * 1024 * 1024;
 const JSON_FILES = [{ name: "JSON", extensions: ["json"] }];
 
-let lastSelectedFilePath: string | null = null;
+const selectedFilePaths = new Set<string>();
 
-/** The file last picked, which the settings may show before they are saved. */
-export const getSelectedFilePath = (): string | null => lastSelectedFilePath;
+/** The files that the user has picked, which the settings may show before they are saved. */
+export const getSelectedFilePaths = (): string[] => [...selectedFilePaths];
 
 /** What a page may do with this computer. */
 export function registerSystemIpcHandlers(desktop: Desktop): void {
   registerHandle(IPC_CHANNELS.SYSTEM_SELECT_FILE, async ({ window }, options) => {
-    lastSelectedFilePath = await desktop.pickFile({ ...options, owner: window });
-    return lastSelectedFilePath;
+    const file = await desktop.pickFile({ ...options, owner: window });
+    if (file) selectedFilePaths.add(file);
+    return file;
   });
   registerHandle(IPC_CHANNELS.SYSTEM_SELECT_DIRECTORY, ({ window }) => desktop.pickFolder({ owner: window }));
   registerHandle(IPC_CHANNELS.SYSTEM_SELECT_FILE_OR_DIRECTORY, ({ window }, options) =>

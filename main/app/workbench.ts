@@ -12,7 +12,7 @@ import { offerDesktopShortcut } from "./desktop-shortcut.ts";
 import type { LocalAssetRoots } from "./local-pictures.ts";
 import { createMainWindow } from "./main-window.ts";
 import { registerIpcHandlers } from "./register.ts";
-import { getSelectedFilePath } from "./system-handlers.ts";
+import { getSelectedFilePaths } from "./system-handlers.ts";
 import { createTray } from "./tray.ts";
 
 export { bridgeScript } from "../../bridge/zyravik.ts";
@@ -63,7 +63,7 @@ async function resetWhenAsked({ clearPageStorage }: Desktop) {
 export async function showablePictures(): Promise<LocalAssetRoots> {
   const { backgroundImage, customBackgroundImage, customBackgroundImages = [] } = (await settingsStore.get()).terminal;
   return {
-    chosenFiles: [backgroundImage, customBackgroundImage, ...customBackgroundImages, getSelectedFilePath()],
+    chosenFiles: [backgroundImage, customBackgroundImage, ...customBackgroundImages, ...getSelectedFilePaths()],
     folders: [installation.resourcesDirectory],
   };
 }

@@ -1,10 +1,9 @@
 import { isRecord } from "../../bridge/json.ts";
+import { MAX_STORED_COMMANDS } from "../../bridge/limits.ts";
 import type { CommandHistoryEntry } from "../../bridge/records/command-history.ts";
 import { isSensitiveCommand } from "../../bridge/sensitive-commands.ts";
 import { JsonFile } from "../utils/json-file.ts";
 import { setAside } from "../utils/set-aside.ts";
-
-const MAX_ENTRIES = 1000;
 
 /** The commands that the user typed, shared by every window, oldest first. A command that carries a secret stays out. */
 export class CommandHistoryStore {
@@ -78,7 +77,7 @@ export class CommandHistoryStore {
 
 /** The well-formed entries, at most the last thousand. */
 function normalize(list: unknown): CommandHistoryEntry[] {
-  return Array.isArray(list) ? list.filter(isEntry).slice(-MAX_ENTRIES) : [];
+  return Array.isArray(list) ? list.filter(isEntry).slice(-MAX_STORED_COMMANDS) : [];
 }
 
 const isEntry = (value: unknown): value is CommandHistoryEntry =>

@@ -43,6 +43,10 @@ export function registerStoreIpcHandlers(): void {
   registerSettingsHandlers();
   registerQuickCommandHandlers();
   registerCommandHistoryHandlers();
+  // The channel's schema has checked all else.
+  registerHandle(IPC_CHANNELS.STORE_CHECK_IMPORT, (_event, lists) =>
+    assertQuickCommandsSize(lists.quickCommands, lists.quickCommandGroups),
+  );
 }
 
 function registerConnectionHandlers() {
@@ -127,11 +131,15 @@ function registerQuickCommandHandlers() {
   );
   registerHandle(IPC_CHANNELS.STORE_SAVE_QUICK_CMD_ALL, ({ pageId }, commands, groups) =>
     pageCopies.run(pageId, async (copy) => {
-      assertIpcPayloadSize({ commands, groups }, 10 * MIB, "quick commands");
+      assertQuickCommandsSize(commands, groups);
       await quickCmdStore.saveAll(commands, groups, { commands: copy.quickCommands, groups: copy.quickCommandGroups });
       Object.assign(copy, { quickCommands: commands, quickCommandGroups: groups });
     }),
   );
+}
+
+function assertQuickCommandsSize(commands: unknown, groups: unknown): void {
+  assertIpcPayloadSize({ commands, groups }, 10 * MIB, "quick commands");
 }
 
 function registerCommandHistoryHandlers() {

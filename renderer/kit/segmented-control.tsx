@@ -17,11 +17,12 @@ interface SegmentedControlProps<Value extends string> {
   onChange(value: Value): void;
   label: string;
   compact?: boolean;
+  disabled?: boolean;
   className?: string;
 }
 
 export function SegmentedControl<Value extends string>(props: SegmentedControlProps<Value>) {
-  const { value, options, onChange, label, compact = false, className } = props;
+  const { value, options, onChange, label, compact = false, disabled, className } = props;
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset is laid out by rules of its own
     <div role="group" aria-label={label} className={joinClasses("ui-segmented", compact && "is-compact", className)}>
@@ -31,6 +32,7 @@ export function SegmentedControl<Value extends string>(props: SegmentedControlPr
             key={option.value}
             type="button"
             aria-pressed={option.value === value}
+            disabled={disabled}
             className="ui-segmented__option"
             onClick={() => onChange(option.value)}
           >

@@ -3,6 +3,7 @@ import type { QuickCommand, QuickCommandGroup } from "../../bridge/records/quick
 import { useAppStore } from "../state/app-store.ts";
 import { onLeaving } from "../state/before-leaving.ts";
 import { errorMessage } from "../state/error-message.ts";
+import { onSettingsClosed } from "../state/settings-closed.ts";
 import { t } from "../texts/index.ts";
 import { createQuickCommandPersistence, type QuickCommandPersistence } from "./persistence.ts";
 
@@ -64,6 +65,7 @@ export function openQuickCommands(): () => void {
   persistence = current;
   let isOpen = true;
   void load();
+  const unsubscribe = onSettingsClosed(() => current.flush().then(load));
 
   async function load(): Promise<void> {
     try {
@@ -75,7 +77,8 @@ export function openQuickCommands(): () => void {
       current.markLoaded(commands, storedGroups);
       const groups = storedGroups.length > 0 ? storedGroups : deriveGroups(commands);
       changeLists({ commands, groups });
-      useQuickCommandStore.setState({ loadState: "ready", expandedGroupId: groups[0]?.id ?? null });
+      const expanded = groups.find(({ id }) => id === useQuickCommandStore.getState().expandedGroupId) ?? groups[0];
+      useQuickCommandStore.setState({ loadState: "ready", expandedGroupId: expanded?.id ?? null });
     } catch (error) {
       if (!isOpen) return;
       useQuickCommandStore.setState({ loadState: "error" });
@@ -86,6 +89,7 @@ export function openQuickCommands(): () => void {
 
   return () => {
     isOpen = false;
+    unsubscribe();
     void current.dispose();
     useQuickCommandStore.setState(START);
   };

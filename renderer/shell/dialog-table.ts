@@ -10,6 +10,9 @@ export const DIALOGS: Partial<Record<DialogId, () => Promise<ComponentType<Dialo
   connection: () => import("../connections/editor/connection-dialog.tsx").then((module) => module.ConnectionDialog),
   "connection-manager": () =>
     import("../connections/manager/connection-manager-dialog.tsx").then((module) => module.ConnectionManagerDialog),
+  settings: () => import("../settings/settings-dialog.tsx").then((module) => module.SettingsDialog),
+  "settings-terminal": () => import("../settings/settings-dialog.tsx").then((module) => module.TerminalSettingsDialog),
+  tunnels: () => import("../tunnels/tunnel-manager.tsx").then((module) => module.TunnelManager),
   "ping-monitor": () => import("../network/ping/ping-monitor-dialog.tsx").then((module) => module.PingMonitorDialog),
   "ip-detail": () => import("../network/ip-detail/ip-detail-dialog.tsx").then((module) => module.IpDetailDialog),
 };

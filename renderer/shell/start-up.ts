@@ -39,7 +39,7 @@ export async function refreshWindow(): Promise<void> {
   const now = useAppStore.getState();
   // What the user is changing here, or trying out in the settings dialog, is newer.
   const isBeingChanged = now.settings !== before.settings || now.theme !== before.theme;
-  if (isBeingChanged || now.activeDialog?.startsWith("settings")) return;
+  if (isBeingChanged || now.isPreviewingSettings) return;
   const hasChanged = keepIfEqual(now.settings, settings) !== now.settings;
   if (hasChanged || keepIfEqual(now.colorSchemes, schemes) !== now.colorSchemes) await showSettings(settings, schemes);
 }

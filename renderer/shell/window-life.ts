@@ -7,6 +7,7 @@ import { useAppStore } from "../state/app-store.ts";
 import { saveBeforeLeaving } from "../state/before-leaving.ts";
 import { logFailure } from "../state/page-log.ts";
 import { takePendingNotice } from "../state/pending-notice.ts";
+import { onSettingsClosed } from "../state/settings-closed.ts";
 import { currentLanguage, onLanguageChanged } from "../texts/index.ts";
 import { answerCloseRequests } from "./close-request.ts";
 import { followCore } from "./core-events.ts";
@@ -55,9 +56,11 @@ function followLanguage(): () => void {
 
 function followPage(): () => void {
   const refresh = () => refreshWindow().catch((error) => logFailure("refresh", error));
+  const unsubscribe = onSettingsClosed(refresh);
   window.addEventListener("focus", refresh);
   window.addEventListener("pagehide", saveBeforeLeaving);
   return () => {
+    unsubscribe();
     window.removeEventListener("focus", refresh);
     window.removeEventListener("pagehide", saveBeforeLeaving);
   };

@@ -15,6 +15,8 @@ export interface AppearanceSlice {
   colorSchemes: ColorScheme[];
   /** The settings as last loaded or saved; none until the core has sent them. */
   settings: AppSettings | null;
+  /** The settings dialog shows its draft as `settings`, and may take it back. */
+  isPreviewingSettings: boolean;
   /** The terminal's font size in parts of its configured size. */
   zoomLevel: number;
   fullscreen: boolean;
@@ -34,6 +36,7 @@ export const appearanceSlice: StateCreator<AppState, [], [], AppearanceSlice> = 
   colorScheme: null,
   colorSchemes: [],
   settings: null,
+  isPreviewingSettings: false,
   zoomLevel: 1,
   fullscreen: false,
   setTheme: (theme) => {

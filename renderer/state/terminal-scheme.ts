@@ -17,6 +17,9 @@ export const BUILTIN_COLOR_SCHEME_IDS: readonly string[] = [
 /** These two follow the theme; every other scheme is a choice that stays. */
 export const DEFAULT_SCHEME_IDS: readonly string[] = ["default-light", "default-dark"];
 
+/** The stored cursor colour that stands for the accent of the interface. */
+export const THEME_CURSOR_COLOR = "var(--color-primary)";
+
 export const isBuiltinScheme = (id: string | undefined): boolean => !!id && BUILTIN_COLOR_SCHEME_IDS.includes(id);
 
 export const isDefaultScheme = (id: string | undefined): boolean => !!id && DEFAULT_SCHEME_IDS.includes(id);

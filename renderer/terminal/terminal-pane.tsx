@@ -100,6 +100,7 @@ function useAppearance(screen: TerminalScreen | undefined, hasPicture: boolean):
   const scrollback = useAppStore(selectScrollback);
   const scheme = useAppStore(effectiveScheme);
   const cursorColor = useAppStore((state) => terminalSettings(state).cursorColor);
+  const isPreview = useAppStore((state) => state.isPreviewingSettings);
   const appliedScrollback = useRef(scrollback);
 
   useEffect(() => {
@@ -110,9 +111,11 @@ function useAppearance(screen: TerminalScreen | undefined, hasPicture: boolean):
 
   useEffect(() => {
     if (!screen || appliedScrollback.current === scrollback) return;
+    // Lines that are dropped don't come back, and whoever types 50000 has typed 5 first.
+    if (isPreview) return;
     appliedScrollback.current = scrollback;
     screen.widget.options.scrollback = scrollback;
-  }, [screen, scrollback]);
+  }, [screen, scrollback, isPreview]);
 
   useEffect(() => {
     if (screen && scheme) screen.widget.options.theme = widgetTheme(scheme, cursorColor, hasPicture);

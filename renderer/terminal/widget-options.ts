@@ -2,7 +2,8 @@ import type { ITerminalOptions, ITheme } from "@xterm/xterm";
 import { DEFAULT_SETTINGS } from "../../bridge/records/default-settings.ts";
 import type { AppSettings, ColorScheme } from "../../bridge/records/settings.ts";
 import type { AppState } from "../state/app-store.ts";
-import { resolveTerminalScheme } from "../state/terminal-scheme.ts";
+import { isDarkColor, opaqueColor } from "../state/colors.ts";
+import { resolveTerminalScheme, THEME_CURSOR_COLOR } from "../state/terminal-scheme.ts";
 
 type TerminalSettings = AppSettings["terminal"];
 
@@ -50,14 +51,18 @@ export function widgetTheme(scheme: ColorScheme, cursorColor: string, hasPicture
   const { id, name, selection, background, cursor, ...colors } = scheme;
   return {
     ...colors,
-    background: hasPicture ? withoutOpacity(background) : background,
+    background: hasPicture ? `${opaqueColor(background)}00` : background,
     selectionBackground: selection,
-    cursor: cursorColor || cursor,
+    cursor: cursorColor === THEME_CURSOR_COLOR ? accentOver(background) : cursorColor || cursor,
   };
 }
 
-/** "#rgb", "#rrggbb" or "#rrggbbaa" with an opacity of nothing. */
-function withoutOpacity(color: string): string {
-  const digits = color.length === 4 ? [...color.slice(1)].map((digit) => digit + digit).join("") : color.slice(1, 7);
-  return `#${digits}00`;
+/** The interface's accent, in the shade that stands out from the terminal's background. */
+function accentOver(background: string): string {
+  const probe = document.createElement("i");
+  probe.dataset.theme = isDarkColor(background) ? "dark" : "light";
+  document.head.append(probe);
+  const accent = getComputedStyle(probe).getPropertyValue("--accent");
+  probe.remove();
+  return accent;
 }

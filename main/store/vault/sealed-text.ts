@@ -1,5 +1,6 @@
 import { createCipheriv, createDecipheriv, randomBytes, scrypt } from "node:crypto";
 import { promisify } from "node:util";
+import { MIN_VAULT_PASSWORD_LENGTH } from "../../../bridge/limits.ts";
 
 const SCRYPT_N = 32_768;
 const SCRYPT_R = 8;
@@ -10,7 +11,6 @@ export const SCRYPT_PARAMETERS = { N: SCRYPT_N, r: SCRYPT_R, p: SCRYPT_P };
 
 export const KEY_LENGTH = 32;
 const IV_LENGTH = 12;
-const MIN_PASSWORD_LENGTH = 8;
 
 const deriveKey = promisify<string, Buffer, number, object, Buffer>(scrypt);
 
@@ -36,7 +36,7 @@ export function open(key: Uint8Array, text: string): Buffer {
 
 /** Derives the password's key, away from the event thread, and overwrites it as soon as `use` is done. */
 async function withWrappingKey<Result>(password: string, salt: Buffer, use: (key: Buffer) => Result): Promise<Result> {
-  if (password.length < MIN_PASSWORD_LENGTH) throw new Error("主密码至少需要 8 个字符");
+  if (password.length < MIN_VAULT_PASSWORD_LENGTH) throw new Error("主密码至少需要 8 个字符");
   const key = await deriveKey(password, salt, KEY_LENGTH, { ...SCRYPT_PARAMETERS, maxmem: SCRYPT_MAX_MEMORY });
   try {
     return use(key);

@@ -1,9 +1,9 @@
 import { createHash, randomUUID } from "node:crypto";
 import os from "node:os";
+import { MAX_TRUSTED_DEVICES } from "../../../bridge/limits.ts";
 import type { SecureStorage } from "../../../desktop/types.ts";
 import { KEY_LENGTH } from "./sealed-text.ts";
 
-const MAX_TRUSTED_DEVICES = 20;
 const DEVICE_TOUCH_INTERVAL_MS = 7 * 24 * 60 * 60 * 1000;
 const VERSION = 2;
 

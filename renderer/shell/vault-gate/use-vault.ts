@@ -1,10 +1,9 @@
 import { useCallback, useEffect, useRef, useState } from "react";
+import { MIN_VAULT_PASSWORD_LENGTH } from "../../../bridge/limits.ts";
 import type { VaultStatus } from "../../../bridge/records/vault.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { t } from "../../texts/index.ts";
 import type { PlainTextKey } from "../../texts/keys.ts";
-
-const MIN_PASSWORD_LENGTH = 8;
 
 /** The vault's state as this window last read it, and what the gate can do about it. */
 export function useVault() {
@@ -54,7 +53,7 @@ export function useVault() {
     run(() => operation().then(window.zyravik.vault.status), failure);
 
   function withPassword(operation: (password: string) => Promise<void>, password: string): void {
-    if (password.length < MIN_PASSWORD_LENGTH) setError(t("credentialVault.passwordTooShort"));
+    if (password.length < MIN_VAULT_PASSWORD_LENGTH) setError(t("credentialVault.passwordTooShort"));
     else void change(() => operation(password), "credentialVault.operationFailed");
   }
 
@@ -66,7 +65,7 @@ export function useVault() {
     unlock: (password: string) => withPassword(window.zyravik.vault.unlock, password),
     setup: (password: string, repeated: string) => {
       // One that is too short need not be repeated to learn that.
-      const isDifferent = password.length >= MIN_PASSWORD_LENGTH && password !== repeated;
+      const isDifferent = password.length >= MIN_VAULT_PASSWORD_LENGTH && password !== repeated;
       if (isDifferent) setError(t("credentialVault.passwordsDiffer"));
       else withPassword(window.zyravik.vault.setup, password);
     },

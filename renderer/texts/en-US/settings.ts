@@ -267,6 +267,7 @@ export const settings = {
     connectionsRegrouped:
       "{{count}} connection(s) referenced a folder that does not exist here and were moved to Ungrouped.",
     exportSelfCheckFailed: "Export self-check failed, nothing was written: {{error}}",
+    tooLarge: "The backup is larger than 16 MB and could not be imported again. Select less data.",
     importCredentialsSkip: "Skip — import connections only",
     dataReady: "Data is ready",
     refresh: "Refresh",

@@ -252,6 +252,7 @@ export const settings = {
     credentialsSkipped: "已导入连接与文件夹；其中 {{count}} 处凭据需要重新输入密码。",
     connectionsRegrouped: "有 {{count}} 条连接原来的文件夹在本机不存在，已归入「未分组」。",
     exportSelfCheckFailed: "导出前的自检没通过，已取消写入：{{error}}",
+    tooLarge: "备份超过 16 MB，将无法再导入，请少选一些数据。",
     importCredentialsSkip: "跳过，只导入连接等资料",
     dataReady: "数据已就绪",
     refresh: "刷新",

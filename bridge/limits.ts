@@ -1,0 +1,11 @@
+/** Limits that the core enforces and a page has to know beforehand. */
+
+/** In UTF-16 units. */
+export const MIN_VAULT_PASSWORD_LENGTH = 8;
+export const MAX_TRUSTED_DEVICES = 20;
+/** Of a text file that a page has the core read from this computer. */
+export const MAX_TEXT_FILE_BYTES = 16 * 1024 * 1024;
+/** Entries of the stored command history. */
+export const MAX_STORED_COMMANDS = 1000;
+/** For one connection. */
+export const MAX_BOOKMARKS = 200;

@@ -1,0 +1,146 @@
+import { Download, RefreshCw, Upload } from "lucide-react";
+import { useCallback, useEffect, useMemo, useState } from "react";
+import { Button } from "../kit/button.tsx";
+import { Checkbox } from "../kit/checkbox.tsx";
+import { FormSection } from "../kit/field.tsx";
+import { errorMessage } from "../state/error-message.ts";
+import { notify } from "../state/notify.ts";
+import { t, useText } from "../texts/index.ts";
+import { stripDefaultConfiguration } from "./backup-file.ts";
+import { readBackupSource } from "./backup-source.ts";
+import { BackupCredentialPasswordDialog } from "./credential-password-dialog.tsx";
+import { runExport } from "./export-backup.ts";
+import { FactoryResetDialog } from "./factory-reset-dialog.tsx";
+import { chooseBackup, type ImportPreview } from "./import-preview.ts";
+import { ImportPreviewDialog } from "./import-preview-dialog.tsx";
+import {
+  CONFIG_BACKUP_SECTIONS,
+  type ConfigBackupSource,
+  createConfigBackupSelection,
+  getConfigBackupSectionCount,
+  updateSelection,
+} from "./sections.ts";
+import "./backup.css";
+
+/** Exports the user's data to a file, merges such a file into it, or clears all of it. */
+export function BackupRestorePanel() {
+  const t = useText();
+  const { exportSource, isLoading, setSource, load } = useBackupSource();
+  const [selection, setSelection] = useState(createConfigBackupSelection);
+  const [busy, setBusy] = useState<"export" | "import">();
+  const [dialog, setDialog] = useState<"password" | "reset">();
+  const [preview, setPreview] = useState<ImportPreview>();
+  const closeDialog = () => setDialog(undefined);
+  const isLocked = isLoading || busy !== undefined;
+  const canExport = exportSource !== undefined && Object.values(selection).includes(true);
+
+  const exportWith = async (password: string) => {
+    const bundle = await window.zyravik.vault.exportBundle(password);
+    closeDialog();
+    setBusy("export");
+    if (exportSource) await runExport(exportSource, selection, bundle);
+    setBusy(undefined);
+  };
+  const exportFirst = () => {
+    setDialog(canExport ? "password" : undefined);
+    if (!canExport) notify("info", t("backupRestore.nothingSelected"));
+  };
+  const chooseImport = async () => {
+    setBusy("import");
+    const chosen = await chooseBackup();
+    if (chosen) setSource(chosen.source);
+    setPreview(chosen);
+    setBusy(undefined);
+  };
+
+  return (
+    <>
+      <FormSection title={t("backupRestore.localData")} description={t("backupRestore.localDataDescription")}>
+        <div className="backup-line">
+          <p role="status">{t(isLoading ? "settingsExt.loading" : "backupRestore.dataReady")}</p>
+          <Button
+            iconOnly
+            size="compact"
+            icon={<RefreshCw aria-hidden="true" />}
+            tooltip={t("backupRestore.refresh")}
+            aria-label={t("backupRestore.refresh")}
+            loading={isLoading}
+            disabled={busy !== undefined}
+            onClick={load}
+          />
+        </div>
+        <ul className="backup-sections">
+          {CONFIG_BACKUP_SECTIONS.map((section) => (
+            <li key={section}>
+              <Checkbox
+                label={t(`backupRestore.sections.${section}`)}
+                checked={selection[section]}
+                disabled={isLocked}
+                onChange={(isChosen) => setSelection(updateSelection(selection, section, isChosen))}
+              />
+              <strong>{exportSource ? getConfigBackupSectionCount(exportSource, section) : "-"}</strong>
+            </li>
+          ))}
+        </ul>
+        <div className="backup-line">
+          <p>{t("backupRestore.credentialsAlwaysIncluded")}</p>
+          <Button
+            variant="primary"
+            icon={<Download aria-hidden="true" />}
+            loading={busy === "export"}
+            disabled={isLocked || !canExport}
+            onClick={() => setDialog("password")}
+          >
+            {t("backupRestore.exportBackup")}
+          </Button>
+        </div>
+      </FormSection>
+      <FormSection title={t("backupRestore.restoreBackup")} description={t("backupRestore.restoreDescription")}>
+        <div className="backup-line">
+          <p>{t("backupRestore.credentialNotice")}</p>
+          <Button
+            variant="secondary"
+            icon={<Upload aria-hidden="true" />}
+            loading={busy === "import"}
+            disabled={isLocked}
+            onClick={chooseImport}
+          >
+            {t("backupRestore.chooseBackup")}
+          </Button>
+        </div>
+      </FormSection>
+      <FormSection
+        className="backup-line backup-reset"
+        title={t("backupRestore.resetSection")}
+        description={t("backupRestore.resetSectionDescription")}
+      >
+        <Button variant="danger" disabled={busy !== undefined} onClick={() => setDialog("reset")}>
+          {t("backupRestore.resetAction")}
+        </Button>
+      </FormSection>
+      {dialog === "password" && (
+        <BackupCredentialPasswordDialog mode="export" onSubmit={exportWith} onClose={closeDialog} />
+      )}
+      {dialog === "reset" && <FactoryResetDialog onExportFirst={exportFirst} onClose={closeDialog} />}
+      {preview && <ImportPreviewDialog preview={preview} onClose={() => setPreview(undefined)} />}
+    </>
+  );
+}
+
+/** What an export would write of the data as it was last read. */
+function useBackupSource() {
+  const [source, setSource] = useState<ConfigBackupSource>();
+  const [isLoading, setLoading] = useState(true);
+  const load = useCallback(async () => {
+    setLoading(true);
+    try {
+      setSource(await readBackupSource());
+    } catch (error) {
+      notify("error", errorMessage(error) || t("backupRestore.loadFailed"));
+    }
+    setLoading(false);
+  }, []);
+  useEffect(() => void load(), [load]);
+  const exportSource = useMemo(() => source && stripDefaultConfiguration(source), [source]);
+  return { exportSource, isLoading, setSource, load };
+}

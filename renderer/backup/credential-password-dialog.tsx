@@ -1,0 +1,78 @@
+import { type FormEvent, useState } from "react";
+import { MIN_VAULT_PASSWORD_LENGTH } from "../../bridge/limits.ts";
+import { Banner } from "../kit/banner.tsx";
+import { Button } from "../kit/button.tsx";
+import { PasswordInput } from "../kit/password-input.tsx";
+import { errorMessage } from "../state/error-message.ts";
+import { useText } from "../texts/index.ts";
+import { BackupDialog } from "./backup-dialog.tsx";
+
+interface CredentialPasswordProps {
+  mode: "export" | "import";
+  /** Closes the dialog when the password is right. Its failure is shown in the dialog. */
+  onSubmit(password: string): Promise<void>;
+  onSkip?(): void;
+  onClose(): void;
+}
+
+export function BackupCredentialPasswordDialog({ mode, onSubmit, onSkip, onClose }: CredentialPasswordProps) {
+  const t = useText();
+  const [password, setPassword] = useState("");
+  const [error, setError] = useState("");
+  const [isBusy, setBusy] = useState(false);
+
+  const submit = async (event: FormEvent) => {
+    event.preventDefault();
+    setError("");
+    setBusy(true);
+    try {
+      await onSubmit(password);
+    } catch (failure) {
+      setError(errorMessage(failure));
+    }
+    setBusy(false);
+  };
+
+  return (
+    <BackupDialog
+      className="backup-dialog"
+      modalLayer="backup-credential-password"
+      title={t(
+        mode === "export"
+          ? "backupRestore.credentialPasswordTitleExport"
+          : "backupRestore.credentialPasswordTitleImport",
+      )}
+      isBusy={isBusy}
+      onClose={onClose}
+      formProps={{ onSubmit: submit }}
+      actions={
+        <>
+          {onSkip && (
+            <Button variant="secondary" disabled={isBusy} onClick={onSkip}>
+              {t("backupRestore.importCredentialsSkip")}
+            </Button>
+          )}
+          <Button
+            type="submit"
+            variant="primary"
+            loading={isBusy}
+            disabled={password.length < MIN_VAULT_PASSWORD_LENGTH}
+          >
+            {t("confirm.ok")}
+          </Button>
+        </>
+      }
+    >
+      <p>{t("backupRestore.credentialPasswordHint")}</p>
+      <PasswordInput
+        data-dialog-initial-focus
+        aria-label={t("settingsExt.recoveryPassword")}
+        placeholder={t("backupRestore.credentialPasswordPlaceholder")}
+        invalid={Boolean(error)}
+        value={password}
+        onChange={(event) => setPassword(event.target.value)}
+      />
+      {error && <Banner tone="error">{error}</Banner>}
+    </BackupDialog>
+  );
+}

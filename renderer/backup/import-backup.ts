@@ -1,0 +1,142 @@
+import type { ConnectionConfig } from "../../bridge/records/connections.ts";
+import { confirmDirtyRemoteDocuments } from "../documents/close-file.ts";
+import type { Confirm } from "../kit/question/confirm.ts";
+import { saveBeforeLeaving } from "../state/before-leaving.ts";
+import { errorMessage } from "../state/error-message.ts";
+import { notify } from "../state/notify.ts";
+import { queueNoticeForNextBoot } from "../state/pending-notice.ts";
+import { t } from "../texts/index.ts";
+import type { ConfigBackup } from "./backup-file.ts";
+import { readBackupSource } from "./backup-source.ts";
+import { mergeBackup, selectedChangeCount } from "./merge/merge-backup.ts";
+import { selectKeysToWrite } from "./merge/merge-lists.ts";
+import { applyBackupSecrets, collectBackupSecrets, withoutKeyMaterial } from "./secret-slots.ts";
+import { type ConfigBackupSelection, selectConfigBackupSections } from "./sections.ts";
+import { writeUiPreferences } from "./ui-preferences.ts";
+
+/** The chosen sections of a backup, with their secrets either readable here or left out. */
+export interface ImportRequest {
+  backup: ConfigBackup;
+  selection: ConfigBackupSelection;
+  hasSecrets: boolean;
+  /** How many secrets of the file do not arrive. */
+  lostSecrets: number;
+}
+
+export function skipCredentials(file: ConfigBackup, selection: ConfigBackupSelection): ImportRequest {
+  const backup = selectConfigBackupSections(file, selection);
+  const lostSecrets = collectBackupSecrets(backup.connections, backup.sshKeys).slots.length;
+  // Key material that cannot be opened here would keep a later import with the password from bringing it.
+  if (backup.credentials) backup.sshKeys &&= backup.sshKeys.map(withoutKeyMaterial);
+  return { backup, selection, hasSecrets: false, lostSecrets };
+}
+
+/** Brings the secrets under the key of this installation. A wrong password fails with the vault's message. */
+export async function translateCredentials(
+  file: ConfigBackup,
+  selection: ConfigBackupSelection,
+  password: string,
+): Promise<ImportRequest> {
+  const backup = selectConfigBackupSections(file, selection);
+  const { connections = [], sshKeys = [], credentials } = backup;
+  if (!credentials) throw new Error(t("backupRestore.credentialPasswordWrong"));
+  const { slots, values } = collectBackupSecrets(connections, sshKeys);
+  const { secrets, skippedSlots } = await window.zyravik.vault.translateSecrets(password, credentials, values);
+  // With an empty secret the user is asked for the password; with one under a foreign key nothing would start.
+  const translated = applyBackupSecrets(
+    connections,
+    sshKeys,
+    slots,
+    secrets.map((secret) => secret ?? ""),
+  );
+  return { backup: { ...backup, ...translated }, selection, hasSecrets: true, lostSecrets: skippedSlots.length };
+}
+
+/** Merges the backup into the stored data and loads the page anew. The user is told of every other end. */
+export async function runImport(
+  request: ImportRequest,
+  confirm: Confirm,
+): Promise<"imported" | "unchanged" | "stopped"> {
+  try {
+    if ((await planImport(request)).changes === 0) {
+      notify("info", t("backupRestore.noChanges"));
+      return "unchanged";
+    }
+    if (!(await confirmDirtyRemoteDocuments(undefined, confirm))) return "stopped";
+    await saveBeforeLeaving();
+    // Whole lists are written, so they are made of what is stored at this moment.
+    const plan = await planImport(request);
+    const refusedPreferences = await writePlan(plan);
+    const notes = notesOn(request, plan.regrouped, refusedPreferences);
+    queueNoticeForNextBoot({
+      type: notes.length > 0 ? "warning" : "success",
+      message: [t("backupRestore.importComplete", { count: plan.changes }), ...notes].join(" "),
+    });
+    location.reload();
+    return "imported";
+  } catch (error) {
+    notify("error", t("backupRestore.importFailed", { error: errorMessage(error) }));
+    return "stopped";
+  }
+}
+
+/** What there is to write. It fails if the core would refuse any of it. */
+async function planImport({ backup, selection, hasSecrets }: ImportRequest) {
+  const source = await readBackupSource();
+  const merged = mergeBackup(source, backup, hasSecrets);
+  const folderIds = new Set(merged.folders.map(({ id }) => id));
+  const isOrphan = ({ folderId }: ConnectionConfig) => folderId !== undefined && !folderIds.has(folderId);
+  const hasQuickCommands = selection.quickCommands || selection.quickCommandGroups;
+  const chosen = {
+    connections: merged.connections.map((one) =>
+      isOrphan(one) ? { ...one, folderId: undefined, sortOrder: undefined } : one,
+    ),
+    folders: merged.folders,
+    settings: merged.settings ?? undefined,
+    colorSchemes: merged.colorSchemes,
+    quickCommands: merged.quickCommands,
+    quickCommandGroups: merged.quickCommandGroups,
+    commandHistory: merged.commandHistory,
+    uiPreferences: merged.uiPreferences,
+    sshKeys: selectKeysToWrite(merged.sshKeys, source.sshKeys),
+  };
+  const { uiPreferences, ...lists }: Partial<typeof chosen> = selectConfigBackupSections(chosen, {
+    ...selection,
+    quickCommands: hasQuickCommands,
+    quickCommandGroups: hasQuickCommands,
+  });
+  await window.zyravik.store.checkImport(lists);
+  const regrouped = selection.connections ? merged.connections.filter(isOrphan).length : 0;
+  return { ...lists, uiPreferences, regrouped, changes: selectedChangeCount(merged, selection) };
+}
+
+/** Answers with the number of preferences that could not be stored. */
+async function writePlan(plan: Awaited<ReturnType<typeof planImport>>): Promise<number> {
+  const { store, keystore } = window.zyravik;
+  const { quickCommands, quickCommandGroups } = plan;
+  if (plan.connections) await store.saveConnections(plan.connections);
+  if (plan.folders) await store.saveFolders(plan.folders);
+  if (plan.settings) await store.saveSettings(plan.settings);
+  if (plan.colorSchemes) await store.saveColorSchemes(plan.colorSchemes);
+  if (quickCommands && quickCommandGroups) await store.saveQuickCommandAll(quickCommands, quickCommandGroups);
+  if (plan.commandHistory) await store.saveCommandHistory(plan.commandHistory);
+  const refused = writeUiPreferences(plan.uiPreferences ?? {});
+  for (const key of plan.sshKeys ?? []) await keystore.save(key);
+  return refused;
+}
+
+function notesOn(
+  { backup, hasSecrets, lostSecrets }: ImportRequest,
+  regrouped: number,
+  refusedPreferences: number,
+): string[] {
+  const folderIds = new Set(backup.folders?.map(({ id }) => id));
+  const unmapped = backup.connections?.filter(({ folderId }) => folderId && !folderIds.has(folderId)).length ?? 0;
+  const counts = [
+    ["backupRestore.connectionsRegrouped", regrouped],
+    ["backupRestore.foldersUnmapped", unmapped],
+    [hasSecrets ? "backupRestore.credentialsUnreadable" : "backupRestore.credentialsSkipped", lostSecrets],
+    ["backupRestore.uiPreferencesSkipped", refusedPreferences],
+  ] as const;
+  return counts.filter(([, count]) => count > 0).map(([key, count]) => t(key, { count }));
+}

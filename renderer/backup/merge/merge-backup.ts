@@ -1,0 +1,72 @@
+import type { AppSettings } from "../../../bridge/records/settings.ts";
+import type { ConfigBackup } from "../backup-file.ts";
+import {
+  type BackupData,
+  type BackupSection,
+  CONFIG_BACKUP_SECTIONS,
+  type ConfigBackupSelection,
+  type ConfigBackupSource,
+} from "../sections.ts";
+import type { SectionMergeStats } from "./merge-by-key.ts";
+import { mergeConnections, mergeFolders } from "./merge-library.ts";
+import {
+  mergeColorSchemes,
+  mergeCommandHistory,
+  mergeQuickCommandGroups,
+  mergeQuickCommands,
+  mergeSshKeys,
+} from "./merge-lists.ts";
+import { mergeSettings, mergeUiPreferences, withLocalIds } from "./merge-settings.ts";
+
+/** Whole lists, the local records included. */
+export interface MergedBackup extends Omit<BackupData, "settings"> {
+  /** None when the backup has no settings. */
+  settings: AppSettings | null;
+  stats: Record<BackupSection, SectionMergeStats>;
+}
+
+/** What the local data would be with the backup's: what is here stays, and what is new gets new ids. Writes nothing. */
+export function mergeBackup(
+  local: ConfigBackupSource,
+  backup: ConfigBackup,
+  keepSecrets = backup.credentials !== undefined,
+): MergedBackup {
+  const folders = mergeFolders(local.folders, backup.folders ?? []);
+  const folderIds = new Set(folders.result.map(({ id }) => id));
+  const connections = mergeConnections(
+    local.connections,
+    backup.connections ?? [],
+    folders.idMap,
+    keepSecrets,
+    folderIds,
+  );
+  const quickCommandGroups = mergeQuickCommandGroups(local.quickCommandGroups, backup.quickCommandGroups ?? []);
+  const colorSchemes = mergeColorSchemes(local.colorSchemes, backup.colorSchemes ?? []);
+  const sections = Object.entries({
+    folders,
+    connections,
+    quickCommandGroups,
+    quickCommands: mergeQuickCommands(local.quickCommands, backup.quickCommands ?? [], quickCommandGroups.idMap),
+    colorSchemes,
+    settings: backup.settings
+      ? mergeSettings(
+          local.settings,
+          withLocalIds(backup.settings, local.settings, colorSchemes.idMap, connections.idMap),
+        )
+      : { result: null, stats: { added: 0, skipped: 0 } },
+    commandHistory: mergeCommandHistory(local.commandHistory, backup.commandHistory ?? []),
+    uiPreferences: mergeUiPreferences(local.uiPreferences, backup.uiPreferences ?? {}),
+    sshKeys: mergeSshKeys(local.sshKeys, backup.sshKeys ?? []),
+  } satisfies { [Section in BackupSection]: { result: MergedBackup[Section]; stats: SectionMergeStats } });
+  return {
+    ...Object.fromEntries(sections.map(([section, { result }]) => [section, result])),
+    stats: Object.fromEntries(sections.map(([section, { stats }]) => [section, stats])),
+  } as MergedBackup;
+}
+
+export function selectedChangeCount({ stats }: MergedBackup, selection: ConfigBackupSelection): number {
+  return CONFIG_BACKUP_SECTIONS.filter((section) => selection[section]).reduce(
+    (count, section) => count + stats[section].added + (stats[section].updated ?? 0),
+    0,
+  );
+}

@@ -1,0 +1,88 @@
+import type { ConnectionConfig, ConnectionFolder } from "../../../bridge/records/connections.ts";
+import { redactStoredSecrets } from "../../connections/editor/connection-secrets.ts";
+import { CONNECTION_FALLBACK_OFFSET } from "../../connections/tree/tree-order.ts";
+import { generateId } from "../../state/generate-id.ts";
+import { type IdMap, type ListMerge, mergeByKey } from "./merge-by-key.ts";
+
+const TOP_LEVEL = "";
+
+export function mergeFolders(local: ConnectionFolder[], imported: ConnectionFolder[]): ListMerge<ConnectionFolder> {
+  const orders = createOrderAllocator();
+  for (const [index, { parentId, sortOrder }] of local.entries())
+    orders.observe(parentId ?? TOP_LEVEL, sortOrder ?? index);
+  const { merge, offer } = mergeByKey(local, ({ parentId, name }) => `${parentId ?? TOP_LEVEL}\0${name}`);
+  const byId = new Map(imported.map((folder) => [folder.id, folder]));
+
+  const place = (folder: ConnectionFolder) => {
+    if (merge.idMap.has(folder.id)) return;
+    const parentId = merge.idMap.get(folder.parentId ?? TOP_LEVEL) ?? null;
+    const placed = { ...folder, parentId };
+    offer(placed, () => ({ ...placed, id: generateId(), sortOrder: orders.take(parentId ?? TOP_LEVEL) }));
+  };
+
+  for (const folder of imported) {
+    const chain = new Set<ConnectionFolder>();
+    let next: ConnectionFolder | undefined = folder;
+    while (next && !merge.idMap.has(next.id) && !chain.has(next)) {
+      chain.add(next);
+      next = byId.get(next.parentId ?? TOP_LEVEL);
+    }
+    // Where parents form a cycle, the folder that was met twice goes first, and so to the top level.
+    if (next) place(next);
+    for (const ancestor of [...chain].reverse()) place(ancestor);
+  }
+  return merge;
+}
+
+const connKey = ({ host = "", port = 22, type = "ssh", username = "" }: ConnectionConfig): string =>
+  `${host}:${port}:${type}:${username}`;
+
+export function mergeConnections(
+  local: ConnectionConfig[],
+  imported: ConnectionConfig[],
+  folderIds: IdMap,
+  keepSecrets: boolean,
+  knownFolderIds: ReadonlySet<string>,
+): ListMerge<ConnectionConfig> {
+  const containerOf = (folderId = TOP_LEVEL) => (knownFolderIds.has(folderId) ? folderId : TOP_LEVEL);
+  const orders = createOrderAllocator();
+  for (const [index, { folderId, sortOrder }] of local.entries()) {
+    orders.observe(containerOf(folderId), sortOrder ?? CONNECTION_FALLBACK_OFFSET + index);
+  }
+  const { merge, offer } = mergeByKey(local, connKey);
+  const now = Date.now();
+  let updated = 0;
+
+  for (const connection of imported) {
+    const folderId = folderIds.get(connection.folderId ?? TOP_LEVEL);
+    const place = offer(connection, () => ({
+      ...(keepSecrets ? connection : redactStoredSecrets(connection)),
+      id: generateId(),
+      tunnels: (connection.tunnels ?? []).map((tunnel) => ({ ...tunnel, id: generateId() })),
+      folderId,
+      sortOrder: orders.take(containerOf(folderId)),
+      createdAt: now,
+      updatedAt: now,
+    }));
+    if (place === undefined || !folderId) continue;
+    const match = merge.result[place];
+    if (match && containerOf(match.folderId) === TOP_LEVEL) {
+      merge.result[place] = { ...match, folderId };
+      updated++;
+    }
+  }
+  return { ...merge, stats: { ...merge.stats, updated } };
+}
+
+/** Hands out places behind everything that a folder holds. */
+function createOrderAllocator() {
+  const ceilings = new Map<string, number>();
+  const ceilingOf = (container: string) => ceilings.get(container) ?? -1;
+  return {
+    observe: (container: string, order: number) => void ceilings.set(container, Math.max(ceilingOf(container), order)),
+    take(container: string): number {
+      ceilings.set(container, ceilingOf(container) + 1);
+      return ceilingOf(container);
+    },
+  };
+}

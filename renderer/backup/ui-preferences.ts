@@ -1,0 +1,57 @@
+import { logFailure } from "../state/page-log.ts";
+
+/** What a backup takes from the storage of the page, and under which keys it lies there. */
+const UI_PREFERENCE_STORAGE_KEYS = {
+  sftpColumns: "zyravik.sftpColumns.v1",
+  transferHistory: "zyravik.transferHistory.v1",
+  pingTargetHistory: "zyravik.pingTargetHistory.v1",
+  transferRate: "zv.transferRateMBps",
+};
+
+type UiPreferenceKey = keyof typeof UI_PREFERENCE_STORAGE_KEYS;
+export type UiPreferences = Partial<Record<UiPreferenceKey, unknown>>;
+export const UI_PREFERENCE_KEYS = Object.keys(UI_PREFERENCE_STORAGE_KEYS) as UiPreferenceKey[];
+
+export function readUiPreferences(): UiPreferences {
+  const preferences: UiPreferences = {};
+  for (const key of UI_PREFERENCE_KEYS) {
+    const text = readStored(key);
+    if (text === null) continue;
+    if (key !== "transferRate") preferences[key] = parseIfJson(text);
+    else if (text) preferences[key] = text;
+  }
+  return preferences;
+}
+
+/** Answers with the number of values that the storage refused. */
+export function writeUiPreferences(preferences: UiPreferences): number {
+  let failures = 0;
+  for (const key of UI_PREFERENCE_KEYS) {
+    const value = preferences[key];
+    if (value === undefined) continue;
+    try {
+      localStorage.setItem(UI_PREFERENCE_STORAGE_KEYS[key], typeof value === "string" ? value : JSON.stringify(value));
+    } catch (error) {
+      logFailure("backup", error);
+      failures++;
+    }
+  }
+  return failures;
+}
+
+function readStored(key: UiPreferenceKey): string | null {
+  try {
+    return localStorage.getItem(UI_PREFERENCE_STORAGE_KEYS[key]);
+  } catch (error) {
+    logFailure("backup", error);
+    return null;
+  }
+}
+
+function parseIfJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}

@@ -1,0 +1,100 @@
+import { createStore } from "zustand";
+import type { TunnelConfig } from "../../bridge/records/connections.ts";
+import { errorMessage } from "../state/error-message.ts";
+import { notify } from "../state/notify.ts";
+import { type PlainTextKey, t } from "../texts/index.ts";
+
+/** A lost link reports every forward on its own. */
+const RELOAD_DELAY_MS = 200;
+
+export interface TunnelState {
+  /** As the core last listed them; none before its first answer. */
+  tunnels: TunnelConfig[] | null;
+  /** The rules with a start, stop or delete in flight. */
+  pendingTunnelIds: readonly string[];
+  /** Loads the list, and again after status events, until the function returned is called. */
+  follow(): () => void;
+  /** Answers whether the rule was created, and started if it starts by itself. */
+  create(rule: TunnelConfig): Promise<boolean>;
+  toggle(rule: TunnelConfig): Promise<void>;
+  remove(rule: TunnelConfig): Promise<void>;
+}
+
+/** The forwards of one session, for as long as a dialog shows them. Every failure is shown as a notice. */
+export function createTunnelStore(sessionId: string) {
+  const { tunnel } = window.zyravik;
+  const report = (failure: PlainTextKey, error: unknown) => notify("error", `${t(failure)}: ${errorMessage(error)}`);
+
+  return createStore<TunnelState>()((set, get) => {
+    async function load(): Promise<void> {
+      try {
+        set({ tunnels: await tunnel.list(sessionId) });
+      } catch (error) {
+        report("tunnelManager.loadTunnelFailed", error);
+        set({ tunnels: get().tunnels ?? [] });
+      }
+    }
+
+    /** Does nothing while another action on the rule is in flight. */
+    async function actOn(id: string, action: () => Promise<void>): Promise<void> {
+      if (get().pendingTunnelIds.includes(id)) return;
+      set({ pendingTunnelIds: [...get().pendingTunnelIds, id] });
+      await action();
+      set({ pendingTunnelIds: get().pendingTunnelIds.filter((other) => other !== id) });
+    }
+
+    const showActive = (id: string, active: boolean) =>
+      set({ tunnels: get().tunnels?.map((rule) => (rule.id === id ? { ...rule, active } : rule)) });
+
+    return {
+      tunnels: null,
+      pendingTunnelIds: [],
+      follow() {
+        let timer: ReturnType<typeof setTimeout> | undefined;
+        const unsubscribe = tunnel.onStatusChange(() => {
+          clearTimeout(timer);
+          timer = setTimeout(load, RELOAD_DELAY_MS);
+        });
+        void load();
+        return () => {
+          clearTimeout(timer);
+          unsubscribe();
+        };
+      },
+      async create(rule) {
+        try {
+          await tunnel.create(sessionId, rule);
+          notify("success", t("tunnelManager.tunnelCreated"));
+          return true;
+        } catch (error) {
+          report("tunnelManager.createTunnelFailed", error);
+          return false;
+        } finally {
+          // A rule that failed to start is there all the same.
+          await load();
+        }
+      },
+      toggle: ({ id, active }) =>
+        actOn(id, async () => {
+          showActive(id, !active);
+          try {
+            await (active ? tunnel.stop(sessionId, id) : tunnel.start(sessionId, id));
+            await load();
+          } catch (error) {
+            showActive(id, active);
+            report(active ? "tunnelManager.stopTunnelFailed" : "tunnelManager.startTunnelFailed", error);
+          }
+        }),
+      remove: ({ id }) =>
+        actOn(id, async () => {
+          try {
+            await tunnel.remove(sessionId, id);
+            notify("success", t("tunnelManager.tunnelDeleted"));
+            await load();
+          } catch (error) {
+            report("tunnelManager.deleteTunnelFailed", error);
+          }
+        }),
+    };
+  });
+}
