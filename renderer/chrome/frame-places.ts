@@ -1,5 +1,6 @@
 import type { ComponentType } from "react";
 import { FollowDirectorySwitch } from "../files/follow-directory-switch.tsx";
+import { TransferPanel } from "../transfers/list/transfer-panel.tsx";
 
 /** What other subsystems show in the frame of a window. Each puts its view here; a place left out stays empty. */
 export const FRAME_PLACES: {
@@ -10,5 +11,6 @@ export const FRAME_PLACES: {
   /** Status bar, while the file manager is shown: whether it follows the terminal's directory. */
   followDirectory?: ComponentType;
 } = {
+  transfers: TransferPanel,
   followDirectory: FollowDirectorySwitch,
 };

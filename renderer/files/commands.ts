@@ -1,6 +1,8 @@
 import type { RemoteFileEntry } from "../../bridge/records/transfers.ts";
 import { openFile } from "../documents/open-file.ts";
 import { getActiveSessionId } from "../remote-fs/active-session.ts";
+import { downloadPaths } from "../transfers/download.ts";
+import { pickAndUploadFiles, pickAndUploadFolder, uploadDroppedItems } from "../transfers/upload.ts";
 import { openContextMenu } from "./menu/menu-store.ts";
 import { openByName, openOrActOnFile } from "./open-entry.ts";
 import { deletePaths } from "./operations/delete.ts";
@@ -29,11 +31,11 @@ export const commands = {
   /** Enter or a double click in the list. */
   open: inActiveSession(openOrActOnFile),
   /** A file in the tree, which is opened by its name alone: its content is not looked at. */
-  openByName: (entry: RemoteFileEntry): void => void openByName(entry),
+  openByName: inActiveSession(openByName),
   edit: ({ path, name }: RemoteFileEntry): void => void openFile(path, name),
-  uploadFiles: (_directory: string): void => {},
-  uploadFolder: (_directory: string): void => {},
-  download: (_paths: readonly string[], _isPacked = false): void => {},
+  uploadFiles: inActiveSession(pickAndUploadFiles),
+  uploadFolder: inActiveSession(pickAndUploadFolder),
+  download: inActiveSession(downloadPaths),
   /** Local files dropped on the list, for the current directory. */
-  drop: (_data: DataTransfer): void => {},
+  drop: inActiveSession(uploadDroppedItems),
 };

@@ -8,6 +8,7 @@ import { selectDir } from "../remote-fs/navigation.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { notify } from "../state/notify.ts";
 import { t } from "../texts/index.ts";
+import { downloadAndOpen } from "../transfers/download.ts";
 
 const SNIFF_MAX_BYTES = 2 * 1024 * 1024;
 
@@ -20,15 +21,16 @@ export async function openOrActOnFile(sessionId: string, entry: RemoteFileEntry)
   const isText = getSftpFileAction(entry.name) === "open-external" && (await looksLikeText(sessionId, entry.path));
   // Another server may have a file of the same path.
   if (getActiveSessionId() !== sessionId) return;
-  await (isText ? openFile(entry.path, entry.name) : openByName(entry));
+  await (isText ? openFile(entry.path, entry.name) : openByName(sessionId, entry));
 }
 
 /** Opens a file of the active session without looking at its content. */
-export async function openByName(entry: RemoteFileEntry): Promise<void> {
+export async function openByName(sessionId: string, entry: RemoteFileEntry): Promise<void> {
   const action = getSftpFileAction(entry.name);
   if (action === "extract") openExtractDialog(entry);
   else if (action === "edit") await openFile(entry.path, entry.name);
   else if (action === "preview") await openPreview(entry);
+  else await downloadAndOpen(sessionId, entry);
 }
 
 async function typeBehindLink(sessionId: string, path: string): Promise<RemoteFileEntry["type"] | undefined> {

@@ -4,7 +4,7 @@ import type { Confirm } from "../kit/question/confirm.ts";
 import { saveBeforeLeaving } from "../state/before-leaving.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
-import { isRunningTransferStatus } from "../state/transfers.ts";
+import { isRunningTransferStatus } from "../state/transfer-record.ts";
 import { t } from "../texts/index.ts";
 
 /** Answers the core when it wants to close this window or end the application: nothing closes unasked. */

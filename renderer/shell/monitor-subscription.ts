@@ -1,5 +1,4 @@
-import { useConnectionStore } from "../state/connection-store.ts";
-import { sessionInFront } from "../state/tabs.ts";
+import { connectedSessionInFront, useConnectionStore } from "../state/connection-store.ts";
 
 /** Only the session in front is watched; the core ends a collector that no window has asked about for a minute. */
 export function followActiveMonitor(): () => void {
@@ -14,10 +13,4 @@ export function followActiveMonitor(): () => void {
   };
   follow();
   return useConnectionStore.subscribe(follow);
-}
-
-function connectedSessionInFront(): string | undefined {
-  const state = useConnectionStore.getState();
-  const sessionId = sessionInFront(state);
-  return sessionId && state.sessions.get(sessionId)?.status === "connected" ? sessionId : undefined;
 }

@@ -10,6 +10,8 @@ import { takePendingNotice } from "../state/pending-notice.ts";
 import { onSettingsClosed } from "../state/settings-closed.ts";
 import { currentLanguage, onLanguageChanged } from "../texts/index.ts";
 import { answerCloseRequests } from "./close-request.ts";
+import { followTransferProgress } from "../transfers/progress-feed.ts";
+import { followSessionTransfers } from "../transfers/session-transfers.ts";
 import { followCore } from "./core-events.ts";
 import { dragDialogs } from "./dialog-dragging.ts";
 import { followActiveMonitor } from "./monitor-subscription.ts";
@@ -29,6 +31,8 @@ export function runWindow(confirm: Confirm): () => void {
     followCore(),
     followMonitorData(),
     followActiveMonitor(),
+    followTransferProgress(),
+    followSessionTransfers(),
     followLanguage(),
     followFullscreen(),
     followWindowSize(),

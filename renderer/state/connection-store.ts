@@ -1,7 +1,7 @@
 import { create } from "zustand";
 import { type SavedConnectionSlice, savedConnectionSlice } from "./saved-connections.ts";
 import { type SessionSlice, sessionSlice } from "./sessions.ts";
-import { type TabSlice, tabSlice } from "./tabs.ts";
+import { sessionInFront, type TabSlice, tabSlice } from "./tabs.ts";
 
 export type ConnectionState = SavedConnectionSlice & SessionSlice & TabSlice;
 
@@ -11,3 +11,9 @@ export const useConnectionStore = create<ConnectionState>()((...store) => ({
   ...sessionSlice(...store),
   ...tabSlice(...store),
 }));
+
+export function connectedSessionInFront(): string | undefined {
+  const state = useConnectionStore.getState();
+  const sessionId = sessionInFront(state);
+  return sessionId && state.sessions.get(sessionId)?.status === "connected" ? sessionId : undefined;
+}

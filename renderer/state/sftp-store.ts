@@ -19,7 +19,7 @@ export const useSftpStore = create<SftpState>()((...store) => {
     ...directoryFollowingSlice(...store),
     ...remoteFilesSlice(...store),
     ...fileColumnsSlice(...store),
-    ...transferSlice(),
+    ...transferSlice(...store),
     clearSessionData: (sessionId) => {
       const state = get();
       const isOfSession = (key: string) => isKeyOfSession(sessionId, key);

@@ -1,12 +1,96 @@
-import type { TransferItem, TransferStatus } from "../../bridge/records/transfers.ts";
+import type { StateCreator } from "zustand";
+import type { TransferItem } from "../../bridge/records/transfers.ts";
+import { t } from "../texts/index.ts";
+import { useConnectionStore } from "./connection-store.ts";
+import { errorMessage } from "./error-message.ts";
+import { notify } from "./notify.ts";
+import { logFailure } from "./page-log.ts";
+import type { SftpState } from "./sftp-store.ts";
+import { sessionInFront } from "./tabs.ts";
+import { loadTransferHistory, schedulePersistTransferHistory } from "./transfer-history.ts";
+import { isRunningTransferStatus, mergeTransfer, type TransferRecord, type TransferUpdate } from "./transfer-record.ts";
 
 export interface TransferSlice {
-  /** The transfers of the window's sessions, oldest first. */
-  transfers: TransferItem[];
+  /** The transfers of the window's sessions and the saved history, oldest first. */
+  transfers: readonly TransferRecord[];
+  addTransfer(record: TransferItem): void;
+  /** Without a row of that id, only an update that names its session makes one. */
+  updateTransfer(id: string, updates: Partial<TransferItem>): void;
+  /** Merges by id, in one write. */
+  batchUpdateTransfers(items: readonly TransferUpdate[]): void;
+  removeTransfer(id: string): void;
+  clearCompletedTransfers(): void;
 }
 
-export const transferSlice = (): TransferSlice => ({ transfers: [] });
+const PROGRESS_THROTTLE_MS = 100;
+const DISCARD_RESUMABLE_BATCH_SIZE = 200;
 
-/** Whether a transfer still has something to do; a paused one has. */
-export const isRunningTransferStatus = (status: TransferStatus): boolean =>
-  status === "queued" || status === "transferring" || status === "paused";
+export const transferSlice: StateCreator<SftpState, [], [], TransferSlice> = (set, get) => {
+  const lastProgressAt = new Map<string, number>();
+  /** Kept from one batch to the next: a folder has tens of thousands of rows. */
+  let indexed: { rows: readonly TransferRecord[]; indexOfId: Map<string, number> } | undefined;
+
+  function indexOfIds(): Map<string, number> {
+    const rows = get().transfers;
+    if (indexed?.rows !== rows) indexed = { rows, indexOfId: new Map(rows.map(({ id }, index) => [id, index])) };
+    return indexed.indexOfId;
+  }
+
+  function remove(isRemoved: (row: TransferRecord) => boolean, discardsAllClaimable: boolean): void {
+    const removed = get().transfers.filter(isRemoved);
+    if (removed.length === 0) return;
+    const transfers = get().transfers.filter((row) => !isRemoved(row));
+    schedulePersistTransferHistory(transfers, removed);
+    void discardResumableRecords(removed, discardsAllClaimable);
+    set({ transfers });
+  }
+
+  return {
+    transfers: loadTransferHistory(),
+    addTransfer: (record) => get().batchUpdateTransfers([record]),
+    updateTransfer: (id, updates) => {
+      if (updates.status === "transferring" && updates.speed !== undefined) {
+        if (Date.now() - (lastProgressAt.get(id) ?? 0) < PROGRESS_THROTTLE_MS) return;
+        lastProgressAt.set(id, Date.now());
+      }
+      if (updates.sessionId || indexOfIds().has(id)) get().batchUpdateTransfers([{ ...updates, id }]);
+    },
+    batchUpdateTransfers: (items) => {
+      if (items.length === 0) return;
+      const { sessions } = useConnectionStore.getState();
+      const indexOfId = indexOfIds();
+      const rows = [...get().transfers];
+      for (const item of items) {
+        const index = indexOfId.get(item.id) ?? rows.length;
+        indexOfId.set(item.id, index);
+        const connectionId = sessions.get(item.sessionId ?? "")?.connectionId;
+        rows[index] = mergeTransfer(rows[index], connectionId ? { ...item, connectionId } : item);
+      }
+      indexed = { rows, indexOfId };
+      schedulePersistTransferHistory(rows);
+      set({ transfers: rows });
+    },
+    removeTransfer: (id) => remove((row) => row.id === id, false),
+    clearCompletedTransfers: () => remove((row) => !isRunningTransferStatus(row.status), true),
+  };
+};
+
+/** Has the core drop what it keeps for resuming these rows. It takes such a request only from a session's owner. */
+async function discardResumableRecords(rows: readonly TransferRecord[], discardsAllClaimable: boolean): Promise<void> {
+  const state = useConnectionStore.getState();
+  const sessionId = sessionInFront(state) ?? state.tabs.find((tab) => tab.kind === "session")?.sessionId;
+  if (!sessionId) return;
+  const requests: Promise<unknown>[] = [];
+  for (let start = 0; start < rows.length; start += DISCARD_RESUMABLE_BATCH_SIZE) {
+    const ids = rows.slice(start, start + DISCARD_RESUMABLE_BATCH_SIZE).map(({ id }) => id);
+    requests.push(window.zyravik.sftp.discardResumableTransfers(sessionId, ids, discardsAllClaimable));
+  }
+  const failures = (await Promise.allSettled(requests)).filter((result) => result.status === "rejected");
+  if (failures.length === 0) return;
+  const reasons = failures.map(({ reason }) => errorMessage(reason)).join(" | ");
+  logFailure("discard transfers", reasons);
+  notify(
+    "error",
+    t("transferPanel.clearFailed", { failed: failures.length, batches: requests.length, count: rows.length, reasons }),
+  );
+}

@@ -5,7 +5,7 @@ import { logFailure } from "../state/page-log.ts";
 import { releaseSession } from "../state/session-lifecycle.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import type { TabEntry } from "../state/tabs.ts";
-import { isRunningTransferStatus } from "../state/transfers.ts";
+import { isRunningTransferStatus } from "../state/transfer-record.ts";
 import { t } from "../texts/index.ts";
 
 /**

@@ -88,6 +88,8 @@ export class StandInCore {
     },
     "ssh:disconnect": (sessionId: string) => void this.sessions.delete(sessionId),
     "ssh:exec": () => "",
+    "sftp:active-transfers": () => [],
+    "sftp:resume-query": () => [],
     "sftp:list": () => [],
     "sftp:list-stream": () => ({ ok: true }),
     "ssh:reattach": (sessionId: string) => {

@@ -44,7 +44,7 @@ interface ConfirmDialogProps {
   onCancel(): void;
 }
 
-function ConfirmDialog({ question, onAnswer, onCancel }: ConfirmDialogProps) {
+export function ConfirmDialog({ question, onAnswer, onCancel }: ConfirmDialogProps) {
   const t = useText();
   const { title, message, danger = false, buttons } = question;
   return (

@@ -1,0 +1,83 @@
+import { onLeaving } from "./before-leaving.ts";
+import { logFailure } from "./page-log.ts";
+import { EMPTY_TRANSFER, isRunningTransferStatus, type TransferRecord } from "./transfer-record.ts";
+import { isDetachedWindow } from "./window-kind.ts";
+
+export const TRANSFER_HISTORY_STORAGE_KEY = "zyravik.transferHistory.v1";
+const TRANSFER_HISTORY_LIMIT = 500;
+const SAVE_DELAY_MS = 300;
+
+const STATUSES = ["queued", "transferring", "paused", "completed", "failed", "cancelled"];
+
+/** The rows of earlier runs. What runs while a further window opens is not history: it comes with its session. */
+export function loadTransferHistory(): TransferRecord[] {
+  return readStoredRows()
+    .filter(({ status }) => !(isDetachedWindow && isRunningTransferStatus(status)))
+    .map(normalizeRestoredTransfer);
+}
+
+function normalizeRestoredTransfer(row: TransferRecord): TransferRecord {
+  const restored = { ...row, isHistorical: true, speed: 0 };
+  if (!isRunningTransferStatus(row.status)) return restored;
+  const error = row.error || "Transfer interrupted when the app closed";
+  return { ...restored, status: "cancelled", error, completedAt: row.completedAt ?? Date.now() };
+}
+
+function readStoredRows(): TransferRecord[] {
+  try {
+    const stored: unknown = JSON.parse(window.localStorage.getItem(TRANSFER_HISTORY_STORAGE_KEY) ?? "[]");
+    if (!Array.isArray(stored)) return [];
+    return stored
+      .map((row) => ({ ...EMPTY_TRANSFER, ...row }))
+      .filter(isShowable)
+      .slice(-TRANSFER_HISTORY_LIMIT);
+  } catch {
+    return []; // a history that cannot be read is none
+  }
+}
+
+/** An imported backup can bring anything. */
+const isShowable = (row: TransferRecord): boolean =>
+  typeof row.id === "string" &&
+  row.id !== "" &&
+  STATUSES.includes(row.status) &&
+  ["upload", "download"].includes(row.direction) &&
+  Object.entries(EMPTY_TRANSFER).every(([key, empty]) => typeof row[key as keyof TransferRecord] === typeof empty);
+
+let unsavedRows: readonly TransferRecord[] | undefined;
+let saveTimer: ReturnType<typeof setTimeout> | undefined;
+const removedIds = new Set<string>();
+
+export function schedulePersistTransferHistory(
+  rows: readonly TransferRecord[],
+  removed: readonly TransferRecord[] = [],
+): void {
+  unsavedRows = rows;
+  for (const { id } of removed) removedIds.add(id);
+  clearTimeout(saveTimer);
+  saveTimer = setTimeout(persistTransferHistory, SAVE_DELAY_MS);
+}
+
+/** All windows share the history, so a window writes only its own changes over what is stored. */
+function persistTransferHistory(): void {
+  if (!unsavedRows) return;
+  const history = new Map(readStoredRows().map((row) => [row.id, row]));
+  for (const id of removedIds) history.delete(id);
+  for (const row of unsavedRows) {
+    if (row.hidden) history.delete(row.id);
+    else if (!row.isHistorical) history.set(row.id, row);
+  }
+  unsavedRows = undefined;
+  removedIds.clear();
+  // Own rows that an earlier save cut off have been appended again, and must not push out newer ones.
+  const newest = [...history.values()]
+    .sort((one, other) => (one.startedAt ?? 0) - (other.startedAt ?? 0))
+    .slice(-TRANSFER_HISTORY_LIMIT);
+  try {
+    window.localStorage.setItem(TRANSFER_HISTORY_STORAGE_KEY, JSON.stringify(newest));
+  } catch (error) {
+    logFailure("transfer history", error);
+  }
+}
+
+onLeaving(persistTransferHistory);

@@ -1,0 +1,147 @@
+import type { ConflictPolicy, RemoteFileEntry, TransferItem } from "../../bridge/records/transfers.ts";
+import { basename } from "../remote-fs/paths.ts";
+import { remotePathExists } from "../remote-fs/remote-target.ts";
+import { errorMessage } from "../state/error-message.ts";
+import { generateId } from "../state/generate-id.ts";
+import { notify } from "../state/notify.ts";
+import { t } from "../texts/index.ts";
+import { getDownloadDirectory } from "./download-directory.ts";
+import { findDuplicateDownloadNames, isSafeLocalFileName, joinLocalPath, localFileKey } from "./local-paths.ts";
+import { askConflictPolicy } from "./questions.ts";
+import { addQueuedRow, countOutcomes, failRow, settleRow, type TransferOutcome, unfinishedRows } from "./rows.ts";
+
+export interface Download {
+  remotePath: string;
+  localPath: string;
+  filename: string;
+  size: number;
+  isDirectory: boolean;
+  /** A directory that travels as one archive. */
+  isPacked: boolean;
+  policy?: ConflictPolicy;
+}
+
+/** Set until the transfers of a selection start, so that a double click asks its questions once. */
+let isPreparing = false;
+
+export async function downloadPaths(sessionId: string, paths: readonly string[], isPacked = false): Promise<void> {
+  if (paths.length === 0 || isPreparing || !mayDownload(sessionId, paths)) return;
+  let downloads: Download[];
+  isPreparing = true;
+  try {
+    downloads = await prepareDownloads(sessionId, paths, isPacked);
+  } catch (error) {
+    notify("error", t("sftp.downloadFailed", { error: errorMessage(error) }));
+    return;
+  } finally {
+    isPreparing = false;
+  }
+  const outcomes = await Promise.all(downloads.map((download) => startDownload(sessionId, download)));
+  const [completed, failed] = [countOutcomes(outcomes, "completed"), countOutcomes(outcomes, "failed")];
+  const items = (count: number) => t("sftp.downloadCount", { count });
+  if (completed > 0) notify("success", `${t("transferPanel.statusCompleted")}: ${items(completed)}`);
+  if (failed > 0) notify("error", `${t("transferPanel.statusFailed")}: ${items(failed)}`);
+}
+
+function mayDownload(sessionId: string, paths: readonly string[]): boolean {
+  const busyPaths = new Set(unfinishedRows().flatMap((row) => (row.sessionId === sessionId ? row.remotePath : [])));
+  const path = paths.find((candidate) => busyPaths.has(candidate));
+  const names = findDuplicateDownloadNames(paths.map(basename)).join(", ");
+  if (path) notify("info", t("sftp.alreadyInQueue", { path }));
+  else if (names) notify("error", t("sftp.duplicateDownloadTargets", { names }));
+  return !path && !names;
+}
+
+async function prepareDownloads(sessionId: string, paths: readonly string[], isPacked: boolean): Promise<Download[]> {
+  const { system } = window.zyravik;
+  const directory = await getDownloadDirectory();
+  if (!directory) return [];
+  const candidates = await Promise.all(
+    paths
+      .filter((path) => path !== "/" && hasSafeName(path))
+      .map((path) => describeDownload(sessionId, path, directory, isPacked)),
+  );
+  // Before the disk is asked: a download that ends in between would be seen by neither test.
+  const busyTargets = new Set(
+    unfinishedRows().flatMap((row) => (row.direction === "download" ? localFileKey(row.localPath) : [])),
+  );
+  const existing = await Promise.all(candidates.map(({ localPath }) => system.pathExists(localPath)));
+
+  const downloads: Download[] = [];
+  const replacedFolders: string[] = [];
+  for (const [index, download] of candidates.entries()) {
+    const { localPath: targetPath } = download;
+    const isDirectory = download.isDirectory && !download.isPacked;
+    const isTaken = existing[index] || busyTargets.has(localFileKey(targetPath));
+    const policy = isTaken ? await askConflictPolicy({ kind: "download", isDirectory, targetPath }) : "overwrite";
+    if (!policy) continue;
+    downloads.push({ ...download, policy });
+    if (download.isPacked && existing[index]) replacedFolders.push(targetPath);
+  }
+  for (const folder of replacedFolders) await system.removeDir(folder);
+  if (downloads.length > 0) notify("info", `${t("sftp.downloadingTo")} ${directory}`);
+  return downloads;
+}
+
+function hasSafeName(remotePath: string): boolean {
+  const isSafe = isSafeLocalFileName(basename(remotePath));
+  if (!isSafe) notify("error", t("sftp.unsafeRemoteName", { name: remotePath }));
+  return isSafe;
+}
+
+async function describeDownload(sessionId: string, remotePath: string, directory: string, isPacked: boolean) {
+  const info = await window.zyravik.sftp.pathInfo(sessionId, remotePath);
+  if (!remotePathExists(info) || !("entry" in info)) throw new Error(t("sftp.remoteSourceMissing", { path: remotePath }));
+  const filename = basename(remotePath);
+  const isDirectory = info.kind === "directory";
+  return {
+    remotePath,
+    localPath: joinLocalPath(directory, filename),
+    filename,
+    size: isDirectory ? 0 : info.entry.size,
+    isDirectory,
+    isPacked: isDirectory && isPacked,
+  } satisfies Download;
+}
+
+export function startDownload(sessionId: string, download: Download): Promise<TransferOutcome> {
+  const { isDirectory, isPacked, policy, ...place } = download;
+  const row = addQueuedRow({
+    ...place,
+    sessionId,
+    direction: "download",
+    entryType: isDirectory ? "directory" : "file",
+    packed: isPacked,
+    canResume: !isDirectory,
+  });
+  return request(row, policy);
+}
+
+const request = ({ sessionId, remotePath, localPath, id, entryType, packed }: TransferItem, policy?: ConflictPolicy) =>
+  settleRow(
+    id,
+    window.zyravik.sftp.download(sessionId, remotePath, localPath, id, entryType === "directory", !!packed, policy),
+  );
+
+/** Fetches a file into a temporary folder, and opens it with the system's program for its type. */
+export async function downloadAndOpen(sessionId: string, { path, name, size }: RemoteFileEntry): Promise<void> {
+  const { system } = window.zyravik;
+  const isComing = unfinishedRows().some(
+    (row) => row.sessionId === sessionId && row.remotePath === path && row.status !== "paused",
+  );
+  if (isComing) return notify("info", `${t("sftp.downloadingTo")} ...`);
+  if (!isSafeLocalFileName(name)) return notify("error", t("sftp.unsafeRemoteName", { name: path }));
+  let row: TransferItem | undefined;
+  try {
+    const directory = joinLocalPath(await system.getHomeDir(), ".zyravik", "tmp");
+    await system.ensureDir(directory);
+    const localPath = joinLocalPath(directory, `${generateId()}-${name}`);
+    row = addQueuedRow({ sessionId, remotePath: path, localPath, filename: name, size, direction: "download" });
+    const outcome = await request(row);
+    if (outcome.status === "failed") throw outcome.error;
+    if (outcome.status === "completed") await system.openFile(localPath);
+  } catch (error) {
+    if (row) failRow(row.id, error);
+    notify("error", `${t("sftp.openFailed")}: ${errorMessage(error)}`);
+  }
+}

@@ -1,0 +1,129 @@
+import { errorOfKind, kindOf } from "../../../bridge/error-kinds.ts";
+import { basename } from "../../remote-fs/paths.ts";
+import { isConnected } from "../../remote-fs/active-session.ts";
+import { connectedSessionInFront } from "../../state/connection-store.ts";
+import { errorMessage } from "../../state/error-message.ts";
+import { notify } from "../../state/notify.ts";
+import { type BatchResult, runBatchAction } from "../../state/run-batch-action.ts";
+import { useSftpStore } from "../../state/sftp-store.ts";
+import type { TransferRecord } from "../../state/transfer-record.ts";
+import { t } from "../../texts/index.ts";
+import type { PlainTextKey } from "../../texts/keys.ts";
+import { startDownload } from "../download.ts";
+import { flushTransferProgress } from "../progress-feed.ts";
+import { confirmDanger } from "../questions.ts";
+import { isOfSameConnection, unfinishedRows } from "../rows.ts";
+import { showUploaded } from "../upload.ts";
+import { rowsByFilter } from "./filters.ts";
+import { usePopoverStore } from "./popover-store.ts";
+
+const ROW_ACTIONS = {
+  cancel: cancelTransfer,
+  pause: ({ id }) => window.zyravik.sftp.pause(id),
+  resume: resumeTransfer,
+  open: ({ localPath }) => window.zyravik.system.openFolder(localPath),
+  retry: retryTransfer,
+} satisfies Record<string, (row: TransferRecord) => Promise<unknown>>;
+
+export type RowAction = keyof typeof ROW_ACTIONS;
+
+export const actionKey = (row: TransferRecord, action: RowAction): string => `${row.id}:${action}`;
+
+/** Runs an action of a row, unless that one is under way. A failure is shown with the action's label. */
+export async function runTransferAction(row: TransferRecord, action: RowAction, label: PlainTextKey): Promise<void> {
+  const key = actionKey(row, action);
+  if (usePopoverStore.getState().pendingActions.has(key)) return;
+  usePopoverStore.setState(({ pendingActions }) => ({ pendingActions: new Set(pendingActions).add(key) }));
+  try {
+    await ROW_ACTIONS[action](row);
+  } catch (error) {
+    notify("error", t("transferPanel.actionFailed", { action: t(label), error: errorMessage(error) }));
+  } finally {
+    usePopoverStore.setState(({ pendingActions }) => ({ pendingActions: pendingActions.difference(new Set([key])) }));
+  }
+}
+
+async function cancelTransfer(row: TransferRecord): Promise<void> {
+  if (row.entryType === "directory") {
+    const title = t("transferPanel.cancelTransfer");
+    const message = t("transferPanel.cancelDirectoryMessage", { filename: row.filename });
+    if (!(await confirmDanger({ title, message, confirmText: title }))) return;
+  }
+  await window.zyravik.sftp.cancel(row.id);
+  markQueuedCancelled([row]);
+}
+
+/** The core reports nothing of a row that it has not been asked for yet. */
+function markQueuedCancelled(rows: readonly TransferRecord[]): void {
+  flushTransferProgress();
+  const ids = new Set(rows.map(({ id }) => id));
+  const queued = unfinishedRows().filter(({ id, status }) => status === "queued" && ids.has(id));
+  useSftpStore.getState().batchUpdateTransfers(queued.map(({ id }) => ({ id, status: "cancelled" })));
+}
+
+/** Whether it has completed. */
+async function resumeTransfer(row: TransferRecord): Promise<boolean> {
+  const sessionId = isConnected(row.sessionId) ? row.sessionId : sessionFor(row, "transferPanel.resumeNeedsConnection");
+  const { ok } = await window.zyravik.sftp.resume(sessionId, row.id);
+  if (ok && row.direction === "upload") await showUploaded(sessionId, [row.remotePath]);
+  return ok;
+}
+
+/** Downloads anew, in a row of its own. Whether it has completed. */
+async function retryTransfer(row: TransferRecord): Promise<boolean> {
+  if (row.direction === "upload") throw new Error(t("transferPanel.uploadRetryUnsupported"));
+  const { remotePath, localPath, size } = row;
+  const isDirectory = row.entryType === "directory";
+  // A folder's row may bear the text of its last phase for a name.
+  const filename = isDirectory ? basename(remotePath) : row.filename;
+  const download = { remotePath, localPath, filename, size, isDirectory, isPacked: isDirectory && row.packed === true };
+  const outcome = await startDownload(sessionFor(row, "transferPanel.retryNeedsConnection"), download);
+  if (outcome.status === "failed") throw outcome.error;
+  return outcome.status === "completed";
+}
+
+/** The session in front, when it is connected to the row's server: on another, the same path is another file. */
+function sessionFor(row: TransferRecord, refusal: PlainTextKey): string {
+  const sessionId = connectedSessionInFront();
+  if (sessionId && isOfSameConnection(row, sessionId)) return sessionId;
+  throw errorOfKind("session-unavailable", t(refusal));
+}
+
+const shownRows = () => rowsByFilter(useSftpStore.getState().transfers);
+
+export async function cancelAllActive(): Promise<void> {
+  const { active } = shownRows();
+  const title = t("transferPanel.cancelAllTitle");
+  if (!(await confirmDanger({ title, message: t("transferPanel.cancelAllMessage", { count: active.length }) }))) return;
+  const result = await runBatch("cancel", active, ({ id }) => window.zyravik.sftp.cancel(id));
+  markQueuedCancelled(result.succeeded);
+  summarize("transferPanel.cancelSummary", result);
+}
+
+export async function retryAllFailed(): Promise<void> {
+  const result = await runBatch("retry", shownRows().failed, async (row) => {
+    const hasCompleted = await (row.canResume ? resumeTransfer(row) : retryTransfer(row));
+    if (!hasCompleted) throw new Error("The transfer has stopped"); // only counted; its row says why
+  });
+  const unconnected = result.failed.filter(({ error }) => kindOf(error) === "session-unavailable");
+  for (const message of new Set(unconnected.map(({ error }) => errorMessage(error)))) notify("error", message);
+  summarize("transferPanel.retrySummary", result);
+}
+
+async function runBatch(
+  batchAction: "cancel" | "retry",
+  rows: readonly TransferRecord[],
+  action: (row: TransferRecord) => Promise<unknown>,
+): Promise<BatchResult<TransferRecord>> {
+  usePopoverStore.setState({ batchAction });
+  const result = await runBatchAction(rows, action);
+  usePopoverStore.setState({ batchAction: null });
+  return result;
+}
+
+function summarize(
+  text: "transferPanel.cancelSummary" | "transferPanel.retrySummary",
+  { succeeded, failed }: BatchResult<TransferRecord>,
+): void {
+  notify(failed.length > 0 ? "warning" : "success", t(text, { succeeded: succeeded.length, failed: failed.length }));
+}

@@ -1,0 +1,53 @@
+import { create } from "zustand";
+import { useSftpStore } from "../../state/sftp-store.ts";
+import { isRunningTransferStatus, type TransferRecord } from "../../state/transfer-record.ts";
+import { isFailedStatus, type TransferFilter } from "./filters.ts";
+
+interface PopoverState {
+  isOpen: boolean;
+  filter: TransferFilter;
+  /** The user has chosen the filter since the running transfers began. */
+  isFilterChosen: boolean;
+  /** The row actions under way, each as the row's id, a colon and the action. */
+  pendingActions: ReadonlySet<string>;
+  batchAction: "cancel" | "retry" | null;
+}
+
+export const usePopoverStore = create<PopoverState>(() => ({
+  isOpen: false,
+  filter: "all",
+  isFilterChosen: false,
+  pendingActions: new Set(),
+  batchAction: null,
+}));
+
+export const chooseFilter = (filter: TransferFilter): void => usePopoverStore.setState({ filter, isFilterChosen: true });
+
+/** Opens the list for a new row, and shows what runs, then how it ended. */
+export function followRowsInPopover(): () => void {
+  const seenIds = new Set(useSftpStore.getState().transfers.map(({ id }) => id));
+  /** Every row that has run since nothing did. A folder's hidden row keeps the batch going until its files show. */
+  const batchIds = new Set<string>();
+
+  const follow = (rows: readonly TransferRecord[]) => {
+    const wasRunning = batchIds.size > 0;
+    let [isRunning, hasNewRow] = [false, false];
+    for (const { id, hidden, status } of rows) {
+      const isNew = !hidden && !seenIds.has(id);
+      if (isNew) seenIds.add(id);
+      hasNewRow ||= isNew;
+      isRunning ||= isRunningTransferStatus(status);
+      if (isRunningTransferStatus(status) || (isNew && wasRunning)) batchIds.add(id);
+    }
+    if (hasNewRow) usePopoverStore.setState({ isOpen: true });
+    if (isRunning === wasRunning) return;
+    if (isRunning) return usePopoverStore.setState({ filter: "active", isFilterChosen: false });
+    const batch = rows.filter(({ id }) => batchIds.has(id));
+    batchIds.clear();
+    if (batch.length === 0 || usePopoverStore.getState().isFilterChosen) return;
+    usePopoverStore.setState({ filter: batch.some(({ status }) => isFailedStatus(status)) ? "failed" : "completed" });
+  };
+  return useSftpStore.subscribe(({ transfers }, before) => {
+    if (transfers !== before.transfers) follow(transfers);
+  });
+}

@@ -1,0 +1,130 @@
+import { Download, X } from "lucide-react";
+import { type KeyboardEvent, useDeferredValue, useEffect, useRef } from "react";
+import { flushSync } from "react-dom";
+import { Button } from "../../kit/button.tsx";
+import { SegmentedControl } from "../../kit/segmented-control.tsx";
+import { useSftpStore } from "../../state/sftp-store.ts";
+import { useText } from "../../texts/index.ts";
+import { TransferQuestions } from "../transfer-questions.tsx";
+import { cancelAllActive, retryAllFailed } from "./actions.ts";
+import { FILTERS, rowsByFilter } from "./filters.ts";
+import { chooseFilter, followRowsInPopover, usePopoverStore } from "./popover-store.ts";
+import { TransferRateControl } from "./rate-control.tsx";
+import { TransferList } from "./transfer-list.tsx";
+import "./transfer-panel.css";
+
+const setOpen = (isOpen: boolean) => usePopoverStore.setState({ isOpen });
+
+/** The title bar's button with the list of transfers below it. Opening by itself, the list leaves the focus alone. */
+export function TransferPanel() {
+  const t = useText();
+  const isOpen = usePopoverStore((state) => state.isOpen);
+  const count = useSftpStore(({ transfers }) => rowsByFilter(transfers).active.length);
+  const root = useRef<HTMLDivElement>(null);
+  const trigger = useRef<HTMLButtonElement>(null);
+
+  useEffect(followRowsInPopover, []);
+  useEffect(() => {
+    if (!isOpen) return;
+    const closeOnPressOutside = ({ target }: MouseEvent) => {
+      // A question of the list itself, such as that of "Cancel all", leaves it open.
+      if (!(target instanceof Element) || target.closest(".transfer-panel, .dialog-overlay")) return;
+      // A field that is removed with the focus in it would not apply its text.
+      if (root.current?.contains(document.activeElement)) trigger.current?.focus();
+      setOpen(false);
+    };
+    document.addEventListener("mousedown", closeOnPressOutside, true);
+    return () => document.removeEventListener("mousedown", closeOnPressOutside, true);
+  }, [isOpen]);
+
+  function toggle(): void {
+    flushSync(() => setOpen(!isOpen));
+    root.current?.querySelector<HTMLElement>('.ui-segmented [aria-pressed="true"]')?.focus();
+  }
+
+  function close(): void {
+    trigger.current?.focus();
+    setOpen(false);
+  }
+
+  return (
+    <div ref={root} className="transfer-panel">
+      <Button
+        ref={trigger}
+        className="transfer-panel__trigger"
+        icon={<Download aria-hidden="true" />}
+        iconOnly={count === 0}
+        selected={isOpen}
+        tooltip={count > 0 ? t("transferPanel.activeTooltip", { count }) : t("transferPanel.records")}
+        aria-label={count > 0 ? t("transferPanel.activeAria", { count }) : t("transferPanel.records")}
+        aria-haspopup="dialog"
+        aria-expanded={isOpen}
+        data-transfer-trigger
+        onClick={toggle}
+      >
+        <span className="transfer-panel__badge">{count}</span>
+      </Button>
+      {isOpen && <TransferPopover onClose={close} />}
+      <TransferQuestions />
+    </div>
+  );
+}
+
+function TransferPopover({ onClose }: { onClose(): void }) {
+  const t = useText();
+  const { filter, batchAction } = usePopoverStore();
+  // Typing comes first, however many rows change.
+  const groups = rowsByFilter(useDeferredValue(useSftpStore((state) => state.transfers)));
+  const closeOnEscape = (event: KeyboardEvent) => event.key === "Escape" && onClose();
+  return (
+    <div role="dialog" aria-label={t("transferPanel.records")} className="transfer-popover" onKeyDown={closeOnEscape}>
+      <header className="transfer-popover__header">
+        <h2>{t("transferPanel.title")}</h2>
+        <TransferRateControl />
+        {groups.active.length > 0 && (
+          <Button
+            size="compact"
+            tooltip={t("transferPanel.cancelAllHint")}
+            disabled={batchAction !== null}
+            onClick={() => void cancelAllActive()}
+          >
+            {t("transferPanel.cancelAll")}
+          </Button>
+        )}
+        {groups.failed.length > 0 && (
+          <Button
+            size="compact"
+            tooltip={t("transferPanel.retryAllHint")}
+            disabled={batchAction !== null}
+            onClick={() => void retryAllFailed()}
+          >
+            {t("transferPanel.retryAll")}
+          </Button>
+        )}
+        <Button size="compact" onClick={useSftpStore.getState().clearCompletedTransfers}>
+          {t("transferPanel.clear")}
+        </Button>
+        <Button
+          size="compact"
+          iconOnly
+          icon={<X aria-hidden="true" />}
+          tooltip={t("transferPanel.close")}
+          aria-label={t("transferPanel.close")}
+          onClick={onClose}
+        />
+      </header>
+      <SegmentedControl
+        className="transfer-popover__filters"
+        label={t("transferPanel.title")}
+        value={filter}
+        onChange={chooseFilter}
+        options={FILTERS.map(({ filter, label }) => ({ value: filter, label: `${t(label)} (${groups[filter].length})` }))}
+      />
+      {groups[filter].length > 0 ? (
+        <TransferList key={filter} rows={groups[filter]} />
+      ) : (
+        <p className="transfer-popover__empty">{t("transferPanel.empty")}</p>
+      )}
+    </div>
+  );
+}

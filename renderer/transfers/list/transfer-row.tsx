@@ -1,0 +1,103 @@
+import { ArrowDown, ArrowUp, FolderOpen, type LucideIcon, Pause, Play, RotateCw, X } from "lucide-react";
+import { type CSSProperties, memo } from "react";
+import { Button } from "../../kit/button.tsx";
+import { formatSize } from "../../kit/format.ts";
+import { isRunningTransferStatus, type TransferRecord } from "../../state/transfer-record.ts";
+import { useText } from "../../texts/index.ts";
+import { actionKey, runTransferAction } from "./actions.ts";
+import { isFailedStatus } from "./filters.ts";
+import { usePopoverStore } from "./popover-store.ts";
+
+/** The row of one file of a folder, which is stopped only as a whole. */
+const CHILD_TRANSFER_ID = /:\d+$/;
+
+export const TransferRow = memo(function TransferRow({ row }: { row: TransferRecord }) {
+  const t = useText();
+  const { direction, status, filename, size, transferred } = row;
+  const isActive = isRunningTransferStatus(status);
+  const percent = isActive && size > 0 ? Math.round(Math.min(100, (transferred / size) * 100)) : undefined;
+  const Arrow = direction === "upload" ? ArrowUp : ArrowDown;
+  return (
+    <li
+      className="transfer-row"
+      data-direction={direction}
+      data-state={isActive ? "active" : isFailedStatus(status) ? "failed" : "completed"}
+      style={{ "--share": `${percent ?? 0}%` } as CSSProperties}
+    >
+      <Arrow aria-hidden="true" className="transfer-row__arrow" />
+      <span className="transfer-row__name" data-tooltip={filename}>
+        {filename}
+      </span>
+      <span className="transfer-row__figure">
+        {percent !== undefined ? `${percent}%` : isActive && transferred > 0 && formatSize(transferred)}
+      </span>
+      <span className="transfer-row__figure">
+        {size > 0 && (transferred > 0 ? `${formatSize(transferred)}/${formatSize(size)}` : formatSize(size))}
+      </span>
+      <span className="transfer-row__figure">{isActive && formatTransferSpeed(row.speed)}</span>
+      <span
+        className="transfer-row__status"
+        data-tooltip={row.error}
+        // The reason is in the tooltip, which the keyboard must reach too.
+        tabIndex={row.error ? 0 : undefined}
+      >
+        {t(`transferPanel.status.${direction}.${status}`)}
+      </span>
+      <span className="transfer-row__actions">
+        {buttonsOf(row).map((button, place) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: Resume takes the place of Pause, and with it the focus
+          <RowButton key={place} row={row} {...BUTTONS[button]} />
+        ))}
+      </span>
+    </li>
+  );
+});
+
+function formatTransferSpeed(bytesPerSecond: number): string {
+  if (bytesPerSecond > 1024 ** 2) return `${(bytesPerSecond / 1024 ** 2).toFixed(1)}M/s`;
+  if (bytesPerSecond > 1024) return `${(bytesPerSecond / 1024).toFixed(1)}K/s`;
+  return bytesPerSecond > 0 ? `${Math.round(bytesPerSecond)} B/s` : "-";
+}
+
+const BUTTONS = {
+  cancel: { action: "cancel", icon: X, tooltip: "cancel", name: "cancelNamed", label: "cancelTransfer" },
+  pause: { action: "pause", icon: Pause, tooltip: "pause", name: "pauseNamed", label: "pauseTransfer" },
+  resume: { action: "resume", icon: Play, tooltip: "resume", name: "resumeNamed", label: "resumeTransfer" },
+  open: { action: "open", icon: FolderOpen, tooltip: "openFolder", name: "openNamedFolder", label: "openDirectory" },
+  continue: { action: "resume", tooltip: "continueTransfer", name: "continueNamed", label: "continueTransfer" },
+  retry: { action: "retry", icon: RotateCw, tooltip: "retryDownload", name: "retryNamed", label: "retryTransfer" },
+} as const;
+
+function buttonsOf({ id, status, canResume, direction }: TransferRecord): (keyof typeof BUTTONS)[] {
+  if (status === "completed") return ["open"];
+  if (isFailedStatus(status)) return canResume ? ["continue"] : direction === "download" ? ["retry"] : [];
+  const pauseOrResume = canResume ? [status === "paused" ? ("resume" as const) : ("pause" as const)] : [];
+  return CHILD_TRANSFER_ID.test(id) ? pauseOrResume : [...pauseOrResume, "cancel"];
+}
+
+type RowButtonProps = (typeof BUTTONS)[keyof typeof BUTTONS] & { row: TransferRecord; icon?: LucideIcon };
+
+function RowButton({ row, action, icon: Icon, tooltip, name, label }: RowButtonProps) {
+  const t = useText();
+  const isBusy = usePopoverStore(
+    ({ pendingActions }) =>
+      pendingActions.has(actionKey(row, action)) ||
+      (action === "resume" && pendingActions.has(actionKey(row, "pause"))),
+  );
+  return (
+    <Button
+      size="compact"
+      variant={Icon ? "ghost" : "secondary"}
+      className={`transfer-row__${action}`}
+      iconOnly={Boolean(Icon)}
+      icon={Icon && <Icon aria-hidden="true" />}
+      data-tooltip={Icon && t(`transferPanel.${tooltip}`)}
+      aria-label={t(`transferPanel.${name}`, { filename: row.filename })}
+      aria-busy={isBusy}
+      loading={isBusy}
+      onClick={() => void runTransferAction(row, action, `transferPanel.${label}`)}
+    >
+      {t(`transferPanel.${tooltip}`)}
+    </Button>
+  );
+}

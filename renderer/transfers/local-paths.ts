@@ -1,0 +1,26 @@
+const isWindows = () => window.zyravik.system.getPlatform() === "win32";
+
+const WINDOWS_FORBIDDEN_NAME = /[<>:"|?*]|\.$|^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i;
+
+/** A server chooses its names: one that is not a plain file name here could lead out of the download folder. */
+export function isSafeLocalFileName(name: string, platform = window.zyravik.system.getPlatform()): boolean {
+  if (["", ".", ".."].includes(name) || name !== name.trim()) return false;
+  if ([...name].some((character) => character < " " || "\x7f/\\".includes(character))) return false;
+  return platform !== "win32" || !WINDOWS_FORBIDDEN_NAME.test(name);
+}
+
+export const joinLocalPath = (directory: string, ...names: string[]): string =>
+  [directory.replace(isWindows() ? /[\\/]+$/ : /\/+$/, ""), ...names].join(isWindows() ? "\\" : "/");
+
+export const localBasename = (path: string): string =>
+  path.split(isWindows() ? /[\\/]/ : "/").findLast(Boolean) ?? "file";
+
+/** The same text for two local names or paths that mean one file. */
+export const localFileKey = (path: string): string =>
+  ["win32", "darwin"].includes(window.zyravik.system.getPlatform()) ? path.toLowerCase() : path;
+
+/** The names that would meet in one folder, each once. */
+export function findDuplicateDownloadNames(names: readonly string[]): string[] {
+  const sameNames = Map.groupBy(names, localFileKey);
+  return [...sameNames.values()].flatMap(([, second]) => second ?? []);
+}

@@ -1,0 +1,53 @@
+import { create } from "zustand";
+import type { ConflictPolicy } from "../../bridge/records/transfers.ts";
+import { t } from "../texts/index.ts";
+
+export type UploadConflictAction = ConflictPolicy | "cancel";
+
+export interface Conflict {
+  kind: "upload" | "download";
+  isDirectory: boolean;
+  targetPath: string;
+}
+
+interface DangerQuestion {
+  title: string;
+  message: string;
+  confirmText?: string;
+}
+
+export type TransferQuestion =
+  | { id: number; conflict: Conflict; answer(action: UploadConflictAction): void }
+  | { id: number; danger: DangerQuestion; answer(isConfirmed: boolean): void };
+
+/** The first is shown. The others wait, so that a second batch takes no question away from the first. */
+export const useTransferQuestions = create<{ questions: readonly TransferQuestion[] }>(() => ({ questions: [] }));
+
+let lastId = 0;
+
+function ask<Answer>(question: (id: number, answer: (value: Answer) => void) => TransferQuestion): Promise<Answer> {
+  const id = ++lastId;
+  return new Promise((resolve) => {
+    const answer = (value: Answer) => {
+      useTransferQuestions.setState(({ questions }) => ({ questions: questions.filter((open) => open.id !== id) }));
+      resolve(value);
+    };
+    useTransferQuestions.setState(({ questions }) => ({ questions: [...questions, question(id, answer)] }));
+  });
+}
+
+export const confirmDanger = (danger: DangerQuestion): Promise<boolean> =>
+  ask<boolean>((id, answer) => ({ id, danger, answer }));
+
+/** How to treat a target that exists; none when the item is to be left out. */
+export async function askConflictPolicy(conflict: Conflict): Promise<ConflictPolicy | undefined> {
+  const action = await ask<UploadConflictAction>((id, answer) => ({ id, conflict, answer }));
+  if (action === "cancel" || action === "skip") return undefined;
+  return action !== "mirror" || (await confirmMirror(conflict)) ? action : undefined;
+}
+
+const confirmMirror = ({ kind, targetPath: path }: Conflict) =>
+  confirmDanger({
+    title: t("sftp.mirrorConfirmTitle"),
+    message: t(kind === "upload" ? "sftp.mirrorUploadConfirm" : "sftp.mirrorDownloadConfirm", { path }),
+  });

@@ -1,0 +1,61 @@
+import { kindOf } from "../../bridge/error-kinds.ts";
+import type { TransferCallResult, TransferItem, TransferStatus } from "../../bridge/records/transfers.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import { errorMessage } from "../state/error-message.ts";
+import { generateId } from "../state/generate-id.ts";
+import { useSftpStore } from "../state/sftp-store.ts";
+import { isRunningTransferStatus, type TransferRecord } from "../state/transfer-record.ts";
+import { flushTransferProgress } from "./progress-feed.ts";
+
+/** A row for a transfer that is about to be requested under the row's id. */
+export function addQueuedRow(fields: Omit<TransferItem, "id" | "status" | "transferred" | "speed">): TransferItem {
+  const row: TransferItem = { ...fields, id: generateId(), status: "queued", transferred: 0, speed: 0 };
+  useSftpStore.getState().addTransfer(row);
+  return row;
+}
+
+export const findRow = (id: string): TransferRecord | undefined =>
+  useSftpStore.getState().transfers.findLast((row) => row.id === id);
+
+export const unfinishedRows = (): TransferRecord[] =>
+  useSftpStore.getState().transfers.filter(({ status }) => isRunningTransferStatus(status));
+
+/** Whether a row's remote path is one on the server of this session. */
+export function isOfSameConnection(row: TransferRecord, sessionId: string): boolean {
+  if (row.sessionId === sessionId) return true;
+  const connectionId = useConnectionStore.getState().sessions.get(sessionId)?.connectionId;
+  return connectionId !== undefined && row.connectionId === connectionId;
+}
+
+/** "stopped": paused, cancelled or cut off, which the core reports itself. */
+export type TransferOutcome = { status: "completed" | "stopped" } | { status: "failed"; error: unknown };
+
+/** Waits for the end of a transfer and writes it into its row. Never rejects. */
+export async function settleRow(id: string, call: Promise<TransferCallResult>): Promise<TransferOutcome> {
+  try {
+    if (!(await call).ok) return { status: "stopped" };
+    flushTransferProgress();
+    useSftpStore.getState().updateTransfer(id, { status: "completed" });
+    return { status: "completed" };
+  } catch (error) {
+    return failRow(id, error) === "failed" ? { status: "failed", error } : { status: "stopped" };
+  }
+}
+
+export function failRow(id: string, error: unknown): TransferStatus {
+  flushTransferProgress();
+  const status = transferFailureStatus(error);
+  // Where no byte has moved there is nothing to resume, and the row offers a new download.
+  const hasNoProgress = status === "failed" && !findRow(id)?.transferred;
+  const updates = { status, error: errorMessage(error), ...(hasNoProgress && { canResume: false }) };
+  useSftpStore.getState().updateTransfer(id, updates);
+  return status;
+}
+
+function transferFailureStatus(error: unknown): TransferStatus {
+  const kind = kindOf(error);
+  return kind === "paused" || kind === "cancelled" ? kind : "failed";
+}
+
+export const countOutcomes = (outcomes: readonly TransferOutcome[], status: TransferOutcome["status"]): number =>
+  outcomes.filter((outcome) => outcome.status === status).length;

@@ -1,0 +1,65 @@
+import { useId } from "react";
+import { Button } from "../kit/button.tsx";
+import { DialogShell } from "../kit/dialog/dialog-shell.tsx";
+import { ConfirmDialog } from "../kit/question/use-confirm.tsx";
+import { useText } from "../texts/index.ts";
+import { type Conflict, type UploadConflictAction, useTransferQuestions } from "./questions.ts";
+import "./transfer-questions.css";
+
+const CHOICES = [
+  { action: "overwrite", name: "Overwrite" },
+  { action: "incremental", name: "Incremental" },
+  { action: "mirror", name: "Mirror" },
+  { action: "skip", name: "Skip" },
+] as const;
+
+const MESSAGES = {
+  upload: { directory: "sftp.uploadDirConflictMessage", file: "sftp.uploadFileConflictMessage" },
+  download: { directory: "sftp.dirConflictMessage", file: "sftp.localFileExistsMessage" },
+} as const;
+
+/** Draws the question that a transfer waits for. */
+export function TransferQuestions() {
+  const question = useTransferQuestions(({ questions }) => questions[0]);
+  if (!question) return null;
+  if ("conflict" in question) return <ConflictDialog key={question.id} {...question.conflict} onAnswer={question.answer} />;
+  return (
+    <ConfirmDialog
+      key={question.id}
+      question={{ ...question.danger, danger: true }}
+      onAnswer={() => question.answer(true)}
+      onCancel={() => question.answer(false)}
+    />
+  );
+}
+
+function ConflictDialog(props: Conflict & { onAnswer(action: UploadConflictAction): void }) {
+  const { kind, isDirectory, targetPath, onAnswer } = props;
+  const t = useText();
+  const hintId = useId();
+  const choices = CHOICES.filter(({ action }) => isDirectory || action === "overwrite" || action === "skip");
+  return (
+    <DialogShell
+      title={t(isDirectory ? "sftp.dirConflict" : "sftp.fileExists")}
+      className="transfer-conflict"
+      onClose={() => onAnswer("cancel")}
+    >
+      <p>{t(MESSAGES[kind][isDirectory ? "directory" : "file"])}</p>
+      <p className="transfer-conflict__path">{targetPath}</p>
+      {choices.map(({ action, name }) => (
+        <div key={action} className="transfer-conflict__choice">
+          <Button
+            variant={action === "overwrite" ? "primary" : "secondary"}
+            aria-describedby={hintId + action}
+            onClick={() => onAnswer(action)}
+            // A held key must not answer the questions that follow.
+            onKeyDown={(event) => event.repeat && event.key !== "Tab" && event.preventDefault()}
+          >
+            {t(`sftp.conflict${name}`)}
+          </Button>
+          <span id={hintId + action}>{t(`sftp.conflict${name}${kind === "upload" ? "Upload" : "Download"}Hint`)}</span>
+        </div>
+      ))}
+    </DialogShell>
+  );
+}
