@@ -91,7 +91,8 @@ function hasSafeName(remotePath: string): boolean {
 
 async function describeDownload(sessionId: string, remotePath: string, directory: string, isPacked: boolean) {
   const info = await window.zyravik.sftp.pathInfo(sessionId, remotePath);
-  if (!remotePathExists(info) || !("entry" in info)) throw new Error(t("sftp.remoteSourceMissing", { path: remotePath }));
+  if (!remotePathExists(info) || !("entry" in info))
+    throw new Error(t("sftp.remoteSourceMissing", { path: remotePath }));
   const filename = basename(remotePath);
   const isDirectory = info.kind === "directory";
   return {

@@ -22,7 +22,8 @@ const MESSAGES = {
 export function TransferQuestions() {
   const question = useTransferQuestions(({ questions }) => questions[0]);
   if (!question) return null;
-  if ("conflict" in question) return <ConflictDialog key={question.id} {...question.conflict} onAnswer={question.answer} />;
+  if ("conflict" in question)
+    return <ConflictDialog key={question.id} {...question.conflict} onAnswer={question.answer} />;
   return (
     <ConfirmDialog
       key={question.id}

@@ -80,7 +80,9 @@ export async function uploadLocalFiles(
 
 /** Lets the user choose a folder, and uploads it. */
 export async function pickAndUploadFolder(sessionId: string, directory: string): Promise<void> {
-  const localPath = await window.zyravik.system.selectDirectory().catch((error) => notify("error", errorMessage(error)));
+  const localPath = await window.zyravik.system
+    .selectDirectory()
+    .catch((error) => notify("error", errorMessage(error)));
   if (!localPath) return;
   const filename = localBasename(localPath);
   const remotePath = joinSftpPath(directory, filename);
@@ -100,7 +102,9 @@ const upload = ({ sessionId, localPath, remotePath, id }: TransferItem, policy: 
 export async function showUploaded(sessionId: string, remotePaths: readonly string[]): Promise<void> {
   if (!isConnected(sessionId)) return;
   const changed = [...new Set([...remotePaths.map(getParentPath), ...remotePaths])];
-  await Promise.all(changed.filter((path) => hasListing(sessionId, path)).map((path) => loadDirForSession(sessionId, path)));
+  await Promise.all(
+    changed.filter((path) => hasListing(sessionId, path)).map((path) => loadDirForSession(sessionId, path)),
+  );
 }
 
 /** None when the item is to be left out. Fails when the target cannot be checked. */
@@ -113,7 +117,10 @@ async function resolveUploadConflict(
   // Before the server is asked: an upload that ends in between would be seen by neither test.
   const isAboutToExist = unfinishedRows().some(
     (row) =>
-      row.direction === "upload" && row.remotePath === path && row.id !== ownRowId && isOfSameConnection(row, sessionId),
+      row.direction === "upload" &&
+      row.remotePath === path &&
+      row.id !== ownRowId &&
+      isOfSameConnection(row, sessionId),
   );
   const info = await checkTarget(sessionId, path);
   const exists = remotePathExists(info);

@@ -322,7 +322,8 @@ export const files = {
         failed: "Download failed",
       },
     },
-    clearFailed: "Could not clear the transfer records: {{failed}} of {{batches}} batch(es) were not discarded ({{count}} records in all) and will be claimed again in 30 seconds: {{reasons}}",
+    clearFailed:
+      "Could not clear the transfer records: {{failed}} of {{batches}} batch(es) were not discarded ({{count}} records in all) and will be claimed again in 30 seconds: {{reasons}}",
     uploadRetryUnsupported: "This upload cannot be retried",
   },
   chmod: {

@@ -312,7 +312,8 @@ export const files = {
         failed: "下载失败",
       },
     },
-    clearFailed: "清除传输记录失败：{{failed}}/{{batches}} 批未丢弃（共 {{count}} 条），这部分记录会在 30 秒后被重新认领：{{reasons}}",
+    clearFailed:
+      "清除传输记录失败：{{failed}}/{{batches}} 批未丢弃（共 {{count}} 条），这部分记录会在 30 秒后被重新认领：{{reasons}}",
     uploadRetryUnsupported: "此上传无法重试",
   },
   chmod: {

@@ -1,6 +1,6 @@
 import { errorOfKind, kindOf } from "../../../bridge/error-kinds.ts";
-import { basename } from "../../remote-fs/paths.ts";
 import { isConnected } from "../../remote-fs/active-session.ts";
+import { basename } from "../../remote-fs/paths.ts";
 import { connectedSessionInFront } from "../../state/connection-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { notify } from "../../state/notify.ts";

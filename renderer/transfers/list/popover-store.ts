@@ -21,7 +21,8 @@ export const usePopoverStore = create<PopoverState>(() => ({
   batchAction: null,
 }));
 
-export const chooseFilter = (filter: TransferFilter): void => usePopoverStore.setState({ filter, isFilterChosen: true });
+export const chooseFilter = (filter: TransferFilter): void =>
+  usePopoverStore.setState({ filter, isFilterChosen: true });
 
 /** Opens the list for a new row, and shows what runs, then how it ended. */
 export function followRowsInPopover(): () => void {

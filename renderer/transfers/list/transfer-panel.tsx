@@ -118,7 +118,10 @@ function TransferPopover({ onClose }: { onClose(): void }) {
         label={t("transferPanel.title")}
         value={filter}
         onChange={chooseFilter}
-        options={FILTERS.map(({ filter, label }) => ({ value: filter, label: `${t(label)} (${groups[filter].length})` }))}
+        options={FILTERS.map(({ filter, label }) => ({
+          value: filter,
+          label: `${t(label)} (${groups[filter].length})`,
+        }))}
       />
       {groups[filter].length > 0 ? (
         <TransferList key={filter} rows={groups[filter]} />
