@@ -1,6 +1,17 @@
 import type { EntryRow, RemoteFileEntry } from "../../bridge/records/transfers.ts";
 import type { SftpAttrs, SftpListEntry } from "../ssh/protocol.ts";
 
+/** In the system's locale, but always of one width, which fits the list's column. */
+const DATE_FORMAT = new Intl.DateTimeFormat(undefined, {
+  year: "numeric",
+  month: "2-digit",
+  day: "2-digit",
+  hour: "2-digit",
+  minute: "2-digit",
+  second: "2-digit",
+  hourCycle: "h23",
+});
+
 /** The entries of a directory as the page sees them, in the server's order and without "." and "..". */
 export function mapDirectoryEntries(directory: string, listed: SftpListEntry[]): RemoteFileEntry[] {
   const prefix = directory.endsWith("/") ? directory : `${directory}/`;
@@ -23,7 +34,7 @@ function toEntry(name: string, path: string, attrs: SftpAttrs, owner?: string, g
     size: attrs.size,
     sizeFormatted: formatSize(attrs.size),
     modifiedAt: attrs.mtime * 1000,
-    modifiedAtFormatted: attrs.mtime ? formatDate(attrs.mtime) : "-",
+    modifiedAtFormatted: attrs.mtime ? DATE_FORMAT.format(attrs.mtime * 1000) : "-",
     permissions: attrs.mode ? formatPermissions(attrs.mode) : "-",
     owner: owner || String(attrs.uid),
     group: group || String(attrs.gid),
@@ -37,7 +48,7 @@ export function toEntryRow(entry: RemoteFileEntry): EntryRow {
   return row;
 }
 
-export function mapFileType({ isDirectory, isSymbolicLink, isFile }: SftpAttrs): RemoteFileEntry["type"] {
+function mapFileType({ isDirectory, isSymbolicLink, isFile }: SftpAttrs): RemoteFileEntry["type"] {
   if (isDirectory) return "directory";
   if (isSymbolicLink) return "symlink";
   return isFile ? "file" : "other";
@@ -57,5 +68,3 @@ export function formatPermissions(mode: number): string {
   const kind = (mode & 0o170000) === 0o040000 ? "d" : "-";
   return `${kind}${TRIPLETS[(mode >> 6) & 7]}${TRIPLETS[(mode >> 3) & 7]}${TRIPLETS[mode & 7]}`;
 }
-
-const formatDate = (seconds: number): string => new Date(seconds * 1000).toLocaleString();

@@ -52,7 +52,7 @@ export async function paste(sessionId: string, directory: string): Promise<void>
 
   distrustListings(sessionId, [...targets.values()]);
   const currentPath = getCurrentPath(sessionId);
-  const changed = [directory, ...(isMove ? parentsOf([...targets.keys()]) : [])];
+  const changed = [directory, ...(isMove ? parentsOf(sources) : [])];
   // It may lie in a directory that was replaced.
   if (isInside(currentPath, directory)) changed.push(currentPath);
   await reloadDirectories(sessionId, changed);
