@@ -4,6 +4,7 @@ import net from "node:net";
 import path from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { setTimeout } from "node:timers/promises";
+import { isProcessAlive } from "./processes.ts";
 import { FORMER_PROCESS_VARIABLE } from "./system.ts";
 import type { SingleInstance } from "./types.ts";
 
@@ -61,15 +62,7 @@ async function formerProcessEnded() {
   const formerId = Number(process.env[FORMER_PROCESS_VARIABLE]);
   delete process.env[FORMER_PROCESS_VARIABLE];
   const deadline = Date.now() + FORMER_PROCESS_TIMEOUT_MS;
-  while (formerId && isRunning(formerId) && Date.now() < deadline) await setTimeout(20);
-}
-
-function isRunning(processId: number): boolean {
-  try {
-    return process.kill(processId, 0);
-  } catch {
-    return false;
-  }
+  while (isProcessAlive(formerId) && Date.now() < deadline) await setTimeout(20);
 }
 
 function addressIn(directory: string): string {

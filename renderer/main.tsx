@@ -13,16 +13,23 @@ logUnhandledFailures();
 
 const root = document.documentElement;
 root.dataset.theme = resolveStartupTheme(location.search, root.dataset.theme);
-restoreTabs();
-// The texts of the other language are loaded first, so that no frame speaks the wrong one.
-if (new URLSearchParams(location.search).get("lang") === "en-US")
-  await switchLanguage("en-US").catch((error) => logFailure("texts", error));
+const query = new URLSearchParams(location.search);
+const page = createRoot(document.getElementById("root") as HTMLElement);
 
-createRoot(document.getElementById("root") as HTMLElement).render(
-  <ErrorBoundary>
-    <CredentialVaultGate>
-      <ModalAccessibilityHost />
-      <App />
-    </CredentialVaultGate>
-  </ErrorBoundary>,
-);
+if (query.get("mode") === "update-monitor") {
+  const { UpdateMonitorWindow } = await import("./updates/progress-window.tsx");
+  page.render(<UpdateMonitorWindow />);
+} else {
+  restoreTabs();
+  // The texts of the other language are loaded first, so that no frame speaks the wrong one.
+  if (query.get("lang") === "en-US") await switchLanguage("en-US").catch((error) => logFailure("texts", error));
+
+  page.render(
+    <ErrorBoundary>
+      <CredentialVaultGate>
+        <ModalAccessibilityHost />
+        <App />
+      </CredentialVaultGate>
+    </ErrorBoundary>,
+  );
+}

@@ -1,40 +1,36 @@
 import assert from "node:assert/strict";
-import { execFileSync, spawn } from "node:child_process";
-import { existsSync, mkdirSync, readdirSync } from "node:fs";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import test from "node:test";
-import { createHome } from "../tests/support/browser.ts";
-import { startDisplay } from "../tests/support/display.ts";
+import { connectToWindow, packageProgram, startPackagedProgram } from "../tests/support/packaged-program.ts";
 import { waitUntil } from "../tests/support/wait.ts";
 
-test("the package runs where it is unpacked, and keeps its data there", async (t) => {
-  const home = createHome(t);
-  const output = path.join(home, "output");
-  execFileSync(process.execPath, [path.join(import.meta.dirname, "package.ts"), output], { stdio: "pipe" });
-  const place = path.join(home, "a place of its own");
-  mkdirSync(place);
-  const [archive = ""] = readdirSync(output).filter((name) => name.endsWith(".tar.gz"));
-  execFileSync("tar", ["-xzf", path.join(output, archive), "-C", place]);
-  const program = path.join(place, archive.replace(".tar.gz", ""));
+test("the package runs where it is unpacked, but not while it is being replaced", async (t) => {
+  const { installDir } = await packageProgram(t);
+  const marker = path.join(installDir, "data", "update-in-progress.json");
+  const resetRequest = path.join(installDir, "data", "factory-reset.pending");
+  mkdirSync(path.dirname(marker));
+  writeFileSync(resetRequest, "");
+  // A clock that was set back keeps it fresh however slow this machine is.
+  writeFileSync(marker, JSON.stringify({ targetVersion: "2.0.0", startedAt: Date.now() + 3_600_000 }));
+  const refused = await startPackagedProgram(t, installDir);
+  const { home, display } = refused;
+  const refusal = await connectToWindow(t, path.join(home, "tmp", "zyravik-browser-*"));
+  await refusal.getByRole("heading", { name: "正在安装更新（v2.0.0），请稍候" }).waitFor();
+  assert.ok(existsSync(resetRequest));
 
-  const display = await startDisplay(t);
-  const application = spawn(path.join(program, "zyravik"), [], {
-    stdio: ["ignore", "ignore", "inherit"],
-    env: { PATH: process.env.PATH, HOME: home, TMPDIR: home, DISPLAY: display.name },
-  });
-  const ended = new Promise<number | null>((resolve) => application.on("exit", resolve));
-  t.after(() => application.kill("SIGKILL"));
-  await waitUntil(() => {
-    assert.equal(application.exitCode, null);
-    return existsSync(path.join(program, "data", "settings.json"));
-  });
-  await waitUntil(() => {
-    try {
-      return display.input("search", "--onlyvisible", "--name", "^Zyravik$");
-    } catch {
-      return false; // no such window yet
-    }
-  });
-  application.kill("SIGTERM");
-  assert.equal(await ended, 0);
+  // The refused start holds nothing that the next one needs.
+  writeFileSync(marker, JSON.stringify({ startedAt: 0 }));
+  const application = await startPackagedProgram(t, installDir, { home, display });
+  await (await application.mainPage()).getByRole("button", { name: "继续使用" }).click();
+  await waitUntil(() => existsSync(path.join(installDir, "data", "settings.json")));
+  await refusal.getByRole("button", { name: "知道了" }).click();
+  assert.equal(await refused.exitCode, 0);
+
+  const page = await application.mainPage();
+  await page.getByText("新建连接").first().waitFor();
+  const service = await page.evaluate(() => window.zyravik.updater.getService());
+  assert.deepEqual(service, { hasUpdateService: false, hasFeedbackService: false, website: "" });
+  application.process.kill("SIGTERM");
+  assert.equal(await application.exitCode, 0);
 });

@@ -84,16 +84,6 @@ test("a page reaches this computer through the bridge alone, and within its limi
     await assert.rejects(call, /'ssh:exec': Session is not owned by this window/);
   });
 
-  await t.test("what is not built yet says so in the user's language", async () => {
-    const check = () => page.evaluate(() => window.zyravik.updater.check());
-    await assert.rejects(check(), /'updater:check': 检查和安装更新功能尚未提供/);
-    await page.evaluate(async () => {
-      const { getSettings, saveSettings } = window.zyravik.store;
-      await saveSettings({ ...(await getSettings()), language: "en-US" });
-    });
-    await assert.rejects(check(), /Checking for updates and installing them is not available yet/);
-  });
-
   await t.test("pages load their own files and the pictures they may see", async () => {
     const policy = await page.evaluate(async () => (await fetch("/")).headers.get("Content-Security-Policy"));
     assert.equal(

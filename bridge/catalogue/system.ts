@@ -10,7 +10,9 @@ import { identifier, localPath, storedSecret, text } from "../records/rules.ts";
 import {
   type FeedbackResult,
   feedbackInputSchema,
+  type ServiceInfo,
   type SessionLogEntry,
+  sessionLogId,
   type UpdateCheckResult,
   type UpdateFailureRecord,
   type UpdateProgressEvent,
@@ -158,6 +160,7 @@ export const systemChannels = {
 };
 
 export const updaterChannels = {
+  UPDATER_GET_SERVICE: request("updater:get-service", "updater.getService", [], returns<ServiceInfo>()),
   UPDATER_CHECK: request("updater:check", "updater.check", [], returns<UpdateCheckResult>(), {
     rate: { action: "update-check", perMinute: 10 },
   }),
@@ -198,8 +201,8 @@ export const feedbackChannels = {
 
 export const sessionLogChannels = {
   SESSION_LOG_LIST: request("session-log:list", "sessionLog.list", [], returns<SessionLogEntry[]>()),
-  SESSION_LOG_READ: request("session-log:read", "sessionLog.read", [z.string()], returns<string>()),
-  SESSION_LOG_DELETE: request("session-log:delete", "sessionLog.delete", [z.string()], returns()),
+  SESSION_LOG_READ: request("session-log:read", "sessionLog.read", [sessionLogId], returns<string>()),
+  SESSION_LOG_DELETE: request("session-log:delete", "sessionLog.delete", [sessionLogId], returns()),
   SESSION_LOG_OPEN_DIR: request("session-log:open-dir", "sessionLog.openDir", [], returns()),
 };
 

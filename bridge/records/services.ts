@@ -1,6 +1,14 @@
 import { z } from "zod";
 import { text } from "./rules.ts";
 
+/** What this build was given when it was packaged. */
+export interface ServiceInfo {
+  hasUpdateService: boolean;
+  hasFeedbackService: boolean;
+  /** Empty when it has none. */
+  website: string;
+}
+
 export interface UpdateCheckResult {
   hasUpdate: boolean;
   version: string;
@@ -15,11 +23,11 @@ export interface UpdateCheckResult {
   errorKind?: "signature" | "manifest" | "network" | "unknown";
 }
 
-export interface UpdateProgressEvent {
-  percent: number;
-  stage: "downloading" | "error" | "done";
-  message?: string;
-}
+export type UpdateProgressEvent =
+  /** "done" says that the installer has started. */
+  | { percent: number; stage: "downloading" | "error" | "done"; message?: string }
+  /** Has all that a window needs to install what another one has downloaded. */
+  | { percent: number; stage: "downloaded"; info: UpdateCheckResult; packagePath: string };
 
 export interface UpdateFailureRecord {
   reason: string;
@@ -45,6 +53,9 @@ export const feedbackInputSchema = z.object({
 });
 export type FeedbackInput = z.infer<typeof feedbackInputSchema>;
 export type FeedbackResult = { ok: true; id?: string | number } | { ok: false; error: string };
+
+/** It becomes a file's name, so it can hold no path. */
+export const sessionLogId = z.string().regex(/^[\w-]{1,256}$/, { error: "Invalid session log id" });
 
 export interface SessionLogEntry {
   id: string;

@@ -20,26 +20,6 @@ const MISSING_SERVICES: MissingService[] = [
     requests: ["system:open-new-window", "system:fetch-reattach-data", "system:consume-external-tab"],
     messages: ["system:renderer-ready", "system:close-child-by-session"],
   },
-  {
-    name: { "zh-CN": "检查和安装更新", "en-US": "Checking for updates and installing them" },
-    requests: [
-      "updater:check",
-      "updater:download",
-      "updater:install",
-      "updater:get-failure",
-      "updater:clear-failure",
-      "updater:get-progress",
-      "updater:is-process-alive",
-    ],
-  },
-  {
-    name: { "zh-CN": "提交反馈", "en-US": "Sending feedback" },
-    requests: ["feedback:submit"],
-  },
-  {
-    name: { "zh-CN": "会话日志", "en-US": "Session logs" },
-    requests: ["session-log:list", "session-log:read", "session-log:delete", "session-log:open-dir"],
-  },
 ];
 
 export function registerMissingServices(readLanguage: () => Promise<AppSettings["language"]>): void {

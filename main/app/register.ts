@@ -8,6 +8,7 @@ import { rdpManager } from "../rdp/rdp-manager.ts";
 import { registerFileIpcHandlers } from "../sftp/file-handlers.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { registerSshIpcHandlers } from "../ssh/session-handlers.ts";
+import { registerSessionLogIpcHandlers } from "../ssh/session-log-handlers.ts";
 import { registerTunnelIpcHandlers } from "../ssh/tunnels/tunnel-handlers.ts";
 import { registerFactoryResetHandler } from "../store/factory-reset.ts";
 import { registerKeystoreIpcHandlers } from "../store/keystore-channels.ts";
@@ -17,6 +18,7 @@ import { registerVaultIpcHandlers } from "../store/vault-channels.ts";
 import { registerTransferIpcHandlers } from "../transfers/transfer-handlers.ts";
 import { getActiveTransferCount } from "../transfers/transfer-manager.ts";
 import { registerTransferRateHandler } from "../transfers/transfer-rate.ts";
+import { registerUpdateIpcHandlers } from "../update/update-handlers.ts";
 import { setWindowCloseSummaryProvider } from "../windows/closing.ts";
 import { registerMissingServices } from "./not-yet-available.ts";
 import { registerSystemIpcHandlers } from "./system-handlers.ts";
@@ -44,5 +46,7 @@ export function registerIpcHandlers(desktop: Desktop): void {
   registerWindowIpcHandlers(desktop);
   registerRdpIpcHandlers();
   registerNetworkIpcHandlers();
+  registerSessionLogIpcHandlers();
+  registerUpdateIpcHandlers();
   registerMissingServices(async () => (await settingsStore.get()).language);
 }

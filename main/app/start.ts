@@ -1,13 +1,21 @@
-import { mkdirSync, mkdtempSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { startDesktop } from "../../desktop/desktop.ts";
 import { openSecureStorage } from "../../desktop/secure-storage.ts";
 import { claimSingleInstance } from "../../desktop/single-instance.ts";
 import { showErrorBox } from "../../desktop/system.ts";
-import { type Desktop, DesktopMissingError, LOCAL_ASSET_SCHEME, type PageRequest } from "../../desktop/types.ts";
+import {
+  type Desktop,
+  DesktopMissingError,
+  LOCAL_ASSET_SCHEME,
+  type MessageBoxOptions,
+  type PageRequest,
+  type SingleInstance,
+} from "../../desktop/types.ts";
 import { isTrustedRendererUrl, openExternalIfAllowed } from "../ipc/own-page.ts";
 import { onPageGone, openWindows } from "../ipc/pages.ts";
+import { guardUpdateInProgress } from "../update/start-guard.ts";
 import { getStoreDir, prepareStoreDir } from "../utils/data-directory.ts";
 import { debugLog, messageOf, Q } from "../utils/logs.ts";
 import { developmentVariable, USER_DATA_DIR } from "../utils/places.ts";
@@ -27,26 +35,67 @@ let workbench: typeof import("./workbench.ts");
  */
 export async function startApplication(reportReady: () => void): Promise<void> {
   Q(`START pid=${process.pid} ppid=${process.ppid}`);
-  const showWindow = () => void getAliveWindow()?.focus();
-  if (!mayRunBesideOthers && !(await claimSingleInstance(lockDirectory(), showWindow, isEnding))) {
-    Q("Another instance is already running, quitting");
-    process.exit(0);
-  }
+  if (process.argv.includes("--update-monitor")) return showUpdateProgress(reportReady);
+  const instance = mayRunBesideOthers ? undefined : await claimInstance();
   installExitHandlers(reportReady);
   await prepareDataDirectory();
+  // Before anything else, which would act on an installation that is being replaced.
+  const updateGuard = guardUpdateInProgress(getStoreDir());
+  if (!updateGuard.mayStart) {
+    instance?.release();
+    return refuseStart(updateGuard.box);
+  }
 
   // Not beside what follows: loading the core would keep the server's answer waiting until it counts as missing.
   await probeDevServer();
-  const starting = Promise.all([openDesktop(), openSecureStorage()]);
+  const profile = mayRunBesideOthers ? createTemporaryProfile() : path.join(getStoreDir(), "browser");
+  const starting = Promise.all([openDesktop(profile, () => workbench.bridgeScript), openSecureStorage()]);
   workbench = await import("./workbench.ts");
   const [desktop, secureStorage] = await starting;
-  keepUntilQuit({ desktop });
+  if (updateGuard.box) await desktop.showMessageBox(updateGuard.box);
   // No store has touched its file yet: what this start would make of the defaults must not pass for the user's own.
   if (isStoreDirChangeCheckEnabled()) await offerPreviousConfiguration(desktop);
   await workbench.openWorkbench(desktop, secureStorage, reportReady);
 }
 
-const mayRunBesideOthers = developmentVariable("ZYRAVIK_ALLOW_MULTIPLE") === "1";
+const mayRunBesideOthers =
+  developmentVariable("ZYRAVIK_ALLOW_MULTIPLE") === "1" || process.env.ZYRAVIK_UPDATE_MONITOR === "1";
+
+async function claimInstance(): Promise<SingleInstance> {
+  const instance = await claimSingleInstance(lockDirectory(), () => void getAliveWindow()?.focus(), isEnding);
+  if (instance) return instance;
+  Q("Another instance is already running, quitting");
+  process.exit(0);
+}
+
+/** The new version may start while the box is open, and must find neither the lock nor the browser's profile taken. */
+async function refuseStart(box: MessageBoxOptions): Promise<void> {
+  const desktop = await openDesktop(createTemporaryProfile(), () => "");
+  await desktop.showMessageBox(box);
+  await forceQuit();
+}
+
+/** Runs beside the installer, and ends with its one window. */
+async function showUpdateProgress(reportReady: () => void): Promise<void> {
+  installExitHandlers(reportReady);
+  const { bridgeScript } = await import("../../bridge/zyravik.ts");
+  const { createUpdateMonitorWindow } = await import("../update/progress-window.ts");
+  await createUpdateMonitorWindow(await openDesktop(createTemporaryProfile(), () => bridgeScript));
+  reportReady();
+}
+
+/** The browser's profile belongs to one process at a time. */
+function createTemporaryProfile(): string {
+  const profile = mkdtempSync(path.join(os.tmpdir(), "zyravik-browser-"));
+  process.once("exit", () => {
+    try {
+      rmSync(profile, { recursive: true, force: true });
+    } catch {
+      // A browser that is still ending writes there; the system empties its temporary directory itself.
+    }
+  });
+  return profile;
+}
 
 /** Holds the single-instance lock: the same for all of a user's starts, whatever data directory they would choose. */
 function lockDirectory(): string {
@@ -87,16 +136,13 @@ async function prepareDataDirectory() {
   }
 }
 
-async function openDesktop(): Promise<Desktop> {
+async function openDesktop(profileDirectory: string, readBridgeScript: () => string): Promise<Desktop> {
   const devtoolsPort = developmentVariable("ZYRAVIK_DEVTOOLS_PORT");
   try {
-    return await startDesktop({
-      // The browser's profile belongs to one process at a time.
-      profileDirectory: mayRunBesideOthers
-        ? mkdtempSync(path.join(os.tmpdir(), "zyravik-browser-"))
-        : path.join(getStoreDir(), "browser"),
+    const desktop = await startDesktop({
+      profileDirectory,
       get bridgeScript() {
-        return workbench.bridgeScript;
+        return readBridgeScript();
       },
       answerRequest,
       isOwnPage: isTrustedRendererUrl,
@@ -105,6 +151,8 @@ async function openDesktop(): Promise<Desktop> {
       devtoolsPort: devtoolsPort === undefined ? undefined : Number(devtoolsPort),
       log: (text) => debugLog("desktop", text),
     });
+    keepUntilQuit({ desktop });
+    return desktop;
   } catch (error) {
     if (!(error instanceof DesktopMissingError)) throw error;
     console.error(error.message);

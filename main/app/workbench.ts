@@ -5,6 +5,9 @@ import type { Desktop, SecureStorage } from "../../desktop/types.ts";
 import { startStreamServer } from "../documents/stream-server.ts";
 import { applyPendingFactoryReset } from "../store/factory-reset.ts";
 import { provideStoreServices, settingsStore } from "../store/stores.ts";
+import { reportInstallEvent } from "../update/install-event.ts";
+import { warnOfMissingConfiguration } from "../update/snapshots.ts";
+import { getStoreDir } from "../utils/data-directory.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { keepUntilQuit } from "../windows/quitting.ts";
 import { reportDamagedFiles } from "./damaged-files.ts";
@@ -27,7 +30,9 @@ export async function openWorkbench(
   secureStorage: SecureStorage,
   reportReady: () => void,
 ): Promise<void> {
+  await warnOfMissingConfiguration(getStoreDir(), desktop);
   await resetWhenAsked(desktop);
+  void reportInstallEvent();
   provideStoreServices({ secureStorage, trashItem });
   registerIpcHandlers(desktop);
   // Before the first page: its security policy names the port, and a page keeps the policy it was loaded with.

@@ -1,7 +1,13 @@
 import { appendFile, mkdir } from "node:fs/promises";
 import path from "node:path";
+import { parse } from "../../bridge/records/rules.ts";
+import { sessionLogId } from "../../bridge/records/services.ts";
 import { getStoreDir } from "../utils/data-directory.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
+
+export const logDir = (): string => path.join(getStoreDir(), "logs");
+export const logPath = (id: string): string => path.join(logDir(), `${parse(sessionLogId, id)}.log`);
+export const createLogDir = () => mkdir(logDir(), { recursive: true, mode: 0o700 });
 
 /** A disk that has stopped must not fill the memory: what comes above this length is missing in the log. */
 const MAX_WAITING_LENGTH = 32 * 1024 * 1024;
@@ -18,14 +24,14 @@ export async function appendSessionLog(sessionId: string, text: string): Promise
 
   waiting.set(sessionId, log);
   try {
-    const folder = path.join(getStoreDir(), "logs");
-    await mkdir(folder, { recursive: true, mode: 0o700 });
+    const file = logPath(sessionId);
+    await createLogDir();
     while (log.texts.length > 0) {
       const gathered = log.texts.splice(0).join("");
       const missing = log.length - gathered.length;
       if (missing > 0) debugLog("[session-log]", `the disk was too slow for ${missing} characters of ${sessionId}`);
       log.length = 0;
-      await appendFile(path.join(folder, `${sessionId}.log`), gathered, { mode: 0o600 });
+      await appendFile(file, gathered, { mode: 0o600 });
     }
   } catch (error) {
     debugLog("[session-log]", messageOf(error));

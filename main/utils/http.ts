@@ -85,7 +85,9 @@ export async function request<Result>(
   }
 
   try {
-    outgoing.on("error", reject).on("response", resolve).end(body);
+    // When each address of a host has failed, the error that holds them all has no text.
+    outgoing.on("error", (error) => reject(error instanceof AggregateError ? error.errors[0] : error));
+    outgoing.on("response", resolve).end(body);
     incoming = await answered;
     incoming.on("error", () => {}); // reaches whoever reads the body
     return await read({ status: incoming.statusCode ?? 0, headers: incoming.headers, body: limited(incoming) });

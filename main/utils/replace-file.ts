@@ -31,7 +31,7 @@ export async function replaceFile(path: string, content: string | Uint8Array, mo
 }
 
 /** On Windows a virus scanner or an indexer may hold the old file open for a moment. */
-async function moveOver(from: string, to: string): Promise<void> {
+export async function moveOver(from: string, to: string): Promise<void> {
   for (let attempt = 1; ; attempt++) {
     try {
       return await rename(from, to);

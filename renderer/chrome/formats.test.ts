@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { formatChangelogBullets } from "./changelog.ts";
+import { formatChangelogBullets } from "../updates/changelog.ts";
 import { formatDuration } from "./duration.ts";
 import { getPresetBottomPanelHeight } from "./window-presets.ts";
 

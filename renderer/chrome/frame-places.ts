@@ -1,6 +1,7 @@
 import type { ComponentType } from "react";
 import { FollowDirectorySwitch } from "../files/follow-directory-switch.tsx";
 import { TransferPanel } from "../transfers/list/transfer-panel.tsx";
+import { UpdateButton } from "../updates/update-pill.tsx";
 
 /** What other subsystems show in the frame of a window. Each puts its view here; a place left out stays empty. */
 export const FRAME_PLACES: {
@@ -13,4 +14,5 @@ export const FRAME_PLACES: {
 } = {
   transfers: TransferPanel,
   followDirectory: FollowDirectorySwitch,
+  update: UpdateButton,
 };

@@ -1,8 +1,8 @@
 import { useState } from "react";
 import { SectionErrorBoundary } from "../chrome/error-boundary.tsx";
 import { Latency, SessionTimer } from "../chrome/session-clock.tsx";
-import { UpdatePill, type UpdatePillProps } from "../chrome/update-pill.tsx";
 import { Button } from "../kit/button.tsx";
+import { UpdatePill, type UpdatePillProps } from "../updates/update-pill.tsx";
 import { Heading } from "./heading.tsx";
 
 const PHASES: UpdatePillProps["phase"][] = ["available", "downloading", "downloaded", "installing", "error"];

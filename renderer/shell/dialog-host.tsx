@@ -9,6 +9,7 @@ import type { DialogProps } from "../state/open-dialog.ts";
 import { logFailure } from "../state/page-log.ts";
 import { endQuestion, useSessionQuestions } from "../state/session-questions.ts";
 import { useWorkbenchStore } from "../state/workbench-store.ts";
+import { PendingReleaseNotes } from "../updates/release-notes/update-notes-dialog.tsx";
 import { DIALOGS } from "./dialog-table.ts";
 
 const DebugPanel = lazy(async () => ({ default: (await import("./debug-panel.tsx")).DebugPanel }));
@@ -24,6 +25,7 @@ export function DialogHost() {
     <>
       <Suspense>{debugVisible && <DebugPanel />}</Suspense>
       {activeDialog && <OpenDialog key={activeDialog} dialog={activeDialog} />}
+      <PendingReleaseNotes />
       <FirstQuestion />
     </>
   );

@@ -15,6 +15,8 @@ export const DIALOGS: Partial<Record<DialogId, () => Promise<ComponentType<Dialo
   tunnels: () => import("../tunnels/tunnel-manager.tsx").then((module) => module.TunnelManager),
   "ping-monitor": () => import("../network/ping/ping-monitor-dialog.tsx").then((module) => module.PingMonitorDialog),
   "ip-detail": () => import("../network/ip-detail/ip-detail-dialog.tsx").then((module) => module.IpDetailDialog),
+  about: () => import("../updates/about-dialog.tsx").then((module) => module.AboutDialog),
+  suggestion: () => import("../updates/feedback-dialog.tsx").then((module) => module.SubmitSuggestionDialog),
 };
 
 setAvailableDialogs(Object.keys(DIALOGS) as DialogId[]);

@@ -6,6 +6,7 @@ import { logFailure } from "../state/page-log.ts";
 import { isDetachedWindow } from "../state/window-kind.ts";
 import { useWorkbenchStore } from "../state/workbench-store.ts";
 import { switchLanguage } from "../texts/index.ts";
+import { showReleaseNotes } from "../updates/release-notes/pending-notes.ts";
 import { takeLegacyRateLimit } from "./legacy-rate-limit.ts";
 
 /** Loads what the user works with in this window. A part that fails keeps none of the others from it. */
@@ -53,12 +54,13 @@ async function showSettings(settings: AppSettings, schemes: ColorScheme[]): Prom
   await switchLanguage(settings.language);
 }
 
-/** Remembers which version was used last, so that the next one can tell what is new. */
+/** Shows what is new since the version that was used last, and remembers this one in its place. */
 async function stampVersion(): Promise<void> {
   try {
     const lastSeenVersion = await window.zyravik.system.getAppVersion();
     const { settings, setSettings } = useAppStore.getState();
     if (!settings || settings.lastSeenVersion === lastSeenVersion) return;
+    showReleaseNotes(settings.lastSeenVersion, lastSeenVersion);
     const stamped = { ...settings, lastSeenVersion };
     setSettings(stamped);
     await window.zyravik.store.saveSettings(stamped);

@@ -11,6 +11,7 @@ import { onSettingsClosed } from "../state/settings-closed.ts";
 import { currentLanguage, onLanguageChanged } from "../texts/index.ts";
 import { followTransferProgress } from "../transfers/progress-feed.ts";
 import { followSessionTransfers } from "../transfers/session-transfers.ts";
+import { followUpdates } from "../updates/follow-updates.ts";
 import { answerCloseRequests } from "./close-request.ts";
 import { followCore } from "./core-events.ts";
 import { dragDialogs } from "./dialog-dragging.ts";
@@ -33,6 +34,7 @@ export function runWindow(confirm: Confirm): () => void {
     followActiveMonitor(),
     followTransferProgress(),
     followSessionTransfers(),
+    followUpdates(),
     followLanguage(),
     followFullscreen(),
     followWindowSize(),

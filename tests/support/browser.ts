@@ -2,13 +2,13 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
-import type { TestContext } from "node:test";
 import { type BrowserContext, chromium, type Page } from "playwright-core";
+import { startCommand } from "../../main/update/program-layout.ts";
 import { startDisplay, type TestDisplay } from "./display.ts";
 import { waitUntil } from "./wait.ts";
 
 /** What is started here ends with it: a test, as a rule. */
-type Owner = Pick<TestContext, "after">;
+export type Owner = { after(cleanup: () => unknown): void };
 
 export interface ApplicationOptions {
   display?: TestDisplay;
@@ -16,6 +16,8 @@ export interface ApplicationOptions {
   home?: string;
   environment?: Record<string, string>;
   args?: string[];
+  /** Of a packaged program, to start in place of the source tree; see `startPackagedProgram`. */
+  installDir?: string;
 }
 
 export interface RunningApplication {
@@ -48,7 +50,7 @@ export async function startApplication(t: Owner, options: ApplicationOptions = {
   });
 
   let context: BrowserContext | undefined;
-  const portFile = path.join(home, "data", "browser", "DevToolsActivePort");
+  const portFile = path.join(options.installDir ?? home, "data", "browser", "DevToolsActivePort");
   rmSync(portFile, { force: true });
   const connect = async () => {
     // The file is there for a moment before its lines are.
@@ -89,10 +91,12 @@ export function createHome(t: Owner): string {
   return home;
 }
 
-function launch(home: string, display: TestDisplay, { environment, args = [] }: ApplicationOptions) {
+function launch(home: string, display: TestDisplay, { environment, args = [], installDir }: ApplicationOptions) {
   mkdirSync(path.join(home, "tmp"), { recursive: true });
-  const program = path.join(root, "node_modules", ".bin", "node");
-  const child = spawn(program, [path.join(root, "main/app/launch.js"), ...args], {
+  const [program, ...programArgs] = installDir
+    ? startCommand(installDir)
+    : [path.join(root, "node_modules", ".bin", "node"), path.join(root, "main/app/launch.js")];
+  const child = spawn(program, [...programArgs, ...args], {
     stdio: ["ignore", "pipe", "pipe"],
     env: {
       PATH: process.env.PATH,

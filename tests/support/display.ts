@@ -1,6 +1,5 @@
 import { type ChildProcess, execFileSync, spawn } from "node:child_process";
 import type { Readable } from "node:stream";
-import type { TestContext } from "node:test";
 
 export interface TestDisplay {
   /** As `DISPLAY` names it. */
@@ -11,7 +10,7 @@ export interface TestDisplay {
 
 /** Starts a screen that nobody sees. It ends with the test. */
 export async function startDisplay(
-  t: Pick<TestContext, "after">,
+  t: { after(cleanup: () => unknown): void },
   { hasWindowManager = true }: { hasWindowManager?: boolean } = {},
 ): Promise<TestDisplay> {
   // It chooses a free number itself, and writes it once it can be used.

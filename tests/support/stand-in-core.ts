@@ -71,6 +71,8 @@ export class StandInCore {
     "system:get-app-version": () => "0.1.0",
     "system:clipboard-write": () => {},
     "system:get-bg-path": () => "/backgrounds",
+    "updater:get-service": () => ({ hasUpdateService: false, hasFeedbackService: false, website: "" }),
+    "updater:get-failure": () => null,
     "window:is-maximized": () => false,
     "window:respond-close-request": () => {},
     "vault:status": () => this.vault,

@@ -53,6 +53,9 @@ export const dialogs = {
     updateFailed: "Update failed: {{error}}",
     legacyUpdateHint:
       "6.1.2 uses the legacy online update mode. Download and manually install 6.1.3 from the official website. The installer build does not need to be uninstalled; the portable build should keep its data folder.",
+    manualUpdateHint:
+      "v{{version}} cannot be installed from here. Please download it and install it by hand; keep your data folder.",
+    noService: "No update service is set for this build",
     newVersionFound: "New version v{{version}} available",
     upToDate: "You are on the latest version",
     checkPrompt: "Check for and get the latest version of Zyravik",
@@ -81,6 +84,7 @@ export const dialogs = {
     submitSuccessWithId: "Submitted successfully. Thank you for your feedback! (ID {{id}})",
     submitFailed: "Submission failed: {{error}}",
     unknownError: "Unknown error",
+    noService: "No feedback service is set for this build, so nothing can be sent.",
     channelUnavailable: "Feedback channel unavailable",
   },
   updateNotes: {

@@ -50,6 +50,8 @@ export const dialogs = {
     updateFailed: "升级失败：{{error}}",
     legacyUpdateHint:
       "6.1.2 使用旧版在线更新模式，请先从官网下载并手动安装 6.1.3。安装版无需卸载，绿色版请保留 data 目录。",
+    manualUpdateHint: "v{{version}} 无法在应用内更新，请下载后手动安装，并保留 data 目录。",
+    noService: "此版本未设置更新服务",
     newVersionFound: "发现新版本 v{{version}}",
     upToDate: "当前已是最新版本",
     checkPrompt: "检查并获取 Zyravik 的最新版本",
@@ -78,6 +80,7 @@ export const dialogs = {
     submitSuccessWithId: "提交成功，感谢你的反馈（编号 {{id}}）",
     submitFailed: "提交失败：{{error}}",
     unknownError: "未知错误",
+    noService: "此版本未设置反馈服务，无法提交。",
     channelUnavailable: "反馈通道不可用",
   },
   updateNotes: {

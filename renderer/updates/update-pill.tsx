@@ -1,17 +1,17 @@
 import type { CSSProperties } from "react";
-import type { UpdateCheckResult } from "../../bridge/records/services.ts";
 import { joinClasses } from "../kit/join-classes.ts";
 import { useText } from "../texts/index.ts";
 import { formatChangelogBullets } from "./changelog.ts";
+import { checkForUpdates, downloadUpdate, installUpdate, type UpdateState, useUpdateStore } from "./update-store.ts";
 import "./update-pill.css";
 
-export interface UpdatePillProps {
-  phase: "idle" | "checking" | "available" | "downloading" | "downloaded" | "installing" | "error";
-  /** What the last check found. */
-  info: UpdateCheckResult | null;
-  /** 0 to 100. */
-  progress: number;
-  error: string;
+/** The pill for this window's update. */
+export function UpdateButton() {
+  const update = useUpdateStore();
+  return <UpdatePill {...update} onDownload={downloadUpdate} onInstall={installUpdate} onCheck={checkForUpdates} />;
+}
+
+export interface UpdatePillProps extends Pick<UpdateState, "phase" | "info" | "progress" | "error"> {
   onDownload(): void;
   onInstall(): void;
   onCheck(): void;

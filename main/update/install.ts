@@ -1,0 +1,111 @@
+import { randomUUID } from "node:crypto";
+import { constants, existsSync } from "node:fs";
+import { cp, readdir, rm, writeFile } from "node:fs/promises";
+import os from "node:os";
+import path from "node:path";
+import { errorOfKind } from "../../bridge/error-kinds.ts";
+import { installation } from "../../desktop/installation.ts";
+import { getStoreDir, probeWritableDir } from "../utils/data-directory.ts";
+import { allFilesWritten } from "../utils/json-file.ts";
+import { debugLog, messageOf } from "../utils/logs.ts";
+import { USER_DATA_DIR } from "../utils/places.ts";
+import { makePrivateDirectory } from "../utils/private-files.ts";
+import { detectChannel, isTelemetryAllowed } from "./install-event.ts";
+import { APPLICATION, RUNTIME, STARTER, startCommand } from "./program-layout.ts";
+import { createConfigSnapshot } from "./snapshots.ts";
+import { startDetached } from "./start-detached.ts";
+import { stateFilesIn, type UpdateHelperConfig, writeInProgress } from "./state-files.ts";
+import { getUpdateDir } from "./update-folder.ts";
+
+const INSTALLER = path.join(APPLICATION, "main", "update", "installer", "main.ts");
+
+/** Hands a verified package over to the installer, and opens the window that shows its progress. */
+export async function startInstallation(
+  packagePath: string,
+  targetVersion: string,
+  mayQuit: () => Promise<boolean>,
+): Promise<void> {
+  if (!installation.isInstalled) throw new Error("从源码运行时无法在应用内更新");
+  const installDir = path.dirname(installation.executablePath);
+  if (!probeWritableDir(installDir)) {
+    throw new Error("安装目录需要管理员权限，无法在应用内更新：请从官网下载最新版安装包覆盖安装");
+  }
+  if (!existsSync(path.join(installDir, INSTALLER))) throw new Error("独立更新辅助程序缺失");
+
+  const config = describeInstallation(installDir, packagePath, targetVersion);
+  const runtimeDir = path.join(await emptyRuntimeRoot(), randomUUID());
+  try {
+    // The copy takes seconds. Made before the question, it leaves no time to begin new work after the answer.
+    await copyRuntime(installDir, runtimeDir);
+    if (!(await mayQuit())) throw errorOfKind("cancelled", "已取消退出");
+    await startInstaller(runtimeDir, config);
+  } catch (error) {
+    await rm(runtimeDir, { recursive: true, force: true }).catch(() => {}); // the next install removes it
+    throw error;
+  }
+  await startMonitor(runtimeDir, config.progressPath);
+}
+
+function describeInstallation(installDir: string, packagePath: string, targetVersion: string): UpdateHelperConfig {
+  return {
+    currentProcessId: process.pid,
+    installDir,
+    extractDir: path.join(getUpdateDir(), `zyravik-new-${randomUUID()}`),
+    packagePath,
+    backupRoot: path.join(USER_DATA_DIR, "update-backup"),
+    dataDir: getStoreDir(),
+    currentVersion: installation.version,
+    targetVersion,
+    channel: detectChannel(),
+    ...stateFilesIn(getStoreDir()),
+    telemetryEnabled: isTelemetryAllowed(),
+  };
+}
+
+async function emptyRuntimeRoot(): Promise<string> {
+  const root = path.join(os.tmpdir(), "zyravik-update-runtime");
+  makePrivateDirectory(root);
+  // A copy that is still in use stays until the next install.
+  await Promise.allSettled((await readdir(root)).map((name) => rm(path.join(root, name), { recursive: true })));
+  return root;
+}
+
+/** The installer and its window cannot run from the files that they replace. */
+async function copyRuntime(installDir: string, runtimeDir: string): Promise<void> {
+  const filter = (source: string) => path.basename(source).toLowerCase() !== "data";
+  for (const name of [APPLICATION, STARTER]) {
+    const options = { recursive: true, filter, mode: constants.COPYFILE_FICLONE };
+    await cp(path.join(installDir, name), path.join(runtimeDir, name), options);
+  }
+  if (!existsSync(path.join(runtimeDir, RUNTIME))) throw new Error("更新运行时副本不完整");
+}
+
+async function startInstaller(runtimeDir: string, config: UpdateHelperConfig): Promise<void> {
+  const configPath = path.join(getUpdateDir(), `zyravik-update-${randomUUID()}.json`);
+  await writeFile(configPath, JSON.stringify(config));
+  // How the last update ended would pass for the end of this one.
+  for (const file of [config.progressPath, config.failurePath]) await rm(file, { force: true });
+  await allFilesWritten();
+  await createConfigSnapshot(config.dataDir).catch((error) => debugLog(`[updater] no snapshot: ${messageOf(error)}`));
+  await writeInProgress(config, Date.now()).catch((error) =>
+    debugLog(`[updater] 写更新进行中标记失败：${messageOf(error)}`),
+  );
+  const installer = path.join(runtimeDir, INSTALLER);
+  try {
+    await startDetached([path.join(runtimeDir, RUNTIME), installer, configPath], { cwd: runtimeDir });
+  } catch (error) {
+    await rm(config.inProgressPath, { force: true });
+    throw error;
+  }
+  debugLog(`[updater] installer started: ${installer} in ${runtimeDir}`);
+}
+
+async function startMonitor(runtimeDir: string, progressPath: string): Promise<void> {
+  const env = { ...process.env, ZYRAVIK_UPDATE_MONITOR: "1", ZYRAVIK_UPDATE_PROGRESS_PATH: progressPath };
+  try {
+    await startDetached([...startCommand(runtimeDir), "--update-monitor"], { cwd: runtimeDir, env });
+    debugLog("[updater] 独立进度窗口已启动");
+  } catch (error) {
+    debugLog(`[updater] 进度窗口启动失败：${messageOf(error)}`);
+  }
+}

@@ -1,0 +1,35 @@
+import path from "node:path";
+import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
+import { isProcessAlive } from "../../desktop/processes.ts";
+import type { Desktop } from "../../desktop/types.ts";
+import { attachPage, registerHandle, registerOn } from "../ipc/frame.ts";
+import { getStoreDir } from "../utils/data-directory.ts";
+import { readJsonObject } from "../utils/read-json.ts";
+import { readProgress, stateFilesIn } from "./state-files.ts";
+
+const MIN_HEIGHT = 120;
+const MAX_HEIGHT = 400;
+
+/** Opens the only window of a process that shows the installer's progress. It needs no store and no vault. */
+export async function createUpdateMonitorWindow(desktop: Desktop): Promise<void> {
+  // This process runs from a copy of the installation, so the application's data directory is not its own.
+  const progressPath = process.env.ZYRAVIK_UPDATE_PROGRESS_PATH || stateFilesIn(getStoreDir()).progressPath;
+  const isDark = readJsonObject(path.join(path.dirname(progressPath), "settings.json"))?.theme === "dark";
+  const backgroundColor = isDark ? "#1f2329" : undefined;
+  const window = await desktop.createWindow({ title: "Zyravik", width: 460, height: 172, backgroundColor });
+
+  registerProgressHandlers(progressPath);
+  registerOn(IPC_CHANNELS.UPDATER_SET_MONITOR_HEIGHT, async ({ pageId }, height) => {
+    if (pageId !== window.id) return;
+    await window.setContentHeight(Math.min(MAX_HEIGHT, Math.max(MIN_HEIGHT, Math.round(Number(height)) || 0)));
+  });
+  attachPage(window);
+  window.on("closeRequested", () => window.destroy());
+  window.on("crashed", () => window.destroy());
+  await window.load(`/?mode=update-monitor&theme=${isDark ? "dark" : "light"}`);
+}
+
+export function registerProgressHandlers(progressPath: string): void {
+  registerHandle(IPC_CHANNELS.UPDATER_GET_PROGRESS, () => readProgress(progressPath));
+  registerHandle(IPC_CHANNELS.UPDATER_IS_PROCESS_ALIVE, (_event, processId) => isProcessAlive(Number(processId)));
+}

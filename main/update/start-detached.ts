@@ -1,0 +1,13 @@
+import { type ChildProcess, type SpawnOptions, spawn } from "node:child_process";
+import { once } from "node:events";
+
+/** Starts a program that outlives this process. Fails with the system's text when it cannot be started. */
+export async function startDetached(
+  [program, ...args]: [program: string, ...args: string[]],
+  options: SpawnOptions,
+): Promise<ChildProcess> {
+  const child = spawn(program, args, { detached: true, stdio: "ignore", windowsHide: true, ...options });
+  await once(child, "spawn");
+  child.unref();
+  return child;
+}

@@ -1,0 +1,54 @@
+import { rmSync } from "node:fs";
+import type { MessageBoxOptions } from "../../desktop/types.ts";
+import { debugLog, messageOf } from "../utils/logs.ts";
+import { readInProgress, readUpdateFailure, stateFilesIn } from "./state-files.ts";
+
+const UPDATE_IN_PROGRESS_GRACE_MS = 120_000;
+
+/** The box is what the user has to read first. */
+export type StartVerdict = { mayStart: true; box?: MessageBoxOptions } | { mayStart: false; box: MessageBoxOptions };
+
+/** Refuses the start while an installer is at work, and warns once of one that never finished. */
+export function guardUpdateInProgress(dataDir: string): StartVerdict {
+  const { inProgressPath, failurePath } = stateFilesIn(dataDir);
+  const marker = readInProgress(inProgressPath);
+  if (!marker) return { mayStart: true };
+  const hasFailed = readUpdateFailure(failurePath) !== null;
+  const ageMs = Date.now() - marker.heartbeatAt;
+  if (!hasFailed && ageMs < UPDATE_IN_PROGRESS_GRACE_MS) {
+    return { mayStart: false, box: installingBox(marker.targetVersion) };
+  }
+  try {
+    rmSync(inProgressPath, { force: true });
+  } catch (error) {
+    debugLog(`[updater] ${messageOf(error)}`);
+  }
+  // A failure is reported by the windows.
+  return hasFailed ? { mayStart: true } : { mayStart: true, box: abandonedBox(ageMs) };
+}
+
+const installingBox = (targetVersion?: string): MessageBoxOptions => ({
+  type: "info",
+  title: "正在安装更新",
+  message: `正在安装更新${targetVersion ? `（v${targetVersion}）` : ""}，请稍候`,
+  detail: [
+    "更新完成后应用会自动打开。",
+    "",
+    "请不要重复启动，也不要关闭电脑或断电。",
+    "如果几分钟后仍未自动打开，请从官网重新下载安装包（你的配置和连接数据不会丢失）。",
+  ].join("\n"),
+  buttons: ["知道了"],
+});
+
+const abandonedBox = (ageMs: number): MessageBoxOptions => ({
+  type: "warning",
+  title: "上次更新可能未完成",
+  message: "上次更新没有正常结束",
+  detail: [
+    `最后一次更新活动在约 ${Math.round(ageMs / 60_000)} 分钟前。`,
+    "",
+    "如果应用能正常使用，可以忽略本条提示；",
+    "如果打不开或功能异常，请从官网重新下载安装包覆盖安装（你的配置和连接数据不会丢失）。",
+  ].join("\n"),
+  buttons: ["继续使用"],
+});

@@ -1,0 +1,125 @@
+import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
+import { mkdir, rm } from "node:fs/promises";
+import path from "node:path";
+import type { Unsubscribe } from "../../bridge/catalogue.ts";
+import { errorOfKind } from "../../bridge/error-kinds.ts";
+import type { UpdateCheckResult, UpdateProgressEvent } from "../../bridge/records/services.ts";
+import { debugLog, messageOf } from "../utils/logs.ts";
+import { checkForUpdate } from "./check.ts";
+import { downloadFile, sha256File } from "./download.ts";
+import { startInstallation } from "./install.ts";
+import { requireHttpsUrl } from "./manifest.ts";
+import { resolveUpdateUrl } from "./service.ts";
+import { cleanUpdateDir, getUpdateDir } from "./update-folder.ts";
+
+/** A release whose signature a check has verified. */
+interface ApprovedUpdate {
+  info: UpdateCheckResult;
+  /** Set once a download has matched the digest. */
+  packagePath?: string;
+  downloadInFlight?: Promise<string>;
+}
+
+type ProgressListener = (event: UpdateProgressEvent) => void;
+
+/** Leads from the check to the installer. One instance serves all windows, so what one approved holds for the others. */
+export class Updater {
+  #approved: ApprovedUpdate | null = null;
+  #isInstalling = false;
+  readonly #listeners = new Set<ProgressListener>();
+
+  onProgress(listener: ProgressListener): Unsubscribe {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  }
+
+  /** The approval, and with it a downloaded package, is lost only to a check that succeeds with another answer. */
+  async check(metadataUrl = resolveUpdateUrl()): Promise<UpdateCheckResult> {
+    void cleanUpdateDir(path.basename(this.#approved?.packagePath ?? ""));
+    if (!metadataUrl) throw new Error("此版本未设置更新服务");
+    const info = await checkForUpdate(requireHttpsUrl(metadataUrl));
+    if (info.error !== undefined) return info;
+    if (!info.sha256) this.#approved = null;
+    else if (this.#approved?.info.sha256 === info.sha256) this.#approved.info = info;
+    else this.#approved = { info };
+    return info;
+  }
+
+  /** Returns the path of the verified package. Windows that ask at the same time share one download. */
+  async download(url: string, sha256: string): Promise<string> {
+    const approved = this.#approved;
+    if (requireHttpsUrl(url) !== approved?.info.url || sha256.toLowerCase() !== approved.info.sha256) {
+      throw new Error("更新包未通过本次更新检查");
+    }
+    if (!approved.packagePath || !existsSync(approved.packagePath)) {
+      approved.downloadInFlight ??= this.#downloadPackage(approved).finally(() => {
+        approved.downloadInFlight = undefined;
+      });
+      approved.packagePath = await approved.downloadInFlight;
+    }
+    const { info, packagePath } = approved;
+    this.#emitProgress({ percent: 100, stage: "downloaded", info, packagePath });
+    return packagePath;
+  }
+
+  async #downloadPackage(approved: ApprovedUpdate): Promise<string> {
+    const destination = path.join(getUpdateDir(), `zyravik-update-${randomUUID()}.zip`);
+    const reportProgress = (percent: number) => this.#emitProgress({ percent, stage: "downloading" });
+    try {
+      await mkdir(getUpdateDir(), { recursive: true });
+      reportProgress(0);
+      await downloadFile(approved.info.url, destination, reportProgress);
+      if ((await sha256File(destination)) !== approved.info.sha256) throw new Error("SHA256 校验失败");
+      if (this.#approved !== approved) throw new Error("更新包未通过本次更新检查");
+      reportProgress(100);
+      return destination;
+    } catch (error) {
+      await rm(destination, { force: true }).catch(() => {}); // a later check removes it
+      this.#emitProgress({ percent: 0, stage: "error", message: messageOf(error) });
+      throw error;
+    }
+  }
+
+  /**
+   * Starts the installer, which waits for this process to end: the caller quits. Fails with the kind "cancelled" when
+   * `mayQuit` says no.
+   */
+  async install(packagePath: string, mayQuit: () => Promise<boolean>): Promise<void> {
+    if (this.#isInstalling) throw errorOfKind("cancelled", "更新已在安装中");
+    this.#isInstalling = true;
+    try {
+      const file = path.resolve(packagePath);
+      const { version } = await this.#verifyPackage(file);
+      await startInstallation(file, version, mayQuit);
+    } catch (error) {
+      this.#isInstalling = false;
+      throw error;
+    }
+    this.#emitProgress({ percent: 100, stage: "done" });
+  }
+
+  async #verifyPackage(file: string): Promise<UpdateCheckResult> {
+    const approved = this.#approved;
+    if (path.extname(file).toLowerCase() !== ".zip" || !file.startsWith(getUpdateDir() + path.sep)) {
+      throw new Error("升级包路径不合法");
+    }
+    if (file !== approved?.packagePath) throw new Error("升级包未通过完整性校验");
+    if (!existsSync(file)) throw new Error("升级包不存在");
+    if ((await sha256File(file)) !== approved.info.sha256) {
+      approved.packagePath = undefined;
+      throw new Error("升级包在下载后已被修改，拒绝安装");
+    }
+    return approved.info;
+  }
+
+  #emitProgress(event: UpdateProgressEvent): void {
+    for (const listener of this.#listeners) {
+      try {
+        listener(event);
+      } catch (error) {
+        debugLog(`[updater] a progress listener failed: ${messageOf(error)}`);
+      }
+    }
+  }
+}
