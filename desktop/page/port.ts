@@ -67,8 +67,10 @@ export const openPort: OpenPort = (calls, desktop, receiverName, hasSystemFrame,
 
   let unfinished = "";
   Object.defineProperty(window, receiverName, {
-    value: (texts: string[], isLastUnfinished: boolean) => {
-      texts.forEach((text, index) => {
+    value: (texts: (string | (() => void))[], isLastUnfinished: boolean) => {
+      texts.forEach((sent, index) => {
+        // A long text comes as the comment in a function.
+        const text = typeof sent === "string" ? sent : String(sent).slice("()=>{//:".length, -"\n}".length);
         const whole = unfinished + text;
         const isUnfinished = isLastUnfinished && index === texts.length - 1;
         unfinished = isUnfinished ? whole : "";
@@ -87,10 +89,14 @@ export const openPort: OpenPort = (calls, desktop, receiverName, hasSystemFrame,
     const hasChanged = outerWidth > 0 && current !== shape;
     if (hasChanged) desktop(calls.shape + current);
     shape = current;
+    if (document.hidden && !hasChanged && outerWidth > 0) return;
     pollTimer = setTimeout(pollGeometry, hasChanged ? MOVING_POLL_MS : IDLE_POLL_MS) as unknown as number;
   };
   addEventListener("resize", pollGeometry);
-  document.addEventListener("visibilitychange", () => desktop(calls.shape + shape));
+  document.addEventListener("visibilitychange", () => {
+    desktop(calls.shape + shape);
+    pollGeometry();
+  });
 
   // A page tells by its outer size whether there is a frame, and some browsers leave the system's frame out of it.
   const readOuterHeight = Object.getOwnPropertyDescriptor(window, "outerHeight")?.get;

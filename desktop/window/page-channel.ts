@@ -1,13 +1,23 @@
 import type { Session } from "../browser/connection.ts";
 
-/** The pipe is fastest with pieces of this length, and lower levels copy larger ones more often. */
-const PIECE_LENGTH = 64 * 1024;
+/** Holds 64 KiB of terminal output with its escapes. Lower levels copy larger pieces more often. */
+const PIECE_LENGTH = 96 * 1024;
+const MIN_COMMENT_LENGTH = 4096;
 /** More than this in flight at once gains no speed; the rest waits here, where it can be gathered. */
 const MAX_PIECES_IN_FLIGHT = 8;
 
 interface Waiting {
   text: string;
   bytes: number;
+}
+
+/**
+ * A text as the page's port takes it in a script. The page skips a comment in half the time that it needs for a string,
+ * which counts in a flood. Only these four characters end a comment, so a text without them can never become code.
+ */
+function toSource(text: string): string {
+  const fitsComment = text.length >= MIN_COMMENT_LENGTH && !/[\n\r\u2028\u2029]/.test(text) && text.isWellFormed();
+  return fitsComment ? `()=>{//:${text}\n}` : JSON.stringify(text);
 }
 
 /** The messages to one page: in order, gathered when there are many, cut when they are large. */
@@ -99,7 +109,7 @@ export class PageChannel {
     this.#queue.splice(0, finishedCount);
     this.#piecesInFlight++;
 
-    const expression = `${this.#receiverName}(${JSON.stringify(texts)},${finishedCount < texts.length})`;
+    const expression = `${this.#receiverName}([${texts.map(toSource)}],${finishedCount < texts.length})`;
     const settle = () => {
       if (this.#contextId !== contextId) return;
       this.#piecesInFlight--;

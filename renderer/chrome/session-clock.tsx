@@ -1,6 +1,7 @@
 import { memo, useEffect, useState } from "react";
 import { useShallow } from "zustand/shallow";
 import type { MonitorData } from "../../bridge/records/monitoring.ts";
+import { setVisibleInterval } from "../kit/visible-interval.ts";
 import { useMonitorStore } from "../monitor/monitor-store.ts";
 import { isSampleStale, LATENCY_STALE_MS } from "../monitor/staleness.ts";
 import type { SessionEntry } from "../state/sessions.ts";
@@ -42,9 +43,6 @@ export const Latency = memo(function Latency({ latency, sampledAt }: MonitorData
 /** The time, kept up to date while it is shown. */
 function useNow(): number {
   const [now, setNow] = useState(Date.now);
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), 1000);
-    return () => clearInterval(timer);
-  }, []);
+  useEffect(() => setVisibleInterval(() => setNow(Date.now()), 1000), []);
   return now;
 }

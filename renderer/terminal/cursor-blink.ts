@@ -1,4 +1,5 @@
 import type { Terminal } from "@xterm/xterm";
+import { setVisibleInterval } from "../kit/visible-interval.ts";
 
 const HALF_BLINK_MS = 500;
 
@@ -20,9 +21,12 @@ export function blinkCursor(terminal: Terminal): () => void {
     movedAt = performance.now();
     setHidden(false);
   });
-  const timer = setInterval(() => setHidden(!isHidden && performance.now() - movedAt >= HALF_BLINK_MS), HALF_BLINK_MS);
+  const stopBlinking = setVisibleInterval(() => {
+    const hasFocus = terminal.element?.classList.contains("focus") === true;
+    setHidden(hasFocus && !isHidden && performance.now() - movedAt >= HALF_BLINK_MS);
+  }, HALF_BLINK_MS);
   return () => {
-    clearInterval(timer);
+    stopBlinking();
     moves.dispose();
     setHidden(false);
     terminal.options.cursorBlink = false;
