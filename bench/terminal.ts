@@ -15,6 +15,8 @@ import { connect, echoTime, ends, median, report, scope } from "./workbench.ts";
 const MB = 1_000_000;
 const LOG_COPIES = 10;
 const ROUNDS = 3;
+const IDLE_SAMPLES = 5;
+const IDLE_SAMPLE_SECONDS = 3;
 
 let log = "";
 for (let line = 0; log.length < 10 * MB; line += 1) {
@@ -60,11 +62,19 @@ try {
   const switches: number[] = [];
   for (let tab = 1; tab <= 9; tab += 1) switches.push(await page.evaluate(switchTab, tab));
   report("switching tabs", `${median(switches).toFixed(0)} ms`, "50 ms or less");
-  await sleep(3000);
-  const before = processorSeconds(application.process.pid ?? 0);
-  await sleep(10_000);
-  const share = (processorSeconds(application.process.pid ?? 0) - before) * 10;
-  report("ten idle tabs, of one processor", `${share.toFixed(1)} %`, "next to nothing");
+
+  // A page that is driven from here believes itself shown and focused, whatever becomes of its window.
+  await page.context().browser()?.close();
+  const { input } = application.display;
+  const windowId = input("getactivewindow");
+  // The application collects the garbage of all the above meanwhile.
+  const bare = await idleShareOfPlainTerminal(application.display.name, area);
+  input("windowactivate", "--sync", windowId);
+  const shown = await idleShare(application.process.pid ?? 0);
+  input("windowminimize", "--sync", windowId);
+  const minimised = await idleShare(application.process.pid ?? 0);
+  report("ten idle tabs, of one processor", `${shown} % (the widget alone ${bare} %)`, "the widget's or less");
+  report("the same, minimised", `${minimised} %`, "under 1 %");
 } finally {
   for (const end of ends) await end();
 }
@@ -72,6 +82,7 @@ process.exit();
 
 interface PlainTerminal {
   feed(...given: unknown[]): Promise<number>;
+  blink(): void;
 }
 
 async function openPlainTerminal(display: string): Promise<Page> {
@@ -145,6 +156,30 @@ function switchTab(tab: number): Promise<number> {
   return new Promise((resolve) =>
     requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - startedAt))),
   );
+}
+
+async function idleShareOfPlainTerminal(display: string, area: { width: number; height: number } | null) {
+  const plain = await openPlainTerminal(display);
+  const input = ["$ ", 1, area?.width, area?.height];
+  await plain.evaluate((given) => (globalThis as never as PlainTerminal).feed(...given), input);
+  await plain.evaluate(() => (globalThis as never as PlainTerminal).blink());
+  const browser = plain.context().browser();
+  const processes = await (await browser?.newBrowserCDPSession())?.send("SystemInfo.getProcessInfo");
+  const share = await idleShare(processes?.processInfo.find(({ type }) => type === "browser")?.id ?? 0);
+  await browser?.close();
+  return share;
+}
+
+/** In percent of one processor: the median of some samples, since a browser does its own chores in its first minutes. */
+async function idleShare(pid: number): Promise<string> {
+  await sleep(3000);
+  const shares: number[] = [];
+  for (let sample = 0; sample < IDLE_SAMPLES; sample += 1) {
+    const before = processorSeconds(pid);
+    await sleep(IDLE_SAMPLE_SECONDS * 1000);
+    shares.push((100 * (processorSeconds(pid) - before)) / IDLE_SAMPLE_SECONDS);
+  }
+  return median(shares).toFixed(1);
 }
 
 /** What a program and all that it started have used so far. */

@@ -31,12 +31,15 @@ test("a flood arrives whole and in order, and holds up neither another tab nor C
   await connect();
   const printed = await page.evaluateHandle(() => {
     const texts: string[] = [];
-    window.zyravik.ssh.onData((_sessionId, text) => void texts.push(text));
-    return texts;
+    const stop = window.zyravik.ssh.onData((_sessionId, text) => void texts.push(text));
+    return { texts, stop };
   });
   await run("seq 1 300000; echo $((457 * 1000))");
   await shows("457000");
-  const text = await printed.evaluate((texts) => texts.splice(0).join(""));
+  const text = await printed.evaluate(({ texts, stop }) => {
+    stop(); // the endless flood below would fill the page's memory
+    return texts.join("");
+  });
   const lines = text.slice(text.indexOf("\r\n2\r\n") + 2).split("\r\n");
   const firstWrong = lines.slice(0, 299_999).findIndex((line, index) => line !== `${index + 2}`);
   assert.equal(firstWrong, -1, `${lines.slice(firstWrong - 2, firstWrong + 3)}`);

@@ -21,4 +21,8 @@ Object.assign(globalThis, {
     }
     return performance.now() - startedAt;
   },
+  blink(): void {
+    terminal.options.cursorBlink = true;
+    terminal.focus();
+  },
 });

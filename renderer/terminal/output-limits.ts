@@ -1,12 +1,15 @@
 import type { Terminal } from "@xterm/xterm";
 
 /** The widget lets the page go on between two writes only. So much takes a moment even if it is all costly sequences. */
-const SLICE_LENGTH = 1024;
+const SLICE_LENGTH = 512;
 /** In UTF-16 units. The longest that means something is a flag made of tags, with 14. */
 const MAX_CELL_LENGTH = 16;
-/** A whole palette fits in. Every colour that is set has the terminal styled anew. */
-const MAX_COLOR_COMMAND_LENGTH = 8192;
-const COLOR_COMMANDS = [4, 104];
+/** Every colour that is set has the terminal styled anew, so one command may name the palette only once. */
+const PALETTE_SIZE = 256;
+const COLOR_COMMANDS = [
+  { command: 4, maxFields: 2 * PALETTE_SIZE },
+  { command: 104, maxFields: PALETTE_SIZE },
+];
 /** The widget follows every link through the scrollback, at a cost for each line that scrolls. */
 const MAX_LINKS = 10_000;
 const LINK_COMMAND = 8;
@@ -28,8 +31,8 @@ export function limitOutput(terminal: Terminal): Pick<Terminal, "write"> {
   limitCounts(terminal, internals);
   limitCombiningMarks(Object.getPrototypeOf(internals.buffer.lines.get(0)));
   // A handler that answers true keeps the sequence from the widget.
-  for (const command of COLOR_COMMANDS) {
-    terminal.parser.registerOscHandler(command, (text) => text.length > MAX_COLOR_COMMAND_LENGTH);
+  for (const { command, maxFields } of COLOR_COMMANDS) {
+    terminal.parser.registerOscHandler(command, (text) => text.split(";", maxFields + 1).length > maxFields);
   }
   terminal.parser.registerOscHandler(LINK_COMMAND, (text) => text !== ";" && terminal.markers.length >= MAX_LINKS);
 
