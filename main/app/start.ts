@@ -1,28 +1,24 @@
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
-import { startDesktop } from "../../desktop/desktop.ts";
 import { openSecureStorage } from "../../desktop/secure-storage.ts";
 import { claimSingleInstance } from "../../desktop/single-instance.ts";
 import { showErrorBox } from "../../desktop/system.ts";
 import {
-  type Desktop,
-  DesktopMissingError,
   LOCAL_ASSET_SCHEME,
   type MessageBoxOptions,
   type PageRequest,
   type SingleInstance,
 } from "../../desktop/types.ts";
-import { isTrustedRendererUrl, openExternalIfAllowed } from "../ipc/own-page.ts";
 import { onPageGone, openWindows } from "../ipc/pages.ts";
 import { guardUpdateInProgress } from "../update/start-guard.ts";
 import { getStoreDir, prepareStoreDir } from "../utils/data-directory.ts";
 import { debugLog, messageOf, Q } from "../utils/logs.ts";
 import { developmentVariable, USER_DATA_DIR } from "../utils/places.ts";
 import { makePrivateDirectory } from "../utils/private-files.ts";
-import { forceQuit, getAliveWindow, isEnding, keepUntilQuit } from "../windows/quitting.ts";
-import { APP_ICON } from "./icons.ts";
+import { forceQuit, getAliveWindow, isEnding } from "../windows/quitting.ts";
 import { answerPictureRequest } from "./local-pictures.ts";
+import { createTemporaryProfile, openDesktop } from "./open-desktop.ts";
 import { answerFileRequest, probeDevServer } from "./page-files.ts";
 import { isStoreDirChangeCheckEnabled, offerPreviousConfiguration } from "./previous-data-directory.ts";
 
@@ -49,7 +45,7 @@ export async function startApplication(reportReady: () => void): Promise<void> {
   // Not beside what follows: loading the core would keep the server's answer waiting until it counts as missing.
   await probeDevServer();
   const profile = mayRunBesideOthers ? createTemporaryProfile() : path.join(getStoreDir(), "browser");
-  const starting = Promise.all([openDesktop(profile, () => workbench.bridgeScript), openSecureStorage()]);
+  const starting = Promise.all([openDesktop(profile, workbenchPages), openSecureStorage()]);
   workbench = await import("./workbench.ts");
   const [desktop, secureStorage] = await starting;
   if (updateGuard.box) await desktop.showMessageBox(updateGuard.box);
@@ -70,7 +66,10 @@ async function claimInstance(): Promise<SingleInstance> {
 
 /** The new version may start while the box is open, and must find neither the lock nor the browser's profile taken. */
 async function refuseStart(box: MessageBoxOptions): Promise<void> {
-  const desktop = await openDesktop(createTemporaryProfile(), () => "");
+  const desktop = await openDesktop(createTemporaryProfile(), {
+    bridgeScript: "",
+    answerRequest: () => ({ status: 404 }),
+  });
   await desktop.showMessageBox(box);
   await forceQuit();
 }
@@ -80,21 +79,9 @@ async function showUpdateProgress(reportReady: () => void): Promise<void> {
   installExitHandlers(reportReady);
   const { bridgeScript } = await import("../../bridge/zyravik.ts");
   const { createUpdateMonitorWindow } = await import("../update/progress-window.ts");
-  await createUpdateMonitorWindow(await openDesktop(createTemporaryProfile(), () => bridgeScript));
+  const answerRequest = (request: PageRequest) => answerFileRequest(request, 0);
+  await createUpdateMonitorWindow(await openDesktop(createTemporaryProfile(), { bridgeScript, answerRequest }));
   reportReady();
-}
-
-/** The browser's profile belongs to one process at a time. */
-function createTemporaryProfile(): string {
-  const profile = mkdtempSync(path.join(os.tmpdir(), "zyravik-browser-"));
-  process.once("exit", () => {
-    try {
-      rmSync(profile, { recursive: true, force: true });
-    } catch {
-      // A browser that is still ending writes there; the system empties its temporary directory itself.
-    }
-  });
-  return profile;
 }
 
 /** Holds the single-instance lock: the same for all of a user's starts, whatever data directory they would choose. */
@@ -136,31 +123,12 @@ async function prepareDataDirectory() {
   }
 }
 
-async function openDesktop(profileDirectory: string, readBridgeScript: () => string): Promise<Desktop> {
-  const devtoolsPort = developmentVariable("ZYRAVIK_DEVTOOLS_PORT");
-  try {
-    const desktop = await startDesktop({
-      profileDirectory,
-      get bridgeScript() {
-        return readBridgeScript();
-      },
-      answerRequest,
-      isOwnPage: isTrustedRendererUrl,
-      openOutside: openExternalIfAllowed,
-      iconPath: APP_ICON,
-      devtoolsPort: devtoolsPort === undefined ? undefined : Number(devtoolsPort),
-      log: (text) => debugLog("desktop", text),
-    });
-    keepUntilQuit({ desktop });
-    return desktop;
-  } catch (error) {
-    if (!(error instanceof DesktopMissingError)) throw error;
-    console.error(error.message);
-    process.exit(1);
-  }
-}
-
-async function answerRequest(request: PageRequest) {
-  if (!request.url.startsWith(LOCAL_ASSET_SCHEME)) return answerFileRequest(request, workbench.getStreamPort());
-  return answerPictureRequest(request.url, await workbench.showablePictures());
-}
+const workbenchPages = {
+  get bridgeScript() {
+    return workbench.bridgeScript;
+  },
+  async answerRequest(request: PageRequest) {
+    if (!request.url.startsWith(LOCAL_ASSET_SCHEME)) return answerFileRequest(request, workbench.getStreamPort());
+    return answerPictureRequest(request.url, await workbench.showablePictures());
+  },
+};
