@@ -67,12 +67,14 @@ export function DirectoryBrowser({ sessionId, cache, onSelect }: DirectoryBrowse
       >
         {!directories && <PanelProgress />}
         {directories?.length === 0 && <p>{t("extract.noSubdirs")}</p>}
-        {directories?.map(({ path, name }, index) => (
-          <button key={path} type="button" tabIndex={index === 0 ? 0 : -1} onClick={() => enter(path)}>
-            <Folder aria-hidden="true" />
-            <span>{name}</span>
-          </button>
-        ))}
+        {directories
+          ?.toSorted((one, other) => one.name.localeCompare(other.name))
+          .map(({ path, name }, index) => (
+            <button key={path} type="button" tabIndex={index === 0 ? 0 : -1} onClick={() => enter(path)}>
+              <Folder aria-hidden="true" />
+              <span>{name}</span>
+            </button>
+          ))}
       </div>
     </div>
   );

@@ -1,0 +1,90 @@
+import assert from "node:assert/strict";
+import { readFileSync } from "node:fs";
+import test, { type TestContext } from "node:test";
+import { startApplication } from "./support/browser.ts";
+import { type Tree, writeTree } from "./support/remote-tree.ts";
+import { startSshServer } from "./support/ssh-server.ts";
+import { waitUntil } from "./support/wait.ts";
+
+/** The application, connected to a server, with its file panel in a directory that holds the tree. */
+async function browse(t: TestContext, tree: Tree) {
+  const server = await startSshServer(t);
+  const root = writeTree(server, "site", tree);
+  const page = await (await startApplication(t)).mainPage();
+  await page.getByText("新建连接").first().waitFor();
+  await page.evaluate((saved) => window.zyravik.store.saveConnection(saved), server.connection({ name: "shop" }));
+  for (const name of ["新建标签", "连接 shop"]) await page.getByRole("button", { name }).click();
+  await page
+    .locator(".xterm-rows:visible")
+    .getByText(/^tester\$/)
+    .waitFor();
+  await page.keyboard.type(`cd ${root}\n`);
+  const open = (name: string) => page.locator(".file-list").getByText(name, { exact: true }).dblclick();
+  return { server, root, page, open };
+}
+
+test("an edit outlasts a hidden panel, a lost link and every close, and is saved as the file was written", async (t) => {
+  const { server, root, page, open } = await browse(t, { "app.conf": "port=80\r\nhost=a\r\nmode=dev\n" });
+  const editor = page.getByRole("textbox", { name: "app.conf" });
+  const mark = page.getByRole("tab", { name: "app.conf" }).getByText("●");
+  const cancelQuestion = async (name: string) => {
+    await page.getByRole("dialog", { name }).getByRole("button", { name: "取消" }).click();
+  };
+  await open("app.conf");
+  await page.locator(".cm-focused").waitFor();
+  await page.keyboard.type("x");
+  await mark.waitFor();
+  await page.keyboard.press("Control+z");
+  await mark.waitFor({ state: "detached" });
+
+  await page.keyboard.press("Control+h");
+  await page.getByRole("textbox", { name: "查找" }).fill("80");
+  await page.getByRole("textbox", { name: "替换" }).fill("8080");
+  await page.getByRole("button", { name: "全部替换" }).click();
+  await page.keyboard.press("Control+e");
+  await editor.waitFor({ state: "detached" });
+  await server.stop();
+  await page.keyboard.press("Control+e");
+  await page.getByText("离线只读").waitFor();
+  await editor.pressSequentially("refused");
+  await server.start();
+  await page.keyboard.press("Control+Shift+T");
+  await page.getByText("离线只读").waitFor({ state: "detached" });
+
+  await page.locator(".xterm:visible").click();
+  await page.keyboard.press("Control+w");
+  await cancelQuestion("app.conf");
+  await page.getByRole("tab", { name: "shop" }).getByRole("button", { name: "关闭标签" }).click();
+  await cancelQuestion("未保存");
+  await page.evaluate(() => void window.zyravik.window.requestAppQuit());
+  await cancelQuestion("未保存");
+
+  await page.keyboard.press("Control+s");
+  await mark.waitFor({ state: "detached" });
+  assert.equal(readFileSync(`${root}/app.conf`, "utf8"), "port=8080\r\nhost=a\r\nmode=dev\r\n");
+  await page.keyboard.press("Control+w");
+  await page.locator(".file-list").waitFor();
+});
+
+test("media show from the stream server, each with its own token, and no remote script runs", async (t) => {
+  const script = `<script>document.documentElement.setAttribute("data-ran", "yes")</script>`;
+  const { page, open } = await browse(t, {
+    "logo.svg": `<svg xmlns="http://www.w3.org/2000/svg" width="37" height="20">${script}</svg>`,
+    "page.pdf": `<!doctype html>${script}`,
+  });
+  const card = page.locator(".media-card");
+  await open("logo.svg");
+  await waitUntil(async () => (await card.locator("img").evaluate((it: HTMLImageElement) => it.naturalWidth)) === 37);
+  const picture = new URL((await card.locator("img").getAttribute("src")) ?? "");
+
+  const answered = page.waitForResponse(/page\.pdf/);
+  await card.getByRole("button", { name: /[上下]一个/, disabled: false }).click();
+  const response = await answered;
+  assert.equal(response.headers()["content-type"], "application/pdf");
+  assert.notEqual(new URL(response.url()).searchParams.get("token"), picture.searchParams.get("token"));
+
+  // Where "Open image in new tab" would lead.
+  const tab = await page.context().newPage();
+  await tab.goto(picture.href);
+  assert.equal(await tab.locator("svg").getAttribute("data-ran"), null);
+});
