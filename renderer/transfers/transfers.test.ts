@@ -1,0 +1,124 @@
+import assert from "node:assert/strict";
+import { beforeEach, test } from "node:test";
+import type { TransferItem } from "../../bridge/records/transfers.ts";
+import { core } from "../../tests/support/page-globals.ts";
+import { waitUntil } from "../../tests/support/wait.ts";
+import { useAppStore } from "../state/app-store.ts";
+import { saveBeforeLeaving } from "../state/before-leaving.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import { useSftpStore } from "../state/sftp-store.ts";
+import { loadTransferHistory, TRANSFER_HISTORY_STORAGE_KEY } from "../state/transfer-history.ts";
+import { EMPTY_TRANSFER } from "../state/transfer-record.ts";
+import { switchLanguage } from "../texts/index.ts";
+import { downloadPaths } from "./download.ts";
+import { retryAllFailed } from "./list/actions.ts";
+import { chooseFilter, followRowsInPopover, usePopoverStore } from "./list/popover-store.ts";
+import { isSafeLocalFileName } from "./local-paths.ts";
+import { followTransferProgress } from "./progress-feed.ts";
+import { useTransferQuestions } from "./questions.ts";
+
+const storage = new Map<string, string>();
+const localStorage = { getItem: (key: string) => storage.get(key), setItem: storage.set.bind(storage) };
+Object.defineProperty(globalThis, "localStorage", { value: localStorage });
+await switchLanguage("en-US");
+followTransferProgress();
+followRowsInPopover();
+
+const { batchUpdateTransfers, clearCompletedTransfers } = useSftpStore.getState();
+const item = (id: string, changes: Partial<TransferItem> = {}) => ({ ...EMPTY_TRANSFER, id, sessionId: "web", ...changes });
+const rows = () => useSftpStore.getState().transfers;
+const notices: string[] = [];
+useAppStore.setState({
+  settings: { ...core.settings, sftp: { ...core.settings.sftp, askDownloadLocation: false, defaultLocalPath: "/in" } },
+  addNotification: ({ message }) => void notices.push(message),
+});
+for (const id of ["web", "db"]) {
+  const { addSession, addTab } = useConnectionStore.getState();
+  addSession({ id, connectionId: id, connectionName: id, host: id, status: "connected", cols: 80, rows: 24 });
+  addTab({ id, kind: "session", sessionId: id, title: id, icon: "ssh" });
+}
+core.handlers["system:ensure-dir"] = () => {};
+core.handlers["system:path-exists"] = () => false;
+core.handlers["sftp:path-info"] = () => ({ kind: "file", entry: { size: 5 } });
+core.handlers["sftp:discard-resumable"] = () => ({});
+
+beforeEach(() => {
+  useSftpStore.setState({ transfers: [] });
+  useConnectionStore.getState().setActiveTab("web");
+  core.calls = [];
+  notices.length = 0;
+  storage.clear();
+});
+
+test("snapshots keep their order across the three events, and only those of the window's sessions count", async () => {
+  core.emit("sftp:batch-files", [item("a", { status: "queued", size: 9 }), item("b", { sessionId: "elsewhere" })]);
+  core.emit("sftp:transfer-progress", item("a", { status: "failed", error: "cut" }));
+  core.emit("sftp:batch-progress", [item("a", { transferred: 3 })]);
+  await waitUntil(() => rows().length > 0);
+  assert.partialDeepStrictEqual(rows(), [{ id: "a", status: "failed", size: 9, transferred: 0, error: "cut" }]);
+  assert.equal(rows().length, 1);
+  batchUpdateTransfers([item("a", { status: "queued" }), item("a", { transferred: 3 })]);
+  assert.partialDeepStrictEqual(rows()[0], { status: "transferring", error: undefined, completedAt: undefined });
+});
+
+test("the list shows what runs, then how it ended, unless the user has chosen", () => {
+  const filterAfter = (...items: TransferItem[]) => {
+    batchUpdateTransfers(items);
+    return usePopoverStore.getState().filter;
+  };
+  assert.equal(filterAfter(item("folder")), "active");
+  assert.equal(filterAfter(item("folder", { hidden: true })), "active");
+  assert.equal(filterAfter(item("folder:0", { status: "failed" }), item("folder", { status: "completed" })), "failed");
+  assert.deepEqual([filterAfter(item("a")), filterAfter(item("a", { status: "completed" }))], ["active", "completed"]);
+  filterAfter(item("b"));
+  chooseFilter("all");
+  assert.equal(filterAfter(item("b", { status: "completed" })), "all");
+});
+
+test("a save keeps what another window has stored, and what was cleared stays away", async () => {
+  const storedIds = () => loadTransferHistory().map(({ id, status }) => `${id} ${status}`);
+  batchUpdateTransfers([item("own", { status: "completed" }), item("cut"), item("root", { hidden: true })]);
+  const foreign = [item("other", { status: "failed" }), { id: "broken", filename: {} }, null];
+  storage.set(TRANSFER_HISTORY_STORAGE_KEY, JSON.stringify(foreign));
+  await saveBeforeLeaving();
+  assert.deepEqual(storedIds(), ["other failed", "own completed", "cut cancelled"]);
+  clearCompletedTransfers();
+  await saveBeforeLeaving();
+  assert.deepEqual(storedIds(), ["other failed", "cut cancelled"]);
+  assert.deepEqual(core.callsOf("sftp:discard-resumable"), [["web", ["own"], true]]);
+});
+
+test("a failure is one whatever its path says, and is retried only on its own server", async () => {
+  core.handlers["sftp:download"] = () => Promise.reject(new Error("EIO: /in/cancelled-orders.csv"));
+  await downloadPaths("web", ["/srv/cancelled-orders.csv"]);
+  assert.partialDeepStrictEqual(rows(), [{ status: "failed", canResume: false, connectionId: "web" }]);
+  core.handlers["sftp:download"] = () => ({ ok: true });
+  useConnectionStore.getState().setActiveTab("db");
+  await retryAllFailed();
+  assert.equal(core.callsOf("sftp:download").length, 1);
+  assert.equal(notices.at(-2), "Connect to the server before retrying");
+  useConnectionStore.getState().setActiveTab("web");
+  await retryAllFailed();
+  assert.equal(notices.at(-1), "Retry complete: 1 succeeded, 0 failed");
+});
+
+test("a second download to the name of an unfinished one asks first", async () => {
+  core.handlers["sftp:download"] = () => ({ ok: false, paused: true });
+  await downloadPaths("web", ["/srv/app.log"]);
+  const second = downloadPaths("db", ["/var/app.log"]);
+  await waitUntil(() => useTransferQuestions.getState().questions.length > 0);
+  const [question] = useTransferQuestions.getState().questions;
+  assert.ok(question && "conflict" in question);
+  assert.equal(question.conflict.targetPath, "/in/app.log");
+  question.answer("skip");
+  await second;
+  assert.equal(core.callsOf("sftp:download").length, 1);
+});
+
+test("a server's name becomes a local one only when it is a plain name there", () => {
+  for (const name of ["", "..", " a", "a\\..\\b", "a\nb"]) assert.equal(isSafeLocalFileName(name, "linux"), false, name);
+  for (const name of ["a:b", "a.", "Nul.txt", "COM1"]) {
+    assert.deepEqual([isSafeLocalFileName(name, "linux"), isSafeLocalFileName(name, "win32")], [true, false], name);
+  }
+  assert.ok(isSafeLocalFileName("console $(报告).txt", "win32"));
+});

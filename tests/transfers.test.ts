@@ -1,0 +1,80 @@
+import assert from "node:assert/strict";
+import { randomBytes } from "node:crypto";
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { test } from "node:test";
+import { startApplication } from "./support/browser.ts";
+import { dropFiles } from "./support/drop-files.ts";
+import { writeTree } from "./support/remote-tree.ts";
+import { startSshServer } from "./support/ssh-server.ts";
+import { waitUntil } from "./support/wait.ts";
+
+test("dropped files are uploaded, and a download survives a pause and a lost link", async (t) => {
+  const server = await startSshServer(t);
+  const remote = writeTree(server, "shop", { "notes.txt": "old" });
+  const application = await startApplication(t);
+  const page = await application.mainPage();
+  const [local, downloads] = [path.join(application.home, "out"), path.join(application.home, "in")];
+  const archive = randomBytes(24 * 1024 * 1024);
+  mkdirSync(path.join(local, "site"), { recursive: true });
+  writeFileSync(path.join(local, "site", "index.html"), "<p>");
+  writeFileSync(path.join(local, "notes.txt"), "new");
+  writeFileSync(path.join(local, "dump.bin"), archive);
+
+  await page.getByText("新建连接").first().waitFor();
+  await page.evaluate(
+    async ([saved, folders]) => {
+      const { store } = window.zyravik;
+      await store.saveConnection(saved);
+      const settings = await store.getSettings();
+      const sftp = { ...settings.sftp, ...folders, askDownloadLocation: false };
+      await store.saveSettings({ ...settings, language: "en-US", sftp });
+    },
+    [server.connection({ name: "shop" }), { defaultRemotePath: remote, defaultLocalPath: downloads }] as const,
+  );
+  await waitUntil(async () => {
+    await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+    return page.getByRole("button", { name: "New tab" }).isVisible();
+  });
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  const listed = (name: string) => page.locator(`[role=row][data-path="${remote}/${name}"]`);
+  const row = (name: string, status: string) =>
+    page.locator(".transfer-row", { hasText: name }).filter({ hasText: status });
+  await page.getByRole("button", { name: "New tab" }).click();
+  await page.getByRole("button", { name: "Connect to shop" }).click();
+
+  await listed("notes.txt").waitFor();
+  await dropFiles(
+    listed("notes.txt"),
+    ["site", "notes.txt", "dump.bin"].map((name) => path.join(local, name)),
+  );
+  await page.getByRole("button", { name: "Overwrite" }).waitFor(); await page.waitForTimeout(500); await page.screenshot({ path: "/tmp/shots/t1.png" }); // SHOT
+  await press("Overwrite");
+  await row("index.html", "Upload complete").waitFor();
+  await listed("dump.bin").waitFor();
+  assert.equal(readFileSync(path.join(remote, "notes.txt"), "utf8"), "new");
+  assert.equal(readFileSync(path.join(remote, "site", "index.html"), "utf8"), "<p>");
+
+  await press("Speed limit");
+  await page.keyboard.type("0.1\n");
+  await listed("dump.bin").click();
+  await press("Download selected files or folders");
+  await row("dump.bin", "Downloading").getByText(/K\/24M|M\/24M/).waitFor();
+  await page.waitForTimeout(3000); await page.getByRole("button", { name: /^All/ }).click(); await page.screenshot({ path: "/tmp/shots/t2.png" }); await page.getByRole("button", { name: /^Active/ }).click(); // SHOT
+  await press("Pause dump.bin");
+  await press("Resume dump.bin");
+  await row("dump.bin", "Downloading").waitFor();
+  await server.dropLinks();
+  await page.getByRole("button", { name: "Failed (1)" }).click();
+  await row("dump.bin", "Download failed").waitFor();
+  await page.screenshot({ path: "/tmp/shots/t3.png" }); // SHOT
+  assert.ok(!existsSync(path.join(downloads, "dump.bin")));
+
+  await page.keyboard.press("Control+Shift+T");
+  await listed("dump.bin").waitFor();
+  await press("Remove limit");
+  await press("Continue dump.bin");
+  await row("dump.bin", "Download complete").waitFor();
+  assert.ok(readFileSync(path.join(downloads, "dump.bin")).equals(archive));
+  assert.deepEqual(readdirSync(downloads), ["dump.bin"]);
+});
