@@ -3,46 +3,32 @@ import { randomBytes } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { test } from "node:test";
-import { startApplication } from "./support/browser.ts";
+import { createHome } from "./support/browser.ts";
+import { openConnectedWindow } from "./support/connected-window.ts";
 import { dropFiles } from "./support/drop-files.ts";
 import { writeTree } from "./support/remote-tree.ts";
 import { startSshServer } from "./support/ssh-server.ts";
-import { waitUntil } from "./support/wait.ts";
 
 test("dropped files are uploaded, and a download survives a pause and a lost link", async (t) => {
   const server = await startSshServer(t);
   const remote = writeTree(server, "shop", { "notes.txt": "old" });
-  const application = await startApplication(t);
-  const page = await application.mainPage();
-  const [local, downloads] = [path.join(application.home, "out"), path.join(application.home, "in")];
+  const home = createHome(t);
+  const [local, downloads] = [path.join(home, "out"), path.join(home, "in")];
   const archive = randomBytes(24 * 1024 * 1024);
   mkdirSync(path.join(local, "site"), { recursive: true });
   writeFileSync(path.join(local, "site", "index.html"), "<p>");
   writeFileSync(path.join(local, "notes.txt"), "new");
   writeFileSync(path.join(local, "dump.bin"), archive);
 
-  await page.getByText("新建连接").first().waitFor();
-  await page.evaluate(
-    async ([saved, folders]) => {
-      const { store } = window.zyravik;
-      await store.saveConnection(saved);
-      const settings = await store.getSettings();
-      const sftp = { ...settings.sftp, ...folders, askDownloadLocation: false };
-      await store.saveSettings({ ...settings, language: "en-US", sftp });
-    },
-    [server.connection({ name: "shop" }), { defaultRemotePath: remote, defaultLocalPath: downloads }] as const,
-  );
-  await waitUntil(async () => {
-    await page.evaluate(() => window.dispatchEvent(new Event("focus")));
-    return page.getByRole("button", { name: "New tab" }).isVisible();
+  const { page } = await openConnectedWindow(t, server.connection(), {
+    sftp: { defaultLocalPath: downloads, askDownloadLocation: false },
   });
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
-  const listed = (name: string) => page.locator(`[role=row][data-path="${remote}/${name}"]`);
+  const listed = (name: string) => page.locator(`[role=grid] [data-path="${remote}/${name}"]`);
   const row = (name: string, status: string) =>
     page.locator(".transfer-row", { hasText: name }).filter({ hasText: status });
-  await page.getByRole("button", { name: "New tab" }).click();
-  await page.getByRole("button", { name: "Connect to shop" }).click();
 
+  await page.locator(`[role=grid] [data-path="${remote}"]`).dblclick();
   await listed("notes.txt").waitFor();
   await dropFiles(
     listed("notes.txt"),
@@ -71,7 +57,7 @@ test("dropped files are uploaded, and a download survives a pause and a lost lin
   assert.ok(!existsSync(path.join(downloads, "dump.bin")));
 
   await page.keyboard.press("Control+Shift+T");
-  await listed("dump.bin").waitFor();
+  await page.locator("[role=grid] [data-path]").first().waitFor();
   await press("Remove limit");
   await press("Continue dump.bin");
   await row("dump.bin", "Download complete").waitFor();
