@@ -34,7 +34,6 @@ test("dropped files are uploaded, and a download survives a pause and a lost lin
     listed("notes.txt"),
     ["site", "notes.txt", "dump.bin"].map((name) => path.join(local, name)),
   );
-  await page.getByRole("button", { name: "Overwrite" }).waitFor(); await page.waitForTimeout(500); await page.screenshot({ path: "/tmp/shots/t1.png" }); // SHOT
   await press("Overwrite");
   await row("index.html", "Upload complete").waitFor();
   await listed("dump.bin").waitFor();
@@ -45,18 +44,18 @@ test("dropped files are uploaded, and a download survives a pause and a lost lin
   await page.keyboard.type("0.1\n");
   await listed("dump.bin").click();
   await press("Download selected files or folders");
-  await row("dump.bin", "Downloading").getByText(/K\/24M|M\/24M/).waitFor();
-  await page.waitForTimeout(3000); await page.getByRole("button", { name: /^All/ }).click(); await page.screenshot({ path: "/tmp/shots/t2.png" }); await page.getByRole("button", { name: /^Active/ }).click(); // SHOT
+  await row("dump.bin", "Downloading")
+    .getByText(/K\/24M|M\/24M/)
+    .waitFor();
   await press("Pause dump.bin");
   await press("Resume dump.bin");
   await row("dump.bin", "Downloading").waitFor();
   await server.dropLinks();
   await page.getByRole("button", { name: "Failed (1)" }).click();
   await row("dump.bin", "Download failed").waitFor();
-  await page.screenshot({ path: "/tmp/shots/t3.png" }); // SHOT
   assert.ok(!existsSync(path.join(downloads, "dump.bin")));
 
-  await page.keyboard.press("Control+Shift+T");
+  // A session that loses its link under a request connects again by itself.
   await page.locator("[role=grid] [data-path]").first().waitFor();
   await press("Remove limit");
   await press("Continue dump.bin");

@@ -52,6 +52,7 @@ export function Button({
   ];
   const button = (
     <button
+      aria-label={iconOnly ? tooltip : undefined}
       {...attributes}
       ref={holders}
       type={type}

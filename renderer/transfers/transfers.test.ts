@@ -17,15 +17,17 @@ import { isSafeLocalFileName } from "./local-paths.ts";
 import { followTransferProgress } from "./progress-feed.ts";
 import { useTransferQuestions } from "./questions.ts";
 
-const storage = new Map<string, string>();
-const localStorage = { getItem: (key: string) => storage.get(key), setItem: storage.set.bind(storage) };
-Object.defineProperty(globalThis, "localStorage", { value: localStorage });
 await switchLanguage("en-US");
 followTransferProgress();
 followRowsInPopover();
 
 const { batchUpdateTransfers, clearCompletedTransfers } = useSftpStore.getState();
-const item = (id: string, changes: Partial<TransferItem> = {}) => ({ ...EMPTY_TRANSFER, id, sessionId: "web", ...changes });
+const item = (id: string, changes: Partial<TransferItem> = {}) => ({
+  ...EMPTY_TRANSFER,
+  id,
+  sessionId: "web",
+  ...changes,
+});
 const rows = () => useSftpStore.getState().transfers;
 const notices: string[] = [];
 useAppStore.setState({
@@ -47,7 +49,7 @@ beforeEach(() => {
   useConnectionStore.getState().setActiveTab("web");
   core.calls = [];
   notices.length = 0;
-  storage.clear();
+  localStorage.removeItem(TRANSFER_HISTORY_STORAGE_KEY);
 });
 
 test("snapshots keep their order across the three events, and only those of the window's sessions count", async () => {
@@ -79,7 +81,7 @@ test("a save keeps what another window has stored, and what was cleared stays aw
   const storedIds = () => loadTransferHistory().map(({ id, status }) => `${id} ${status}`);
   batchUpdateTransfers([item("own", { status: "completed" }), item("cut"), item("root", { hidden: true })]);
   const foreign = [item("other", { status: "failed" }), { id: "broken", filename: {} }, null];
-  storage.set(TRANSFER_HISTORY_STORAGE_KEY, JSON.stringify(foreign));
+  localStorage.setItem(TRANSFER_HISTORY_STORAGE_KEY, JSON.stringify(foreign));
   await saveBeforeLeaving();
   assert.deepEqual(storedIds(), ["other failed", "own completed", "cut cancelled"]);
   clearCompletedTransfers();
@@ -116,7 +118,8 @@ test("a second download to the name of an unfinished one asks first", async () =
 });
 
 test("a server's name becomes a local one only when it is a plain name there", () => {
-  for (const name of ["", "..", " a", "a\\..\\b", "a\nb"]) assert.equal(isSafeLocalFileName(name, "linux"), false, name);
+  for (const name of ["", "..", " a", "a\\..\\b", "a\nb"])
+    assert.equal(isSafeLocalFileName(name, "linux"), false, name);
   for (const name of ["a:b", "a.", "Nul.txt", "COM1"]) {
     assert.deepEqual([isSafeLocalFileName(name, "linux"), isSafeLocalFileName(name, "win32")], [true, false], name);
   }

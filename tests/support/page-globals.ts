@@ -12,6 +12,16 @@ Object.assign(globalThis, {
   requestAnimationFrame: (callback: () => void) => queueMicrotask(callback),
 });
 
+const stored = new Map<string, string>();
+Object.defineProperty(globalThis, "localStorage", {
+  configurable: true,
+  value: {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => void stored.set(key, value),
+    removeItem: (key: string) => void stored.delete(key),
+  },
+});
+
 const port = { send: (text: string) => core.receive(text), onMessage: (_text: string) => {} };
 core.send = (text) => port.onMessage(text);
 // biome-ignore lint/security/noGlobalEval: the bridge is handed to pages as text, here as there
