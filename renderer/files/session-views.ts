@@ -8,6 +8,7 @@ import { useConnectionStore } from "../state/connection-store.ts";
 import { listingKey } from "../state/remote-files.ts";
 import { onLinkLost, onSessionReleased } from "../state/session-lifecycle.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
+import { useWorkbenchStore } from "../state/workbench-store.ts";
 import { closeContextMenu } from "./menu/menu-store.ts";
 import { usePanelStore } from "./panel-store.ts";
 import { clearSearch } from "./search.ts";
@@ -21,6 +22,8 @@ onSessionReleased((sessionId) => views.delete(sessionId));
 export function followSessionViews(): () => void {
   let shown: { sessionId?: string; path?: string; isConnected?: boolean } = {};
   const update = () => {
+    // After a reload the sessions are back before the settings, which name the starting directory.
+    if (!useWorkbenchStore.getState().settingsReady) return;
     const before = shown;
     const sessionId = getActiveSessionId();
     shown = sessionId ? { sessionId, path: getCurrentPath(sessionId), isConnected: isConnected(sessionId) } : {};
@@ -36,6 +39,7 @@ export function followSessionViews(): () => void {
   };
   const subscriptions = [
     useConnectionStore.subscribe(update),
+    useWorkbenchStore.subscribe(({ settingsReady }, before) => settingsReady !== before.settingsReady && update()),
     useSftpStore.subscribe(({ currentPaths, syncPaths }, before) => {
       if (currentPaths !== before.currentPaths || syncPaths !== before.syncPaths) update();
     }),

@@ -39,11 +39,16 @@ export async function loadDir(path: string, notifiesFailure = true): Promise<boo
 export const loadDirForSession = async (sessionId: string, path: string, isForeground = false): Promise<boolean> =>
   (await loadDirectory(sessionId, path, isForeground)) === "loaded";
 
-/** A foreground load aborts the foreground load before it. */
+function shownKey(): string | undefined {
+  const sessionId = getActiveSessionId();
+  return sessionId && listingKey(sessionId, getCurrentPath(sessionId));
+}
+
+/** A foreground load aborts the foreground load before it, unless the panel still shows that directory. */
 export function loadDirectory(sessionId: string, path: string, isForeground: boolean): Promise<LoadOutcome> {
   const key = listingKey(sessionId, path);
   if (isForeground) {
-    if (foregroundKey && foregroundKey !== key) abortLoad(foregroundKey);
+    if (foregroundKey && foregroundKey !== key && foregroundKey !== shownKey()) abortLoad(foregroundKey);
     foregroundKey = key;
   }
   const pending = pendingLoads.get(key);

@@ -1,4 +1,5 @@
 import { useConnectionStore } from "../state/connection-store.ts";
+import { emitLinkLost } from "../state/session-lifecycle.ts";
 
 /**
  * Starts an ended session anew under its id; its tab and terminal stay. False when its saved connection is gone.
@@ -15,6 +16,8 @@ export async function reconnectSession(sessionId: string): Promise<boolean> {
     disconnectedAt: undefined,
     disconnectReason: undefined,
   });
+  // A session that the page gave up by itself has had no such event from the core.
+  emitLinkLost(sessionId, "connecting");
   await window.zyravik.ssh.reconnect(sessionId, connection);
   return true;
 }

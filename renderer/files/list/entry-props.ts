@@ -21,7 +21,8 @@ export interface DrawnEntries {
   entries: EntryState[];
   totalCount: number;
   topSpace: number;
-  bottomSpace: number;
+  /** Set outright: were it to follow the rows, it would shrink while they are replaced and the list would jump. */
+  totalHeight: number;
 }
 
 /** What rows and cells have in common. */

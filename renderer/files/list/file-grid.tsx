@@ -17,7 +17,7 @@ const MIN_CELL_WIDTH_PX = 96;
 export const getGridColumnCount = (width: number): number =>
   Math.max(1, Math.floor((width - GRID_GAP_PX) / (MIN_CELL_WIDTH_PX + GRID_GAP_PX)));
 
-export function FileGrid({ entries, topSpace, bottomSpace, columnCount }: DrawnEntries & { columnCount: number }) {
+export function FileGrid({ entries, topSpace, totalHeight, columnCount }: DrawnEntries & { columnCount: number }) {
   const t = useText();
   return (
     <div
@@ -27,7 +27,8 @@ export function FileGrid({ entries, topSpace, bottomSpace, columnCount }: DrawnE
         gridTemplateColumns: `repeat(${columnCount}, minmax(0, 1fr))`,
         gridAutoRows: GRID_CELL_HEIGHT_PX,
         gap: GRID_GAP_PX,
-        padding: `${topSpace + GRID_GAP_PX}px ${GRID_GAP_PX}px ${bottomSpace}px`,
+        padding: `${topSpace + GRID_GAP_PX}px ${GRID_GAP_PX}px 0`,
+        height: totalHeight,
       }}
       aria-label={t("dataTableA11y.sftpFileList")}
       aria-multiselectable="true"
@@ -36,7 +37,7 @@ export function FileGrid({ entries, topSpace, bottomSpace, columnCount }: DrawnE
       {entries.map((state) => (
         <FileCell key={state.entry.path} {...state} />
       ))}
-      <HoverCard />
+      <HoverCard entries={entries} />
     </div>
   );
 }
@@ -49,8 +50,8 @@ const FileCell = memo(function FileCell(props: EntryState) {
       {...entryProps(props)}
       role="option"
       className="file-grid__cell"
-      onMouseEnter={(event) => event.buttons === 0 && showGridTooltip(entry, event.currentTarget)}
-      onMouseLeave={hideGridTooltip}
+      onPointerOver={(event) => event.buttons === 0 && showGridTooltip(entry, event.currentTarget)}
+      onPointerLeave={hideGridTooltip}
     >
       <EntryIcon entry={entry} />
       {isRenamed ? <RenameField entry={entry} /> : <span className="file-grid__name">{entry.name}</span>}
@@ -66,10 +67,11 @@ function showGridTooltip(entry: RemoteFileEntry, cell: HTMLElement): void {
   usePanelStore.setState({ gridTooltip: { entry, x, y } });
 }
 
-function HoverCard() {
+function HoverCard({ entries }: Pick<DrawnEntries, "entries">) {
   const t = useText();
   const card = usePanelStore((state) => (state.inlineRename ? null : state.gridTooltip));
-  if (!card) return null;
+  // A cell that is scrolled away from under the pointer reports no leaving.
+  if (!card || !entries.some(({ entry }) => entry === card.entry)) return null;
   const { entry, x, y } = card;
   return createPortal(
     <div role="tooltip" className="file-hover-card" style={{ left: x, top: y }}>

@@ -32,7 +32,7 @@ export function FileList({ sessionId }: { sessionId: string }) {
   const viewMode = usePanelStore((state) => state.viewMode);
   const contentKey = [viewMode, hasSearchResults, path].join();
   const listWindow = useListWindow(area, { sessionId, contentKey, viewMode, count: files.length });
-  const { startIndex, endIndex, topSpace, bottomSpace, columnCount, revealIndex } = listWindow;
+  const { startIndex, endIndex, topSpace, totalHeight, columnCount, revealIndex } = listWindow;
   const { isDragOver, dropHandlers } = useFileDrop(commands.drop);
   const showLoading = useDelayedVisibility(isLoading);
   useKeptFocus(area, isLoading);
@@ -62,7 +62,7 @@ export function FileList({ sessionId }: { sessionId: string }) {
     })),
     totalCount: files.length,
     topSpace,
-    bottomSpace,
+    totalHeight,
   };
 
   // At once, so that the next key of a repeat starts from the new entry.

@@ -11,7 +11,7 @@ import { type DrawnEntries, type EntryState, entryProps } from "./entry-props.ts
 import { TableHeader } from "./table-header.tsx";
 import "./file-table.css";
 
-export function SftpFileTable({ entries, totalCount, topSpace, bottomSpace }: DrawnEntries) {
+export function SftpFileTable({ entries, totalCount, topSpace, totalHeight }: DrawnEntries) {
   const t = useText();
   const widths = useSftpStore((state) => state.columnWidths);
   const visibility = useSftpStore((state) => state.columnVisibility);
@@ -29,7 +29,7 @@ export function SftpFileTable({ entries, totalCount, topSpace, bottomSpace }: Dr
       aria-multiselectable="true"
     >
       <TableHeader />
-      <tbody style={{ paddingTop: topSpace, paddingBottom: bottomSpace }}>
+      <tbody style={{ paddingTop: topSpace, height: totalHeight }}>
         {entries.map((state) => (
           <FileRow key={state.entry.path} {...state} visibility={visibility} t={t} />
         ))}

@@ -55,7 +55,7 @@ export function useListWindow(
     startIndex: firstRow * columnCount,
     endIndex: Math.min(count, endRow * columnCount),
     topSpace: firstRow * rowHeight,
-    bottomSpace: (rowCount - endRow) * rowHeight + BLANK_SPACE_PX,
+    totalHeight: rowCount * rowHeight + BLANK_SPACE_PX,
     columnCount,
     revealIndex(index: number) {
       const top = Math.floor(index / columnCount) * rowHeight;

@@ -53,10 +53,7 @@ export function Breadcrumb({ sessionId, path }: { sessionId: string; path: strin
             icon={<ChevronLeft />}
             tooltip={t("sftp.foldedSegments")}
             aria-haspopup="menu"
-            onClick={(event) => {
-              event.stopPropagation(); // or it would count as a click outside the dropdown that it replaces
-              handleFoldArrow(positionBelow(event.currentTarget));
-            }}
+            onClick={(event) => handleFoldArrow(positionBelow(event.currentTarget))}
           />
         )}
         {segments.map(({ name, path }, index) => (
@@ -76,10 +73,7 @@ export function Breadcrumb({ sessionId, path }: { sessionId: string; path: strin
               data-tooltip={t("sftp.subdirsTooltip")}
               aria-label={t("sftp.viewSubdirsOf", { path })}
               aria-haspopup="menu"
-              onClick={(event) => {
-                event.stopPropagation();
-                void handleBreadcrumbArrow(path, positionBelow(event.currentTarget));
-              }}
+              onClick={(event) => handleBreadcrumbArrow(path, positionBelow(event.currentTarget))}
             />
           </div>
         ))}
@@ -96,7 +90,7 @@ function PlacesDropdown({ places, showsPaths, ...dropdown }: OpenDropdown & { on
     void selectDir(path);
   };
   return (
-    <Dropdown {...dropdown}>
+    <Dropdown {...dropdown} closesOnTab>
       {places.length === 0 && <p className="file-dropdown__note">{t("sftp.subdirs")}</p>}
       {places.map(({ name, path }) => (
         <ContextMenuItem key={path} data-tooltip={showsPaths ? path : undefined} onClick={() => go(path)}>

@@ -11,15 +11,30 @@ export function positionBelow(button: Element): Position {
   return { left, top: bottom + 4 };
 }
 
+interface DropdownProps {
+  position: Position;
+  label: string;
+  /** For a menu without controls that only the Tab key reaches. */
+  closesOnTab?: boolean;
+  onClose(): void;
+  children: ReactNode;
+}
+
 /** A menu below a button of the toolbar. */
-export function Dropdown(props: { position: Position; label: string; onClose(): void; children: ReactNode }) {
-  const { position, label, onClose, children } = props;
+export function Dropdown({ position, label, closesOnTab, onClose, children }: DropdownProps) {
   const menu = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     if (menu.current) keepInsideWindow(menu.current);
   });
   return (
-    <ContextMenu ref={menu} className="file-dropdown" style={position} aria-label={label} onClose={onClose}>
+    <ContextMenu
+      ref={menu}
+      className="file-dropdown"
+      style={position}
+      aria-label={label}
+      onClose={onClose}
+      onKeyDown={({ key }) => closesOnTab && key === "Tab" && onClose()}
+    >
       {children}
     </ContextMenu>
   );

@@ -39,7 +39,8 @@ export function DirectoryTree({ sessionId }: { sessionId: string }) {
   const { viewport, reveal } = useScroller(scroller);
   const offset = Math.min(viewport.scrollOffset, (rows.length - 1) * ROW_HEIGHT_PX);
   const range = useVirtualList(rows.length, ROW_HEIGHT_PX, viewport.height, offset, OVERSCAN_ROWS);
-  const revealRow = (index: number) => reveal(index * ROW_HEIGHT_PX, (index + 1) * ROW_HEIGHT_PX + 2 * PADDING_PX);
+  // With a row to spare, since a long name among the new rows brings a scroll bar.
+  const revealRow = (index: number) => reveal(index * ROW_HEIGHT_PX, (index + 2) * ROW_HEIGHT_PX + PADDING_PX);
   useKeptFocus(scroller);
 
   const [treeActivePath, setTreeActivePath] = useState(currentPath);

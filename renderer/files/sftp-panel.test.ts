@@ -1,0 +1,131 @@
+import assert from "node:assert/strict";
+import test, { type TestContext } from "node:test";
+import type { Page } from "playwright-core";
+import { waitForNotice } from "../../tests/support/notices.ts";
+import { openTabs } from "../../tests/support/open-tabs.ts";
+import { serveListings } from "../../tests/support/remote-listings.ts";
+import { StandInCore } from "../../tests/support/stand-in-core.ts";
+import { waitUntil } from "../../tests/support/wait.ts";
+
+const item = (page: Page, path: string) => page.locator(`.file-list [data-path="${path}"]`);
+const hasFocus = (page: Page, path: string) => page.locator(`[data-path="${path}"]:focus`).waitFor();
+const selected = (page: Page) =>
+  page.locator('.file-list [aria-selected="true"]').evaluateAll((items) => items.map(({ dataset }) => dataset.path));
+
+async function openPanel(t: TestContext, paths: string[]) {
+  const core = new StandInCore();
+  serveListings(core, ["/root/", ...paths]);
+  const { page } = await openTabs(t, { web: "connected" }, { core });
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  return { core, page, press };
+}
+
+test("the keyboard alone gets through 10,000 files, in the list, the grid and the tree", async (t) => {
+  const file = (index: number) => `/root/big/${String(index).padStart(4, "0")}`;
+  const { page, press } = await openPanel(t, [
+    "/root/big/",
+    ...Array.from({ length: 10_000 }, (_, index) => file(index)),
+  ]);
+  await item(page, "/root/big").click();
+  await press("Enter");
+  await hasFocus(page, file(0));
+  await press("End", "Shift+ArrowUp", "Control+ArrowUp", "Control+ArrowUp", "Control+Space");
+  assert.deepEqual(await selected(page), [9996, 9998, 9999].map(file));
+  const area = page.locator(".file-list__area");
+  const [last, visible] = await Promise.all([item(page, file(9999)).boundingBox(), area.boundingBox()]);
+  assert.ok(last && visible && last.y + last.height <= visible.y + visible.height, "the last row is in view");
+  assert.ok((await page.locator(".file-list [data-path]").count()) < 100);
+
+  // Scrolled far from the focused row, Tab still finds a row.
+  await page.getByRole("separator", { name: "Resize Owner/Group column" }).focus();
+  await area.evaluate((element) => element.scrollTo(0, 5000 * 27));
+  await item(page, file(5000)).waitFor();
+  await press("Tab", "ArrowDown");
+  await hasFocus(page, file(4989));
+
+  await page.getByRole("button", { name: "Switch to thumbnail view" }).click();
+  await item(page, file(0)).click();
+  await press("ArrowDown");
+  const [first, below] = await Promise.all([item(page, file(0)).boundingBox(), page.locator(":focus").boundingBox()]);
+  assert.ok(first && below && below.x === first.x && below.y > first.y);
+  await press("Backspace");
+  await hasFocus(page, "/root/big");
+
+  await page.getByRole("treeitem", { name: "root" }).click();
+  await press("ArrowRight");
+  await page.getByRole("treeitem", { name: "big" }).waitFor();
+  await press("ArrowRight", "ArrowRight", "End");
+  await hasFocus(page, file(9999));
+  await press("ArrowLeft", "ArrowLeft", "Enter");
+  await item(page, file(0)).waitFor();
+  assert.equal(await page.getByRole("treeitem").count(), 3);
+});
+
+test("clicks and the marquee select, and the columns sort and keep their settings", async (t) => {
+  const [a, b, c] = ["/root/a.txt", "/root/b.js", "/root/c.zip"];
+  const { page, press } = await openPanel(t, [c, a, b]);
+  await item(page, b).click({ modifiers: ["Shift"] });
+  await item(page, c).click({ modifiers: ["Shift"] });
+  assert.deepEqual(await selected(page), [b, c]);
+
+  // It begins and ends in one row, so the browser reports a click as well.
+  const { x, y } = (await item(page, b).boundingBox()) ?? assert.fail();
+  await page.keyboard.down("Control");
+  await page.mouse.move(x + 20, y + 5);
+  await page.mouse.down();
+  await page.mouse.move(x + 80, y + 20);
+  await page.mouse.up();
+  await page.keyboard.up("Control");
+  assert.deepEqual(await selected(page), [b]);
+  await page.mouse.click(x + 20, y + 70);
+  assert.deepEqual(await selected(page), []);
+
+  await page.getByRole("columnheader", { name: /^Type/ }).click();
+  await page.getByRole("separator", { name: "Resize Type column" }).focus();
+  await press("Shift+ArrowRight");
+  assert.deepEqual(await page.locator(".file-list tbody td:nth-child(3)").allTextContents(), [
+    "JavaScript",
+    "Text",
+    "ZIP archive",
+  ]);
+  await page.getByRole("button", { name: "Columns" }).click();
+  await page.getByRole("checkbox", { name: "Size" }).uncheck();
+  await page.waitForFunction(() => localStorage["zyravik.sftpColumns.v1"]?.includes('"size":false'));
+  await page.reload();
+  await item(page, a).waitFor();
+  assert.equal(await page.getByRole("columnheader", { name: /^Size/ }).count(), 0);
+  assert.equal(await page.getByRole("separator", { name: "Resize Type column" }).getAttribute("aria-valuenow"), "100");
+});
+
+test("a typed path is submitted once, and a long one folds from the left", async (t) => {
+  const names = Array.from({ length: 12 }, (_, index) => `a-long-directory-${index}`);
+  const directories = names.map((_, index) => `/${names.slice(0, index + 1).join("/")}`);
+  const { core, page, press } = await openPanel(
+    t,
+    directories.map((path) => `${path}/`),
+  );
+  const type = async (path: string) => {
+    await page.getByRole("button", { name: "Path", exact: true }).click();
+    await page.getByRole("textbox", { name: "Path" }).fill(path);
+    await press("Enter", "Tab");
+  };
+  await page.getByText("This directory is empty").waitFor();
+  await type("home");
+  await waitForNotice(page, "Invalid path format");
+  await type("/missing");
+  await waitForNotice(page, "Path does not exist or is inaccessible");
+  assert.equal(core.callsOf("sftp:list-stream").filter(([, path]) => path === "/missing").length, 1);
+
+  await type(` ${directories.at(-1)}/ `);
+  await page.getByRole("button", { name: "Show hidden path segments" }).click();
+  const hidden = await page.getByRole("menuitem").allTextContents();
+  const shown = await page.locator(".breadcrumb__name:visible").allTextContents();
+  assert.deepEqual([...hidden, ...shown], ["Root", ...names]);
+  await page.getByRole("menuitem", { name: "Root" }).click();
+  await page.getByRole("button", { name: "View subdirectories of /", exact: true }).click();
+  await page.getByRole("menuitem", { name: names[0] }).click();
+  await page.getByRole("button", { name: "Bookmark", exact: true }).click();
+  await waitUntil(() => Object.values(core.settings.sftp.bookmarks ?? {}).join() === directories[0]);
+});
