@@ -25,7 +25,6 @@ export const shell = {
     taskSeparator: ", ",
     connectionStatusNotice: '"{{title}}" connection status: {{status}}; the connection may have been dropped',
     brandAria: "Zyravik, {{text}}",
-    comingLater: "This panel isn't available yet",
     remoteDesktopFailed: "Remote Desktop failed: {{message}}",
   },
   findBar: {

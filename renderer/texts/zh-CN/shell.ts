@@ -22,7 +22,6 @@ export const shell = {
     taskSeparator: "、",
     connectionStatusNotice: '"{{title}}" 连接状态: {{status}}，可能已断开',
     brandAria: "Zyravik，{{text}}",
-    comingLater: "此面板尚未提供",
     remoteDesktopFailed: "远程桌面出错: {{message}}",
   },
   findBar: {

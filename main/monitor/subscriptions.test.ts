@@ -1,0 +1,144 @@
+import assert from "node:assert/strict";
+import { type TestContext, test } from "node:test";
+import type { MonitorData } from "../../bridge/records/monitoring.ts";
+import { frameText } from "../../tests/support/monitor-samples.ts";
+import { connection } from "../../tests/support/records.ts";
+import { MonitorSubscriptions } from "./subscriptions.ts";
+
+const PAGE = 1;
+
+/** Monitors on a clock of their own, over sessions to one server whose channels print what the test says. */
+function startMonitors(t: TestContext) {
+  t.mock.timers.enable({ apis: ["Date", "setTimeout", "setInterval"], now: 1_000_000 });
+  const world = { connected: new Set(["a", "b"]), isMoving: false, refusesShell: false };
+  const log: string[] = [];
+  const records: MonitorData[] = [];
+  const listeners = new Map<string, (text: string) => void>();
+  const listen = (channel: string) => (id: string, listener: (text: string) => void) => {
+    listeners.set(`${channel} ${id}`, listener);
+    return () => void listeners.delete(`${channel} ${id}`);
+  };
+  const monitors = new MonitorSubscriptions(
+    {
+      ssh: {
+        isConnected: (id) => world.connected.has(id),
+        getConnectionConfig: (id) => connection({ host: id === "a" ? "web.test" : " WEB.test" }),
+        monitorShellOpen: async (id) => {
+          log.push(`shell ${id}`);
+          if (world.refusesShell) throw new Error("refused");
+        },
+        monitorProcessOpen: async (id) => void log.push(`process ${id}`),
+        monitorShellClose: (id) => void log.push(`close ${id}`),
+        monitorProcessClose: () => {},
+        onMonitorShellData: listen("shell"),
+        onMonitorProcessData: listen("process"),
+        onMonitorShellClose: () => () => {},
+      },
+      isWindowMoving: () => world.isMoving,
+      ping: async () => ({ latency: log.push("ping"), ttl: 64 }),
+    },
+    { sendData: (_page, _id, data) => records.push(data), sendProblem: (_page, _id, reason) => log.push(reason) },
+  );
+  let seq = 0;
+  const print = (channel: string, text: string) => listeners.get(channel)?.(text);
+  /** Lets time pass, with session "a" printing a frame each second if asked, and answers with what happened. */
+  async function pass(seconds: number, { frames = false, pings = false } = {}): Promise<string[]> {
+    for (let half = 0; half < seconds * 2; half += 1) {
+      await new Promise(setImmediate);
+      if (frames && half % 2 === 0) print("shell a", frameText(seq++));
+      t.mock.timers.tick(500);
+    }
+    await new Promise(setImmediate);
+    return log.splice(0).filter((entry) => pings || entry !== "ping");
+  }
+  return { monitors, world, records, print, pass };
+}
+
+const processBlock = (...cpus: number[]) => {
+  const rows = cpus.map((cpu, pid) => [pid, "root", "-", cpu, 0, 1, 1, "R", 1, "job"].join("\x1f"));
+  return ["---PROC_BEGIN---", "---PROC_TOTAL--- 9", ...rows, "---PROC_END---", ""].join("\n");
+};
+
+test("a collector outlives its last window by a minute, without pings, and a returning window sees figures at once", async (t) => {
+  const { monitors, records, pass } = startMonitors(t);
+  monitors.subscribe("a", PAGE);
+  assert.deepEqual(await pass(7, { frames: true, pings: true }), ["shell a", "process a", "ping", "ping"]);
+  monitors.unsubscribe("a", PAGE);
+  records.length = 0;
+  assert.deepEqual(await pass(50, { frames: true, pings: true }), []);
+  monitors.subscribe("a", PAGE);
+  assert.equal(records.length, 1);
+  monitors.unsubscribePage(PAGE);
+  assert.ok(!(await pass(59, { frames: true })).includes("close a"));
+  assert.ok((await pass(1)).includes("close a"));
+  assert.deepEqual(await pass(600), []);
+});
+
+test("a stalled collector is rebuilt, one that never delivers is reported once and then left alone for a while", async (t) => {
+  const { monitors, pass } = startMonitors(t);
+  const rebuild = ["close a", "shell a", "process a"];
+  monitors.subscribe("a", PAGE);
+  await pass(2, { frames: true });
+  assert.deepEqual(await pass(7), []);
+  assert.deepEqual(await pass(1), rebuild);
+  assert.deepEqual(await pass(32), rebuild);
+  assert.deepEqual(await pass(32), ["no-valid-frames", ...rebuild]);
+  assert.deepEqual(await pass(298), []);
+  assert.deepEqual((await pass(2)).slice(-3), rebuild);
+  assert.deepEqual(await pass(298), []);
+});
+
+test("a stalled source that nobody follows hands the server to the session that shares it", async (t) => {
+  const { monitors, pass } = startMonitors(t);
+  monitors.subscribe("a", PAGE);
+  monitors.subscribe("b", PAGE);
+  monitors.unsubscribe("a", PAGE);
+  assert.ok(!(await pass(62, { frames: true })).some((entry) => /close|b$/.test(entry)));
+  assert.deepEqual(await pass(10), ["close a", "shell b", "process b"]);
+});
+
+test("a refused channel is tried three times, and reported again after a restart", async (t) => {
+  const { monitors, world, pass } = startMonitors(t);
+  const attempts = ["shell a", "shell a", "shell a", "shell-open-failed"];
+  world.refusesShell = true;
+  monitors.subscribe("a", PAGE);
+  assert.deepEqual(await pass(200), attempts);
+  monitors.restart("a", PAGE);
+  assert.deepEqual(await pass(5), ["close a", ...attempts]);
+});
+
+test("a collector waits a minute for its session, and a later start builds a new one", async (t) => {
+  const { monitors, world, pass } = startMonitors(t);
+  world.connected.clear();
+  monitors.subscribe("a", PAGE);
+  assert.deepEqual(await pass(100), ["connect-timeout", "close a"]);
+  monitors.subscribe("a", PAGE);
+  assert.deepEqual(await pass(50), []);
+  world.connected.add("a");
+  assert.deepEqual(await pass(20), ["shell a", "process a"]);
+});
+
+test("a silent process channel is reopened and then reported, and a slight overshoot is clamped", async (t) => {
+  const { monitors, records, print, pass } = startMonitors(t);
+  monitors.subscribe("a", PAGE);
+  await pass(2, { frames: true });
+  print("process a", processBlock(201, 900, 12.34));
+  assert.deepEqual(
+    records.at(-1)?.topProcesses.map(({ cpu }) => cpu),
+    ["200.0", "12.3"],
+  );
+  assert.deepEqual(await pass(16, { frames: true }), ["process a"]);
+  assert.deepEqual(await pass(16, { frames: true }), ["process a", "process-silent"]);
+});
+
+test("frames wait while a window moves, and all arrive afterwards", async (t) => {
+  const { monitors, world, records, pass } = startMonitors(t);
+  monitors.subscribe("a", PAGE);
+  await pass(1, { frames: true });
+  world.isMoving = true;
+  assert.deepEqual(await pass(40, { frames: true, pings: true }), []);
+  assert.equal(records.length, 1);
+  world.isMoving = false;
+  await pass(1, { frames: true });
+  assert.equal(records.length, 42);
+});

@@ -1,0 +1,48 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { monitorRecord, topProcess } from "../../../tests/support/monitor-samples.ts";
+import { waitForNotice } from "../../../tests/support/notices.ts";
+import { openTabs } from "../../../tests/support/open-tabs.ts";
+import { waitUntil } from "../../../tests/support/wait.ts";
+
+test("the panel shows the server of the active tab, and says why when it cannot", async (t) => {
+  const { core, page } = await openTabs(t, { web: "connected", db: "connected", gone: "disconnected" });
+  const panel = page.getByRole("region", { name: "Performance monitor" });
+  const shows = (text: string | RegExp) => panel.getByText(text).first().waitFor();
+  const failures = panel.getByText("Collection failed");
+  await shows("Collecting…");
+
+  // The page's clock stands still, so that no figure grows old on a busy machine.
+  const now = Date.now();
+  await page.clock.setFixedTime(now);
+  const record = monitorRecord({ ping: { latency: 12.5, sampledAt: now } });
+  const send = (timestamp: number, topProcesses = [topProcess("postgres", 150)]) =>
+    core.emit("monitor:data", "web", { ...record, cpu: { ...record.cpu, timestamp }, topProcesses });
+  send(now);
+  for (const text of ["25%", "0.5/2T", "2.00G/4.00G", "1d 1h 0m", "0.15 0.10 0.05", /^1\.5$/, /^2K\/s$/])
+    await shows(text);
+  await page.locator(".status-bar").getByText("13ms").waitFor();
+  await panel.getByText("web.test").click();
+  await waitUntil(() => core.callsOf("system:clipboard-write")[0]?.[0] === "web.test");
+
+  core.emit("monitor:unavailable", "web", "process-silent");
+  await waitForNotice(page, "The process sampling channel");
+  await failures.waitFor();
+  assert.equal(await panel.getByRole("status").count(), 0);
+  send(now + 1);
+  await failures.waitFor({ state: "detached" });
+
+  await page.clock.setFixedTime(now + 11_000);
+  await panel.getByRole("status").getByText("Data stopped updating").waitFor();
+  await page.locator(".status-bar").getByText("--").waitFor();
+
+  await page.getByRole("tab", { name: "db" }).click();
+  await shows("db.test");
+  assert.doesNotMatch(await panel.innerText(), /25%|postgres|K\/s|stopped/);
+  core.emit("monitor:unavailable", "db", "remote-shell-unsupported");
+  core.emit("monitor:unavailable", "db", "shell-closed");
+  await waitForNotice(page, "basic monitoring requires bash");
+  await page.getByRole("tab", { name: "gone" }).click();
+  await shows("Waiting for connection");
+  assert.equal(await page.getByText("exited immediately").count(), 0);
+});
