@@ -3,13 +3,14 @@
  * OpenSSH's own client. Everything is measured in one run, on one screen.
  */
 import { spawn } from "node:child_process";
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { chromium, type Page } from "playwright-core";
 import { build, type Rolldown } from "vite";
 import { startApplication } from "../tests/support/browser.ts";
 import { type SshServer, startSshServer } from "../tests/support/ssh-server.ts";
+import { processorSeconds } from "./processor-time.ts";
 import { connect, echoTime, ends, median, report, scope } from "./workbench.ts";
 
 const MB = 1_000_000;
@@ -180,14 +181,4 @@ async function idleShare(pid: number): Promise<string> {
     shares.push((100 * (processorSeconds(pid) - before)) / IDLE_SAMPLE_SECONDS);
   }
   return median(shares).toFixed(1);
-}
-
-/** What a program and all that it started have used so far. */
-function processorSeconds(pid: number): number {
-  const [, fields = ""] = readFileSync(`/proc/${pid}/stat`, "utf8").split(") ");
-  const own = (Number(fields.split(" ")[11]) + Number(fields.split(" ")[12])) / 100;
-  const children = readdirSync(`/proc/${pid}/task`).flatMap((thread) =>
-    readFileSync(`/proc/${pid}/task/${thread}/children`, "utf8").split(" ").filter(Boolean),
-  );
-  return children.reduce((sum, child) => sum + processorSeconds(Number(child)), own);
 }

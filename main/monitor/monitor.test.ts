@@ -1,13 +1,14 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { copyFileSync, mkdirSync, readdirSync, readFileSync, statfsSync, symlinkSync, writeFileSync } from "node:fs";
+import { copyFileSync, mkdirSync, readFileSync, statfsSync, symlinkSync, writeFileSync } from "node:fs";
 import { cpus, totalmem } from "node:os";
 import { join } from "node:path";
 import { after, type TestContext, test } from "node:test";
 import type { MonitorData } from "../../bridge/records/monitoring.ts";
 import { shellQuote } from "../../bridge/shell-quote.ts";
+import { collectorsOn } from "../../tests/support/collectors.ts";
 import { startSshCore } from "../../tests/support/ssh-core.ts";
-import { type SshServer, type SshServerOptions, startSshServer } from "../../tests/support/ssh-server.ts";
+import { type SshServerOptions, startSshServer } from "../../tests/support/ssh-server.ts";
 import { waitUntil } from "../../tests/support/wait.ts";
 
 const core = await startSshCore({ after });
@@ -57,20 +58,6 @@ function openWatchingPage(t: TestContext) {
 }
 
 const isNewerThan = (time: number) => (data: MonitorData) => data.cpu.timestamp > time;
-
-/** The pids of the frame and process loops that the server's sshd has started. */
-function collectorsOn({ port }: SshServer): string[] {
-  const read = (pid: string, file: string) => readFileSync(`/proc/${pid}/${file}`, "utf8");
-  return readdirSync("/proc").filter((pid) => {
-    try {
-      const isLoop = /MON2|zv-proc-collector/.test(read(pid, "cmdline"));
-      const leadsSession = isLoop && read(pid, "stat").split(" ")[5] === pid;
-      return leadsSession && read(pid, "environ").includes(` 127.0.0.1 ${port}\0`);
-    } catch {
-      return false; // It is no process, or ended while we were looking.
-    }
-  });
-}
 
 for (const [loginShell, tools] of [
   ["zsh", { awk: "gawk" }],

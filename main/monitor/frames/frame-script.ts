@@ -7,6 +7,7 @@ export const NO_BASH_MARKER = "---ZV_NO_BASH---";
 /**
  * Prints one frame a second. The counters are read together at the start of a cycle, without starting a process; the
  * slow tools run after them and only on some cycles. A frame is valid when it follows the last after about a second.
+ * That second passes while the tools run: added to it, they would cost a busy server every fifth frame's rates.
  *
  * A df that ran into the timeout (124, or 143 from BusyBox) is not tried in another form: the next would hang on the
  * same mount, and three waits are longer than the watchdog's patience.
@@ -23,6 +24,7 @@ while true; do
   stat=$(</proc/stat)
   mem=$(</proc/meminfo)
   load=$(</proc/loadavg)
+  sleep 1 &
   [[ $up =~ ^([0-9]+)[.]?([0-9]*) ]]
   fraction=\${BASH_REMATCH[2]}000
   upms=$((BASH_REMATCH[1] * 1000 + 10#\${fraction:0:3}))
@@ -59,7 +61,7 @@ while true; do
     ---S1--- "$disk" ---SPEED--- "$speeds" ---CONN--- "$conn" ---S1--- "---MON_END--- $seq---" || exit 0
   prevUp=$upms
   seq=$((seq + 1))
-  sleep 1
+  wait
 done`;
 
 /** The markers are put together on the server, so that a shell which echoes its command reports no problem. */
