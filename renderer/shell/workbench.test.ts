@@ -70,7 +70,7 @@ test("a window starts with the user's theme and language, and what it saves keep
     own: { a: 1 },
   } as never;
   const { page } = await openWorkbenchPage(t, { core, query: "?theme=light" });
-  await page.getByText("File Manager").waitFor();
+  await page.getByRole("region", { name: "Performance monitor" }).waitFor();
   assert.equal(await page.locator("html").getAttribute("data-theme"), "dark");
   assert.equal(await page.locator("html").getAttribute("lang"), "en-US");
   await page.waitForFunction(() => document.documentElement.dataset.effects === "on");
