@@ -1,12 +1,15 @@
 import path from "node:path";
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import { isProcessAlive } from "../../desktop/processes.ts";
-import type { Desktop } from "../../desktop/types.ts";
+import type { AppWindow, Desktop } from "../../desktop/types.ts";
 import { attachPage, registerHandle, registerOn } from "../ipc/frame.ts";
 import { getStoreDir } from "../utils/data-directory.ts";
+import { debugLog, messageOf } from "../utils/logs.ts";
 import { readJsonObject } from "../utils/read-json.ts";
 import { readProgress, stateFilesIn } from "./state-files.ts";
 
+const WIDTH = 460;
+const FIRST_HEIGHT = 172;
 const MIN_HEIGHT = 120;
 const MAX_HEIGHT = 400;
 
@@ -16,7 +19,7 @@ export async function createUpdateMonitorWindow(desktop: Desktop): Promise<void>
   const progressPath = process.env.ZYRAVIK_UPDATE_PROGRESS_PATH || stateFilesIn(getStoreDir()).progressPath;
   const isDark = readJsonObject(path.join(path.dirname(progressPath), "settings.json"))?.theme === "dark";
   const backgroundColor = isDark ? "#1f2329" : undefined;
-  const window = await desktop.createWindow({ title: "Zyravik", width: 460, height: 172, backgroundColor });
+  const window = await desktop.createWindow({ title: "Zyravik", width: WIDTH, height: FIRST_HEIGHT, backgroundColor });
 
   registerProgressHandlers(progressPath);
   registerOn(IPC_CHANNELS.UPDATER_SET_MONITOR_HEIGHT, async ({ pageId }, height) => {
@@ -27,6 +30,15 @@ export async function createUpdateMonitorWindow(desktop: Desktop): Promise<void>
   window.on("closeRequested", () => window.destroy());
   window.on("crashed", () => window.destroy());
   await window.load(`/?mode=update-monitor&theme=${isDark ? "dark" : "light"}`);
+  // Only an open page can tell where the displays are.
+  await centre(window, desktop).catch((error) => debugLog(`[updater] ${messageOf(error)}`));
+}
+
+async function centre(window: AppWindow, desktop: Desktop): Promise<void> {
+  const [display] = await desktop.displays();
+  if (!display) return;
+  const { x, y, width, height } = display.workArea;
+  await window.setBounds({ x: Math.round(x + (width - WIDTH) / 2), y: Math.round(y + (height - FIRST_HEIGHT) / 2) });
 }
 
 export function registerProgressHandlers(progressPath: string): void {
