@@ -39,8 +39,7 @@ test("an installed program updates itself, keeps its connections, and survives a
     service.routes["/zip"] = (response) =>
       createReadStream(zip).pipe(response.writeHead(200, { "Content-Length": statSync(zip).size }));
   };
-  const press = (place: Page | Locator, name: string) =>
-    place.getByRole("button", { name, exact: true }).click({ timeout: 120_000 });
+  const press = (place: Page | Locator, name: string) => place.getByRole("button", { name, exact: true }).click();
   const openShop = async (page: Page) => {
     for (const name of ["新建标签", "连接 shop"]) await press(page, name);
     await page
@@ -48,11 +47,11 @@ test("an installed program updates itself, keeps its connections, and survives a
       .getByText(/^tester\$/)
       .waitFor();
   };
-  const nextWindow = async (page: Page) => {
-    await waitUntil(() => !page.context().browser()?.isConnected());
-    const next = await connectToWindow(t, path.join(dataDir, "browser"));
-    await next.getByText("新建连接").first().waitFor();
-    return next;
+  const openWindow = async (previous?: Page) => {
+    await waitUntil(() => !previous?.context().browser()?.isConnected());
+    const page = await connectToWindow(t, path.join(dataDir, "browser"));
+    await page.getByText("新建连接").first().waitFor();
+    return page;
   };
   const versionOf = (page: Page) => page.evaluate(() => window.zyravik.system.getAppVersion());
 
@@ -60,8 +59,7 @@ test("an installed program updates itself, keeps its connections, and survives a
   const first = await startPackagedProgram(t, installDir, {
     environment: { NODE_EXTRA_CA_CERTS: service.certificatePath },
   });
-  let page = await first.mainPage();
-  await page.getByText("新建连接").first().waitFor();
+  let page = await openWindow();
   await page.evaluate((saved) => window.zyravik.store.saveConnection(saved), server.connection({ name: "shop" }));
   await openShop(page);
   await press(page, "更新");
@@ -71,7 +69,7 @@ test("an installed program updates itself, keeps its connections, and survives a
   await page.getByRole("button", { name: /退出/ }).click();
   assert.equal(await first.exitCode, 0);
 
-  page = await nextWindow(page);
+  page = await openWindow(page);
   assert.equal(await versionOf(page), "99.0.0");
   await openShop(page);
   const temporaryProfiles = () => readdirSync(path.join(first.home, "tmp")).filter((name) => /-browser-/.test(name));
@@ -91,11 +89,11 @@ test("an installed program updates itself, keeps its connections, and survives a
   for (const name of ["检查更新", "立即下载", "重启更新"]) await press(page.getByRole("dialog"), name);
   await page.getByRole("button", { name: /退出/ }).click();
   const progress = await connectToWindow(t, path.join(first.home, "tmp", "zyravik-browser-*"));
-  await progress.getByText("新版本无法启动").waitFor({ timeout: 120_000 });
+  await progress.getByText("新版本无法启动").waitFor();
   await press(progress, "关闭");
   await waitUntil(() => temporaryProfiles().length === 0);
 
-  page = await nextWindow(page);
+  page = await openWindow(page);
   await waitUntil(() => !existsSync(path.join(dataDir, "update-failed.json"))); // the window has reported it
   assert.equal(await versionOf(page), "99.0.0");
   await openShop(page);

@@ -130,8 +130,10 @@ async function launch(
       await takesStarts;
       const messenger = spawn(browserPath, [...common, `--app=${address}`], { stdio: "ignore", detached });
       // Left alone with the profile, it would become a browser itself.
-      void exitCode.then(() => messenger.kill());
-      const [code] = await once(messenger, "exit");
+      const kill = () => void messenger.kill();
+      void exitCode.then(kill);
+      process.once("exit", kill);
+      const [code] = await once(messenger, "exit").finally(() => process.off("exit", kill));
       if (code) throw new Error(`the browser opened no window (${code})`);
     },
   });

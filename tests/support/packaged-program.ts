@@ -15,6 +15,9 @@ import {
 } from "./browser.ts";
 import { waitUntil } from "./wait.ts";
 
+/** The steps of an update copy the whole program, which takes a busy machine long. */
+const SLOW_STEP_TIMEOUT_MS = 120_000;
+
 const run = promisify(execFile);
 
 /** Runs a file of `scripts/` and returns the lines that it printed. */
@@ -110,6 +113,7 @@ export async function connectToWindow(t: Owner, profilePattern: string): Promise
       const context = browser?.contexts()[0];
       if (!context) continue;
       t.after(() => browser.close());
+      context.setDefaultTimeout(SLOW_STEP_TIMEOUT_MS);
       context.on("dialog", () => {}); // the application answers the browser's questions itself
       page = context.pages()[0] ?? (await context.waitForEvent("page"));
     }
