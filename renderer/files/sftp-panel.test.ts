@@ -99,6 +99,15 @@ test("clicks and the marquee select, and the columns sort and keep their setting
   assert.equal(await page.getByRole("separator", { name: "Resize Type column" }).getAttribute("aria-valuenow"), "100");
 });
 
+test("the rename field submits once, and only what the user has changed", async (t) => {
+  const { core, page, press } = await openPanel(t, ["/root/two\nlines ", "/root/zebra"]);
+  core.handlers["sftp:rename"] = () => {};
+  await item(page, "/root/zebra").click();
+  await press("ArrowUp", "F2", "Enter", "ArrowDown", "F2", "x", "Escape", "F2", "y", "Enter", "Tab");
+  await waitForNotice(page, "Renamed successfully");
+  assert.deepEqual(core.callsOf("sftp:rename"), [["web", "/root/zebra", "/root/y"]]);
+});
+
 test("a typed path is submitted once, and a long one folds from the left", async (t) => {
   const names = Array.from({ length: 12 }, (_, index) => `a-long-directory-${index}`);
   const directories = names.map((_, index) => `/${names.slice(0, index + 1).join("/")}`);

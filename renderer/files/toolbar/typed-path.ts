@@ -4,12 +4,13 @@ import { resolvePath } from "../../remote-fs/paths.ts";
 import { generateId } from "../../state/generate-id.ts";
 import { notify } from "../../state/notify.ts";
 import { t } from "../../texts/index.ts";
+import { isUnedited } from "../rename-field.tsx";
 
 /** Goes to a path that the user has typed, when it can be listed. A relative one starts at the current directory. */
 export async function handleEditPathSubmit(sessionId: string, typed: string): Promise<void> {
   const text = typed.trim();
   const currentPath = getCurrentPath(sessionId);
-  if (!text || typed === currentPath) return;
+  if (!text || isUnedited(typed, currentPath)) return;
   if (!text.includes("/")) return notify("error", t("sftp.invalidPathRule"));
   const path = resolvePath(currentPath, text);
   if (path === currentPath) return;

@@ -45,8 +45,13 @@ export function DirectoryTree({ sessionId }: { sessionId: string }) {
 
   const [treeActivePath, setTreeActivePath] = useState(currentPath);
   useLayoutEffect(() => setTreeActivePath(currentPath), [currentPath]);
-  const activeIndex = useMemo(() => indexOf(treeActivePath), [indexOf, treeActivePath]);
-  const tabStopIndex = activeIndex >= range.startIndex && activeIndex < range.endIndex ? activeIndex : range.startIndex;
+  // An item that was renamed or deleted hands the tab stop to its parent.
+  const activeIndex = useMemo(
+    () => Math.max(indexOf(treeActivePath), indexOf(getParentPath(treeActivePath))),
+    [indexOf, treeActivePath],
+  );
+  const isActiveDrawn = activeIndex >= range.startIndex && activeIndex < range.endIndex;
+  const tabStopIndex = isActiveDrawn ? activeIndex : Math.ceil(offset / ROW_HEIGHT_PX);
 
   // The current directory is scrolled to once, as soon as its ancestors are listed.
   const revealedPath = useRef<string>(null);
