@@ -1,8 +1,9 @@
+import { SFTP_COLUMN_STORAGE_KEY } from "../state/file-columns.ts";
 import { logFailure } from "../state/page-log.ts";
 
 /** What a backup takes from the storage of the page, and under which keys it lies there. */
 const UI_PREFERENCE_STORAGE_KEYS = {
-  sftpColumns: "zyravik.sftpColumns.v1",
+  sftpColumns: SFTP_COLUMN_STORAGE_KEY,
   transferHistory: "zyravik.transferHistory.v1",
   pingTargetHistory: "zyravik.pingTargetHistory.v1",
   transferRate: "zv.transferRateMBps",

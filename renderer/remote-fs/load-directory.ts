@@ -171,8 +171,3 @@ export async function ensureTreeEntry(sessionId: string, path: string): Promise<
   if (pending && (await pending.outcome) !== "aborted") return;
   if (!isHeld() && isConnected(sessionId)) await listForTree(sessionId, path);
 }
-
-/** Lists a directory again after a change, when the tree holds it. */
-export async function syncDirTreeForPath(path: string, sessionId = getActiveSessionId()): Promise<void> {
-  if (sessionId && getTree(sessionId).dirTreeCache.has(path)) await listForTree(sessionId, path);
-}

@@ -17,7 +17,7 @@ const shownPaths = (): string[] => getSortedFiles().map(({ path }) => path);
 export const selectAll = (): void => setSelection(shownPaths());
 
 /** Both ends included; nothing when one of them lies outside the list. */
-export function getSftpRangePaths(paths: readonly string[], anchorIndex: number, targetIndex: number): string[] {
+function getSftpRangePaths(paths: readonly string[], anchorIndex: number, targetIndex: number): string[] {
   const first = Math.min(anchorIndex, targetIndex);
   const last = Math.max(anchorIndex, targetIndex);
   return first < 0 || last >= paths.length ? [] : paths.slice(first, last + 1);

@@ -6,7 +6,7 @@ import { t } from "../../texts/index.ts";
 type Bookmarks = Record<string, string[]>;
 
 /** A connection without bookmarks has no entry. */
-export function updateBookmarkRecord(
+function updateBookmarkRecord(
   record: Bookmarks | undefined,
   connectionId: string,
   path: string,

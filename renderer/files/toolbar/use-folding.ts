@@ -5,7 +5,7 @@ const RESERVED_PX = 52 + 18 + 1;
 const FOLD_BUTTON_PX = 26;
 
 /** How many leading segments do not fit. The last one always stays. */
-export function countFolded(widths: readonly number[], availableWidth: number): number {
+function countFolded(widths: readonly number[], availableWidth: number): number {
   if (widths.reduce((sum, width) => sum + width, 0) <= availableWidth) return 0;
   let used = FOLD_BUTTON_PX;
   const lastFolded = widths.findLastIndex((width) => {
