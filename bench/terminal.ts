@@ -16,6 +16,8 @@ import { connect, echoTime, ends, median, report, scope } from "./workbench.ts";
 const MB = 1_000_000;
 const LOG_COPIES = 10;
 const ROUNDS = 3;
+/** The monitor of a tab that was left runs on for a minute. */
+const SETTLE_MS = 62_000;
 const IDLE_SAMPLES = 5;
 const IDLE_SAMPLE_SECONDS = 3;
 
@@ -68,8 +70,7 @@ try {
   await page.context().browser()?.close();
   const { input } = application.display;
   const windowId = input("getactivewindow");
-  // The application collects the garbage of all the above meanwhile.
-  const bare = await idleShareOfPlainTerminal(application.display.name, area);
+  const [bare] = await Promise.all([idleShareOfPlainTerminal(application.display.name, area), sleep(SETTLE_MS)]);
   input("windowactivate", "--sync", windowId);
   const shown = await idleShare(application.process.pid ?? 0);
   input("windowminimize", "--sync", windowId);

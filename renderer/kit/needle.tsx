@@ -15,7 +15,8 @@ interface NeedleProps {
 
 /** The bar under a live figure. The figure says the same in words, so assistive technology skips it. */
 export function Needle({ share, tone = "accent", marks = [], inCell = false, className }: NeedleProps) {
-  const width = `${Math.min(1, Math.max(0, share || 0)) * 100}%`;
+  // In whole percent: a move that nobody can see would still be drawn in a dozen frames.
+  const width = `${Math.round(Math.min(1, Math.max(0, share || 0)) * 100)}%`;
   return (
     <span
       aria-hidden="true"
