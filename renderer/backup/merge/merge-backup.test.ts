@@ -1,0 +1,162 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { ConnectionFolder } from "../../../bridge/records/connections.ts";
+import { DEFAULT_SETTINGS } from "../../../bridge/records/default-settings.ts";
+import { backupSource, connection, scheme, sshKey } from "../../../tests/support/records.ts";
+import { parseConfigBackup } from "../backup-file.ts";
+import { type BackupData, type ConfigBackupSource, createConfigBackupSelection } from "../sections.ts";
+import { mergeBackup, selectedChangeCount } from "./merge-backup.ts";
+import { selectKeysToWrite } from "./merge-lists.ts";
+
+const merge = (local: Partial<ConfigBackupSource>, imported: Partial<BackupData>) =>
+  mergeBackup(backupSource(local), parseConfigBackup(JSON.stringify({ version: 4, ...imported })));
+
+const folder = (id: string, parentId: string | null = null, name = id): ConnectionFolder => ({
+  id,
+  name,
+  parentId,
+  expanded: true,
+});
+
+test("folders join those of the same name and parent, and no cycle of parents survives", () => {
+  const { folders, stats } = merge(
+    { folders: [folder("local", null, "A")] },
+    {
+      folders: [
+        folder("B", "A"),
+        folder("A"),
+        folder("lost", "gone"),
+        folder("self", "self"),
+        folder("tail", "x"),
+        folder("x", "y"),
+        folder("y", "x"),
+      ],
+    },
+  );
+  const pathOf = ({ name, parentId }: ConnectionFolder): string => {
+    const parent = folders.find(({ id }) => id === parentId);
+    return parent ? `${pathOf(parent)}/${name}` : name;
+  };
+  assert.deepEqual(folders.map(pathOf), ["A", "A/B", "lost", "self", "x", "x/y", "x/tail"]);
+  assert.deepEqual(
+    folders.map(({ sortOrder }) => sortOrder),
+    [undefined, 0, 1, 2, 3, 0, 1],
+  );
+  assert.deepEqual(stats.folders, { added: 6, skipped: 1 });
+});
+
+test("local connections stay; a match only gives one a folder, and new ones follow with new ids", () => {
+  const twins = [connection({ id: "one", password: "mine" }), connection({ id: "two", folderId: "gone" })];
+  const placed = connection({ id: "three", host: "db", folderId: "local", sortOrder: 5 });
+  const { connections, stats } = merge(
+    { folders: [folder("local", null, "A")], connections: [...twins, placed] },
+    {
+      folders: [folder("A"), folder("B")],
+      connections: [
+        connection({ name: "theirs", port: undefined, type: undefined, folderId: "A" }),
+        connection({ host: "db", folderId: "B" }),
+        connection({ id: "one", host: "new", folderId: "A", password: "foreign" }),
+        connection({ host: "top", folderId: "missing" }),
+      ],
+    },
+  );
+  assert.deepEqual(connections.slice(0, 3), [twins[0], { ...twins[1], folderId: "local" }, placed]);
+  assert.deepEqual(
+    connections.slice(3).map(({ host, folderId, sortOrder, password }) => [host, folderId, sortOrder, password]),
+    [
+      ["new", "local", 6, ""],
+      ["top", undefined, 1_000_002, ""],
+    ],
+  );
+  assert.equal(new Set(connections.map(({ id }) => id)).size, 5);
+  assert.deepEqual(stats.connections, { added: 2, skipped: 2, updated: 1 });
+});
+
+test("settings name schemes and bookmarks by the ids that they have here, and the window stays", () => {
+  const sftp = (bookmarks: Record<string, string[]>) => ({ ...DEFAULT_SETTINGS.sftp, bookmarks });
+  const { settings, connections, colorSchemes } = merge(
+    {
+      connections: [connection({ id: "here" })],
+      settings: { ...DEFAULT_SETTINGS, sftp: sftp({ here: ["/a", "/b"] }), keyboardShortcuts: { shortcutFind: "F3" } },
+    },
+    {
+      connections: [connection({ id: "there" }), connection({ id: "new", host: "db" })],
+      colorSchemes: [scheme("nord", { id: "custom-1", name: "Mine" })],
+      settings: {
+        colorSchemeId: "custom-1",
+        sftp: sftp({ there: ["/b", "/c"], new: ["/srv"] }),
+        keyboardShortcuts: { shortcutSettings: "F4" },
+        window: { width: 300, height: 300, maximized: true },
+      },
+    },
+  );
+  assert.deepEqual(settings, {
+    ...DEFAULT_SETTINGS,
+    colorSchemeId: colorSchemes.at(-1)?.id,
+    sftp: sftp({ here: ["/a", "/b", "/c"], [connections[1]?.id ?? ""]: ["/srv"] }),
+    keyboardShortcuts: { shortcutFind: "F3", shortcutSettings: "F4" },
+  });
+});
+
+test("a member named __proto__ reaches no object", () => {
+  const settings = JSON.parse('{"__proto__":{"polluted":1},"ssh":{"__proto__":{"polluted":1}}}');
+  assert.deepEqual(merge({}, { settings }).settings, DEFAULT_SETTINGS);
+  assert.equal("polluted" in {}, false);
+});
+
+test("an edited built-in scheme replaces the local one, unless that was edited too", () => {
+  const mine = scheme("dracula", { red: "#111" });
+  const theirs = [scheme("nord", { red: "#222" }), scheme("dracula", { red: "#333" })];
+  const { colorSchemes, stats } = merge({ colorSchemes: [mine, scheme("nord")] }, { colorSchemes: theirs });
+  assert.deepEqual(colorSchemes, [mine, theirs[0]]);
+  assert.deepEqual(stats.colorSchemes, { added: 1, skipped: 1 });
+});
+
+test("keys are added or repaired, and never replaced", () => {
+  const local = [sshKey({ id: "whole", fingerprint: "f" }), sshKey({ id: "empty", privateKey: "" })];
+  const imported = ["whole", "empty", "new"].map((id) => sshKey({ id, privateKey: "theirs" }));
+  imported.push(sshKey({ id: "same", fingerprint: "f" }), sshKey({ id: "useless", privateKey: "" }));
+  const { sshKeys, stats } = merge({ sshKeys: local }, { sshKeys: imported });
+  assert.deepEqual(
+    selectKeysToWrite(sshKeys, local).map(({ id, privateKey }) => `${id} ${privateKey}`),
+    ["empty theirs", "new theirs"],
+  );
+  assert.deepEqual(stats.sshKeys, { added: 1, skipped: 4, updated: 1 });
+});
+
+test("the history keeps its newest thousand, and commands follow their groups", () => {
+  const entries = (count: number, sessionId: string) =>
+    Array.from({ length: count }, (_, time) => ({ cmd: `echo ${time}`, sessionId, sessionName: "", time }));
+  const group = (id: string) => ({ id, name: "daily", expanded: true });
+  const command = (text: string, groupId: string) => ({
+    id: text,
+    name: text,
+    command: text,
+    parameters: [],
+    groupId,
+    createdAt: 1,
+  });
+  const { commandHistory, quickCommands, stats } = merge(
+    { commandHistory: entries(900, "here"), quickCommandGroups: [group("here")] },
+    {
+      commandHistory: entries(300, "there"),
+      quickCommandGroups: [group("there")],
+      quickCommands: [command("ls", "there"), command("df", "gone"), command("ls", "gone")],
+    },
+  );
+  assert.deepEqual([commandHistory.length, commandHistory[0]?.time, stats.commandHistory.added], [1000, 100, 200]);
+  assert.deepEqual(
+    quickCommands.map(({ groupId }) => groupId),
+    ["here", undefined],
+  );
+});
+
+test("a backup merged into the data that it was made from changes nothing", () => {
+  const data = backupSource({
+    connections: [connection({ folderId: "A" })],
+    folders: [folder("A")],
+    sshKeys: [sshKey()],
+    uiPreferences: { sftpColumns: { name: 200 } },
+  });
+  assert.equal(selectedChangeCount(merge(data, data), createConfigBackupSelection()), 0);
+});
