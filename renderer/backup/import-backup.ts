@@ -112,11 +112,15 @@ async function planImport({ backup, selection, hasSecrets }: ImportRequest) {
 
 /** Answers with the number of preferences that could not be stored. */
 async function writePlan(plan: Awaited<ReturnType<typeof planImport>>): Promise<number> {
-  const { store, keystore } = window.zyravik;
+  const { store, keystore, sftp } = window.zyravik;
   const { quickCommands, quickCommandGroups } = plan;
   if (plan.connections) await store.saveConnections(plan.connections);
   if (plan.folders) await store.saveFolders(plan.folders);
-  if (plan.settings) await store.saveSettings(plan.settings);
+  if (plan.settings) {
+    await store.saveSettings(plan.settings);
+    // The core reads the stored limit only when it starts.
+    await sftp.setRateLimit(plan.settings.sftp.transferRateLimit ?? 0);
+  }
   if (plan.colorSchemes) await store.saveColorSchemes(plan.colorSchemes);
   if (quickCommands && quickCommandGroups) await store.saveQuickCommandAll(quickCommands, quickCommandGroups);
   if (plan.commandHistory) await store.saveCommandHistory(plan.commandHistory);

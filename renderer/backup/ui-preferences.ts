@@ -1,11 +1,13 @@
+import { PING_TARGET_HISTORY_KEY } from "../network/ping/target-history.ts";
 import { SFTP_COLUMN_STORAGE_KEY } from "../state/file-columns.ts";
 import { logFailure } from "../state/page-log.ts";
+import { TRANSFER_HISTORY_STORAGE_KEY } from "../state/transfer-history.ts";
 
 /** What a backup takes from the storage of the page, and under which keys it lies there. */
 const UI_PREFERENCE_STORAGE_KEYS = {
   sftpColumns: SFTP_COLUMN_STORAGE_KEY,
-  transferHistory: "zyravik.transferHistory.v1",
-  pingTargetHistory: "zyravik.pingTargetHistory.v1",
+  transferHistory: TRANSFER_HISTORY_STORAGE_KEY,
+  pingTargetHistory: PING_TARGET_HISTORY_KEY,
   transferRate: "zv.transferRateMBps",
 };
 

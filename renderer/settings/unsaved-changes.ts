@@ -1,6 +1,6 @@
 import type { Confirm } from "../kit/question/confirm.ts";
 import { type PlainTextKey, t } from "../texts/index.ts";
-import { restorePreview } from "./draft-store.ts";
+import { restorePreview, useDraftStore } from "./draft-store.ts";
 import { saveDraft } from "./save-draft.ts";
 
 type QuestionTexts = Record<"title" | "message" | "discard" | "save", PlainTextKey>;
@@ -21,6 +21,8 @@ export const BEFORE_BACKUP: QuestionTexts = {
 
 /** Asks what becomes of a changed draft. Answers true once it is saved or discarded. */
 export async function settleDraft(confirm: Confirm, texts: QuestionTexts): Promise<boolean> {
+  // A recording would take the keys that answer the question.
+  useDraftStore.setState({ recordingId: null });
   const answer = await confirm({
     title: t(texts.title),
     message: t(texts.message),

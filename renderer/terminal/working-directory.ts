@@ -29,11 +29,23 @@ export async function initializeTerminalCwd(sessionId: string): Promise<void> {
     const answer = await window.zyravik.ssh.exec(sessionId, 'printf "%s\\n%s" "$PWD" "$HOME"');
     const [cwd = "", home = ""] = answer.split(/\r?\n/);
     if (!cwd.startsWith("/") || trackedDirectories.get(sessionId) !== entry) return;
+    const isFirstShell = entry.home === undefined;
     entry.home = normalizeAbsolutePath(home.startsWith("/") ? home : cwd);
+    if (isFirstShell) expandStartingDirectory(sessionId, entry.home);
     if (entry.revision === revision) setTerminalCwd(sessionId, cwd);
   } catch {
     // A server without such a shell is simply not followed.
   }
+}
+
+/** The file manager cannot list a starting directory under "~", and falls back to the root until the home is known. */
+function expandStartingDirectory(sessionId: string, home: string): void {
+  const { syncEnabled, currentPaths, setCurrentPath, setSyncPath } = useSftpStore.getState();
+  const start = useAppStore.getState().settings?.sftp.defaultRemotePath ?? "";
+  if (syncEnabled || !/^~(\/|$)/.test(start) || ![undefined, start, "/"].includes(currentPaths.get(sessionId))) return;
+  const path = normalizeAbsolutePath(home + start.slice(1));
+  setCurrentPath(sessionId, path);
+  setSyncPath(sessionId, path);
 }
 
 /** Notes that the session's shell works in this directory now. */

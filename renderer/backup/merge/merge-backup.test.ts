@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ConnectionFolder } from "../../../bridge/records/connections.ts";
 import { DEFAULT_SETTINGS } from "../../../bridge/records/default-settings.ts";
+import "../../../tests/support/page-globals.ts";
 import { backupSource, connection, scheme, sshKey } from "../../../tests/support/records.ts";
 import { parseConfigBackup } from "../backup-file.ts";
 import { type BackupData, type ConfigBackupSource, createConfigBackupSelection } from "../sections.ts";
