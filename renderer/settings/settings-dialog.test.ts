@@ -42,7 +42,7 @@ test("terminals show the draft at once, and come back with all their lines when 
   await page.keyboard.press("Control+f");
   await page.locator(".find-bar input").fill("first line");
   await page.locator(".find-bar input").press("Enter");
-  await rows.getByText("first line").waitFor();
+  await page.locator(".find-bar").getByText("Matched", { exact: true }).waitFor();
   assert.deepEqual(core.callsOf("store:save-settings"), []);
 });
 
