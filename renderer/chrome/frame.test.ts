@@ -38,10 +38,11 @@ test("the app menu is worked by keyboard alone and gives the focus back", async 
   await trigger.focus();
   await page.keyboard.press("Enter");
   await page.getByRole("menu").waitFor();
-  await page.keyboard.press("ArrowUp"); // from the first entry around to the last
-  await focused("退出");
-  await page.keyboard.press("ArrowUp");
-  await focused("显示");
+  // From the first entry around to the last, and on upwards.
+  for (const name of ["退出", "关于", "提交反馈", "设置", "显示"]) {
+    await page.keyboard.press("ArrowUp");
+    await focused(name);
+  }
   await page.keyboard.press("ArrowRight");
   await focused("亮色主题");
   await page.keyboard.press("ArrowUp");
