@@ -67,16 +67,20 @@ export async function unpackArchive({ archivePath, directory, rootName, signal, 
   }
 
   await ensureDirectory(directory);
-  const reader = tar.extract();
-  const reading = pipeline(createReadStream(archivePath), createGunzip(), reader as never, { signal });
-  const unpacking = (async () => {
+  const [gunzip, reader] = [createGunzip(), tar.extract()];
+  // A failure on either side tears the other down, so only the first one tells the reason.
+  const failures: unknown[] = [];
+  const note = (error: unknown) => void failures.push(error);
+  gunzip.once("error", note);
+  async function unpackEntries(): Promise<void> {
     for await (const entry of reader as AsyncIterable<Entry>) {
-      await unpackEntry(entry);
+      await unpackEntry(entry).catch(note);
+      if (failures.length > 0) return;
       entry.resume();
     }
-  })();
-  // Nothing may still be written when the caller removes the directory.
-  await Promise.allSettled([reading, unpacking]);
-  await unpacking;
-  await reading;
+  }
+  // Both are awaited: nothing may still be written when the caller removes the directory.
+  const reading = pipeline(createReadStream(archivePath), gunzip, reader as never, { signal });
+  await Promise.all([reading.catch(note), unpackEntries().catch(note)]);
+  if (failures.length > 0) throw failures[0];
 }

@@ -1,0 +1,77 @@
+import assert from "node:assert/strict";
+import { randomBytes } from "node:crypto";
+import { readFileSync } from "node:fs";
+import { test } from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
+import { createHome, startApplication } from "./support/browser.ts";
+import { startDisplay } from "./support/display.ts";
+import { seededRandom } from "./support/seeded-random.ts";
+import { startSshServer } from "./support/ssh-server.ts";
+import { assertCopied, createPlaces, namesIn } from "./support/transfers.ts";
+import { waitUntil } from "./support/wait.ts";
+
+const QUITS = Number(process.env.TEST_CUTS ?? 1);
+const hasStagingFile = ({ targetDir }: { targetDir: string }) =>
+  namesIn(targetDir).some((name) => name.endsWith(".part"));
+
+test("a quit counts the transfers and keeps what they need to go on; a kill leaves the targets whole", async (t) => {
+  const random = seededRandom(t);
+  const [server, display, home] = [await startSshServer(t), await startDisplay(t), createHome(t)];
+  const connection = server.connection();
+  const content = randomBytes(20_000_000);
+  const up = createPlaces(server, { item: content }, { item: "old" });
+  const down = createPlaces(server, { item: content }, { item: "old" });
+  const files = Array.from({ length: 60 }, (_, index) => [`item/${index}`, randomBytes(100_000)]);
+  const folder = createPlaces(server, Object.fromEntries(files));
+
+  /** Starts the application and, in it, the three transfers: anew, or where the last start left them. */
+  async function run(isResumed: boolean, bytesPerSecond: number, hasFolder = true) {
+    const application = await startApplication(t, { display, home });
+    const page = await application.mainPage();
+    const started = await page.evaluateHandle(
+      async (given) => {
+        const { ssh, sftp } = window.zyravik;
+        const connected = new Promise((resolve) => ssh.onConnected(resolve));
+        const id = await ssh.connect(given.connection);
+        await Promise.all([connected, sftp.setRateLimit(given.bytesPerSecond)]);
+        const moving = new Set<string>();
+        sftp.onTransferProgress((item) => item.transferred > (item.resumeOffset ?? 0) && moving.add(item.id));
+        const results = Promise.all([
+          given.isResumed ? sftp.resume(id, "up") : sftp.upload(id, given.up.from, given.up.to, "up"),
+          given.isResumed
+            ? sftp.resume(id, "down")
+            : sftp.download(id, given.down.from, given.down.to, "down", false, false),
+          given.hasFolder && sftp.upload(id, given.folder.from, given.folder.to, "folder", "incremental"),
+        ]);
+        return { results, moving };
+      },
+      { connection, isResumed, bytesPerSecond, hasFolder, up, down, folder },
+    );
+    const moves = () => waitUntil(() => started.evaluate(({ moving }) => moving.size === 2));
+    return { application, page, moves, results: () => started.evaluate(({ results }) => results) };
+  }
+  const assertTargetsOld = () => assert.ok([up, down].every(({ to }) => readFileSync(to, "latin1") === "old"));
+
+  for (let quit = 0; quit < QUITS; quit++) {
+    const { application, page, moves } = await run(quit > 0, 100_000);
+    await moves();
+    await waitUntil(() => hasStagingFile(folder));
+    await page.evaluate(() => window.zyravik.window.requestAppQuit());
+    await page.getByText(/3 个.*传输/).waitFor();
+    await sleep(random(300));
+    const confirm = page.getByRole("button", { name: "退出", exact: true });
+    await confirm.click().catch(() => {}); // The page may go before the click has ended.
+    assert.equal(await application.exitCode, 0);
+    assertTargetsOld();
+  }
+
+  const killed = await run(true, 100_000, false);
+  await killed.moves();
+  killed.application.process.kill("SIGKILL");
+  await killed.application.exitCode;
+  assertTargetsOld();
+
+  const last = await run(true, 0);
+  assert.deepEqual(await last.results(), [{ ok: true }, { ok: true }, { ok: true }]);
+  for (const places of [up, down, folder]) await assertCopied(places);
+});
