@@ -19,7 +19,7 @@ export function loadResumableTransfers(): void {
 }
 
 /** Deletes a transfer's staging file, if its name is one of ours. False when it is still there, or was not. */
-export async function removeStagingFile(record: Staged): Promise<boolean> {
+async function removeStagingFile(record: Staged): Promise<boolean> {
   const { direction, stagingPath = "" } = record;
   if (direction === "upload") {
     return isManagedRemoteStagingPath(stagingPath, record.remotePath) && removeRemoteStagingFile(record, stagingPath);
@@ -103,7 +103,7 @@ export const mayClaim = (record: StoredTransfer, connectionId: string | undefine
   !record.connectionId || !connectionId || record.connectionId === connectionId;
 
 /** One record for each pair of source and destination; the session's own come first. */
-export function pickResumableTransfers(
+function pickResumableTransfers(
   records: StoredTransfer[],
   sessionId: string,
   connectionId: string | undefined,

@@ -5,6 +5,7 @@ import { PRIVATE_STAGING_MODE } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { forEachConcurrently } from "../utils/concurrently.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
+import { inGroups } from "./in-groups.ts";
 
 const FILES_PER_TOUCH = 100;
 const MAX_TOUCH_COMMANDS = 4;
@@ -37,6 +38,3 @@ export async function touchRemoteFiles(sessionId: string, files: { remotePath: s
       .catch((error) => debugLog("[sftp]", `touch failed: ${messageOf(error)}`)),
   );
 }
-
-export const inGroups = <Item>(items: Item[], size: number): Item[][] =>
-  Array.from({ length: Math.ceil(items.length / size) }, (_, group) => items.slice(group * size, (group + 1) * size));

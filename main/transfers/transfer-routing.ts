@@ -3,7 +3,7 @@ import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import type { TransferItem } from "../../bridge/records/transfers.ts";
 import { transferAccess } from "../ipc/access.ts";
 import { pageCaughtUp, sendToPage } from "../ipc/pages.ts";
-import { inGroups } from "./targets.ts";
+import { inGroups } from "./in-groups.ts";
 import type { TransferListener } from "./transfer-job.ts";
 
 const MAX_TRANSFER_HANDOFF_SNAPSHOTS = 2000;

@@ -8,6 +8,8 @@ const BLOCKS_PER_LANE = 16;
 /** What may be in flight on one lane: little at first, as much as 16 full blocks once the line proves quick. */
 const FIRST_CAPACITY = 512 * 1024;
 const MAX_CAPACITY = 4 * 1024 * 1024;
+/** On a slow line one full block: what is in flight still has to go by after a pause. */
+const MIN_CAPACITY = 256 * 1024;
 /** With so many quick requests waiting on one lane, another is worth its opening. */
 const REQUESTS_PER_LANE = 8;
 const IDLE_TIMEOUT_MS = 60_000;
@@ -101,7 +103,7 @@ export class SftpLanes {
   #adjustCapacity(length: number, ms: number): void {
     this.#blockMs += (ms - this.#blockMs) / 16;
     const change = ms < SLOW_BLOCK_MS ? length : -length;
-    this.#capacity = Math.max(FIRST_CAPACITY, Math.min(MAX_CAPACITY, this.#capacity + change));
+    this.#capacity = Math.max(MIN_CAPACITY, Math.min(MAX_CAPACITY, this.#capacity + change));
   }
 
   #next(queue: Waiting[], length: number): Promise<Lane> {

@@ -1,6 +1,6 @@
 import path from "node:path/posix";
 import type { TransferItem } from "../../../bridge/records/transfers.ts";
-import { inGroups } from "../targets.ts";
+import { inGroups } from "../in-groups.ts";
 import type { TransferJob } from "../transfer-job.ts";
 import type { BatchListener } from "./batch.ts";
 import type { BatchTransferFile } from "./trees.ts";

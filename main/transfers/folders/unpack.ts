@@ -80,7 +80,7 @@ export async function unpackArchive({ archivePath, directory, rootName, signal, 
     }
   }
   // Both are awaited: nothing may still be written when the caller removes the directory.
-  const reading = pipeline(createReadStream(archivePath), gunzip, reader as never, { signal });
+  const reading: Promise<void> = pipeline(createReadStream(archivePath), gunzip, reader as never, { signal });
   await Promise.all([reading.catch(note), unpackEntries().catch(note)]);
   if (failures.length > 0) throw failures[0];
 }

@@ -2,8 +2,6 @@ import type { Lane, SftpLanes } from "../sftp-lanes.ts";
 import type { RateBucket } from "./rate-bucket.ts";
 import type { Block, Segments } from "./segments.ts";
 
-/** So many blocks of one file are wanted at a time; how many really move is for the lanes to say. */
-const MAX_RUNNERS = 96;
 const USUAL_BLOCK_LENGTH = 256 * 1024;
 
 export interface TransferContext {
@@ -18,6 +16,8 @@ export interface TransferContext {
 /**
  * Moves every missing block, many at a time and over all lanes.
  *
+ * Only one block at a time waits for a lane and for the rate limit, so that transfers take turns.
+ *
  * It does not wait for answers that are still in flight when it is stopped; they keep their places on the lanes
  * until they come.
  */
@@ -28,20 +28,31 @@ export async function moveBlocks(
   move: (block: Block, lane: Lane) => Promise<void>,
 ): Promise<void> {
   const { signal } = stop;
-  const run = async () => {
-    while (segments.hasNext && !signal.aborted) {
-      await lanes.block(Math.min(USUAL_BLOCK_LENGTH, segments.remaining), async (lane) => {
-        if (signal.aborted) return;
-        const block = segments.next(rate.pieceLength(direction === "read" ? lane.readLength : lane.writeLength));
-        if (!block) return;
-        await rate.take(block.length, signal);
-        await move(block, lane);
-      });
-    }
+  const inFlight = new Set<Promise<void>>();
+  /** Completes when the block is on its way. */
+  const startBlock = () =>
+    new Promise<void>((started) => {
+      const moving = lanes
+        .block(Math.min(USUAL_BLOCK_LENGTH, segments.remaining), async (lane) => {
+          if (signal.aborted) return;
+          const block = segments.next(rate.pieceLength(direction === "read" ? lane.readLength : lane.writeLength));
+          if (!block) return;
+          await rate.take(block.length, signal);
+          started();
+          await move(block, lane);
+        })
+        .catch((error) => stop.abort(error))
+        .finally(() => {
+          inFlight.delete(moving);
+          started();
+        });
+      inFlight.add(moving);
+    });
+  const moveAll = async () => {
+    while (segments.hasNext && !signal.aborted) await startBlock();
+    await Promise.all(inFlight);
   };
-  const runnerCount = Math.min(MAX_RUNNERS, Math.ceil(segments.remaining / USUAL_BLOCK_LENGTH));
-  const runners = Array.from({ length: runnerCount }, () => run().catch((error) => stop.abort(error)));
   const stopped = new Promise((resolve) => signal.addEventListener("abort", resolve, { once: true }));
-  await Promise.race([Promise.all(runners), stopped]);
+  await Promise.race([moveAll(), stopped]);
   signal.throwIfAborted();
 }
