@@ -11,11 +11,6 @@ interface MissingService {
 /** What the pages can ask for and nobody answers yet. Whoever builds a service takes its lines out of here. */
 const MISSING_SERVICES: MissingService[] = [
   {
-    name: { "zh-CN": "通过 rclone 传输", "en-US": "Transferring with rclone" },
-    requests: ["rclone:available", "rclone:download", "rclone:upload"],
-    messages: ["rclone:cancel"],
-  },
-  {
     name: { "zh-CN": "在新窗口中打开标签页", "en-US": "Opening tabs in windows of their own" },
     requests: ["system:open-new-window", "system:fetch-reattach-data", "system:consume-external-tab"],
     messages: ["system:renderer-ready", "system:close-child-by-session"],

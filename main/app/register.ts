@@ -15,6 +15,8 @@ import { registerKeystoreIpcHandlers } from "../store/keystore-channels.ts";
 import { registerStoreIpcHandlers } from "../store/store-channels.ts";
 import { settingsStore } from "../store/stores.ts";
 import { registerVaultIpcHandlers } from "../store/vault-channels.ts";
+import { registerRcloneIpcHandlers } from "../transfers/rclone/rclone-handlers.ts";
+import { rcloneManager } from "../transfers/rclone/rclone-manager.ts";
 import { registerTransferIpcHandlers } from "../transfers/transfer-handlers.ts";
 import { getActiveTransferCount } from "../transfers/transfer-manager.ts";
 import { registerTransferRateHandler } from "../transfers/transfer-rate.ts";
@@ -29,7 +31,7 @@ export function registerIpcHandlers(desktop: Desktop): void {
   setWindowCloseSummaryProvider(() => ({
     sshSessions: sshManager.getActiveSessionCount(),
     rdpSessions: rdpManager.getActiveSessionCount(),
-    transfers: getActiveTransferCount(),
+    transfers: getActiveTransferCount() + rcloneManager.activeCount,
   }));
   registerSshIpcHandlers();
   registerTunnelIpcHandlers();
@@ -37,6 +39,7 @@ export function registerIpcHandlers(desktop: Desktop): void {
   registerFileIpcHandlers();
   registerTransferIpcHandlers();
   registerTransferRateHandler();
+  registerRcloneIpcHandlers();
   registerDocumentIpcHandlers();
   registerStoreIpcHandlers();
   registerSystemIpcHandlers(desktop);

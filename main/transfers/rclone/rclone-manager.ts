@@ -1,0 +1,96 @@
+import { errorOfKind, kindOf } from "../../../bridge/error-kinds.ts";
+import type { ConnectionConfig } from "../../../bridge/records/connections.ts";
+import type { RcloneProgress } from "../../../bridge/records/transfers.ts";
+import { sessionUnavailableError } from "../../ssh/lost-session.ts";
+import { debugLog, messageOf } from "../../utils/logs.ts";
+import { RcloneConfigFiles, removeAllConfigFiles } from "./config-files.ts";
+import { INITIAL_PROGRESS } from "./log-lines.ts";
+import { discover } from "./program.ts";
+import { buildArgs, type RcloneTransferOptions, runRclone } from "./rclone-copy.ts";
+
+interface RcloneTransfer {
+  sessionId: string;
+  progress: RcloneProgress;
+  stop: AbortController;
+}
+
+/** Copies that the program rclone makes over a connection of its own. */
+class RcloneManager {
+  readonly #activeTransfers = new Map<string, RcloneTransfer>();
+  /** Also of stopped transfers whose process has not ended yet. */
+  readonly #runs = new Set<Promise<void>>();
+
+  get activeCount(): number {
+    return this.#activeTransfers.size;
+  }
+
+  getProgress(transferId: string): RcloneProgress | undefined {
+    return this.#activeTransfers.get(transferId)?.progress;
+  }
+
+  /** Every end but a cancel is reported exactly once, by a record with the status "finished" or "error". */
+  startTransfer(
+    transferId: string,
+    { sessionId, connection }: { sessionId: string; connection: ConnectionConfig },
+    options: RcloneTransferOptions,
+    onProgress: (progress: RcloneProgress) => void,
+  ): void {
+    if (this.#activeTransfers.has(transferId)) throw new Error("传输 ID 已在使用");
+    const stop = new AbortController();
+    const transfer = { sessionId, progress: INITIAL_PROGRESS, stop };
+    const files = new RcloneConfigFiles(connection);
+    this.#activeTransfers.set(transferId, transfer);
+
+    const isActive = () => this.#activeTransfers.get(transferId) === transfer;
+    const report = (changes: Partial<RcloneProgress>) => {
+      transfer.progress = { ...transfer.progress, ...changes };
+      if (isActive()) onProgress(transfer.progress);
+    };
+    const end = (error?: unknown) => {
+      if (!isActive()) return;
+      const outcome = error
+        ? ({ status: "error", error: messageOf(error) } as const)
+        : ({ status: "finished" } as const);
+      if (kindOf(error) !== "cancelled") report({ ...outcome, speed: 0, checking: false });
+      this.#activeTransfers.delete(transferId);
+      files.removeLater();
+    };
+    stop.signal.addEventListener("abort", () => end(stop.signal.reason));
+
+    const copy = async () => {
+      const program = discover();
+      if (!program) throw new Error("rclone binary not found");
+      await files.writeConfig(program, stop.signal);
+      debugLog("[rclone]", `Starting transfer ${transferId}: ${options.direction} ${options.remotePath}`);
+      await runRclone(program, buildArgs(files, options), stop, report);
+    };
+    const run: Promise<void> = copy()
+      .then(() => end(), end)
+      .finally(() => this.#runs.delete(run));
+    this.#runs.add(run);
+  }
+
+  cancelTransfer(transferId: string): void {
+    this.#activeTransfers.get(transferId)?.stop.abort(errorOfKind("cancelled", "Transfer cancelled"));
+  }
+
+  /** Its transfers end as failed, since nobody has cancelled them. */
+  closeSession(sessionId: string): void {
+    for (const transfer of this.#activeTransfers.values()) {
+      if (transfer.sessionId === sessionId) transfer.stop.abort(sessionUnavailableError("连接已断开"));
+    }
+  }
+
+  cancelAll(): void {
+    for (const transferId of this.#activeTransfers.keys()) this.cancelTransfer(transferId);
+  }
+
+  /** Completes when no process and no credentials are left. */
+  async destroy(): Promise<void> {
+    this.cancelAll();
+    await Promise.all(this.#runs);
+    removeAllConfigFiles();
+  }
+}
+
+export const rcloneManager = new RcloneManager();
