@@ -2,7 +2,12 @@ import assert from "node:assert/strict";
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import test from "node:test";
-import { connectToWindow, packageProgram, startPackagedProgram } from "../tests/support/packaged-program.ts";
+import {
+  connectToWindow,
+  packageProgram,
+  pressToClose,
+  startPackagedProgram,
+} from "../tests/support/packaged-program.ts";
 import { waitUntil } from "../tests/support/wait.ts";
 
 test("the package runs where it is unpacked, but not while it is being replaced", async (t) => {
@@ -22,9 +27,9 @@ test("the package runs where it is unpacked, but not while it is being replaced"
   // The refused start holds nothing that the next one needs.
   writeFileSync(marker, JSON.stringify({ startedAt: 0 }));
   const application = await startPackagedProgram(t, installDir, { home, display });
-  await (await application.mainPage()).getByRole("button", { name: "继续使用" }).click();
+  await pressToClose(await application.mainPage(), "继续使用");
   await waitUntil(() => existsSync(path.join(installDir, "data", "settings.json")));
-  await refusal.getByRole("button", { name: "知道了" }).click();
+  await pressToClose(refusal, "知道了");
   assert.equal(await refused.exitCode, 0);
 
   const page = await application.mainPage();

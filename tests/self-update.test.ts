@@ -9,6 +9,7 @@ import {
   connectToWindow,
   deriveUpdatePackage,
   packageProgram,
+  pressToClose,
   runScript,
   startPackagedProgram,
 } from "./support/packaged-program.ts";
@@ -66,7 +67,7 @@ test("an installed program updates itself, keeps its connections, and survives a
   // The open session is not ended unasked, and a refusal costs no second download.
   for (const name of ["重启更新", "取消", "重启更新"]) await press(page, name);
   assert.equal(existsSync(path.join(dataDir, "update-in-progress.json")), false);
-  await page.getByRole("button", { name: /退出/ }).click();
+  await pressToClose(page, /退出/);
   assert.equal(await first.exitCode, 0);
 
   page = await openWindow(page);
@@ -87,10 +88,10 @@ test("an installed program updates itself, keeps its connections, and survives a
   await press(page, "菜单");
   await page.getByRole("menuitem", { name: "关于 Zyravik" }).click();
   for (const name of ["检查更新", "立即下载", "重启更新"]) await press(page.getByRole("dialog"), name);
-  await page.getByRole("button", { name: /退出/ }).click();
+  await pressToClose(page, /退出/);
   const progress = await connectToWindow(t, path.join(first.home, "tmp", "zyravik-browser-*"));
   await progress.getByText("新版本无法启动").waitFor();
-  await press(progress, "关闭");
+  await pressToClose(progress, "关闭");
   await waitUntil(() => temporaryProfiles().length === 0);
 
   page = await openWindow(page);

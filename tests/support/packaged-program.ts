@@ -121,3 +121,11 @@ export async function connectToWindow(t: Owner, profilePattern: string): Promise
   });
   return page as Page;
 }
+
+/** Presses a button that closes its window, which may be gone before the click is acknowledged. */
+export async function pressToClose(page: Page, name: string | RegExp): Promise<void> {
+  const button = page.getByRole("button", { name });
+  await button.waitFor();
+  await button.click().catch(() => {}); // a click that was lost leaves the window open, and fails below
+  await waitUntil(() => page.isClosed());
+}
