@@ -13,6 +13,14 @@ export const DIALOGS: Partial<Record<DialogId, () => Promise<ComponentType<Dialo
   settings: () => import("../settings/settings-dialog.tsx").then((module) => module.SettingsDialog),
   "settings-terminal": () => import("../settings/settings-dialog.tsx").then((module) => module.TerminalSettingsDialog),
   tunnels: () => import("../tunnels/tunnel-manager.tsx").then((module) => module.TunnelManager),
+  "process-manager": () =>
+    import("../monitor/dialogs/process-manager/process-manager.tsx").then((module) => module.ProcessManager),
+  "system-info": () =>
+    import("../monitor/dialogs/system-info/system-info-dialog.tsx").then((module) => module.SystemInfoDialog),
+  "network-monitor": () =>
+    import("../monitor/dialogs/network-monitor/network-monitor-dialog.tsx").then(
+      (module) => module.NetworkMonitorDialog,
+    ),
   "ping-monitor": () => import("../network/ping/ping-monitor-dialog.tsx").then((module) => module.PingMonitorDialog),
   "ip-detail": () => import("../network/ip-detail/ip-detail-dialog.tsx").then((module) => module.IpDetailDialog),
   about: () => import("../updates/about-dialog.tsx").then((module) => module.AboutDialog),

@@ -1,6 +1,7 @@
 import type { StateCreator } from "zustand";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import type { AppState } from "./app-store.ts";
+import type { ProcessInfo } from "./process-info.ts";
 
 /** The large dialogs, one of which is open at a time. */
 export type DialogId =
@@ -27,11 +28,10 @@ export interface DialogSlice {
   ipDetailTarget: string;
   /** The session whose terminal shows the find bar. */
   findBarSessionId: string | null;
-  /** A row of the process manager; it gets its type with that dialog. */
-  detailProcess: unknown;
+  detailProcess: ProcessInfo | null;
   detailProcessSessionId: string | null;
   processDetailOpen: boolean;
-  /** Every change makes the process manager read its list again. */
+  /** Every change makes the process manager poll the open process detail. */
   processListNonce: number;
   setActiveDialog(dialog: DialogId | null): void;
   /** Closes the open dialog and forgets what it was opened with, so that the next one starts clean. */
@@ -43,7 +43,7 @@ export interface DialogSlice {
   setIpDetailTarget(address: string): void;
   openFindBar(sessionId: string): void;
   closeFindBar(): void;
-  setDetailProcess(process: unknown, sessionId?: string): void;
+  setDetailProcess(process: ProcessInfo, sessionId?: string): void;
   setProcessDetailOpen(isOpen: boolean): void;
   bumpProcessListNonce(): void;
 }

@@ -43,7 +43,7 @@ const PASSWORD = "open 天门 sesame";
 /** `PASSWORD`, as /etc/shadow keeps it. */
 const PASSWORD_HASH =
   "$6$zyravik$fP9zqBmV01BaBBaUCFHtfvCO99A/ZF0wU58W7I3zpygnI2hbCfOI/7sb1a7CwwnOTgkbdkj6MLvQ69h.lUzd71";
-const USER_ID = 20_022;
+export const USER_ID = 20_022;
 
 export async function startSshServer(scope: Scope, options: SshServerOptions = {}): Promise<SshServer> {
   const server = new SshServer(options);

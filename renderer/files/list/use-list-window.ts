@@ -1,8 +1,8 @@
 import { type RefObject, useLayoutEffect } from "react";
+import { useScroller } from "../../kit/use-scroller.ts";
 import { useVirtualList } from "../../kit/virtual-list.ts";
 import { onSessionReleased } from "../../state/session-lifecycle.ts";
 import type { ViewMode } from "../panel-store.ts";
-import { useScroller } from "../use-scroller.ts";
 import { GRID_CELL_HEIGHT_PX, GRID_GAP_PX, getGridColumnCount } from "./file-grid.tsx";
 
 /** Up to this many entries all are drawn. */

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useCallback, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { flushSync } from "react-dom";
+import { useScroller } from "../../kit/use-scroller.ts";
 import { useVirtualList } from "../../kit/virtual-list.ts";
 import { useCurrentPath } from "../../remote-fs/active-session.ts";
 import { selectDir, toggleExpand } from "../../remote-fs/navigation.ts";
@@ -12,7 +13,6 @@ import { commands } from "../commands.ts";
 import { getSftpNavigationIndex, isSftpContextMenuKey, menuPositionOf } from "../navigation-keys.ts";
 import { usePanelStore } from "../panel-store.ts";
 import { focusTabStop, useKeptFocus } from "../use-kept-focus.ts";
-import { useScroller } from "../use-scroller.ts";
 import { openTreeMenu, TreeItem } from "./tree-item.tsx";
 import { createTreeFlattener } from "./tree-rows.ts";
 import "./directory-tree.css";

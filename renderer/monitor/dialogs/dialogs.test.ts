@@ -1,0 +1,81 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { createDefaultRecord } from "../../../main/monitor/default-record.ts";
+import { waitForNotice } from "../../../tests/support/notices.ts";
+import { openTabs } from "../../../tests/support/open-tabs.ts";
+import { waitUntil } from "../../../tests/support/wait.ts";
+
+/** A record whose processes are busy in the order given. */
+function recordWith(pids: number[]) {
+  const record = createDefaultRecord();
+  const topProcesses = pids.map((pid, place) => {
+    const names = { name: `p${pid}`, command: `p${pid}`, user: "root", state: "R", mem: "1M" };
+    return { ...names, pid: String(pid), ppid: 1, cpu: String(90 - place), memBytes: 2 ** 20, vszKb: 0 };
+  });
+  return { ...record, memory: { ...record.memory, total: 2 ** 30 }, topProcesses };
+}
+
+test("a kill reaches the process that the pointer was on, and one that was never sent is no success", async (t) => {
+  const { core, page } = await openTabs(t, { one: "connected", two: "connected" });
+  await page.keyboard.press("Control+Shift+P");
+  await page.getByText("Collecting process data...").waitFor();
+  const rows = page.getByRole("table", { name: "Processes" }).locator("tbody tr[aria-label]");
+  const shownPids = async () => (await rows.locator("td:first-child").allTextContents()).join();
+
+  core.emit("monitor:data", "one", recordWith([11, 12, 13]));
+  await rows.nth(1).getByRole("button", { name: "Kill -9" }).hover();
+  core.emit("monitor:data", "one", recordWith([13, 12]));
+  await page.getByText("2 processes").waitFor();
+  assert.equal(await shownPids(), "11,12,13");
+  await page.mouse.down();
+  await page.mouse.up();
+  const confirm = page.getByRole("button", { name: "Force Terminate" });
+  await confirm.hover();
+  await waitUntil(async () => (await shownPids()) === "13,12");
+
+  // Another tab comes to the front behind the question.
+  await page.getByRole("tab", { name: "two", includeHidden: true }).dispatchEvent("click");
+  await page.getByText("Collecting process data...").waitFor();
+  await confirm.click();
+  await waitForNotice(page, "Failed to terminate process");
+  const kills = core.callsOf("ssh:exec").filter(([, command]) => String(command).includes("kill"));
+  assert.match(kills.join("\n"), /^one,exec sh -c 'kill -9 12 &&[^\n]*$/);
+});
+
+test("thousands of sockets scroll in a window of rows, and stay when a poll fails", async (t) => {
+  const { core, page } = await openTabs(t, { one: "connected" });
+  const sockets = Array.from({ length: 2000 }, (_, place) => `ESTAB 0 0 10.0.0.1:${place + 1} 10.0.0.2:9999`);
+  core.handlers["ssh:exec"] = () => ["---ZV_TCP_TIER----tna", ...sockets].join("\n");
+  await page.locator(".monitor-network").press("Enter");
+  await page.getByText("showing first 2000 lines").waitFor();
+  await page.getByRole("cell", { name: "2000", exact: true }).hover();
+  await page.mouse.wheel(0, 100_000);
+  const last = page.getByRole("cell", { name: "1", exact: true });
+  await last.waitFor();
+  assert.ok((await page.getByRole("row").count()) < 100);
+
+  core.handlers["ssh:exec"] = () => "";
+  await page.getByText("Sampling failed").waitFor();
+  assert.ok(await last.isVisible());
+  assert.match(String(core.callsOf("ssh:exec").at(-1)), /for tier in -tna;/);
+  await page.getByRole("status").getByRole("button", { name: "Refresh" }).click();
+  await waitUntil(() => String(core.callsOf("ssh:exec").at(-1)).includes("for tier in -tipna"));
+});
+
+test("system information samples the CPU itself while the monitor's frames are missing", async (t) => {
+  const { core, page } = await openTabs(t, { one: "connected" });
+  let samples = 0;
+  core.handlers["ssh:exec"] = (_: string, command: string) =>
+    command.includes("/proc/stat") ? `cpu ${++samples * 25} 0 0 ${samples * 75}` : "";
+  await page.locator(".monitor-overview").press("Enter");
+  const dialog = page.getByRole("dialog");
+  await dialog.getByText("failed to load: System info、Live metrics、Disk info").waitFor();
+  await dialog.getByText("25%").waitFor();
+
+  await waitUntil(() => {
+    const cpu = { usage: 90, cores: [], timestamp: Date.now(), sampleWindowMs: 1000 };
+    core.emit("monitor:data", "one", { ...createDefaultRecord(), cpu });
+    return dialog.getByText("90%").isVisible();
+  });
+  await dialog.getByText("25%").waitFor();
+});

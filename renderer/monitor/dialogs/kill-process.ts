@@ -1,0 +1,46 @@
+import type { Confirm } from "../../kit/question/confirm.ts";
+import { notify } from "../../state/notify.ts";
+import { t } from "../../texts/index.ts";
+import { notifyFailure } from "./notices.ts";
+import { runRemoteScript } from "./remote-script.ts";
+
+export type KillSignal = "TERM" | "KILL";
+
+/** Fixed when the user asks for the kill: another tab may become the active one before the question is answered. */
+export interface KillTarget {
+  sessionId: string;
+  pid: number;
+  name: string;
+}
+
+const SIGNAL_NUMBERS = { TERM: 15, KILL: 9 };
+/** A lost session answers with the empty text, just as a bare `kill` that worked. */
+const SENT_MARK = "---ZV_SIGNAL_SENT---";
+
+/** Asks, sends the signal and tells the user the outcome. True when the server has delivered it. */
+export async function killProcess(confirm: Confirm, target: KillTarget, signal: KillSignal): Promise<boolean> {
+  const { sessionId, pid } = target;
+  // To `kill`, zero and negative numbers mean whole groups of processes.
+  if (!Number.isSafeInteger(pid) || pid <= 0) return false;
+  if (!(await confirm(killQuestion(target, signal)))) return false;
+  try {
+    const output = await runRemoteScript(sessionId, `kill -${SIGNAL_NUMBERS[signal]} ${pid} && echo ${SENT_MARK}`);
+    const wasSent = output.includes(SENT_MARK);
+    if (wasSent) notify("success", t("processManager.processTerminated", { pid, signal }));
+    else notify("error", t("processManager.killFailed"));
+    return wasSent;
+  } catch (error) {
+    notifyFailure("processManager.killFailed", error);
+    return false;
+  }
+}
+
+function killQuestion({ name, pid }: KillTarget, signal: KillSignal) {
+  const kind = signal === "KILL" ? "ForceKill" : "Kill";
+  return {
+    title: t(`processManager.confirm${kind}Title`),
+    message: t(`processManager.confirm${kind}Message`, { name, pid }),
+    confirmText: t(`processManager.confirm${kind}`),
+    danger: signal === "KILL",
+  };
+}

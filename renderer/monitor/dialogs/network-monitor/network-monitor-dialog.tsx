@@ -1,0 +1,157 @@
+import { useEffect, useMemo, useRef, useState } from "react";
+import { Button } from "../../../kit/button.tsx";
+import { DialogShell } from "../../../kit/dialog/dialog-shell.tsx";
+import { useConfirm } from "../../../kit/question/use-confirm.tsx";
+import { SegmentedControl } from "../../../kit/segmented-control.tsx";
+import { TextInput } from "../../../kit/text-input.tsx";
+import { useActiveSessionId } from "../../../remote-fs/active-session.ts";
+import type { DialogProps } from "../../../state/open-dialog.ts";
+import { useText } from "../../../texts/index.ts";
+import { Placeholder, RefreshButton, RetryBanner } from "../controls.tsx";
+import type { Polling } from "../polling.ts";
+import { ProcessRanking } from "./process-ranking.tsx";
+import { TCP_LINE_LIMIT } from "./snapshot-command.ts";
+import {
+  countStates,
+  filterSockets,
+  fmtRate,
+  type NetworkConnStats,
+  rankProcesses,
+  sumRates,
+} from "./socket-figures.ts";
+import { NO_SOCKETS, pollSockets, type SocketsState } from "./socket-poller.ts";
+import { type SocketOrder, SocketTable } from "./socket-table.tsx";
+import "./network-monitor.css";
+
+/** The sockets of the server in the active tab, and the processes with the most traffic. */
+export function NetworkMonitorDialog({ onClose }: DialogProps) {
+  const t = useText();
+  const sessionId = useActiveSessionId();
+  const { sockets, refresh } = useSockets(sessionId);
+  const { confirm, dialog: question } = useConfirm();
+  const [tab, setTab] = useState<"connections" | "processes">("connections");
+  const [filter, setFilter] = useState("");
+  const [order, setOrder] = useState<SocketOrder>({ field: "localPort", direction: "descending" });
+  const { rows, isLoading } = sockets;
+  const passed = useMemo(() => filterSockets(rows, filter), [rows, filter]);
+  const [connStats, processNet, totals] = useMemo(
+    () => [countStates(rows), rankProcesses(rows), sumRates(rows)] as const,
+    [rows],
+  );
+  const refreshButton = { loading: isLoading, onClick: refresh, children: t("networkMonitor.refresh") };
+
+  function content() {
+    if (!sessionId) return <Placeholder>{t("networkMonitor.connectServerFirst")}</Placeholder>;
+    if (tab === "processes") return <ProcessRanking processes={processNet} />;
+    return (
+      <>
+        <div className="network-monitor__filter">
+          <TextInput
+            placeholder={t("networkMonitor.filterPlaceholder")}
+            aria-label={t("networkMonitor.filterPlaceholder")}
+            spellCheck={false}
+            value={filter}
+            onChange={(event) => setFilter(event.target.value)}
+            data-dialog-initial-focus
+          />
+          <Summary shownCount={passed.length} stats={connStats} />
+        </div>
+        <SocketTable
+          key={sessionId}
+          sessionId={sessionId}
+          rows={sockets.sessionId === sessionId ? passed : []}
+          isAwaitingRows={isLoading && rows.length === 0}
+          order={order}
+          onOrderChange={setOrder}
+          confirm={confirm}
+        />
+      </>
+    );
+  }
+
+  return (
+    <>
+      <DialogShell
+        title={t("networkMonitor.title")}
+        className="monitor-dialog monitor-dialog--list network-monitor"
+        onClose={onClose}
+        headerActions={
+          <>
+            <span className="network-monitor__totals">
+              <span data-tone="green">↓ {fmtRate(totals.rxRate)}</span> |{" "}
+              <span data-tone="orange">↑ {fmtRate(totals.txRate)}</span>
+            </span>
+            <RefreshButton {...refreshButton} disabled={!sessionId} />
+          </>
+        }
+        subheader={
+          <SegmentedControl<typeof tab>
+            className="network-monitor__tabs"
+            label={t("networkMonitor.title")}
+            value={tab}
+            onChange={setTab}
+            options={[
+              { value: "connections", label: t("networkMonitor.connectionsTab", { count: connStats.total }) },
+              { value: "processes", label: t("networkMonitor.processesTab", { count: processNet.length }) },
+            ]}
+          />
+        }
+        footer={
+          <>
+            <FooterNotes {...sockets} />
+            <Button variant="secondary" onClick={onClose}>
+              {t("networkMonitor.close")}
+            </Button>
+          </>
+        }
+      >
+        {sessionId && sockets.isStalled && <RetryBanner {...refreshButton} text={t("networkMonitor.stalledHint")} />}
+        {content()}
+      </DialogShell>
+      {question}
+    </>
+  );
+}
+
+function useSockets(sessionId: string | undefined) {
+  const [sockets, setSockets] = useState(NO_SOCKETS);
+  const polling = useRef<Polling>(undefined);
+  useEffect(() => {
+    const update = (change: Partial<SocketsState>) => setSockets((state) => ({ ...state, ...change }));
+    update({ isLoading: false, isStalled: false });
+    if (!sessionId) return;
+    setSockets((state) => (state.sessionId === sessionId ? state : { ...NO_SOCKETS, sessionId }));
+    polling.current = pollSockets(sessionId, update);
+    return polling.current.stop;
+  }, [sessionId]);
+  return { sockets, refresh: () => polling.current?.pollNow() };
+}
+
+function Summary({ shownCount, stats }: { shownCount: number; stats: NetworkConnStats }) {
+  const t = useText();
+  const counts = [
+    t("networkMonitor.statEstab", { count: stats.estab }),
+    t("networkMonitor.statListen", { count: stats.listen }),
+    t("networkMonitor.statTimeWait", { count: stats.timeWait }),
+    t("networkMonitor.statCloseWait", { count: stats.closeWait }),
+    t("networkMonitor.statOther", { count: stats.other }),
+    t("networkMonitor.statUdp", { count: stats.udp }),
+  ];
+  return (
+    <span className="monitor-dialog__notes" data-tooltip={t("networkMonitor.statsTooltip")}>
+      {`${shownCount}/${stats.total} | ${counts.join(" · ")}`}
+    </span>
+  );
+}
+
+function FooterNotes({ rows, updatedAt, isTruncated }: SocketsState) {
+  const t = useText();
+  return (
+    <div className="is-start monitor-dialog__notes">
+      <span>{t("networkMonitor.autoRefresh")}</span>
+      {updatedAt && <span>{t("networkMonitor.lastUpdated", { time: new Date(updatedAt).toLocaleTimeString() })}</span>}
+      {isTruncated && <span data-tone="orange">{t("networkMonitor.truncated", { count: TCP_LINE_LIMIT })}</span>}
+      {rows.length > 0 && !rows.some(({ pid }) => pid) && <span>{t("networkMonitor.noProcessInfoHint")}</span>}
+    </div>
+  );
+}

@@ -1,0 +1,98 @@
+import { decimalOf, fieldsOf, integerOf } from "../remote-script.ts";
+import { type SnapshotSections, TCP_LINE_LIMIT } from "./snapshot-command.ts";
+
+const RATE_WINDOW_SECONDS = 30;
+
+/**
+ * The first owner of a socket. Its name is printed unescaped and can imitate what follows it, but has at most 15
+ * characters, too few to reach into the next owner: so the longest name that fits is the true one.
+ */
+const FIRST_OWNER = /^users:\(\("(.{0,15})",pid=(\d+),fd=\d+\)/;
+const OWNER_NAME = /users:\(\("([^"]*)"/;
+
+export interface NetworkSocketRow {
+  protocol: "tcp" | "udp";
+  localAddress: string;
+  localPort: number;
+  remoteAddress: string;
+  remotePort: number;
+  state: string;
+  pid?: number;
+  processName?: string;
+  /** Bytes per second. */
+  rxRate: number;
+  txRate: number;
+}
+
+interface SocketCounterSample {
+  bytesReceived: number;
+  bytesAcked: number;
+  /** Seconds on the server's clock. */
+  ts: number;
+}
+
+export type CounterTable = Map<string, SocketCounterSample>;
+
+/** The sockets of a snapshot, with their rates since the samples in `counters`, which it renews. */
+export function parseSockets({ tcp, udp }: SnapshotSections, counters: CounterTable) {
+  const uptime = decimalOf(tcp.find((line) => line.startsWith("UPTIME "))?.slice("UPTIME ".length));
+  const now = uptime > 0 ? uptime : Date.now() / 1000;
+  for (const [key, { ts }] of counters) if (now - ts >= RATE_WINDOW_SECONDS) counters.delete(key);
+
+  // The lines that are indented belong to the socket above them.
+  const tcpRows = tcp
+    .join("\n")
+    .split(/\n(?![ \t])/)
+    .flatMap((entry) => {
+      const [line = "", ...infoLines] = entry.split("\n");
+      const row = parseSocketLine(line, "tcp");
+      return row ? { ...row, ...measureRates(row, infoLines.join(" "), counters, now) } : [];
+    });
+  const udpRows = udp.flatMap((line) => parseSocketLine(line, "udp") ?? []);
+  const tcpLineCount = tcp.filter((line) => line.trim() !== "" && !line.startsWith("UPTIME")).length;
+  return { rows: [...tcpRows, ...udpRows], isTruncated: tcpLineCount >= TCP_LINE_LIMIT };
+}
+
+function parseSocketLine(line: string, protocol: "tcp" | "udp"): NetworkSocketRow | undefined {
+  const [state = "", , , localEnd, remoteEnd, ...rest] = fieldsOf(line);
+  if (!localEnd || !remoteEnd || state === "State") return undefined;
+  const [local, remote] = [parseAddr(localEnd), parseAddr(remoteEnd)];
+  const owners = rest.join(" ");
+  const [, processName, pid] = FIRST_OWNER.exec(owners) ?? OWNER_NAME.exec(owners) ?? [];
+  return {
+    protocol,
+    state: protocol === "udp" ? "UDP" : state,
+    localAddress: local.address,
+    localPort: local.port,
+    remoteAddress: remote.address,
+    remotePort: remote.port,
+    pid: integerOf(pid) || undefined,
+    processName: processName || undefined,
+    rxRate: 0,
+    txRate: 0,
+  };
+}
+
+/** An interface may stand between an IPv6 address and its port: "[fe80::1]%eth0:546". */
+export function parseAddr(endpoint: string): { address: string; port: number } {
+  const [, address = endpoint, port] = /^\[([^\]]*)\][^:]*:?(.*)$/.exec(endpoint) ?? /^(.*):(.*)$/.exec(endpoint) ?? [];
+  return { address, port: integerOf(port) };
+}
+
+function measureRates(row: NetworkSocketRow, info: string, counters: CounterTable, now: number) {
+  const counter = (name: string) => [...info.matchAll(new RegExp(`${name}:(\\d+)`, "g"))].at(-1)?.[1];
+  const [received, acked] = [counter("bytes_received"), counter("bytes_acked")];
+  if (!received && !acked) return undefined;
+
+  // `ss` leaves out a counter that is 0.
+  const sample = { bytesReceived: integerOf(received), bytesAcked: integerOf(acked), ts: now };
+  const key = `tcp-${row.localAddress}:${row.localPort}-${row.remoteAddress}:${row.remotePort}`;
+  const previous = counters.get(key);
+  counters.set(key, sample);
+  if (!previous || previous.ts >= now) return undefined;
+  const seconds = now - previous.ts;
+  return {
+    rxRate: Math.max(0, (sample.bytesReceived - previous.bytesReceived) / seconds),
+    txRate: Math.max(0, (sample.bytesAcked - previous.bytesAcked) / seconds),
+  };
+}

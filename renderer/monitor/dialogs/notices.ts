@@ -1,0 +1,15 @@
+import { useAppStore } from "../../state/app-store.ts";
+import { errorMessage } from "../../state/error-message.ts";
+import { notify } from "../../state/notify.ts";
+import { type PlainTextKey, t } from "../../texts/index.ts";
+
+export function notifyFailure(text: PlainTextKey, error: unknown, dedupeKey?: string): void {
+  useAppStore.getState().addNotification({ type: "error", message: `${t(text)}: ${errorMessage(error)}`, dedupeKey });
+}
+
+export function copyToClipboard(text: string, notices: { copied: string; failed: string }): void {
+  window.zyravik.system.clipboardWrite(text).then(
+    () => notify("success", notices.copied),
+    () => notify("error", notices.failed),
+  );
+}

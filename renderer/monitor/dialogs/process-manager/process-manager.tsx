@@ -1,0 +1,128 @@
+import { useEffect, useMemo, useState } from "react";
+import { Button } from "../../../kit/button.tsx";
+import { DialogShell } from "../../../kit/dialog/dialog-shell.tsx";
+import { useConfirm } from "../../../kit/question/use-confirm.tsx";
+import { TextInput } from "../../../kit/text-input.tsx";
+import { useActiveSessionId } from "../../../remote-fs/active-session.ts";
+import type { DialogProps } from "../../../state/open-dialog.ts";
+import { useText } from "../../../texts/index.ts";
+import { useMonitorStore } from "../../monitor-store.ts";
+import { Placeholder, RefreshButton } from "../controls.tsx";
+import { OpenProcessDetail } from "../process-detail/process-detail-dialog.tsx";
+import { useDetailRefreshCycle } from "../process-detail/refresh-cycle.ts";
+import { filterProcesses, monitorSnapshotToProcessInfo, nextProcessSort, type ProcessSort } from "./process-rows.ts";
+import { ProcessTable } from "./process-table.tsx";
+import "./process-manager.css";
+
+/** The processes that the monitor collects on the server of the active tab. */
+export function ProcessManager({ onClose }: DialogProps) {
+  const t = useText();
+  const sessionId = useActiveSessionId();
+  const { processes, hasProcessSnapshot, processTotal = 0 } = useProcesses(sessionId);
+  const { hasProblem, retryChannel } = useChannelProblem(sessionId);
+  const { confirm, dialog: question } = useConfirm();
+  const [filter, setFilter] = useState("");
+  const [sort, setSort] = useState<ProcessSort>("smart");
+  const rows = useMemo(() => filterProcesses(processes, filter), [processes, filter]);
+  useDetailRefreshCycle(sessionId);
+
+  function placeholder() {
+    if (processes.length > 0) return <Placeholder>{t("processManager.noMatch")}</Placeholder>;
+    if (hasProblem) {
+      return (
+        <Placeholder>
+          {t("processManager.channelUnavailable")}
+          <RefreshButton onClick={retryChannel}>{t("processManager.refresh")}</RefreshButton>
+        </Placeholder>
+      );
+    }
+    if (!hasProcessSnapshot) return <Placeholder isBusy>{t("processManager.collecting")}</Placeholder>;
+    return <Placeholder>{t("processManager.noProcessData")}</Placeholder>;
+  }
+
+  return (
+    <>
+      <DialogShell
+        title={t("processManager.title")}
+        className="monitor-dialog monitor-dialog--list process-manager"
+        onClose={onClose}
+        headerActions={
+          <>
+            <TextInput
+              className="process-manager__search"
+              placeholder={t("processManager.searchProcess")}
+              aria-label={t("processManager.searchProcess")}
+              spellCheck={false}
+              value={filter}
+              onChange={(event) => setFilter(event.target.value)}
+            />
+            <RefreshButton
+              iconOnly
+              variant="ghost"
+              size="standard"
+              tooltip={t("processManager.refresh")}
+              disabled={!sessionId}
+              onClick={retryChannel}
+            />
+          </>
+        }
+        footer={
+          <>
+            <div className="is-start monitor-dialog__notes">
+              <span>{t("processManager.processCount", { count: rows.length })}</span>
+              {processTotal > processes.length && (
+                <span>{t("processManager.truncated", { shown: processes.length, total: processTotal })}</span>
+              )}
+            </div>
+            <Button variant="secondary" onClick={onClose}>
+              {t("processManager.close")}
+            </Button>
+          </>
+        }
+      >
+        {sessionId ? (
+          <ProcessTable
+            key={sessionId}
+            sessionId={sessionId}
+            rows={rows}
+            filter={filter}
+            sort={sort}
+            onSort={(field) => setSort(nextProcessSort(sort, field))}
+            confirm={confirm}
+            placeholder={placeholder()}
+          />
+        ) : (
+          <Placeholder>{t("processManager.connectServerFirst")}</Placeholder>
+        )}
+      </DialogShell>
+      <OpenProcessDetail />
+      {question}
+    </>
+  );
+}
+
+function useProcesses(sessionId = "") {
+  const list = useMonitorStore((store) => store.getSessionHistory(sessionId).rawTopProcesses);
+  const hasProcessSnapshot = useMonitorStore((store) => store.getSessionHistory(sessionId).hasProcessSnapshot);
+  const processTotal = useMonitorStore((store) => store.getSessionHistory(sessionId).processTotal);
+  const memoryTotal = useMonitorStore(({ monitorData }) => monitorData.get(sessionId)?.memory.total);
+  const processes = useMemo(() => monitorSnapshotToProcessInfo(list, memoryTotal), [list, memoryTotal]);
+  return { processes, hasProcessSnapshot, processTotal };
+}
+
+function useChannelProblem(sessionId: string | undefined) {
+  const [hasProblem, setHasProblem] = useState(false);
+  useEffect(() => {
+    setHasProblem(false);
+    return window.zyravik.monitor.onUnavailable((reportedId) => {
+      if (reportedId === sessionId) setHasProblem(true);
+    });
+  }, [sessionId]);
+
+  function retryChannel(): void {
+    if (!sessionId) return;
+    setHasProblem(false);
+    window.zyravik.monitor.restart(sessionId);
+  }
+  return { hasProblem, retryChannel };
+}

@@ -1,0 +1,82 @@
+import type { GpuDevice } from "../../../../bridge/records/monitoring.ts";
+import { formatSize as fmtBytes } from "../../../kit/format.ts";
+import { useText } from "../../../texts/index.ts";
+import { Panel, Progress, Usage } from "./panel.tsx";
+import type { SystemLiveInfo } from "./parsers.ts";
+import { clampPercent, percentOf } from "./view-state.ts";
+
+const MAX_INTERFACES = 8;
+const MIB = 1024 * 1024;
+
+export function DiskPanel({ parts = [] }: { parts?: SystemLiveInfo["parts"] }) {
+  const t = useText();
+  return (
+    <Panel isHalf title={t("systemInfo.disk")} tone="green">
+      {parts.length > 0 &&
+        [...parts.entries()].map(([place, { mount, device, ...usage }]) => (
+          <div key={place}>
+            <p className="system-info__line">
+              <span className="system-info__name" data-tooltip={`${mount} ${device}`}>
+                {mount}
+              </span>
+              <Usage {...usage} />
+            </p>
+            <Progress label={mount} pct={usage.pct} color="green" />
+          </div>
+        ))}
+    </Panel>
+  );
+}
+
+export function NetworkPanel({ interfaces = [] }: { interfaces?: SystemLiveInfo["netIfaces"] }) {
+  const t = useText();
+  return (
+    <Panel title={t("systemInfo.network")} tone="green">
+      {interfaces.length > 0 && (
+        <ul className="system-info__interfaces">
+          {interfaces.slice(0, MAX_INTERFACES).map(({ name, rx, tx }) => (
+            <li key={name}>
+              <span className="system-info__name" data-tooltip={name}>
+                {name}
+              </span>
+              <span>
+                <small data-tone="green">▼</small> {t("systemInfo.receive")} {fmtBytes(rx)}
+              </span>
+              <span>
+                <small data-tone="orange">▲</small> {t("systemInfo.send")} {fmtBytes(tx)}
+              </span>
+            </li>
+          ))}
+        </ul>
+      )}
+    </Panel>
+  );
+}
+
+export function GpuPanel({ devices }: { devices: readonly GpuDevice[] }) {
+  const t = useText();
+  return (
+    <Panel title={t("systemInfo.gpu")} tone="accent">
+      {devices.map((device) => (
+        <Gpu key={device.uuid} {...device} />
+      ))}
+    </Panel>
+  );
+}
+
+function Gpu({ index, name, utilPercent, memUsedMB, memTotalMB, tempC, powerW, powerLimitW }: GpuDevice) {
+  const pct = clampPercent(percentOf(memUsedMB, memTotalMB));
+  const powerLimit = powerLimitW === undefined ? "" : ` / ${Math.round(powerLimitW)}W`;
+  return (
+    <div>
+      <p className="system-info__line">
+        <span className="system-info__name" data-tooltip={name}>{`GPU${index} · ${name}`}</span>
+        <span>{utilPercent === undefined ? "-" : `${Math.round(utilPercent)}%`}</span>
+        <Usage used={memUsedMB * MIB} total={memTotalMB * MIB} pct={pct} />
+        {tempC !== undefined && <span className="system-info__quiet">{Math.round(tempC)}℃</span>}
+        {powerW !== undefined && <span className="system-info__quiet">{`${Math.round(powerW)}W${powerLimit}`}</span>}
+      </p>
+      <Progress label={`GPU${index}`} pct={pct} color="accent" />
+    </div>
+  );
+}

@@ -1,0 +1,93 @@
+import { type ReactNode, useState } from "react";
+import { Button } from "../../../kit/button.tsx";
+import { formatSize as fmtBytes } from "../../../kit/format.ts";
+import { Table } from "../../../kit/table.tsx";
+import { useText } from "../../../texts/index.ts";
+import { Pairs, Panel, Progress, Usage } from "./panel.tsx";
+import type { SystemLiveInfo } from "./parsers.ts";
+import { percentOf, type SystemInfoViewState } from "./view-state.ts";
+
+interface MemoryPanelProps {
+  memory: SystemInfoViewState["memory"];
+  live?: SystemLiveInfo;
+  totalMemBytes?: number;
+}
+
+export function MemoryPanel({ memory, live, totalMemBytes = 0 }: MemoryPanelProps) {
+  const t = useText();
+  const { used, total, percent, swapUsed, swapTotal } = memory;
+  const title = t("systemInfo.memorySection");
+  return (
+    <Panel isHalf title={title} tone="orange">
+      {live && (
+        <>
+          <div>
+            <p className="system-info__line">
+              <Usage used={used} total={total} pct={percent} />
+            </p>
+            <Progress label={title} pct={percent} h={8} color="orange" />
+          </div>
+          <p className="system-info__quiet">
+            {t("systemInfoExt.occupied", { percent: percent.toFixed(0) })}
+            {swapTotal > 0 && ` · Swap ${fmtBytes(swapUsed)}/${fmtBytes(swapTotal)}`}
+          </p>
+          <Disclosure label={t("systemInfoExt.memoryDetails")}>
+            <Pairs
+              pairs={[
+                [t("systemInfo.used"), fmtBytes(live.memUsed)],
+                [t("systemInfo.free"), fmtBytes(live.memFree)],
+                [t("systemInfo.totalMem"), fmtBytes(totalMemBytes)],
+                [t("systemInfo.buffers"), fmtBytes(live.memBuf)],
+                [t("systemInfo.cache"), fmtBytes(live.memCache)],
+                [t("systemInfo.available"), fmtBytes(live.memAvail)],
+              ]}
+            />
+          </Disclosure>
+          {live.memTop5.length > 0 && (
+            <Disclosure label={t("systemInfoExt.topProcesses", { count: live.memTop5.length })}>
+              <MemoryTop processes={live.memTop5} totalMemBytes={totalMemBytes} />
+            </Disclosure>
+          )}
+        </>
+      )}
+    </Panel>
+  );
+}
+
+function Disclosure({ label, children }: { label: string; children: ReactNode }) {
+  const [isOpen, setIsOpen] = useState(false);
+  return (
+    <div>
+      <Button size="compact" className="system-info__toggle" aria-expanded={isOpen} onClick={() => setIsOpen(!isOpen)}>
+        {label} <small aria-hidden="true">{isOpen ? "▲" : "▼"}</small>
+      </Button>
+      {isOpen && children}
+    </div>
+  );
+}
+
+function MemoryTop({ processes, totalMemBytes }: { processes: SystemLiveInfo["memTop5"]; totalMemBytes: number }) {
+  const t = useText();
+  return (
+    <Table className="monitor-dialog__table">
+      <thead>
+        <tr>
+          <th className="is-number">PID</th>
+          <th className="system-info__process">{t("systemInfoExt.process")}</th>
+          <th className="is-number">{t("systemInfo.memorySection")}</th>
+          <th className="is-number">{t("systemInfoExt.ratio")}</th>
+        </tr>
+      </thead>
+      <tbody>
+        {processes.map(({ pid, name, memBytes }) => (
+          <tr key={pid}>
+            <td className="is-number">{pid}</td>
+            <td data-tooltip={name}>{name}</td>
+            <td className="is-number">{fmtBytes(memBytes)}</td>
+            <td className="is-number">{percentOf(memBytes, totalMemBytes).toFixed(1)}%</td>
+          </tr>
+        ))}
+      </tbody>
+    </Table>
+  );
+}

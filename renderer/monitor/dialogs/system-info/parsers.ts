@@ -1,0 +1,90 @@
+import { decimalOf, fieldsOf, integerOf, linesOf } from "../remote-script.ts";
+
+const KIB = 1024;
+const TOP_PROCESS_COUNT = 5;
+const KIB_PER_SUFFIX: Partial<Record<string, number>> = { m: KIB, g: KIB ** 2, t: KIB ** 3 };
+
+export type SystemStaticInfo = ReturnType<typeof parseStaticInfo>;
+
+export interface SystemLiveInfo extends ReturnType<typeof parseLiveNumbers> {
+  parts: ReturnType<typeof parsePartitions>;
+  memTop5: ReturnType<typeof parseMemoryTop>;
+}
+
+export function parseStaticInfo(output: string) {
+  const section = splitAtMarkers(output);
+  return {
+    hostname: section("") || "-",
+    os: section("A") || "-",
+    kernel: section("B") || "-",
+    arch: section("C") || "-",
+    cpuModel: section("D") || "-",
+    cpuCores: integerOf(section("E")),
+    cpuFreq: formatFrequency(decimalOf(section("F"))),
+    cpuCache: section("G") || "-",
+    totalMemBytes: integerOf(section("H")) * KIB,
+    uptimeSec: decimalOf(section("I")),
+  };
+}
+
+function formatFrequency(megahertz: number): string {
+  if (megahertz >= 1000) return `${(megahertz / 1000).toFixed(1)} GHz`;
+  return megahertz > 0 ? `${megahertz.toFixed(0)} MHz` : "-";
+}
+
+export function parseLiveNumbers(output: string) {
+  const section = splitAtMarkers(output);
+  const [load1 = 0, load5 = 0, load15 = 0] = fieldsOf(section("LOAD")).map((field) => decimalOf(field));
+  const bytes = (key: string) => integerOf(new RegExp(`^${key}:\\s+(\\d+)`, "m").exec(section("MEM"))?.[1]) * KIB;
+  const [memFree, memBuf, memCache] = [bytes("MemFree"), bytes("Buffers"), bytes("Cached")];
+  return {
+    load1,
+    load5,
+    load15,
+    memUsed: bytes("MemTotal") - memFree - memBuf - memCache,
+    memFree,
+    memBuf,
+    memCache,
+    memAvail: bytes("MemAvailable"),
+    swapTotal: bytes("SwapTotal"),
+    swapUsed: bytes("SwapTotal") - bytes("SwapFree"),
+    netIfaces: Array.from(section("NET").matchAll(/^\s*(\S+):(.*)$/gm), ([, name = "", counters = ""]) => {
+      const fields = fieldsOf(counters);
+      return { name, rx: integerOf(fields[0]), tx: integerOf(fields[8]) };
+    }),
+  };
+}
+
+/** Looks up the text after a line such as "==A==" by its label; "" is the label of what stands before the first. */
+function splitAtMarkers(output: string): (label: string) => string {
+  const pieces = ["", ...output.split(/^={2,3}([A-Z]+)={2,3}$/m)];
+  return (label) => pieces.find((_, place) => place % 2 === 1 && pieces[place - 1] === label)?.trim() ?? "";
+}
+
+export function parsePartitions(output: string) {
+  const lines = linesOf(output);
+  const unitBytes = /1024-blocks|1K-blocks|1024-块/i.test(lines[0] ?? "") ? KIB : 1;
+  return lines.map(fieldsOf).flatMap((fields) => {
+    const [device = "", totalUnits, usedUnits] = fields;
+    const total = integerOf(totalUnits) * unitBytes;
+    if (fields.length < 6 || device === "Filesystem" || device === "文件系统" || total <= 0) return [];
+    const used = integerOf(usedUnits) * unitBytes;
+    const percentAt = fields.findIndex((field, place) => place >= 4 && field.endsWith("%"));
+    const mount = (percentAt >= 0 && fields.slice(percentAt + 1).join(" ")) || (fields[5] ?? "");
+    return { mount, device, total, used, pct: (used / total) * 100 };
+  });
+}
+
+/** Reads lines of pid, resident size and command. */
+export function parseMemoryTop(output: string) {
+  return linesOf(output)
+    .map(fieldsOf)
+    .map(([pid, size = "", ...words]) => {
+      const command = words.join(" ") || "?";
+      const memBytes = Math.round(decimalOf(size) * (KIB_PER_SUFFIX[size.slice(-1)] ?? 1)) * KIB;
+      return { pid: integerOf(pid), name: command.split("/").at(-1) || command, memBytes };
+    })
+    .filter(({ pid }) => pid !== 0)
+    .sort((one, other) => other.memBytes - one.memBytes)
+    .slice(0, TOP_PROCESS_COUNT);
+}

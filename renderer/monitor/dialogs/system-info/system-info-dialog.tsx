@@ -1,0 +1,80 @@
+import { useState } from "react";
+import { Button } from "../../../kit/button.tsx";
+import { DialogShell } from "../../../kit/dialog/dialog-shell.tsx";
+import { useActiveSessionId } from "../../../remote-fs/active-session.ts";
+import type { DialogProps } from "../../../state/open-dialog.ts";
+import { useText } from "../../../texts/index.ts";
+import { useMonitorStore } from "../../monitor-store.ts";
+import { Placeholder, RefreshButton, RetryBanner } from "../controls.tsx";
+import { CpuPanel } from "./cpu-panel.tsx";
+import { DiskPanel, GpuPanel, NetworkPanel } from "./device-panels.tsx";
+import { FactsPanel } from "./facts-panel.tsx";
+import { MemoryPanel } from "./memory-panel.tsx";
+import { useIsMonitorCpuUsable, useOwnCpuFigures } from "./use-cpu-figures.ts";
+import { useSystemInfo } from "./use-system-info.ts";
+import { advanceCoreHistory, EMPTY_CORE_HISTORY, getSystemInfoViewState } from "./view-state.ts";
+import "./system-info.css";
+
+/** The fuller picture of the server in the active tab. */
+export function SystemInfoDialog({ onClose }: DialogProps) {
+  const t = useText();
+  const sessionId = useActiveSessionId();
+  const { facts, live, failedSections, hasFailed, isLoading, refresh } = useSystemInfo(sessionId);
+  const record = useMonitorStore(({ monitorData }) => monitorData.get(sessionId ?? ""));
+  const isMonitorCpuUsable = useIsMonitorCpuUsable(record?.cpu);
+  const ownCpu = useOwnCpuFigures(sessionId, !isMonitorCpuUsable);
+  const { cpu, memory } = getSystemInfoViewState({ facts, live, record, isMonitorCpuUsable, ownCpu });
+
+  const [lastHistory, setHistory] = useState(EMPTY_CORE_HISTORY);
+  const history = advanceCoreHistory(lastHistory, sessionId, record?.cpu.timestamp ?? 0, cpu.cores);
+  if (history !== lastHistory) setHistory(history);
+
+  const sections = failedSections.map((section) => t(`systemInfoExt.sections.${section}`)).join("、");
+  const warning = sections
+    ? t("systemInfoExt.partialFailureSections", { sections })
+    : hasFailed && t("systemInfoExt.partialFailure");
+  const gpus = record?.gpu?.devices ?? [];
+
+  return (
+    <DialogShell
+      title={t("systemInfo.title")}
+      titleMeta={
+        facts && (
+          <span className="system-info__name system-info__quiet" data-tooltip={facts.hostname}>
+            {facts.hostname}
+          </span>
+        )
+      }
+      className="monitor-dialog system-info"
+      onClose={onClose}
+      headerActions={
+        <RefreshButton loading={isLoading} onClick={refresh}>
+          {t(isLoading ? "systemInfo.loading" : "systemInfo.refresh")}
+        </RefreshButton>
+      }
+      footer={
+        <Button variant="secondary" onClick={onClose} data-dialog-initial-focus>
+          {t("systemInfo.close")}
+        </Button>
+      }
+    >
+      {warning && (
+        <RetryBanner text={warning} loading={isLoading} onClick={refresh}>
+          {t("systemInfo.refresh")}
+        </RetryBanner>
+      )}
+      {isLoading && !facts ? (
+        <Placeholder isBusy>{t("systemInfo.fetchingSystemInfo")}</Placeholder>
+      ) : (
+        <div className="system-info__panels">
+          {facts && <FactsPanel facts={facts} />}
+          <CpuPanel cpu={cpu} threadCount={facts?.cpuCores} live={live} history={history} />
+          <MemoryPanel memory={memory} live={live} totalMemBytes={facts?.totalMemBytes} />
+          <DiskPanel parts={live?.parts} />
+          <NetworkPanel interfaces={live?.netIfaces} />
+          {gpus.length > 0 && <GpuPanel devices={gpus} />}
+        </div>
+      )}
+    </DialogShell>
+  );
+}

@@ -1,0 +1,107 @@
+import { type ComponentProps, type CSSProperties, type KeyboardEvent, type ReactNode, useRef } from "react";
+import { Table } from "../../kit/table.tsx";
+import { useScroller } from "../../kit/use-scroller.ts";
+import { useVirtualList } from "../../kit/virtual-list.ts";
+import type { SortOrder } from "./sort-order.ts";
+import "./dialogs.css";
+
+const OVERSCAN_ROWS = 20;
+const SORT_ARROWS = { ascending: " ↑", descending: " ↓" };
+
+export interface Column<Field extends string> {
+  header: string;
+  /** Columns without one share the rest. */
+  widthPx?: number;
+  sortsBy?: Field;
+  isNumber?: boolean;
+}
+
+interface SortProps<Field extends string> {
+  order: SortOrder<Field>;
+  onSort(field: Field): void;
+}
+
+interface WindowedTableProps<Row, Field extends string> extends SortProps<Field>, ComponentProps<"table"> {
+  columns: readonly Column<Field>[];
+  rows: readonly Row[];
+  rowHeightPx: number;
+  renderRow(row: Row, index: number): ReactNode;
+  /** Shown while there are no rows. */
+  placeholder: ReactNode;
+}
+
+/** A sortable table that draws only the rows in and near view. */
+export function WindowedTable<Row, Field extends string>(props: WindowedTableProps<Row, Field>) {
+  const { columns, rows, rowHeightPx, renderRow, placeholder, order, onSort, ...attributes } = props;
+  const area = useRef<HTMLDivElement>(null);
+  const { height, scrollOffset } = useScroller(area).viewport;
+  // A list that has shrunk is drawn before the browser has scrolled back.
+  const offset = Math.min(scrollOffset, Math.max(0, rows.length * rowHeightPx - height));
+  const { startIndex, endIndex } = useVirtualList(rows.length, rowHeightPx, height, offset, OVERSCAN_ROWS);
+  // From an even row on, the stripes stay with their rows.
+  const first = startIndex - (startIndex % 2);
+  const spacer = (rowCount: number) =>
+    rowCount > 0 && (
+      <tbody aria-hidden="true">
+        <tr>
+          <td colSpan={columns.length} style={{ height: rowCount * rowHeightPx }} />
+        </tr>
+      </tbody>
+    );
+
+  return (
+    <div ref={area} className="windowed-table" style={{ "--row-height": `${rowHeightPx}px` } as CSSProperties}>
+      <Table {...attributes} className="monitor-dialog__table" onKeyDown={focusNeighbourRow}>
+        <thead>
+          <tr>
+            {columns.map((column) => (
+              <Header key={column.sortsBy ?? column.header} column={column} order={order} onSort={onSort} />
+            ))}
+          </tr>
+        </thead>
+        {spacer(first)}
+        <tbody className="windowed-table__rows">
+          {rows.slice(first, endIndex).map((row, place) => renderRow(row, first + place))}
+          {rows.length === 0 && (
+            <tr>
+              <td colSpan={columns.length}>{placeholder}</td>
+            </tr>
+          )}
+        </tbody>
+        {spacer(rows.length - endIndex)}
+      </Table>
+    </div>
+  );
+}
+
+function Header<Field extends string>({ column, order, onSort }: SortProps<Field> & { column: Column<Field> }) {
+  const { header, widthPx, sortsBy, isNumber } = column;
+  const direction = sortsBy === order.field ? order.direction : undefined;
+  return (
+    <th
+      scope="col"
+      className={isNumber ? "is-number" : undefined}
+      style={{ width: widthPx }}
+      aria-sort={sortsBy && (direction ?? "none")}
+    >
+      {sortsBy ? (
+        <button type="button" onClick={() => onSort(sortsBy)}>
+          {header}
+          {direction && SORT_ARROWS[direction]}
+        </button>
+      ) : (
+        header
+      )}
+    </th>
+  );
+}
+
+function focusNeighbourRow(event: KeyboardEvent): void {
+  const row = event.target;
+  if (!(row instanceof HTMLTableRowElement) || (event.key !== "ArrowDown" && event.key !== "ArrowUp")) return;
+  event.preventDefault();
+  const neighbour = event.key === "ArrowDown" ? row.nextElementSibling : row.previousElementSibling;
+  if (!(neighbour instanceof HTMLElement)) return;
+  neighbour.focus({ preventScroll: true });
+  neighbour.scrollIntoView({ block: "nearest" });
+}
