@@ -3,12 +3,11 @@ import { cloneSession, restartSession } from "../sessions/session-actions.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import type { DialogId } from "../state/dialogs.ts";
-import { hasDialog, openDialog } from "../state/open-dialog.ts";
+import { openDialog } from "../state/open-dialog.ts";
 import { type ShortcutId, shortcutFromEvent } from "../state/shortcut-bindings.ts";
 import { sessionInFront } from "../state/tabs.ts";
 import { useWorkbenchStore } from "../state/workbench-store.ts";
 import { requestCloseTab } from "../tabs/close-tabs.ts";
-import { FRAME_PLACES } from "./frame-places.ts";
 import { toggleFullscreen } from "./full-screen.ts";
 import { switchTheme } from "./switch-theme.ts";
 import { applyWindowPreset } from "./window-presets.ts";
@@ -16,8 +15,6 @@ import { applyWindowPreset } from "./window-presets.ts";
 export interface Action {
   /** A shortcut that the user can rebind, or the test for a fixed key. */
   shortcut?: ShortcutId | ((event: KeyboardEvent) => boolean);
-  /** The menu leaves the action out while this answers false. */
-  isAvailable?(): boolean;
   /** The answer false leaves the key to the page. An action that takes the context is for keys only. */
   run(context: ShortcutContext): unknown;
 }
@@ -60,7 +57,7 @@ export const ACTIONS = {
   pingMonitor: opens("ping-monitor"),
   networkMonitor: opens("network-monitor"),
   tunnelManager: opens("tunnels"),
-  transferRecords: { isAvailable: () => FRAME_PLACES.transfers !== undefined, run: openTransfers },
+  transferRecords: { run: openTransfers },
   lightTheme: { run: () => switchTheme("light") },
   darkTheme: { run: () => switchTheme("dark") },
   smallWindow: { run: () => applyWindowPreset("s") },
@@ -72,7 +69,7 @@ export const ACTIONS = {
 } satisfies Record<string, Action>;
 
 function opens(dialog: DialogId) {
-  return { isAvailable: () => hasDialog(dialog), run: () => openDialog(dialog) };
+  return { run: () => openDialog(dialog) };
 }
 
 const activeSessionId = (): string => sessionInFront(useConnectionStore.getState()) ?? "";

@@ -1,5 +1,6 @@
 import { memo, useEffect, useState } from "react";
 import { useShallow } from "zustand/shallow";
+import { FollowDirectorySwitch } from "../files/follow-directory-switch.tsx";
 import { useConfirm } from "../kit/question/use-confirm.tsx";
 import { SegmentedControl } from "../kit/segmented-control.tsx";
 import { Select } from "../kit/select/select.tsx";
@@ -10,7 +11,6 @@ import { sessionInFront } from "../state/tabs.ts";
 import type { SendMode } from "../state/workbench-store.ts";
 import { useText } from "../texts/index.ts";
 import { AppMenuButton } from "./app-menu/app-menu.tsx";
-import { FRAME_PLACES } from "./frame-places.ts";
 import { SessionLatency, SessionTimer } from "./session-clock.tsx";
 import { applyWindowPreset, WINDOW_PRESET_EVENT, WINDOW_PRESETS, type WindowPreset } from "./window-presets.ts";
 import "./status-bar.css";
@@ -30,7 +30,6 @@ export interface StatusBarProps {
 export const StatusBar = memo(function StatusBar(props: StatusBarProps) {
   const { menuWidth, bottomPanelVisible, bottomPanelTab, onBottomPanelSelect } = props;
   const shownTab = bottomPanelVisible ? bottomPanelTab : null;
-  const { followDirectory: FollowDirectory } = FRAME_PLACES;
   return (
     <footer className="status-bar">
       <div className="status-bar__menu" style={{ width: menuWidth }}>
@@ -38,7 +37,7 @@ export const StatusBar = memo(function StatusBar(props: StatusBarProps) {
       </div>
       <div className="status-bar__panel">
         <BottomPanelSwitch shownTab={shownTab} onSelect={onBottomPanelSelect} />
-        {shownTab === "sftp" && FollowDirectory && <FollowDirectory />}
+        {shownTab === "sftp" && <FollowDirectorySwitch />}
         {shownTab === "quickcmd" && (
           <SendTarget
             mode={props.sendMode}

@@ -1,6 +1,7 @@
 import { memo, useEffect, useState } from "react";
 import { brandMark } from "../kit/brand-mark.ts";
-import { FRAME_PLACES } from "./frame-places.ts";
+import { TransferPanel } from "../transfers/list/transfer-panel.tsx";
+import { UpdateButton } from "../updates/update-pill.tsx";
 import { ModuleSwitcher } from "./module-switcher.tsx";
 import { ThemeToggleButton } from "./theme-toggle.tsx";
 import { WindowButtons } from "./window-buttons.tsx";
@@ -8,19 +9,18 @@ import "./tool-bar.css";
 
 /** The title bar. It takes nothing from the layout, so that resizing a pane never draws it anew. */
 export const ToolBar = memo(function ToolBar() {
-  const { transfers: Transfers, update: Update } = FRAME_PLACES;
   return (
     <header className="tool-bar">
       <div className="tool-bar__brand no-drag">
         <img src={brandMark} alt="Zyravik" width="16" height="16" draggable="false" />
         <span className="tool-bar__name">Zyravik</span>
         <AppVersion />
-        {Update && <Update />}
+        <UpdateButton />
       </div>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the window's buttons do the same for the keyboard */}
       <div className="tool-bar__free" onDoubleClick={() => void window.zyravik.window.maximize()} />
       <div className="tool-bar__controls toolbar-right">
-        {Transfers && <Transfers />}
+        <TransferPanel />
         <ThemeToggleButton />
         <ModuleSwitcher />
         <WindowButtons />

@@ -4,7 +4,8 @@ const TICK_MS = 500;
 
 const intervals = new Set<{ callback(): void; ticks: number }>();
 let timer: ReturnType<typeof setInterval> | undefined;
-let tickCount = 0;
+let startedAt = 0;
+let lastTick = 0;
 
 /**
  * For what changes on the screen by itself, at a multiple of half a second. All of it shares one timer, and so its
@@ -22,21 +23,27 @@ export function setVisibleInterval(callback: () => void, intervalMs: number): ()
 
 function adjustTimer(): void {
   if (intervals.size > 0 && !document.hidden) {
-    timer ??= setInterval(() => tick(tickCount + 1), TICK_MS);
+    if (timer !== undefined) return;
+    [startedAt, lastTick] = [performance.now(), 0];
+    timer = setInterval(tick, TICK_MS);
   } else {
     clearInterval(timer);
     timer = undefined;
   }
 }
 
-function tick(count: number): void {
-  tickCount = count;
+/** Counted by the clock, so that a timer that comes late, as after a sleep, calls back all that is overdue. */
+function tick(): void {
+  const [before, now] = [lastTick, Math.round((performance.now() - startedAt) / TICK_MS)];
+  lastTick = now;
   flushSync(() => {
-    for (const { callback, ticks } of [...intervals]) if (count % ticks === 0) callback();
+    for (const { callback, ticks } of [...intervals]) {
+      if (Math.floor(now / ticks) !== Math.floor(before / ticks)) callback();
+    }
   });
 }
 
 document.addEventListener("visibilitychange", () => {
   adjustTimer();
-  if (!document.hidden) tick(0);
+  if (!document.hidden) for (const { callback } of [...intervals]) callback();
 });

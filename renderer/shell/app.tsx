@@ -3,14 +3,15 @@ import { SectionErrorBoundary } from "../chrome/error-boundary.tsx";
 import { ToolBar } from "../chrome/tool-bar.tsx";
 import { useConfirm } from "../kit/question/use-confirm.tsx";
 import { GlobalTooltipHost } from "../kit/tooltip/global-tooltip-host.tsx";
+import { Sidebar } from "../monitor/panel/sidebar.tsx";
 import { useAppStore } from "../state/app-store.ts";
 import { useText } from "../texts/index.ts";
 import { BottomBar } from "./bottom-bar.tsx";
 import { BottomPanel } from "./bottom-panel.tsx";
 import { DialogHost } from "./dialog-host.tsx";
 import { Notifications } from "./notifications.tsx";
-import { PANES } from "./panes.tsx";
 import { SidePanel } from "./side-panel.tsx";
+import { TerminalView } from "./terminal-view.tsx";
 import { runWindow } from "./window-life.ts";
 import "./shell.css";
 
@@ -48,14 +49,14 @@ const Panes = memo(function Panes() {
       {sidebarVisible && (
         <SidePanel>
           <SectionErrorBoundary name={t("app.nameSidebar")}>
-            <PANES.sidebar />
+            <Sidebar />
           </SectionErrorBoundary>
         </SidePanel>
       )}
       <div className="content-column">
         <section className={terminalVisible ? "terminal-region" : "terminal-region is-folded"}>
           <SectionErrorBoundary name={t("app.nameTerminal")}>
-            <PANES.terminal terminalVisible={terminalVisible} />
+            <TerminalView terminalVisible={terminalVisible} />
           </SectionErrorBoundary>
         </section>
         {sftpPanelVisible && <BottomPanel fillsColumn={!terminalVisible} />}

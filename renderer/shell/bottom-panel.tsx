@@ -1,5 +1,7 @@
 import type { ReactNode } from "react";
 import { SectionErrorBoundary } from "../chrome/error-boundary.tsx";
+import { SftpPanel } from "../files/sftp-panel.tsx";
+import { QuickCmdPanel } from "../quick-commands/quick-cmd-panel.tsx";
 import { useAppStore } from "../state/app-store.ts";
 import {
   BOTTOM_PANEL_MIN_HEIGHT,
@@ -8,7 +10,6 @@ import {
   useWorkbenchStore,
 } from "../state/workbench-store.ts";
 import { useText } from "../texts/index.ts";
-import { PANES } from "./panes.tsx";
 import { ResizeHandle } from "./resize-handle.tsx";
 
 /** Files and quick commands below the terminal. The one not shown keeps its state. */
@@ -19,7 +20,7 @@ export function BottomPanel({ fillsColumn }: { fillsColumn: boolean }) {
     <ResizablePanel fillsColumn={fillsColumn}>
       <div className="bottom-pane" hidden={showsQuickCommands}>
         <SectionErrorBoundary name={t("app.nameFileManager")}>
-          <PANES.files />
+          <SftpPanel />
         </SectionErrorBoundary>
       </div>
       <div className="bottom-pane" hidden={!showsQuickCommands}>
@@ -33,7 +34,7 @@ export function BottomPanel({ fillsColumn }: { fillsColumn: boolean }) {
 
 function QuickCommands() {
   const sendMode = useWorkbenchStore((state) => state.sendMode);
-  return <PANES.quickCommands sendMode={sendMode} />;
+  return <QuickCmdPanel sendMode={sendMode} />;
 }
 
 function ResizablePanel({ fillsColumn, children }: { fillsColumn: boolean; children: ReactNode }) {

@@ -1,6 +1,6 @@
 import type { ComponentType } from "react";
 import type { DialogId } from "../state/dialogs.ts";
-import { type DialogProps, setAvailableDialogs } from "../state/open-dialog.ts";
+import type { DialogProps } from "../state/open-dialog.ts";
 
 /**
  * Where each large dialog lives. It is loaded when it is needed, and takes what it opens with from the app store. A
@@ -26,5 +26,3 @@ export const DIALOGS: Partial<Record<DialogId, () => Promise<ComponentType<Dialo
   about: () => import("../updates/about-dialog.tsx").then((module) => module.AboutDialog),
   suggestion: () => import("../updates/feedback-dialog.tsx").then((module) => module.SubmitSuggestionDialog),
 };
-
-setAvailableDialogs(Object.keys(DIALOGS) as DialogId[]);

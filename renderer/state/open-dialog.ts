@@ -24,14 +24,5 @@ const DEFAULT_INPUTS: { [Id in DialogId]?: DialogInput<Id> } = {
 
 /** Shows a large dialog in place of the one that is open. */
 export function openDialog<Id extends DialogId>(dialog: Id, input?: DialogInput<Id>): void {
-  if (hasDialog(dialog)) useAppStore.setState({ ...DEFAULT_INPUTS[dialog], ...input, activeDialog: dialog });
+  useAppStore.setState({ ...DEFAULT_INPUTS[dialog], ...input, activeDialog: dialog });
 }
-
-let availableDialogs: readonly DialogId[] = [];
-
-export function setAvailableDialogs(dialogs: readonly DialogId[]): void {
-  availableDialogs = dialogs;
-}
-
-/** Menus and shortcuts offer only the dialogs that the shell can show. */
-export const hasDialog = (dialog: DialogId): boolean => availableDialogs.includes(dialog);

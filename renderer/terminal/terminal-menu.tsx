@@ -1,6 +1,6 @@
 import type { Terminal } from "@xterm/xterm";
 import { ContextMenu, ContextMenuDivider, ContextMenuItem } from "../kit/context-menu.tsx";
-import { hasDialog, openDialog } from "../state/open-dialog.ts";
+import { openDialog } from "../state/open-dialog.ts";
 import { useText } from "../texts/index.ts";
 import { copySelection, pasteClipboard } from "./clipboard.ts";
 
@@ -35,11 +35,9 @@ export function TerminalMenu({ terminal, position, onClose }: TerminalMenuProps)
       </ContextMenuItem>
       <ContextMenuItem onClick={closeAfter(() => pasteClipboard(terminal))}>{t("terminal.paste")}</ContextMenuItem>
       <ContextMenuDivider />
-      {hasDialog("settings-terminal") && (
-        <ContextMenuItem onClick={closeAfter(() => openDialog("settings-terminal"))}>
-          {t("terminal.settings")}
-        </ContextMenuItem>
-      )}
+      <ContextMenuItem onClick={closeAfter(() => openDialog("settings-terminal"))}>
+        {t("terminal.settings")}
+      </ContextMenuItem>
       <ContextMenuItem onClick={closeAfter(() => terminal.clear())}>{t("terminal.clearTerminal")}</ContextMenuItem>
     </ContextMenu>
   );

@@ -9,7 +9,6 @@ export interface MenuEntry {
   isDanger?: boolean;
   /** What the pointer resting on the entry shows. */
   preview?: Preview;
-  isAvailable?(): boolean;
   run(): unknown;
 }
 
@@ -18,9 +17,9 @@ export interface SubmenuEntry {
   submenu: MenuEntry[][];
 }
 
-/** The entries in their groups, without those whose dialog or view is not there. */
+/** The entries in their groups. */
 export function mainMenu(): (MenuEntry | SubmenuEntry)[][] {
-  return groups<MenuEntry | SubmenuEntry>(
+  return [
     [
       { ...ACTIONS.newConnection, text: "appMenu.newConnection", hint: "Ctrl+N" },
       { ...ACTIONS.connectionManager, text: "appMenu.connectionManager" },
@@ -35,22 +34,24 @@ export function mainMenu(): (MenuEntry | SubmenuEntry)[][] {
       { ...ACTIONS.about, text: "appMenu.about" },
       { ...ACTIONS.quit, text: "appMenu.quit", isDanger: true },
     ],
-  );
+  ];
 }
 
 function toolsMenu(): MenuEntry[][] {
-  return groups<MenuEntry>([
-    { ...ACTIONS.ipLookup, text: "appMenu.ipLookup" },
-    { ...ACTIONS.pingMonitor, text: "appMenu.pingMonitor" },
-    { ...ACTIONS.networkMonitor, text: "appMenu.networkMonitor" },
-    { ...ACTIONS.processManager, text: "appMenu.processManager", hint: "Ctrl+Shift+P" },
-    { ...ACTIONS.tunnelManager, text: "appMenu.tunnelManager" },
-    { ...ACTIONS.transferRecords, text: "appMenu.transferRecords" },
-  ]);
+  return [
+    [
+      { ...ACTIONS.ipLookup, text: "appMenu.ipLookup" },
+      { ...ACTIONS.pingMonitor, text: "appMenu.pingMonitor" },
+      { ...ACTIONS.networkMonitor, text: "appMenu.networkMonitor" },
+      { ...ACTIONS.processManager, text: "appMenu.processManager", hint: "Ctrl+Shift+P" },
+      { ...ACTIONS.tunnelManager, text: "appMenu.tunnelManager" },
+      { ...ACTIONS.transferRecords, text: "appMenu.transferRecords" },
+    ],
+  ];
 }
 
 function displayMenu(): MenuEntry[][] {
-  return groups<MenuEntry>(
+  return [
     [
       { ...ACTIONS.lightTheme, text: "appMenu.lightTheme", preview: previewTheme("light") },
       { ...ACTIONS.darkTheme, text: "appMenu.darkTheme", preview: previewTheme("dark") },
@@ -75,12 +76,5 @@ function displayMenu(): MenuEntry[][] {
         preview: previewPane("sftpPanelVisible"),
       },
     ],
-  );
+  ];
 }
-
-function groups<Entry extends MenuEntry | SubmenuEntry>(...lists: Entry[][]): Entry[][] {
-  return lists.map((list) => list.filter(isOffered)).filter((list) => list.length > 0);
-}
-
-const isOffered = (entry: MenuEntry | SubmenuEntry): boolean =>
-  "submenu" in entry ? entry.submenu.length > 0 : (entry.isAvailable?.() ?? true);

@@ -4,7 +4,7 @@ import { ContextMenu, ContextMenuDivider, ContextMenuItem, keepInsideWindow } fr
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { notify } from "../../state/notify.ts";
-import { hasDialog, openDialog } from "../../state/open-dialog.ts";
+import { openDialog } from "../../state/open-dialog.ts";
 import { runBatchAction } from "../../state/run-batch-action.ts";
 import { type PlainTextKey, t, useText } from "../../texts/index.ts";
 import type { TreeOwner } from "./connection-tree.tsx";
@@ -98,8 +98,7 @@ function ConnectionEntries({ tree, owner, connect, connection }: EntriesProps & 
         copy(JSON.stringify(connection, null, 2), "connectionTree.copiedToClipboard"),
       )}
       {entry("connectionTree.copyAddress", () => copy(host, "connectionTree.addressCopied"))}
-      {hasDialog("ping-monitor") &&
-        entry("connectionTree.pingMonitor", () => openDialog("ping-monitor", { pingTarget: host }))}
+      {entry("connectionTree.pingMonitor", () => openDialog("ping-monitor", { pingTarget: host }))}
       <ContextMenuDivider />
       {hasFolders && (
         <>
