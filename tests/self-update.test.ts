@@ -27,7 +27,7 @@ test("an installed program updates itself, keeps its connections, and survives a
   let checks = 0;
   const publish = async (version: string, files?: Record<string, string>) => {
     const zip = deriveUpdatePackage(updatePackage, version, files);
-    const [manifest = ""] = await runScript(
+    const [manifestPath = ""] = await runScript(
       "release.ts",
       "sign",
       zip,
@@ -36,7 +36,8 @@ test("an installed program updates itself, keeps its connections, and survives a
       "--url",
       `${service.url}/zip`,
     );
-    service.routes["/api/latest"] = (response) => response.end(readFileSync(manifest), () => checks++);
+    const manifest = readFileSync(manifestPath);
+    service.routes["/api/latest"] = (response) => response.end(manifest, () => checks++);
     service.routes["/zip"] = (response) =>
       createReadStream(zip).pipe(response.writeHead(200, { "Content-Length": statSync(zip).size }));
   };

@@ -1,5 +1,6 @@
 import { execFile } from "node:child_process";
-import { copyFileSync, globSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { copyFileSync, globSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import os from "node:os";
 import path from "node:path";
 import { promisify } from "node:util";
 import { ZipFile } from "node:zlib";
@@ -39,8 +40,8 @@ export async function packageProgram(t: Owner, ...options: string[]) {
     "--no-compression",
     ...options,
   );
-  const installDir = path.join(folder, "a place of its own");
-  mkdirSync(installDir);
+  const installDir = mkdtempSync(path.join(os.tmpdir(), "zyravik in a place of its own-"));
+  t.after(() => rmSync(installDir, { recursive: true, force: true, maxRetries: 5 }));
   await run("tar", ["-xf", archive, "-C", installDir, "--strip-components=1"]);
   return { installDir, updatePackage };
 }
@@ -81,6 +82,7 @@ export async function startPackagedProgram(
   });
   t.after(async () => {
     await waitUntil(() => !killProcessesOf(home));
+    // What was still running has written there again.
     for (const folder of [home, installDir]) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   });
   return application;
