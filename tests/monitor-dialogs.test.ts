@@ -21,7 +21,7 @@ async function startVictim(t: TestContext, name: string) {
   return child;
 }
 
-test("the panel and the keys open the server's dialogs, and a process is found, inspected and ended", async (t) => {
+test("keys, panel and menu open the server's dialogs, and a process is found, inspected and ended", async (t) => {
   const server = await startSshServer(t);
   const victim = await startVictim(t, "victim");
   const { page } = await openConnectedWindow(t, server.connection());
@@ -46,7 +46,8 @@ test("the panel and the keys open the server's dialogs, and a process is found, 
   await dialog("System Info").getByRole("progressbar", { name: "CPU" }).waitFor();
   await page.keyboard.press("Escape");
 
-  await page.locator(".monitor-network").press("Enter");
+  await page.getByRole("button", { name: "Menu", exact: true }).click();
+  for (const name of ["Tools", "Network Monitor"]) await page.getByRole("menuitem", { name }).click();
   await page.getByPlaceholder("Filter by address").fill(String(server.port));
   await dialog("Network Monitor").getByRole("cell", { name: "Listening" }).first().waitFor();
 });
