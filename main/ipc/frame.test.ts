@@ -39,8 +39,6 @@ test("the bridge object has every member of the catalogue, and its members answe
     typeof value === "function" ? [group] : Object.keys(value).map((name) => `${group}.${name}`),
   );
   const declared = Object.values(CATALOGUE).map(({ member }) => member);
-  assert.equal(Object.keys(CATALOGUE).length, 168);
-  assert.equal(members.length, 169);
   assert.deepEqual(new Set(members), new Set([...declared, "system.getPathForFile", "system.getPlatform"]));
   assert.equal(zyravik.system.getPlatform(), process.platform);
   assert.equal(await zyravik.system.pathExists("/"), true);

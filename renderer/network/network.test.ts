@@ -53,7 +53,7 @@ test("an address is looked up, pinged, exported and traced", async (t) => {
   ownAddress.resolve({ ...geo, query: "20.0.0.1", city: "Too late" });
   await page.getByText("7 ms").waitFor();
 
-  await page.locator(".ui-ip-actions button").first().click();
+  await page.locator(".ip-detail .ui-ip-actions button").first().click();
   await page.locator(".ping-dialog__statistics").getByText("33%").waitFor();
   await press("停止");
   await press("导出 CSV");

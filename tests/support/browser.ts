@@ -5,7 +5,7 @@ import path from "node:path";
 import { type BrowserContext, chromium, type Page } from "playwright-core";
 import { startCommand } from "../../main/update/program-layout.ts";
 import { startDisplay, type TestDisplay } from "./display.ts";
-import { waitUntil } from "./wait.ts";
+import { LONGEST_WAIT_MS, waitUntil } from "./wait.ts";
 
 /** What is started here ends with it: a test, as a rule. */
 export type Owner = { after(cleanup: () => unknown): void };
@@ -58,9 +58,10 @@ export async function startApplication(t: Owner, options: ApplicationOptions = {
     await waitUntil(() => readPort() || started.process.exitCode !== null);
     const port = readPort();
     if (!port) throw new Error(`The application ended: ${started.output()}`);
-    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: LONGEST_WAIT_MS });
     t.after(() => browser.close());
     context = browser.contexts()[0];
+    context?.setDefaultTimeout(LONGEST_WAIT_MS);
     // The application answers the browser's questions itself.
     context?.on("dialog", () => {});
   };

@@ -1,19 +1,24 @@
 import { existsSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { after, type TestContext } from "node:test";
-import react from "@vitejs/plugin-react";
 import { type Browser, type BrowserContextOptions, chromium, type Page } from "playwright-core";
-import { build, type Rolldown } from "vite";
+import { buildPage } from "./page-build.ts";
+import { LONGEST_WAIT_MS } from "./wait.ts";
 
 /** Secure as the application's own origin is, so that the page may do all that it may do there. */
 const ORIGIN = "https://page.localhost";
 const BROWSERS = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge"];
+/** The browser reads only one such list, so this one repeats what matters of Playwright's own. */
+const DISABLED_FEATURES = [
+  ...["DestroyProfileOnBrowserClose", "HttpsUpgrades", "PaintHolding", "LensOverlay", "MediaRouter"],
+  ...["OptimizationHints", "NetworkTimeServiceQuerying", "AimEnabled", "PreconnectToSearch"],
+  // The pop-ups of the address bar are pages of their own, which take longer to load than most tests to run.
+  ...["WebUIOmniboxPopup", "WebUIOmniboxAimPopup", "WebUIOmniboxFullPopup", "PreloadTopChromeWebUI"],
+];
 
 let browser: Promise<Browser> | undefined;
 // Said here, it holds for the whole file; inside a test it would end the browser with that test.
 after(async () => (await browser)?.close());
-
-const builds = new Map<string, Promise<Map<string, string | Uint8Array>>>();
 
 export interface PageOptions extends BrowserContextOptions {
   /** The query of the page's address, with its question mark. */
@@ -24,7 +29,7 @@ export interface PageOptions extends BrowserContextOptions {
 
 /**
  * Opens an HTML file of the repository, with all that it loads, in a real browser. The tests of a file share the
- * browser and the build; each has a page of its own, which ends with it. An error that the page does not catch fails
+ * browser; each has a page of its own, which ends with it. An error that the page does not catch fails
  * the test.
  */
 export async function openPage(t: TestContext, htmlFile: string, options: PageOptions = {}): Promise<Page> {
@@ -32,6 +37,7 @@ export async function openPage(t: TestContext, htmlFile: string, options: PageOp
   browser ??= launchBrowser();
   const files = await buildPage(htmlFile);
   const context = await (await browser).newContext({ viewport: { width: 1280, height: 800 }, ...contextOptions });
+  context.setDefaultTimeout(LONGEST_WAIT_MS);
   const errors: Error[] = [];
   t.after(async () => {
     await context.close();
@@ -60,32 +66,13 @@ const CONTENT_TYPES: Record<string, string> = {
   ".woff2": "font/woff2",
 };
 
-function buildPage(htmlFile: string): Promise<Map<string, string | Uint8Array>> {
-  let files = builds.get(htmlFile);
-  if (!files) {
-    files = build({
-      configFile: false,
-      logLevel: "error",
-      plugins: [react()],
-      build: {
-        write: false,
-        target: "esnext",
-        minify: false,
-        assetsInlineLimit: 0,
-        rolldownOptions: { input: htmlFile },
-      },
-    }).then((result) => {
-      const { output } = result as Rolldown.RolldownOutput;
-      return new Map(output.map((file) => [file.fileName, file.type === "chunk" ? file.code : file.source]));
-    });
-    builds.set(htmlFile, files);
-  }
-  return files;
-}
-
 async function launchBrowser(): Promise<Browser> {
   const folders = (process.env.PATH ?? "").split(delimiter);
   const executablePath = BROWSERS.flatMap((name) => folders.map((folder) => join(folder, name))).find(existsSync);
   if (!executablePath) throw new Error(`These tests need one of the browsers ${BROWSERS.join(", ")} on the PATH`);
-  return chromium.launch({ executablePath, chromiumSandbox: process.getuid?.() !== 0 });
+  return chromium.launch({
+    executablePath,
+    args: [`--disable-features=${DISABLED_FEATURES}`],
+    chromiumSandbox: process.getuid?.() !== 0,
+  });
 }

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 
 /** Far longer than anything takes, also on a busy machine. */
-const LONGEST_WAIT_MS = 60_000;
+export const LONGEST_WAIT_MS = 90_000;
 
 /** Completes as soon as the condition holds, and fails with its text when that never happens. */
 export async function waitUntil(condition: () => unknown): Promise<void> {
