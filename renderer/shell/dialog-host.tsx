@@ -34,8 +34,7 @@ export function DialogHost() {
 const loadedDialogs = new Map<DialogId, ComponentType<DialogProps>>();
 
 async function loadDialog(dialog: DialogId): Promise<void> {
-  const component = await DIALOGS[dialog]?.();
-  if (component) loadedDialogs.set(dialog, component);
+  loadedDialogs.set(dialog, await DIALOGS[dialog]());
 }
 
 /** Opening a dialog should take a frame, not a download. */

@@ -6,7 +6,7 @@ import type { DialogProps } from "../state/open-dialog.ts";
  * Where each large dialog lives. It is loaded when it is needed, and takes what it opens with from the app store. A
  * dialog is added here, and nowhere else in the shell.
  */
-export const DIALOGS: Partial<Record<DialogId, () => Promise<ComponentType<DialogProps>>>> = {
+export const DIALOGS: Record<DialogId, () => Promise<ComponentType<DialogProps>>> = {
   connection: () => import("../connections/editor/connection-dialog.tsx").then((module) => module.ConnectionDialog),
   "connection-manager": () =>
     import("../connections/manager/connection-manager-dialog.tsx").then((module) => module.ConnectionManagerDialog),
