@@ -22,6 +22,7 @@ import type { SshSessionStatus } from "../records/sessions.ts";
 import { fileContent, type StreamPortInfo } from "../records/transfers.ts";
 import {
   detachedWindowStateSchema,
+  type ExternalSessionTab,
   type ExternalTabPayload,
   externalTabSchema,
   fileDialogOptionsSchema,
@@ -29,6 +30,7 @@ import {
   type ReattachData,
   rendererReadySchema,
   saveDialogOptionsSchema,
+  tabStateReplySchema,
   type WindowCloseRequest,
 } from "../records/windows.ts";
 import { capped, event, KIB, MIB, message, ownedSession, request, returns } from "./declare.ts";
@@ -93,7 +95,7 @@ export const systemChannels = {
   SYSTEM_FETCH_REATTACH_DATA: request(
     "system:fetch-reattach-data",
     "system.fetchReattachData",
-    [identifier],
+    [ownedSession],
     returns<ReattachData | null>(),
   ),
   SYSTEM_CLOSE_CURRENT_WINDOW: message("system:close-current-window", "system.closeCurrentWindow", [], {
@@ -109,7 +111,25 @@ export const systemChannels = {
     "system:consume-external-tab",
     "system.consumeExternalTab",
     [capped(2 * KIB, "external tab payload", externalTabSchema)],
-    returns<{ success: true; status?: SshSessionStatus } | { success: false }>(),
+    returns<{ success: true; status?: SshSessionStatus; handoffId?: string } | { success: false }>(),
+  ),
+  /** To the window that a tab leaves. It comes after the last output that this window gets for the session. */
+  SYSTEM_TAB_STATE_REQUESTED: event(
+    "system:tab-state-requested",
+    "system.onTabStateRequested",
+    returns<[handoffId: string, tab: ExternalSessionTab]>(),
+  ),
+  SYSTEM_SEND_TAB_STATE: request(
+    "system:send-tab-state",
+    "system.sendTabState",
+    [identifier, capped(128 * MIB, "detached window state", tabStateReplySchema)],
+    returns(),
+  ),
+  /** To both windows: the session is back in the window that it was to leave. */
+  SYSTEM_TAB_HANDOFF_FAILED: event(
+    "system:tab-handoff-failed",
+    "system.onTabHandoffFailed",
+    returns<[tab: ExternalSessionTab]>(),
   ),
   SYSTEM_EXTERNAL_TAB_CONSUMED: event(
     "system:external-tab-consumed",

@@ -29,27 +29,32 @@ export const detachedWindowStateSchema = z.discriminatedUnion("kind", [
     connectionId: text(256),
     host: text(253),
     sftpRemotePath: remotePath.optional(),
-    terminalBuffer: text(16_777_216).optional(),
-    commandHistory: z
-      .array(z.custom<CommandHistoryEntry>(() => true))
-      .max(1000)
-      .optional(),
-    sftpSnapshot: z.unknown().optional(),
-    monitorSnapshot: z.unknown().optional(),
   }),
 ]);
 export type DetachedWindowState = z.infer<typeof detachedWindowStateSchema>;
 
-export interface ReattachData {
+/** What a session's tab takes along to another window. The core passes the snapshots on without reading them. */
+const tabStateSchema = z.object({
+  title: z.string(),
+  connectionId: text(256),
+  host: text(253),
+  terminalBuffer: text(16_777_216),
+  terminalSize: z.object({ cols: z.int().min(1), rows: z.int().min(1) }).optional(),
+  workingDirectory: z.object({ cwd: z.string().optional(), home: z.string().optional() }),
+  commandHistory: z.array(z.custom<CommandHistoryEntry>(() => true)).max(1000),
+  sftpSnapshot: z.unknown().optional(),
+  monitorSnapshot: z.unknown().optional(),
+  finishedTransfers: z.unknown().optional(),
+});
+export type TabState = z.infer<typeof tabStateSchema>;
+
+export const tabStateReplySchema = z.discriminatedUnion("success", [
+  z.object({ success: z.literal(true), state: tabStateSchema }),
+  z.object({ success: z.literal(false), error: z.string() }),
+]);
+
+export interface ReattachData extends TabState {
   sessionId: string;
-  connectionId: string;
-  title: string;
-  host: string;
-  commandHistory: CommandHistoryEntry[];
-  sftpRemotePath: string;
-  sftpSnapshot?: unknown;
-  monitorSnapshot?: unknown;
-  terminalBuffer: string;
   sidebarVisible: boolean;
   sftpPanelVisible: boolean;
   handoffId: string;
@@ -73,6 +78,7 @@ export const externalTabSchema = z.discriminatedUnion("kind", [
   z.object({ kind: z.literal("session"), ...externalTabSource, sessionId: identifier }),
 ]);
 export type ExternalTabPayload = z.infer<typeof externalTabSchema>;
+export type ExternalSessionTab = Extract<ExternalTabPayload, { kind: "session" }>;
 
 export type OpenWindowResult = { success: true; sessionId?: string } | { success: false; error: string };
 

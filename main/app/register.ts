@@ -13,7 +13,6 @@ import { registerTunnelIpcHandlers } from "../ssh/tunnels/tunnel-handlers.ts";
 import { registerFactoryResetHandler } from "../store/factory-reset.ts";
 import { registerKeystoreIpcHandlers } from "../store/keystore-channels.ts";
 import { registerStoreIpcHandlers } from "../store/store-channels.ts";
-import { settingsStore } from "../store/stores.ts";
 import { registerVaultIpcHandlers } from "../store/vault-channels.ts";
 import { registerRcloneIpcHandlers } from "../transfers/rclone/rclone-handlers.ts";
 import { rcloneManager } from "../transfers/rclone/rclone-manager.ts";
@@ -22,8 +21,8 @@ import { getActiveTransferCount } from "../transfers/transfer-manager.ts";
 import { registerTransferRateHandler } from "../transfers/transfer-rate.ts";
 import { registerUpdateIpcHandlers } from "../update/update-handlers.ts";
 import { setWindowCloseSummaryProvider } from "../windows/closing.ts";
-import { registerMissingServices } from "./not-yet-available.ts";
 import { registerSystemIpcHandlers } from "./system-handlers.ts";
+import { registerTabHandoffHandlers } from "./tab-handoff/handoff-handlers.ts";
 import { registerWindowIpcHandlers } from "./window-handlers.ts";
 
 /** Gives every channel its handler. Called once, before the first page is loaded. */
@@ -47,9 +46,9 @@ export function registerIpcHandlers(desktop: Desktop): void {
   registerVaultIpcHandlers();
   registerKeystoreIpcHandlers();
   registerWindowIpcHandlers(desktop);
+  registerTabHandoffHandlers(desktop);
   registerRdpIpcHandlers();
   registerNetworkIpcHandlers();
   registerSessionLogIpcHandlers();
   registerUpdateIpcHandlers();
-  registerMissingServices(async () => (await settingsStore.get()).language);
 }

@@ -1,12 +1,20 @@
-import type { ReattachData } from "../../bridge/records/windows.ts";
 import type { IpcEvent } from "./frame.ts";
 
-/** What a detached window needs to restore the tab of a session, by session id. */
-export const reattachDataMap = new Map<string, ReattachData>();
+/** A session whose tab is on its way to another window. */
+export interface SessionHandoff {
+  /** The page that is to take the tab, once its window exists. */
+  readonly targetPageId: number | undefined;
+  /** Takes the tab's state from the window that it leaves, then makes the target page the session's owner. */
+  claim(): Promise<void>;
+}
 
-/** A detached window may claim the session that its own address names, while that session is being handed over. */
+/** By session id, for as long as the hand-off is pending. */
+export const sessionHandoffs = new Map<string, SessionHandoff>();
+
+/** A detached window may claim the session that its own address names, while that session is being handed over to it. */
 export function canClaimSessionFromUrl(event: IpcEvent, sessionId: string): boolean {
-  return URL.parse(event.senderUrl)?.searchParams.get("sid") === sessionId && reattachDataMap.has(sessionId);
+  const isNamed = URL.parse(event.senderUrl)?.searchParams.get("sid") === sessionId;
+  return isNamed && sessionHandoffs.get(sessionId)?.targetPageId === event.pageId;
 }
 
 type HandOffListener = (sessionId: string, pageId: number) => void;

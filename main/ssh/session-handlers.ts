@@ -2,8 +2,7 @@ import { type EventChannel, type EventPayload, IPC_CHANNELS } from "../../bridge
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import { requireSessionAccess, sessionAccess } from "../ipc/access.ts";
 import { type IpcEvent, registerHandle, registerOn, registerOutputAck } from "../ipc/frame.ts";
-import { canClaimSessionFromUrl, notifySessionHandedOff } from "../ipc/hand-off.ts";
-import { cancelSftpListStreamsForSessionOwner } from "../ipc/listings.ts";
+import { canClaimSessionFromUrl, notifySessionHandedOff, sessionHandoffs } from "../ipc/hand-off.ts";
 import { onPageGone, sendToPage, windowOfPage } from "../ipc/pages.ts";
 import { connectionStore, settingsStore } from "../store/stores.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
@@ -26,15 +25,24 @@ const output = new TerminalOutput({
 /** Sessions that are being started anew and have no link yet. */
 const restarts = new KeyedQueues();
 
+/** What has happened to sessions while they move to another window, in order. */
+const keptEvents = new Map<string, (() => void)[]>();
+
 /** From now on the page owns the session and receives all its events. */
 export function attachSshWindowListeners(sessionId: string, pageId: number): void {
   sessionAccess.transfer(sessionId, pageId);
   openSessionScope(sessionId);
   output.deliver(sessionId);
+  const kept = keptEvents.get(sessionId) ?? [];
+  keptEvents.delete(sessionId);
+  for (const send of kept) send();
 }
 
-/** While a session moves to another window, its output waits here for the page that will attach to it. */
-export const keepSessionOutput = (sessionId: string): void => output.keep(sessionId);
+/** While a session moves to another window, its output and events wait here for the page that will attach to it. */
+export function keepSessionOutput(sessionId: string): void {
+  output.keep(sessionId);
+  keptEvents.set(sessionId, keptEvents.get(sessionId) ?? []);
+}
 
 export function registerSshIpcHandlers(): void {
   registerHandle(IPC_CHANNELS.SSH_CONNECT, async (event, config) => {
@@ -53,12 +61,12 @@ export function registerSshIpcHandlers(): void {
     // In turn, or a link that is only about to come would outlive this end.
     await restarts.run(sessionId, () => disconnectSession(sessionId));
   });
-  registerHandle(IPC_CHANNELS.SSH_REATTACH, (event, sessionId) => {
-    const owner = sessionAccess.ownerOf(sessionId);
-    if (owner !== event.pageId) {
-      if (!canClaimSessionFromUrl(event, sessionId)) throw new Error("Session cannot be claimed by this window");
-      if (owner !== undefined) cancelSftpListStreamsForSessionOwner(sessionId, owner);
+  registerHandle(IPC_CHANNELS.SSH_REATTACH, async (event, sessionId) => {
+    if (canClaimSessionFromUrl(event, sessionId)) {
+      await sessionHandoffs.get(sessionId)?.claim();
+      return sshManager.getStatus(sessionId);
     }
+    if (!sessionAccess.isOwner(sessionId, event.pageId)) throw new Error("Session cannot be claimed by this window");
     attachSshWindowListeners(sessionId, event.pageId);
     notifySessionHandedOff(sessionId, event.pageId);
     sshManager.repeatHostKeyQuestion(sessionId);
@@ -87,6 +95,7 @@ export function registerSshIpcHandlers(): void {
     scope.defer(() => sessionAccess.revokeSession(sessionId));
     scope.defer(() => sshManager.forgetSession(sessionId));
     scope.defer(() => output.forget(sessionId));
+    scope.defer(() => keptEvents.delete(sessionId));
   });
   onPageGone(endOrphanedSessions);
   stopAtQuit("sessions", () => Promise.all(sshManager.getSessionIds().map(sshManager.disconnect)));
@@ -104,8 +113,13 @@ async function openSession({ pageId }: IpcEvent, sessionId: string, config: Conn
 function routeSessionEvents(): void {
   /** What a session printed reaches its page before the event that says what became of it. */
   const notify = <Name extends EventChannel>(sessionId: string, channel: Name, ...payload: EventPayload<Name>) => {
-    output.flush(sessionId);
-    sendToOwner(sessionId, channel, ...payload);
+    const send = () => {
+      output.flush(sessionId);
+      sendToOwner(sessionId, channel, ...payload);
+    };
+    const kept = keptEvents.get(sessionId);
+    if (kept) kept.push(send);
+    else send();
   };
   sshManager.on("data", (id, text) => {
     output.push(id, text);
@@ -131,7 +145,7 @@ function sendToOwner<Name extends EventChannel>(
 }
 
 /** Ends the session for good. A reconnect that was requested before finishes first; a later one finds no owner. */
-function endSession(sessionId: string): Promise<void> {
+export function endSession(sessionId: string): Promise<void> {
   return restarts.run(sessionId, async () => {
     try {
       await disconnectSession(sessionId);

@@ -238,31 +238,6 @@ test("a session whose output is to be kept writes it down, also after a lost lin
   await isLogged("56211");
 });
 
-test("a session that moves to another window takes along what it printed on the way", async (t) => {
-  const { keepSessionOutput } = await import("./session-handlers.ts");
-  const { reattachDataMap } = await import("../ipc/hand-off.ts");
-  const server = await startSshServer(t);
-  const former = core.openPage(t);
-  const session = await former.connect(server.connection());
-  await session.shows("tester$ ");
-  keepSessionOutput(session.id);
-  const outputBefore = session.output;
-  session.type("seq 1 200000; echo done\n");
-  await sleep(200);
-
-  const next = core.openPage(t, `?sid=${session.id}`);
-  await assert.rejects(next.zyravik.ssh.reattach(session.id), /cannot be claimed by this window/);
-  reattachDataMap.set(session.id, {} as never);
-  assert.equal(await next.zyravik.ssh.reattach(session.id), "connected");
-  former.bridged.close();
-  const moved = next.session(session.id);
-  await moved.shows("\r\ndone\r\n");
-  assert.equal(session.output, outputBefore);
-  assert.equal(moved.output.match(/^\d+(?=\r\n)/gm)?.length, 200_000);
-  moved.type("echo $((123 * 457))\n");
-  await moved.shows("56211");
-});
-
 test("input of any length arrives whole", async (t) => {
   const server = await startSshServer(t);
   const session = await core.openPage(t).connect(server.connection());

@@ -15,6 +15,13 @@ export async function saveRemoteDocument(id: string): Promise<void> {
   await saving;
 }
 
+/** Once no save of the session is in flight, its documents hold the versions that the server has. */
+export async function waitForSaves(sessionId: string): Promise<void> {
+  const saves = () =>
+    [...savesInFlight].flatMap(([id, save]) => (getDocument(id)?.sessionId === sessionId ? [save] : []));
+  while (saves().length > 0) await Promise.allSettled(saves());
+}
+
 /** Answers whether the save succeeded; a failure is notified in the caller's words. */
 export async function saveOrNotify(id: string, describeFailure: (error: string) => string): Promise<boolean> {
   try {

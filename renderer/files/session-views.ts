@@ -3,7 +3,7 @@ import { hasCompleteListing } from "../remote-fs/listings.ts";
 import { abortLoads, ensureTreeEntry, type LoadOutcome, loadDirectory } from "../remote-fs/load-directory.ts";
 import { useLoadStore } from "../remote-fs/load-store.ts";
 import { selectDir } from "../remote-fs/navigation.ts";
-import { getTree } from "../remote-fs/tree-store.ts";
+import { getTree, hasTree } from "../remote-fs/tree-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { listingKey } from "../state/remote-files.ts";
 import { onLinkLost, onSessionReleased } from "../state/session-lifecycle.ts";
@@ -63,8 +63,10 @@ const loadUnlessCached = async (sessionId: string, path: string, isForeground: b
 
 /** Lists what a session starts with, so that it is there when the user comes to its tab. */
 async function warmUp(sessionId: string): Promise<void> {
-  views.set(sessionId, { hasBeenShown: false });
   const path = getCurrentPath(sessionId);
+  // A tab from another window is in its directory already; entering that again would clear the selection.
+  const isRestored = hasTree(sessionId) && useSftpStore.getState().syncPaths.get(sessionId) === path;
+  views.set(sessionId, { hasBeenShown: false, followedSyncPath: isRestored ? path : undefined });
   const [outcome] = await Promise.all([path, "/"].map((directory) => loadUnlessCached(sessionId, directory, false)));
   if (outcome === "missing") fallBackToRoot(sessionId, path);
 }

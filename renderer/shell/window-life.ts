@@ -8,6 +8,8 @@ import { saveBeforeLeaving } from "../state/before-leaving.ts";
 import { logFailure } from "../state/page-log.ts";
 import { takePendingNotice } from "../state/pending-notice.ts";
 import { onSettingsClosed } from "../state/settings-closed.ts";
+import { childWindowReattach } from "../tab-transfer/detached-window.ts";
+import { followTabHandoffs } from "../tab-transfer/leaving-tab.ts";
 import { currentLanguage, onLanguageChanged } from "../texts/index.ts";
 import { followTransferProgress } from "../transfers/progress-feed.ts";
 import { followSessionTransfers } from "../transfers/session-transfers.ts";
@@ -34,6 +36,7 @@ export function runWindow(confirm: Confirm): () => void {
     followActiveMonitor(),
     followTransferProgress(),
     followSessionTransfers(),
+    followTabHandoffs(),
     followUpdates(),
     followLanguage(),
     followFullscreen(),
@@ -45,7 +48,7 @@ export function runWindow(confirm: Confirm): () => void {
   ];
   const notice = takePendingNotice();
   if (notice) useAppStore.getState().addNotification(notice);
-  void claimSessions();
+  void claimSessions().then(childWindowReattach);
   void startWindow();
   return () => {
     for (const end of ends) end();

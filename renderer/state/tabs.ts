@@ -24,8 +24,8 @@ export interface TabSlice {
   /** From left to right. */
   tabs: TabEntry[];
   activeTabId: string | null;
-  /** Appends the tab and shows it. */
-  addTab(tab: TabEntry): void;
+  /** Inserts the tab, without a position at the end, and shows it. */
+  addTab(tab: TabEntry, position?: number): void;
   addEmptyTab(): string;
   /** Gives a window without tabs an empty one; answers with the first tab's id. */
   ensureEmptyTab(): string;
@@ -43,10 +43,14 @@ export function sessionInFront({ tabs, activeTabId }: Pick<TabSlice, "tabs" | "a
   return tab?.kind === "session" ? tab.sessionId : undefined;
 }
 
+export const findSessionTab = ({ tabs }: Pick<TabSlice, "tabs">, sessionId: string): SessionTab | undefined =>
+  tabs.find((tab): tab is SessionTab => tab.kind === "session" && tab.sessionId === sessionId);
+
 export const tabSlice: StateCreator<ConnectionState, [], [], TabSlice> = (set, get) => ({
   tabs: [],
   activeTabId: null,
-  addTab: (tab) => set(({ tabs }) => ({ tabs: [...tabs, tab], activeTabId: tab.id })),
+  addTab: (tab, position) =>
+    set(({ tabs }) => ({ tabs: tabs.toSpliced(position ?? tabs.length, 0, tab), activeTabId: tab.id })),
   addEmptyTab: () => {
     const id = generateId();
     get().addTab({ id, kind: "empty" });

@@ -20,6 +20,8 @@ export interface TransferSlice {
   batchUpdateTransfers(items: readonly TransferUpdate[]): void;
   removeTransfer(id: string): void;
   clearCompletedTransfers(): void;
+  /** For a session that has moved to another window. Its rows stay in the history, and can still be resumed. */
+  releaseTransfers(sessionId: string): void;
 }
 
 const PROGRESS_THROTTLE_MS = 100;
@@ -72,6 +74,13 @@ export const transferSlice: StateCreator<SftpState, [], [], TransferSlice> = (se
     },
     removeTransfer: (id) => remove((row) => row.id === id, false),
     clearCompletedTransfers: () => remove((row) => !isRunningTransferStatus(row.status), true),
+    releaseTransfers: (sessionId) => {
+      const transfers = get().transfers.filter((row) => row.sessionId !== sessionId);
+      if (transfers.length === get().transfers.length) return;
+      // In place of a save that waits, which would write old rows over those of the other window.
+      schedulePersistTransferHistory(transfers);
+      set({ transfers });
+    },
   };
 };
 

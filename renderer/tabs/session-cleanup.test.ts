@@ -25,7 +25,7 @@ async function usedSession() {
   core.connected(sessionId);
   await waitUntil(() => statusOf(sessionId) === "connected");
   core.emit("ssh:data", sessionId, "output");
-  primeTerminalSnapshot(sessionId, "snapshot");
+  primeTerminalSnapshot(sessionId, { text: "snapshot" });
   setTerminalCwd(sessionId, "/srv");
   askPassword({ sessionId, connection: connection(), error: "refused" });
   return { sessionId, tabId };
@@ -39,7 +39,7 @@ async function keptOf(t: TestContext, sessionId: string) {
   useSftpStore.getState().toggleSync();
   return {
     output,
-    snapshot: await captureTerminalForTransfer(sessionId),
+    snapshot: (await captureTerminalForTransfer(sessionId)).text,
     path: useSftpStore.getState().currentPaths.get(sessionId),
     hasQuestion: useSessionQuestions.getState().questions.some(({ info }) => info.sessionId === sessionId),
   };
@@ -84,5 +84,5 @@ test("services hear of a link that is lost and comes back, and the terminal's te
     ["lost", sessionId, "disconnected"],
     ["up", sessionId, "connected"],
   ]);
-  assert.equal(await captureTerminalForTransfer(sessionId), "snapshot");
+  assert.equal((await captureTerminalForTransfer(sessionId)).text, "snapshot");
 });

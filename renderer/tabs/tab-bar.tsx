@@ -1,5 +1,6 @@
 import { CircleX, Folder, Plus } from "lucide-react";
-import { type MouseEvent, useCallback, useState } from "react";
+import { type MouseEvent, useCallback, useEffect, useState } from "react";
+import { joinClasses } from "../kit/join-classes.ts";
 import { useConfirm } from "../kit/question/use-confirm.tsx";
 import { usePrompt } from "../kit/question/use-prompt.tsx";
 import { WorkbenchIconButton, WorkbenchTabList } from "../kit/workbench-controls.tsx";
@@ -8,6 +9,14 @@ import { openDialog } from "../state/open-dialog.ts";
 import type { TabEntry } from "../state/tabs.ts";
 import { useText } from "../texts/index.ts";
 import { requestCloseTab, requestCloseTabs } from "./close-tabs.ts";
+import { DragGuide, DropMarker, MergeBubble } from "./drag/drag-feedback.tsx";
+import {
+  followTabDrags,
+  handleTabsAreaDragLeave,
+  handleTabsAreaDragOver,
+  handleTabsAreaDrop,
+} from "./drag/drag-handlers.ts";
+import { useTabDrag } from "./drag/drag-state.ts";
 import { useHoverSwitch } from "./hover-switch.ts";
 import { TabItem } from "./tab-item.tsx";
 import { TabMenu, type TabMenuPlace } from "./tab-menu.tsx";
@@ -29,6 +38,11 @@ export function TabBar() {
     setMenu({ x: event.clientX, y: event.clientY, tab });
   }, []);
 
+  const dragLook = useTabDrag(({ draggedTabId, isOutside, mergeAnchor }) =>
+    mergeAnchor ? "is-merge-target" : draggedTabId && (isOutside ? "is-drag-outside" : "is-drag-source"),
+  );
+  useEffect(followTabDrags, []);
+
   const closeAll = () =>
     requestCloseTabs(
       useConnectionStore.getState().tabs.map(({ id }) => id),
@@ -37,7 +51,14 @@ export function TabBar() {
   const hasSeveral = tabs.length > 1;
   return (
     <>
-      <WorkbenchTabList className="tab-bar" aria-label={t("tabBar.terminalTabs")}>
+      <WorkbenchTabList
+        className={joinClasses("tab-bar", dragLook)}
+        aria-label={t("tabBar.terminalTabs")}
+        onDragEnter={handleTabsAreaDragOver}
+        onDragOver={handleTabsAreaDragOver}
+        onDragLeave={handleTabsAreaDragLeave}
+        onDrop={handleTabsAreaDrop}
+      >
         <div className="tab-bar__manager">
           <WorkbenchIconButton
             icon={<Folder aria-hidden="true" />}
@@ -74,7 +95,10 @@ export function TabBar() {
             />
           )}
         </div>
+        <DropMarker />
       </WorkbenchTabList>
+      <DragGuide />
+      <MergeBubble />
       {menu && <TabMenu {...menu} confirm={confirm} prompt={prompt} onClose={() => setMenu(null)} />}
       {confirmation}
       {promptDialog}

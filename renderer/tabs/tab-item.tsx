@@ -10,6 +10,8 @@ import { terminalInstanceMap } from "../terminal/terminal-cache.ts";
 import { effectiveScheme } from "../terminal/widget-options.ts";
 import { useText } from "../texts/index.ts";
 import type { PlainTextKey } from "../texts/keys.ts";
+import { handleDragEnd, handleDragStart } from "./drag/drag-handlers.ts";
+import { isDraggingActive, useTabDrag } from "./drag/drag-state.ts";
 import type { HoverSwitch } from "./hover-switch.ts";
 import { focusRelativeTab, moveTabByOffset } from "./tab-moves.ts";
 
@@ -32,6 +34,7 @@ export const TabItem = memo(function TabItem(props: TabItemProps) {
   const sessionId = tab.kind === "session" ? tab.sessionId : undefined;
   const status = useConnectionStore(({ sessions }) => sessions.get(sessionId ?? "")?.status);
   const screenColor = useAppStore((state) => (isActive && sessionId ? effectiveScheme(state)?.background : undefined));
+  const isDragging = useTabDrag((drag) => drag.draggedTabId === tab.id || drag.detachingTabIds.has(tab.id));
   const title = tab.kind === "session" ? tab.title : t("app.newTab");
   const closeName = t("tabBar.closeTab");
 
@@ -41,6 +44,7 @@ export const TabItem = memo(function TabItem(props: TabItemProps) {
 
   function activate(): void {
     hoverSwitch.cancel();
+    if (isDraggingActive()) return;
     useConnectionStore.getState().setActiveTab(tab.id);
     // Whoever presses the tab that is shown wants to go on typing there.
     if (sessionId) terminalInstanceMap.get(sessionId)?.widget.focus();
@@ -61,14 +65,20 @@ export const TabItem = memo(function TabItem(props: TabItemProps) {
       aria-selected={isActive}
       aria-label={title}
       tabIndex={isActive ? 0 : -1}
-      className={joinClasses("tab", isActive && "is-active")}
+      className={joinClasses("tab", isActive && "is-active", isDragging && "is-dragging")}
       style={{ backgroundColor: screenColor }}
       data-theme={screenColor && (isDark(screenColor) ? "dark" : "light")}
       data-tab-index={index}
       data-tab-id={tab.id}
+      draggable
+      onDragStart={(event) => {
+        hoverSwitch.cancel();
+        handleDragStart(event, tab);
+      }}
+      onDragEnd={handleDragEnd}
       onClick={activate}
       onKeyDown={handleKey}
-      onPointerEnter={(event) => hoverSwitch.enter(event, tab.id)}
+      onPointerEnter={(event) => isDraggingActive() || hoverSwitch.enter(event, tab.id)}
       onPointerLeave={hoverSwitch.cancel}
       // Whoever opens the menu goes on typing where he was.
       onMouseDown={(event) => event.button === 2 && event.preventDefault()}

@@ -22,6 +22,15 @@ export function moveTabByOffset(index: number, offset: number): void {
   focusTab(target);
 }
 
+/** Slot k is the gap before the tab at position k. */
+export function moveTabToSlot(from: number, slot: number): void {
+  const { tabs } = useConnectionStore.getState();
+  const tab = tabs[from];
+  if (!tab) return;
+  const gap = Math.max(0, Math.min(slot, tabs.length));
+  useConnectionStore.setState({ tabs: tabs.toSpliced(from, 1).toSpliced(gap > from ? gap - 1 : gap, 0, tab) });
+}
+
 function focusTab(index: number): void {
   requestAnimationFrame(() => document.querySelector<HTMLElement>(`[data-tab-index="${index}"]`)?.focus());
 }

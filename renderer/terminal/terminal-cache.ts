@@ -2,42 +2,44 @@ import type { SearchAddon } from "@xterm/addon-search";
 import type { Terminal } from "@xterm/xterm";
 import { onSessionReleased } from "../state/session-lifecycle.ts";
 import { dropWaitingOutput } from "./output.ts";
-import { captureTerminalSnapshot } from "./terminal-text.ts";
 import { clearTerminalCwd } from "./working-directory.ts";
 import type { TerminalWriteScheduler } from "./write-scheduler.ts";
 
-const TERMINAL_CACHE_MAX_CHARS = 200_000;
+/** Output that brings a new terminal of this size into the state of another. */
+export interface TerminalSnapshot {
+  text: string;
+  size?: { cols: number; rows: number };
+}
 
 export interface TerminalInstance {
   widget: Terminal;
   search: SearchAddon;
   output: TerminalWriteScheduler;
+  /** With everything that has arrived for the terminal so far. */
+  capture(): Promise<TerminalSnapshot>;
+  /** Gives the remote shell this terminal's size again, after another window has changed it. */
+  reportSize(): void;
 }
 
 /** The terminals of this window, by session id. */
 export const terminalInstanceMap = new Map<string, TerminalInstance>();
 
-/** The text that the next terminal of a session starts with, by session id. */
-const terminalSnapshotMap = new Map<string, string>();
+/** What the next terminal of a session starts with, by session id. */
+const terminalSnapshotMap = new Map<string, TerminalSnapshot>();
 
-export function primeTerminalSnapshot(sessionId: string, text: string): void {
-  if (text) terminalSnapshotMap.set(sessionId, text.slice(-TERMINAL_CACHE_MAX_CHARS));
+export function primeTerminalSnapshot(sessionId: string, snapshot: TerminalSnapshot): void {
+  if (snapshot.text) terminalSnapshotMap.set(sessionId, snapshot);
 }
 
-export function takeTerminalSnapshot(sessionId: string): string {
-  const text = terminalSnapshotMap.get(sessionId) ?? "";
+export function takeTerminalSnapshot(sessionId: string): TerminalSnapshot | undefined {
+  const snapshot = terminalSnapshotMap.get(sessionId);
   terminalSnapshotMap.delete(sessionId);
-  return text;
+  return snapshot;
 }
 
-/** The text of a session's terminal, with everything that has arrived for it so far. */
-export async function captureTerminalForTransfer(sessionId: string): Promise<string> {
+export async function captureTerminalForTransfer(sessionId: string): Promise<TerminalSnapshot> {
   const terminal = terminalInstanceMap.get(sessionId);
-  let text = "";
-  await terminal?.output.run(() => {
-    text = captureTerminalSnapshot(terminal.widget);
-  });
-  return text || (terminalSnapshotMap.get(sessionId) ?? "");
+  return (await terminal?.capture()) ?? terminalSnapshotMap.get(sessionId) ?? { text: "" };
 }
 
 /** Forgets what this window keeps of a session beside its open terminal. */

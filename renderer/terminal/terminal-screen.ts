@@ -6,6 +6,7 @@ import widgetStyles from "@xterm/xterm/css/xterm.css?inline";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { logDebug } from "../state/page-log.ts";
+import { findSessionTab } from "../state/tabs.ts";
 import { createBell } from "./bell.ts";
 import { copySelection } from "./clipboard.ts";
 import { reduceRendering } from "./drawing.ts";
@@ -18,7 +19,7 @@ import { primeTerminalSnapshot, takeTerminalSnapshot, terminalInstanceMap } from
 import { createTerminalGrid } from "./terminal-grid.ts";
 import { createTerminalInput, pasteIntoTerminal } from "./terminal-input.ts";
 import ownStyles from "./terminal-screen.css?inline";
-import { captureTerminalSnapshot } from "./terminal-text.ts";
+import { createTerminalRecorder } from "./terminal-snapshot.ts";
 import { terminalSettings, widgetOptions } from "./widget-options.ts";
 import { createTerminalWriteScheduler } from "./write-scheduler.ts";
 
@@ -48,11 +49,13 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
   const pane = createShadowTree(host);
   const state = useAppStore.getState();
   const linkHandler = createLinkHandler();
+  const snapshot = takeTerminalSnapshot(sessionId);
   const widget = new Terminal({
     ...widgetOptions(state),
     scrollback: terminalSettings(state).scrollback || DEFAULT_SCROLLBACK_LINES,
     cols: 120,
     rows: 40,
+    ...snapshot?.size,
     allowProposedApi: true, // for the widths of characters
     allowTransparency: true,
     linkHandler,
@@ -64,9 +67,8 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
   widget.unicode.activeVersion = "11";
 
   const output = createTerminalWriteScheduler(limitOutput(widget));
-  const snapshot = takeTerminalSnapshot(sessionId);
-  if (snapshot) void output.push(snapshot);
-  terminalInstanceMap.set(sessionId, { widget, search, output });
+  const { write, capture } = createTerminalRecorder(widget, output);
+  const replayed = snapshot && write(snapshot.text);
   const stopFollowing = followSessionStatus(sessionId, widget, output);
 
   const deduper = new ImeInputDeduper();
@@ -90,7 +92,7 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
 
   const opened = Promise.withResolvers<void>();
   let switchGraphics: ((isWanted: boolean) => void) | undefined;
-  const grid = createTerminalGrid(sessionId, widget, pane, (fitNow) => {
+  const grid = createTerminalGrid(sessionId, widget, pane, replayed, (fitNow) => {
     reduceRendering(widget, output.isDraining);
     installImeFallback(widget, deduper, input);
     switchGraphics = createGraphicsSwitch(widget, fitNow);
@@ -100,6 +102,8 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
     logDebug("TERMINAL", `opened ${sessionId}`);
     logDebug("GPU", `${graphics.isAdapter ? "WebGL" : "DOM"} | ${graphics.description}`);
   });
+
+  terminalInstanceMap.set(sessionId, { widget, search, output, capture, reportSize: grid.reportSize });
 
   function pasteEvent(event: ClipboardEvent): void {
     const text = event.clipboardData?.getData("text/plain");
@@ -112,7 +116,7 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
   return {
     widget,
     opened: opened.promise,
-    write: output.push,
+    write,
     fitNow: grid.fitNow,
     setGlow: (isGlowing) => switchGraphics?.(!isGlowing),
     dispose() {
@@ -121,20 +125,21 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
       grid.dispose();
       pane.removeEventListener("paste", pasteEvent, { capture: true });
       terminalInstanceMap.delete(sessionId);
-      void output
-        .run(() => {
-          const { tabs } = useConnectionStore.getState();
-          const hasTab = tabs.some((tab) => tab.kind === "session" && tab.sessionId === sessionId);
-          if (hasTab) primeTerminalSnapshot(sessionId, captureTerminalSnapshot(widget));
-        })
-        .then(() => {
-          output.dispose();
-          widget.dispose();
-          pane.remove();
-        });
+      const keepText = async () => {
+        if (!hasTab(sessionId)) return;
+        const last = await capture();
+        if (hasTab(sessionId)) primeTerminalSnapshot(sessionId, last);
+      };
+      void keepText().finally(() => {
+        output.dispose();
+        widget.dispose();
+        pane.remove();
+      });
     },
   };
 }
+
+const hasTab = (sessionId: string): boolean => findSessionTab(useConnectionStore.getState(), sessionId) !== undefined;
 
 /**
  * A flood of output replaces every row of the terminal in every frame. In a tree of its own that concerns neither the

@@ -1,6 +1,5 @@
 import type { IBufferLine, Terminal } from "@xterm/xterm";
 
-const SNAPSHOT_LINES = 5000;
 const STATUS_LOOK_BACK_LINES = 20;
 
 /** The line that a row belongs to, however many rows it takes. */
@@ -21,15 +20,6 @@ export function getLastTerminalLine(terminal: Terminal): string {
     if (text) return text;
   }
   return "";
-}
-
-/** The end of a terminal's text without its colours, ready to be written into another terminal of any width. */
-export function captureTerminalSnapshot(terminal: Terminal): string {
-  const buffer = terminal.buffer.active;
-  const lines = joinRows(terminal, Math.max(0, buffer.length - SNAPSHOT_LINES), buffer.length);
-  while (lines.at(-1)?.trim() === "") lines.pop();
-  const text = lines.join("\r\n");
-  return text && buffer.cursorX === 0 ? `${text}\r\n` : text;
 }
 
 /** The lines of a range of rows; a row that only continues the one above is part of its line. */

@@ -34,7 +34,7 @@ export function useTerminalScreen(sessionId: string, pane: RefObject<HTMLElement
 }
 
 /** A terminal measures its characters when it opens, so the font that comes with the program must be there. */
-async function loadTerminals() {
+export async function loadTerminals() {
   const fonts = ["", "bold "].map((weight) => document.fonts.load(`${weight}12px "IBM Plex Mono"`));
   await Promise.allSettled(fonts);
   return import("./terminal-screen.ts");

@@ -66,6 +66,16 @@ export function syncCwdFromCommand(sessionId: string, command: string): void {
   if (next && next !== current) setTerminalCwd(sessionId, next);
 }
 
+export function captureTerminalCwd(sessionId: string): Omit<TrackedDirectory, "revision"> {
+  const { cwd, home } = tracked(sessionId);
+  return { cwd, home };
+}
+
+/** For a tab from another window. The file manager stays where it was there. */
+export function restoreTerminalCwd(sessionId: string, directory: Omit<TrackedDirectory, "revision">): void {
+  trackedDirectories.set(sessionId, { ...directory, revision: 0 });
+}
+
 export const clearTerminalCwd = (sessionId: string): boolean => trackedDirectories.delete(sessionId);
 
 function showInFileManager(sessionId: string, path: string): void {

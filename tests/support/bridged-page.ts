@@ -9,9 +9,10 @@ let lastPageId = 0;
 
 /**
  * A page without a browser: the real bridge object talks to the real channel frame of this process. For tests of
- * handlers; `window` has what the frame needs of a window and records the other calls.
+ * handlers; `window` has what the frame needs of a window and records the other calls. Without
+ * `isAttached` it is a window that the core has yet to set up.
  */
-export function openBridgedPage({ query = "" } = {}) {
+export function openBridgedPage({ query = "", isAttached = true } = {}) {
   const events = new EventEmitter();
   const calls: [name: string, ...args: unknown[]][] = [];
   const page = { pathForFile: () => "" } as unknown as PagePort;
@@ -32,7 +33,7 @@ export function openBridgedPage({ query = "" } = {}) {
     },
   });
 
-  attachPage(window);
+  if (isAttached) attachPage(window);
   // With this side's own JSON and Error, tests can compare what the page received with plain values.
   const context = vm.createContext({ JSON, Error, reportError: (error: unknown) => events.emit("pageError", error) });
   page.send = (text) => {

@@ -16,8 +16,8 @@ export async function startSshCore(scope: Scope) {
     await Promise.all(sshManager.getSessionIds().map(sshManager.disconnect));
     data.remove();
   });
-  const openPage = (test: Scope, query = "") => {
-    const page = new TerminalPage(data.openBridgedPage({ query }));
+  const openPage = (test: Scope, query = "", { isAttached = true } = {}) => {
+    const page = new TerminalPage(data.openBridgedPage({ query, isAttached }));
     test.after(() => page.bridged.close());
     return page;
   };

@@ -9,7 +9,7 @@ export function CredentialVaultGate({ children }: { children: ReactNode }) {
   const { status, error } = vault;
   const isLocked = !status?.unlocked && (status !== null || error !== "");
 
-  // A detached window stays hidden until its page has something to show.
+  // Brings a detached window to the front, although it cannot take its tab yet.
   useEffect(() => {
     if (isDetachedWindow && isLocked) window.zyravik.system.rendererReady(undefined);
   }, [isLocked]);

@@ -1,0 +1,66 @@
+import { randomUUID } from "node:crypto";
+import type { DetachedWindowState } from "../../../bridge/records/windows.ts";
+import { windowIdOf } from "../../../bridge/window-id.ts";
+import type { AppWindow, Desktop } from "../../../desktop/types.ts";
+import { openWindows } from "../../ipc/pages.ts";
+import { settingsStore } from "../../store/stores.ts";
+import { clampWindowPosition, type Position, workAreaOf } from "../../windows/window-size.ts";
+import { BACKGROUND_COLORS, installWorkbench, pageAddress, readSettings } from "../workbench-window.ts";
+
+const DETACHED_WINDOW_CASCADE_OFFSET = 90;
+
+/** The detached window that was last made for a session, while it is open. */
+export const childSessionMap = new Map<string, AppWindow>();
+
+export const windowIdAt = (address: string): string => windowIdOf(URL.parse(address)?.search ?? "");
+
+export const findWindow = (windowId: string): AppWindow | undefined =>
+  openWindows().find(({ url, isDestroyed }) => url && !isDestroyed && windowIdAt(url) === windowId);
+
+/** Makes the window for a tab that leaves `source`. `load` gives it the page that takes the tab. */
+export async function createChildWindow(desktop: Desktop, source: AppWindow, tab: DetachedWindowState) {
+  const [settings, displays, wanted] = await Promise.all([
+    readSettings(settingsStore),
+    desktop.displays(),
+    wantedPosition(source, tab),
+  ]);
+  const size = { width: settings.window.width || 1000, height: settings.window.height || 700 };
+  const window = await desktop.createWindow({
+    title: tab.title ? `Zyravik - ${tab.title}` : "Zyravik",
+    ...size,
+    position: clampWindowPosition(wanted, size.width, size.height, workAreaOf({ ...wanted, ...size }, displays)),
+    minWidth: 600,
+    minHeight: 400,
+    backgroundColor: BACKGROUND_COLORS[settings.theme],
+  });
+  const identity = { child: "1", wid: randomUUID() };
+  installWorkbench(window, desktop, settingsStore, identity);
+  const session = tab.kind === "session" ? tab : undefined;
+  if (session) rememberChild(session.sessionId, window);
+
+  const query = {
+    ...identity,
+    tabKind: tab.kind,
+    theme: settings.theme,
+    sid: session?.sessionId,
+    cid: session?.connectionId,
+    title: tab.title,
+    host: session?.host,
+    sftp: session?.sftpRemotePath,
+  };
+  return { window, load: (handoff: string) => window.load(pageAddress(settings, { ...query, handoff })) };
+}
+
+async function wantedPosition(source: AppWindow, { x, y }: Position): Promise<Position> {
+  if (x !== 0 || y !== 0) return { x, y };
+  const corner = await source.bounds();
+  return { x: corner.x + DETACHED_WINDOW_CASCADE_OFFSET, y: corner.y + DETACHED_WINDOW_CASCADE_OFFSET };
+}
+
+function rememberChild(sessionId: string, window: AppWindow): void {
+  childSessionMap.set(sessionId, window);
+  window.on("closed", () => {
+    // The tab may have moved on to a further window.
+    if (childSessionMap.get(sessionId) === window) childSessionMap.delete(sessionId);
+  });
+}

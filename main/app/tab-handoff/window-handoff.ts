@@ -1,0 +1,146 @@
+import { randomUUID } from "node:crypto";
+import { IPC_CHANNELS } from "../../../bridge/catalogue.ts";
+import { errorOfKind } from "../../../bridge/error-kinds.ts";
+import type { ExternalSessionTab, ExternalTabPayload, TabState } from "../../../bridge/records/windows.ts";
+import type { AppWindow } from "../../../desktop/types.ts";
+import { sessionAccess } from "../../ipc/access.ts";
+import { notifySessionHandedOff, type SessionHandoff, sessionHandoffs } from "../../ipc/hand-off.ts";
+import { cancelSftpListStreamsForSessionOwner } from "../../ipc/listings.ts";
+import { sendToPage, windowScope } from "../../ipc/pages.ts";
+import { sessionScope } from "../../ssh/scopes.ts";
+import { attachSshWindowListeners, endSession, keepSessionOutput } from "../../ssh/session-handlers.ts";
+import { debugLog, messageOf } from "../../utils/logs.ts";
+import { Scope } from "../../utils/scope.ts";
+
+const HANDOFF_TIMEOUT_MS = 20_000;
+const TIMEOUT_TEXT = "新窗口没能在 20 秒内就绪，请重试（多次失败可重启应用）";
+
+/** By hand-off id. */
+export const pendingWindowHandoffs = new Map<string, PendingWindowHandoff>();
+
+/**
+ * The move of one tab to another window. It ends exactly once: the target reports that it shows the tab, or the source
+ * keeps it.
+ *
+ * The source goes on showing a session until the target is ready for it. Then the output is held, the source sends the
+ * tab's state, and the target becomes the owner. What was held goes to whichever window has the tab in the end.
+ */
+export class PendingWindowHandoff implements SessionHandoff {
+  readonly id = randomUUID();
+  readonly tab: ExternalTabPayload;
+  readonly source: AppWindow;
+  /** Resolves with the reason when the move has failed. */
+  readonly outcome: Promise<Error | undefined>;
+  readonly #outcome = Promise.withResolvers<Error | undefined>();
+  readonly #claimed = Promise.withResolvers<void>();
+  readonly #scope = new Scope("tab hand-off");
+  #target: AppWindow | undefined;
+  #isHeld = false;
+  #state: TabState | undefined;
+
+  constructor(source: AppWindow, tab: ExternalTabPayload) {
+    if (tab.kind === "session" && sessionHandoffs.has(tab.sessionId)) throw new Error("The tab is already being moved");
+    this.source = source;
+    this.tab = tab;
+    this.outcome = this.#outcome.promise;
+    pendingWindowHandoffs.set(this.id, this);
+    this.#scope.defer(() => pendingWindowHandoffs.delete(this.id));
+    const timer = setTimeout(() => this.fail(errorOfKind("timeout", TIMEOUT_TEXT)), HANDOFF_TIMEOUT_MS);
+    this.#scope.defer(() => clearTimeout(timer));
+    if (tab.kind !== "session") return;
+
+    sessionHandoffs.set(tab.sessionId, this);
+    this.#scope.defer(() => sessionHandoffs.delete(tab.sessionId));
+    this.#scope.defer(sessionScope(tab.sessionId).defer(() => this.fail(new Error("The tab was closed"))));
+    // Once it has sent the state, the source is not needed any more.
+    this.#whenGone(source, () => this.#state || this.fail(new Error("The source window has gone")));
+  }
+
+  get targetPageId(): number | undefined {
+    return this.#target?.id;
+  }
+
+  /** From the claim on. */
+  get state(): TabState | undefined {
+    return this.#state;
+  }
+
+  get isPending(): boolean {
+    return !this.#scope.isEnded;
+  }
+
+  setTarget(window: AppWindow): void {
+    this.#target = window;
+    this.#whenGone(window, () => this.fail(new Error("The window has gone before it showed the tab")));
+    this.#scope.defer(window.on("loadFailed", (reason) => this.fail(new Error(reason))));
+  }
+
+  async claim(): Promise<void> {
+    if (this.tab.kind === "session" && this.isPending && !this.#isHeld) {
+      this.#isHeld = true;
+      keepSessionOutput(this.tab.sessionId);
+      sendToPage(this.source.id, IPC_CHANNELS.SYSTEM_TAB_STATE_REQUESTED, this.id, this.tab);
+    }
+    const failure = await Promise.race([this.#claimed.promise, this.outcome]);
+    if (failure) throw failure;
+  }
+
+  receiveState(state: TabState): void {
+    if (this.tab.kind !== "session" || !this.#target || !this.#isHeld || this.#state) return;
+    const { sessionId } = this.tab;
+    this.#state = state;
+    cancelSftpListStreamsForSessionOwner(sessionId, this.source.id);
+    sessionAccess.transfer(sessionId, this.#target.id);
+    notifySessionHandedOff(sessionId, this.#target.id);
+    this.#claimed.resolve();
+  }
+
+  /** The target shows the tab, so the source may drop it. */
+  complete(): void {
+    if (!this.isPending || !this.#target) return;
+    if (this.tab.kind === "session") {
+      if (!this.#state) return; // it cannot show a session that it has not claimed
+      handSessionTo(this.tab.sessionId, this.#target);
+    }
+    sendToPage(this.source.id, IPC_CHANNELS.SYSTEM_EXTERNAL_TAB_CONSUMED, this.tab);
+    this.#end();
+  }
+
+  fail(error: Error): void {
+    if (!this.isPending) return;
+    debugLog("[reattach]", `hand-off ${this.id} failed: ${error.message}`);
+    if (this.tab.kind === "session" && this.#isHeld) this.#giveBack(this.tab);
+    this.#end(error);
+  }
+
+  #giveBack(tab: ExternalSessionTab): void {
+    const { sessionId } = tab;
+    if (this.#target) {
+      cancelSftpListStreamsForSessionOwner(sessionId, this.#target.id);
+      sendToPage(this.#target.id, IPC_CHANNELS.SYSTEM_TAB_HANDOFF_FAILED, tab);
+    }
+    if (sessionScope(sessionId).isEnded) return;
+    if (this.source.isDestroyed) {
+      endSession(sessionId).catch((error) => debugLog("[reattach]", messageOf(error)));
+      return;
+    }
+    sendToPage(this.source.id, IPC_CHANNELS.SYSTEM_TAB_HANDOFF_FAILED, tab);
+    handSessionTo(sessionId, this.source);
+  }
+
+  #end(failure?: Error): void {
+    void this.#scope.end();
+    this.#outcome.resolve(failure);
+  }
+
+  /** A window's scope ends before the sessions that it leaves without an owner do. */
+  #whenGone(window: AppWindow, listener: () => unknown): void {
+    this.#scope.defer(windowScope(window.id).defer(listener));
+    this.#scope.defer(window.on("crashed", listener));
+  }
+}
+
+function handSessionTo(sessionId: string, window: AppWindow): void {
+  attachSshWindowListeners(sessionId, window.id);
+  notifySessionHandedOff(sessionId, window.id);
+}

@@ -1,0 +1,91 @@
+import type { DetachedWindowState, ExternalSessionTab, ExternalTabPayload } from "../../bridge/records/windows.ts";
+import { useRemoteDocumentStore } from "../documents/document-store.ts";
+import { getCurrentPath, isConnected } from "../remote-fs/active-session.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import { errorMessage } from "../state/error-message.ts";
+import { notify } from "../state/notify.ts";
+import { logFailure } from "../state/page-log.ts";
+import type { TabEntry } from "../state/tabs.ts";
+import { windowId } from "../state/window-kind.ts";
+import { terminalInstanceMap } from "../terminal/terminal-cache.ts";
+import { t } from "../texts/index.ts";
+import { captureTabState, forgetMovedSession } from "./tab-state.ts";
+
+/** Asks for a new window with the tab. The tab goes from here when that window has it; a failure is notified. */
+export async function detachTab(tab: TabEntry): Promise<void> {
+  try {
+    const result = await window.zyravik.system.openNewWindow(describeDetachedTab(tab));
+    if (!result.success) throw new Error(result.error);
+  } catch (error) {
+    notify("error", t("tabBar.detachTabFailed", { error: errorMessage(error) || t("tabBar.createWindowFailed") }));
+  }
+}
+
+function describeDetachedTab(tab: TabEntry): DetachedWindowState {
+  // At 0, 0 the core chooses a place beside this window.
+  const origin = { sourceTabId: tab.id, x: 0, y: 0 };
+  if (tab.kind === "empty") return { kind: "empty", ...origin, title: t("app.newTab") };
+  const { title, sessionId } = tab;
+  const { connectionId = "", host = "" } = useConnectionStore.getState().sessions.get(sessionId) ?? {};
+  return {
+    kind: "session",
+    ...origin,
+    title,
+    sessionId,
+    connectionId,
+    host,
+    sftpRemotePath: getCurrentPath(sessionId),
+  };
+}
+
+/** Follows the core while it moves tabs between this window and others. The function returned ends that. */
+export function followTabHandoffs(): () => void {
+  const { system } = window.zyravik;
+  const subscriptions = [
+    system.onTabStateRequested((handoffId, { sessionId }) =>
+      sendTabState(handoffId, sessionId).catch((error) => logFailure("tab hand-off", error)),
+    ),
+    system.onExternalTabConsumed(externalTabConsumedHandler),
+    system.onTabHandoffFailed(undoHandoff),
+  ];
+  return () => {
+    for (const unsubscribe of subscriptions) unsubscribe();
+  };
+}
+
+async function sendTabState(handoffId: string, sessionId: string): Promise<void> {
+  const { system } = window.zyravik;
+  leavingSessions.add(sessionId);
+  try {
+    const state = await captureTabState(sessionId);
+    if (!leavingSessions.has(sessionId)) return;
+    // An edit from now on would not arrive.
+    useRemoteDocumentStore.getState().setSessionConnected(sessionId, false);
+    await system.sendTabState(handoffId, { success: true, state });
+  } catch (error) {
+    await system.sendTabState(handoffId, { success: false, error: errorMessage(error) });
+  }
+}
+
+/** Their state was requested, and their move has neither failed nor succeeded yet. */
+const leavingSessions = new Set<string>();
+
+function externalTabConsumedHandler(consumed: ExternalTabPayload): void {
+  const { tabs, removeTab } = useConnectionStore.getState();
+  if (consumed.kind === "session") leavingSessions.delete(consumed.sessionId);
+  // An empty tab keeps its id when a session is opened in it.
+  if (!tabs.some(({ id, kind }) => id === consumed.sourceTabId && kind === consumed.kind)) return;
+  if (consumed.kind === "session") forgetMovedSession(consumed.sessionId);
+  else removeTab(consumed.sourceTabId);
+  if (tabs.length === 1) window.zyravik.system.closeCurrentWindow();
+}
+
+function undoHandoff({ sourceWindowId, sessionId }: ExternalSessionTab): void {
+  if (sourceWindowId !== windowId) {
+    forgetMovedSession(sessionId);
+    return;
+  }
+  leavingSessions.delete(sessionId);
+  useRemoteDocumentStore.getState().setSessionConnected(sessionId, isConnected(sessionId));
+  terminalInstanceMap.get(sessionId)?.reportSize();
+}

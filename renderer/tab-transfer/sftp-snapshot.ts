@@ -1,0 +1,64 @@
+import { getSessionDocuments, useRemoteDocumentStore } from "../documents/document-store.ts";
+import type { RemoteDocument } from "../documents/remote-document.ts";
+import { getCurrentPath, getSelectedPaths } from "../remote-fs/active-session.ts";
+import { hasCompleteListing } from "../remote-fs/listings.ts";
+import {
+  cloneViewSnapshot,
+  getSftpViewSnapshot,
+  limitPathEntries,
+  type PathEntries,
+  rememberSftpViewSnapshot,
+  SFTP_SNAPSHOT_LIMITS,
+  type SftpViewSnapshot,
+} from "../remote-fs/view-snapshot.ts";
+import { useSftpStore } from "../state/sftp-store.ts";
+
+/** What the file manager shows of a session. Everything is capped but the documents. */
+export interface SftpTabSnapshot extends SftpViewSnapshot {
+  currentPath: string;
+  selectedFiles: string[];
+  fileCache: PathEntries[];
+  documents?: RemoteDocument[];
+  activeEditorId: string | null;
+}
+
+export function captureSftpSnapshot(sessionId: string): SftpTabSnapshot {
+  const currentPath = getCurrentPath(sessionId);
+  const { getFiles } = useSftpStore.getState();
+  const listed = [...new Set([currentPath, "/"])].filter((path) => hasCompleteListing(sessionId, path));
+  return limitSftpSnapshot({
+    ...getSftpViewSnapshot(sessionId),
+    currentPath,
+    selectedFiles: [...getSelectedPaths(sessionId)],
+    fileCache: listed.map((path) => ({ path, files: [...getFiles(sessionId, path)] })),
+    documents: getSessionDocuments(sessionId),
+    activeEditorId: useRemoteDocumentStore.getState().activeDocumentIds.get(sessionId),
+  });
+}
+
+export function restoreSftpSnapshot(sessionId: string, received: Partial<SftpTabSnapshot> | undefined): void {
+  if (!received) return;
+  const snapshot = limitSftpSnapshot(received);
+  const { currentPath, selectedFiles, fileCache, documents, activeEditorId } = snapshot;
+  const { setCurrentPath, setSyncPath, setSelectedFiles, setFiles } = useSftpStore.getState();
+  rememberSftpViewSnapshot(sessionId, snapshot);
+  if (currentPath) {
+    setCurrentPath(sessionId, currentPath);
+    setSyncPath(sessionId, currentPath);
+  }
+  setSelectedFiles(sessionId, selectedFiles);
+  for (const { path, files } of fileCache) setFiles(sessionId, path, files);
+  if (documents) useRemoteDocumentStore.getState().restoreSession(sessionId, documents, activeEditorId);
+}
+
+function limitSftpSnapshot(snapshot: Partial<SftpTabSnapshot>): SftpTabSnapshot {
+  const { cachePaths, filesPerPath, selectedFiles } = SFTP_SNAPSHOT_LIMITS;
+  return {
+    ...cloneViewSnapshot(snapshot),
+    currentPath: snapshot.currentPath ?? "",
+    selectedFiles: (snapshot.selectedFiles ?? []).slice(0, selectedFiles),
+    fileCache: limitPathEntries(snapshot.fileCache, cachePaths, filesPerPath),
+    documents: snapshot.documents,
+    activeEditorId: snapshot.activeEditorId ?? null,
+  };
+}

@@ -1,0 +1,168 @@
+import type { DragEvent } from "react";
+import { useConnectionStore } from "../../state/connection-store.ts";
+import { withMember } from "../../state/map-updates.ts";
+import type { TabEntry } from "../../state/tabs.ts";
+import { canReceiveExternalInfo, createTabDragPayload, parseExternalTabData } from "../../tab-transfer/drag-payload.ts";
+import { detachTab } from "../../tab-transfer/leaving-tab.ts";
+import { receiveExternalTab } from "../../tab-transfer/receive-tab.ts";
+import { moveTabToSlot } from "../tab-moves.ts";
+import { NO_DRAG, useTabDrag } from "./drag-state.ts";
+import { forgetTabLayout, hideMarker, moveMarkerTo, type Pointer, slotAt, updateDropIndicator } from "./drop-marker.ts";
+
+const TAB_TYPE = "application/x-zyravik-tab";
+const EXTERNAL_TAB_TYPE = "application/x-zyravik-external-tab";
+/** A tab that is released closer to its bar stays in the window. */
+const DETACH_DISTANCE_PX = 20;
+const POINTER_TOLERANCE_PX = 2;
+
+type TabDragEvent = DragEvent<HTMLElement>;
+
+/** While a tab of this window is dragged. */
+let ownDrag: { bar: DOMRect; lastPointer?: Pointer; isOverOtherBar?: boolean } | undefined;
+
+/**
+ * Tells the source window whether its tab is over another window's bar. The drop effect cannot: under X11 a drag that
+ * ends on the desktop keeps the effect of the last place that accepted it.
+ */
+let hoverChannel: BroadcastChannel | undefined;
+
+const positionOf = (tabId: string | undefined) =>
+  useConnectionStore.getState().tabs.findIndex(({ id }) => id === tabId);
+
+export function handleDragStart(event: TabDragEvent, tab: TabEntry): void {
+  const list = event.currentTarget.parentElement;
+  if (!list || useTabDrag.getState().detachingTabIds.has(tab.id)) {
+    event.preventDefault();
+    return;
+  }
+  resetDrag();
+  const { dataTransfer } = event;
+  dataTransfer.effectAllowed = "move";
+  dataTransfer.setData(TAB_TYPE, String(positionOf(tab.id)));
+  dataTransfer.setData(EXTERNAL_TAB_TYPE, JSON.stringify(createTabDragPayload(tab)));
+  dataTransfer.setData("text/plain", "");
+  ownDrag = { bar: list.getBoundingClientRect() };
+  useTabDrag.setState({ draggedTabId: tab.id });
+  updateDropIndicator(list, positionOf(tab.id));
+}
+
+export function handleTabsAreaDragOver(event: TabDragEvent): void {
+  const { draggedTabId, mergeAnchor } = useTabDrag.getState();
+  if (!draggedTabId && !event.dataTransfer.types.includes(EXTERNAL_TAB_TYPE)) return;
+  accept(event);
+  const list = event.currentTarget;
+  moveMarkerTo(list, event);
+  if (draggedTabId || mergeAnchor) return;
+  hoverChannel?.postMessage(true);
+  const { left } = (list.querySelector("[data-tab-index]") ?? list).getBoundingClientRect();
+  useTabDrag.setState({ mergeAnchor: { left, top: list.getBoundingClientRect().top } });
+}
+
+export function handleTabsAreaDragLeave({ currentTarget, relatedTarget }: TabDragEvent): void {
+  if (currentTarget.contains(relatedTarget as Node | null)) return;
+  hideMarker();
+  if (useTabDrag.getState().mergeAnchor) {
+    hoverChannel?.postMessage(false);
+    resetDrag();
+  } else if (ownDrag && !relatedTarget) {
+    // Within the window the next drag-over would tell how far the pointer is.
+    useTabDrag.setState({ isOutside: true });
+  }
+}
+
+export function handleTabsAreaDrop(event: TabDragEvent): void {
+  event.preventDefault();
+  event.stopPropagation();
+  const { draggedTabId } = useTabDrag.getState();
+  const slot = slotAt(event.currentTarget, event);
+  resetDrag();
+  const payload = parseExternalTabData(event.dataTransfer.getData(EXTERNAL_TAB_TYPE));
+  if (draggedTabId) moveTabToSlot(positionOf(draggedTabId), slot);
+  else if (payload && canReceiveExternalInfo(payload)) void receiveExternalTab(payload, slot);
+}
+
+export function handleDragEnd(event: TabDragEvent): void {
+  const { lastPointer, isOverOtherBar } = ownDrag ?? {};
+  // Where this window saw the pointer last, releasing it would have been a drop: the user has pressed Escape.
+  const isCancelled =
+    lastPointer &&
+    Math.hypot(event.clientX - lastPointer.clientX, event.clientY - lastPointer.clientY) <= POINTER_TOLERANCE_PX;
+  if (!isOverOtherBar && !isCancelled && useTabDrag.getState().isOutside && isAwayFromBar(event))
+    void detachDraggedTab();
+  resetDrag();
+}
+
+/** Follows a drag through the whole window. The function returned ends that. */
+export function followTabDrags(): () => void {
+  const listening = new AbortController();
+  const options = { capture: true, signal: listening.signal };
+  window.addEventListener("dragenter", handleWindowDragOver, options);
+  window.addEventListener("dragover", handleWindowDragOver, options);
+  window.addEventListener("drop", handleWindowDrop, options);
+  const channel = new BroadcastChannel("zyravik:tab-hover");
+  channel.onmessage = ({ data }) => {
+    if (ownDrag) ownDrag.isOverOtherBar = data === true;
+  };
+  hoverChannel = channel;
+  const unsubscribe = useConnectionStore.subscribe(({ tabs }, before) => {
+    if (tabs === before.tabs) return;
+    forgetTabLayout();
+    // An element that has left the page gets no drag-end event.
+    const { draggedTabId } = useTabDrag.getState();
+    if (draggedTabId && positionOf(draggedTabId) < 0) resetDrag();
+  });
+  return () => {
+    listening.abort();
+    channel.close();
+    unsubscribe();
+    resetDrag();
+  };
+}
+
+/** Away from the bar the window accepts its own tab, so that the pointer does not show a refusal there. */
+function handleWindowDragOver(event: globalThis.DragEvent): void {
+  if (!ownDrag) return;
+  ownDrag.lastPointer = event;
+  const isOutside = isAwayFromBar(event);
+  if (isOutside !== useTabDrag.getState().isOutside) useTabDrag.setState({ isOutside });
+  if (isOutside) accept(event);
+}
+
+function handleWindowDrop(event: globalThis.DragEvent): void {
+  if (!isAwayFromBar(event)) return;
+  event.preventDefault();
+  event.stopPropagation();
+  void detachDraggedTab();
+  resetDrag();
+}
+
+function accept(event: Pick<globalThis.DragEvent, "dataTransfer" | "preventDefault">): void {
+  event.preventDefault();
+  if (event.dataTransfer) event.dataTransfer.dropEffect = "move";
+}
+
+/** False while no tab of this window is dragged. */
+function isAwayFromBar({ clientX, clientY }: Pointer): boolean {
+  if (!ownDrag) return false;
+  const { left, right, top, bottom } = ownDrag.bar;
+  return Math.max(left - clientX, clientX - right, top - clientY, clientY - bottom) > DETACH_DISTANCE_PX;
+}
+
+async function detachDraggedTab(): Promise<void> {
+  const tab = useConnectionStore.getState().tabs[positionOf(useTabDrag.getState().draggedTabId)];
+  if (!tab) return;
+  const markDetaching = (isDetaching: boolean) =>
+    useTabDrag.setState(({ detachingTabIds }) => ({
+      detachingTabIds: withMember(detachingTabIds, tab.id, isDetaching),
+    }));
+  markDetaching(true);
+  await detachTab(tab);
+  markDetaching(false);
+}
+
+function resetDrag(): void {
+  ownDrag = undefined;
+  hideMarker();
+  forgetTabLayout();
+  useTabDrag.setState(NO_DRAG);
+}

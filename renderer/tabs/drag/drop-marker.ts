@@ -1,0 +1,59 @@
+import { useTabDrag } from "./drag-state.ts";
+import { type Box, computeDropSlot, placeDropMarker } from "./drop-slot.ts";
+
+export interface Pointer {
+  clientX: number;
+  clientY: number;
+}
+
+/** Measured once per drag, and again when the tabs change. */
+let layout: { tabs: Box[]; leading: Box } | undefined;
+let markedSlot: number | undefined;
+let pendingFrame: number | undefined;
+
+export function slotAt(list: HTMLElement, { clientX, clientY }: Pointer): number {
+  const { left, top } = list.getBoundingClientRect();
+  return computeDropSlot(layoutOf(list).tabs, clientX - left, clientY - top + list.scrollTop);
+}
+
+export function updateDropIndicator(list: HTMLElement, slot: number): void {
+  if (slot === markedSlot) return;
+  markedSlot = slot;
+  const { tabs, leading } = layoutOf(list);
+  useTabDrag.setState({ marker: placeDropMarker(tabs, slot, leading) });
+}
+
+/** Once per frame, for the latest pointer. */
+export function moveMarkerTo(list: HTMLElement, { clientX, clientY }: Pointer): void {
+  if (pendingFrame !== undefined) cancelAnimationFrame(pendingFrame);
+  pendingFrame = requestAnimationFrame(() => updateDropIndicator(list, slotAt(list, { clientX, clientY })));
+}
+
+export function hideMarker(): void {
+  if (pendingFrame !== undefined) cancelAnimationFrame(pendingFrame);
+  markedSlot = undefined;
+  useTabDrag.setState({ marker: undefined });
+}
+
+export function forgetTabLayout(): void {
+  layout = undefined;
+  markedSlot = undefined;
+}
+
+function layoutOf(list: HTMLElement) {
+  layout ??= captureTabLayout(list);
+  return layout;
+}
+
+function captureTabLayout(list: HTMLElement) {
+  const origin = list.getBoundingClientRect();
+  const [x, y] = [origin.left, origin.top - list.scrollTop];
+  const boxOf = (element: Element): Box => {
+    const { left, right, top, bottom } = element.getBoundingClientRect();
+    return { left: left - x, right: right - x, top: top - y, bottom: bottom - y };
+  };
+  return {
+    tabs: Array.from(list.querySelectorAll("[data-tab-index]"), boxOf),
+    leading: boxOf(list.firstElementChild ?? list),
+  };
+}
