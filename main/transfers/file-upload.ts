@@ -1,5 +1,4 @@
 import { stat } from "node:fs/promises";
-import { commitRemoteStagingFile } from "../sftp/replace.ts";
 import { createRemoteStagingPath } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { initialState, runFileTransfer, TransferExpiredError, type TransferState } from "./file-run.ts";
@@ -52,9 +51,13 @@ function send(job: TransferJob, state: TransferState): Promise<void> {
     await (size === 0 ? sshManager.sftpPut : sshManager.sftpPutChunked)(sessionId, request);
     progress.onProgress({ transferred: size, contiguous: size });
 
-    const staged = await sshManager.sftpStat(sessionId, stagingPath);
+    // In one round trip. Neither touches the target.
+    const [staged] = await Promise.all([
+      sshManager.sftpStat(sessionId, stagingPath),
+      sshManager.prepareRemoteAtomicReplace(sessionId, stagingPath, remotePath),
+    ]);
     if (staged.size !== size) throw new Error(`上传后大小校验失败: expected ${size}, got ${staged.size}`);
     if (staged.mtime !== mtime) await touchRemoteFiles(sessionId, [{ remotePath: stagingPath, mtime }]);
-    await commitRemoteStagingFile(sessionId, stagingPath, remotePath);
+    await sshManager.sftpAtomicReplace(sessionId, stagingPath, remotePath);
   });
 }
