@@ -22,6 +22,8 @@ const SMALL_FILE_LIMIT = 4 * 1024 ** 2;
 const SFTP_GET_LIMIT = 4 * 1024 ** 3;
 
 export interface BatchListener {
+  /** Nothing is reported of a file before this. */
+  whenAnnounced(file: BatchTransferFile): Promise<void>;
   onProgress(file: BatchTransferFile, transferred: number, speed: number): void;
   /** Once for each file, unless the job is cancelled first. */
   onDone(file: BatchTransferFile, error?: string): void;
@@ -78,6 +80,7 @@ async function runBatchTransfers(batch: Batch, attempt: Attempt): Promise<void> 
 
   // No task throws, so that a cancelled job ends only when every file in flight has cleaned up.
   await forEachConcurrently(files, concurrency, async (file) => {
+    await listener.whenAnnounced(file);
     if (signal.aborted) return;
     const transferId = `${spec.id}:stream:${started++}`;
     try {

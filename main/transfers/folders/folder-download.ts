@@ -45,10 +45,14 @@ export const downloadDirectory = (job: TransferJob, policy: ConflictPolicy): Pro
     await createLocalDirs(job, tree.dirs, files);
 
     const refused = [...unsupported, ...tree.refused].map((entry) => ({ ...entry, size: 0, mtime: 0 }));
-    await rows.announce([...files, ...refused]);
+    rows.announce([...files, ...refused]);
     await sftpBatchDownload({ job, files, listener: rows, isNewFolder });
     await sftpBatchDownload({ job, files: [...rows.failed], listener: rows, isNewFolder: false });
-    for (const entry of refused) rows.onDone(entry, entry.error);
+    for (const entry of refused) {
+      await rows.whenAnnounced(entry);
+      job.signal.throwIfAborted();
+      rows.onDone(entry, entry.error);
+    }
 
     if (rows.failed.size > 0) throw new Error(`目录下载有 ${rows.failed.size} 个文件失败`);
     assertExtrasRemoved(remainingExtras);

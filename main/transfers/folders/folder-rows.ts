@@ -27,6 +27,7 @@ export class FolderRows implements BatchListener {
   readonly #job: TransferJob;
   readonly #unfinished = new Set<BatchTransferFile>();
   readonly #indexes = new Map<BatchTransferFile, number>();
+  readonly #announcements: Promise<void>[] = [];
   /** In the order of their failures. */
   readonly failed = new Set<BatchTransferFile>();
   completed = 0;
@@ -35,17 +36,26 @@ export class FolderRows implements BatchListener {
     this.#job = job;
   }
 
-  async announce(files: BatchTransferFile[]): Promise<void> {
+  /** The lists go out as fast as the page reads them, while the files of the first ones already move. */
+  announce(files: BatchTransferFile[]): void {
     const job = this.#job;
+    let sent = Promise.resolve();
     for (const group of inGroups(files, ROWS_PER_ANNOUNCEMENT)) {
-      job.signal.throwIfAborted();
-      for (const file of group) {
-        this.#indexes.set(file, this.#indexes.size);
-        this.#unfinished.add(file);
-      }
-      await job.listener.onBatchFiles(group.map((file) => this.#row(file, { status: "queued" })));
+      sent = sent.then(() => this.#announceGroup(group));
+      this.#announcements.push(sent);
+      for (const file of group) this.#indexes.set(file, this.#indexes.size);
     }
     if (files.length > 0) job.report({ filename: job.spec.filename, size: files.length, transferred: 0, hidden: true });
+  }
+
+  async whenAnnounced(file: BatchTransferFile): Promise<void> {
+    await this.#announcements[Math.floor((this.#indexes.get(file) ?? 0) / ROWS_PER_ANNOUNCEMENT)];
+  }
+
+  async #announceGroup(group: BatchTransferFile[]): Promise<void> {
+    if (this.#job.signal.aborted) return;
+    for (const file of group) this.#unfinished.add(file);
+    await this.#job.listener.onBatchFiles(group.map((file) => this.#row(file, { status: "queued" })));
   }
 
   onProgress(file: BatchTransferFile, transferred: number, speed: number): void {

@@ -28,7 +28,7 @@ export const uploadDirectory = (job: TransferJob, policy: ConflictPolicy): Promi
     const remainingExtras = policy === "mirror" && !isNewFolder ? await cleanMirror(job, tree) : [];
     await ensureRemoteDirs(job, [remotePath, ...tree.dirs.map((directory) => directory.remotePath)]);
 
-    await rows.announce(files);
+    rows.announce(files);
     await sftpBatchUpload({ job, files, listener: rows, isNewFolder });
     if (rows.failed.size > 0) throw new Error(`目录上传有 ${rows.failed.size} 个文件失败`);
     assertExtrasRemoved(remainingExtras);
