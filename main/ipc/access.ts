@@ -1,4 +1,5 @@
 import { identifier, parse } from "../../bridge/records/rules.ts";
+import { rootTransferId } from "../../bridge/records/transfers.ts";
 import type { IpcEvent } from "./frame.ts";
 import { onPageGone } from "./pages.ts";
 
@@ -53,7 +54,7 @@ export class TransferAccessRegistry {
 
   /** A file inside a directory transfer has that transfer's id with ":" and a number; the whole transfer is owned. */
   resolveOwned(transferId: string, pageId: number): string {
-    const rootId = this.#owners.has(transferId) ? transferId : transferId.replace(/:\d+$/, "");
+    const rootId = this.#owners.has(transferId) ? transferId : rootTransferId(transferId);
     this.assertOwner(rootId, pageId);
     return rootId;
   }

@@ -1,6 +1,6 @@
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import { kindOf } from "../../bridge/error-kinds.ts";
-import type { TransferCallResult } from "../../bridge/records/transfers.ts";
+import { rootTransferId, type TransferCallResult } from "../../bridge/records/transfers.ts";
 import { type IpcEvent, registerHandle } from "../ipc/frame.ts";
 import { onSessionHandedOff } from "../ipc/hand-off.ts";
 import { sessionUnavailableError } from "../ssh/lost-session.ts";
@@ -96,7 +96,7 @@ async function answer(
 
 /** The id of one of a folder's files cancels the whole folder. */
 async function cancel({ pageId }: IpcEvent, id: string): Promise<void> {
-  const rootId = routeOf(id) ? id : id.replace(/:\d+$/, "");
+  const rootId = routeOf(id) ? id : rootTransferId(id);
   const route = routeOf(rootId);
   if (route?.pageId !== pageId) return debugLog("sftp", `cancel ignored (no ownership) transfer=${id}`);
   const cancelled = await cancelTransfer(rootId);

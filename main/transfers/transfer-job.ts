@@ -75,7 +75,8 @@ export class TransferJob {
 
   /** Sends the last snapshot of a run that did not complete, and gives the error that the job ends with. */
   fail(cause: unknown, canResume: boolean): unknown {
-    const reason = this.#stopReason;
+    // With nothing to continue from, a paused row could never be resumed.
+    const reason = this.#stopReason === "pause" && !canResume ? undefined : this.#stopReason;
     const error = reason ? STOP_ERRORS[reason]() : cause;
     const status = reason ? STOP_STATUSES[reason] : "failed";
     this.report({ status, speed: 0, canResume, ...(status === "failed" && { error: messageOf(error) }) });

@@ -25,10 +25,12 @@ export function followTransferProgress(): () => void {
   };
 }
 
-const ownsSession = ({ sessionId }: TransferItem) => useConnectionStore.getState().sessions.has(sessionId);
+/** A closed tab leaves its rows behind, and only the core can tell how they have ended. */
+const belongsHere = ({ id, sessionId }: TransferItem) =>
+  useConnectionStore.getState().sessions.has(sessionId) || useSftpStore.getState().findTransfer(id) !== undefined;
 
 function collect(items: readonly TransferItem[], delayMs: number): void {
-  for (const item of items) if (ownsSession(item)) buffer.push(item);
+  for (const item of items) if (belongsHere(item)) buffer.push(item);
   const dueAt = Date.now() + delayMs;
   if (buffer.length === 0 || (pending && pending.dueAt <= dueAt)) return;
   clearTimeout(pending?.timer);
@@ -39,5 +41,5 @@ function collect(items: readonly TransferItem[], delayMs: number): void {
 export function flushTransferProgress(): void {
   clearTimeout(pending?.timer);
   pending = undefined;
-  useSftpStore.getState().batchUpdateTransfers(buffer.splice(0).filter(ownsSession));
+  useSftpStore.getState().batchUpdateTransfers(buffer.splice(0).filter(belongsHere));
 }

@@ -1,10 +1,12 @@
 import { kindOf } from "../../bridge/error-kinds.ts";
 import type { TransferCallResult, TransferItem, TransferStatus } from "../../bridge/records/transfers.ts";
+import { basename } from "../remote-fs/paths.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { generateId } from "../state/generate-id.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { isRunningTransferStatus, type TransferRecord } from "../state/transfer-record.ts";
+import { t } from "../texts/index.ts";
 import { flushTransferProgress } from "./progress-feed.ts";
 
 /** A row for a transfer that is about to be requested under the row's id. */
@@ -14,8 +16,9 @@ export function addQueuedRow(fields: Omit<TransferItem, "id" | "status" | "trans
   return row;
 }
 
-export const findRow = (id: string): TransferRecord | undefined =>
-  useSftpStore.getState().transfers.findLast((row) => row.id === id);
+/** A folder's `filename` holds the text of its phase. */
+export const nameOf = ({ entryType, filename, remotePath }: TransferRecord): string =>
+  entryType === "directory" ? basename(remotePath) : filename;
 
 export const unfinishedRows = (): TransferRecord[] =>
   useSftpStore.getState().transfers.filter(({ status }) => isRunningTransferStatus(status));
@@ -33,10 +36,13 @@ export type TransferOutcome = { status: "completed" | "stopped" } | { status: "f
 /** Waits for the end of a transfer and writes it into its row. Never rejects. */
 export async function settleRow(id: string, call: Promise<TransferCallResult>): Promise<TransferOutcome> {
   try {
-    if (!(await call).ok) return { status: "stopped" };
+    const result = await call;
     flushTransferProgress();
-    useSftpStore.getState().updateTransfer(id, { status: "completed" });
-    return { status: "completed" };
+    const { findTransfer, updateTransfer } = useSftpStore.getState();
+    if (result.ok) updateTransfer(id, { status: "completed" });
+    // Of a transfer whose session had ended before the request, the core reports nothing.
+    else if (result.disconnected && findTransfer(id)?.status === "queued") failRow(id, t("transferPanel.disconnected"));
+    return { status: result.ok ? "completed" : "stopped" };
   } catch (error) {
     return failRow(id, error) === "failed" ? { status: "failed", error } : { status: "stopped" };
   }
@@ -46,7 +52,7 @@ export function failRow(id: string, error: unknown): TransferStatus {
   flushTransferProgress();
   const status = transferFailureStatus(error);
   // Where no byte has moved there is nothing to resume, and the row offers a new download.
-  const hasNoProgress = status === "failed" && !findRow(id)?.transferred;
+  const hasNoProgress = status === "failed" && !useSftpStore.getState().findTransfer(id)?.transferred;
   const updates = { status, error: errorMessage(error), ...(hasNoProgress && { canResume: false }) };
   useSftpStore.getState().updateTransfer(id, updates);
   return status;

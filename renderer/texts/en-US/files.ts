@@ -324,6 +324,8 @@ export const files = {
     },
     clearFailed:
       "Could not clear the transfer records: {{failed}} of {{batches}} batch(es) were not discarded ({{count}} records in all) and will be claimed again in 30 seconds: {{reasons}}",
+    disconnected: "The connection was lost",
+    resumeExpired: "Nothing is left to resume from; transfer the file again",
     uploadRetryUnsupported: "This upload cannot be retried",
   },
   chmod: {

@@ -314,6 +314,8 @@ export const files = {
     },
     clearFailed:
       "清除传输记录失败：{{failed}}/{{batches}} 批未丢弃（共 {{count}} 条），这部分记录会在 30 秒后被重新认领：{{reasons}}",
+    disconnected: "连接已断开",
+    resumeExpired: "续传记录已失效，请重新传输",
     uploadRetryUnsupported: "此上传无法重试",
   },
   chmod: {

@@ -1,6 +1,6 @@
 import { errorOfKind, kindOf } from "../../../bridge/error-kinds.ts";
+import { rootTransferId } from "../../../bridge/records/transfers.ts";
 import { isConnected } from "../../remote-fs/active-session.ts";
-import { basename } from "../../remote-fs/paths.ts";
 import { connectedSessionInFront } from "../../state/connection-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { notify } from "../../state/notify.ts";
@@ -12,14 +12,14 @@ import type { PlainTextKey } from "../../texts/keys.ts";
 import { startDownload } from "../download.ts";
 import { flushTransferProgress } from "../progress-feed.ts";
 import { confirmDanger } from "../questions.ts";
-import { isOfSameConnection, unfinishedRows } from "../rows.ts";
+import { isOfSameConnection, nameOf, unfinishedRows } from "../rows.ts";
 import { showUploaded } from "../upload.ts";
 import { rowsByFilter } from "./filters.ts";
 import { usePopoverStore } from "./popover-store.ts";
 
 const ROW_ACTIONS = {
   cancel: cancelTransfer,
-  pause: ({ id }) => window.zyravik.sftp.pause(id),
+  pause: pauseTransfer,
   resume: resumeTransfer,
   open: ({ localPath }) => window.zyravik.system.openFolder(localPath),
   retry: retryTransfer,
@@ -39,14 +39,24 @@ export async function runTransferAction(row: TransferRecord, action: RowAction, 
   } catch (error) {
     notify("error", t("transferPanel.actionFailed", { action: t(label), error: errorMessage(error) }));
   } finally {
-    usePopoverStore.setState(({ pendingActions }) => ({ pendingActions: pendingActions.difference(new Set([key])) }));
+    releaseAction(key);
   }
+}
+
+function releaseAction(key: string): void {
+  usePopoverStore.setState(({ pendingActions }) => ({ pendingActions: pendingActions.difference(new Set([key])) }));
+}
+
+async function pauseTransfer(row: TransferRecord): Promise<void> {
+  await window.zyravik.sftp.pause(row.id);
+  // A resume that was paused in the queue gets no answer yet, and must not block the next one.
+  releaseAction(actionKey(row, "resume"));
 }
 
 async function cancelTransfer(row: TransferRecord): Promise<void> {
   if (row.entryType === "directory") {
     const title = t("transferPanel.cancelTransfer");
-    const message = t("transferPanel.cancelDirectoryMessage", { filename: row.filename });
+    const message = t("transferPanel.cancelDirectoryMessage", { filename: nameOf(row) });
     if (!(await confirmDanger({ title, message, confirmText: title }))) return;
   }
   await window.zyravik.sftp.cancel(row.id);
@@ -64,9 +74,18 @@ function markQueuedCancelled(rows: readonly TransferRecord[]): void {
 /** Whether it has completed. */
 async function resumeTransfer(row: TransferRecord): Promise<boolean> {
   const sessionId = isConnected(row.sessionId) ? row.sessionId : sessionFor(row, "transferPanel.resumeNeedsConnection");
-  const { ok } = await window.zyravik.sftp.resume(sessionId, row.id);
-  if (ok && row.direction === "upload") await showUploaded(sessionId, [row.remotePath]);
-  return ok;
+  const result = await window.zyravik.sftp.resume(sessionId, row.id);
+  if (result.ok && row.direction === "upload") await showUploaded(sessionId, [row.remotePath]);
+  if (!result.ok && result.expired) markExpired(row);
+  return result.ok;
+}
+
+/** The core reports this only of a row that it still remembers, which it does not after a restart. */
+function markExpired({ id }: TransferRecord): void {
+  flushTransferProgress();
+  const { findTransfer, updateTransfer } = useSftpStore.getState();
+  if (!findTransfer(id)?.canResume) return;
+  updateTransfer(id, { status: "failed", canResume: false, error: t("transferPanel.resumeExpired") });
 }
 
 /** Downloads anew, in a row of its own. Whether it has completed. */
@@ -74,8 +93,7 @@ async function retryTransfer(row: TransferRecord): Promise<boolean> {
   if (row.direction === "upload") throw new Error(t("transferPanel.uploadRetryUnsupported"));
   const { remotePath, localPath, size } = row;
   const isDirectory = row.entryType === "directory";
-  // A folder's row may bear the text of its last phase for a name.
-  const filename = isDirectory ? basename(remotePath) : row.filename;
+  const filename = nameOf(row);
   const download = { remotePath, localPath, filename, size, isDirectory, isPacked: isDirectory && row.packed === true };
   const outcome = await startDownload(sessionFor(row, "transferPanel.retryNeedsConnection"), download);
   if (outcome.status === "failed") throw outcome.error;
@@ -95,7 +113,14 @@ export async function cancelAllActive(): Promise<void> {
   const { active } = shownRows();
   const title = t("transferPanel.cancelAllTitle");
   if (!(await confirmDanger({ title, message: t("transferPanel.cancelAllMessage", { count: active.length }) }))) return;
-  const result = await runBatch("cancel", active, ({ id }) => window.zyravik.sftp.cancel(id));
+  // One request stops all files of a folder, and thousands more would keep the other transfers running meanwhile.
+  const requests = new Map<string, Promise<void>>();
+  const result = await runBatch("cancel", active, ({ id }) => {
+    const rootId = rootTransferId(id);
+    const request = requests.get(rootId) ?? window.zyravik.sftp.cancel(rootId);
+    requests.set(rootId, request);
+    return request;
+  });
   markQueuedCancelled(result.succeeded);
   summarize("transferPanel.cancelSummary", result);
 }

@@ -1,5 +1,6 @@
 import { ArrowDown, ArrowUp, FolderOpen, type LucideIcon, Pause, Play, RotateCw, X } from "lucide-react";
 import { type CSSProperties, memo } from "react";
+import { rootTransferId } from "../../../bridge/records/transfers.ts";
 import { Button } from "../../kit/button.tsx";
 import { formatSize } from "../../kit/format.ts";
 import { isRunningTransferStatus, type TransferRecord } from "../../state/transfer-record.ts";
@@ -7,9 +8,6 @@ import { useText } from "../../texts/index.ts";
 import { actionKey, runTransferAction } from "./actions.ts";
 import { isFailedStatus } from "./filters.ts";
 import { usePopoverStore } from "./popover-store.ts";
-
-/** The row of one file of a folder, which is stopped only as a whole. */
-const CHILD_TRANSFER_ID = /:\d+$/;
 
 export const TransferRow = memo(function TransferRow({ row }: { row: TransferRecord }) {
   const t = useText();
@@ -72,7 +70,8 @@ function buttonsOf({ id, status, canResume, direction }: TransferRecord): (keyof
   if (status === "completed") return ["open"];
   if (isFailedStatus(status)) return canResume ? ["continue"] : direction === "download" ? ["retry"] : [];
   const pauseOrResume = canResume ? [status === "paused" ? ("resume" as const) : ("pause" as const)] : [];
-  return CHILD_TRANSFER_ID.test(id) ? pauseOrResume : [...pauseOrResume, "cancel"];
+  // A folder is stopped only as a whole.
+  return rootTransferId(id) === id ? [...pauseOrResume, "cancel"] : [];
 }
 
 type RowButtonProps = (typeof BUTTONS)[keyof typeof BUTTONS] & { row: TransferRecord; icon?: LucideIcon };
