@@ -1,9 +1,9 @@
 import { createRoot } from "react-dom/client";
-import { ErrorBoundary } from "./chrome/error-boundary.tsx";
 import { ModalAccessibilityHost } from "./kit/dialog/modal-accessibility-host.tsx";
 import { restoreTabs } from "./sessions/reopened-tabs.ts";
 import { App } from "./shell/app.tsx";
 import { CredentialVaultGate } from "./shell/vault-gate/vault-gate.tsx";
+import { ErrorBoundary } from "./shell/window-error-boundary.tsx";
 import { resolveStartupTheme } from "./state/appearance.ts";
 import { logFailure, logUnhandledFailures } from "./state/page-log.ts";
 import { switchLanguage } from "./texts/index.ts";

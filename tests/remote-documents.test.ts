@@ -66,6 +66,30 @@ test("an edit outlasts a hidden panel, a lost link and every close, and is saved
   await page.locator(".file-list").waitFor();
 });
 
+test("the error screen asks before its reload or a quit loses an edit, and can save it", async (t) => {
+  const { root, page, open } = await browse(t, { "app.conf": "port=80" });
+  await open("app.conf");
+  await page.locator(".cm-focused").waitFor();
+  await page.keyboard.type("#");
+  // A dialog that cannot be drawn fails the whole window.
+  await page.evaluate(() => {
+    const create = document.createElement.bind(document);
+    document.createElement = (tag: string) => create(tag === "input" ? "not a tag" : tag);
+  });
+  await page.getByRole("button", { name: "查询此 IP" }).click();
+  const reload = page.getByRole("button", { name: "重新加载" });
+  const question = page.getByRole("dialog", { name: "未保存" });
+  await reload.click();
+  await question.getByRole("button", { name: "取消" }).click();
+  await page.evaluate(() => void window.zyravik.window.requestAppQuit());
+  await question.getByRole("button", { name: "取消" }).click();
+
+  await reload.click();
+  await question.getByRole("button", { name: "全部保存并关闭" }).click();
+  await page.getByRole("tab", { name: "shop" }).waitFor();
+  assert.equal(readFileSync(`${root}/app.conf`, "utf8"), "#port=80");
+});
+
 test("media show from the stream server, each with its own token, and no remote script runs", async (t) => {
   const script = `<script>document.documentElement.setAttribute("data-ran", "yes")</script>`;
   const { page, open } = await browse(t, {

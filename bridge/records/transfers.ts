@@ -51,7 +51,7 @@ export const extractOptionsSchema = z.strictObject({
   overwrite: z.boolean(),
   permissions: z
     .string()
-    .regex(/^[0-7]{3,4}$/)
+    .regex(/^[0-7]{3,4}$/, { error: "权限必须是3或4位八进制数字" })
     .optional(),
 });
 export type ExtractOptions = z.infer<typeof extractOptionsSchema>;

@@ -2,6 +2,8 @@ import { shellQuote } from "../../bridge/shell-quote.ts";
 
 interface ArchiveFormat {
   suffixes: string[];
+  /** What the program takes for a pattern in the archive's name, quoted or not. */
+  wildcards?: RegExp;
   /** Takes both paths quoted. */
   command(archive: string, directory: string): string;
 }
@@ -13,17 +15,24 @@ const ARCHIVE_FORMATS: ArchiveFormat[] = [
   { suffixes: [".tar.bz2", ".tbz2"], command: tar("-xjf") },
   { suffixes: [".tar.xz", ".txz"], command: tar("-xJf") },
   { suffixes: [".tar.zst", ".tzst"], command: tar("--zstd -xf") },
-  { suffixes: [".zip"], command: (archive, directory) => `unzip -q -o ${archive} -d ${directory}` },
+  {
+    suffixes: [".zip"],
+    wildcards: /[*?[\\]/,
+    command: (archive, directory) => `unzip -q -o ${archive} -d ${directory}`,
+  },
   { suffixes: [".tar"], command: tar("-xf") },
-  { suffixes: [".7z"], command: (archive, directory) => `7z x ${archive} -o${directory} -y` },
-  { suffixes: [".rar"], command: (archive, directory) => `unrar x -o+ ${archive} ${directory}/` },
+  { suffixes: [".7z"], wildcards: /[*?]/, command: (archive, directory) => `7z x ${archive} -o${directory} -y` },
+  { suffixes: [".rar"], wildcards: /[*?]/, command: (archive, directory) => `unrar x -o+ ${archive} ${directory}/` },
 ];
 
 export const detectRemoteArchiveFormat = (name: string): ArchiveFormat | undefined =>
   ARCHIVE_FORMATS.find(({ suffixes }) => suffixes.some((suffix) => name.toLowerCase().endsWith(suffix)));
 
-export const buildRemoteArchiveExtractCommand = (format: ArchiveFormat, archive: string, directory: string): string =>
-  format.command(quotePath(archive), quotePath(directory));
+export function buildRemoteArchiveExtractCommand(format: ArchiveFormat, archive: string, directory: string): string {
+  const [from, to] = [quotePath(archive), quotePath(directory)];
+  // Asked for "a[1].zip", unzip would unpack "a1.zip". Not every server's unzip knows a way to escape that.
+  return format.wildcards?.test(archive) ? `${format.command("/dev/stdin", to)} <${from}` : format.command(from, to);
+}
 
 /** A relative path must not pass for an option, nor for tar's "host:file". */
 export const quotePath = (path: string): string => shellQuote(path.startsWith("/") ? path : `./${path}`);

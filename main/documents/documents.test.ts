@@ -33,7 +33,7 @@ async function open(path: string, sessionId = id) {
 test("a saved file keeps its owner, mode, byte order mark and line ends, save after save", async () => {
   const root = plant({ [HOSTILE_NAME]: "\uFEFFport=1\r\n名=a\r\n" });
   const file = `${root}/${HOSTILE_NAME}`;
-  fs.chmodSync(file, 0o640);
+  fs.chmodSync(file, 0o4750);
   const { mtimeMs: _, ...before } = attributesOf(file);
   const document = await open(file, (await page.connect(server.connection({ username: "root" }))).id);
   await document.save({ content: "port=2\n名=a\n" });
@@ -102,6 +102,19 @@ test("every format is unpacked into a new directory, whatever its name", async (
     assert.equal(fs.readdirSync(root).length, 2);
   }
   assert.ok(!fs.existsSync(`${server.home}/hacked`));
+});
+
+test("an archive whose name reads as a pattern is not taken for its neighbour", async () => {
+  for (const [name, neighbour, pack] of [
+    ["a[1].zip", "a1.zip", "zip -qr"],
+    ["a?.7z", "a1.7z", "7z a"],
+  ]) {
+    const root = plant({});
+    sh(plant({ mine: "" }), `${pack} ${root}/${neighbour} .; mv ${root}/${neighbour} '${root}/${name}'`);
+    sh(plant({ other: "" }), `${pack} ${root}/${neighbour} .`);
+    await sftp.extractArchive(id, `${root}/${name}`, `${root}/out`, { overwrite: false });
+    assert.deepEqual(readTree(`${root}/out`), { mine: "" }, name);
+  }
 });
 
 for (const isParentWritable of [true, false]) {

@@ -74,8 +74,13 @@ export function createSftpRequests(requests: SessionRequests) {
       if (replaced.uid !== staged.uid) changes.uid = replaced.uid;
       if (replaced.gid !== staged.gid) changes.gid = replaced.gid;
       if (Object.keys(changes).length > 0) await sftpSetstat(sessionId, stagingPath, changes);
+      // A change of owner or group clears these two bits.
+      if (replaced.mode & SETUID_AND_SETGID)
+        await sftpSetstat(sessionId, stagingPath, { mode: permissionsOf(replaced) });
     },
   };
 }
+
+const SETUID_AND_SETGID = 0o6000;
 
 const permissionsOf = ({ mode }: SftpAttrs) => mode & 0o7777;

@@ -4,7 +4,7 @@ import { logFailure } from "../state/page-log.ts";
 import { useText } from "../texts/index.ts";
 import "./error-boundary.css";
 
-const WARNING_SIGN = "\u26A0\uFE0F";
+export const WARNING_SIGN = "\u26A0\uFE0F";
 
 interface Failure {
   /** What was thrown, which need not be an error. */
@@ -15,7 +15,7 @@ interface BoundaryState {
   failure: Failure | null;
 }
 
-abstract class Boundary<Props> extends Component<Props & { children: ReactNode }, BoundaryState> {
+export abstract class Boundary<Props> extends Component<Props & { children: ReactNode }, BoundaryState> {
   override state: BoundaryState = { failure: null };
 
   static getDerivedStateFromError(error: unknown): BoundaryState {
@@ -24,18 +24,6 @@ abstract class Boundary<Props> extends Component<Props & { children: ReactNode }
 
   /** Builds everything below again from its starting state. */
   protected readonly retry = (): void => this.setState({ failure: null });
-}
-
-/** Shows an error screen in place of the whole window when a view fails. */
-export class ErrorBoundary extends Boundary<unknown> {
-  override componentDidCatch(error: unknown, { componentStack }: ErrorInfo): void {
-    logFailure("ErrorBoundary", "Uncaught error:", error, componentStack);
-  }
-
-  override render(): ReactNode {
-    const { failure } = this.state;
-    return failure ? <WindowFailure error={failure.error} onRetry={this.retry} /> : this.props.children;
-  }
 }
 
 /** Keeps a failure inside one section of the workbench; the rest goes on working. */
@@ -51,33 +39,9 @@ export class SectionErrorBoundary extends Boundary<{ name: string }> {
   }
 }
 
-interface FailureProps {
+export interface FailureProps {
   error: unknown;
   onRetry(): void;
-}
-
-function WindowFailure({ error, onRetry }: FailureProps) {
-  const t = useText();
-  const { message, stack } = describe(error);
-  return (
-    <div className="window-failure" role="alert">
-      <span className="window-failure__sign">{WARNING_SIGN}</span>
-      <h2>{t("errorBoundary.unexpectedError")}</h2>
-      <p className="window-failure__message">{message || t("errorBoundary.unknownError")}</p>
-      <details className="window-failure__details">
-        <summary>{t("errorBoundary.errorDetails")}</summary>
-        <pre>{stack || t("errorBoundary.noStackInfo")}</pre>
-      </details>
-      <div className="window-failure__actions">
-        <Button size="comfortable" variant="secondary" onClick={onRetry}>
-          {t("errorBoundary.retry")}
-        </Button>
-        <Button size="comfortable" variant="primary" onClick={() => location.reload()}>
-          {t("errorBoundary.reloadApp")}
-        </Button>
-      </div>
-    </div>
-  );
 }
 
 function SectionFailure({ name, error, onRetry }: FailureProps & { name: string }) {
@@ -94,6 +58,6 @@ function SectionFailure({ name, error, onRetry }: FailureProps & { name: string 
   );
 }
 
-function describe(error: unknown): { message?: string; stack?: string } {
+export function describe(error: unknown): { message?: string; stack?: string } {
   return error instanceof Error ? error : {};
 }

@@ -3,6 +3,7 @@ import { useHasActiveDocument } from "../documents/document-store.ts";
 import type { WordWrapProps } from "../documents/editor/editor-toolbar.tsx";
 import { EditorView } from "../documents/editor/editor-view.tsx";
 import { FilePreviews } from "../documents/preview/file-previews.tsx";
+import { usePreviewStore } from "../documents/preview/preview-store.ts";
 import { FileList } from "./list/file-list.tsx";
 import { focusTabStop } from "./use-kept-focus.ts";
 
@@ -10,12 +11,13 @@ import { focusTabStop } from "./use-kept-focus.ts";
 export function PanelContent({ sessionId, ...wordWrap }: { sessionId: string } & WordWrapProps) {
   const area = useRef<HTMLDivElement>(null);
   const showsEditor = useHasActiveDocument();
+  const showsPreview = usePreviewStore((state) => state.preview !== null);
   useEffect(() => {
-    if (!showsEditor) return;
-    // The editor takes the focus with it; the keyboard goes on in the list.
+    if (!showsEditor && !showsPreview) return;
+    // The editor or the preview takes the focus with it; the keyboard goes on in the list.
     return () =>
       void requestAnimationFrame(() => document.activeElement === document.body && focusTabStop(area.current));
-  }, [showsEditor]);
+  }, [showsEditor, showsPreview]);
   return (
     <div ref={area} className="sftp-panel__content">
       {showsEditor ? <EditorView {...wordWrap} /> : <FileList sessionId={sessionId} />}

@@ -1,8 +1,10 @@
+import { translateCoreFailure } from "../texts/core-failure.ts";
+
 /** How the bridge names the request that failed; the user knows what he asked for. */
 const REQUEST = /^Error invoking remote method '[^']*': /;
 
 /** The words of a failure, for a message that names it; empty when it has none. */
 export function errorMessage(error: unknown): string {
   const message = error instanceof Error ? error.message : typeof error === "string" ? error : "";
-  return message.replace(REQUEST, "");
+  return translateCoreFailure(message.replace(REQUEST, ""));
 }

@@ -1,5 +1,6 @@
 import { Music } from "lucide-react";
-import { useEffect, useRef } from "react";
+import { useEffect, useRef, useState } from "react";
+import { PanelProgress } from "../../kit/progress.tsx";
 import { previewKindOf } from "./preview-kinds.ts";
 import { type Preview, streamAddress } from "./preview-store.ts";
 
@@ -10,7 +11,7 @@ export function MediaContent({ preview }: { preview: Preview }) {
   const address = streamAddress(preview);
   return (
     <div key={address} className={`preview-media preview-media--${kind}`}>
-      {kind === "image" && <img src={address} alt={name} />}
+      {kind === "image" && <Picture address={address} name={name} />}
       {kind === "video" && <Player element="video" address={address} />}
       {kind === "audio" && (
         <>
@@ -22,6 +23,17 @@ export function MediaContent({ preview }: { preview: Preview }) {
       {/* The browser shows no PDF in a sandbox. The stream server gives a frame nothing but PDFs. */}
       {kind === "pdf" && <iframe src={address} title={name} referrerPolicy="no-referrer" />}
     </div>
+  );
+}
+
+function Picture({ address, name }: { address: string; name: string }) {
+  const [isLoading, setLoading] = useState(true);
+  const endLoading = () => setLoading(false);
+  return (
+    <>
+      {isLoading && <PanelProgress />}
+      <img src={address} alt={name} onLoad={endLoading} onError={endLoading} />
+    </>
   );
 }
 

@@ -123,7 +123,7 @@ function DialogHeader(props: DialogShellProps) {
     <header className={joinClasses("dialog-header", headerClassName)}>
       <div className="ui-dialog-shell__title">
         <h2 id={titleId} className="dialog-title">
-          {title}
+          {typeof title === "string" ? <span className="dialog-title__text">{title}</span> : title}
         </h2>
         {titleMeta}
       </div>

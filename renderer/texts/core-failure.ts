@@ -1,0 +1,18 @@
+import { CORE_FAILURES } from "./en-US/core-failures.ts";
+import { currentLanguage } from "./index.ts";
+
+const VALUE = "{}";
+/** A longer text is a server's own output, which must not keep the patterns busy. */
+const MAX_SENTENCE_LENGTH = 1000;
+
+/** A failure of the core in the language in force. One without a translation stays as it is. */
+export function translateCoreFailure(message: string): string {
+  if (currentLanguage() !== "en-US" || message.length > MAX_SENTENCE_LENGTH) return message;
+  for (const [chinese, english] of Object.entries(CORE_FAILURES)) {
+    const pattern = new RegExp(`^${chinese.split(VALUE).map(RegExp.escape).join("(.+?)")}$`, "s");
+    const values = pattern.exec(message)?.slice(1);
+    // A value may be the failure that caused this one.
+    if (values) return english.replaceAll(VALUE, () => translateCoreFailure(values.shift() ?? ""));
+  }
+  return message;
+}
