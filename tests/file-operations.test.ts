@@ -1,7 +1,7 @@
 /** The panel's operations with their stores, the real core and OpenSSH; only the browser is left out. */
 import "./support/page-globals.ts";
 import assert from "node:assert/strict";
-import { chmodSync, existsSync } from "node:fs";
+import { chmodSync, existsSync, rmSync, writeFileSync } from "node:fs";
 import { after, type TestContext, test } from "node:test";
 import { errorOfKind } from "../bridge/error-kinds.ts";
 import { createFolder } from "../renderer/files/operations/create.ts";
@@ -11,10 +11,11 @@ import { clipboardOf, paste, putOnClipboard } from "../renderer/files/operations
 import { openTerminalHere } from "../renderer/files/operations/open-terminal.ts";
 import { measureDirectory } from "../renderer/files/operations/properties.ts";
 import { ask, type PasteConflictAction } from "../renderer/files/operations/questions.ts";
+import { refreshViews } from "../renderer/files/operations/refresh.ts";
 import { submitRename } from "../renderer/files/operations/rename.ts";
-import { getSortedFiles } from "../renderer/files/shown-files.ts";
+import { getSelection, getSortedFiles } from "../renderer/files/shown-files.ts";
 import { getCurrentPath, getSelectedPaths } from "../renderer/remote-fs/active-session.ts";
-import { selectDir } from "../renderer/remote-fs/navigation.ts";
+import { selectDir, toggleExpand } from "../renderer/remote-fs/navigation.ts";
 import { useAppStore } from "../renderer/state/app-store.ts";
 import { useConnectionStore } from "../renderer/state/connection-store.ts";
 import { useSftpStore } from "../renderer/state/sftp-store.ts";
@@ -204,4 +205,25 @@ test("the terminal is sent to a quoted directory, but never to one with control 
   terminal.type('echo "[$PWD]"\r');
   await terminal.shows(`[${root}/it's $(here)]`);
   assert.deepEqual([existsSync(`${server.home}/hacked`), notices.length], [false, 1]);
+});
+
+test("names that are not UTF-8 and read the same are entries of their own", async () => {
+  const root = writeTree(server, "not-utf-8", { "z.txt": "" });
+  for (const byte of [0xb1, 0xb2, 0xb3]) writeFileSync(Buffer.concat([Buffer.from(`${root}/`), Buffer.of(byte)]), "");
+  await selectDir(root);
+  assert.equal(new Set(getSortedFiles().map(({ path }) => path)).size, 4);
+});
+
+test("what has gone behind the panel's back leaves the selection, and is reported by one refresh only", async () => {
+  const root = await enterTree({ "build/out": "", kept: "" });
+  await toggleExpand(id, `${root}/build`);
+  useSftpStore.getState().setSelectedFiles(id, [`${root}/build`, `${root}/kept`]);
+  rmSync(`${root}/build`, { recursive: true });
+  await refreshViews(id);
+  await refreshViews(id);
+  assert.deepEqual(getSelection(), [`${root}/kept`]);
+  assert.deepEqual(
+    notices.filter((notice) => notice.includes(root)),
+    [`error: Failed to load directory: ${root}/build`],
+  );
 });

@@ -12,6 +12,20 @@ const DATE_FORMAT = new Intl.DateTimeFormat(undefined, {
   hourCycle: "h23",
 });
 
+/** Formatting a date is the slowest part of an entry, and files that were unpacked or copied together share theirs. */
+const dateTexts = new Map<number, string>();
+const MAX_DATE_TEXTS = 4096;
+
+function formatDate(seconds: number): string {
+  let text = dateTexts.get(seconds);
+  if (text === undefined) {
+    if (dateTexts.size === MAX_DATE_TEXTS) dateTexts.clear();
+    text = DATE_FORMAT.format(seconds * 1000);
+    dateTexts.set(seconds, text);
+  }
+  return text;
+}
+
 /** The entries of a directory as the page sees them, in the server's order and without "." and "..". */
 export function mapDirectoryEntries(directory: string, listed: SftpListEntry[]): RemoteFileEntry[] {
   const prefix = directory.endsWith("/") ? directory : `${directory}/`;
@@ -34,7 +48,7 @@ function toEntry(name: string, path: string, attrs: SftpAttrs, owner?: string, g
     size: attrs.size,
     sizeFormatted: formatSize(attrs.size),
     modifiedAt: attrs.mtime * 1000,
-    modifiedAtFormatted: attrs.mtime ? DATE_FORMAT.format(attrs.mtime * 1000) : "-",
+    modifiedAtFormatted: attrs.mtime ? formatDate(attrs.mtime) : "-",
     permissions: attrs.mode ? formatPermissions(attrs.mode) : "-",
     owner: owner || String(attrs.uid),
     group: group || String(attrs.gid),

@@ -13,7 +13,7 @@ export function RenameField({ entry }: { entry: RemoteFileEntry }) {
     // The field also goes when another session is shown, where the same path is another file.
     if (usePanelStore.getState().inlineRename?.path !== entry.path) return;
     cancelRename();
-    if (!isUnedited(name, entry.name)) commands.submitRename(entry.path, name);
+    commands.submitRename(entry.path, name);
   };
   return (
     <NameField
@@ -25,9 +25,6 @@ export function RenameField({ entry }: { entry: RemoteFileEntry }) {
     />
   );
 }
-
-/** A text field drops line breaks, which a remote name may hold; that is no change by the user. */
-export const isUnedited = (typed: string, original: string): boolean => typed === original.replace(/[\r\n]/g, "");
 
 /** Clicks and keys in the field are not meant for the row around it. */
 export const isInTextField = (event: { target: EventTarget }): boolean =>

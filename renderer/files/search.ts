@@ -1,6 +1,7 @@
 import { create } from "zustand";
 import type { RemoteFileEntry } from "../../bridge/records/transfers.ts";
 import { getActiveSessionId, getCurrentPath } from "../remote-fs/active-session.ts";
+import { createDistinctPaths } from "../remote-fs/distinct-paths.ts";
 import { notifyLoadFailure } from "../remote-fs/load-directory.ts";
 import { generateId } from "../state/generate-id.ts";
 import { logFailure } from "../state/page-log.ts";
@@ -37,7 +38,7 @@ export async function handleSearch(): Promise<void> {
   });
   if (activeRequest !== request) return;
   activeRequest = undefined;
-  showResults(sessionId, results);
+  showResults(sessionId, results.map(createDistinctPaths()));
 }
 
 /** Shows the directory again, and leaves the text in the field. */

@@ -39,8 +39,18 @@ export function useSortedFiles(sessionId: string): Entries {
 export const indexOfPath = (files: Entries, path: string | null | undefined): number =>
   files.findIndex((entry) => entry.path === path);
 
+/** What is selected without being seen could be deleted without being seen. */
+export function onlyShown(paths: readonly string[]): readonly string[] {
+  if (paths.length === 0) return paths;
+  const shown = new Set(getSortedFiles().map(({ path }) => path));
+  return paths.filter((path) => shown.has(path));
+}
+
+/** The selection, without entries that a reload no longer lists. */
+export const getSelection = (): readonly string[] => onlyShown(getSelectedPaths(getActiveSessionId() ?? ""));
+
 /** The selected entry, when exactly one is selected. */
 export function getSingleSelectedEntry(): RemoteFileEntry | undefined {
-  const [path, ...others] = getSelectedPaths(getActiveSessionId() ?? "");
+  const [path, ...others] = getSelection();
   return others.length === 0 ? getSortedFiles().find((entry) => entry.path === path) : undefined;
 }

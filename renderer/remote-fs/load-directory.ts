@@ -10,6 +10,7 @@ import { onLinkLost, onSessionReleased } from "../state/session-lifecycle.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { t } from "../texts/index.ts";
 import { getActiveSessionId, getCurrentPath, isConnected } from "./active-session.ts";
+import { createDistinctPaths } from "./distinct-paths.ts";
 import { hasCompleteListing, storeListing } from "./listings.ts";
 import { useLoadStore, watchEpoch } from "./load-store.ts";
 import { getTree } from "./tree-store.ts";
@@ -100,6 +101,7 @@ async function streamListing(sessionId: string, path: string, signal: AbortSigna
   const { sftp } = window.zyravik;
   const { getFiles, setFiles } = useSftpStore.getState();
   const collected: RemoteFileEntry[] = [];
+  const withDistinctPath = createDistinctPaths();
   const isReload = hasCompleteListing(sessionId, path);
   if (isReload) setFiles(sessionId, path, getFiles(sessionId, path), false);
 
@@ -120,7 +122,7 @@ async function streamListing(sessionId: string, path: string, signal: AbortSigna
   signal.addEventListener("abort", cancel);
   try {
     const answer = await sftp.listDirStream(sessionId, path, requestId, (entries) => {
-      for (const entry of entries) collected.push(entry);
+      for (const entry of entries) collected.push(withDistinctPath(entry));
       if (showTimer === undefined) showProgress();
     });
     if (!answer.ok) throw errorOfKind(answer.errorCode === "not_found" ? "not-found" : undefined, answer.error);
@@ -157,7 +159,7 @@ async function listForTree(sessionId: string, path: string): Promise<void> {
   const isStale = watchEpoch(sessionId);
   try {
     const listing = await window.zyravik.sftp.listDir(sessionId, path);
-    if (!isStale()) storeListing(sessionId, path, listing);
+    if (!isStale()) storeListing(sessionId, path, listing.map(createDistinctPaths()));
   } catch (error) {
     logFailure("SFTP", "cannot list", path, errorMessage(error));
   }

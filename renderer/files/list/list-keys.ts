@@ -8,8 +8,8 @@ import { getSftpNavigationIndex, isSftpContextMenuKey, menuPositionOf } from "..
 import { clipboardOf } from "../operations/file-clipboard.ts";
 import { usePanelStore } from "../panel-store.ts";
 import { isInTextField } from "../rename-field.tsx";
-import { getSingleSelectedEntry, getSortedFiles, indexOfPath } from "../shown-files.ts";
-import { getSelection, selectAll, selectFileIndex } from "./selection.ts";
+import { getSelection, getSingleSelectedEntry, getSortedFiles, indexOfPath } from "../shown-files.ts";
+import { selectAll, selectFileIndex } from "./selection.ts";
 
 interface ListView {
   columnCount: number;

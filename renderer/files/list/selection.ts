@@ -1,11 +1,9 @@
 import type { MouseEvent } from "react";
 import type { RemoteFileEntry } from "../../../bridge/records/transfers.ts";
-import { getActiveSessionId, getSelectedPaths } from "../../remote-fs/active-session.ts";
+import { getActiveSessionId } from "../../remote-fs/active-session.ts";
 import { useSftpStore } from "../../state/sftp-store.ts";
 import { usePanelStore } from "../panel-store.ts";
-import { getSortedFiles, indexOfPath } from "../shown-files.ts";
-
-export const getSelection = (): readonly string[] => getSelectedPaths(getActiveSessionId() ?? "");
+import { getSelection, getSortedFiles, indexOfPath } from "../shown-files.ts";
 
 export function setSelection(paths: readonly string[]): void {
   const sessionId = getActiveSessionId();

@@ -1,8 +1,9 @@
 import { create } from "zustand";
 import type { RemoteFileEntry } from "../../../bridge/records/transfers.ts";
-import { getActiveSessionId, getSelectedPaths } from "../../remote-fs/active-session.ts";
+import { getActiveSessionId } from "../../remote-fs/active-session.ts";
 import { useSftpStore } from "../../state/sftp-store.ts";
 import { hideGridTooltip, setActiveFilePath } from "../panel-store.ts";
+import { getSelection } from "../shown-files.ts";
 
 export interface SftpContextMenuState {
   sessionId: string;
@@ -25,7 +26,7 @@ export function openContextMenu(entry: RemoteFileEntry | null, fromTree: boolean
   hideGridTooltip();
   let selectedPaths: readonly string[] = entry ? [entry.path] : [];
   if (!fromTree) {
-    const selection = getSelectedPaths(sessionId);
+    const selection = getSelection();
     if (entry) setActiveFilePath(entry.path);
     if (entry && selection.includes(entry.path)) selectedPaths = selection;
     useSftpStore.getState().setSelectedFiles(sessionId, selectedPaths);

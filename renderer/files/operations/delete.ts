@@ -7,7 +7,7 @@ import { errorMessage } from "../../state/error-message.ts";
 import { notify } from "../../state/notify.ts";
 import { useSftpStore } from "../../state/sftp-store.ts";
 import { t } from "../../texts/index.ts";
-import { getSortedFiles } from "../shown-files.ts";
+import { onlyShown } from "../shown-files.ts";
 import { listRemotePaths, notifyFailure } from "./outcomes.ts";
 import { ask } from "./questions.ts";
 import { distrustListings, parentsOf, reloadDirectories, showRemoved } from "./show-changes.ts";
@@ -23,7 +23,9 @@ export async function deletePaths(sessionId: string, paths: readonly string[]): 
   void showRemoved(sessionId, succeeded);
   // A directory that could not be deleted may have lost much of what it held.
   distrustListings(sessionId, failedPaths);
-  if (!hasMovedOn && sessionId === getActiveSessionId()) selectAmongShown(sessionId, failedPaths);
+  if (!hasMovedOn && sessionId === getActiveSessionId()) {
+    useSftpStore.getState().setSelectedFiles(sessionId, onlyShown(failedPaths));
+  }
 
   if (succeeded.length > 0) notify("success", t("sftp.deleteItems", { count: succeeded.length }));
   if (!isCertain) notify("warning", t("sftp.writeOutcomeUnknown"));
@@ -63,13 +65,4 @@ async function recheckTimeouts(sessionId: string, { succeeded, failed }: DeleteR
     failed: failed.filter(({ path }) => !gone.has(path)),
     isCertain: listings.values().every((listed) => listed !== null),
   };
-}
-
-/** What is selected without being seen could be deleted without being seen. */
-function selectAmongShown(sessionId: string, paths: readonly string[]): void {
-  const shown = new Set(getSortedFiles().map(({ path }) => path));
-  useSftpStore.getState().setSelectedFiles(
-    sessionId,
-    paths.filter((path) => shown.has(path)),
-  );
 }

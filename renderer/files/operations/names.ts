@@ -5,6 +5,9 @@ export function isValidRemoteEntryName(name: string): boolean {
   return !["", ".", ".."].includes(trimmed) && !trimmed.includes("/") && !trimmed.includes("\0");
 }
 
+/** A text field drops line breaks, which a remote name may hold; that is no change by the user. */
+export const isUnedited = (typed: string, original: string): boolean => typed === original.replace(/[\r\n]/g, "");
+
 /** A dot at the start of a name begins no extension. */
 function splitExtension(name: string): [base: string, extension: string] {
   const dot = name.lastIndexOf(".");

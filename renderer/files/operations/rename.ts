@@ -1,7 +1,7 @@
 import { basename, getParentPath, joinSftpPath } from "../../remote-fs/paths.ts";
 import { notify } from "../../state/notify.ts";
 import { t } from "../../texts/index.ts";
-import { isValidRemoteEntryName } from "./names.ts";
+import { isUnedited, isValidRemoteEntryName } from "./names.ts";
 import { confirmChange } from "./outcomes.ts";
 import { reloadDirectories, showMoved } from "./show-changes.ts";
 
@@ -9,9 +9,7 @@ import { reloadDirectories, showMoved } from "./show-changes.ts";
 export async function submitRename(sessionId: string, oldPath: string, typedName: string): Promise<void> {
   const oldName = basename(oldPath);
   const newName = typedName.trim();
-  // A field drops the line breaks of the name it is given, which is no change by the user.
-  const isUnchanged = newName === oldName || typedName === oldName || typedName === oldName.replace(/[\r\n]/g, "");
-  if (isUnchanged || !isValidRemoteEntryName(newName)) return;
+  if (newName === oldName || isUnedited(typedName, oldName) || !isValidRemoteEntryName(newName)) return;
 
   const directory = getParentPath(oldPath);
   const newPath = joinSftpPath(directory, newName);

@@ -1,5 +1,5 @@
 import { ChevronLeft, ChevronRight } from "lucide-react";
-import { useMemo, useRef, useState } from "react";
+import { type UIEvent, useMemo, useRef, useState } from "react";
 import { Button } from "../../kit/button.tsx";
 import { ContextMenuItem } from "../../kit/context-menu.tsx";
 import { joinClasses } from "../../kit/join-classes.ts";
@@ -83,16 +83,23 @@ export function Breadcrumb({ sessionId, path }: { sessionId: string; path: strin
   );
 }
 
+/** Thousands of subdirectories at once would freeze the window, so more are drawn as the end comes near. */
+const PLACES_PER_STEP = 200;
+
 function PlacesDropdown({ places, showsPaths, ...dropdown }: OpenDropdown & { onClose(): void }) {
   const t = useText();
+  const [drawnCount, setDrawnCount] = useState(PLACES_PER_STEP);
+  const drawMore = ({ currentTarget: { scrollTop, clientHeight, scrollHeight } }: UIEvent<HTMLElement>) => {
+    if (scrollTop + 2 * clientHeight > scrollHeight) setDrawnCount(drawnCount + PLACES_PER_STEP);
+  };
   const go = (path: string) => {
     dropdown.onClose();
     void selectDir(path);
   };
   return (
-    <Dropdown {...dropdown} closesOnTab>
+    <Dropdown {...dropdown} closesOnTab onScroll={drawMore}>
       {places.length === 0 && <p className="file-dropdown__note">{t("sftp.subdirs")}</p>}
-      {places.map(({ name, path }) => (
+      {places.slice(0, drawnCount).map(({ name, path }) => (
         <ContextMenuItem key={path} data-tooltip={showsPaths ? path : undefined} onClick={() => go(path)}>
           <SystemFileIcon isDirectory />
           <span className="file-toolbar__text">{name}</span>

@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useRef } from "react";
+import { type ReactNode, type UIEventHandler, useLayoutEffect, useRef } from "react";
 import { ContextMenu, keepInsideWindow } from "../../kit/context-menu.tsx";
 
 export interface Position {
@@ -17,11 +17,12 @@ interface DropdownProps {
   /** For a menu without controls that only the Tab key reaches. */
   closesOnTab?: boolean;
   onClose(): void;
+  onScroll?: UIEventHandler<HTMLElement>;
   children: ReactNode;
 }
 
 /** A menu below a button of the toolbar. */
-export function Dropdown({ position, label, closesOnTab, onClose, children }: DropdownProps) {
+export function Dropdown({ position, label, closesOnTab, onClose, onScroll, children }: DropdownProps) {
   const menu = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     if (menu.current) keepInsideWindow(menu.current);
@@ -33,6 +34,7 @@ export function Dropdown({ position, label, closesOnTab, onClose, children }: Dr
       style={position}
       aria-label={label}
       onClose={onClose}
+      onScroll={onScroll}
       onKeyDown={({ key }) => closesOnTab && key === "Tab" && onClose()}
     >
       {children}

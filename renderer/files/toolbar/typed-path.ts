@@ -4,7 +4,7 @@ import { resolvePath } from "../../remote-fs/paths.ts";
 import { generateId } from "../../state/generate-id.ts";
 import { notify } from "../../state/notify.ts";
 import { t } from "../../texts/index.ts";
-import { isUnedited } from "../rename-field.tsx";
+import { isUnedited } from "../operations/names.ts";
 
 /** Goes to a path that the user has typed, when it can be listed. A relative one starts at the current directory. */
 export async function handleEditPathSubmit(sessionId: string, typed: string): Promise<void> {
