@@ -1,6 +1,7 @@
 import type { SftpListEntry } from "./protocol.ts";
 import type { SessionRequests } from "./requests.ts";
 import { type MessageRoutes, post, type SessionTable } from "./session-table.ts";
+import { toListEntry } from "./sftp-attrs.ts";
 
 /** Longest silence of a running listing. */
 const SFTP_LIST_STALL_TIMEOUT_MS = 10_000;
@@ -32,9 +33,9 @@ export function createListings(table: SessionTable, requests: SessionRequests) {
   };
 
   const routes = {
-    "sftp-list-batch": ({ id, streamId, entries }, { sessionId }) => {
+    "sftp-list-batch": ({ id, streamId, rows }, { sessionId }) => {
       requests.touch(id);
-      batchCallbacks.get(keyOf(sessionId, streamId))?.(entries);
+      batchCallbacks.get(keyOf(sessionId, streamId))?.(rows.map(toListEntry));
     },
   } satisfies Partial<MessageRoutes>;
 

@@ -37,6 +37,17 @@ export interface SftpAttrs {
   isSymbolicLink: boolean;
 }
 
+/** An `SftpListEntry` on its way out of the worker: an array crosses threads several times as fast as two objects. */
+export type SftpListRow = [
+  filename: string,
+  longname: string,
+  size: number,
+  mode: number,
+  uid: number,
+  gid: number,
+  mtime: number,
+];
+
 export interface SftpListEntry {
   /** "." and ".." may be among the names. */
   filename: string;
@@ -240,7 +251,7 @@ export type TransferReport =
   | ({ type: "sftp-download-progress"; id: number } & TransferProgress)
   | { type: "sftp-upload-plan" | "sftp-download-plan"; id: number; segmentCount: number }
   | { type: "sftp-upload-segment-done" | "sftp-download-segment-done"; id: number; segStart: number; segSize: number }
-  | { type: "sftp-list-batch"; id: number; streamId: string; entries: SftpListEntry[] };
+  | { type: "sftp-list-batch"; id: number; streamId: string; rows: SftpListRow[] };
 
 export type StreamEvent =
   /** The next piece of an `exec-pipe` or an `sftp-read-range`. */

@@ -18,6 +18,7 @@ import { startDelayRelay } from "../../../tests/support/delay-relay.ts";
 import { startSshServer } from "../../../tests/support/ssh-server.ts";
 import { SshWorker } from "../../../tests/support/ssh-worker.ts";
 import type { MessageFromWorker } from "../protocol.ts";
+import { toListEntry } from "../sftp-attrs.ts";
 
 const server = await startSshServer({ after });
 const worker = await SshWorker.connect({ after }, server.connection());
@@ -154,7 +155,7 @@ describe("questions and small changes", () => {
     await worker.request({ type: "sftp-list-stream", path, streamId: "s" });
     const isBatch = ({ type }: MessageFromWorker) => type === "sftp-list-batch";
     const batches = worker.messages.filter(isBatch) as (MessageFromWorker & { type: "sftp-list-batch" })[];
-    assert.deepEqual(sorted(batches.flatMap(({ entries }) => entries)), all);
+    assert.deepEqual(sorted(batches.flatMap(({ rows }) => rows.map(toListEntry))), all);
 
     server.freeze();
     const listing = worker.request({ type: "sftp-list-stream", path, streamId: "t" });

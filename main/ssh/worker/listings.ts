@@ -1,11 +1,12 @@
 import type { FileEntryWithStats, SFTPWrapper } from "ssh2";
 import { errorOfKind } from "../../../bridge/error-kinds.ts";
-import type { SftpListEntry } from "../protocol.ts";
+import type { SftpListEntry, SftpListRow } from "../protocol.ts";
+import { toListEntry } from "../sftp-attrs.ts";
 import { call } from "./call.ts";
 import { failureOf } from "./error-text.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
 import type { SftpLanes } from "./sftp-lanes.ts";
-import { postSftpError, toAttrs } from "./sftp-requests.ts";
+import { postSftpError } from "./sftp-requests.ts";
 
 /**
  * The server answers with a hundred names at a time; far away each answer would cost a round trip. A folder that goes
@@ -23,7 +24,7 @@ export function listings(lanes: SftpLanes): Handlers<"sftp-list" | "sftp-list-st
   async function list({ id, path }: MessageOf<"sftp-list">): Promise<void> {
     try {
       const all: SftpListEntry[] = [];
-      await lanes.request((sftp) => readDirectory(sftp, path, (entries) => all.push(...entries)));
+      await lanes.request((sftp) => readDirectory(sftp, path, (rows) => all.push(...rows.map(toListEntry))));
       post({ type: "sftp-result", id, result: all });
     } catch (error) {
       postSftpError(id, error);
@@ -33,18 +34,18 @@ export function listings(lanes: SftpLanes): Handlers<"sftp-list" | "sftp-list-st
   async function stream({ id, path, streamId }: MessageOf<"sftp-list-stream">): Promise<void> {
     const stop = new AbortController();
     streams.set(streamId, stop);
-    let batch: SftpListEntry[] = [];
+    let batch: SftpListRow[] = [];
     let sentAt = Number.NEGATIVE_INFINITY;
     const send = () => {
-      if (batch.length > 0) post({ type: "sftp-list-batch", id, streamId, entries: batch });
+      if (batch.length > 0) post({ type: "sftp-list-batch", id, streamId, rows: batch });
       batch = [];
       sentAt = performance.now();
     };
     try {
       await lanes.request((sftp) =>
-        readDirectory(sftp, path, (entries) => {
+        readDirectory(sftp, path, (rows) => {
           stop.signal.throwIfAborted();
-          batch.push(...entries);
+          batch.push(...rows);
           if (performance.now() - sentAt > BATCH_INTERVAL_MS) send();
         }),
       );
@@ -66,11 +67,12 @@ export function listings(lanes: SftpLanes): Handlers<"sftp-list" | "sftp-list-st
   };
 }
 
-async function readDirectory(
-  sftp: SFTPWrapper,
-  path: string,
-  onEntries: (entries: SftpListEntry[]) => void,
-): Promise<void> {
+function toRow({ filename, longname, attrs }: FileEntryWithStats): SftpListRow {
+  const { size = 0, mode = 0, uid = 0, gid = 0, mtime = 0 } = attrs;
+  return [filename, longname, size, mode, uid, gid, mtime];
+}
+
+async function readDirectory(sftp: SFTPWrapper, path: string, onRows: (rows: SftpListRow[]) => void): Promise<void> {
   const directory = await call<Buffer>((done) => sftp.opendir(path, done));
   const readers: Promise<void>[] = [];
   let end: unknown;
@@ -78,7 +80,7 @@ async function readDirectory(
     while (end === undefined) {
       try {
         const entries = await call<FileEntryWithStats[]>((done) => sftp.readdir(directory, done));
-        onEntries(entries.map(({ filename, longname, attrs }) => ({ filename, longname, attrs: toAttrs(attrs) })));
+        onRows(entries.map(toRow));
         if (readers.length < MAX_READERS) readers.push(readUntilEnd());
       } catch (error) {
         end ??= error;

@@ -1,6 +1,7 @@
 import type { InputAttributes, SFTPWrapper, Stats } from "ssh2";
 import { shellQuote } from "../../../bridge/shell-quote.ts";
-import type { Bytes, SftpAttrs, SshRequestResults } from "../protocol.ts";
+import type { Bytes, SshRequestResults } from "../protocol.ts";
+import { toAttrs } from "../sftp-attrs.ts";
 import { call } from "./call.ts";
 import type { Channels } from "./channels.ts";
 import { outputOf } from "./commands.ts";
@@ -61,20 +62,6 @@ export function sftpRequests(lanes: SftpLanes, channels: Channels): Handlers<Qui
 export function postSftpError(id: number, error: unknown): void {
   const { code } = error as { code?: unknown };
   post({ type: "sftp-error", id, ...failureOf(error), ...(typeof code === "number" ? { code } : {}) });
-}
-
-export function toAttrs({ size = 0, mode = 0, uid = 0, gid = 0, mtime = 0 }: Partial<Stats>): SftpAttrs {
-  const kind = mode & 0o170000;
-  return {
-    size,
-    mode,
-    uid,
-    gid,
-    mtime,
-    isDirectory: kind === 0o040000,
-    isFile: kind === 0o100000,
-    isSymbolicLink: kind === 0o120000,
-  };
 }
 
 /** The protocol sets the owner together with the group, and both times together: what is not given stays as it is. */
