@@ -1,6 +1,9 @@
-/** A text as one word of a POSIX shell, whatever is in it. */
+/**
+ * A text as one word of a POSIX shell, whatever is in it. Backslashes stand outside the quotes too: an account's shell
+ * may be fish, where one inside them escapes the closing quote and lets the rest of a name run as a command.
+ */
 export function shellQuote(text: string): string {
-  return `'${text.replaceAll("'", "'\\''")}'`;
+  return `'${text.replace(/['\\]/g, "'\\$&'")}'`;
 }
 
 /**
