@@ -36,9 +36,7 @@ async function readCounts(page: Page): Promise<number[]> {
   }
 }
 
-test("a tab that counts, uploads and holds an unsaved document is dragged out, on and back, and loses nothing", {
-  timeout: 300_000,
-}, async (t) => {
+test("a tab that counts, uploads and holds an unsaved document is dragged out, on and back, and loses nothing", async (t) => {
   const server = await startSshServer(t);
   const remote = writeTree(server, "shop", { "app.conf": "port=80\n", "logs/today": "" });
   const archive = { path: path.join(createHome(t), "dump.bin"), bytes: randomBytes(48 * 1024 * 1024) };
@@ -84,7 +82,8 @@ test("a tab that counts, uploads and holds an unsaved document is dragged out, o
   await editor(page).press("Control+w");
   await listed(page, "app.conf").and(page.locator("[aria-selected=true]")).waitFor();
 
-  await page.locator(".transfer-panel__trigger").click();
+  // The list may have opened by itself, for the row that came with the tab.
+  if (!(await page.locator(".transfer-popover").isVisible())) await page.locator(".transfer-panel__trigger").click();
   await page.locator(".transfer-row", { hasText: "Uploading" }).waitFor();
   await press(page, "Remove limit");
   await page.locator(".transfer-row", { hasText: "Upload complete" }).waitFor();

@@ -122,9 +122,6 @@ export interface TransferItem {
   hidden?: boolean;
 }
 
-/** A file of a folder has the folder's transfer id with ":" and a number. */
-export const rootTransferId = (id: string): string => id.replace(/:\d+$/, "");
-
 export type TransferCallResult =
   { ok: true } | { ok: false; disconnected?: true; paused?: true; cancelled?: true; expired?: true };
 

@@ -1,5 +1,5 @@
 import { identifier, parse } from "../../bridge/records/rules.ts";
-import { rootTransferId } from "../../bridge/records/transfers.ts";
+import { rootTransferId } from "../../bridge/transfer-ids.ts";
 import type { IpcEvent } from "./frame.ts";
 import { onPageGone } from "./pages.ts";
 

@@ -1,6 +1,7 @@
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import { kindOf } from "../../bridge/error-kinds.ts";
-import { rootTransferId, type TransferCallResult } from "../../bridge/records/transfers.ts";
+import type { TransferCallResult } from "../../bridge/records/transfers.ts";
+import { rootTransferId } from "../../bridge/transfer-ids.ts";
 import { type IpcEvent, registerHandle } from "../ipc/frame.ts";
 import { onSessionHandedOff } from "../ipc/hand-off.ts";
 import { sessionUnavailableError } from "../ssh/lost-session.ts";

@@ -1,6 +1,6 @@
 import type { InputAttributes, SFTPWrapper, Stats } from "ssh2";
 import { shellQuote } from "../../../bridge/shell-quote.ts";
-import type { Bytes, SshRequestResults } from "../protocol.ts";
+import type { Bytes, SftpAttrs, SshRequestResults } from "../protocol.ts";
 import { toAttrs } from "../sftp-attrs.ts";
 import { call } from "./call.ts";
 import type { Channels } from "./channels.ts";

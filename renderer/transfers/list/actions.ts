@@ -1,5 +1,5 @@
 import { errorOfKind, kindOf } from "../../../bridge/error-kinds.ts";
-import { rootTransferId } from "../../../bridge/records/transfers.ts";
+import { rootTransferId } from "../../../bridge/transfer-ids.ts";
 import { isConnected } from "../../remote-fs/active-session.ts";
 import { connectedSessionInFront } from "../../state/connection-store.ts";
 import { errorMessage } from "../../state/error-message.ts";

@@ -1,6 +1,6 @@
 import { ArrowDown, ArrowUp, FolderOpen, type LucideIcon, Pause, Play, RotateCw, X } from "lucide-react";
 import { type CSSProperties, memo } from "react";
-import { rootTransferId } from "../../../bridge/records/transfers.ts";
+import { rootTransferId } from "../../../bridge/transfer-ids.ts";
 import { Button } from "../../kit/button.tsx";
 import { formatSize } from "../../kit/format.ts";
 import { isRunningTransferStatus, type TransferRecord } from "../../state/transfer-record.ts";
