@@ -16,14 +16,18 @@ root.dataset.theme = resolveStartupTheme(location.search, root.dataset.theme);
 const query = new URLSearchParams(location.search);
 const page = createRoot(document.getElementById("root") as HTMLElement);
 
+/** Comes before the first frame, so that none speaks the wrong language. */
+async function loadTexts(): Promise<void> {
+  if (query.get("lang") === "en-US") await switchLanguage("en-US").catch((error) => logFailure("texts", error));
+}
+
 if (query.get("mode") === "update-monitor") {
   const { UpdateMonitorWindow } = await import("./updates/progress-window.tsx");
+  await loadTexts();
   page.render(<UpdateMonitorWindow />);
 } else {
   restoreTabs();
-  // The texts of the other language are loaded first, so that no frame speaks the wrong one.
-  if (query.get("lang") === "en-US") await switchLanguage("en-US").catch((error) => logFailure("texts", error));
-
+  await loadTexts();
   page.render(
     <ErrorBoundary>
       <CredentialVaultGate>

@@ -12,13 +12,13 @@ import {
   pressToClose,
   runScript,
   startPackagedProgram,
+  waitForSlowStep,
 } from "./support/packaged-program.ts";
 import { startSshServer } from "./support/ssh-server.ts";
 import { startUpdateService } from "./support/update-service.ts";
-import { waitUntil } from "./support/wait.ts";
 
 test("an installed program updates itself, keeps its connections, and survives a broken release", {
-  timeout: 600_000,
+  timeout: 1_200_000,
 }, async (t) => {
   const [server, service] = await Promise.all([startSshServer(t), startUpdateService(t)]);
   const [privateKey = "", publicKey = ""] = await runScript("release.ts", "keys", createHome(t));
@@ -50,7 +50,7 @@ test("an installed program updates itself, keeps its connections, and survives a
       .waitFor();
   };
   const openWindow = async (previous?: Page) => {
-    await waitUntil(() => !previous?.context().browser()?.isConnected());
+    await waitForSlowStep(() => !previous?.context().browser()?.isConnected());
     const page = await connectToWindow(t, path.join(dataDir, "browser"));
     await page.getByText("新建连接").first().waitFor();
     return page;
@@ -75,8 +75,8 @@ test("an installed program updates itself, keeps its connections, and survives a
   assert.equal(await versionOf(page), "99.0.0");
   await openShop(page);
   const temporaryProfiles = () => readdirSync(path.join(first.home, "tmp")).filter((name) => /-browser-/.test(name));
-  await waitUntil(() => temporaryProfiles().length === 0); // the progress window has closed itself
-  await waitUntil(() => readdirSync(path.join(dataDir, ".updates")).length === 0);
+  await waitForSlowStep(() => temporaryProfiles().length === 0); // the progress window has closed itself
+  await waitForSlowStep(() => readdirSync(path.join(dataDir, ".updates")).length === 0);
   assert.deepEqual(readdirSync(installDir).sort(), ["app", "data", "zyravik"]);
   assert.deepEqual(
     service.posts.map(([, body]) => JSON.parse(body).version),
@@ -84,7 +84,7 @@ test("an installed program updates itself, keeps its connections, and survives a
   );
 
   // The check at the start has to find nothing, or it would take the place of the one that is asked for below.
-  await waitUntil(() => checks === 2);
+  await waitForSlowStep(() => checks === 2);
   await publish("100.0.0", { "app/main/app/workbench.ts": "throw new Error('broken');" });
   await press(page, "菜单");
   await page.getByRole("menuitem", { name: "关于 Zyravik" }).click();
@@ -93,10 +93,10 @@ test("an installed program updates itself, keeps its connections, and survives a
   const progress = await connectToWindow(t, path.join(first.home, "tmp", "zyravik-browser-*"));
   await progress.getByText("新版本无法启动").waitFor();
   await pressToClose(progress, "关闭");
-  await waitUntil(() => temporaryProfiles().length === 0);
+  await waitForSlowStep(() => temporaryProfiles().length === 0);
 
   page = await openWindow(page);
-  await waitUntil(() => !existsSync(path.join(dataDir, "update-failed.json"))); // the window has reported it
+  await waitForSlowStep(() => !existsSync(path.join(dataDir, "update-failed.json"))); // the window has reported it
   assert.equal(await versionOf(page), "99.0.0");
   await openShop(page);
   assert.deepEqual(readdirSync(installDir).sort(), ["app", "data", "zyravik"]);

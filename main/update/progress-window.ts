@@ -17,7 +17,9 @@ const MAX_HEIGHT = 400;
 export async function createUpdateMonitorWindow(desktop: Desktop): Promise<void> {
   // This process runs from a copy of the installation, so the application's data directory is not its own.
   const progressPath = process.env.ZYRAVIK_UPDATE_PROGRESS_PATH || stateFilesIn(getStoreDir()).progressPath;
-  const isDark = readJsonObject(path.join(path.dirname(progressPath), "settings.json"))?.theme === "dark";
+  const settings = readJsonObject(path.join(path.dirname(progressPath), "settings.json"));
+  const isDark = settings?.theme === "dark";
+  const language = settings?.language === "en-US" ? "en-US" : "zh-CN";
   const backgroundColor = isDark ? "#1f2329" : undefined;
   const window = await desktop.createWindow({ title: "Zyravik", width: WIDTH, height: FIRST_HEIGHT, backgroundColor });
 
@@ -29,7 +31,7 @@ export async function createUpdateMonitorWindow(desktop: Desktop): Promise<void>
   attachPage(window);
   window.on("closeRequested", () => window.destroy());
   window.on("crashed", () => window.destroy());
-  await window.load(`/?mode=update-monitor&theme=${isDark ? "dark" : "light"}`);
+  await window.load(`/?mode=update-monitor&theme=${isDark ? "dark" : "light"}&lang=${language}`);
   // Only an open page can tell where the displays are.
   await centre(window, desktop).catch((error) => debugLog(`[updater] ${messageOf(error)}`));
 }

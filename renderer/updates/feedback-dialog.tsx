@@ -107,7 +107,9 @@ export function SubmitSuggestionDialog({ onClose }: DialogProps) {
 }
 
 function describeResult(result: FeedbackResult): string {
-  if (!result.ok)
-    return t("submitSuggestion.submitFailed", { error: result.error || t("submitSuggestion.unknownError") });
+  if (!result.ok) {
+    const error = errorMessage(result.error) || t("submitSuggestion.unknownError");
+    return t("submitSuggestion.submitFailed", { error });
+  }
   return result.id ? t("submitSuggestion.submitSuccessWithId", { id: result.id }) : t("submitSuggestion.submitSuccess");
 }

@@ -49,7 +49,7 @@ function describeCheckError({ errorKind, error = "" }: UpdateCheckResult): strin
   if (errorKind === "network") return t("update.checkFailedNetwork");
   if (errorKind === "signature") return t("update.checkFailedSignature");
   if (errorKind === "manifest") return t("update.checkFailedManifest");
-  return t("update.checkFailedUnknown", { reason: error });
+  return t("update.checkFailedUnknown", { reason: errorMessage(error) });
 }
 
 export async function downloadUpdate(): Promise<void> {
@@ -96,6 +96,6 @@ function showProgress(event: UpdateProgressEvent): void {
       setState({ phase: "installing", progress: 100 });
       break;
     case "error":
-      fail(event.message || t("update.failed"));
+      fail(errorMessage(event.message) || t("update.failed"));
   }
 }

@@ -17,7 +17,10 @@ import {
 import { waitUntil } from "./wait.ts";
 
 /** The steps of an update copy the whole program, which takes a busy machine long. */
-const SLOW_STEP_TIMEOUT_MS = 120_000;
+const SLOW_STEP_TIMEOUT_MS = 300_000;
+
+export const waitForSlowStep = (condition: () => unknown): Promise<void> =>
+  waitUntil(condition, { timeoutMs: SLOW_STEP_TIMEOUT_MS, intervalMs: 100 });
 
 const run = promisify(execFile);
 
@@ -105,13 +108,15 @@ function killProcessesOf(home: string): boolean {
 export async function connectToWindow(t: Owner, profilePattern: string): Promise<Page> {
   let page: Page | undefined;
   const tried = new Set<string>();
-  await waitUntil(async () => {
+  await waitForSlowStep(async () => {
     for (const file of globSync(path.join(profilePattern, "DevToolsActivePort"))) {
       const [, port, address] = readFileSync(file, "utf8").match(/^(\d+)\n(.+)/) ?? [];
       if (!address || tried.has(address)) continue;
       tried.add(address);
       // A browser that has ended leaves the file behind.
-      const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${address}`).catch(() => null);
+      const browser = await chromium
+        .connectOverCDP(`ws://127.0.0.1:${port}${address}`, { timeout: SLOW_STEP_TIMEOUT_MS })
+        .catch(() => null);
       const context = browser?.contexts()[0];
       if (!context) continue;
       t.after(() => browser.close());

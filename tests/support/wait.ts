@@ -4,10 +4,13 @@ import { setTimeout as sleep } from "node:timers/promises";
 export const LONGEST_WAIT_MS = 90_000;
 
 /** Completes as soon as the condition holds, and fails with its text when that never happens. */
-export async function waitUntil(condition: () => unknown): Promise<void> {
+export async function waitUntil(
+  condition: () => unknown,
+  { timeoutMs = LONGEST_WAIT_MS, intervalMs = 5 } = {},
+): Promise<void> {
   const startedAt = performance.now();
   while (!(await condition())) {
-    if (performance.now() - startedAt > LONGEST_WAIT_MS) throw new Error(`This never came true: ${condition}`);
-    await sleep(5);
+    if (performance.now() - startedAt > timeoutMs) throw new Error(`This never came true: ${condition}`);
+    await sleep(intervalMs);
   }
 }

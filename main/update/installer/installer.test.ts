@@ -80,6 +80,27 @@ test("wherever the installer is killed, one whole version starts with its data",
   assert.deepEqual([...outcomes], ["old old", "restored old old", "new new"]);
 });
 
+/** The disk is full for as long as the extracted files lie on it. */
+const DISK_FILLED_BY_EXTRACTION = `data:text/javascript,
+  import fs from "node:fs/promises"; import { existsSync, readFileSync } from "node:fs"; import { syncBuiltinESMExports } from "node:module";
+  const { extractDir } = JSON.parse(readFileSync(process.argv[2]));
+  for (const name of ["open", "writeFile"]) {
+    const write = fs[name];
+    fs[name] = async (...args) => {
+      if (existsSync(extractDir) && args[1] !== "r") throw Object.assign(new Error("ENOSPC"), { syscall: "write" });
+      return write(...args);
+    };
+  }
+  syncBuiltinESMExports();`;
+
+test("a disk that the update has filled is reported as the reason", async (t) => {
+  const program = createInstallation(t);
+  program.install(zipOf(program.release()), ["--import", DISK_FILLED_BY_EXTRACTION]);
+  assert.partialDeepStrictEqual(readUpdateFailure(program.failurePath), { reason: "ENOSPC", rolledBack: true });
+  assert.equal(readProgress(program.progressPath)?.phase, "failed");
+  await waitUntil(() => existsSync(path.join(program.home, "started-old")));
+});
+
 type Release = ReturnType<typeof createInstallation>["release"];
 for (const [what, pack, reason] of [
   ["is no archive", () => Buffer.from("text"), /^Invalid package/],

@@ -22,9 +22,7 @@ const status = new InstallerStatus(config);
 const swap = new ProgramSwap(config);
 
 await install().catch(recover);
-for (const leftover of [config.extractDir, config.packagePath, configPath]) {
-  await rm(leftover, { recursive: true, force: true }).catch(log);
-}
+await removeWorkingFiles();
 
 async function install(): Promise<void> {
   await status.blockStarts();
@@ -47,6 +45,8 @@ async function recover(error: unknown): Promise<void> {
   let reason = messageOf(error);
   let rolledBack = true;
   await status.blockStarts();
+  // On a full disk this makes room for the rollback, for the report and for the old version's own files.
+  await removeWorkingFiles();
   try {
     await swap.rollBack();
   } catch (rollbackError) {
@@ -57,6 +57,12 @@ async function recover(error: unknown): Promise<void> {
   await status.reportFailure(reason, rolledBack);
   await status.allowStarts();
   if (rolledBack) await startDetached(startCommand(config.installDir), { cwd: config.installDir }).catch(log);
+}
+
+async function removeWorkingFiles(): Promise<void> {
+  for (const item of [config.extractDir, config.packagePath, configPath]) {
+    await rm(item, { recursive: true, force: true }).catch(log);
+  }
 }
 
 async function waitForExit(processId: number): Promise<void> {

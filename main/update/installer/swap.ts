@@ -30,8 +30,13 @@ export class ProgramSwap {
   /** Only the last backup is kept. */
   async backUp(): Promise<void> {
     await remove(this.#config.backupRoot);
-    for (const name of [APPLICATION, STARTER]) {
-      await copy(path.join(this.#config.installDir, name), path.join(this.#backupDir, name));
+    try {
+      for (const name of [APPLICATION, STARTER]) {
+        await copy(path.join(this.#config.installDir, name), path.join(this.#backupDir, name));
+      }
+    } catch (error) {
+      await remove(this.#backupDir); // half a backup restores nothing, and may be what has filled the disk
+      throw error;
     }
   }
 

@@ -13,6 +13,29 @@ export const CORE_FAILURES: Record<string, string> = {
   "第 {} 行含有无法解码的字节（显示为 {}），保存会破坏它们，拒绝覆盖":
     "Line {} holds bytes that could not be decoded (shown as {}); saving would destroy them",
 
+  // Updates and feedback
+  此版本未设置更新服务: "This build has no update service",
+  "更新地址必须使用 HTTPS": "The update address must use HTTPS",
+  更新信息响应过大: "The update information is too large",
+  "JSON 解析失败": "The answer is not valid JSON",
+  超时: "Timed out",
+  下载超时: "The download timed out",
+  更新下载重定向过多: "The download was redirected too often",
+  "SHA256 校验失败": "The package failed its SHA-256 check",
+  更新包未通过本次更新检查: "The package is not the one that the last check found",
+  升级包路径不合法: "The path of the update package is not valid",
+  升级包未通过完整性校验: "The update package has not been verified",
+  升级包不存在: "The update package is missing",
+  "升级包在下载后已被修改，拒绝安装": "The update package has changed since its download and was not installed",
+  从源码运行时无法在应用内更新: "A program that runs from its sources cannot update itself",
+  "安装目录需要管理员权限，无法在应用内更新：请从官网下载最新版安装包覆盖安装":
+    "The installation folder needs administrator rights. Download the latest version from the website and install it",
+  独立更新辅助程序缺失: "The update installer is missing",
+  更新运行时副本不完整: "The installer's copy of the program is incomplete",
+  "新版本无法启动（{}）": "The new version could not start ({})",
+  "退出码 {}": "exit code {}",
+  网络错误: "Network error",
+
   // Archives
   不支持的压缩格式: "This archive format is not supported",
   权限必须是3或4位八进制数字: "Permissions must be 3 or 4 octal digits",
