@@ -1,6 +1,8 @@
+import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import { restartAtExit } from "../../desktop/system.ts";
 import type { Desktop } from "../../desktop/types.ts";
 import { registerDocumentIpcHandlers } from "../documents/document-handlers.ts";
+import { assertEveryChannelHandled } from "../ipc/frame.ts";
 import { registerMonitorIpcHandlers } from "../monitor/monitor-handlers.ts";
 import { registerNetworkIpcHandlers } from "../network/network-handlers.ts";
 import { registerRdpIpcHandlers } from "../rdp/rdp-handlers.ts";
@@ -51,4 +53,6 @@ export function registerIpcHandlers(desktop: Desktop): void {
   registerNetworkIpcHandlers();
   registerSessionLogIpcHandlers();
   registerUpdateIpcHandlers();
+  // That one is answered by the process which shows the progress of an update.
+  assertEveryChannelHandled(IPC_CHANNELS.UPDATER_SET_MONITOR_HEIGHT);
 }

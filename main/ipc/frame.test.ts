@@ -4,7 +4,7 @@ import { CATALOGUE, IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import { errorOfKind, kindOf } from "../../bridge/error-kinds.ts";
 import { openBridgedPage } from "../../tests/support/bridged-page.ts";
 import { sessionAccess, transferAccess } from "./access.ts";
-import { registerHandle, registerOn } from "./frame.ts";
+import { assertEveryChannelHandled, registerHandle, registerOn } from "./frame.ts";
 import { pageCaughtUp, sendToPage } from "./pages.ts";
 
 const written: string[] = [];
@@ -42,6 +42,10 @@ test("the bridge object has every member of the catalogue, and its members answe
   assert.deepEqual(new Set(members), new Set([...declared, "system.getPathForFile", "system.getPlatform"]));
   assert.equal(zyravik.system.getPlatform(), process.platform);
   assert.equal(await zyravik.system.pathExists("/"), true);
+});
+
+test("a channel without a handler is named", () => {
+  assert.throws(assertEveryChannelHandled, /^Error: No handler answers .*updater:check/);
 });
 
 test("a failed request reaches the page with its kind", async () => {

@@ -61,6 +61,15 @@ export function registerOutputAck(listener: (event: IpcEvent, sessionId: string,
   register(messageListeners, FLOOD_EVENT, listener as Listener);
 }
 
+/** Fails when the catalogue has a request or message that nobody handles. */
+export function assertEveryChannelHandled(...exceptions: string[]): void {
+  const listenersOf = { request: requestListeners, message: messageListeners };
+  const unhandled = Object.values(CATALOGUE).filter(
+    ({ kind, name }) => kind !== "event" && !listenersOf[kind].has(name) && !exceptions.includes(name),
+  );
+  if (unhandled.length > 0) throw new Error(`No handler answers ${unhandled.map(({ name }) => name).join(", ")}`);
+}
+
 function register(listeners: Map<string, Listener>, channel: string, listener: Listener) {
   if (listeners.has(channel)) throw new Error(`The channel ${channel} has a handler already`);
   listeners.set(channel, listener);

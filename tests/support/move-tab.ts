@@ -22,11 +22,11 @@ export const tabOf = (page: Page, title: string): Locator => tabsOf(page).filter
 /** Drags a tab onto the desktop. Gives the page of its new window, once the old one has let the tab go. */
 export async function moveTabOut(application: RunningApplication, tab: Locator): Promise<Page> {
   const known = application.pages();
-  const hasLeft = await watchTab(tab);
-  await placeWindow(application, tab.page(), UPPER_PLACE);
-  await (await grabTab(application, tab)).dropAt(DESKTOP);
-  await waitUntil(hasLeft);
-  const findOpened = () => application.pages().find((page) => !known.includes(page));
+  await dragUntilGone(tab, async () => {
+    await placeWindow(application, tab.page(), UPPER_PLACE);
+    await (await grabTab(application, tab)).dropAt(DESKTOP);
+  });
+  const findOpened = () => application.pages().findLast((page) => !known.includes(page));
   await waitUntil(findOpened);
   return findOpened() as Page;
 }
@@ -38,6 +38,25 @@ export async function moveTabInto(application: RunningApplication, tab: Locator,
   await placeWindow(application, tab.page(), LOWER_PLACE);
   await (await grabTab(application, tab)).dropAt(gap, before.page().locator(".tab-merge-bubble"));
   await waitUntil(hasLeft);
+}
+
+/** A new window has 20 s to get ready. Where a busy machine misses that, the tab is dragged again, as the notice says. */
+async function dragUntilGone(tab: Locator, drag: () => Promise<void>): Promise<void> {
+  const hasLeft = await watchTab(tab);
+  const timeouts = await tab.page().evaluateHandle(() => {
+    const notices = new Set<Element>();
+    new MutationObserver(() => {
+      for (const notice of document.querySelectorAll(".notice")) {
+        if (/20 (秒|seconds)/.test(notice.textContent)) notices.add(notice);
+      }
+    }).observe(document.body, { childList: true, subtree: true });
+    return notices;
+  });
+  const countTimeouts = () => timeouts.evaluate(({ size }) => size).catch(() => 0); // its window has closed
+  for (let attempt = 0; !(await hasLeft()); attempt++) {
+    await drag();
+    await waitUntil(async () => (await hasLeft()) || (await countTimeouts()) > attempt);
+  }
 }
 
 /** Presses the mouse on a tab and moves it until the drag has begun. */

@@ -76,12 +76,12 @@ export async function startPackagedProgram(
   mkdirSync(programs, { recursive: true });
   const browser = `#!/bin/sh\nexec "${findBrowser()}" --remote-debugging-port=0 "$@"\n`;
   writeFileSync(path.join(programs, "chromium"), browser, { mode: 0o755 });
-  const PATH = programs + path.delimiter + process.env.PATH;
+  const PATH = programs + path.delimiter + (environment?.PATH ?? process.env.PATH);
   const application = await startApplication(t, {
     ...options,
     home,
     installDir,
-    environment: { PATH, ZYRAVIK_DEV_STORE_DIR: "", ...environment },
+    environment: { ZYRAVIK_DEV_STORE_DIR: "", ...environment, PATH },
   });
   t.after(async () => {
     await waitUntil(() => !killProcessesOf(home));

@@ -14,6 +14,7 @@ export async function startSshCore(scope: Scope) {
   registerTunnelIpcHandlers();
   scope.after(async () => {
     await Promise.all(sshManager.getSessionIds().map(sshManager.disconnect));
+    await (await import("../../main/utils/json-file.ts")).allFilesWritten();
     data.remove();
   });
   const openPage = (test: Scope, query = "", { isAttached = true } = {}) => {

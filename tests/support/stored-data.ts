@@ -40,6 +40,6 @@ export async function openStoredData(directory = mkdtempSync(path.join(tmpdir(),
     readText: (name: string) => readFileSync(fileNamed(name), "utf8"),
     readJson: (name: string) => JSON.parse(readFileSync(fileNamed(name), "utf8")),
     writeJson: (name: string, value: unknown) => writeFileSync(fileNamed(name), JSON.stringify(value)),
-    remove: () => rmSync(directory, { recursive: true, force: true }),
+    remove: () => rmSync(directory, { recursive: true, force: true, maxRetries: 5 }),
   };
 }
