@@ -16,7 +16,7 @@ import { connect, echoTime, ends, median, report, scope } from "./workbench.ts";
 const MB = 1_000_000;
 const LOG_COPIES = 10;
 const ROUNDS = 3;
-/** The monitor of a tab that was left runs on for a minute. */
+/** The monitor of a tab that was left, or of a minimised window, runs on for a minute. */
 const SETTLE_MS = 62_000;
 const IDLE_SAMPLES = 5;
 const IDLE_SAMPLE_SECONDS = 3;
@@ -70,11 +70,11 @@ try {
   await page.context().browser()?.close();
   const { input } = application.display;
   const windowId = input("getactivewindow");
+  input("windowminimize", "--sync", windowId);
   const [bare] = await Promise.all([idleShareOfPlainTerminal(application.display.name, area), sleep(SETTLE_MS)]);
+  const minimised = await idleShare(application.process.pid ?? 0);
   input("windowactivate", "--sync", windowId);
   const shown = await idleShare(application.process.pid ?? 0);
-  input("windowminimize", "--sync", windowId);
-  const minimised = await idleShare(application.process.pid ?? 0);
   report("ten idle tabs, of one processor", `${shown} % (the widget alone ${bare} %)`, "the widget's or less");
   report("the same, minimised", `${minimised} %`, "under 1 %");
 } finally {
