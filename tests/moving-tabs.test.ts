@@ -53,7 +53,7 @@ test("a tab that counts, uploads and holds an unsaved document is dragged out, o
   await main.evaluate(() => window.zyravik.sftp.setRateLimit(64 * 1024));
   await dropFiles(listed(main, "app.conf"), [archive.path]);
   await main.locator(".transfer-row", { hasText: "Uploading" }).waitFor();
-  await main.keyboard.press("Escape");
+  await press(main, "Close transfer panel");
   await listed(main, "app.conf").dblclick();
   await main.locator(".cm-focused").waitFor();
   await main.keyboard.type("# unsaved 天 ");
@@ -89,7 +89,7 @@ test("a tab that counts, uploads and holds an unsaved document is dragged out, o
   await page.locator(".transfer-row", { hasText: "Upload complete" }).waitFor();
   await listed(page, "dump.bin").waitFor();
   assert.ok(readFileSync(`${remote}/dump.bin`).equals(archive.bytes));
-  await page.keyboard.press("Escape");
+  await press(page, "Close transfer panel");
 
   writeFileSync(`${remote}/stop`, "");
   await shows(page, /last=\d+/);

@@ -19,7 +19,7 @@ test("a quick command runs in a real shell, and is there again after a quit righ
   await page.keyboard.type("日常");
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "添加命令" }).click();
-  await page.getByLabel("名称").fill("谁在哪");
+  await page.getByRole("textbox", { name: "名称" }).fill("谁在哪");
   await page
     .getByRole("textbox", { name: "命令内容" })
     .fill("for part in a b; do\n  echo $part-$port-$((6 * 7))\ndone");
