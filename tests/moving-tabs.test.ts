@@ -30,7 +30,7 @@ async function readCounts(page: Page): Promise<number[]> {
     // Pages overlap, so a count that was printed twice shows as a pair on one of them.
     assert.deepEqual(shown, [...new Set(shown)]);
     counts.unshift(...shown.filter((count) => !counts.includes(count)));
-    if (screen.includes("tester$ cd")) return counts;
+    if (screen.includes("tester$ cd /")) return counts;
     await page.keyboard.press("Shift+PageUp");
     await waitUntil(async () => (await read()) !== screen);
   }
