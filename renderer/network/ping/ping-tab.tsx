@@ -37,7 +37,7 @@ export function PingTab({ run, target, onStart }: { run: PingRun; target: string
               <th className="is-number ping-dialog__narrow">Seq</th>
               <th className="is-number ping-dialog__figure">{t("pingMonitor.colLatency")}</th>
               <th className="is-number ping-dialog__figure">TTL</th>
-              <th className="ping-dialog__bar">{t("pingMonitor.colLatencyBar")}</th>
+              <th>{t("pingMonitor.colLatencyBar")}</th>
             </tr>
           </thead>
           <tbody>
@@ -86,7 +86,7 @@ function SampleRow({ sample }: { sample: PingSample }) {
         {isReply ? `${Math.round(sample.latency)} ms` : t("pingMonitor.timeout")}
       </td>
       <td className="is-number">{sample.ttl || "-"}</td>
-      <td className="ping-dialog__bar">{isReply && <Needle share={sample.latency / FULL_BAR_MS} tone={tone} />}</td>
+      <td>{isReply && <Needle share={sample.latency / FULL_BAR_MS} tone={tone} />}</td>
     </tr>
   );
 }
