@@ -9,3 +9,6 @@ export const MAX_TEXT_FILE_BYTES = 16 * 1024 * 1024;
 export const MAX_STORED_COMMANDS = 1000;
 /** For one connection. */
 export const MAX_BOOKMARKS = 200;
+
+/** The highest speed limit of transfers, in bytes per second. */
+export const MAX_TRANSFER_RATE_LIMIT = 100 * 1024 ** 3;

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { MAX_BOOKMARKS } from "../limits.ts";
+import { MAX_BOOKMARKS, MAX_TRANSFER_RATE_LIMIT } from "../limits.ts";
 import { carryingRecord, hasLineBreak, identifier, parse, port, remotePath, storedSecret, text } from "./rules.ts";
 
 const algorithmList = z.array(text(128)).max(128).optional();
@@ -42,7 +42,7 @@ const sshDefaultsSchema = carryingRecord({
 });
 
 /** Bytes per second, 0 for no limit. */
-export const transferRateLimit = z.number().min(0).max(107_374_182_400);
+export const transferRateLimit = z.number().min(0).max(MAX_TRANSFER_RATE_LIMIT);
 
 const fileManagerSchema = carryingRecord({
   defaultLocalPath: text(32_768),

@@ -1,5 +1,5 @@
 import { Download, RefreshCw, Upload } from "lucide-react";
-import { useCallback, useEffect, useMemo, useState } from "react";
+import { type FocusEvent, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { Button } from "../kit/button.tsx";
 import { Checkbox } from "../kit/checkbox.tsx";
 import { FormSection } from "../kit/field.tsx";
@@ -33,6 +33,16 @@ export function BackupRestorePanel() {
   const closeDialog = () => setDialog(undefined);
   const isLocked = isLoading || busy !== undefined;
   const canExport = exportSource !== undefined && Object.values(selection).includes(true);
+
+  // The button that starts an export or an import is disabled meanwhile, and loses the focus by that.
+  const starter = useRef<HTMLElement>(undefined);
+  const isIdle = !busy && !dialog && !preview;
+  useEffect(() => {
+    if (isIdle && document.activeElement === document.body) starter.current?.focus();
+  }, [isIdle]);
+  const rememberStarter = ({ currentTarget }: FocusEvent<HTMLElement>) => {
+    starter.current = currentTarget;
+  };
 
   const exportWith = async (password: string) => {
     const bundle = await window.zyravik.vault.exportBundle(password);
@@ -89,6 +99,7 @@ export function BackupRestorePanel() {
             icon={<Download aria-hidden="true" />}
             loading={busy === "export"}
             disabled={isLocked || !canExport}
+            onFocus={rememberStarter}
             onClick={() => setDialog("password")}
           >
             {t("backupRestore.exportBackup")}
@@ -103,6 +114,7 @@ export function BackupRestorePanel() {
             icon={<Upload aria-hidden="true" />}
             loading={busy === "import"}
             disabled={isLocked}
+            onFocus={rememberStarter}
             onClick={chooseImport}
           >
             {t("backupRestore.chooseBackup")}

@@ -34,7 +34,7 @@ test("a record that the core refuses stops the import before its first write", a
     await runImport({ backup, selection: everything, hasSecrets: true, lostSecrets: 0 }, confirm),
     "stopped",
   );
-  assert.match(lastNotice(), /^导入失败/);
+  assert.match(lastNotice(), /^导入失败.*SSH ?密钥: /);
   assert.deepEqual(await storedHosts(), []);
   assert.equal(reload.mock.callCount(), 0);
 });

@@ -11,7 +11,7 @@ import { readBackupSource } from "./backup-source.ts";
 import { mergeBackup, selectedChangeCount } from "./merge/merge-backup.ts";
 import { selectKeysToWrite } from "./merge/merge-lists.ts";
 import { applyBackupSecrets, collectBackupSecrets, withoutKeyMaterial } from "./secret-slots.ts";
-import { type ConfigBackupSelection, selectConfigBackupSections } from "./sections.ts";
+import { type BackupSection, type ConfigBackupSelection, selectConfigBackupSections } from "./sections.ts";
 import { writeUiPreferences } from "./ui-preferences.ts";
 
 /** The chosen sections of a backup, with their secrets either readable here or left out. */
@@ -105,9 +105,26 @@ async function planImport({ backup, selection, hasSecrets }: ImportRequest) {
     quickCommands: hasQuickCommands,
     quickCommandGroups: hasQuickCommands,
   });
-  await window.zyravik.store.checkImport(lists);
+  await checkLists(lists);
   const regrouped = selection.connections ? merged.connections.filter(isOrphan).length : 0;
   return { ...lists, uiPreferences, regrouped, changes: selectedChangeCount(merged, selection) };
+}
+
+/** The core says which rule is broken; the user also needs the section, so that he can leave it out. */
+async function checkLists(lists: Parameters<typeof window.zyravik.store.checkImport>[0]): Promise<void> {
+  const { checkImport } = window.zyravik.store;
+  try {
+    await checkImport(lists);
+  } catch (error) {
+    for (const [section, list] of Object.entries(lists)) {
+      await checkImport({ [section]: list }).catch((cause) => {
+        throw new Error(`${t(`backupRestore.sections.${section as BackupSection}`)}: ${errorMessage(cause)}`, {
+          cause,
+        });
+      });
+    }
+    throw error;
+  }
 }
 
 /** Answers with the number of preferences that could not be stored. */

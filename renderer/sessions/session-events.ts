@@ -1,5 +1,6 @@
 import type { ErrorKind } from "../../bridge/error-kinds.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
+import { errorMessage } from "../state/error-message.ts";
 import { notify } from "../state/notify.ts";
 import { logFailure } from "../state/page-log.ts";
 import { emitLinkLost, emitLinkUp } from "../state/session-lifecycle.ts";
@@ -25,7 +26,7 @@ export function followSessions(): () => void {
       }),
     ),
     // The session itself is well.
-    tunnel.onStatusChange((_tunnelId, _active, notice) => notice && notify("error", notice)),
+    tunnel.onStatusChange((_tunnelId, _active, notice) => notice && notify("error", errorMessage(notice))),
     // A Remote Desktop session has no tab that could show its failure.
     rdp.onError((sessionId, error) => {
       logFailure("RENDER", "rdp onError:", sessionId, error);

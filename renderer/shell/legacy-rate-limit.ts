@@ -1,3 +1,4 @@
+import { MAX_TRANSFER_RATE_LIMIT } from "../../bridge/limits.ts";
 import type { AppSettings } from "../../bridge/records/settings.ts";
 
 /** Older versions kept the speed limit of transfers here, in MB/s. */
@@ -9,7 +10,8 @@ export async function takeLegacyRateLimit(settings: AppSettings): Promise<AppSet
   if (!(megabytes > 0 && megabytes < Number.POSITIVE_INFINITY)) return settings;
   let moved = settings;
   if (!settings.sftp.transferRateLimit) {
-    const transferRateLimit = Math.round(megabytes * 1024 * 1024);
+    // A backup can bring any number, and one that the core refuses would fail every start.
+    const transferRateLimit = Math.min(Math.round(megabytes * 1024 * 1024), MAX_TRANSFER_RATE_LIMIT);
     await window.zyravik.sftp.setRateLimit(transferRateLimit);
     moved = { ...settings, sftp: { ...settings.sftp, transferRateLimit } };
   }

@@ -75,6 +75,11 @@ const cell = (name: string, className?: string | false) => ({
 function CustomPicture({ path, isSelected }: { path: string; isSelected: boolean }) {
   const t = useText();
   const [isMissing, setMissing] = useState(false);
+  // The file may be back when the user chooses it again.
+  const choose = () => {
+    setMissing(false);
+    updateTerminal({ backgroundImage: path });
+  };
   return (
     <div className="settings-pictures__custom">
       <Button
@@ -83,7 +88,7 @@ function CustomPicture({ path, isSelected }: { path: string; isSelected: boolean
           isMissing && "is-missing",
         )}
         aria-pressed={isSelected}
-        onClick={() => updateTerminal({ backgroundImage: path })}
+        onClick={choose}
       >
         {isMissing ? "!" : <img src={toLocalAssetUrl(path)} alt="" decoding="async" onError={() => setMissing(true)} />}
       </Button>

@@ -7,6 +7,7 @@ import { TextInput } from "../../kit/text-input.tsx";
 import { HEX_COLOR, opaqueColor } from "../../state/colors.ts";
 import { useText } from "../../texts/index.ts";
 import { TextSetting } from "../setting-fields.tsx";
+import { schemeName } from "./scheme-list.ts";
 
 const COLOR_FIELDS = [
   "foreground",
@@ -82,7 +83,7 @@ export function ColorSchemeEditorDialog({ scheme: original, isNew, onClose, onSa
       <TextSetting
         label={t("settingsEditor.name")}
         maxLength={256}
-        value={scheme.name}
+        value={schemeName(scheme)}
         onChange={(name) => setScheme({ ...scheme, name })}
       />
       <div className="settings-scheme-editor__colors">

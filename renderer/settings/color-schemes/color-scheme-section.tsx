@@ -12,7 +12,7 @@ import { useText } from "../../texts/index.ts";
 import { useDraft } from "../draft-store.ts";
 import { ChoiceSetting } from "../setting-fields.tsx";
 import { ColorSchemeEditorDialog } from "./color-scheme-editor-dialog.tsx";
-import { chooseScheme, deleteScheme, restoreColorSchemes, saveScheme } from "./scheme-list.ts";
+import { chooseScheme, deleteScheme, restoreColorSchemes, saveScheme, schemeName } from "./scheme-list.ts";
 import "./color-schemes.css";
 
 const SAMPLE_COLORS = ["black", "red", "green", "yellow", "blue", "magenta", "cyan", "white"] as const;
@@ -30,7 +30,7 @@ export function ColorSchemeSection({ confirm }: { confirm: Confirm }) {
   const editCopy = () => {
     const original = selected ?? schemes[0];
     if (!original) return;
-    const name = t("settingsEditor.copyName", { name: original.name });
+    const name = t("settingsEditor.copyName", { name: schemeName(original) });
     setEditing({ scheme: { ...original, id: `custom-${Date.now()}`, name }, isNew: true });
   };
   const save = async (scheme: ColorScheme) => {
@@ -43,7 +43,7 @@ export function ColorSchemeSection({ confirm }: { confirm: Confirm }) {
         <ChoiceSetting
           label={t("settingsLabels.colorScheme")}
           value={effective?.id ?? colorSchemeId}
-          options={schemes.map(({ id, name }) => ({ value: id, label: name }))}
+          options={schemes.map((scheme) => ({ value: scheme.id, label: schemeName(scheme) }))}
           onChange={chooseScheme}
         />
       </PropertyGrid>
@@ -84,7 +84,7 @@ function SchemePreview({ scheme }: { scheme: ColorScheme }) {
     <>
       <div
         role="img"
-        aria-label={`${scheme.name} ${t("settingsExt.colorSection")}`}
+        aria-label={`${schemeName(scheme)} ${t("settingsExt.colorSection")}`}
         className="settings-scheme-preview"
         style={{ backgroundColor: scheme.background }}
       >

@@ -1,3 +1,4 @@
+import { defaultSchemes } from "../../../bridge/records/color-schemes.ts";
 import type { ColorScheme } from "../../../bridge/records/settings.ts";
 import type { Confirm } from "../../kit/question/confirm.ts";
 import { useAppStore } from "../../state/app-store.ts";
@@ -6,6 +7,13 @@ import { logFailure } from "../../state/page-log.ts";
 import { isDefaultScheme } from "../../state/terminal-scheme.ts";
 import { type PlainTextKey, t } from "../../texts/index.ts";
 import { applyDraft, getDraft } from "../draft-store.ts";
+
+/** The two default schemes are stored under Chinese names; until the user renames them, they follow the language. */
+export function schemeName({ id, name }: ColorScheme): string {
+  if (!isDefaultScheme(id) || !defaultSchemes.some((builtin) => builtin.id === id && builtin.name === name))
+    return name;
+  return t(id === "default-light" ? "settingsExt.schemeDefaultLight" : "settingsExt.schemeDefaultDark");
+}
 
 /** One of the two default schemes brings its tone along, or the theme would overrule the choice. */
 export function chooseScheme(colorSchemeId: string): void {

@@ -93,4 +93,33 @@ export const CORE_FAILURES: Record<string, string> = {
   "目录包含不支持的符号链接或特殊文件: {}": "The folder holds symbolic links or special files: {}",
   "远程目录包含本地文件系统无法区分的同名路径: {}": "The folder holds names that this computer cannot tell apart: {}",
   "镜像有 {} 个多余项目未能删除: {}": "{} extra item(s) could not be deleted: {}",
+
+  // Credential vault
+  主密码错误或凭据库已损坏: "Wrong credential password, or the credential vault is damaged",
+  "凭据密码错误，或该备份的凭据包已损坏": "Wrong credential password, or the backup's credential bundle is damaged",
+  "主密码至少需要 8 个字符": "The credential password must have at least 8 characters",
+  不能撤销当前正在使用的设备: "The device in use cannot be revoked",
+  当前凭据库不允许无恢复重置: "This credential vault can still be opened and is not reset",
+  凭据库已经初始化: "The credential vault is set up already",
+  凭据库尚未初始化: "The credential vault is not set up yet",
+  凭据库尚未解锁: "The credential vault is locked",
+  凭据库数据格式无效: "The credential vault's data is damaged",
+  此凭据库未设置跨电脑恢复密码: "This credential vault has no credential password",
+  当前系统无法使用安全自动登录: "This system has no secure storage for automatic unlock",
+  当前系统无法创建安全自动登录记录: "This system has no secure storage for automatic unlock",
+  当前系统无法解密已保存的凭据: "This system cannot decrypt the saved credentials",
+  "已保存的凭据无法解密，请重新输入": "The saved credentials cannot be decrypted; enter them again",
+  "密码解密失败：不支持的加密格式或数据已损坏":
+    "The saved password cannot be decrypted: its format is unknown or it is damaged",
+
+  // Backup and reset
+  "色值必须是 #RGB / #RRGGBB / #RRGGBBAA 形式": "A color must be #RGB, #RRGGBB or #RRGGBBAA",
+  已取消退出: "Quitting was cancelled",
+
+  // Tunnels
+  隧道不存在: "There is no such tunnel",
+  "启动隧道失败: {}": "{}", // the page says what was tried
+  "隧道自动启动失败：{}": "Tunnels did not start automatically: {}",
+  "{}（启动隧道失败: {}）、{}": "{} ({}), {}",
+  "{}（启动隧道失败: {}）": "{} ({})",
 };

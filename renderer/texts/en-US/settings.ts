@@ -187,6 +187,8 @@ export const settings = {
     shortcutProcessManager: "Process manager",
     shortcutCommandPanel: "Command panel",
     shortcutSettings: "Settings",
+    schemeDefaultDark: "Default Dark",
+    schemeDefaultLight: "Default Light",
     schemeMismatchLight:
       'The app theme is light but the selected color scheme has a dark background; terminal contrast may be poor. Consider the "Default Light" scheme or switch to the dark theme.',
     schemeMismatchDark:

@@ -182,6 +182,8 @@ export const settings = {
     shortcutProcessManager: "进程管理器",
     shortcutCommandPanel: "命令面板",
     shortcutSettings: "设置",
+    schemeDefaultDark: "默认暗色",
+    schemeDefaultLight: "默认亮色",
     schemeMismatchLight:
       "当前为亮色应用主题，所选配色背景偏暗，终端可能对比度不足。建议选用“默认亮色”配色或切换到暗色主题。",
     schemeMismatchDark:
