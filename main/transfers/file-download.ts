@@ -3,6 +3,7 @@ import { commitLocalStagingFile } from "../sftp/local-staging.ts";
 import { createLocalStagingPath, isManagedLocalStagingPath } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { messageOf } from "../utils/logs.ts";
+import { assertDownloadable } from "./file-kinds.ts";
 import { initialState, runFileTransfer, type TransferState } from "./file-run.ts";
 import { discardRecord } from "./resumable-transfers.ts";
 import { applyLocalMtime, localStagingMode } from "./targets.ts";
@@ -11,11 +12,12 @@ import { type StoredTransfer, transferStore } from "./transfer-store.ts";
 
 export async function downloadSingleFile(job: TransferJob): Promise<void> {
   const { id, sessionId, remotePath, localPath: destinationPath } = job.spec;
-  const { size, mtime } = await sshManager.sftpStat(sessionId, remotePath).catch((cause) => {
+  const attributes = await sshManager.sftpStat(sessionId, remotePath).catch((cause) => {
     throw new Error(`无法读取远端文件信息，无法开始下载: ${messageOf(cause) || remotePath}`, { cause });
   });
+  assertDownloadable(attributes);
   const stagingPath = createLocalStagingPath(destinationPath, id);
-  const source = { remoteSize: size, remoteMtime: mtime };
+  const source = { remoteSize: attributes.size, remoteMtime: attributes.mtime };
   await fetch(job, initialState(job, { localPath: stagingPath, stagingPath, destinationPath, ...source }));
 }
 

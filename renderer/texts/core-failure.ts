@@ -1,4 +1,5 @@
 import { CORE_FAILURES } from "./en-US/core-failures.ts";
+import { FOLDER_PHASES } from "./en-US/folder-phases.ts";
 import { currentLanguage } from "./index.ts";
 
 const VALUE = "{}";
@@ -6,9 +7,14 @@ const VALUE = "{}";
 const MAX_SENTENCE_LENGTH = 1000;
 
 /** A failure of the core in the language in force. One without a translation stays as it is. */
-export function translateCoreFailure(message: string): string {
+export const translateCoreFailure = (message: string): string => translate(message, CORE_FAILURES);
+
+/** The same for the phase of a folder transfer. */
+export const translateFolderPhase = (phase: string): string => translate(phase, FOLDER_PHASES);
+
+function translate(message: string, sentences: Record<string, string>): string {
   if (currentLanguage() !== "en-US" || message.length > MAX_SENTENCE_LENGTH) return message;
-  for (const [chinese, english] of Object.entries(CORE_FAILURES)) {
+  for (const [chinese, english] of Object.entries(sentences)) {
     const pattern = new RegExp(`^${chinese.split(VALUE).map(RegExp.escape).join("(.+?)")}$`, "s");
     const values = pattern.exec(message)?.slice(1);
     // A value may be the failure that caused this one.

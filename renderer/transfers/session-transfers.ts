@@ -1,15 +1,20 @@
+import type { TransferItem } from "../../bridge/records/transfers.ts";
+import { rootTransferId } from "../../bridge/transfer-ids.ts";
 import { connectedSessionInFront, useConnectionStore } from "../state/connection-store.ts";
 import { notify } from "../state/notify.ts";
 import { logFailure } from "../state/page-log.ts";
+import { onSessionReleased } from "../state/session-lifecycle.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { isRunningTransferStatus } from "../state/transfer-record.ts";
 import { t } from "../texts/index.ts";
 import { flushTransferProgress } from "./progress-feed.ts";
+import { showUploaded } from "./upload.ts";
 
 const RESUME_QUERY_DELAY_MS = 2000;
 
 /** Asks the core what runs, and what could be resumed, whenever a connected session comes to the front. */
 export function followSessionTransfers(): () => void {
+  const seen = new Set<string>();
   let followed: string | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
   const follow = () => {
@@ -18,7 +23,8 @@ export function followSessionTransfers(): () => void {
     followed = sessionId;
     clearTimeout(timer);
     if (!sessionId) return;
-    void loadActiveTransfers(sessionId);
+    void loadActiveTransfers(sessionId, !seen.has(sessionId));
+    seen.add(sessionId);
     timer = setTimeout(offerResumableTransfers, RESUME_QUERY_DELAY_MS, sessionId);
   };
   const unsubscribe = useConnectionStore.subscribe(follow);
@@ -30,15 +36,36 @@ export function followSessionTransfers(): () => void {
 }
 
 /** The core also names what has just finished; a row that the user has cleared does not come back for that. */
-export async function loadActiveTransfers(sessionId: string): Promise<void> {
+async function loadActiveTransfers(sessionId: string, isNewToPage: boolean): Promise<void> {
   try {
     const items = await window.zyravik.sftp.getActiveTransfers(sessionId);
     flushTransferProgress();
     const { transfers, batchUpdateTransfers } = useSftpStore.getState();
     const listed = new Set(transfers.map(({ id }) => id));
     batchUpdateTransfers(items.filter(({ id, status }) => listed.has(id) || isRunningTransferStatus(status)));
+    if (isNewToPage) showWhenUploaded(sessionId, items);
   } catch (error) {
     logFailure("active transfers", error);
+  }
+}
+
+/** The page that starts an upload lists its target again at the end. These began in another, or before a reload. */
+export function showWhenUploaded(sessionId: string, items: readonly TransferItem[]): void {
+  const uploads = items.filter(({ direction, status }) => direction === "upload" && isRunningTransferStatus(status));
+  const ids = new Set(uploads.map(({ id }) => rootTransferId(id)));
+  if (ids.size === 0) return;
+  const subscriptions = [
+    useSftpStore.subscribe(({ transfers }, before) => {
+      if (transfers === before.transfers) return;
+      const ended = transfers.filter(({ id, status }) => !isRunningTransferStatus(status) && ids.delete(id));
+      if (ids.size === 0) stop();
+      const remotePaths = ended.map(({ remotePath }) => remotePath);
+      void showUploaded(sessionId, remotePaths);
+    }),
+    onSessionReleased((released) => released === sessionId && stop()),
+  ];
+  function stop(): void {
+    for (const unsubscribe of subscriptions) unsubscribe();
   }
 }
 

@@ -11,7 +11,7 @@ import { loadTransferHistory, TRANSFER_HISTORY_STORAGE_KEY } from "../state/tran
 import { EMPTY_TRANSFER } from "../state/transfer-record.ts";
 import { switchLanguage } from "../texts/index.ts";
 import { downloadPaths } from "./download.ts";
-import { retryAllFailed } from "./list/actions.ts";
+import { retryAllFailed, runTransferAction } from "./list/actions.ts";
 import { chooseFilter, followRowsInPopover, usePopoverStore } from "./list/popover-store.ts";
 import { isSafeLocalFileName } from "./local-paths.ts";
 import { followTransferProgress } from "./progress-feed.ts";
@@ -115,6 +115,28 @@ test("a second download to the name of an unfinished one asks first", async () =
   question.answer("skip");
   await second;
   assert.equal(core.callsOf("sftp:download").length, 1);
+});
+
+test("a row ends although its tab was closed, and one whose record is gone no longer offers to continue", async () => {
+  batchUpdateTransfers([item("a", { sessionId: "closed" })]);
+  core.emit("sftp:transfer-progress", item("a", { sessionId: "closed", status: "failed" }));
+  await waitUntil(() => rows()[0]?.status === "failed");
+
+  const interrupted = item("b", { status: "cancelled", canResume: true });
+  batchUpdateTransfers([interrupted]);
+  core.handlers["sftp:resume"] = () => ({ ok: false, expired: true });
+  await runTransferAction(interrupted, "resume", "transferPanel.continueTransfer");
+  assert.partialDeepStrictEqual(rows()[1], { status: "failed", canResume: false });
+});
+
+test("a transfer that is resumed and paused again while it waits can be resumed once more", async () => {
+  const row = item("a", { status: "paused", canResume: true });
+  core.handlers["sftp:resume"] = () => new Promise(() => {});
+  core.handlers["sftp:pause"] = () => {};
+  void runTransferAction(row, "resume", "transferPanel.resumeTransfer");
+  await runTransferAction(row, "pause", "transferPanel.pauseTransfer");
+  void runTransferAction(row, "resume", "transferPanel.resumeTransfer");
+  await waitUntil(() => core.callsOf("sftp:resume").length === 2);
 });
 
 test("a server's name becomes a local one only when it is a plain name there", () => {

@@ -5,20 +5,14 @@ import { isSessionUnavailableError } from "../../ssh/lost-session.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import { forEachConcurrently } from "../../utils/concurrently.ts";
 import { messageOf } from "../../utils/logs.ts";
+import { assertDownloadable } from "../file-kinds.ts";
 import type { TransferJob } from "../transfer-job.ts";
 import { sftpBatchDownload } from "./batch.ts";
 import { filterUnchangedFiles, policyComparesContent } from "./changed-files.ts";
 import { runFolderJob, showPhase, throttled } from "./folder-rows.ts";
 import { findLocalPathCollisions } from "./local-paths.ts";
 import { assertExtrasRemoved, removeLocalExtras } from "./mirror.ts";
-import {
-  type BatchTransferFile,
-  collectDirTree,
-  isRegularFile,
-  type PathPair,
-  type RefusedEntry,
-  type RemoteTree,
-} from "./trees.ts";
+import { type BatchTransferFile, collectDirTree, type PathPair, type RefusedEntry, type RemoteTree } from "./trees.ts";
 
 const MAX_LINK_READS = 32;
 
@@ -94,8 +88,7 @@ async function followLinks({ spec, signal }: TransferJob, entries: PathPair[]) {
     signal.throwIfAborted();
     try {
       const target = await sshManager.sftpStat(spec.sessionId, entry.remotePath);
-      if (target.isDirectory) throw new Error("不支持下载指向目录的符号链接");
-      if (!isRegularFile(target)) throw new Error("不支持下载特殊文件");
+      assertDownloadable(target);
       linked.push({ ...entry, size: target.size, mtime: target.mtime });
     } catch (error) {
       if (isSessionUnavailableError(error)) throw error;

@@ -3,6 +3,7 @@ import { shellQuote } from "../../../bridge/shell-quote.ts";
 import { runRemoteCommand } from "../../sftp/remote-command.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import { messageOf } from "../../utils/logs.ts";
+import { isRegularFile } from "../file-kinds.ts";
 import { inGroups } from "../in-groups.ts";
 import { unlessMissing } from "../targets.ts";
 import type { TransferJob } from "../transfer-job.ts";
@@ -10,7 +11,7 @@ import { sftpBatchUpload } from "./batch.ts";
 import { filterUnchangedFiles, policyComparesContent } from "./changed-files.ts";
 import { runFolderJob, showPhase, throttled } from "./folder-rows.ts";
 import { assertExtrasRemoved, removeRemoteExtras } from "./mirror.ts";
-import { type BatchTransferFile, collectDirTree, collectLocalDirTree, isRegularFile, type Tree } from "./trees.ts";
+import { type BatchTransferFile, collectDirTree, collectLocalDirTree, type Tree } from "./trees.ts";
 
 const DIRS_PER_COMMAND = 50;
 const FILES_PER_REPORT = 200;

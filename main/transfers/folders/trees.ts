@@ -1,15 +1,14 @@
 import { lstat, readdir } from "node:fs/promises";
 import path from "node:path";
 import { sshManager } from "../../ssh/manager.ts";
-import type { SftpAttrs } from "../../ssh/protocol.ts";
 import { forEachConcurrently } from "../../utils/concurrently.ts";
 import { messageOf } from "../../utils/logs.ts";
+import { isRegularFile } from "../file-kinds.ts";
 import type { TransferJob } from "../transfer-job.ts";
 import { resolveArchiveEntryPath } from "./local-paths.ts";
 
 const MAX_LISTINGS = 20;
 const MAX_ATTRIBUTE_READS = 32;
-const FILE_TYPE_BITS = 0o170000;
 
 /** One file or folder on both sides. */
 export interface PathPair {
@@ -44,9 +43,6 @@ export interface RemoteTree extends Tree {
 export type OnScan = (files: number, dirs: number, listings: number) => void;
 
 const joinRemote = (directory: string, name: string) => `${directory.replace(/\/+$/, "")}/${name}`;
-
-/** Some servers name no type at all. */
-export const isRegularFile = ({ isFile, mode }: SftpAttrs): boolean => isFile || (mode & FILE_TYPE_BITS) === 0;
 
 /** Visits the job's folder, and then level by level those that the visits add to `dirs`. */
 async function walk({ spec, signal }: TransferJob, dirs: PathPair[], visit: (directory: PathPair) => Promise<void>) {

@@ -4,7 +4,9 @@ import { rootTransferId } from "../../../bridge/transfer-ids.ts";
 import { Button } from "../../kit/button.tsx";
 import { formatSize } from "../../kit/format.ts";
 import { isRunningTransferStatus, type TransferRecord } from "../../state/transfer-record.ts";
+import { translateCoreFailure, translateFolderPhase } from "../../texts/core-failure.ts";
 import { useText } from "../../texts/index.ts";
+import { nameOf } from "../rows.ts";
 import { actionKey, runTransferAction } from "./actions.ts";
 import { isFailedStatus } from "./filters.ts";
 import { usePopoverStore } from "./popover-store.ts";
@@ -12,6 +14,10 @@ import { usePopoverStore } from "./popover-store.ts";
 export const TransferRow = memo(function TransferRow({ row }: { row: TransferRecord }) {
   const t = useText();
   const { direction, status, filename, size, transferred } = row;
+  const name = nameOf(row);
+  const phase = [name, `${name}.tar.gz`].includes(filename) ? "" : translateFolderPhase(filename);
+  // The size of a folder that travels file by file is a count.
+  const hasBytes = size > 0 && (row.entryType !== "directory" || row.packed);
   const isActive = isRunningTransferStatus(status);
   const percent = isActive && size > 0 ? Math.round(Math.min(100, (transferred / size) * 100)) : undefined;
   const Arrow = direction === "upload" ? ArrowUp : ArrowDown;
@@ -23,19 +29,19 @@ export const TransferRow = memo(function TransferRow({ row }: { row: TransferRec
       style={{ "--share": `${percent ?? 0}%` } as CSSProperties}
     >
       <Arrow aria-hidden="true" className="transfer-row__arrow" />
-      <span className="transfer-row__name" data-tooltip={filename}>
-        {filename}
+      <span className="transfer-row__name" data-tooltip={`${name} ${phase}`.trim()}>
+        {name} {phase && <span className="transfer-row__phase">{phase}</span>}
       </span>
       <span className="transfer-row__figure">
         {percent !== undefined ? `${percent}%` : isActive && transferred > 0 && formatSize(transferred)}
       </span>
       <span className="transfer-row__figure">
-        {size > 0 && (transferred > 0 ? `${formatSize(transferred)}/${formatSize(size)}` : formatSize(size))}
+        {hasBytes && (transferred > 0 ? `${formatSize(transferred)}/${formatSize(size)}` : formatSize(size))}
       </span>
       <span className="transfer-row__figure">{isActive && formatTransferSpeed(row.speed)}</span>
       <span
         className="transfer-row__status"
-        data-tooltip={row.error}
+        data-tooltip={row.error && translateCoreFailure(row.error)}
         // The reason is in the tooltip, which the keyboard must reach too.
         tabIndex={row.error ? 0 : undefined}
       >
@@ -91,7 +97,7 @@ function RowButton({ row, action, icon: Icon, tooltip, name, label }: RowButtonP
       iconOnly={Boolean(Icon)}
       icon={Icon && <Icon aria-hidden="true" />}
       data-tooltip={Icon && t(`transferPanel.${tooltip}`)}
-      aria-label={t(`transferPanel.${name}`, { filename: row.filename })}
+      aria-label={t(`transferPanel.${name}`, { filename: nameOf(row) })}
       aria-busy={isBusy}
       loading={isBusy}
       onClick={() => void runTransferAction(row, action, `transferPanel.${label}`)}

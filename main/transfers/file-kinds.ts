@@ -1,0 +1,12 @@
+import type { SftpAttrs } from "../ssh/protocol.ts";
+
+const FILE_TYPE_BITS = 0o170000;
+
+/** Some servers name no type at all. */
+export const isRegularFile = ({ isFile, mode }: SftpAttrs): boolean => isFile || (mode & FILE_TYPE_BITS) === 0;
+
+/** Takes attributes read with links followed. A pipe or a device has the size 0, and would arrive as an empty file. */
+export function assertDownloadable(source: SftpAttrs): void {
+  if (source.isDirectory) throw new Error("不支持下载指向目录的符号链接");
+  if (!isRegularFile(source)) throw new Error("不支持下载特殊文件");
+}
