@@ -1,6 +1,6 @@
 /**
- * Transfers from the page's request to the file in place, beside `sftp`, `lftp` and `rclone` in the same run: near, and
- * over a line with 50 ms there and back. The time that they need to log in is not counted.
+ * Transfers from the page's request to the file in place, beside `sftp` in the same run: near, and over a line with
+ * 50 ms there and back, there also beside `lftp` and `rclone`. The time that they need to log in is not counted.
  *
  * Every ratio is their time divided by ours. `node bench/transfers.ts small far` measures only what matches both words.
  */
@@ -20,6 +20,9 @@ const MB = 1_000_000;
 const ROUNDS = 3;
 const ROW_COUNT = 5000;
 const DIRECTIONS = ["download", "upload"] as const;
+const defaultLftp = lftp();
+const DEFAULTS = [defaultLftp, rclone()];
+const PARALLEL = [lftp({ isParallel: true }), rclone({ isParallel: true })];
 
 interface Case {
   name: string;
@@ -73,34 +76,39 @@ async function compare({ name, line, createSource, goals }: Case, sessionId: str
     const loginMs = await timeOf(() => program(login));
     return (await timeCopy(source, direction, (copy) => timeOf(() => program(login, copy)))) - loginMs;
   };
-  const farTimes = async (direction: Direction) =>
-    Promise.all([sftp, lftp(), rclone()].map((program) => theirTime(program, direction)));
-  // With their default settings they do little but wait for a far server, so they can do that side by side.
-  const together = line === "far" && isFolder(source) ? await Promise.all(DIRECTIONS.map(farTimes)) : [];
+  // Programs that do little but wait for a far server can do that side by side.
+  const waiting = line === "near" ? [] : isFolder(source) ? [sftp, ...DEFAULTS, ...PARALLEL] : [defaultLftp];
+  const known = { download: new Map<Program, number>(), upload: new Map<Program, number>() };
+  await Promise.all(
+    DIRECTIONS.flatMap((direction) =>
+      waiting.map(async (program) => known[direction].set(program, await theirTime(program, direction))),
+    ),
+  );
 
-  for (const [index, direction] of DIRECTIONS.entries()) {
+  for (const direction of DIRECTIONS) {
+    const timeOfProgram = async (program: Program) => known[direction].get(program) ?? theirTime(program, direction);
     const rounds = { ours: [] as number[], sftp: [] as number[] };
     const usedBefore = ownProcessorSeconds(corePid);
     for (let round = 0; round < ROUNDS; round++) {
-      if (line === "near") rounds.sftp.push(await theirTime(sftp, direction));
+      if (line === "near" || round === 0) rounds.sftp.push(await timeOfProgram(sftp));
       rounds.ours.push(await ourTime(sessionId, source, direction));
     }
     const coreSeconds = (ownProcessorSeconds(corePid) - usedBefore) / ROUNDS;
-    const ours = median(rounds.ours);
-    const [sftpMs = 0, lftpMs = 0, rcloneMs = 0] =
-      line === "near"
-        ? [median(rounds.sftp), await theirTime(lftp(), direction), await theirTime(rclone(), direction)]
-        : (together[index] ?? (await farTimes(direction)));
-
-    const ratio = (theirs: number) => (theirs / ours).toFixed(2);
-    const times = `(${ours.toFixed(0)} to ${sftpMs.toFixed(0)} ms)`;
-    const goal = `${goals[direction]} or more; ${coreSeconds.toFixed(1)} s of the core's processor time`;
-    report(`${line}: ${name}, ${direction}: sftp`, `${ratio(sftpMs)} ${times}`, goal);
-    report("  lftp and rclone", `${ratio(lftpMs)} and ${ratio(rcloneMs)}`, line === "far" ? "above 1" : "");
+    const [ours, theirs] = [median(rounds.ours), median(rounds.sftp)];
+    report(
+      `${line}: ${name}, ${direction}: sftp`,
+      `${(theirs / ours).toFixed(2)} (${ours.toFixed(0)} to ${theirs.toFixed(0)} ms)`,
+      `${goals[direction]} or more (the core worked ${coreSeconds.toFixed(1)} s)`,
+    );
     if (line === "near") continue;
-    const parallel: number[] = [];
-    for (const program of [lftp, rclone]) parallel.push(await theirTime(program({ isParallel: true }), direction));
-    report("  the same with parallel settings", parallel.map(ratio).join(" and "), "");
+    for (const [settings, programs, goal] of [
+      ["default", DEFAULTS, "above 1"],
+      ["parallel", PARALLEL, ""],
+    ] as const) {
+      const ratios: string[] = [];
+      for (const program of programs) ratios.push(((await timeOfProgram(program)) / ours).toFixed(2));
+      report(`  lftp and rclone, ${settings} settings`, ratios.join(" and "), goal);
+    }
   }
   rmSync(source, { recursive: true });
 }
