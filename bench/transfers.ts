@@ -77,7 +77,7 @@ async function compare({ name, line, createSource, goals }: Case, sessionId: str
     return (await timeCopy(source, direction, (copy) => timeOf(() => program(login, copy)))) - loginMs;
   };
   // Programs that do little but wait for a far server can do that side by side.
-  const waiting = line === "near" ? [] : isFolder(source) ? [sftp, ...DEFAULTS, ...PARALLEL] : [defaultLftp];
+  const waiting = line === "near" ? [] : isFolder(source) ? [sftp, ...DEFAULTS] : [defaultLftp];
   const known = { download: new Map<Program, number>(), upload: new Map<Program, number>() };
   await Promise.all(
     DIRECTIONS.flatMap((direction) =>
