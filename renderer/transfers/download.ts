@@ -70,13 +70,14 @@ async function prepareDownloads(sessionId: string, paths: readonly string[], isP
   const downloads: Download[] = [];
   const replacedFolders: string[] = [];
   for (const [index, download] of candidates.entries()) {
-    const { localPath: targetPath } = download;
-    const isDirectory = download.isDirectory && !download.isPacked;
+    const { localPath: targetPath, isPacked } = download;
+    const isDirectory = download.isDirectory && !isPacked;
+    const conflict = { kind: "download", isDirectory, isPacked, targetPath } as const;
     const isTaken = existing[index] || busyTargets.has(localFileKey(targetPath));
-    const policy = isTaken ? await askConflictPolicy({ kind: "download", isDirectory, targetPath }) : "overwrite";
+    const policy = isTaken ? await askConflictPolicy(conflict) : "overwrite";
     if (!policy) continue;
     downloads.push({ ...download, policy });
-    if (download.isPacked && existing[index]) replacedFolders.push(targetPath);
+    if (isPacked && existing[index]) replacedFolders.push(targetPath);
   }
   for (const folder of replacedFolders) await system.removeDir(folder);
   if (downloads.length > 0) notify("info", `${t("sftp.downloadingTo")} ${directory}`);

@@ -8,6 +8,8 @@ export interface Conflict {
   kind: "upload" | "download";
   isDirectory: boolean;
   targetPath: string;
+  /** A packed download replaces the whole folder, with whatever only that holds. */
+  isPacked?: boolean;
 }
 
 interface DangerQuestion {

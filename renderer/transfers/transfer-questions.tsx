@@ -35,7 +35,7 @@ export function TransferQuestions() {
 }
 
 function ConflictDialog(props: Conflict & { onAnswer(action: UploadConflictAction): void }) {
-  const { kind, isDirectory, targetPath, onAnswer } = props;
+  const { kind, isDirectory, isPacked, targetPath, onAnswer } = props;
   const t = useText();
   const hintId = useId();
   const choices = CHOICES.filter(({ action }) => isDirectory || action === "overwrite" || action === "skip");
@@ -58,7 +58,11 @@ function ConflictDialog(props: Conflict & { onAnswer(action: UploadConflictActio
           >
             {t(`sftp.conflict${name}`)}
           </Button>
-          <span id={hintId + action}>{t(`sftp.conflict${name}${kind === "upload" ? "Upload" : "Download"}Hint`)}</span>
+          <span id={hintId + action}>
+            {isPacked && action === "overwrite"
+              ? t("sftp.conflictOverwritePackedHint")
+              : t(`sftp.conflict${name}${kind === "upload" ? "Upload" : "Download"}Hint`)}
+          </span>
         </div>
       ))}
     </DialogShell>

@@ -168,6 +168,7 @@ export const files = {
     conflictIncremental: "Incremental",
     conflictMirror: "Mirror",
     conflictSkip: "Skip",
+    conflictOverwritePackedHint: "Move the whole local folder to the recycle bin, then download it again",
     conflictOverwriteDownloadHint:
       "Re-download everything and replace local same-name files; local files the remote does not have are kept",
     conflictOverwriteUploadHint:

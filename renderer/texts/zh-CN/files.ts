@@ -165,6 +165,7 @@ export const files = {
     conflictIncremental: "增量",
     conflictMirror: "镜像",
     conflictSkip: "跳过",
+    conflictOverwritePackedHint: "将整个本地文件夹移入回收站，然后重新下载",
     conflictOverwriteDownloadHint: "全部重新下载，替换本地同名文件；本地多出来的文件保留",
     conflictOverwriteUploadHint: "全部重新上传，替换服务器上的同名文件；服务器上多出来的文件保留",
     conflictIncrementalDownloadHint: "只下载变动和新增的文件，内容没变的直接跳过；本地多出来的文件保留",
