@@ -32,7 +32,12 @@ async function readCounts(page: Page): Promise<number[]> {
     counts.unshift(...shown.filter((count) => !counts.includes(count)));
     if (screen.includes("tester$ cd /")) return counts;
     await page.keyboard.press("Shift+PageUp");
-    await waitUntil(async () => (await read()) !== screen);
+    // It scrolls smoothly, and has arrived when the former first row is the last one.
+    const [firstRow] = screen.split("\n");
+    await waitUntil(async () => {
+      const scrolled = await read();
+      return scrolled.endsWith(`\n${firstRow}`) || scrolled.startsWith("tester$ cd /");
+    });
   }
 }
 
