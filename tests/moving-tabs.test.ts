@@ -106,7 +106,7 @@ test("a tab that counts, uploads and holds an unsaved document is dragged out, o
     Array.from({ length: last }, (_, index) => index + 1),
   );
 
-  await page.reload();
+  await Promise.all([page.waitForEvent("load"), page.evaluate(() => location.reload())]);
   await type(page, "echo $i=same\n");
   await shows(page, new RegExp(`^${last}=same`));
   assert.equal(await tabsOf(page).count(), 1);

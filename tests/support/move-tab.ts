@@ -11,6 +11,7 @@ interface Point {
 
 /** No window that is placed here reaches so far. */
 const DESKTOP: Point = { x: 1550, y: 950 };
+const MAX_DRAG_ATTEMPTS = 3;
 const WINDOW_SIZE = { width: 1200, height: 720 };
 /** A window at the lower place leaves the tabs of one at the upper place uncovered. */
 const UPPER_PLACE = { left: 20, top: 20 };
@@ -24,7 +25,13 @@ export async function moveTabOut(application: RunningApplication, tab: Locator):
   const known = application.pages();
   await dragUntilGone(tab, async () => {
     await placeWindow(application, tab.page(), UPPER_PLACE);
-    await (await grabTab(application, tab)).dropAt(DESKTOP);
+    const drag = await grabTab(application, tab);
+    // Through the window, as a hand would: the page hears nothing of a pointer that jumps out of it.
+    await drag.moveTo(
+      { x: drag.origin.x + 600, y: drag.origin.y + 250 },
+      tab.page().locator(".tab-bar.is-drag-outside"),
+    );
+    await drag.dropAt(DESKTOP);
   });
   const findOpened = () => application.pages().findLast((page) => !known.includes(page));
   await waitUntil(findOpened);
@@ -40,23 +47,17 @@ export async function moveTabInto(application: RunningApplication, tab: Locator,
   await waitUntil(hasLeft);
 }
 
-/** A new window has 20 s to get ready. Where a busy machine misses that, the tab is dragged again, as the notice says. */
+/** A new window has 20 s to get ready. Where a busy machine misses that, the tab stays and is dragged again. */
 async function dragUntilGone(tab: Locator, drag: () => Promise<void>): Promise<void> {
   const hasLeft = await watchTab(tab);
-  const timeouts = await tab.page().evaluateHandle(() => {
-    const notices = new Set<Element>();
-    new MutationObserver(() => {
-      for (const notice of document.querySelectorAll(".notice")) {
-        if (/20 (秒|seconds)/.test(notice.textContent)) notices.add(notice);
-      }
-    }).observe(document.body, { childList: true, subtree: true });
-    return notices;
-  });
-  const countTimeouts = () => timeouts.evaluate(({ size }) => size).catch(() => 0); // its window has closed
-  for (let attempt = 0; !(await hasLeft()); attempt++) {
+  const staying = tab.and(tab.page().locator(":not(.is-dragging)"));
+  const hasStayed = () => staying.isVisible().catch(() => false); // its window has closed
+  for (let attempt = 1; attempt <= MAX_DRAG_ATTEMPTS; attempt++) {
     await drag();
-    await waitUntil(async () => (await hasLeft()) || (await countTimeouts()) > attempt);
+    await waitUntil(async () => (await hasLeft()) || hasStayed());
+    if (await hasLeft()) return;
   }
+  throw new Error("The tab does not leave its window");
 }
 
 /** Presses the mouse on a tab and moves it until the drag has begun. */
