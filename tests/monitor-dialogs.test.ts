@@ -1,9 +1,12 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
+import { writeFileSync } from "node:fs";
 import { hostname } from "node:os";
+import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { openConnectedWindow } from "./support/connected-window.ts";
+import { patientTimeoutScript } from "./support/patient-timeout.ts";
 import { startSshServer, USER_ID } from "./support/ssh-server.ts";
 import { waitUntil } from "./support/wait.ts";
 
@@ -22,7 +25,12 @@ async function startVictim(t: TestContext, name: string) {
 }
 
 test("keys, panel and menu open the server's dialogs, and a process is found, inspected and ended", async (t) => {
-  const server = await startSshServer(t);
+  const config: string[] = [];
+  const server = await startSshServer(t, { config });
+  writeFileSync(join(server.home, "timeout"), patientTimeoutScript(), { mode: 0o755 });
+  config.push(`SetEnv PATH=${server.home}:${process.env.PATH}`);
+  await server.stop();
+  await server.start();
   const victim = await startVictim(t, "victim");
   const { page } = await openConnectedWindow(t, server.connection());
   const dialog = (name: string) => page.getByRole("dialog", { name });

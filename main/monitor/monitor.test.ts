@@ -7,6 +7,7 @@ import { after, type TestContext, test } from "node:test";
 import type { MonitorData } from "../../bridge/records/monitoring.ts";
 import { shellQuote } from "../../bridge/shell-quote.ts";
 import { collectorsOn } from "../../tests/support/collectors.ts";
+import { patientTimeoutScript } from "../../tests/support/patient-timeout.ts";
 import { startSshCore } from "../../tests/support/ssh-core.ts";
 import { type SshServerOptions, startSshServer } from "../../tests/support/ssh-server.ts";
 import { waitUntil } from "../../tests/support/wait.ts";
@@ -17,7 +18,7 @@ const { registerMonitorIpcHandlers } = await import("./monitor-handlers.ts");
 const { attachSshWindowListeners } = await import("../ssh/session-handlers.ts");
 registerMonitorIpcHandlers();
 
-const TOOLS = "sh bash awk df timeout sleep grep getconf pgrep tr stat ls".split(" ");
+const TOOLS = "sh bash awk df sleep grep getconf pgrep tr stat ls".split(" ");
 const which = (name: string) => execFileSync("sh", ["-c", `command -v ${name}`], { encoding: "utf8" }).trim();
 
 /** A server whose commands find only the usual tools, changed as given: another program, a script, or none. */
@@ -26,7 +27,8 @@ async function startServerWithTools(t: TestContext, changes: Record<string, stri
   const server = await startSshServer(t, { ...options, config });
   const bin = join(server.directory, "bin");
   mkdirSync(bin);
-  for (const [name, tool] of Object.entries({ ...Object.fromEntries(TOOLS.map((name) => [name, name])), ...changes })) {
+  const usual = { ...Object.fromEntries(TOOLS.map((name) => [name, name])), timeout: patientTimeoutScript() };
+  for (const [name, tool] of Object.entries({ ...usual, ...changes })) {
     if (tool.startsWith("#!")) writeFileSync(join(bin, name), tool, { mode: 0o755 });
     else if (tool) symlinkSync(which(tool), join(bin, name));
   }
@@ -59,10 +61,12 @@ function openWatchingPage(t: TestContext) {
 
 const isNewerThan = (time: number) => (data: MonitorData) => data.cpu.timestamp > time;
 
+const busyboxTools = Object.fromEntries(["sh", "df", "stat", "ls", "tr"].map((name) => [name, "busybox"]));
+
 for (const [loginShell, tools] of [
   ["zsh", { awk: "gawk" }],
   ["dash", { awk: "mawk" }],
-  ["busybox", Object.fromEntries(["sh", "awk", "df", "timeout", "stat", "ls", "tr"].map((name) => [name, "busybox"]))],
+  ["busybox", { ...busyboxTools, awk: "busybox", timeout: patientTimeoutScript("busybox") }],
 ] as const) {
   test(`the figures are true for a ${loginShell} account with ${tools.awk}, whatever a process is called`, async (t) => {
     const gpuLines = ["1, GPU-b, Card B, 7, 10, 80, 40, [N/A], [N/A]", "0, GPU-a, Card A, 3, 20, 160, 41, 70.5, 300"];
