@@ -55,6 +55,8 @@ test("the scale comes only from bars that are in sight and not warming up", () =
   });
   const layout = layOutChart(bars, 150);
   assert.deepEqual([layout.bars.length, layout.axisMax], [69, 69]);
+  const silent = bars.map((bar) => ({ ...bar, rx: 0 }));
+  assert.equal(layOutChart(silent, 150).axisMax, 0);
 });
 
 test("the process list changes once a second at most, and its order only for a clear lead", (t) => {

@@ -57,6 +57,9 @@ export function currentLanguage(): Language {
   return runtime.language as Language;
 }
 
+/** Names in a row, with the separator of the language in force. */
+export const joinNames = (names: readonly string[]): string => names.join(currentLanguage() === "zh-CN" ? "、" : ", ");
+
 let chosenLanguage: Language = START_LANGUAGE;
 
 /** Switches this window to a language; done once every lookup answers in it. */

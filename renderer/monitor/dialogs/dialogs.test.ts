@@ -69,7 +69,7 @@ test("system information samples the CPU itself while the monitor's frames are m
     command.includes("/proc/stat") ? `cpu ${++samples * 25} 0 0 ${samples * 75}` : "";
   await page.locator(".monitor-overview").press("Enter");
   const dialog = page.getByRole("dialog");
-  await dialog.getByText("failed to load: System info、Live metrics、Disk info").waitFor();
+  await dialog.getByText("failed to load: System info, Live metrics, Disk info").waitFor();
   await dialog.getByText("25%").waitFor();
 
   await waitUntil(() => {

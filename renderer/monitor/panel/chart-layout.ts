@@ -9,7 +9,7 @@ export interface ChartLayout {
   bars: { bar: NetworkBar; x: number }[];
   /** Where no bar was made for a while. */
   gaps: { id: number; x: number; seconds: number }[];
-  /** The rate at the top edge; only what is in sight sets it, and no warm-up bar. */
+  /** The rate at the top edge; only what is in sight sets it, and no warm-up bar. 0 without traffic. */
   axisMax: number;
 }
 
@@ -33,5 +33,5 @@ export function layOutChart(history: readonly NetworkBar[], width: number): Char
 }
 
 function deriveAxisMax(bars: NetworkBar[]): number {
-  return Math.max(0, ...bars.flatMap(({ warm, rx, tx }) => (warm ? [] : [rx ?? 0, tx ?? 0]))) || 1;
+  return Math.max(0, ...bars.flatMap(({ warm, rx, tx }) => (warm ? [] : [rx ?? 0, tx ?? 0])));
 }

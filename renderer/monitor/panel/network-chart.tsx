@@ -26,6 +26,7 @@ export const NetworkChart = memo(function NetworkChart({ bars }: { bars: readonl
     <div className="monitor-chart">
       <div className="monitor-chart__scale">
         {layout.bars.length > 1 &&
+          layout.axisMax > 0 &&
           SCALE_SHARES.map((share) => <span key={share}>{formatNetworkScale(layout.axisMax * share)}</span>)}
       </div>
       <div ref={plot} className="monitor-chart__plot">
@@ -49,6 +50,7 @@ export const NetworkChart = memo(function NetworkChart({ bars }: { bars: readonl
 });
 
 function seriesPath({ bars, axisMax }: ChartLayout, series: "rx" | "tx"): string {
+  if (axisMax === 0) return ""; // Against no scale, a warm-up bar of a few bytes would fill the chart.
   const rectangles = bars.map(({ bar, x }) => {
     const percent = Math.min(((bar[series] ?? 0) / axisMax) * 100, 100);
     return percent > 0 ? `M${x} 100v${(-percent).toFixed(1)}h${NET_BAR_SLOT_WIDTH_PX}V100z` : "";

@@ -49,7 +49,8 @@ export function SocketTable({ sessionId, rows, isAwaitingRows, order, onOrderCha
       copyToClipboard(text, { copied: t("networkMonitor.copied", { label }), failed: t("networkMonitor.copyFailed") });
     const copyInfo = { text: t("networkMonitor.copyProcessInfo"), run: copies(name, t("networkMonitor.processInfo")) };
     if (!pid) return [[copyInfo]];
-    const kills = (signal: KillSignal) => () => void killProcess(confirm, { sessionId, pid, name }, signal);
+    const target = { sessionId, pid, name: processName ?? t("networkMonitor.unknownProcess") };
+    const kills = (signal: KillSignal) => () => void killProcess(confirm, target, signal);
     return [
       [copyInfo, { text: `${t("processManager.copyPid")}: ${pid}`, run: copies(String(pid), "PID") }],
       [

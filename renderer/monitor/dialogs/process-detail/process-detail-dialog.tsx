@@ -5,7 +5,7 @@ import { useConfirm } from "../../../kit/question/use-confirm.tsx";
 import { useAppStore } from "../../../state/app-store.ts";
 import type { DialogProps } from "../../../state/open-dialog.ts";
 import type { ProcessInfo } from "../../../state/process-info.ts";
-import { useText } from "../../../texts/index.ts";
+import { joinNames, useText } from "../../../texts/index.ts";
 import { Placeholder, RefreshButton, RetryBanner } from "../controls.tsx";
 import { type KillSignal, killProcess } from "../kill-process.ts";
 import { ProcessFacts } from "./process-facts.tsx";
@@ -84,7 +84,7 @@ function DetailBody(detail: ReturnType<typeof useProcessDetail>) {
   const t = useText();
   if (detail.isGone) return <Placeholder>{t("processManager.processGone")}</Placeholder>;
   if (!detail.isFetched) return <Placeholder isBusy>{t("processManager.loading")}</Placeholder>;
-  const fields = detail.degradedFields.map((field) => t(`processManager.degraded${field}`)).join("、");
+  const fields = joinNames(detail.degradedFields.map((field) => t(`processManager.degraded${field}`)));
   return (
     <>
       {detail.isUnavailable && (

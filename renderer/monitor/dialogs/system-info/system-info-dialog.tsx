@@ -3,7 +3,7 @@ import { Button } from "../../../kit/button.tsx";
 import { DialogShell } from "../../../kit/dialog/dialog-shell.tsx";
 import { useActiveSessionId } from "../../../remote-fs/active-session.ts";
 import type { DialogProps } from "../../../state/open-dialog.ts";
-import { useText } from "../../../texts/index.ts";
+import { joinNames, useText } from "../../../texts/index.ts";
 import { useMonitorStore } from "../../monitor-store.ts";
 import { Placeholder, RefreshButton, RetryBanner } from "../controls.tsx";
 import { CpuPanel } from "./cpu-panel.tsx";
@@ -29,7 +29,7 @@ export function SystemInfoDialog({ onClose }: DialogProps) {
   const history = advanceCoreHistory(lastHistory, sessionId, record?.cpu.timestamp ?? 0, cpu.cores);
   if (history !== lastHistory) setHistory(history);
 
-  const sections = failedSections.map((section) => t(`systemInfoExt.sections.${section}`)).join("、");
+  const sections = joinNames(failedSections.map((section) => t(`systemInfoExt.sections.${section}`)));
   const warning = sections
     ? t("systemInfoExt.partialFailureSections", { sections })
     : hasFailed && t("systemInfoExt.partialFailure");
