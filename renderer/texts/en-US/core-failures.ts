@@ -13,6 +13,10 @@ export const CORE_FAILURES: Record<string, string> = {
   "第 {} 行含有无法解码的字节（显示为 {}），保存会破坏它们，拒绝覆盖":
     "Line {} holds bytes that could not be decoded (shown as {}); saving would destroy them",
 
+  // Moving tabs
+  "新窗口没能在 20 秒内就绪，请重试（多次失败可重启应用）":
+    "The new window was not ready within 20 seconds. Try again, or restart the application if it keeps failing",
+
   // Updates and feedback
   此版本未设置更新服务: "This build has no update service",
   "更新地址必须使用 HTTPS": "The update address must use HTTPS",
