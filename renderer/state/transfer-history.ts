@@ -4,7 +4,7 @@ import { EMPTY_TRANSFER, isRunningTransferStatus, type TransferRecord } from "./
 import { isDetachedWindow } from "./window-kind.ts";
 
 export const TRANSFER_HISTORY_STORAGE_KEY = "zyravik.transferHistory.v1";
-const TRANSFER_HISTORY_LIMIT = 500;
+export const TRANSFER_HISTORY_LIMIT = 500;
 const SAVE_DELAY_MS = 300;
 
 const STATUSES = ["queued", "transferring", "paused", "completed", "failed", "cancelled"];

@@ -7,7 +7,9 @@ import { backupSource, connection, scheme, sshKey } from "../../../tests/support
 import { parseConfigBackup } from "../backup-file.ts";
 import { type BackupData, type ConfigBackupSource, createConfigBackupSelection } from "../sections.ts";
 import { mergeBackup, selectedChangeCount } from "./merge-backup.ts";
+import { mergeConnections } from "./merge-library.ts";
 import { selectKeysToWrite } from "./merge-lists.ts";
+import { mergeUiPreferences } from "./merge-settings.ts";
 
 const merge = (local: Partial<ConfigBackupSource>, imported: Partial<BackupData>) =>
   mergeBackup(backupSource(local), parseConfigBackup(JSON.stringify({ version: 4, ...imported })));
@@ -160,4 +162,27 @@ test("a backup merged into the data that it was made from changes nothing", () =
     uiPreferences: { sftpColumns: { name: 200 } },
   });
   assert.equal(selectedChangeCount(merge(data, data), createConfigBackupSelection()), 0);
+});
+
+test("a login that is saved under two names is restored twice, and only once", () => {
+  const twins = [connection({ id: "a", name: "via Paris" }), connection({ id: "b", name: "via Oslo" })];
+  const restored = mergeConnections([], twins, new Map(), true, new Set());
+  assert.deepEqual(
+    restored.result.map(({ name }) => name),
+    ["via Paris", "via Oslo"],
+  );
+  const again = mergeConnections(restored.result, twins, new Map(), true, new Set());
+  assert.deepEqual([again.result, again.idMap], [restored.result, restored.idMap]);
+});
+
+test("imported histories of transfers and ping targets join the local ones", () => {
+  const local = { transferHistory: [{ id: "here" }], pingTargetHistory: ["here"] };
+  const imported = { transferHistory: [{ id: "there" }, { id: "here" }], pingTargetHistory: ["there", "here"] };
+  const { result } = mergeUiPreferences(local, imported);
+  assert.deepEqual(result, {
+    transferHistory: [{ id: "there" }, { id: "here" }],
+    pingTargetHistory: ["here", "there"],
+  });
+  assert.equal(mergeUiPreferences(result, imported).stats.added, 0);
+  assert.deepEqual(mergeUiPreferences(local, { transferHistory: "damaged", pingTargetHistory: [] }).result, local);
 });

@@ -37,6 +37,20 @@ export function mergeFolders(local: ConnectionFolder[], imported: ConnectionFold
 const connKey = ({ host = "", port = 22, type = "ssh", username = "" }: ConnectionConfig): string =>
   `${host}:${port}:${type}:${username}`;
 
+/**
+ * One login can be saved under several names, each with its own jump hosts or tunnels, and a restore brings all of them.
+ * A login that is here already is matched: by the connection of the same name, else by the last one.
+ */
+function connectionKeyAmong(local: ConnectionConfig[]): (connection: ConnectionConfig) => string {
+  const namedKey = (connection: ConnectionConfig) => `${connKey(connection)}\0${connection.name}`;
+  const localKeys = new Set(local.map(namedKey));
+  const lastByLogin = new Map(local.map((connection) => [connKey(connection), namedKey(connection)]));
+  return (connection) => {
+    const key = namedKey(connection);
+    return localKeys.has(key) ? key : (lastByLogin.get(connKey(connection)) ?? key);
+  };
+}
+
 export function mergeConnections(
   local: ConnectionConfig[],
   imported: ConnectionConfig[],
@@ -49,7 +63,7 @@ export function mergeConnections(
   for (const [index, { folderId, sortOrder }] of local.entries()) {
     orders.observe(containerOf(folderId), sortOrder ?? CONNECTION_FALLBACK_OFFSET + index);
   }
-  const { merge, offer } = mergeByKey(local, connKey);
+  const { merge, offer } = mergeByKey(local, connectionKeyAmong(local));
   const now = Date.now();
   let updated = 0;
 

@@ -2,6 +2,8 @@ import { isRecord, isSame } from "../../../bridge/json.ts";
 import { MAX_BOOKMARKS } from "../../../bridge/limits.ts";
 import { DEFAULT_SETTINGS } from "../../../bridge/records/default-settings.ts";
 import type { AppSettings } from "../../../bridge/records/settings.ts";
+import { PING_TARGET_HISTORY_LIMIT } from "../../network/ping/target-history.ts";
+import { TRANSFER_HISTORY_LIMIT } from "../../state/transfer-history.ts";
 import { UI_PREFERENCE_KEYS, type UiPreferences } from "../ui-preferences.ts";
 import type { IdMap, SectionMerge, SectionMergeStats } from "./merge-by-key.ts";
 
@@ -35,11 +37,26 @@ export function withLocalIds(
   return mapped;
 }
 
+/** The imported values hold, but the two histories only fill the room that the local ones leave. */
 export function mergeUiPreferences(local: UiPreferences, imported: UiPreferences): SectionMerge<UiPreferences> {
   const applied = Object.fromEntries(
     UI_PREFERENCE_KEYS.filter((key) => key in imported).map((key) => [key, imported[key]]),
   );
+  const { transferHistory: transfers, pingTargetHistory: targets } = local;
+  if (Array.isArray(transfers) && "transferHistory" in applied) {
+    const added = newEntries(transfers, applied.transferHistory, (row) => (isRecord(row) ? row.id : row));
+    applied.transferHistory = [...added, ...transfers].slice(-TRANSFER_HISTORY_LIMIT);
+  }
+  if (Array.isArray(targets) && "pingTargetHistory" in applied) {
+    const added = newEntries(targets, applied.pingTargetHistory, (target) => target);
+    applied.pingTargetHistory = [...targets, ...added].slice(0, PING_TARGET_HISTORY_LIMIT);
+  }
   return { result: { ...local, ...applied }, stats: countChanges(local, applied) };
+}
+
+function newEntries(local: unknown[], imported: unknown, keyOf: (entry: unknown) => unknown): unknown[] {
+  const localKeys = new Set(local.map(keyOf));
+  return Array.isArray(imported) ? imported.filter((entry) => !localKeys.has(keyOf(entry))) : [];
 }
 
 function countChanges(local: object, applied: object): SectionMergeStats {

@@ -1,7 +1,7 @@
 import { logFailure } from "../../state/page-log.ts";
 
 export const PING_TARGET_HISTORY_KEY = "zyravik.pingTargetHistory.v1";
-const PING_TARGET_HISTORY_LIMIT = 20;
+export const PING_TARGET_HISTORY_LIMIT = 20;
 
 /** Newest first. */
 export function loadPingTargetHistory(): string[] {
