@@ -163,13 +163,6 @@ export function requireSessionAccess(event: IpcEvent, value: unknown): string {
   return sessionId;
 }
 
-/** Makes the page the session's owner, whoever was it before. */
-export function transferSessionAccess(event: IpcEvent, value: unknown): string {
-  const sessionId = parse(identifier, value);
-  sessionAccess.transfer(sessionId, event.pageId);
-  return sessionId;
-}
-
 /** Gives the id of the whole transfer, also for one of its files. */
 export function requireTransferAccess(event: IpcEvent, value: unknown): string {
   return transferAccess.resolveOwned(parse(identifier, value), event.pageId);
