@@ -1,7 +1,7 @@
 // Gets this folder ready to run: each command calls it first and names what it needs besides the packages. It runs with
 // whatever Node.js the machine has, so it is plain JavaScript and uses nothing that has to be installed.
 import { spawnSync } from "node:child_process";
-import { existsSync, readdirSync, statSync } from "node:fs";
+import { existsSync, readdirSync, rmSync, statSync } from "node:fs";
 import path from "node:path";
 
 const root = path.dirname(import.meta.dirname);
@@ -102,6 +102,7 @@ function preparePage() {
     const { status, stderr } = spawnSync(path.join(modules, ".bin/node"), vite, options);
     if (status === 0) return;
     if (!stderr?.includes("another Vite build")) {
+      rmSync(built, { force: true }); // or the next command would take what was written for a build
       console.error(`${stderr ?? ""}The page could not be built.`);
       process.exit(1);
     }

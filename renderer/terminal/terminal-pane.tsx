@@ -137,7 +137,11 @@ function useCursor(screen: TerminalScreen | undefined, sessionId: string, isCurr
     let frame: number | undefined;
     let isWanted = true;
     let stopWaiting: (() => void) | undefined;
-    const focused = document.activeElement;
+    let focused = document.activeElement;
+    // A dialog that has closed in this very update has yet to give the focus back.
+    queueMicrotask(() => {
+      focused = document.activeElement;
+    });
     // A dialog that closes gives the focus back to whoever opened it.
     const isFromDialog = topDialogOverlay() !== null;
     // One that is shown for the first time cannot take the focus before it is drawn.
