@@ -7,7 +7,7 @@ import { detachTab } from "../../tab-transfer/leaving-tab.ts";
 import { receiveExternalTab } from "../../tab-transfer/receive-tab.ts";
 import { moveTabToSlot } from "../tab-moves.ts";
 import { NO_DRAG, useTabDrag } from "./drag-state.ts";
-import { forgetTabLayout, hideMarker, moveMarkerTo, type Pointer, slotAt, updateDropIndicator } from "./drop-marker.ts";
+import { dropSlot, forgetTabLayout, hideMarker, moveMarkerTo, type Pointer, updateDropIndicator } from "./drop-marker.ts";
 
 const TAB_TYPE = "application/x-zyravik-tab";
 const EXTERNAL_TAB_TYPE = "application/x-zyravik-external-tab";
@@ -74,7 +74,7 @@ export function handleTabsAreaDrop(event: TabDragEvent): void {
   event.preventDefault();
   event.stopPropagation();
   const { draggedTabId } = useTabDrag.getState();
-  const slot = slotAt(event.currentTarget, event);
+  const slot = dropSlot(event.currentTarget, event);
   resetDrag();
   const payload = parseExternalTabData(event.dataTransfer.getData(EXTERNAL_TAB_TYPE));
   if (draggedTabId) moveTabToSlot(positionOf(draggedTabId), slot);

@@ -11,7 +11,12 @@ let layout: { tabs: Box[]; leading: Box } | undefined;
 let markedSlot: number | undefined;
 let pendingFrame: number | undefined;
 
-export function slotAt(list: HTMLElement, { clientX, clientY }: Pointer): number {
+/** The slot that the marker shows, unless the pointer has moved since it was drawn. */
+export function dropSlot(list: HTMLElement, pointer: Pointer): number {
+  return markedSlot === undefined || pendingFrame !== undefined ? slotAt(list, pointer) : markedSlot;
+}
+
+function slotAt(list: HTMLElement, { clientX, clientY }: Pointer): number {
   const { left, top } = list.getBoundingClientRect();
   return computeDropSlot(layoutOf(list).tabs, clientX - left, clientY - top + list.scrollTop);
 }
@@ -26,7 +31,10 @@ export function updateDropIndicator(list: HTMLElement, slot: number): void {
 /** Once per frame, for the latest pointer. */
 export function moveMarkerTo(list: HTMLElement, { clientX, clientY }: Pointer): void {
   if (pendingFrame !== undefined) cancelAnimationFrame(pendingFrame);
-  pendingFrame = requestAnimationFrame(() => updateDropIndicator(list, slotAt(list, { clientX, clientY })));
+  pendingFrame = requestAnimationFrame(() => {
+    pendingFrame = undefined;
+    updateDropIndicator(list, slotAt(list, { clientX, clientY }));
+  });
 }
 
 export function hideMarker(): void {
