@@ -7,7 +7,14 @@ import { detachTab } from "../../tab-transfer/leaving-tab.ts";
 import { receiveExternalTab } from "../../tab-transfer/receive-tab.ts";
 import { moveTabToSlot } from "../tab-moves.ts";
 import { NO_DRAG, useTabDrag } from "./drag-state.ts";
-import { dropSlot, forgetTabLayout, hideMarker, moveMarkerTo, type Pointer, updateDropIndicator } from "./drop-marker.ts";
+import {
+  dropSlot,
+  forgetTabLayout,
+  hideMarker,
+  moveMarkerTo,
+  type Pointer,
+  updateDropIndicator,
+} from "./drop-marker.ts";
 
 const TAB_TYPE = "application/x-zyravik-tab";
 const EXTERNAL_TAB_TYPE = "application/x-zyravik-external-tab";
