@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { type BrowserContext, chromium, type Page } from "playwright-core";
 import { startCommand } from "../../main/update/program-layout.ts";
 import { startDisplay, type TestDisplay } from "./display.ts";
@@ -33,6 +34,9 @@ export interface RunningApplication {
   pages(): Page[];
   exitCode: Promise<number | null>;
 }
+
+const MOUSE_ATTEMPTS = 20;
+const MOUSE_ATTEMPT_MS = 1500;
 
 const root = path.resolve(import.meta.dirname, "../..");
 
@@ -71,7 +75,8 @@ export async function startApplication(t: Owner, options: ApplicationOptions = {
     home,
     pages: () => context?.pages() ?? [],
     async mainPage() {
-      if (!context) await connect();
+      const isNew = !context;
+      if (isNew) await connect();
       await waitUntil(() => context?.pages().some((page) => page.url().startsWith("https://zyravik.localhost/")));
       const [page] = context?.pages() ?? [];
       if (!page) throw new Error("The window has gone again");
@@ -80,9 +85,30 @@ export async function startApplication(t: Owner, options: ApplicationOptions = {
         context = undefined;
       });
       await page.waitForLoadState();
+      if (isNew) await waitForMouseInput(page);
       return page;
     },
   };
+}
+
+/**
+ * Now and then the browser never answers the first mouse event that a new window is sent, and the click waits for ever.
+ * So the first ones come from sessions that can be given up, until one has reached the page.
+ */
+async function waitForMouseInput(page: Page): Promise<void> {
+  const moveMouse = async (x: number) => {
+    const session = await page.context().newCDPSession(page);
+    const arrival = await page.evaluateHandle(() => ({
+      done: new Promise((resolve) => addEventListener("mousemove", resolve, { capture: true, once: true })),
+    }));
+    await session.send("Input.dispatchMouseEvent", { type: "mouseMoved", x, y: 1 });
+    await arrival.evaluate(({ done }) => done.then(() => {}));
+    await session.detach();
+    return true;
+  };
+  for (let attempt = 1; attempt <= MOUSE_ATTEMPTS && !page.isClosed(); attempt += 1) {
+    if (await Promise.race([moveMouse(attempt).catch(() => false), sleep(MOUSE_ATTEMPT_MS, false)])) return;
+  }
 }
 
 /** A home for several starts of one test. */
