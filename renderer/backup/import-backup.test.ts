@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { mock, test } from "node:test";
+import { core } from "../../tests/support/page-globals.ts";
 import { lastNotice, otherPage, storedData } from "../../tests/support/page-with-stores.ts";
 import { backupSource, connection, sshKey } from "../../tests/support/records.ts";
 import type { Confirm } from "../kit/question/confirm.ts";
@@ -75,6 +76,15 @@ test("a secret that cannot be opened here is not stored, and a skipped key can b
   );
   assert.equal(open((await otherPage.keystore.listForBackup())[0]?.privateKey), "secret");
   assert.equal(takePendingNotice()?.type, "warning");
+});
+
+test("settings imported without the connections bring their bookmarks to the same logins here", async () => {
+  core.handlers["sftp:set-rate-limit"] = () => {};
+  await otherPage.store.saveConnection(connection({ id: "here", host: "shop" }));
+  const sftp = { ...(await otherPage.store.getSettings()).sftp, bookmarks: { there: ["/srv"] } };
+  const backup = { ...backupOf({ connections: [connection({ id: "there", host: "shop" })] }), settings: { sftp } };
+  await runImport(skipCredentials(backup, { ...everything, connections: false }), confirm);
+  assert.deepEqual((await otherPage.store.getSettings()).sftp.bookmarks, { here: ["/srv"] });
 });
 
 test("a backup with more bytes than can be read again is not written", async () => {

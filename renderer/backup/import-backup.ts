@@ -18,6 +18,8 @@ import { writeUiPreferences } from "./ui-preferences.ts";
 export interface ImportRequest {
   backup: ConfigBackup;
   selection: ConfigBackupSelection;
+  /** Chosen or not: the bookmarks in the settings name them. */
+  fileConnections?: ConnectionConfig[];
   hasSecrets: boolean;
   /** How many secrets of the file do not arrive. */
   lostSecrets: number;
@@ -28,7 +30,7 @@ export function skipCredentials(file: ConfigBackup, selection: ConfigBackupSelec
   const lostSecrets = collectBackupSecrets(backup.connections, backup.sshKeys).slots.length;
   // Key material that cannot be opened here would keep a later import with the password from bringing it.
   if (backup.credentials) backup.sshKeys &&= backup.sshKeys.map(withoutKeyMaterial);
-  return { backup, selection, hasSecrets: false, lostSecrets };
+  return { backup, selection, fileConnections: file.connections, hasSecrets: false, lostSecrets };
 }
 
 /** Brings the secrets under the key of this installation. A wrong password fails with the vault's message. */
@@ -49,7 +51,13 @@ export async function translateCredentials(
     slots,
     secrets.map((secret) => secret ?? ""),
   );
-  return { backup: { ...backup, ...translated }, selection, hasSecrets: true, lostSecrets: skippedSlots.length };
+  return {
+    backup: { ...backup, ...translated },
+    selection,
+    fileConnections: file.connections,
+    hasSecrets: true,
+    lostSecrets: skippedSlots.length,
+  };
 }
 
 /** Merges the backup into the stored data and loads the page anew. The user is told of every other end. */
@@ -81,9 +89,9 @@ export async function runImport(
 }
 
 /** What there is to write. It fails if the core would refuse any of it. */
-async function planImport({ backup, selection, hasSecrets }: ImportRequest) {
+async function planImport({ backup, selection, fileConnections, hasSecrets }: ImportRequest) {
   const source = await readBackupSource();
-  const merged = mergeBackup(source, backup, hasSecrets);
+  const merged = mergeBackup(source, backup, hasSecrets, fileConnections);
   const folderIds = new Set(merged.folders.map(({ id }) => id));
   const isOrphan = ({ folderId }: ConnectionConfig) => folderId !== undefined && !folderIds.has(folderId);
   const hasQuickCommands = selection.quickCommands || selection.quickCommandGroups;

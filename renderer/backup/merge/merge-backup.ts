@@ -1,3 +1,4 @@
+import type { ConnectionConfig } from "../../../bridge/records/connections.ts";
 import type { AppSettings } from "../../../bridge/records/settings.ts";
 import type { ConfigBackup } from "../backup-file.ts";
 import {
@@ -8,7 +9,7 @@ import {
   type ConfigBackupSource,
 } from "../sections.ts";
 import type { SectionMergeStats } from "./merge-by-key.ts";
-import { mergeConnections, mergeFolders } from "./merge-library.ts";
+import { matchConnections, mergeConnections, mergeFolders } from "./merge-library.ts";
 import {
   mergeColorSchemes,
   mergeCommandHistory,
@@ -25,11 +26,15 @@ export interface MergedBackup extends Omit<BackupData, "settings"> {
   stats: Record<BackupSection, SectionMergeStats>;
 }
 
-/** What the local data would be with the backup's: what is here stays, and what is new gets new ids. Writes nothing. */
+/**
+ * What the local data would be with the backup's: what is here stays, and what is new gets new ids. Writes nothing.
+ * `fileConnections` tell whose bookmarks the settings hold when the connections themselves are not imported.
+ */
 export function mergeBackup(
   local: ConfigBackupSource,
   backup: ConfigBackup,
   keepSecrets = backup.credentials !== undefined,
+  fileConnections: ConnectionConfig[] = [],
 ): MergedBackup {
   const folders = mergeFolders(local.folders, backup.folders ?? []);
   const folderIds = new Set(folders.result.map(({ id }) => id));
@@ -40,6 +45,7 @@ export function mergeBackup(
     keepSecrets,
     folderIds,
   );
+  const connectionIds = new Map([...matchConnections(local.connections, fileConnections), ...connections.idMap]);
   const quickCommandGroups = mergeQuickCommandGroups(local.quickCommandGroups, backup.quickCommandGroups ?? []);
   const colorSchemes = mergeColorSchemes(local.colorSchemes, backup.colorSchemes ?? []);
   const sections = Object.entries({
@@ -49,10 +55,7 @@ export function mergeBackup(
     quickCommands: mergeQuickCommands(local.quickCommands, backup.quickCommands ?? [], quickCommandGroups.idMap),
     colorSchemes,
     settings: backup.settings
-      ? mergeSettings(
-          local.settings,
-          withLocalIds(backup.settings, local.settings, colorSchemes.idMap, connections.idMap),
-        )
+      ? mergeSettings(local.settings, withLocalIds(backup.settings, local.settings, colorSchemes.idMap, connectionIds))
       : { result: null, stats: { added: 0, skipped: 0 } },
     commandHistory: mergeCommandHistory(local.commandHistory, backup.commandHistory ?? []),
     uiPreferences: mergeUiPreferences(local.uiPreferences, backup.uiPreferences ?? {}),

@@ -51,6 +51,13 @@ function connectionKeyAmong(local: ConnectionConfig[]): (connection: ConnectionC
   };
 }
 
+/** The local connections that stand for imported ones. */
+export function matchConnections(local: ConnectionConfig[], imported: ConnectionConfig[]): IdMap {
+  const keyOf = connectionKeyAmong(local);
+  const localIds = new Map(local.map((connection) => [keyOf(connection), connection.id]));
+  return new Map(imported.map((connection) => [connection.id, localIds.get(keyOf(connection)) ?? connection.id]));
+}
+
 export function mergeConnections(
   local: ConnectionConfig[],
   imported: ConnectionConfig[],
