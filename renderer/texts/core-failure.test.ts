@@ -14,13 +14,17 @@ test("the English interface gives the core's reasons in English, with their valu
     "Cannot create the remote directory: The target already exists: /文",
     "没有译文",
   ]);
+  assert.equal(
+    translateCoreFailure("隧道自动启动失败：web（启动隧道失败: EADDRINUSE）、db（启动隧道失败: EACCES）"),
+    "Tunnel auto-start failed: web (EADDRINUSE), db (EACCES)",
+  );
 });
 
 test("every translated sentence is still one of the core's", () => {
   const files = globSync("{main,bridge,desktop}/**/*.ts", { exclude: ["**/*.test.ts"] });
   const source = files.map((file) => readFileSync(file, "utf8")).join("");
   // "不能为空" follows a field's label.
-  const wordsOf = (sentence: string) => sentence.split(/\{\}|: |(?=不能为空)/);
+  const wordsOf = (sentence: string) => sentence.split(/\{\}|: |[（）、]|(?=不能为空)/);
   const isStale = (sentence: string) => wordsOf(sentence).some((words) => !source.includes(words));
   assert.deepEqual(Object.keys(CORE_FAILURES).filter(isStale), []);
 });

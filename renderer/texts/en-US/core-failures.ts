@@ -136,5 +136,7 @@ export const CORE_FAILURES: Record<string, string> = {
   // Tunnels
   隧道不存在: "There is no such tunnel",
   "启动隧道失败: {}": "{}", // the page says what was tried
-  "隧道自动启动失败：{}（{}）": "Tunnel auto-start failed: {} ({})",
+  "隧道自动启动失败：{}": "Tunnel auto-start failed: {}",
+  "{}（启动隧道失败: {}）、{}": "{} ({}), {}",
+  "{}（启动隧道失败: {}）": "{} ({})",
 };
