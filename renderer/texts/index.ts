@@ -1,5 +1,6 @@
-import { createInstance } from "i18next";
+import { createInstance, type PostProcessorModule } from "i18next";
 import { initReactI18next, useTranslation } from "react-i18next";
+import { withSingulars } from "./en-US/singulars.ts";
 import type { TextKey, Values } from "./keys.ts";
 import { zhCN } from "./zh-CN/index.ts";
 
@@ -11,6 +12,15 @@ export type Language = "zh-CN" | "en-US";
 const START_LANGUAGE: Language = "zh-CN";
 
 const runtime = createInstance();
+runtime.use({
+  type: "postProcessor",
+  name: "singulars",
+  process(filled, [key], values) {
+    if (currentLanguage() !== "en-US" || !Object.values(values).includes(1)) return filled;
+    const text = runtime.getResource("en-US", "translation", key ?? "") ?? filled;
+    return runtime.services.interpolator.interpolate(withSingulars(text, values), values, "en-US", {});
+  },
+} satisfies PostProcessorModule);
 void runtime.use(initReactI18next).init({
   lng: START_LANGUAGE,
   fallbackLng: START_LANGUAGE,
@@ -19,6 +29,7 @@ void runtime.use(initReactI18next).init({
   nsSeparator: false,
   // Texts are shown as plain text, so a value that holds markup needs no escaping.
   interpolation: { escapeValue: false },
+  postProcess: "singulars",
   react: { useSuspense: false },
 });
 

@@ -20,6 +20,14 @@ test("a switch changes every lookup, and the latest choice wins", async () => {
   assert.deepEqual(heard, ["zh-CN", "en-US"]);
 });
 
+test("English counts one thing in the singular, and leaves the values alone", async (context) => {
+  await switchLanguage("en-US");
+  context.after(() => switchLanguage("zh-CN"));
+  assert.equal(t("connectionManager.summary", { folders: 21, connections: 1 }), "21 groups, 1 connection");
+  const names = "1 sessions {{num}} $&";
+  assert.equal(t("connectionTree.disconnectFailed", { num: 1, names }), `Failed to disconnect 1 session: ${names}`);
+});
+
 test("values are shown as they are, whatever they hold", () => {
   const name = "<strong>$t(app.newTab)</strong> & {{name}} $&";
   assert.equal(t("quickCmdExt.groupAria", { name }), `快捷命令分组：${name}`);
