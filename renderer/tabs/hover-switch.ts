@@ -11,9 +11,11 @@ export function useHoverSwitch(): HoverSwitch {
   const [hoverSwitch] = useState(createHoverSwitch);
   useEffect(() => {
     const { followPointer, cancel } = hoverSwitch;
-    window.addEventListener("pointermove", followPointer, true);
+    // No pointer events come during a drag.
+    const moves = ["pointermove", "drop", "dragend"] as const;
+    for (const name of moves) window.addEventListener(name, followPointer, true);
     return () => {
-      window.removeEventListener("pointermove", followPointer, true);
+      for (const name of moves) window.removeEventListener(name, followPointer, true);
       cancel();
     };
   }, [hoverSwitch]);
@@ -23,16 +25,17 @@ export function useHoverSwitch(): HoverSwitch {
 function createHoverSwitch() {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let place = "";
-  const placeOf = ({ clientX, clientY }: { clientX: number; clientY: number }) => `${clientX},${clientY}`;
+  const placeOf = ({ clientX, clientY }: { clientX: number; clientY: number }) =>
+    `${Math.floor(clientX)},${Math.floor(clientY)}`;
   const cancel = () => clearTimeout(timer);
 
   return {
-    followPointer: (event: globalThis.PointerEvent) => {
+    followPointer: (event: MouseEvent) => {
       place = placeOf(event);
     },
     enter: (event: PointerEvent, tabId: string) => {
       cancel();
-      // When a tab closes, the next one slides under a pointer that has not moved. A pressed button selects or drags.
+      // After a close or a drop, a tab slides under a pointer that has not moved. A pressed button selects or drags.
       if (event.buttons > 0 || placeOf(event) === place) return;
       timer = setTimeout(() => {
         const { tabs, setActiveTab } = useConnectionStore.getState();

@@ -55,6 +55,30 @@ test("a tab is shown once the pointer hovers over it, but not when it slides und
   await focusIsIn(page, ".terminal-pane__screen");
 });
 
+test("a dropped tab stays in front with the focus, and Escape outside the window opens no window", async (t) => {
+  const { page, core } = await openTabs(t, connected("one", "two", "three"));
+  await page.locator(".xterm.focus").waitFor();
+  await tab(page, "one").dragTo(tab(page, "three"), { targetPosition: { x: 5, y: 10 } });
+  await page.waitForTimeout(400);
+  assert.deepEqual(await titles(page), ["two", "one", "three"]);
+  await isShown(page, "one");
+  await focusIsIn(page, ".terminal-pane__screen");
+
+  core.handlers["system:open-new-window"] = () => ({ success: false, error: "no display" });
+  const dragOut = (name: string, isEscaped: boolean) =>
+    tab(page, name).evaluate((element, isEscaped) => {
+      const drag = { bubbles: true, dataTransfer: new DataTransfer() };
+      element.dispatchEvent(new DragEvent("dragstart", drag));
+      document.body.dispatchEvent(new DragEvent("dragover", { ...drag, clientY: 300 }));
+      element.dispatchEvent(new DragEvent("dragend", { ...drag, clientY: 5000 }));
+      if (isEscaped) element.dispatchEvent(new KeyboardEvent("keyup", { key: "Escape" }));
+    }, isEscaped);
+  await dragOut("two", true);
+  await dragOut("three", false);
+  await waitForNotice(page, "Failed to detach tab: no display");
+  assert.partialDeepStrictEqual(core.callsOf("system:open-new-window")[0], [{ sourceTabId: "three" }]);
+});
+
 test("one empty tab remains whatever is closed, and pinned tabs stay when others go", async (t) => {
   const { page, core } = await openTabs(t, {
     one: "connected",

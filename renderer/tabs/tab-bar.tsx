@@ -17,6 +17,7 @@ import {
   handleTabsAreaDrop,
 } from "./drag/drag-handlers.ts";
 import { useTabDrag } from "./drag/drag-state.ts";
+import { keepMarkerUnderPointer } from "./drag/drop-marker.ts";
 import { useHoverSwitch } from "./hover-switch.ts";
 import { TabItem } from "./tab-item.tsx";
 import { TabMenu, type TabMenuPlace } from "./tab-menu.tsx";
@@ -58,6 +59,7 @@ export function TabBar() {
         onDragOver={handleTabsAreaDragOver}
         onDragLeave={handleTabsAreaDragLeave}
         onDrop={handleTabsAreaDrop}
+        onScroll={keepMarkerUnderPointer}
       >
         <div className="tab-bar__manager">
           <WorkbenchIconButton

@@ -1,10 +1,11 @@
 import type { DragEvent } from "react";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { withMember } from "../../state/map-updates.ts";
-import type { TabEntry } from "../../state/tabs.ts";
+import { sessionInFront, type TabEntry } from "../../state/tabs.ts";
 import { canReceiveExternalInfo, createTabDragPayload, parseExternalTabData } from "../../tab-transfer/drag-payload.ts";
 import { detachTab } from "../../tab-transfer/leaving-tab.ts";
 import { receiveExternalTab } from "../../tab-transfer/receive-tab.ts";
+import { terminalInstanceMap } from "../../terminal/terminal-cache.ts";
 import { moveTabToSlot } from "../tab-moves.ts";
 import { NO_DRAG, useTabDrag } from "./drag-state.ts";
 import {
@@ -21,11 +22,16 @@ const EXTERNAL_TAB_TYPE = "application/x-zyravik-external-tab";
 /** A tab that is released closer to its bar stays in the window. */
 const DETACH_DISTANCE_PX = 20;
 const POINTER_TOLERANCE_PX = 2;
+/** The dragged picture hangs below the pointer, where it does not cover the drop marker. */
+const DRAG_IMAGE_OFFSET_PX = 20;
+/** Longer than a key is held when it is tapped. */
+const ESCAPE_RELEASE_TIMEOUT_MS = 400;
 
 type TabDragEvent = DragEvent<HTMLElement>;
 
 /** While a tab of this window is dragged. */
 let ownDrag: { bar: DOMRect; lastPointer?: Pointer; isOverOtherBar?: boolean } | undefined;
+let detachTimer: ReturnType<typeof setTimeout> | undefined;
 
 /**
  * Tells the source window whether its tab is over another window's bar. The drop effect cannot: under X11 a drag that
@@ -48,6 +54,8 @@ export function handleDragStart(event: TabDragEvent, tab: TabEntry): void {
   dataTransfer.setData(TAB_TYPE, String(positionOf(tab.id)));
   dataTransfer.setData(EXTERNAL_TAB_TYPE, JSON.stringify(createTabDragPayload(tab)));
   dataTransfer.setData("text/plain", "");
+  const { left } = event.currentTarget.getBoundingClientRect();
+  dataTransfer.setDragImage(event.currentTarget, event.clientX - left, -DRAG_IMAGE_OFFSET_PX);
   ownDrag = { bar: list.getBoundingClientRect() };
   useTabDrag.setState({ draggedTabId: tab.id });
   updateDropIndicator(list, positionOf(tab.id));
@@ -90,13 +98,27 @@ export function handleTabsAreaDrop(event: TabDragEvent): void {
 
 export function handleDragEnd(event: TabDragEvent): void {
   const { lastPointer, isOverOtherBar } = ownDrag ?? {};
+  const { draggedTabId, isOutside } = useTabDrag.getState();
   // Where this window saw the pointer last, releasing it would have been a drop: the user has pressed Escape.
   const isCancelled =
     lastPointer &&
     Math.hypot(event.clientX - lastPointer.clientX, event.clientY - lastPointer.clientY) <= POINTER_TOLERANCE_PX;
-  if (!isOverOtherBar && !isCancelled && useTabDrag.getState().isOutside && isAwayFromBar(event))
-    void detachDraggedTab();
+  const isLeaving = !isOverOtherBar && !isCancelled && isOutside && isAwayFromBar(event);
   resetDrag();
+  // Pressing the tab has taken the focus from the terminal.
+  terminalInstanceMap.get(sessionInFront(useConnectionStore.getState()) ?? "")?.widget.focus();
+  if (!isLeaving) return;
+  // Outside the window, Escape ends a drag like a release where nothing accepts it. The system keeps the key press to
+  // itself, but the page gets the key's release.
+  const mayBeEscape = event.dataTransfer.dropEffect === "none";
+  if (mayBeEscape) detachTimer = setTimeout(detachDraggedTab, ESCAPE_RELEASE_TIMEOUT_MS, draggedTabId);
+  else void detachDraggedTab(draggedTabId);
+}
+
+function handleKeyUp({ key }: KeyboardEvent): void {
+  if (key !== "Escape") return;
+  clearTimeout(detachTimer);
+  if (ownDrag) resetDrag();
 }
 
 /** Follows a drag through the whole window. The function returned ends that. */
@@ -106,6 +128,7 @@ export function followTabDrags(): () => void {
   window.addEventListener("dragenter", handleWindowDragOver, options);
   window.addEventListener("dragover", handleWindowDragOver, options);
   window.addEventListener("drop", handleWindowDrop, options);
+  window.addEventListener("keyup", handleKeyUp, options);
   const channel = new BroadcastChannel("zyravik:tab-hover");
   channel.onmessage = ({ data }) => {
     if (ownDrag) ownDrag.isOverOtherBar = data === true;
@@ -122,6 +145,7 @@ export function followTabDrags(): () => void {
     listening.abort();
     channel.close();
     unsubscribe();
+    clearTimeout(detachTimer);
     resetDrag();
   };
 }
@@ -139,7 +163,7 @@ function handleWindowDrop(event: globalThis.DragEvent): void {
   if (!isAwayFromBar(event)) return;
   event.preventDefault();
   event.stopPropagation();
-  void detachDraggedTab();
+  void detachDraggedTab(useTabDrag.getState().draggedTabId);
   resetDrag();
 }
 
@@ -155,8 +179,8 @@ function isAwayFromBar({ clientX, clientY }: Pointer): boolean {
   return Math.max(left - clientX, clientX - right, top - clientY, clientY - bottom) > DETACH_DISTANCE_PX;
 }
 
-async function detachDraggedTab(): Promise<void> {
-  const tab = useConnectionStore.getState().tabs[positionOf(useTabDrag.getState().draggedTabId)];
+async function detachDraggedTab(tabId: string | undefined): Promise<void> {
+  const tab = useConnectionStore.getState().tabs[positionOf(tabId)];
   if (!tab) return;
   const markDetaching = (isDetaching: boolean) =>
     useTabDrag.setState(({ detachingTabIds }) => ({

@@ -10,6 +10,7 @@ export interface Pointer {
 let layout: { tabs: Box[]; leading: Box } | undefined;
 let markedSlot: number | undefined;
 let pendingFrame: number | undefined;
+let markedPointer: Pointer | undefined;
 
 /** The slot that the marker shows, unless the pointer has moved since it was drawn. */
 export function dropSlot(list: HTMLElement, pointer: Pointer): number {
@@ -30,15 +31,20 @@ export function updateDropIndicator(list: HTMLElement, slot: number): void {
 
 /** Once per frame, for the latest pointer. */
 export function moveMarkerTo(list: HTMLElement, { clientX, clientY }: Pointer): void {
-  if (pendingFrame !== undefined) cancelAnimationFrame(pendingFrame);
-  pendingFrame = requestAnimationFrame(() => {
+  markedPointer = { clientX, clientY };
+  pendingFrame ??= requestAnimationFrame(() => {
     pendingFrame = undefined;
-    updateDropIndicator(list, slotAt(list, { clientX, clientY }));
+    if (markedPointer) updateDropIndicator(list, slotAt(list, markedPointer));
   });
 }
 
+/** Near its edges the browser scrolls the list under a resting pointer, of which it reports only a few times a second. */
+export function keepMarkerUnderPointer({ currentTarget }: { currentTarget: HTMLElement }): void {
+  if (markedPointer) moveMarkerTo(currentTarget, markedPointer);
+}
+
 export function hideMarker(): void {
-  if (pendingFrame !== undefined) cancelAnimationFrame(pendingFrame);
+  markedPointer = undefined;
   markedSlot = undefined;
   useTabDrag.setState({ marker: undefined });
 }
