@@ -28,7 +28,17 @@ function append(question: SessionQuestion): void {
   useSessionQuestions.setState(({ questions }) => ({ questions: [...questions, question] }));
 }
 
-export const askHostKey = (info: HostKeyQuestion): void => append({ id: generateId(), kind: "host-key", info });
+/** The core repeats an open question after a tab has moved, also to a window that has it already. */
+export function askHostKey(info: HostKeyQuestion): void {
+  const isAsked = useSessionQuestions
+    .getState()
+    .questions.some(
+      (open) =>
+        open.kind === "host-key" && open.info.sessionId === info.sessionId && open.info.hostHash === info.hostHash,
+    );
+  if (!isAsked) append({ id: generateId(), kind: "host-key", info });
+}
+
 export const askPassword = (info: PasswordRetryInfo): void => append({ id: generateId(), kind: "password", info });
 
 export function endQuestion(id: string): void {

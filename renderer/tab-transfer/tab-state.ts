@@ -21,7 +21,7 @@ export async function captureTabState(sessionId: string): Promise<TabState> {
   await waitForSaves(sessionId);
   const state = useConnectionStore.getState();
   const tab = findSessionTab(state, sessionId);
-  if (!tab) throw new Error("The tab was closed");
+  if (!tab) throw new Error("该标签已关闭");
   const { connectionId = "", host = "" } = state.sessions.get(sessionId) ?? {};
   return {
     title: tab.title,

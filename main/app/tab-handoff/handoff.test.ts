@@ -105,8 +105,8 @@ const FAILURES: [name: string, fail: (child: TerminalPage, handoffId: string) =>
     ({ zyravik }, handoffId) => zyravik.system.rendererReady({ handoffId, success: false }),
     /failed to restore/,
   ],
-  ["is closed", ({ bridged }) => bridged.close(), /has gone/],
-  ["crashes", ({ bridged }) => bridged.emit("crashed"), /has gone/],
+  ["is closed", ({ bridged }) => bridged.close(), /在显示标签前已关闭/],
+  ["crashes", ({ bridged }) => bridged.emit("crashed"), /在显示标签前已关闭/],
 ];
 for (const [name, fail, error] of FAILURES) {
   test(`the tab stays, with all its output, when the new window ${name} after its claim`, async (t) => {
@@ -148,4 +148,21 @@ test("a tab is not taken over when its state cannot be sent, or its window is go
   await assert.rejects(target.consumeExternalTab({ ...source.tab, sessionId: "other" }), /not owned by this window/);
   source.page.bridged.close();
   assert.deepEqual(await target.consumeExternalTab(source.tab), { success: false });
+});
+
+test("a question about a host key that is still open is asked again in the window that takes the tab", async (t) => {
+  const source = core.openPage(t, "?wid=asked");
+  const { ssh, system } = source.zyravik;
+  const sessionId = await ssh.connect((await startSshServer(t)).connection({ knownHosts: [] }));
+  await source.session(sessionId).waitForEvent("host key");
+  system.onTabStateRequested((handoffId) => system.sendTabState(handoffId, { success: true, state: STATE }));
+
+  const target = core.openPage(t);
+  const tab = { kind: "session", sourceWindowId: "asked", sourceTabId: "tab", sessionId } as const;
+  const answer = await target.zyravik.system.consumeExternalTab(tab);
+  assert.ok(answer.success);
+  target.zyravik.system.rendererReady({ handoffId: answer.handoffId });
+  await target.session(sessionId).waitForEvent("host key");
+  target.zyravik.ssh.respondHostKey(sessionId, true);
+  await target.session(sessionId).waitForEvent("connected");
 });

@@ -7,6 +7,7 @@ import { sessionAccess } from "../../ipc/access.ts";
 import { notifySessionHandedOff, type SessionHandoff, sessionHandoffs } from "../../ipc/hand-off.ts";
 import { cancelSftpListStreamsForSessionOwner } from "../../ipc/listings.ts";
 import { sendToPage, windowScope } from "../../ipc/pages.ts";
+import { sshManager } from "../../ssh/manager.ts";
 import { sessionScope } from "../../ssh/scopes.ts";
 import { attachSshWindowListeners, endSession, keepSessionOutput } from "../../ssh/session-handlers.ts";
 import { debugLog, messageOf } from "../../utils/logs.ts";
@@ -39,7 +40,7 @@ export class PendingWindowHandoff implements SessionHandoff {
   #state: TabState | undefined;
 
   constructor(source: AppWindow, tab: ExternalTabPayload) {
-    if (tab.kind === "session" && sessionHandoffs.has(tab.sessionId)) throw new Error("The tab is already being moved");
+    if (tab.kind === "session" && sessionHandoffs.has(tab.sessionId)) throw new Error("该标签正在移动");
     this.source = source;
     this.tab = tab;
     this.outcome = this.#outcome.promise;
@@ -51,9 +52,9 @@ export class PendingWindowHandoff implements SessionHandoff {
 
     sessionHandoffs.set(tab.sessionId, this);
     this.#scope.defer(() => sessionHandoffs.delete(tab.sessionId));
-    this.#scope.defer(sessionScope(tab.sessionId).defer(() => this.fail(new Error("The tab was closed"))));
+    this.#scope.defer(sessionScope(tab.sessionId).defer(() => this.fail(new Error("该标签已关闭"))));
     // Once it has sent the state, the source is not needed any more.
-    this.#whenGone(source, () => this.#state || this.fail(new Error("The source window has gone")));
+    this.#whenGone(source, () => this.#state || this.fail(new Error("原窗口已关闭")));
   }
 
   get targetPageId(): number | undefined {
@@ -71,7 +72,7 @@ export class PendingWindowHandoff implements SessionHandoff {
 
   setTarget(window: AppWindow): void {
     this.#target = window;
-    this.#whenGone(window, () => this.fail(new Error("The window has gone before it showed the tab")));
+    this.#whenGone(window, () => this.fail(new Error("目标窗口在显示标签前已关闭")));
     this.#scope.defer(window.on("loadFailed", (reason) => this.fail(new Error(reason))));
   }
 
@@ -143,4 +144,6 @@ export class PendingWindowHandoff implements SessionHandoff {
 function handSessionTo(sessionId: string, window: AppWindow): void {
   attachSshWindowListeners(sessionId, window.id);
   notifySessionHandedOff(sessionId, window.id);
+  // It may have been asked while the new window was opening, in the window that the tab has left.
+  sshManager.repeatHostKeyQuestion(sessionId);
 }

@@ -16,6 +16,10 @@ export const CORE_FAILURES: Record<string, string> = {
   // Moving tabs
   "新窗口没能在 20 秒内就绪，请重试（多次失败可重启应用）":
     "The new window was not ready within 20 seconds. Try again, or restart the application if it keeps failing",
+  该标签正在移动: "The tab is already being moved",
+  该标签已关闭: "The tab was closed",
+  原窗口已关闭: "The source window has gone",
+  目标窗口在显示标签前已关闭: "The window was closed before it showed the tab",
 
   // Updates and feedback
   此版本未设置更新服务: "This build has no update service",
