@@ -2,8 +2,8 @@ import { memo, useEffect, useState } from "react";
 import { useShallow } from "zustand/shallow";
 import type { MonitorData } from "../../bridge/records/monitoring.ts";
 import { setVisibleInterval } from "../kit/visible-interval.ts";
-import { useMonitorStore } from "../monitor/monitor-store.ts";
 import { isSampleStale, LATENCY_STALE_MS } from "../monitor/staleness.ts";
+import { useFigures } from "../monitor/use-figures.ts";
 import type { SessionEntry } from "../state/sessions.ts";
 import { useText } from "../texts/index.ts";
 import { formatDuration } from "./duration.ts";
@@ -27,7 +27,7 @@ export const SessionTimer = memo(function SessionTimer({ status, connectedAt, di
 
 /** The round trip to the session's host, as the core last measured it. */
 export const SessionLatency = memo(function SessionLatency({ sessionId }: { sessionId: string }) {
-  const ping = useMonitorStore(useShallow(({ monitorData }) => monitorData.get(sessionId)?.ping));
+  const ping = useFigures(useShallow(({ monitorData }) => monitorData.get(sessionId)?.ping));
   return ping ? <Latency {...ping} /> : null;
 });
 

@@ -1,6 +1,9 @@
-import type { CSSProperties } from "react";
+import { type CSSProperties, useState } from "react";
 import { joinClasses } from "./join-classes.ts";
 import "./needle.css";
+
+/** A glide takes a dozen frames. Nobody would see them in the few pixels by which an idle server's figures waver. */
+const MIN_GLIDE_PERCENT = 4;
 
 interface NeedleProps {
   /** How much of the whole, from 0 to 1. */
@@ -15,13 +18,21 @@ interface NeedleProps {
 
 /** The bar under a live figure. The figure says the same in words, so assistive technology skips it. */
 export function Needle({ share, tone = "accent", marks = [], inCell = false, className }: NeedleProps) {
-  // In whole percent: a move that nobody can see would still be drawn in a dozen frames.
-  const width = `${Math.round(Math.min(1, Math.max(0, share || 0)) * 100)}%`;
+  const percent = Math.round(Math.min(1, Math.max(0, share || 0)) * 100);
+  const [move, setMove] = useState({ from: percent, to: percent });
+  if (move.to !== percent) setMove({ from: move.to, to: percent });
+  const isGliding = !inCell && Math.abs(move.to - move.from) >= MIN_GLIDE_PERCENT;
   return (
     <span
       aria-hidden="true"
-      className={joinClasses("ui-needle", `ui-needle--${tone}`, inCell && "ui-needle--cell", className)}
-      style={{ "--share": width } as CSSProperties}
+      className={joinClasses(
+        "ui-needle",
+        `ui-needle--${tone}`,
+        inCell && "ui-needle--cell",
+        isGliding && "is-gliding",
+        className,
+      )}
+      style={{ "--share": `${percent}%` } as CSSProperties}
     >
       {marks.map((mark) => (
         <span key={mark} className="ui-needle__mark" style={{ left: `${mark * 100}%` }} />

@@ -12,6 +12,7 @@ import {
   resolveMonitorEmptyState,
   resolveMonitorPanelState,
 } from "../panel-state.ts";
+import { useFigures } from "../use-figures.ts";
 import { isWindowMoving } from "../window-moving.ts";
 import { DiskCard } from "./disk-card.tsx";
 import { NetworkCard } from "./network-card.tsx";
@@ -19,14 +20,18 @@ import { OverviewCard } from "./overview-card.tsx";
 import { ProcessCard } from "./process-card.tsx";
 import "./panel.css";
 
-/** The figures of the server in the active tab. It has no timer: the network bar of each second draws it again. */
+/** The figures of the server in the active tab. The network bar of each second draws it again, also when no figures come. */
 export const Sidebar = memo(function Sidebar() {
   const t = useText();
   const { sessionId, host, connected } = useConnectionStore(useShallow(selectActiveSession));
-  const record = useMonitorStore(({ monitorData }) => monitorData.get(sessionId));
-  const lastFrameAt = useMonitorStore((store) => store.lastFrameAt.get(sessionId));
+  const record = useFigures(({ monitorData }) => monitorData.get(sessionId));
+  const lastFrameAt = useFigures((store) => store.lastFrameAt.get(sessionId));
+  const history = useFigures(({ sessionHistory }) => sessionHistory.get(sessionId) ?? EMPTY_HISTORY);
+  // These show at once.
   const problem = useMonitorStore(({ channelProblem }) => channelProblem.get(sessionId));
-  const history = useMonitorStore(({ sessionHistory }) => sessionHistory.get(sessionId) ?? EMPTY_HISTORY);
+  const selectedIface = useMonitorStore(
+    (store) => (store.sessionHistory.get(sessionId) ?? EMPTY_HISTORY).selectedIface,
+  );
   const lastWindowMoveEndAt = useMonitorStore((store) => store.lastWindowMoveEndAt);
 
   const now = Date.now();
@@ -51,7 +56,7 @@ export const Sidebar = memo(function Sidebar() {
         sessionId={sessionId}
         network={record?.network}
         bars={history.netBars}
-        selectedIface={history.selectedIface}
+        selectedIface={selectedIface}
       />
       <DiskCard partitions={record?.disk.partitions} state={state} />
     </section>
