@@ -1,4 +1,4 @@
-import { shellQuote } from "../../bridge/shell-quote.ts";
+import { quotePath } from "../sftp/remote-command.ts";
 
 interface ArchiveFormat {
   suffixes: string[];
@@ -33,6 +33,3 @@ export function buildRemoteArchiveExtractCommand(format: ArchiveFormat, archive:
   // Asked for "a[1].zip", unzip would unpack "a1.zip". Not every server's unzip knows a way to escape that.
   return format.wildcards?.test(archive) ? `${format.command("/dev/stdin", to)} <${from}` : format.command(from, to);
 }
-
-/** A relative path must not pass for an option, nor for tar's "host:file". */
-export const quotePath = (path: string): string => shellQuote(path.startsWith("/") ? path : `./${path}`);

@@ -1,11 +1,14 @@
 import path from "node:path/posix";
 import type { ExtractOptions } from "../../bridge/records/transfers.ts";
 import { isSftpPermissionError, requireRemotePathInfo } from "../sftp/path-info.ts";
-import { runRemoteCommand, TREE_COMMAND_TIMEOUT_MS } from "../sftp/remote-command.ts";
+import { quotePath, runRemoteCommand, TREE_COMMAND_TIMEOUT_MS } from "../sftp/remote-command.ts";
+import { removeStagedTree } from "../sftp/replace.ts";
+import { runStaged } from "../sftp/staged-operation.ts";
 import { createRemoteStagingPath, stagingName } from "../sftp/staging.ts";
+import { isSessionUnavailableError } from "../ssh/lost-session.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
-import { buildRemoteArchiveExtractCommand, detectRemoteArchiveFormat, quotePath } from "./archive-formats.ts";
+import { buildRemoteArchiveExtractCommand, detectRemoteArchiveFormat } from "./archive-formats.ts";
 import { buildMergeCommand } from "./merge-command.ts";
 
 /**
@@ -30,18 +33,21 @@ export async function extractArchive(
     if (!overwrite) throw new Error("解压目标已存在，且未启用覆盖");
   }
 
-  const run = (command: string) => runRemoteCommand(sessionId, command, TREE_COMMAND_TIMEOUT_MS);
-  const unpackThrough = async (staging: string) => {
-    try {
-      await run(buildRemoteArchiveExtractCommand(format, archivePath, staging));
-      if (permissions) await run(`chmod -R ${permissions} ${quotePath(staging)}`);
-      if (existing.kind === "missing") await sshManager.sftpRename(sessionId, staging, target);
-      else await run(buildMergeCommand(staging, target));
-    } catch (error) {
-      // An archive may hold directories that their owner can't write to.
-      await run(`chmod -R u+rwx ${quotePath(staging)}; rm -rf ${quotePath(staging)}`).catch(logCleanupFailure);
-      throw error;
-    }
+  const run = (command: string, signal?: AbortSignal) =>
+    runRemoteCommand(sessionId, command, TREE_COMMAND_TIMEOUT_MS, signal);
+  const unpackThrough = (staging: string) => {
+    let isStillMerging = false;
+    const unpack = async (signal: AbortSignal) => {
+      await run(buildRemoteArchiveExtractCommand(format, archivePath, staging), signal);
+      if (permissions) await run(`chmod -R ${permissions} ${quotePath(staging)}`, signal);
+      if (existing.kind === "missing") return sshManager.sftpRename(sessionId, staging, target);
+      // A merge is never cut short: without a link it goes on at the server, and removes the staging directory itself.
+      await run(buildMergeCommand(staging, target)).catch((error) => {
+        isStillMerging = isSessionUnavailableError(error);
+        throw error;
+      });
+    };
+    return runStaged(sessionId, unpack, async (session) => isStillMerging || removeStagedTree(session, staging));
   };
 
   const beside = createRemoteStagingPath(target, "extract");

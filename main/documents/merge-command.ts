@@ -1,5 +1,5 @@
 import { shellQuote } from "../../bridge/shell-quote.ts";
-import { quotePath } from "./archive-formats.ts";
+import { quotePath } from "../sftp/remote-command.ts";
 
 /*
  * Runs on the server, where names are bytes: many archives hold names that are not UTF-8.

@@ -5,7 +5,8 @@ import type {
   RemoteDocumentWrite,
 } from "../../bridge/records/transfers.ts";
 import { isSftpPathNotFoundError, requireRemotePathInfo } from "../sftp/path-info.ts";
-import { commitRemoteStagingFile, discardRemoteStagingPath } from "../sftp/replace.ts";
+import { commitRemoteStagingFile } from "../sftp/replace.ts";
+import { runStaged } from "../sftp/staged-operation.ts";
 import { createRemoteStagingPath, PRIVATE_STAGING_MODE } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { assertNoUndecodedBytes, decodeRemoteDocument, encodeRemoteDocument } from "./encodings.ts";
@@ -67,17 +68,15 @@ async function writeRemoteBufferAtomically(
   if (bytes.length > MAX_REMOTE_DOCUMENT_BYTES) throw new Error("文件过大，编辑器最多保存 16 MB");
   const isNew = (await requireRemotePathInfo(sessionId, path)).kind === "missing";
   const stagingPath = createRemoteStagingPath(path, "editor");
-  try {
+  const writeThroughStaging = async () => {
     await sshManager.sftpWriteFileBuffer(sessionId, stagingPath, bytes, isNew ? undefined : PRIVATE_STAGING_MODE);
     const { size, mtime } = await sshManager.sftpStat(sessionId, stagingPath);
     if (size !== bytes.length) throw new Error(`保存后大小校验失败: expected ${bytes.length}, got ${size}`);
     await check?.();
     await commitRemoteStagingFile(sessionId, stagingPath, path);
     return createRemoteDocumentVersion(bytes, mtime);
-  } catch (error) {
-    await discardRemoteStagingPath(sessionId, stagingPath);
-    throw error;
-  }
+  };
+  return runStaged(sessionId, writeThroughStaging, (session) => sshManager.sftpUnlink(session, stagingPath));
 }
 
 const encodingOf = (sessionId: string) => sshManager.getConnectionConfig(sessionId)?.encoding;

@@ -1,3 +1,4 @@
+import { shellQuote } from "../../bridge/shell-quote.ts";
 import { sshManager } from "../ssh/manager.ts";
 
 /** For a command that works through a whole tree. */
@@ -14,3 +15,6 @@ export async function runRemoteCommand(
   if (code === 0) return output;
   throw new Error(stderr.trim() || (code === undefined ? "远程命令被中止" : `远程命令失败，退出码 ${code}`));
 }
+
+/** A relative path must not pass for an option, nor for tar's "host:file". */
+export const quotePath = (path: string): string => shellQuote(path.startsWith("/") ? path : `./${path}`);

@@ -4,7 +4,8 @@ import { shellQuote } from "../../bridge/shell-quote.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { type ExistingPathInfo, requireRemotePathInfo } from "./path-info.ts";
 import { runRemoteCommand, TREE_COMMAND_TIMEOUT_MS } from "./remote-command.ts";
-import { assertReplaceCompatible, discardRemoteStagingPath, isLinkOrSpecial, replaceRemotePath } from "./replace.ts";
+import { assertReplaceCompatible, isLinkOrSpecial, removeStagedTree, replaceRemotePath } from "./replace.ts";
+import { runStaged } from "./staged-operation.ts";
 import { createRemoteStagingPath } from "./staging.ts";
 
 export async function rename(
@@ -37,9 +38,9 @@ export async function copy(
   if (isLinkOrSpecial(source)) throw new Error(`不支持复制此类型: ${sourcePath}`);
   const isDirectory = source.kind === "directory";
   if (isDirectory && !isRecursive) throw new Error("复制目录必须启用递归模式");
-  const runCopy = (from: string, to: string) => {
+  const runCopy = (from: string, to: string, signal?: AbortSignal) => {
     const command = `${isDirectory ? "cp -R" : "cp"} -- ${shellQuote(from)} ${shellQuote(to)}`;
-    return runRemoteCommand(sessionId, command, TREE_COMMAND_TIMEOUT_MS);
+    return runRemoteCommand(sessionId, command, TREE_COMMAND_TIMEOUT_MS, signal);
   };
 
   const destination = await requireRemotePathInfo(sessionId, destinationPath);
@@ -54,16 +55,14 @@ export async function copy(
   }
 
   const stagingPath = createRemoteStagingPath(destinationPath, "copy");
-  try {
-    await runCopy(sourcePath, stagingPath);
+  const copyThroughStaging = async (signal: AbortSignal) => {
+    await runCopy(sourcePath, stagingPath, signal);
     const staged = await requireRemotePathInfo(sessionId, stagingPath);
     if (staged.kind !== source.kind) throw new Error("复制暂存目标类型校验失败");
     if (destination.kind === "missing") await sshManager.sftpRename(sessionId, stagingPath, destinationPath);
     else await replaceRemotePath(sessionId, stagingPath, destinationPath, destination);
-  } catch (error) {
-    await discardRemoteStagingPath(sessionId, stagingPath);
-    throw error;
-  }
+  };
+  await runStaged(sessionId, copyThroughStaging, (session) => removeStagedTree(session, stagingPath));
 }
 
 async function requireSource(sessionId: string, sourcePath: string): Promise<ExistingPathInfo> {

@@ -2,7 +2,8 @@ import path from "node:path/posix";
 import { sshManager } from "../ssh/manager.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { deleteRemotePath } from "./delete.ts";
-import { type ExistingPathInfo, isSftpPathNotFoundError } from "./path-info.ts";
+import type { ExistingPathInfo } from "./path-info.ts";
+import { quotePath, runRemoteCommand, TREE_COMMAND_TIMEOUT_MS } from "./remote-command.ts";
 import { createRemoteStagingPath } from "./staging.ts";
 
 type Kind = Pick<ExistingPathInfo, "kind">;
@@ -63,11 +64,8 @@ async function restoreBackup(sessionId: string, backupPath: string, destinationP
   }
 }
 
-/** Removes what a failed operation has staged. Never fails: the operation's own failure is the one to report. */
-export async function discardRemoteStagingPath(sessionId: string, stagingPath: string): Promise<void> {
-  try {
-    await deleteRemotePath(sessionId, stagingPath);
-  } catch (error) {
-    if (!isSftpPathNotFoundError(error)) debugLog(`[sftp] failed to remove ${stagingPath}: ${messageOf(error)}`);
-  }
+/** Removes what a command has staged, also directories that their owner can't write to. It outlasts a closed link. */
+export async function removeStagedTree(sessionId: string, stagingPath: string): Promise<void> {
+  const quoted = quotePath(stagingPath);
+  await runRemoteCommand(sessionId, `chmod -R u+rwx ${quoted}; rm -rf ${quoted}`, TREE_COMMAND_TIMEOUT_MS);
 }

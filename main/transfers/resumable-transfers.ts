@@ -1,10 +1,10 @@
 import path from "node:path";
 import type { DiscardResumableResult, TransferItem } from "../../bridge/records/transfers.ts";
 import { removeManagedStagingFile } from "../sftp/local-staging.ts";
+import { connectionIdFor, removeRemoteStagingFile } from "../sftp/remote-cleanup.ts";
 import { isManagedRemoteStagingPath, resolveDiscardableStagingPath } from "../sftp/staging.ts";
 import { getStoreDir } from "../utils/data-directory.ts";
 import { debugLog } from "../utils/logs.ts";
-import { connectionIdFor, removeRemoteStagingFile } from "./remote-cleanup.ts";
 import { type StoredTransfer, transferStore } from "./transfer-store.ts";
 
 /** A younger record is still shown by the window that ran its transfer. */

@@ -10,7 +10,6 @@ import { onBeforeDisconnect } from "../ssh/scopes.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { stopAtQuit } from "../utils/stop-at-quit.ts";
 import { TransferExpiredError } from "./file-run.ts";
-import { runPostponedCleanups } from "./remote-cleanup.ts";
 import { discardResumableTransfers, getResumableTransfers, loadResumableTransfers } from "./resumable-transfers.ts";
 import {
   cancelTransfer,
@@ -61,7 +60,6 @@ export function registerTransferIpcHandlers(): void {
     discardResumableTransfers(sessionId, ids, { allClaimable, isActive: isTransferActive }),
   );
 
-  sshManager.on("connected", runPostponedCleanups);
   sshManager.on("lost", interruptSession);
   sshManager.on("ended", (sessionId) => void closeSession(sessionId));
   onBeforeDisconnect(closeSession);

@@ -2,23 +2,20 @@ import { lstatSync } from "node:fs";
 import path from "node:path";
 import { kindOf } from "../../bridge/error-kinds.ts";
 import type { ConflictPolicy, TransferItem } from "../../bridge/records/transfers.ts";
+import { CLEANUP_TIMEOUT_MS, connectionIdFor } from "../sftp/remote-cleanup.ts";
 import { sessionUnavailableError } from "../ssh/lost-session.ts";
 import { debugLog } from "../utils/logs.ts";
+import { waitAtMost } from "../utils/time-limit.ts";
 import { downloadSingleFile, resumeDownload } from "./file-download.ts";
 import { TransferExpiredError } from "./file-run.ts";
 import { resumeUpload, uploadFile } from "./file-upload.ts";
 import { downloadDirectory } from "./folders/folder-download.ts";
 import { uploadDirectory } from "./folders/folder-upload.ts";
 import { downloadAsTar } from "./folders/packed-download.ts";
-import { connectionIdFor } from "./remote-cleanup.ts";
 import { discardRecord, itemOfRecord, mayClaim } from "./resumable-transfers.ts";
-import { waitAtMost } from "./time-limit.ts";
 import { TransferJob, type TransferListener, type TransferSpec } from "./transfer-job.ts";
 import { TransferCoordinator } from "./transfer-queue.ts";
 import { transferStore } from "./transfer-store.ts";
-
-/** How long jobs get to clean up on the server before their session ends. */
-const CLEANUP_TIMEOUT_MS = 1500;
 
 export interface NewTransfer extends Pick<TransferSpec, "id" | "sessionId" | "localPath" | "remotePath"> {
   policy: ConflictPolicy;

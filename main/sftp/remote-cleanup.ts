@@ -2,17 +2,19 @@ import { kindOf } from "../../bridge/error-kinds.ts";
 import { isSessionUnavailableError } from "../ssh/lost-session.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
-import { waitAtMost } from "./time-limit.ts";
+import { waitAtMost } from "../utils/time-limit.ts";
 
 /** A cancelled job does not keep its row and its slot for a server that is slow to answer. */
 const REMOVAL_WAIT_MS = 3000;
+/** How long work gets to clean up on the server before its link is closed. */
+export const CLEANUP_TIMEOUT_MS = 1500;
 
 /** The server that something was left on. */
 export interface RemoteOwner {
   sessionId: string;
   connectionId?: string | undefined;
 }
-type Removal = (sessionId: string) => Promise<unknown>;
+export type Removal = (sessionId: string) => Promise<unknown>;
 
 /** What could not be removed because the link was down, by saved connection. */
 const postponed = new Map<string, Removal[]>();
@@ -24,7 +26,8 @@ export async function cleanUpOnServer(owner: RemoteOwner, remove: Removal): Prom
   return (await waitAtMost(REMOVAL_WAIT_MS, removeOrPostpone(owner, remove))) ?? true;
 }
 
-async function removeOrPostpone({ sessionId, connectionId }: RemoteOwner, remove: Removal): Promise<boolean> {
+/** The same, however long the server takes. Never fails. */
+export async function removeOrPostpone({ sessionId, connectionId }: RemoteOwner, remove: Removal): Promise<boolean> {
   try {
     await remove(sessionId);
   } catch (error) {
@@ -44,10 +47,12 @@ async function removeOrPostpone({ sessionId, connectionId }: RemoteOwner, remove
 export const removeRemoteStagingFile = (owner: RemoteOwner, stagingPath: string): Promise<boolean> =>
   cleanUpOnServer(owner, (sessionId) => sshManager.sftpUnlink(sessionId, stagingPath));
 
-export function runPostponedCleanups(sessionId: string): void {
+function runPostponedCleanups(sessionId: string): void {
   const connectionId = connectionIdFor(sessionId);
   if (!connectionId) return;
   const removals = postponed.get(connectionId) ?? [];
   postponed.delete(connectionId);
   for (const remove of removals) void removeOrPostpone({ sessionId, connectionId }, remove);
 }
+
+sshManager.on("connected", runPostponedCleanups);
