@@ -2,6 +2,7 @@ import { createRoot } from "react-dom/client";
 import { ModalAccessibilityHost } from "./kit/dialog/modal-accessibility-host.tsx";
 import { restoreTabs } from "./sessions/reopened-tabs.ts";
 import { App } from "./shell/app.tsx";
+import { TextMenuHost } from "./shell/text-menu.tsx";
 import { CredentialVaultGate } from "./shell/vault-gate/vault-gate.tsx";
 import { ErrorBoundary } from "./shell/window-error-boundary.tsx";
 import { resolveStartupTheme } from "./state/appearance.ts";
@@ -29,11 +30,14 @@ if (query.get("mode") === "update-monitor") {
   restoreTabs();
   await loadTexts();
   page.render(
-    <ErrorBoundary>
-      <CredentialVaultGate>
-        <ModalAccessibilityHost />
-        <App />
-      </CredentialVaultGate>
-    </ErrorBoundary>,
+    <>
+      <ErrorBoundary>
+        <CredentialVaultGate>
+          <ModalAccessibilityHost />
+          <App />
+        </CredentialVaultGate>
+      </ErrorBoundary>
+      <TextMenuHost />
+    </>,
   );
 }

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { readFileSync } from "node:fs";
 import test, { type TestContext } from "node:test";
+import type { Locator } from "playwright-core";
 import { startApplication } from "./support/browser.ts";
 import { type Tree, writeTree } from "./support/remote-tree.ts";
 import { startSshServer } from "./support/ssh-server.ts";
@@ -64,6 +65,37 @@ test("an edit outlasts a hidden panel, a lost link and every close, and is saved
   assert.equal(readFileSync(`${root}/app.conf`, "utf8"), "port=8080\r\nhost=a\r\nmode=dev\r\n");
   await page.keyboard.press("Control+w");
   await page.locator(".file-list").waitFor();
+});
+
+test("a right-click offers Cut, Copy and Paste where there is text, and never the browser's menu", async (t) => {
+  const { root, page, open } = await browse(t, { "app.conf": "a\nb\n" });
+  const choose = async (place: Locator, name: string) => {
+    await place.click({ button: "right" });
+    await page.getByRole("menuitem", { name }).click();
+  };
+  await open("app.conf");
+  await page.locator(".cm-focused").waitFor();
+  await page.keyboard.press("Control+a");
+  const editor = page.getByRole("textbox", { name: "app.conf" });
+  await choose(editor.getByText("a"), "剪切");
+  await editor.getByText("a").waitFor({ state: "detached" });
+  await page.keyboard.type("#");
+  await choose(editor, "粘贴");
+  await editor.getByText("#a").waitFor();
+  await page.keyboard.press("Control+s");
+  await waitUntil(() => readFileSync(`${root}/app.conf`, "utf8") === "#a\nb\n");
+
+  // This field ends when it loses the focus.
+  await page.getByRole("button", { name: "路径", exact: true }).click();
+  const field = page.getByRole("textbox", { name: "路径" });
+  await field.clear();
+  await choose(field, "粘贴");
+  await waitUntil(async () => (await field.inputValue()) === "a b");
+
+  const isLeftToBrowser = await page.evaluate(() =>
+    document.body.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, cancelable: true })),
+  );
+  assert.equal(isLeftToBrowser, false);
 });
 
 test("the error screen asks before its reload or a quit loses an edit, and can save it", async (t) => {

@@ -117,7 +117,7 @@ export const openPort: OpenPort = (calls, desktop, receiverName, hasSystemFrame,
   };
   // What follows takes what the page leaves. The page's own listeners come first, however late they were added: each
   // event moves this one to the end.
-  const listenLast = <Name extends "keydown" | "dragover" | "drop">(
+  const listenLast = <Name extends "keydown" | "contextmenu" | "dragover" | "drop">(
     name: Name,
     listener: (event: WindowEventMap[Name]) => void,
   ) => {
@@ -136,6 +136,8 @@ export const openPort: OpenPort = (calls, desktop, receiverName, hasSystemFrame,
   };
   listenLast("dragover", refuse);
   listenLast("drop", refuse);
+  // The browser's own menu offers to leave, reload and inspect the page.
+  listenLast("contextmenu", (event) => event.preventDefault());
 
   // The browser carries out what the page leaves of its keys: reload, print, save, find, zoom, history, new windows.
   const isApple = navigator.platform.startsWith("Mac");

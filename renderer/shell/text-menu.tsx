@@ -1,0 +1,89 @@
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { ContextMenu, ContextMenuItem, keepInsideWindow } from "../kit/context-menu.tsx";
+import { logFailure } from "../state/page-log.ts";
+import { useText } from "../texts/index.ts";
+
+interface TextMenuState {
+  position: { left: number; top: number };
+  canCopy: boolean;
+  canEdit: boolean;
+}
+
+/** Cut, Copy and Paste for a field, an editor or selected text that has no menu of its own. Rendered once per window. */
+export function TextMenuHost() {
+  const [menu, setMenu] = useState<TextMenuState | null>(null);
+  useEffect(() => {
+    const open = (event: MouseEvent) => setMenu(event.defaultPrevented ? null : menuFor(event));
+    window.addEventListener("contextmenu", open);
+    return () => window.removeEventListener("contextmenu", open);
+  }, []);
+  return menu && <TextMenu {...menu} onClose={() => setMenu(null)} />;
+}
+
+function menuFor({ target, clientX: left, clientY: top }: MouseEvent): TextMenuState | null {
+  if (!(target instanceof Element)) return null;
+  const selection = document.getSelection();
+  const field = target.closest("input:read-write, textarea:read-write, [contenteditable='true']");
+  const canEdit = field?.matches(":focus:not([aria-readonly='true'])") ?? false;
+  const isOnSelection = target.matches(":focus") || selection?.containsNode(target, true) === true;
+  const canCopy = isOnSelection && `${selection}` !== "" && !target.matches("[type='password']");
+  return canEdit || canCopy ? { position: { left, top }, canCopy, canEdit } : null;
+}
+
+/** It never takes the focus: the text would lose its selection, and some fields end when they are left. */
+function TextMenu({ position, canCopy, canEdit, onClose }: TextMenuState & { onClose(): void }) {
+  const t = useText();
+  const element = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    if (element.current) keepInsideWindow(element.current);
+  });
+  useEffect(() => {
+    const keepToMenu = (event: Event) => {
+      event.preventDefault();
+      event.stopPropagation();
+    };
+    const press = (event: MouseEvent) =>
+      element.current?.contains(event.target as Node) ? keepToMenu(event) : onClose();
+    const type = (event: KeyboardEvent) => {
+      if (event.key === "Escape") keepToMenu(event);
+      onClose();
+    };
+    const listeners = new AbortController();
+    const options = { capture: true, signal: listeners.signal };
+    window.addEventListener("mousedown", press, options);
+    window.addEventListener("keydown", type, options);
+    window.addEventListener("focusout", onClose, options);
+    return () => listeners.abort();
+  }, [onClose]);
+
+  const closeAfter = (action: () => unknown) => () => {
+    void action();
+    onClose();
+  };
+  return (
+    <ContextMenu ref={element} autoFocus={false} style={position} onClose={onClose}>
+      <ContextMenuItem disabled={!canCopy || !canEdit} onClick={closeAfter(() => document.execCommand("cut"))}>
+        {t("sftp.cutAction")}
+      </ContextMenuItem>
+      <ContextMenuItem disabled={!canCopy} onClick={closeAfter(() => document.execCommand("copy"))}>
+        {t("sftp.copy")}
+      </ContextMenuItem>
+      <ContextMenuItem disabled={!canEdit} onClick={closeAfter(paste)}>
+        {t("terminal.paste")}
+      </ContextMenuItem>
+    </ContextMenu>
+  );
+}
+
+/** A page may not run the browser's own paste. An editor takes the event; a plain field leaves it, and is typed into. */
+async function paste(): Promise<void> {
+  const field = document.activeElement;
+  const text = await window.zyravik.system.clipboardRead().catch((error) => logFailure("paste", error));
+  if (!text || field !== document.activeElement) return;
+  const clipboardData = new DataTransfer();
+  clipboardData.setData("text/plain", text);
+  const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+  if (!field?.dispatchEvent(event)) return;
+  // As in the browser's paste, the line break at the end of a copied password does not become a blank.
+  document.execCommand("insertText", false, field.matches("input") ? text.replace(/[\r\n]+$/, "") : text);
+}
