@@ -35,8 +35,19 @@ test("a text that would not survive the save is refused, with its line", () => {
   assert.throws(() => encodeRemoteDocument("中", "Latin-1", "none", "LF"), /无法用 Latin-1/);
   for (const damaged of ["61 ff", "efbbbf 61 ff", "fffe 6100 62"].map(hex)) {
     const { content } = decodeRemoteDocument(damaged);
-    assert.throws(() => assertNoUndecodedBytes(content, damaged), /无法解码的字节/);
-    assertNoUndecodedBytes(content.replace("\uFFFD", "mended"), damaged);
+    for (const savedAs of ["UTF-8", "UTF-16LE", "GB18030"] as const) {
+      assert.throws(() => assertNoUndecodedBytes(content, damaged, { savedAs }), /无法解码的字节/);
+      assertNoUndecodedBytes(content.replace("\uFFFD", "mended"), damaged, { savedAs });
+    }
   }
-  assertNoUndecodedBytes("\uFFFD as the file has it", Buffer.from("\uFFFD"));
+});
+
+test("a file that holds the replacement character itself can be saved again, unless it was read wrongly", () => {
+  const text = "a \uFFFD and 😀";
+  for (const savedAs of ["UTF-8", "UTF-16LE", "UTF-16BE", "GB18030"] as const) {
+    assertNoUndecodedBytes(`${text}, edited`, encodeRemoteDocument(text, savedAs, "none", "LF"), { savedAs });
+  }
+  const bytes = encodeRemoteDocument(text, "GB18030", "none", "LF");
+  const readAsGbk = decodeRemoteDocument(bytes).content;
+  assert.throws(() => assertNoUndecodedBytes(readAsGbk, bytes, { savedAs: "GB18030" }), /无法解码的字节/);
 });

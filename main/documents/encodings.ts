@@ -45,7 +45,7 @@ export function encodeRemoteDocument(
   lineEnding: LineEnding,
 ): Buffer {
   const content = text.replace(/\r\n?|\n/g, LINE_BREAKS[lineEnding]);
-  const bytes = iconv.encode(content, ENCODING_ALIASES[encoding][0]);
+  const bytes = encode(content, encoding);
   const readBack = decode(bytes, encoding);
   if (readBack !== content) throw unencodableError(content, readBack, encoding);
   const mark = BYTE_ORDER_MARKS.find((mark) => mark.bom === bom && mark.encoding === encoding);
@@ -53,15 +53,25 @@ export function encodeRemoteDocument(
 }
 
 /** Fails when saving `text` would write replacement characters over bytes of `original` that did not decode. */
-export function assertNoUndecodedBytes(text: string, original: Buffer, hint?: string): void {
+export function assertNoUndecodedBytes(
+  text: string,
+  original: Buffer,
+  { savedAs, hint }: { savedAs: RemoteDocumentEncoding; hint?: string },
+): void {
   const index = text.indexOf(REPLACEMENT_CHARACTER);
   if (index < 0) return;
-  const { encoding, content: body } = detectEncoding(original, hint);
+  const { bom, encoding, content: body } = detectEncoding(original, hint);
   const decoded = decode(body, encoding);
   // A file may also hold the character itself, and then it comes back as the same bytes.
-  if (decoded.includes(REPLACEMENT_CHARACTER) && !iconv.encode(decoded, ENCODING_ALIASES[encoding][0]).equals(body)) {
-    throw undecodedError(text, index);
-  }
+  if (!decoded.includes(REPLACEMENT_CHARACTER) || encode(decoded, encoding).equals(body)) return;
+  // After an earlier save the file may be in an encoding that nothing in its bytes tells.
+  if (bom === "none" && countOf(REPLACEMENT_CHARACTER, text) <= countOwnReplacementCharacters(body, savedAs)) return;
+  throw undecodedError(text, index);
+}
+
+function countOwnReplacementCharacters(bytes: Buffer, encoding: RemoteDocumentEncoding): number {
+  const decoded = decode(bytes, encoding);
+  return encode(decoded, encoding).equals(bytes) ? countOf(REPLACEMENT_CHARACTER, decoded) : 0;
 }
 
 export function detectLineEnding(text: string): LineEnding {
@@ -85,6 +95,9 @@ function normalizeRemoteDocumentEncoding(hint = ""): RemoteDocumentEncoding {
   const encodings = Object.keys(ENCODING_ALIASES) as RemoteDocumentEncoding[];
   return encodings.find((encoding) => ENCODING_ALIASES[encoding].includes(alias)) ?? "UTF-8";
 }
+
+const encode = (text: string, encoding: RemoteDocumentEncoding): Buffer =>
+  iconv.encode(text, ENCODING_ALIASES[encoding][0]);
 
 function decode(bytes: Buffer, encoding: RemoteDocumentEncoding): string {
   // iconv-lite would drop the odd last byte of UTF-16 without a trace.

@@ -28,7 +28,8 @@ export async function writeDocument(
   const bytes = encodeRemoteDocument(content, encoding, bom, lineEnding);
   return writeRemoteBufferAtomically(sessionId, path, bytes, async () => {
     if (!expectedVersion) return;
-    assertNoUndecodedBytes(content, await readUnchanged(sessionId, path, expectedVersion), encodingOf(sessionId));
+    const original = await readUnchanged(sessionId, path, expectedVersion);
+    assertNoUndecodedBytes(content, original, { savedAs: encoding, hint: encodingOf(sessionId) });
   });
 }
 
