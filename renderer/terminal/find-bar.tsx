@@ -1,8 +1,8 @@
 import type { Terminal } from "@xterm/xterm";
-import { ArrowDown, ArrowUp, CaseSensitive, Regex, X } from "lucide-react";
+import { CaseSensitive, Regex } from "lucide-react";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
-import { Button } from "../kit/button.tsx";
 import { useImeCompositionGuard } from "../kit/composition.ts";
+import { FindButton, FindOption } from "../kit/find-buttons.tsx";
 import { TextInput } from "../kit/text-input.tsx";
 import { useAppStore } from "../state/app-store.ts";
 import { useText } from "../texts/index.ts";
@@ -69,65 +69,20 @@ export function FindBar({ sessionId }: { sessionId: string }) {
         }}
         onKeyDown={handleKey}
       />
-      <Toggle
-        icon={<CaseSensitive />}
+      <FindOption
+        icon={CaseSensitive}
         label={t("findBar.caseSensitive")}
         isOn={caseSensitive}
         onSet={setCaseSensitive}
       />
-      <Toggle icon={<Regex />} label={t("findBar.regex")} isOn={regex} onSet={setRegex} />
-      <Button
-        size="compact"
-        iconOnly
-        icon={<ArrowUp />}
-        tooltip={t("findBar.previous")}
-        aria-label={t("findBar.previousShort")}
-        disabled={!text}
-        onClick={() => find("findPrevious")}
-      />
-      <Button
-        size="compact"
-        iconOnly
-        icon={<ArrowDown />}
-        tooltip={t("findBar.next")}
-        aria-label={t("findBar.nextShort")}
-        disabled={!text}
-        onClick={() => find("findNext")}
-      />
+      <FindOption icon={Regex} label={t("findBar.regex")} isOn={regex} onSet={setRegex} />
+      <FindButton action="previous" disabled={!text} onClick={() => find("findPrevious")} />
+      <FindButton action="next" disabled={!text} onClick={() => find("findNext")} />
       <output className="find-bar__result">
         {isFound !== undefined && t(isFound ? "findBar.found" : "findBar.noResult")}
       </output>
-      <Button
-        size="compact"
-        iconOnly
-        icon={<X />}
-        tooltip={t("findBar.close")}
-        aria-label={t("findBar.closeShort")}
-        onClick={closeFindBar}
-      />
+      <FindButton action="close" onClick={closeFindBar} />
     </search>
-  );
-}
-
-interface ToggleProps {
-  icon: React.ReactNode;
-  label: string;
-  isOn: boolean;
-  onSet(isOn: boolean): void;
-}
-
-function Toggle({ icon, label, isOn, onSet }: ToggleProps) {
-  return (
-    <Button
-      size="compact"
-      variant={isOn ? "primary" : "ghost"}
-      iconOnly
-      icon={icon}
-      tooltip={label}
-      aria-label={label}
-      aria-pressed={isOn}
-      onClick={() => onSet(!isOn)}
-    />
   );
 }
 

@@ -9,23 +9,19 @@ import {
   setSearchQuery,
 } from "@codemirror/search";
 import { type Command, runScopeHandlers } from "@codemirror/view";
-import { ArrowDown, ArrowUp, CaseSensitive, Regex, WholeWord, X } from "lucide-react";
+import { CaseSensitive, Regex, WholeWord } from "lucide-react";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { useText } from "../../texts/index.ts";
 import { Button } from "../button.tsx";
 import { useImeCompositionGuard } from "../composition.ts";
+import { FindButton, FindOption } from "../find-buttons.tsx";
 import { TextInput } from "../text-input.tsx";
 import type { FindRequest } from "./find.ts";
 
 const OPTIONS = [
-  { option: "caseSensitive", Icon: CaseSensitive, label: "findBar.caseSensitive" },
-  { option: "wholeWord", Icon: WholeWord, label: "sftp.matchWholeWord" },
-  { option: "regexp", Icon: Regex, label: "sftp.regex" },
-] as const;
-
-const MOVES = [
-  { command: findPrevious, Icon: ArrowUp, tooltip: "findBar.previous", label: "findBar.previousShort" },
-  { command: findNext, Icon: ArrowDown, tooltip: "findBar.next", label: "findBar.nextShort" },
+  { option: "caseSensitive", icon: CaseSensitive, label: "findBar.caseSensitive" },
+  { option: "wholeWord", icon: WholeWord, label: "sftp.matchWholeWord" },
+  { option: "regexp", icon: Regex, label: "sftp.regex" },
 ] as const;
 
 export function FindPanel({ request, readOnly }: { request: FindRequest; readOnly: boolean }) {
@@ -88,31 +84,17 @@ export function FindPanel({ request, readOnly }: { request: FindRequest; readOnl
           onKeyDown={onEnter(replaceNext, replaceNext)}
         />
       )}
-      {OPTIONS.map(({ option, Icon, label }) => (
-        <Button
+      {OPTIONS.map(({ option, icon, label }) => (
+        <FindOption
           key={option}
-          size="compact"
-          iconOnly
-          icon={<Icon />}
-          variant={query[option] ? "primary" : "ghost"}
-          tooltip={t(label)}
-          aria-label={t(label)}
-          aria-pressed={query[option]}
-          onClick={() => change({ [option]: !query[option] })}
+          icon={icon}
+          label={t(label)}
+          isOn={query[option]}
+          onSet={(isOn) => change({ [option]: isOn })}
         />
       ))}
-      {MOVES.map(({ command, Icon, tooltip, label }) => (
-        <Button
-          key={label}
-          size="compact"
-          iconOnly
-          icon={<Icon />}
-          tooltip={t(tooltip)}
-          aria-label={t(label)}
-          disabled={!query.valid}
-          onClick={() => run(command)}
-        />
-      ))}
+      <FindButton action="previous" disabled={!query.valid} onClick={() => run(findPrevious)} />
+      <FindButton action="next" disabled={!query.valid} onClick={() => run(findNext)} />
       {withReplace && (
         <>
           <Button size="compact" disabled={readOnly || !query.valid} onClick={() => run(replaceNext)}>
@@ -124,14 +106,7 @@ export function FindPanel({ request, readOnly }: { request: FindRequest; readOnl
         </>
       )}
       <output>{hasNoResult && t("findBar.noResult")}</output>
-      <Button
-        size="compact"
-        iconOnly
-        icon={<X />}
-        tooltip={t("findBar.close")}
-        aria-label={t("findBar.closeShort")}
-        onClick={() => closeSearchPanel(view)}
-      />
+      <FindButton action="close" onClick={() => closeSearchPanel(view)} />
     </search>
   );
 }
