@@ -138,3 +138,28 @@ test("a typed path is submitted once, and a long one folds from the left", async
   await page.getByRole("button", { name: "Bookmark", exact: true }).click();
   await waitUntil(() => Object.values(core.settings.sftp.bookmarks ?? {}).join() === directories[0]);
 });
+
+test("the tree keeps a new directory in view, and what has gone is not downloaded", async (t) => {
+  const paths = Array.from({ length: 60 }, (_, index) => `/root/old-${index}/`);
+  const { core, page, press } = await openPanel(t, paths);
+  await item(page, "/root/old-0").waitFor();
+  serveListings(core, ["/root/", ...paths, "/root/young/", "/root/young/file"]);
+  await page.getByRole("button", { name: "Path", exact: true }).click();
+  await page.getByRole("textbox", { name: "Path" }).fill("/root/young");
+  await press("Enter");
+  const tree = page.getByRole("tree");
+  const isInView = async () => {
+    const [row, box] = await Promise.all([tree.getByText("young").boundingBox(), tree.boundingBox()]);
+    return row && box && row.y >= box.y && row.y + row.height <= box.y + box.height;
+  };
+  await waitUntil(isInView);
+  await tree.evaluate(({ style }) => style.setProperty("height", "60px"));
+  await waitUntil(isInView);
+
+  const download = (disabled: boolean) => page.getByRole("button", { name: "Download selected", disabled }).waitFor();
+  await item(page, "/root/young/file").click();
+  await download(false);
+  serveListings(core, ["/root/", "/root/young/"]);
+  await press("F5");
+  await download(true);
+});

@@ -155,7 +155,7 @@ onLinkLost(abortLoads);
 onSessionReleased(abortLoads);
 
 /** Lists a directory in one request, for the tree. A failure leaves the node without children. */
-async function listForTree(sessionId: string, path: string): Promise<void> {
+export async function listForTree(sessionId: string, path: string): Promise<void> {
   const isStale = watchEpoch(sessionId);
   try {
     const listing = await window.zyravik.sftp.listDir(sessionId, path);

@@ -2,7 +2,7 @@ import { withMember } from "../state/map-updates.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { getActiveSessionId, getCurrentPath } from "./active-session.ts";
 import { hasCompleteListing } from "./listings.ts";
-import { ensureTreeEntry, loadDirectory } from "./load-directory.ts";
+import { ensureTreeEntry, listForTree, loadDirectory } from "./load-directory.ts";
 import { watchEpoch } from "./load-store.ts";
 import { getParentPath, getSftpAncestorPaths } from "./paths.ts";
 import { clearTree, getTree, setExpanded, updateTree } from "./tree-store.ts";
@@ -27,8 +27,21 @@ export async function goUp(): Promise<void> {
 async function revealInTree(sessionId: string, path: string): Promise<void> {
   const ancestors = getSftpAncestorPaths(path);
   updateTree(sessionId, ({ expandedDirs }) => ({ expandedDirs: new Set([...expandedDirs, ...ancestors]) }));
-  await Promise.all(ancestors.map((ancestor) => ensureTreeEntry(sessionId, ancestor)));
+  const listAncestor = (ancestor: string, index: number) =>
+    isMissingFromCache(sessionId, ancestor, ancestors[index + 1] ?? path)
+      ? listForTree(sessionId, ancestor)
+      : ensureTreeEntry(sessionId, ancestor);
+  await Promise.all(ancestors.map(listAncestor));
 }
+
+/** As after `mkdir` and `cd` in the terminal: the directory was made after its parent had been listed. */
+const isMissingFromCache = (sessionId: string, parent: string, child: string): boolean =>
+  child !== parent &&
+  hasCompleteListing(sessionId, parent) &&
+  !useSftpStore
+    .getState()
+    .getFiles(sessionId, parent)
+    .some(({ path }) => path === child);
 
 /** The server has changed behind the cache, so none of it is trusted any longer. */
 async function leaveMissingDirectory(sessionId: string, path: string): Promise<void> {

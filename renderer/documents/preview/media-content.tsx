@@ -10,13 +10,13 @@ export function MediaContent({ preview }: { preview: Preview }) {
   const kind = previewKindOf(name);
   const address = streamAddress(preview);
   return (
-    <div key={address} className={`preview-media preview-media--${kind}`}>
+    <div key={address} className={`preview-media preview-media--${kind}`} data-tooltip-boundary>
       {kind === "image" && <Picture address={address} name={name} />}
       {kind === "video" && <Player element="video" address={address} />}
       {kind === "audio" && (
         <>
           <Music aria-hidden="true" />
-          <span>{name}</span>
+          <span className="preview-name">{name}</span>
           <Player element="audio" address={address} />
         </>
       )}

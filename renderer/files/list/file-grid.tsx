@@ -1,6 +1,7 @@
 import { memo } from "react";
 import { createPortal } from "react-dom";
 import type { RemoteFileEntry } from "../../../bridge/records/transfers.ts";
+import { keepInsideWindow } from "../../kit/context-menu.tsx";
 import { useText } from "../../texts/index.ts";
 import { hideGridTooltip, usePanelStore } from "../panel-store.ts";
 import { RenameField } from "../rename-field.tsx";
@@ -67,6 +68,11 @@ function showGridTooltip(entry: RemoteFileEntry, cell: HTMLElement): void {
   usePanelStore.setState({ gridTooltip: { entry, x, y } });
 }
 
+/** A long name makes the card higher. */
+function fitCard(card: HTMLElement | null): void {
+  if (card) keepInsideWindow(card);
+}
+
 function HoverCard({ entries }: Pick<DrawnEntries, "entries">) {
   const t = useText();
   const card = usePanelStore((state) => (state.inlineRename ? null : state.gridTooltip));
@@ -74,7 +80,7 @@ function HoverCard({ entries }: Pick<DrawnEntries, "entries">) {
   if (!card || !entries.some(({ entry }) => entry === card.entry)) return null;
   const { entry, x, y } = card;
   return createPortal(
-    <div role="tooltip" className="file-hover-card" style={{ left: x, top: y }}>
+    <div key={entry.path} ref={fitCard} role="tooltip" className="file-hover-card" style={{ left: x, top: y }}>
       <p>{`${t("sftp.propName")}: ${entry.name}`}</p>
       <p>{`${t("sftp.propPermissions")}: ${entry.permissions}`}</p>
       <p>{`${t("sftp.propSize")}: ${entry.type === "directory" ? "-" : entry.sizeFormatted}`}</p>

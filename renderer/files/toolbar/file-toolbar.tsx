@@ -6,6 +6,7 @@ import { useConnectionStore } from "../../state/connection-store.ts";
 import { useText } from "../../texts/index.ts";
 import { commands } from "../commands.ts";
 import { usePanelStore } from "../panel-store.ts";
+import { getSelection, useSortedFiles } from "../shown-files.ts";
 import { BookmarkButtons } from "./bookmark-buttons.tsx";
 import { ColumnMenu } from "./column-menu.tsx";
 import { PathBox } from "./path-box.tsx";
@@ -17,7 +18,6 @@ export function FileToolbar({ sessionId }: { sessionId: string }) {
   const path = useCurrentPath(sessionId);
   const isConnected = useConnectionStore(({ sessions }) => sessions.get(sessionId)?.status === "connected");
   const connectionId = useConnectionStore(({ sessions }) => sessions.get(sessionId)?.connectionId);
-  const selection = useSelectedPaths(sessionId);
   const isGrid = usePanelStore((state) => state.viewMode === "grid");
   return (
     <WorkbenchToolbar
@@ -42,13 +42,7 @@ export function FileToolbar({ sessionId }: { sessionId: string }) {
         tooltip={t("sftp.uploadFolderTooltip")}
         onClick={() => commands.uploadFolder(path)}
       />
-      <Button
-        iconOnly
-        icon={<Download />}
-        tooltip={t("sftp.downloadSelectedTooltip")}
-        disabled={selection.every((selected) => selected === "/")}
-        onClick={() => commands.download(selection)}
-      />
+      <DownloadButton sessionId={sessionId} />
       <Button
         iconOnly
         icon={isGrid ? <List /> : <LayoutGrid />}
@@ -57,5 +51,21 @@ export function FileToolbar({ sessionId }: { sessionId: string }) {
       />
       <ColumnMenu isShown={!isGrid} />
     </WorkbenchToolbar>
+  );
+}
+
+/** For those selected entries that the list still shows. */
+function DownloadButton({ sessionId }: { sessionId: string }) {
+  const t = useText();
+  const selected = new Set(useSelectedPaths(sessionId));
+  const files = useSortedFiles(sessionId);
+  return (
+    <Button
+      iconOnly
+      icon={<Download />}
+      tooltip={t("sftp.downloadSelectedTooltip")}
+      disabled={selected.size === 0 || !files.some(({ path }) => selected.has(path))}
+      onClick={() => commands.download(getSelection())}
+    />
   );
 }

@@ -39,8 +39,13 @@ export function DirectoryTree({ sessionId }: { sessionId: string }) {
   const { viewport, reveal } = useScroller(scroller);
   const offset = Math.min(viewport.scrollOffset, (rows.length - 1) * ROW_HEIGHT_PX);
   const range = useVirtualList(rows.length, ROW_HEIGHT_PX, viewport.height, offset, OVERSCAN_ROWS);
-  // With a row to spare, since a long name among the new rows brings a scroll bar.
-  const revealRow = (index: number) => reveal(index * ROW_HEIGHT_PX, (index + 2) * ROW_HEIGHT_PX + PADDING_PX);
+  const revealRow = useCallback(
+    (index: number, spareRows: number) => {
+      const top = PADDING_PX + index * ROW_HEIGHT_PX;
+      reveal(index === 0 ? 0 : top, top + (1 + spareRows) * ROW_HEIGHT_PX);
+    },
+    [reveal],
+  );
   useKeptFocus(scroller);
 
   const [treeActivePath, setTreeActivePath] = useState(currentPath);
@@ -53,15 +58,18 @@ export function DirectoryTree({ sessionId }: { sessionId: string }) {
   const isActiveDrawn = activeIndex >= range.startIndex && activeIndex < range.endIndex;
   const tabStopIndex = isActiveDrawn ? activeIndex : Math.ceil(offset / ROW_HEIGHT_PX);
 
-  // The current directory is scrolled to once, as soon as its ancestors are listed.
-  const revealedPath = useRef<string>(null);
+  // The current directory is kept in view while listings arrive and the panel is resized, until the user takes over.
+  const isFollowing = useRef(true);
+  const stopFollowing = () => {
+    isFollowing.current = false;
+  };
+  const currentIndex = useMemo(() => indexOf(currentPath), [indexOf, currentPath]);
+  const followedPath = useRef(currentPath);
   useLayoutEffect(() => {
-    if (revealedPath.current === currentPath || viewport.height === 0) return;
-    const index = indexOf(currentPath);
-    if (index < 0) return;
-    revealedPath.current = currentPath;
-    revealRow(index);
-  });
+    isFollowing.current ||= followedPath.current !== currentPath;
+    followedPath.current = currentPath;
+    if (isFollowing.current && currentIndex >= 0 && viewport.height > 0) revealRow(currentIndex, 0);
+  }, [currentPath, currentIndex, viewport.height, revealRow]);
 
   const toggle = useCallback(
     (path: string) => {
@@ -77,7 +85,8 @@ export function DirectoryTree({ sessionId }: { sessionId: string }) {
     if (!row) return;
     flushSync(() => {
       setTreeActivePath(row.entry.path);
-      revealRow(index);
+      // With a row to spare, since a long name among the new rows brings a scroll bar.
+      revealRow(index, 1);
     });
     focusTabStop(scroller.current);
   };
@@ -113,6 +122,9 @@ export function DirectoryTree({ sessionId }: { sessionId: string }) {
       tabIndex={-1}
       aria-label={t("sftp.remoteFileTree")}
       onKeyDown={handleTreeItemKeyDown}
+      onKeyDownCapture={stopFollowing}
+      onPointerDown={stopFollowing}
+      onWheel={stopFollowing}
     >
       <div
         className="directory-tree__items"

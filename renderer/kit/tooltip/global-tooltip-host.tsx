@@ -62,9 +62,10 @@ function showTooltipsOnDemand(setVisible: (tooltip: ActiveTooltip | null) => voi
     if (!content) return;
     // With the attribute in place the browser would show a second tooltip of its own.
     if (title) anchor.removeAttribute("title");
-    const tooltip = { anchor, content, title };
-    active = tooltip;
-    timer = setTimeout(() => setVisible(tooltip), TOOLTIP_DELAY_MS);
+    active = { anchor, content, title };
+    // A button that was just pressed may have become another meanwhile, as Pause becomes Resume.
+    const showNewest = () => setVisible({ anchor, content: anchor.getAttribute("data-tooltip") || content });
+    timer = setTimeout(showNewest, TOOLTIP_DELAY_MS);
   };
 
   const explain = (target: EventTarget | null) => {

@@ -1,5 +1,5 @@
 import { Download, X } from "lucide-react";
-import { type KeyboardEvent, useDeferredValue, useEffect, useRef } from "react";
+import { type FocusEvent, type KeyboardEvent, useDeferredValue, useEffect, useRef } from "react";
 import { flushSync } from "react-dom";
 import { Button } from "../../kit/button.tsx";
 import { SegmentedControl } from "../../kit/segmented-control.tsx";
@@ -14,6 +14,9 @@ import { TransferList } from "./transfer-list.tsx";
 import "./transfer-panel.css";
 
 const setOpen = (isOpen: boolean) => usePopoverStore.setState({ isOpen });
+
+const focusFilter = (container: HTMLElement | null) =>
+  container?.querySelector<HTMLElement>('.ui-segmented [aria-pressed="true"]')?.focus();
 
 /** The title bar's button with the list of transfers below it. Opening by itself, the list leaves the focus alone. */
 export function TransferPanel() {
@@ -39,7 +42,7 @@ export function TransferPanel() {
 
   function toggle(): void {
     flushSync(() => setOpen(!isOpen));
-    root.current?.querySelector<HTMLElement>('.ui-segmented [aria-pressed="true"]')?.focus();
+    focusFilter(root.current);
   }
 
   function close(): void {
@@ -76,8 +79,26 @@ function TransferPopover({ onClose }: { onClose(): void }) {
   // Typing comes first, however many rows change.
   const groups = rowsByFilter(useDeferredValue(useSftpStore((state) => state.transfers)));
   const closeOnEscape = (event: KeyboardEvent) => event.key === "Escape" && onClose();
+  const element = useRef<HTMLDivElement>(null);
+  // A button goes with its row, or with what it was for; the keyboard then goes on at the filters.
+  const focused = useRef<Element>(null);
+  useEffect(() => {
+    if (focused.current?.isConnected !== false) return;
+    focused.current = null;
+    if (document.activeElement === document.body) focusFilter(element.current);
+  });
+  const rememberFocus = ({ target }: FocusEvent) => {
+    focused.current = target;
+  };
   return (
-    <div role="dialog" aria-label={t("transferPanel.records")} className="transfer-popover" onKeyDown={closeOnEscape}>
+    <div
+      ref={element}
+      onFocus={rememberFocus}
+      role="dialog"
+      aria-label={t("transferPanel.records")}
+      className="transfer-popover"
+      onKeyDown={closeOnEscape}
+    >
       <header className="transfer-popover__header">
         <h2>{t("transferPanel.title")}</h2>
         <TransferRateControl />
