@@ -123,10 +123,17 @@ test("a tab's menu renames, clones and reconnects its session, and tells what fa
     await tab(page, name).click({ button: "right" });
     await page.getByRole("menuitem", { name: item }).click();
   };
+  await page.locator(".xterm.focus").waitFor();
   await choose("one", "Rename");
   await page.getByPlaceholder("Enter a new tab name:").fill("  shop  ");
-  await page.keyboard.press("Enter");
+  await page.keyboard.down("Enter");
   await tab(page, "shop").waitFor();
+  // The terminal gets the focus back, but neither the rest of that key press nor its repeats.
+  await page.locator(".xterm.focus").waitFor();
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("x");
+  await waitUntil(() => core.callsOf("ssh:write").length > 0);
+  assert.deepEqual(core.callsOf("ssh:write"), [["one", "x"]]);
   await choose("shop", "Rename");
   await page.getByPlaceholder("Enter a new tab name:").fill("  ");
   await page.keyboard.press("Enter");

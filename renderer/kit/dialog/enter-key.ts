@@ -5,16 +5,17 @@
  */
 export function guardEnterKey(): () => void {
   let pressedOn: EventTarget | null = null;
-  const begin = (event: KeyboardEvent) => {
-    if (!event.repeat) pressedOn = event.target;
+  const guard = (event: KeyboardEvent) => {
+    if (event.type === "keydown" && !event.repeat) pressedOn = event.target;
+    if (event.key !== "Enter" || event.target === pressedOn) return;
+    event.preventDefault();
+    // A terminal takes a cancelled key too, and would run what is typed on its line.
+    event.stopPropagation();
   };
-  const handleKeyPress = (event: KeyboardEvent) => {
-    if (event.key === "Enter" && event.target !== pressedOn) event.preventDefault();
-  };
-  document.addEventListener("keydown", begin, true);
-  document.addEventListener("keypress", handleKeyPress, true);
+  document.addEventListener("keydown", guard, true);
+  document.addEventListener("keypress", guard, true);
   return () => {
-    document.removeEventListener("keydown", begin, true);
-    document.removeEventListener("keypress", handleKeyPress, true);
+    document.removeEventListener("keydown", guard, true);
+    document.removeEventListener("keypress", guard, true);
   };
 }
