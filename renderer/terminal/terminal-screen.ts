@@ -10,6 +10,7 @@ import { findSessionTab } from "../state/tabs.ts";
 import { createBell } from "./bell.ts";
 import { copySelection } from "./clipboard.ts";
 import { reduceRendering } from "./drawing.ts";
+import { speedUpPrinting } from "./fast-print.ts";
 import { createGraphicsSwitch, graphics } from "./graphics.ts";
 import { ImeInputDeduper, installImeFallback } from "./ime-input.ts";
 import { createLinkHandler, openLink } from "./links.ts";
@@ -65,6 +66,7 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
   widget.loadAddon(new WebLinksAddon((_event, address) => openLink(address)));
   widget.loadAddon(new Unicode11Addon());
   widget.unicode.activeVersion = "11";
+  speedUpPrinting(widget);
 
   const output = createTerminalWriteScheduler(limitOutput(widget));
   const { write, capture } = createTerminalRecorder(widget, output);
