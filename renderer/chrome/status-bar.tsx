@@ -151,7 +151,7 @@ function SessionSummary() {
   const { session, connectedCount } = useConnectionStore(useShallow(selectSummary));
   return (
     <>
-      <span>{t("statusBar.sessionCount", { count: connectedCount })}</span>
+      <span className="status-bar__count">{t("statusBar.sessionCount", { count: connectedCount })}</span>
       {session && (
         <SessionTimer
           key={session.id}

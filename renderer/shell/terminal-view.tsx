@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { CommandInput } from "../command-bar/command-input.tsx";
+import { PanelProgress } from "../kit/progress.tsx";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { isDetachedWindow } from "../state/window-kind.ts";
@@ -22,7 +23,7 @@ export function TerminalView({ terminalVisible }: { terminalVisible: boolean }) 
   const hasTabs = tabs.length > 0;
 
   useEffect(() => {
-    // A detached window closes with its last tab.
+    // A detached window without tabs is waiting for its first one, or closing after its last.
     if (!hasTabs && !isDetachedWindow) useConnectionStore.getState().ensureEmptyTab();
   }, [hasTabs]);
 
@@ -39,6 +40,7 @@ export function TerminalView({ terminalVisible }: { terminalVisible: boolean }) 
               <Terminal sessionId={sessionId} isCurrentTab={id === activeTabId} />
             </div>
           ))}
+          {!hasTabs && isDetachedWindow && <PanelProgress />}
           {activeTab?.kind === "empty" && <ConnectionHistoryView key={activeTab.id} />}
         </div>
         {activeSessionId && <CommandInput key={activeSessionId} sessionId={activeSessionId} />}
