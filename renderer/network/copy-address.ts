@@ -2,14 +2,20 @@ import { errorMessage } from "../state/error-message.ts";
 import { notify } from "../state/notify.ts";
 import { t } from "../texts/index.ts";
 
-const COPIED = { pingMonitor: "pingMonitor.addressCopied", ipDetail: "ipDetail.ipCopied" } as const;
+/** For each place, its text of success and the namespace of its texts of failure. */
+const NOTICES = {
+  monitor: ["monitor.ipCopied", "ipDetail"],
+  ipDetail: ["ipDetail.ipCopied", "ipDetail"],
+  pingMonitor: ["pingMonitor.addressCopied", "pingMonitor"],
+} as const;
 
-/** Says how it went in the words of the dialog that asks. */
-export async function copyAddress(address: string, dialog: keyof typeof COPIED): Promise<void> {
+/** Says how it went in the words of the place that asks. */
+export async function copyAddress(address: string, place: keyof typeof NOTICES): Promise<void> {
+  const [copied, texts] = NOTICES[place];
   try {
     await window.zyravik.system.clipboardWrite(address);
-    notify("success", t(COPIED[dialog]));
+    notify("success", t(copied));
   } catch (error) {
-    notify("error", t(`${dialog}.copyFailed`, { message: errorMessage(error) || t(`${dialog}.cannotWriteClipboard`) }));
+    notify("error", t(`${texts}.copyFailed`, { message: errorMessage(error) || t(`${texts}.cannotWriteClipboard`) }));
   }
 }

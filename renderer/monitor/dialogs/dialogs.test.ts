@@ -42,6 +42,17 @@ test("a kill reaches the process that the pointer was on, and one that was never
   assert.match(kills.join("\n"), /^one,exec sh -c 'kill -9 12 &&[^\n]*$/);
 });
 
+test("the process manager knows of a problem from before it was opened, and tries again", async (t) => {
+  const { core, page } = await openTabs(t, { one: "connected" });
+  await page.getByText("Collecting…").first().waitFor();
+  core.emit("monitor:unavailable", "one", "process-silent");
+  await waitForNotice(page, "The process sampling channel");
+  await page.keyboard.press("Control+Shift+P");
+  await page.getByText("Collection channel unavailable").getByRole("button", { name: "Refresh" }).click();
+  await page.getByText("Collecting process data...").waitFor();
+  await waitUntil(() => core.callsOf("monitor:restart").join() === "one");
+});
+
 test("thousands of sockets scroll in a window of rows, and stay when a poll fails", async (t) => {
   const { core, page } = await openTabs(t, { one: "connected" });
   const sockets = Array.from({ length: 2000 }, (_, place) => `ESTAB 0 0 10.0.0.1:${place + 1} 10.0.0.2:9999`);

@@ -1,10 +1,9 @@
 import { memo } from "react";
 import { IpQuickActions } from "../../kit/ip-quick-actions.tsx";
 import { joinClasses } from "../../kit/join-classes.ts";
-import { errorMessage } from "../../state/error-message.ts";
-import { notify } from "../../state/notify.ts";
+import { copyAddress } from "../../network/copy-address.ts";
 import { openDialog } from "../../state/open-dialog.ts";
-import { t, useText } from "../../texts/index.ts";
+import { useText } from "../../texts/index.ts";
 import { keepFromCard } from "./card.tsx";
 
 const IPV4_SHAPE = /^\d{1,3}(\.\d{1,3}){3}$/;
@@ -21,7 +20,7 @@ export const HostRow = memo(function HostRow({ host }: { host: string }) {
         className={joinClasses("monitor-row", !IPV4_SHAPE.test(host) && "may-shrink")}
         disabled={!host}
         data-tooltip={host ? t("monitor.clickToCopyIp") : undefined}
-        onClick={() => void copyHost(host)}
+        onClick={() => void copyAddress(host, "monitor")}
       >
         <span className="monitor-row__label">IP</span>
         <span className="monitor-host__address">{host || "-"}</span>
@@ -34,12 +33,3 @@ export const HostRow = memo(function HostRow({ host }: { host: string }) {
     </div>
   );
 });
-
-async function copyHost(host: string): Promise<void> {
-  try {
-    await window.zyravik.system.clipboardWrite(host);
-    notify("success", t("monitor.ipCopied"));
-  } catch (error) {
-    notify("error", t("ipDetail.copyFailed", { message: errorMessage(error) || t("ipDetail.cannotWriteClipboard") }));
-  }
-}

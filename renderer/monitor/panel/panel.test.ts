@@ -5,6 +5,14 @@ import { waitForNotice } from "../../../tests/support/notices.ts";
 import { openTabs } from "../../../tests/support/open-tabs.ts";
 import { waitUntil } from "../../../tests/support/wait.ts";
 
+test("a long host name leaves each of its quick actions the room to be clicked", async (t) => {
+  const { page } = await openTabs(t, { ["long-name-".repeat(8)]: "connected" });
+  // A trial fails while another element would get the click.
+  for (const name of ["Look up this IP", "Ping this host", "Trace route"]) {
+    await page.getByRole("button", { name, exact: true }).click({ trial: true });
+  }
+});
+
 test("the panel shows the server of the active tab, and says why when it cannot", async (t) => {
   const { core, page } = await openTabs(t, { web: "connected", db: "connected", gone: "disconnected" });
   const panel = page.getByRole("region", { name: "Performance monitor" });

@@ -15,8 +15,6 @@ import "../network.css";
 export function IpDetailDialog({ onClose }: DialogProps) {
   const t = useText();
   const { input, setInput, lookup, search, detectMyIp } = useIpLookup(useAppStore.getState().ipDetailTarget);
-  const named = (name: string) =>
-    ({ iconOnly: true, variant: "secondary", tooltip: name, "aria-label": name }) as const;
   return (
     <DialogShell
       title={t("ipDetail.title")}
@@ -43,9 +41,17 @@ export function IpDetailDialog({ onClose }: DialogProps) {
           spellCheck={false}
           onChange={(event) => setInput(event.target.value)}
         />
-        <Button {...named(t("ipDetail.search"))} type="submit" icon={<Search aria-hidden="true" />} />
         <Button
-          {...named(t("ipDetail.detectMyIp"))}
+          iconOnly
+          variant="secondary"
+          tooltip={t("ipDetail.search")}
+          type="submit"
+          icon={<Search aria-hidden="true" />}
+        />
+        <Button
+          iconOnly
+          variant="secondary"
+          tooltip={t("ipDetail.detectMyIp")}
           icon={<LocateFixed aria-hidden="true" />}
           onClick={() => void detectMyIp()}
         />
@@ -65,4 +71,4 @@ function LookupView(lookup: IpLookup) {
   return <ContentState icon={Globe} title={t("ipDetail.introInput")} detail={t("ipDetail.introDetect")} />;
 }
 
-const Spinner = () => <LoadingSpinner />;
+const Spinner = () => <LoadingSpinner className="ip-detail__spinner" />;

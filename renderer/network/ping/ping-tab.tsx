@@ -1,60 +1,45 @@
 import { Button } from "../../kit/button.tsx";
 import { Needle } from "../../kit/needle.tsx";
-import { Table } from "../../kit/table.tsx";
 import { errorMessage } from "../../state/error-message.ts";
 import { notify } from "../../state/notify.ts";
 import { t, useText } from "../../texts/index.ts";
 import { latencyTone } from "../latency-tone.ts";
-import { RunButtons } from "./run-buttons.tsx";
+import { type RunProps, RunView } from "./run-view.tsx";
 import { computePingStats, csvFileName, isPingSuccess, type PingSample, toCsv } from "./samples.ts";
 import type { PingRun } from "./use-ping-run.ts";
 
 /** The latency at which a bar fills its column. */
 const FULL_BAR_MS = 500;
 
-export function PingTab({ run, target, onStart }: { run: PingRun; target: string; onStart(): void }) {
+export function PingTab(props: RunProps<PingRun>) {
   const t = useText();
-  const { samples, isRunning, stop } = run;
+  const { samples } = props.run;
   return (
-    <>
-      <div className="ping-dialog__actions">
-        <RunButtons
-          startLabel={t(isRunning ? "pingMonitor.pinging" : "pingMonitor.startPing")}
-          canStart={target !== ""}
-          isRunning={isRunning}
-          onStart={onStart}
-          onStop={stop}
-        />
-        <Button variant="secondary" disabled={samples.length === 0} onClick={() => void exportCsv(samples, target)}>
-          {t("pingMonitor.exportCsv")}
-        </Button>
-        <Statistics samples={samples} />
-      </div>
-      <div className="ping-dialog__results">
-        <Table aria-label={t("pingMonitor.pingTab")}>
-          <thead>
-            <tr>
-              <th className="is-number ping-dialog__narrow">Seq</th>
-              <th className="is-number ping-dialog__figure">{t("pingMonitor.colLatency")}</th>
-              <th className="is-number ping-dialog__figure">TTL</th>
-              <th>{t("pingMonitor.colLatencyBar")}</th>
-            </tr>
-          </thead>
-          <tbody>
-            {samples.toReversed().map((sample) => (
-              <SampleRow key={sample.seq} sample={sample} />
-            ))}
-            {samples.length === 0 && (
-              <tr>
-                <td colSpan={4} className="ping-dialog__empty">
-                  {t("pingMonitor.emptyPing")}
-                </td>
-              </tr>
-            )}
-          </tbody>
-        </Table>
-      </div>
-    </>
+    <RunView
+      {...props}
+      kind="ping"
+      actions={
+        <>
+          <Button
+            variant="secondary"
+            disabled={samples.length === 0}
+            onClick={() => void exportCsv(samples, props.target)}
+          >
+            {t("pingMonitor.exportCsv")}
+          </Button>
+          <Statistics samples={samples} />
+        </>
+      }
+      headers={
+        <>
+          <th className="is-number ping-dialog__narrow">Seq</th>
+          <th className="is-number ping-dialog__figure">{t("pingMonitor.colLatency")}</th>
+          <th className="is-number ping-dialog__figure">TTL</th>
+          <th>{t("pingMonitor.colLatencyBar")}</th>
+        </>
+      }
+      rows={samples.toReversed().map((sample) => <SampleRow key={sample.seq} sample={sample} />)}
+    />
   );
 }
 

@@ -1,58 +1,34 @@
 import type { TraceHop } from "../../../bridge/records/monitoring.ts";
 import { Button } from "../../kit/button.tsx";
-import { Table } from "../../kit/table.tsx";
 import { useText } from "../../texts/index.ts";
 import { copyAddress } from "../copy-address.ts";
 import { cityText } from "../ip-detail/describe-address.ts";
 import { latencyTone } from "../latency-tone.ts";
-import { RunButtons } from "./run-buttons.tsx";
+import { type RunProps, RunView } from "./run-view.tsx";
 import type { TraceRun } from "./use-trace-run.ts";
 
 const PROBES = [1, 2, 3];
 
-export function TraceTab({ run, target, onStart }: { run: TraceRun; target: string; onStart(): void }) {
+export function TraceTab(props: RunProps<TraceRun>) {
   const t = useText();
-  const { hops, isRunning, stop } = run;
   return (
-    <>
-      <div className="ping-dialog__actions">
-        <RunButtons
-          startLabel={t(isRunning ? "pingMonitor.tracing" : "pingMonitor.startTrace")}
-          canStart={target !== ""}
-          isRunning={isRunning}
-          onStart={onStart}
-          onStop={stop}
-        />
-      </div>
-      <div className="ping-dialog__results">
-        <Table aria-label={t("pingMonitor.traceTab")}>
-          <thead>
-            <tr>
-              <th className="is-number ping-dialog__narrow">{t("pingMonitor.colHop")}</th>
-              <th>{t("pingMonitor.colAddress")}</th>
-              <th>{t("pingMonitor.colLocation")}</th>
-              {PROBES.map((index) => (
-                <th key={index} className="is-number ping-dialog__figure">
-                  {t("pingMonitor.colProbe", { index })}
-                </th>
-              ))}
-            </tr>
-          </thead>
-          <tbody>
-            {hops.map((hop) => (
-              <HopRow key={hop.hop} hop={hop} />
-            ))}
-            {hops.length === 0 && (
-              <tr>
-                <td colSpan={6} className="ping-dialog__empty">
-                  {t(isRunning ? "pingMonitor.tracing" : "pingMonitor.emptyTrace")}
-                </td>
-              </tr>
-            )}
-          </tbody>
-        </Table>
-      </div>
-    </>
+    <RunView
+      {...props}
+      kind="trace"
+      headers={
+        <>
+          <th className="is-number ping-dialog__narrow">{t("pingMonitor.colHop")}</th>
+          <th>{t("pingMonitor.colAddress")}</th>
+          <th>{t("pingMonitor.colLocation")}</th>
+          {PROBES.map((index) => (
+            <th key={index} className="is-number ping-dialog__figure">
+              {t("pingMonitor.colProbe", { index })}
+            </th>
+          ))}
+        </>
+      }
+      rows={props.run.hops.map((hop) => <HopRow key={hop.hop} hop={hop} />)}
+    />
   );
 }
 

@@ -80,7 +80,7 @@ export const monitor = {
     forceKill: "Force Kill (KILL -9)",
     terminate: "Terminate",
     kill9: "Kill -9",
-    copied: "Copied",
+    copied: "Copied: {{field}}",
     copyFailed: "Copy failed",
     statusRunning: "Running",
     statusSleeping: "Sleeping",

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from "react";
+import { useMemo, useState } from "react";
 import { Button } from "../../../kit/button.tsx";
 import { DialogShell } from "../../../kit/dialog/dialog-shell.tsx";
 import { useConfirm } from "../../../kit/question/use-confirm.tsx";
@@ -110,18 +110,13 @@ function useProcesses(sessionId = "") {
   return { processes, hasProcessSnapshot, processTotal };
 }
 
+/** From the store, since the core reports a problem only once, and may have done so before the dialog was opened. */
 function useChannelProblem(sessionId: string | undefined) {
-  const [hasProblem, setHasProblem] = useState(false);
-  useEffect(() => {
-    setHasProblem(false);
-    return window.zyravik.monitor.onUnavailable((reportedId) => {
-      if (reportedId === sessionId) setHasProblem(true);
-    });
-  }, [sessionId]);
+  const hasProblem = useMonitorStore(({ channelProblem }) => channelProblem.has(sessionId ?? ""));
 
   function retryChannel(): void {
     if (!sessionId) return;
-    setHasProblem(false);
+    useMonitorStore.getState().setChannelProblem(sessionId);
     window.zyravik.monitor.restart(sessionId);
   }
   return { hasProblem, retryChannel };

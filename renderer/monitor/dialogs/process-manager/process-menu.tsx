@@ -14,7 +14,7 @@ interface ProcessMenuProps {
 export function ProcessMenu({ at, process, actions, onClose }: ProcessMenuProps) {
   const t = useText();
   const copies = (text: string, field: string) => () =>
-    copyToClipboard(text, { copied: t("processManager.copied") + field, failed: t("processManager.copyFailed") });
+    copyToClipboard(text, { copied: t("processManager.copied", { field }), failed: t("processManager.copyFailed") });
   return (
     <RowMenu
       at={at}

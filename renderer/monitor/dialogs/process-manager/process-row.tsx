@@ -51,9 +51,7 @@ export const ProcessRow = memo(function ProcessRow({ process, isMarked, hasLeft,
       onDoubleClick={openDetail}
     >
       <td className="is-number process-manager__pid">{pid}</td>
-      <td className="process-manager__user" data-tooltip={user}>
-        {user}
-      </td>
+      <td data-tooltip={user}>{user}</td>
       <ShareCell tone="orange" percent={process.memory}>
         {formatMemory(process.rss)}
       </ShareCell>
@@ -65,7 +63,7 @@ export const ProcessRow = memo(function ProcessRow({ process, isMarked, hasLeft,
       </td>
       <td data-tooltip={command}>{command}</td>
       <td className="process-manager__location" data-tooltip={exePath || "-"}>
-        {shortPath(exePath)}
+        <bdi dir="ltr">{shortPath(exePath)}</bdi>
       </td>
       <td className="process-manager__actions" onDoubleClick={(event) => event.stopPropagation()}>
         <div>

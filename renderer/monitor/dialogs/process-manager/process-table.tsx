@@ -86,7 +86,7 @@ function processColumns(t: Translate, threads: number): Column<ProcessSortField>
     threads > 0 ? t("processManager.threadHeader", { count: threads }) : t("processManager.threadHeaderPlain");
   return [
     { header: t("processManager.pid"), widthPx: 70, sortsBy: "pid", isNumber: true },
-    { header: t("processManager.user"), widthPx: 60, sortsBy: "user" },
+    { header: t("processManager.user"), widthPx: 84, sortsBy: "user" },
     { header: t("processManager.memory"), widthPx: 85, sortsBy: "memory", isNumber: true },
     { header: threadHeader, widthPx: 80, sortsBy: "cpu", isNumber: true },
     { header: t("processManager.status"), widthPx: 80 },

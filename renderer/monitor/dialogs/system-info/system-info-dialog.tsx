@@ -48,7 +48,7 @@ export function SystemInfoDialog({ onClose }: DialogProps) {
       className="monitor-dialog system-info"
       onClose={onClose}
       headerActions={
-        <RefreshButton loading={isLoading} onClick={refresh}>
+        <RefreshButton loading={isLoading} disabled={!sessionId} onClick={refresh}>
           {t(isLoading ? "systemInfo.loading" : "systemInfo.refresh")}
         </RefreshButton>
       }
