@@ -58,6 +58,7 @@ test("saved settings reach the next connect, and a backup takes them and the pas
   await page.getByLabel("Remote Port").fill(String(server.port));
   await page.keyboard.press("Enter");
   await page.getByText("Running", { exact: true }).waitFor();
+  await page.locator("button:focus", { hasText: "+ New Tunnel" }).waitFor();
   const socket = connect(localPort, "127.0.0.1");
   assert.match(String(await once(socket, "data")), /^SSH-2.0-OpenSSH/);
   socket.destroy();

@@ -22,10 +22,17 @@ import {
 } from "./sections.ts";
 import "./backup.css";
 
+const STATUS_TEXTS = {
+  loading: "settingsExt.loading",
+  ready: "backupRestore.dataReady",
+  failed: "backupRestore.loadFailed",
+} as const;
+
 /** Exports the user's data to a file, merges such a file into it, or clears all of it. */
 export function BackupRestorePanel() {
   const t = useText();
-  const { exportSource, isLoading, setSource, load } = useBackupSource();
+  const { exportSource, status, setSource, load } = useBackupSource();
+  const isLoading = status === "loading";
   const [selection, setSelection] = useState(createConfigBackupSelection);
   const [busy, setBusy] = useState<"export" | "import">();
   const [dialog, setDialog] = useState<"password" | "reset">();
@@ -67,7 +74,7 @@ export function BackupRestorePanel() {
     <>
       <FormSection title={t("backupRestore.localData")} description={t("backupRestore.localDataDescription")}>
         <div className="backup-line">
-          <p role="status">{t(isLoading ? "settingsExt.loading" : "backupRestore.dataReady")}</p>
+          <p role="status">{t(STATUS_TEXTS[status])}</p>
           <Button
             iconOnly
             size="compact"
@@ -154,5 +161,6 @@ function useBackupSource() {
   }, []);
   useEffect(() => void load(), [load]);
   const exportSource = useMemo(() => source && stripDefaultConfiguration(source), [source]);
-  return { exportSource, isLoading, setSource, load };
+  const status: keyof typeof STATUS_TEXTS = isLoading ? "loading" : source ? "ready" : "failed";
+  return { exportSource, status, setSource, load };
 }

@@ -1,4 +1,4 @@
-import { type MouseEvent, useEffect, useState } from "react";
+import { type MouseEvent, useEffect, useRef, useState } from "react";
 import { useStore } from "zustand";
 import type { TunnelConfig } from "../../bridge/records/connections.ts";
 import { Button } from "../kit/button.tsx";
@@ -47,13 +47,19 @@ function SessionTunnels({ sessionId, name }: { sessionId: string; name: string }
   const { tunnels, pendingTunnelIds, follow, create, toggle, remove } = useStore(store);
   const [entries, setEntries] = useState(EMPTY_TUNNEL);
   const [isFormShown, setFormShown] = useState(false);
+  const addButton = useRef<HTMLButtonElement>(null);
   useEffect(follow, [follow]);
 
+  // The control next to the form, which would otherwise get the focus, deletes a tunnel.
+  const hideForm = () => {
+    setFormShown(false);
+    addButton.current?.focus();
+  };
   const handleCreate = async () => {
     const result = ruleOf(entries, tunnels ?? []);
     if ("problem" in result) return notify("warning", result.problem);
     if (!(await create(result.rule))) return;
-    setFormShown(false);
+    hideForm();
     setEntries(EMPTY_TUNNEL);
   };
   const handleRemove = async (rule: TunnelConfig) => {
@@ -67,7 +73,7 @@ function SessionTunnels({ sessionId, name }: { sessionId: string; name: string }
         <span>
           {t("tunnelManager.session")} <strong>{name}</strong>
         </span>
-        <Button variant="secondary" onClick={() => setFormShown(true)}>
+        <Button ref={addButton} variant="secondary" onClick={() => setFormShown(true)}>
           {t("tunnelManager.addTunnel")}
         </Button>
       </header>
@@ -87,12 +93,7 @@ function SessionTunnels({ sessionId, name }: { sessionId: string; name: string }
         <p className="tunnel-manager__none">{tunnels ? t("tunnelManager.noTunnelRules") : "..."}</p>
       )}
       {isFormShown && (
-        <TunnelForm
-          entries={entries}
-          onChange={setEntries}
-          onCancel={() => setFormShown(false)}
-          onCreate={handleCreate}
-        />
+        <TunnelForm entries={entries} onChange={setEntries} onCancel={hideForm} onCreate={handleCreate} />
       )}
       {question}
     </>

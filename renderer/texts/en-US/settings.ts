@@ -50,7 +50,7 @@ export const settings = {
   settingsEditor: {
     copyName: "{{name}} copy",
     sshCipherPlaceholder:
-      "Leave blank for automatic negotiation; separate values with commas, e.g. aes256-gcm@openssh.com,aes256-ctr",
+      "Leave blank for automatic negotiation; comma-separated, e.g. aes256-gcm@openssh.com,aes256-ctr",
     sshListPlaceholder: "Leave blank for automatic negotiation; separate values with commas",
     newTitle: "New Color Scheme",
     editTitle: "Edit Color Scheme",
