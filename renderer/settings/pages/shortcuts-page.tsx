@@ -1,4 +1,4 @@
-import { useLayoutEffect } from "react";
+import { useLayoutEffect, useRef } from "react";
 import { Button } from "../../kit/button.tsx";
 import { createImeCompositionTracker } from "../../kit/composition.ts";
 import { joinClasses } from "../../kit/join-classes.ts";
@@ -53,9 +53,11 @@ interface ShortcutRowProps {
 function ShortcutRow({ id, display, customizable, isRecording }: ShortcutRowProps) {
   const t = useText();
   const custom = useDraft((draft) => draft.keyboardShortcuts[id]?.trim());
+  const recordButton = useRef<HTMLButtonElement>(null);
   const clear = () => {
     const { [id]: _, ...others } = getDraft().keyboardShortcuts;
     setShortcuts(others);
+    recordButton.current?.focus();
   };
   return (
     <tr>
@@ -68,6 +70,7 @@ function ShortcutRow({ id, display, customizable, isRecording }: ShortcutRowProp
         <div className="settings-row">
           {customizable && (
             <Button
+              ref={recordButton}
               variant={isRecording ? "primary" : "secondary"}
               size="compact"
               onClick={() => setRecording(isRecording ? null : id)}

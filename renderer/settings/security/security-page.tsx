@@ -96,7 +96,7 @@ function RecoveryForm({ hasRecovery }: { hasRecovery: boolean }) {
           {field("next", hasRecovery ? "settingsExt.newRecoveryPassword" : "settingsExt.recoveryPassword")}
           {field("confirmation", "settingsExt.confirmPassword")}
         </PropertyGrid>
-        <Button type="submit" variant="primary" loading={isChangingPassword} disabled={isLoading || isSaving}>
+        <Button type="submit" variant="primary" loading={isChangingPassword || isLoading} disabled={isSaving}>
           {t(hasRecovery ? "settingsExt.updateRecovery" : "settingsExt.enableRecovery")}
         </Button>
       </form>
