@@ -14,6 +14,7 @@ export const FOLDER_PHASES: Record<string, string> = {
   "打包中...": "Packing…",
   "解压中...": "Unpacking…",
   "解压 {} 项": "Unpacking: {} file(s)",
+  "完成 {}/{}": "{} of {} done",
   "完成 {} 项": "{} file(s)",
   "完成 (空目录)": "Nothing to transfer",
   "失败 {} 项": "{} file(s) failed",
