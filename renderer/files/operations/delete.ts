@@ -6,6 +6,7 @@ import { getParentPath, isInside } from "../../remote-fs/paths.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { notify } from "../../state/notify.ts";
 import { useSftpStore } from "../../state/sftp-store.ts";
+import { translateCoreFailure } from "../../texts/core-failure.ts";
 import { t } from "../../texts/index.ts";
 import { onlyShown } from "../shown-files.ts";
 import { listRemotePaths, notifyFailure } from "./outcomes.ts";
@@ -30,7 +31,7 @@ export async function deletePaths(sessionId: string, paths: readonly string[]): 
   if (succeeded.length > 0) notify("success", t("sftp.deleteItems", { count: succeeded.length }));
   if (!isCertain) notify("warning", t("sftp.writeOutcomeUnknown"));
   else if (failed[0]) {
-    const detail = hasMovedOn ? "" : `；${failed[0].path}: ${failed[0].error}`;
+    const detail = hasMovedOn ? "" : `；${failed[0].path}: ${translateCoreFailure(failed[0].error)}`;
     notifyFailure("sftp.deleteFailed", t("sftp.itemCount", { count: failed.length }) + detail);
   }
   const currentPath = getCurrentPath(sessionId);

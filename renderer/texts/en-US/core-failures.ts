@@ -13,6 +13,11 @@ export const CORE_FAILURES: Record<string, string> = {
   "第 {} 行含有无法解码的字节（显示为 {}），保存会破坏它们，拒绝覆盖":
     "Line {} holds bytes that could not be decoded (shown as {}); saving would destroy them",
 
+  // Remote Desktop
+  "RDP 远程桌面仅支持 Windows 系统": "Remote Desktop is available on Windows only",
+  "RDP 连接需要密码": "A Remote Desktop connection needs a password",
+  "无法保存远程桌面凭据: {}": "Cannot store the Remote Desktop credentials: {}",
+
   // Moving tabs
   "新窗口没能在 20 秒内就绪，请重试（多次失败可重启应用）":
     "The new window was not ready within 20 seconds. Try again, or restart the application if it keeps failing",
@@ -77,6 +82,8 @@ export const CORE_FAILURES: Record<string, string> = {
   拒绝用符号链接或特殊文件替换目标: "A symbolic link or special file cannot replace the target",
 
   // Transfers
+  连接配置不存在: "The connection no longer exists",
+  "系统没有可打开该类型文件的程序（{}）": "No program on this system opens this kind of file ({})",
   "压缩包大小校验失败: {}": "The downloaded archive has the wrong size: {}",
   "远程打包失败：压缩包为空": "Packing on the server gave an empty archive",
   "目标目录在解压期间被重新创建，拒绝覆盖": "The target folder exists and was not overwritten",
