@@ -17,3 +17,18 @@ for (const [reason, reducedMotion, effects, moves] of [
     assert.equal(await page.evaluate(() => document.getAnimations().length > 0), moves);
   });
 }
+
+test("an open dialog does not fade in again after the window was moved or the theme changed", async (t) => {
+  const page = await openPage(t, "renderer/gallery/index.html", { query: "?theme=light" });
+  await page.getByRole("button", { name: "Dialog", exact: true }).click();
+  const opacities = await page.locator(".dialog-overlay").evaluate((overlay) => {
+    for (const animation of overlay.getAnimations()) animation.finish();
+    return ["window-moving", "theme-switching"].flatMap((mark) =>
+      [true, false].map((isSet) => {
+        document.documentElement.classList.toggle(mark, isSet);
+        return getComputedStyle(overlay).opacity;
+      }),
+    );
+  });
+  assert.deepEqual(opacities, ["1", "1", "1", "1"]);
+});
