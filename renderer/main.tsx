@@ -7,13 +7,16 @@ import { CredentialVaultGate } from "./shell/vault-gate/vault-gate.tsx";
 import { ErrorBoundary } from "./shell/window-error-boundary.tsx";
 import { resolveStartupTheme } from "./state/appearance.ts";
 import { logFailure, logUnhandledFailures } from "./state/page-log.ts";
-import { switchLanguage } from "./texts/index.ts";
+import { onLanguageChanged, switchLanguage } from "./texts/index.ts";
 import "./styles/index.css";
 
 logUnhandledFailures();
 
 const root = document.documentElement;
 root.dataset.theme = resolveStartupTheme(location.search, root.dataset.theme);
+onLanguageChanged((language) => {
+  root.lang = language;
+});
 const query = new URLSearchParams(location.search);
 const page = createRoot(document.getElementById("root") as HTMLElement);
 

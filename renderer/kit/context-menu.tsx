@@ -16,8 +16,8 @@ interface ContextMenuProps extends ComponentProps<"div"> {
 }
 
 /**
- * A menu at the place that the caller's style gives it. It closes by Escape and by a click elsewhere; an item closes
- * it by its own action.
+ * A menu at the place that the caller's style gives it. It closes by Escape, by a click elsewhere and when Tab leads
+ * out of it; an item closes it by its own action.
  */
 export function ContextMenu({
   className,
@@ -31,7 +31,7 @@ export function ContextMenu({
   const element = useRef<HTMLDivElement>(null);
   const holders = useMemo(() => mergeRefs(element, ref), [ref]);
   useMenuFocus(element, autoFocus);
-  useOutsideClick(element, onClose);
+  useDismissal(element, onClose);
 
   const handleKey = (event: KeyboardEvent<HTMLDivElement>) => {
     onKeyDown?.(event);
@@ -108,7 +108,7 @@ function useMenuFocus(element: { current: HTMLElement | null }, autoFocus: boole
   }, [element, autoFocus]);
 }
 
-function useOutsideClick(element: { current: HTMLElement | null }, onClose: () => void): void {
+function useDismissal(element: { current: HTMLElement | null }, onClose: () => void): void {
   const close = useRef(onClose);
   useEffect(() => {
     close.current = onClose;
@@ -125,10 +125,15 @@ function useOutsideClick(element: { current: HTMLElement | null }, onClose: () =
       event.preventDefault();
       close.current();
     };
+    const closeAfterTab = ({ key }: globalThis.KeyboardEvent) => {
+      if (key === "Tab" && !element.current?.contains(document.activeElement)) close.current();
+    };
     document.addEventListener("click", closeOutside);
+    document.addEventListener("keyup", closeAfterTab);
     document.addEventListener("keydown", closeByKey);
     return () => {
       document.removeEventListener("click", closeOutside);
+      document.removeEventListener("keyup", closeAfterTab);
       document.removeEventListener("keydown", closeByKey);
     };
   }, [element]);

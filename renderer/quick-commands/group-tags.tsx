@@ -106,7 +106,9 @@ const GroupTag = memo(function GroupTag({ id, name }: { id: string; name: string
           onContextMenu={isGroup ? (event) => openContextMenu(event, { type: "group", id }) : undefined}
           onDragStart={(event) => handleGroupDragStart(event, id)}
         >
-          <span className="quick-commands__text">{name}</span>
+          <span className="quick-commands__text" data-tooltip-overflow>
+            {name}
+          </span>
         </Button>
       )}
     </div>

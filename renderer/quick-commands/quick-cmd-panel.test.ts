@@ -161,3 +161,10 @@ test("lists that could not be read are never replaced", async (t) => {
   await page.getByText("Failed to load quick commands", { exact: true }).waitFor({ state: "detached" });
   assert.deepEqual(core.callsOf("store:save-quick-cmd-all"), []);
 });
+
+test("many groups leave room for the commands", async (t) => {
+  const groups = Array.from({ length: 100 }, (_, index) => `production ${index}`);
+  const { button, sent } = await openQuickCommandPanel(t, { commands: [quickCommand("uptime", groups[0])], groups });
+  await button("uptime").click();
+  await sent(1);
+});

@@ -10,7 +10,6 @@ import { takePendingNotice } from "../state/pending-notice.ts";
 import { onSettingsClosed } from "../state/settings-closed.ts";
 import { childWindowReattach } from "../tab-transfer/detached-window.ts";
 import { followTabHandoffs } from "../tab-transfer/leaving-tab.ts";
-import { currentLanguage, onLanguageChanged } from "../texts/index.ts";
 import { followTransferProgress } from "../transfers/progress-feed.ts";
 import { followSessionTransfers } from "../transfers/session-transfers.ts";
 import { followUpdates } from "../updates/follow-updates.ts";
@@ -38,7 +37,6 @@ export function runWindow(confirm: Confirm): () => void {
     followSessionTransfers(),
     followTabHandoffs(),
     followUpdates(),
-    followLanguage(),
     followFullscreen(),
     followWindowSize(),
     followPage(),
@@ -53,14 +51,6 @@ export function runWindow(confirm: Confirm): () => void {
   return () => {
     for (const end of ends) end();
   };
-}
-
-function followLanguage(): () => void {
-  const show = (language: string) => {
-    document.documentElement.lang = language;
-  };
-  show(currentLanguage());
-  return onLanguageChanged(show);
 }
 
 function followPage(): () => void {

@@ -46,14 +46,14 @@ export function FindBar({ sessionId }: { sessionId: string }) {
 
   function handleKey(event: KeyboardEvent): void {
     if (isComposing(event)) return;
-    if (event.key === "Enter") find(event.shiftKey ? "findPrevious" : "findNext");
+    if (event.key === "Enter" && event.target === field.current) find(event.shiftKey ? "findPrevious" : "findNext");
     else if (event.key === "Escape") closeFindBar();
     else return;
     event.preventDefault();
   }
 
   return (
-    <search className="find-bar">
+    <search className="find-bar" onKeyDown={handleKey}>
       <TextInput
         density="compact"
         {...composition}
@@ -67,7 +67,6 @@ export function FindBar({ sessionId }: { sessionId: string }) {
           setText(event.target.value);
           setIsFound(undefined);
         }}
-        onKeyDown={handleKey}
       />
       <FindOption
         icon={CaseSensitive}

@@ -93,6 +93,8 @@ test("a row's menu comes by pointer and by keyboard, and takes a connection away
   await waitForNotice(page, "删除失败: 只读");
   await page.keyboard.press("Escape");
   assert.equal(await page.getByRole("menu").count(), 0);
+  for (const key of ["Shift+F10", "End", "Tab"]) await page.keyboard.press(key);
+  await page.getByRole("menu").waitFor({ state: "detached" });
 
   core.handlers["store:delete-connection"] = () => undefined;
   await row("two").click({ button: "right" });

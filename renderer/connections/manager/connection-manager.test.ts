@@ -461,3 +461,16 @@ test("the manager takes the size it's given, within its window", async (t) => {
   const corner = await handle.boundingBox();
   assert.deepEqual([corner?.x, corner?.y], [792, 492]);
 });
+
+test("a truncated name can be read in a tooltip, and a long one never covers the menu", async (t) => {
+  const name = "production_".repeat(20);
+  const { page, manager } = await openManager(t, [folder(name)], [server("web")]);
+  await manager.getByText(name).hover();
+  await page.getByRole("tooltip", { name }).waitFor();
+
+  await rowOf(manager, "web").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Move to" }).hover();
+  await page.getByRole("menuitem", { name }).waitFor();
+  await page.getByRole("menuitem", { name: "Delete" }).click();
+  await shows(manager, name);
+});

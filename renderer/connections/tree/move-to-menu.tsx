@@ -86,7 +86,7 @@ function Folders({ connectionId, onClose }: MoveToMenuProps) {
           onClick={moveTo(id)}
         >
           <Folder aria-hidden="true" />
-          {name}
+          <span data-tooltip-overflow>{name}</span>
         </ContextMenuItem>
       ))}
     </div>

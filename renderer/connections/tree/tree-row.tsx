@@ -59,7 +59,9 @@ export const TreeRowView = memo(function TreeRowView(props: TreeRowViewProps) {
       }}
     />
   ) : (
-    <span className="tree-row__name">{value.name}</span>
+    <span className="tree-row__name" data-tooltip-overflow>
+      {value.name}
+    </span>
   );
   return (
     <div
@@ -97,9 +99,9 @@ export const TreeRowView = memo(function TreeRowView(props: TreeRowViewProps) {
             <ConnectionIcon type={value.type} />
             {name}
           </span>
-          <span>{value.host}</span>
+          <span data-tooltip-overflow>{value.host}</span>
           <span className="tree-row__port">{value.port}</span>
-          <span>{value.username}</span>
+          <span data-tooltip-overflow>{value.username}</span>
         </>
       )}
     </div>

@@ -105,7 +105,9 @@ function Option({ option, selected, onChoose }: OptionProps) {
       className="ui-select-menu__option"
       onClick={() => onChoose(option.value)}
     >
-      <span className="ui-select-menu__label">{option.label}</span>
+      <span className="ui-select-menu__label" data-tooltip-overflow>
+        {option.label}
+      </span>
       {selected && <Check className="ui-select-menu__check" aria-hidden="true" />}
     </button>
   );

@@ -96,7 +96,9 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
         onClick={() => (open ? closeMenu(false) : openMenu())}
         onKeyDown={handleTriggerKey}
       >
-        <span className="ui-select__value">{shown?.label}</span>
+        <span className="ui-select__value" data-tooltip-overflow>
+          {shown?.label}
+        </span>
         <ChevronDown aria-hidden="true" />
       </button>
       {open && (

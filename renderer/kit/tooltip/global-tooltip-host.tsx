@@ -12,7 +12,7 @@ interface ActiveTooltip {
 
 /**
  * Gives every element with a `data-tooltip` or `title` attribute the kit's tooltip, and icon-only buttons their
- * accessible name. Rendered once per window.
+ * accessible name. One with `data-tooltip-overflow` shows its own text while that is truncated. Rendered once per window.
  */
 export function GlobalTooltipHost() {
   const [visible, setVisible] = useState<ActiveTooltip | null>(null);
@@ -35,9 +35,12 @@ export type TooltipTarget = { kind: "none" } | { kind: "blocked" } | { kind: "an
 export function resolveTooltipTarget(target: EventTarget | null): TooltipTarget {
   if (!(target instanceof Element)) return { kind: "none" };
   if (target.closest(".ui-tooltip-anchor, [data-tooltip-boundary]")) return { kind: "blocked" };
-  const anchor = target.closest("[data-tooltip], [title]");
+  const anchor = isTruncated(target) ? target : target.closest("[data-tooltip], [title]");
   return anchor ? { kind: "anchor", anchor } : { kind: "none" };
 }
+
+const isTruncated = (element: Element): boolean =>
+  element.hasAttribute("data-tooltip-overflow") && element.scrollWidth > element.clientWidth;
 
 /** Listens to the whole page and says which tooltip to show, if any; the function returned ends it. */
 function showTooltipsOnDemand(setVisible: (tooltip: ActiveTooltip | null) => void): () => void {
@@ -58,7 +61,7 @@ function showTooltipsOnDemand(setVisible: (tooltip: ActiveTooltip | null) => voi
     if (anchor === active?.anchor) return;
     hide();
     const title = anchor.getAttribute("title");
-    const content = anchor.getAttribute("data-tooltip") || title;
+    const content = isTruncated(anchor) ? anchor.textContent : anchor.getAttribute("data-tooltip") || title;
     if (!content) return;
     // With the attribute in place the browser would show a second tooltip of its own.
     if (title) anchor.removeAttribute("title");
