@@ -5,7 +5,7 @@ export interface BatchResult<Item> {
 
 /** Runs the action on one item after another. A failure holds up none of the others, and never rejects. */
 export async function runBatchAction<Item>(
-  items: readonly Item[],
+  items: Iterable<Item>,
   action: (item: Item) => Promise<unknown>,
 ): Promise<BatchResult<Item>> {
   const result: BatchResult<Item> = { succeeded: [], failed: [] };

@@ -104,6 +104,18 @@ test("a failure is one whatever its path says, and is retried only on its own se
   assert.equal(notices.at(-1), "Retry complete: 1 succeeded, 0 failed");
 });
 
+test("rows that are cleared while all are retried are left out", async () => {
+  batchUpdateTransfers(
+    ["a", "b", "c"].map((id) => item(id, { status: "cancelled", remotePath: id, localPath: `/in/${id}` })),
+  );
+  core.handlers["sftp:download"] = () => {
+    clearCompletedTransfers();
+    return { ok: true };
+  };
+  await retryAllFailed();
+  assert.equal(notices.at(-1), "Retry complete: 1 succeeded, 0 failed");
+});
+
 test("a second download to the name of an unfinished one asks first", async () => {
   core.handlers["sftp:download"] = () => ({ ok: false, paused: true });
   await downloadPaths("web", ["/srv/app.log"]);

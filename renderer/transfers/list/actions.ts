@@ -126,7 +126,11 @@ export async function cancelAllActive(): Promise<void> {
 }
 
 export async function retryAllFailed(): Promise<void> {
-  const result = await runBatch("retry", shownRows().failed, async (row) => {
+  // Asked when each row's turn comes: clearing the history is the one way to end a retry of thousands of files.
+  const rows = shownRows()
+    .failed.values()
+    .filter(({ id }) => useSftpStore.getState().findTransfer(id));
+  const result = await runBatch("retry", rows, async (row) => {
     const hasCompleted = await (row.canResume ? resumeTransfer(row) : retryTransfer(row));
     if (!hasCompleted) throw new Error("The transfer has stopped"); // only counted; its row says why
   });
@@ -137,7 +141,7 @@ export async function retryAllFailed(): Promise<void> {
 
 async function runBatch(
   batchAction: "cancel" | "retry",
-  rows: readonly TransferRecord[],
+  rows: Iterable<TransferRecord>,
   action: (row: TransferRecord) => Promise<unknown>,
 ): Promise<BatchResult<TransferRecord>> {
   usePopoverStore.setState({ batchAction });
