@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { ContextMenu, ContextMenuItem, keepInsideWindow } from "../kit/context-menu.tsx";
 import { logFailure } from "../state/page-log.ts";
 import { useText } from "../texts/index.ts";
@@ -12,16 +12,31 @@ interface TextMenuState {
 /** Cut, Copy and Paste for a field, an editor or selected text that has no menu of its own. Rendered once per window. */
 export function TextMenuHost() {
   const [menu, setMenu] = useState<TextMenuState | null>(null);
+  // Listens from the start, and so before any question, which would take the menu's Escape for its own.
+  const closeByKey = useEffectEvent((event: KeyboardEvent) => {
+    if (!menu) return;
+    if (event.key === "Escape") keepToMenu(event);
+    setMenu(null);
+  });
   useEffect(() => {
     const open = (event: MouseEvent) => setMenu(event.defaultPrevented ? null : menuFor(event));
-    window.addEventListener("contextmenu", open);
-    return () => window.removeEventListener("contextmenu", open);
+    const listeners = new AbortController();
+    const { signal } = listeners;
+    window.addEventListener("contextmenu", open, { signal });
+    window.addEventListener("keydown", (event) => closeByKey(event), { capture: true, signal });
+    return () => listeners.abort();
   }, []);
   return menu && <TextMenu {...menu} onClose={() => setMenu(null)} />;
 }
 
-function menuFor({ target, clientX: left, clientY: top }: MouseEvent): TextMenuState | null {
-  if (!(target instanceof Element)) return null;
+function keepToMenu(event: Event): void {
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
+
+/** Only for the pointer: the keyboard has its own keys for all three. */
+function menuFor({ target, button, clientX: left, clientY: top }: MouseEvent): TextMenuState | null {
+  if (!(target instanceof Element) || button < 0) return null;
   const selection = document.getSelection();
   const field = target.closest("input:read-write, textarea:read-write, [contenteditable='true']");
   const canEdit = field?.matches(":focus:not([aria-readonly='true'])") ?? false;
@@ -38,20 +53,11 @@ function TextMenu({ position, canCopy, canEdit, onClose }: TextMenuState & { onC
     if (element.current) keepInsideWindow(element.current);
   });
   useEffect(() => {
-    const keepToMenu = (event: Event) => {
-      event.preventDefault();
-      event.stopPropagation();
-    };
     const press = (event: MouseEvent) =>
       element.current?.contains(event.target as Node) ? keepToMenu(event) : onClose();
-    const type = (event: KeyboardEvent) => {
-      if (event.key === "Escape") keepToMenu(event);
-      onClose();
-    };
     const listeners = new AbortController();
     const options = { capture: true, signal: listeners.signal };
     window.addEventListener("mousedown", press, options);
-    window.addEventListener("keydown", type, options);
     window.addEventListener("focusout", onClose, options);
     return () => listeners.abort();
   }, [onClose]);
