@@ -1,4 +1,4 @@
-import { type MouseEvent, useEffectEvent, useLayoutEffect, useMemo, useRef } from "react";
+import { type FocusEvent, type MouseEvent, useEffectEvent, useLayoutEffect, useMemo, useRef } from "react";
 import { flushSync } from "react-dom";
 import { PanelProgress } from "../../kit/progress.tsx";
 import { useDelayedVisibility } from "../../kit/use-delayed-visibility.ts";
@@ -83,6 +83,7 @@ export function FileList({ sessionId }: { sessionId: string }) {
         tabIndex={files.length === 0 ? 0 : -1}
         onKeyDown={(event) => handleFileBrowserKeyDown(event, { columnCount, focusFileItem })}
         onContextMenu={openBlankAreaMenu}
+        onFocus={showNamesAfterHeader}
       >
         {viewMode === "grid" ? <FileGrid {...drawn} columnCount={columnCount} /> : <SftpFileTable {...drawn} />}
         <Marquee area={area} />
@@ -92,6 +93,11 @@ export function FileList({ sessionId }: { sessionId: string }) {
       {isDragOver && <div className="file-list__drop-hint">{t("sftp.dropToUpload", { path })}</div>}
     </div>
   );
+}
+
+/** On its way to the rows the Tab key passes the last column, and leaves a narrow table scrolled there. */
+function showNamesAfterHeader({ target, relatedTarget, currentTarget }: FocusEvent): void {
+  if (relatedTarget?.closest("thead") && target.matches("[data-path]:focus-visible")) currentTarget.scrollLeft = 0;
 }
 
 function openBlankAreaMenu(event: MouseEvent): void {
