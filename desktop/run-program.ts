@@ -6,15 +6,16 @@ export interface ProgramResult {
   errorOutput: string;
 }
 
-/** Runs a program of the system to its end. It fails only when the program cannot be started. */
+/** Runs a program of the system to its end. It fails only when the program cannot be started, or is aborted. */
 export function runProgram(
   program: string,
   args: string[],
   environment: Record<string, string> = {},
+  signal?: AbortSignal,
 ): Promise<ProgramResult> {
   return new Promise((resolve, reject) => {
     const env = { ...process.env, ...environment };
-    const child = spawn(program, args, { stdio: ["ignore", "pipe", "pipe"], env, windowsHide: true });
+    const child = spawn(program, args, { stdio: ["ignore", "pipe", "pipe"], env, signal, windowsHide: true });
     const texts = { output: "", errorOutput: "" };
     child.stdout.setEncoding("utf8").on("data", (text) => {
       texts.output += text;

@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { EventEmitter } from "node:events";
 import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import test from "node:test";
@@ -8,6 +9,7 @@ import { standIn } from "../tests/support/stand-in-programs.ts";
 import { waitUntil } from "../tests/support/wait.ts";
 import { pickFile, pickFolder, pickSavePath } from "./dialogs/pickers.ts";
 import { createDesktopShortcut, desktopEntry, openFile, showErrorBox, showInFolder, trashItem } from "./system.ts";
+import type { AppWindow } from "./types.ts";
 
 const FILTERS = [{ name: "Keys; $(x)", extensions: ["pem", "ppk"] }];
 const PICKER_CASES = {
@@ -43,6 +45,19 @@ for (const [platform, { program, ...expected }] of Object.entries(PICKER_CASES))
     assert.equal(await pickFile(), null, "the user cancels");
   });
 }
+
+test("a picker ends with its window", async (t) => {
+  standIn(t, "linux", { zenity: {} });
+  writeFileSync(
+    path.join(process.env.PATH ?? "", "zenity"),
+    `#!${process.execPath}\nsetTimeout(console.log, 60_000, "/late")`,
+  );
+  const events = new EventEmitter();
+  const on = (name: string, listener: () => void) => events.on(name, listener).off.bind(events, name, listener);
+  const picking = pickFile({ owner: { on } as unknown as AppWindow });
+  events.emit("closed");
+  assert.equal(await picking, null);
+});
 
 test("without a picker the failure names what to install", async (t) => {
   standIn(t, "linux", {});

@@ -96,20 +96,32 @@ const PICKERS: Partial<Record<NodeJS.Platform, PickerProgram[]>> = {
   ],
 };
 
-async function pick(picker: Picker, { filters = [] }: PickerOptions, defaultPath = ""): Promise<string | null> {
+async function pick(picker: Picker, { filters = [], owner }: PickerOptions, defaultPath = ""): Promise<string | null> {
   const choice = { picker, filters, proposal: path.resolve(os.homedir(), defaultPath) };
   const programs = PICKERS[process.platform] ?? PICKERS.linux ?? [];
   const found = programs.find(({ program }) => findProgram(program));
   if (!found)
     throw new Error(`No file picker found. Install one of: ${programs.map(({ program }) => program).join(", ")}`);
-  const { code, output, errorOutput } = await runProgram(
-    found.program,
-    found.args(choice),
-    found.environment?.(choice),
-  );
-  // 1 is the answer of a user who cancels.
-  if (code && code !== 1) throw new Error(`${found.program}: ${errorOutput.trim() || code}`);
-  return code ? null : output.replace(/\r?\n$/, "") || null;
+  // The picker is a program of its own, and would stay on the screen after its window and the application have gone.
+  const ownerClosed = new AbortController();
+  const unsubscribe = owner?.on("closed", () => ownerClosed.abort());
+  try {
+    const { program, args, environment } = found;
+    const { code, output, errorOutput } = await runProgram(
+      program,
+      args(choice),
+      environment?.(choice),
+      ownerClosed.signal,
+    );
+    // 1 is the answer of a user who cancels.
+    if (code && code !== 1) throw new Error(`${program}: ${errorOutput.trim() || code}`);
+    return code ? null : output.replace(/\r?\n$/, "") || null;
+  } catch (error) {
+    if (ownerClosed.signal.aborted) return null;
+    throw error;
+  } finally {
+    unsubscribe?.();
+  }
 }
 
 export const pickFile = (options: PickerOptions = {}) => pick("file", options);
