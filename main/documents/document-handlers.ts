@@ -16,5 +16,5 @@ export function registerDocumentIpcHandlers(): void {
     port: getStreamPort(),
     token: getStreamToken(sessionId),
   }));
-  stopAtQuit("transfers", stopStreamServer);
+  stopAtQuit("services", stopStreamServer);
 }

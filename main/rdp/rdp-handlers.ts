@@ -19,5 +19,6 @@ export function registerRdpIpcHandlers(manager: RdpManager = rdpManager): void {
     if (!manager.isOwner(sessionId, pageId)) throw new Error("RDP session is not owned by this window");
     await manager.disconnect(sessionId);
   });
-  stopAtQuit("sessions", () => manager.disconnectAll());
+  // Not after the tunnels: a silent server would use up the time in which the stored passwords must be removed.
+  stopAtQuit("services", () => manager.disconnectAll());
 }

@@ -55,7 +55,7 @@ export function registerFileIpcHandlers(): void {
   });
 
   setListingCanceller({ cancelListDirStream, cancelSearch });
-  stopAtQuit("transfers", cancelAllSearches);
+  stopAtQuit("services", cancelAllSearches);
 }
 
 /** While a request is registered, its page can cancel it, and it ends with that page. */

@@ -43,4 +43,4 @@ async function stopOperations(operations: StagedOperation[]): Promise<void> {
 }
 
 onBeforeDisconnect((sessionId) => stopOperations([...running].filter((one) => one.sessionId === sessionId)));
-stopAtQuit("transfers", () => stopOperations([...running]));
+stopAtQuit("services", () => stopOperations([...running]));

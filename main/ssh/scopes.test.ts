@@ -8,7 +8,7 @@ const core = await startSshCore({ after });
 // Only now: the core's modules must find the test's own directories when they load.
 const { sessionAccess } = await import("../ipc/access.ts");
 const { windowScope } = await import("../ipc/pages.ts");
-const { linkScope, openSessionIds, sessionScope } = await import("./scopes.ts");
+const { openSessionIds, sessionScope } = await import("./scopes.ts");
 const { attachSshWindowListeners } = await import("./session-handlers.ts");
 const { tunnelManager } = await import("./tunnels/tunnel-manager.ts");
 
@@ -26,24 +26,23 @@ for (const closed of ["tab", "window"] as const) {
     const rule = { id: "rule", name: "rule", remotePort: 0, autoStart: true, active: false };
     await page.zyravik.tunnel.create(id, { ...rule, type: "dynamic", localPort: await freePort() });
     const ended: string[] = [];
-    linkScope(id).defer(() => ended.push("first link"));
+    t.after(core.sshManager.on("lost", (lost) => lost === id && ended.push("link")));
     sessionScope(id).defer(() => ended.push("session"));
     sessionScope(id).defer(() => assert.fail("a failing service must not stop the others"));
     windowScope(page.bridged.pageId).defer(() => ended.push("window"));
 
     await page.zyravik.ssh.disconnect(id);
-    assert.deepEqual(ended, ["first link"]);
+    assert.deepEqual(ended, ["link"]);
     assert.equal(tunnelManager.list(id).length, 1);
     await page.zyravik.ssh.reconnect(id, connection);
     await session.waitForEvent("connected", 2);
     session.type("stty size\n");
     await session.shows("41 133");
-    linkScope(id).defer(() => ended.push("second link"));
 
     if (closed === "tab") await page.zyravik.ssh.disconnect(id, true);
     else page.bridged.close();
     await waitUntil(() => ended.includes("session") && tunnelManager.list(id).length === 0);
-    assert.deepEqual(ended, ["first link", ...(closed === "window" ? ["window"] : []), "second link", "session"]);
+    assert.deepEqual(ended, ["link", ...(closed === "window" ? ["window"] : []), "link", "session"]);
     assert.equal(sessionAccess.ownerOf(id), undefined);
     assert.ok(!openSessionIds().includes(id) && !core.sshManager.getSessionIds().includes(id));
 

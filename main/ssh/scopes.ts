@@ -3,13 +3,9 @@ import { sshManager } from "./manager.ts";
 
 type SessionOpenedListener = (sessionId: string, scope: Scope) => void;
 
-const linkScopes = new Map<string, Scope>();
 const sessionScopes = new Map<string, Scope>();
 const sessionOpenedListeners: SessionOpenedListener[] = [];
 const beforeDisconnectListeners: ((sessionId: string) => Promise<void>)[] = [];
-
-/** Ends when the session's current link does, for whatever reason. A session that is not connected has an ended one. */
-export const linkScope = (sessionId: string): Scope => linkScopes.get(sessionId) ?? Scope.ended(`link ${sessionId}`);
 
 /** Outlasts disconnects and reconnects. Ends after the last link, when the tab is closed or its window is gone. */
 export const sessionScope = (sessionId: string): Scope =>
@@ -42,14 +38,8 @@ export function openSessionScope(sessionId: string): void {
   for (const listener of sessionOpenedListeners) listener(sessionId, scope);
 }
 
-export const endSessionScope = (sessionId: string): Promise<void> => endScope(sessionScopes, sessionId);
-
-async function endScope(scopes: Map<string, Scope>, sessionId: string): Promise<void> {
-  const scope = scopes.get(sessionId);
-  scopes.delete(sessionId);
+export async function endSessionScope(sessionId: string): Promise<void> {
+  const scope = sessionScopes.get(sessionId);
+  sessionScopes.delete(sessionId);
   await scope?.end();
 }
-
-// Subscribed on import, so that a service's own "connected" listener already finds the new link's scope.
-sshManager.on("connected", (sessionId) => void linkScopes.set(sessionId, new Scope(`link ${sessionId}`)));
-sshManager.on("lost", (sessionId) => void endScope(linkScopes, sessionId));

@@ -5,7 +5,8 @@ import type { SessionLogEntry } from "../../bridge/records/services.ts";
 import { openFile } from "../../desktop/system.ts";
 import { registerHandle } from "../ipc/frame.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
-import { createLogDir, logDir, logPath } from "./session-log.ts";
+import { stopAtQuit } from "../utils/stop-at-quit.ts";
+import { allSessionLogsWritten, createLogDir, logDir, logPath } from "./session-log.ts";
 
 const MAX_LOG_READ_BYTES = 16 * 1024 * 1024;
 
@@ -14,6 +15,7 @@ export function registerSessionLogIpcHandlers(): void {
   registerHandle(IPC_CHANNELS.SESSION_LOG_READ, (_event, id) => readSessionLog(id));
   registerHandle(IPC_CHANNELS.SESSION_LOG_DELETE, (_event, id) => deleteSessionLog(id));
   registerHandle(IPC_CHANNELS.SESSION_LOG_OPEN_DIR, openLogDir);
+  stopAtQuit("files", allSessionLogsWritten);
 }
 
 const ensureLogDir = () =>

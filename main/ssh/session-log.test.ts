@@ -5,6 +5,7 @@ import test from "node:test";
 import { openBridgedPage } from "../../tests/support/bridged-page.ts";
 import { createHome } from "../../tests/support/browser.ts";
 import { confirmStoreDir } from "../utils/data-directory.ts";
+import { cleanupBeforeQuit } from "../utils/stop-at-quit.ts";
 import { appendSessionLog, logDir, logPath } from "./session-log.ts";
 import { registerSessionLogIpcHandlers } from "./session-log-handlers.ts";
 
@@ -13,7 +14,8 @@ test("a window lists, reads and deletes logs, and reaches no other file", async 
   registerSessionLogIpcHandlers();
   const { sessionLog } = openBridgedPage().zyravik;
   assert.deepEqual(await sessionLog.list(), []);
-  await Promise.all([appendSessionLog("a", "你"), appendSessionLog("a", "好"), appendSessionLog("b", "older")]);
+  void Promise.all([appendSessionLog("a", "你"), appendSessionLog("a", "好"), appendSessionLog("b", "older")]);
+  await cleanupBeforeQuit(); // A quit waits for the last output.
   utimesSync(logPath("b"), 1, 1);
   for (const name of ["notes.txt", "../secret.log"]) writeFileSync(path.join(logDir(), name), "");
   assert.deepEqual(

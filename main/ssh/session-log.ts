@@ -13,11 +13,14 @@ export const createLogDir = () => mkdir(logDir(), { recursive: true, mode: 0o700
 const MAX_WAITING_LENGTH = 32 * 1024 * 1024;
 
 /** What each session has printed while its file was being written to. */
-const waiting = new Map<string, { texts: string[]; length: number }>();
+const waiting = new Map<string, { texts: string[]; length: number; written: PromiseWithResolvers<void> }>();
+
+/** Completes when what the sessions have printed so far is in their logs. */
+export const allSessionLogsWritten = () => Promise.all([...waiting.values()].map(({ written }) => written.promise));
 
 /** Appends to the log of a session's terminal, in order. Whether that works makes no difference to the session. */
 export async function appendSessionLog(sessionId: string, text: string): Promise<void> {
-  const log = waiting.get(sessionId) ?? { texts: [], length: 0 };
+  const log = waiting.get(sessionId) ?? { texts: [], length: 0, written: Promise.withResolvers<void>() };
   if (log.length < MAX_WAITING_LENGTH) log.texts.push(text);
   log.length += text.length;
   if (waiting.has(sessionId)) return;
@@ -37,5 +40,6 @@ export async function appendSessionLog(sessionId: string, text: string): Promise
     debugLog("[session-log]", messageOf(error));
   } finally {
     waiting.delete(sessionId);
+    log.written.resolve();
   }
 }

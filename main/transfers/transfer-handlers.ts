@@ -64,7 +64,7 @@ export function registerTransferIpcHandlers(): void {
   sshManager.on("ended", (sessionId) => void closeSession(sessionId));
   onBeforeDisconnect(closeSession);
   onSessionHandedOff(handoffSessionTransfers);
-  stopAtQuit("transfers", stopAllTransfers);
+  stopAtQuit("services", stopAllTransfers);
 }
 
 /** Runs a transfer for the page. An end that the page has to choose by becomes a result; any other is thrown. */

@@ -1,7 +1,7 @@
 import { runCleanups } from "./scope.ts";
 
 /** The services end in this order. Those of one stage end together, and none waits for a failed one. */
-const STAGES = ["monitors", "transfers", "tunnels", "sessions", "files"] as const;
+const STAGES = ["monitors", "services", "tunnels", "sessions", "files"] as const;
 type Stage = (typeof STAGES)[number];
 
 const services: { stage: Stage; stop: () => unknown }[] = [];

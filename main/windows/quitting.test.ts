@@ -14,7 +14,7 @@ test("services end in their order, and one that never ends does not keep the pro
     const stop = (stage, end = () => {}) => stopAtQuit(stage, () => (console.log(stage), end()));
     stop("sessions", () => new Promise(() => {}));
     stop("tunnels");
-    stop("transfers", () => { throw new Error("not saved"); });
+    stop("services", () => { throw new Error("not saved"); });
     stop("monitors");
     stop("files");
     keepUntilQuit({ tray: { destroy() { throw new Error("no tray"); } } });
@@ -25,10 +25,10 @@ test("services end in their order, and one that never ends does not keep the pro
     encoding: "utf8",
   });
   assert.equal(status, 0);
-  assert.deepEqual(stdout.match(/^\w+$/gm), ["monitors", "transfers", "tunnels", "sessions"]);
+  assert.deepEqual(stdout.match(/^\w+$/gm), ["monitors", "services", "tunnels", "sessions"]);
   assert.match(
     fs.readFileSync(path.join(directory, "zyravik-debug.log"), "utf8"),
-    /transfers at quit failed: not saved/,
+    /services at quit failed: not saved/,
   );
   const log = fs.readFileSync(path.join(directory, "zyravik-quit.log"), "utf8");
   assert.deepEqual(log.match(/(?<=\] ).+/g), [

@@ -24,7 +24,7 @@ export function registerRcloneIpcHandlers(): void {
 
   // rclone has a connection of its own, so it goes on while the session's link is only lost.
   sshManager.on("ended", (sessionId) => rcloneManager.closeSession(sessionId));
-  stopAtQuit("transfers", () => rcloneManager.destroy());
+  stopAtQuit("services", () => rcloneManager.destroy());
 }
 
 function start(event: IpcEvent, sessionId: string, transferId: string, options: RcloneTransferOptions): string {
