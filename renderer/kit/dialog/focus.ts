@@ -53,14 +53,16 @@ export function focusInPlaceOf(
     .map((neighbour) => controlsIn(neighbour)[place])
     .find(Boolean);
   const overlay = topDialogOverlay();
-  if (successor) successor.focus();
+  // A windowed list removes the rows that the user has scrolled away from; the view must not go back to them.
+  if (successor) successor.focus({ preventScroll: true });
   else if (overlay) focusFirst(overlay);
 }
 
-const controlsIn = (node: Node | null): HTMLElement[] =>
-  node instanceof Element
-    ? [...node.querySelectorAll<HTMLElement>("button, input, select, textarea, a[href], [tabindex]")]
-    : [];
+function controlsIn(node: Node | null): HTMLElement[] {
+  if (!(node instanceof HTMLElement)) return [];
+  const inner = node.querySelectorAll<HTMLElement>("button, input, select, textarea, a[href], [tabindex]");
+  return node.matches("tr[tabindex]") ? [node, ...inner] : [...inner];
+}
 
 /** Keeps Tab inside the topmost dialog. */
 export function trapTab(event: KeyboardEvent): void {

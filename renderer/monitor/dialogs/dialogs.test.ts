@@ -53,6 +53,25 @@ test("the process manager knows of a problem from before it was opened, and trie
   await waitUntil(() => core.callsOf("monitor:restart").join() === "one");
 });
 
+test("the focus passes from a row that is gone to the next, without scrolling the list back", async (t) => {
+  const { core, page } = await openTabs(t, { one: "connected" });
+  await page.keyboard.press("Control+Shift+P");
+  await page.getByText("Collecting process data...").waitFor();
+  const pids = Array.from({ length: 80 }, (_, place) => place + 1);
+  const row = (pid: number) => page.getByRole("row", { name: `p${pid}, PID ${pid}`, exact: true });
+  core.emit("monitor:data", "one", recordWith(pids));
+  await row(1).focus();
+  core.emit("monitor:data", "one", recordWith(pids.slice(1)));
+  await row(2).and(page.locator(":focus")).waitFor();
+
+  await row(3).getByRole("button", { name: "Kill -9" }).focus();
+  const list = page.locator(".windowed-table");
+  const pastTwoRowsPx = 22.5 * 32; // the rows of the overscan, and the first two
+  await list.evaluate((area, top) => area.scrollTo({ top }), pastTwoRowsPx);
+  await row(4).locator(":focus").waitFor();
+  assert.equal(await list.evaluate((area) => area.scrollTop), pastTwoRowsPx);
+});
+
 test("thousands of sockets scroll in a window of rows, and stay when a poll fails", async (t) => {
   const { core, page } = await openTabs(t, { one: "connected" });
   const sockets = Array.from({ length: 2000 }, (_, place) => `ESTAB 0 0 10.0.0.1:${place + 1} 10.0.0.2:9999`);
