@@ -66,7 +66,9 @@ function DocumentPane({ document, editor, wordWrap }: DocumentPaneProps) {
         )}
       </div>
       <footer className="editor-view__status">
-        <span className="editor-view__path">{remotePath}</span>
+        <span className="editor-view__path" data-tooltip-overflow>
+          {remotePath}
+        </span>
         <span>{`${t("sftp.line")} ${line} · ${t("sftp.column")} ${column}`}</span>
         <span>{document.encoding}</span>
         <span>{document.lineEnding}</span>

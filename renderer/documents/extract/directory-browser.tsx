@@ -72,7 +72,7 @@ export function DirectoryBrowser({ sessionId, cache, onSelect }: DirectoryBrowse
           .map(({ path, name }, index) => (
             <button key={path} type="button" tabIndex={index === 0 ? 0 : -1} onClick={() => enter(path)}>
               <Folder aria-hidden="true" />
-              <span>{name}</span>
+              <span data-tooltip-overflow>{name}</span>
             </button>
           ))}
       </div>

@@ -54,7 +54,7 @@ const FileRow = memo(function FileRow(props: EntryState & { visibility: ColumnVi
           {entry.permissions}
         </td>
       )}
-      {visibility.owner && <td>{`${entry.owner || "-"}:${entry.group || "-"}`}</td>}
+      {visibility.owner && <td data-tooltip-overflow>{`${entry.owner || "-"}:${entry.group || "-"}`}</td>}
     </tr>
   );
 });
@@ -63,7 +63,7 @@ function EntryName({ entry }: { entry: RemoteFileEntry }) {
   return (
     <>
       <EntryIcon entry={entry} />
-      <span className="file-table__text">
+      <span className="file-table__text" data-tooltip-overflow>
         <bdi>{entry.name}</bdi>
         {entry.type === "symlink" && entry.target && (
           <span className="file-table__target" data-tooltip={entry.target}>{` → ${entry.target}`}</span>

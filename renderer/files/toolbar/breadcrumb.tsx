@@ -102,7 +102,9 @@ function PlacesDropdown({ places, showsPaths, ...dropdown }: OpenDropdown & { on
       {places.slice(0, drawnCount).map(({ name, path }) => (
         <ContextMenuItem key={path} data-tooltip={showsPaths ? path : undefined} onClick={() => go(path)}>
           <SystemFileIcon isDirectory />
-          <span className="file-toolbar__text">{name}</span>
+          <span className="file-toolbar__text" data-tooltip-overflow={!showsPaths || undefined}>
+            {name}
+          </span>
         </ContextMenuItem>
       ))}
     </Dropdown>
