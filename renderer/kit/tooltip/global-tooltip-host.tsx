@@ -35,7 +35,8 @@ export type TooltipTarget = { kind: "none" } | { kind: "blocked" } | { kind: "an
 export function resolveTooltipTarget(target: EventTarget | null): TooltipTarget {
   if (!(target instanceof Element)) return { kind: "none" };
   if (target.closest(".ui-tooltip-anchor, [data-tooltip-boundary]")) return { kind: "blocked" };
-  const anchor = isTruncated(target) ? target : target.closest("[data-tooltip], [title]");
+  const nearest = target.closest("[data-tooltip], [title], [data-tooltip-overflow]");
+  const anchor = nearest && isTruncated(nearest) ? nearest : target.closest("[data-tooltip], [title]");
   return anchor ? { kind: "anchor", anchor } : { kind: "none" };
 }
 
