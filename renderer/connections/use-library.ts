@@ -7,9 +7,10 @@ import { notify } from "../state/notify.ts";
 import { logFailure } from "../state/page-log.ts";
 import { t } from "../texts/index.ts";
 
-/** Reads the library anew for each view that is shown; true once it is here. */
-export function useFreshLibrary(): boolean {
+/** Reads the library anew for each view that is shown. */
+export function useFreshLibrary(): { isLoaded: boolean; failure: string | undefined } {
   const [isLoaded, setLoaded] = useState(false);
+  const [failure, setFailure] = useState<string>();
   useEffect(() => {
     useConnectionStore
       .getState()
@@ -18,11 +19,13 @@ export function useFreshLibrary(): boolean {
         () => setLoaded(true),
         (error) => {
           logFailure("connections", "Failed to load connections:", error);
-          notify("error", t("connectionHistory.loadFailed", { message: errorMessage(error) || String(error) }));
+          const message = t("connectionHistory.loadFailed", { message: errorMessage(error) || String(error) });
+          setFailure(message);
+          notify("error", message);
         },
       );
   }, []);
-  return isLoaded;
+  return { isLoaded, failure };
 }
 
 /** Opens a saved connection in the tab named, or else in the tab in front if that is empty. */

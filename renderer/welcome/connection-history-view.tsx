@@ -1,4 +1,4 @@
-import { Plus, Server } from "lucide-react";
+import { CircleAlert, Plus, Server } from "lucide-react";
 import { type KeyboardEvent, type MouseEvent, memo, useMemo, useState } from "react";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import { ConnectionIcon } from "../connections/connection-icon.tsx";
@@ -37,7 +37,7 @@ function editConnection(connection: ConnectionConfig | null): void {
 
 function RecentConnections() {
   const t = useText();
-  const isLoaded = useFreshLibrary();
+  const { isLoaded, failure } = useFreshLibrary();
   const connections = useConnectionStore((state) => state.connections);
   const folders = useConnectionStore((state) => state.folders);
   const recent = useMemo(() => recentConnections(connections), [connections]);
@@ -57,6 +57,7 @@ function RecentConnections() {
   }
 
   if (recent.length === 0) {
+    if (failure) return <ContentState icon={CircleAlert} title={failure} />;
     if (!isLoaded) return null;
     return (
       <ContentState icon={Server} title={t("connectionHistory.empty")} detail={t("connectionHistory.emptyHint")} />

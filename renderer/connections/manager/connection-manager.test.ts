@@ -474,3 +474,17 @@ test("a truncated name can be read in a tooltip, and a long one never covers the
   await page.getByRole("menuitem", { name: "Delete" }).click();
   await shows(manager, name);
 });
+
+test("a library or a trash that cannot be read is not shown as empty", async (t) => {
+  const core = new StandInCore();
+  core.settings.language = "en-US";
+  const refuse = () => Promise.reject(new Error("EACCES"));
+  Object.assign(core.handlers, { "store:get-connections": refuse, "store:get-connection-trash": refuse });
+  const { page } = await openWorkbenchPage(t, { core });
+  await page.getByRole("main").getByText("EACCES").waitFor();
+  await page.getByRole("button", { name: "Connection Manager" }).first().click();
+  const manager = page.getByRole("dialog");
+  await manager.getByText("Failed to load connections: EACCES").waitFor();
+  await manager.getByRole("button", { name: "Trash" }).click();
+  await manager.getByText("Failed to load Trash: EACCES").waitFor();
+});

@@ -13,11 +13,12 @@ export function ConnectionTrashView({ trash, searchQuery }: { trash: Trash; sear
   const t = useText();
   const list = useRef<HTMLUListElement>(null);
   const { first, end } = useRowWindow(list, searchQuery);
-  const { items, isLoading } = trash;
+  const { items, isLoading, loadFailure } = trash;
   const found = useMemo(() => items.filter((item) => matchesTrashSearch(item, searchQuery)), [items, searchQuery]);
 
-  let notice = found.length === 0 && t(items.length === 0 ? "connectionTrash.empty" : "connectionTree.noMatch");
-  if (isLoading && items.length === 0) notice = t("connectionTrash.loading");
+  let notice = found.length === 0 && t("connectionTree.noMatch");
+  if (items.length === 0)
+    notice = isLoading ? t("connectionTrash.loading") : (loadFailure ?? t("connectionTrash.empty"));
   return (
     <div className="connection-trash">
       <div className="connection-trash__row connection-trash__head" aria-hidden="true">

@@ -16,6 +16,7 @@ export function useTrash(confirm: Confirm) {
   const { store } = window.zyravik;
   const [items, setItems] = useState<ConnectionTrashItem[]>([]);
   const [isLoading, setLoading] = useState(false);
+  const [loadFailure, setLoadFailure] = useState<string>();
   const [isEmptying, setEmptying] = useState(false);
   const [pendingIds, setPendingIds] = useState<ReadonlySet<string>>(new Set());
   /** Changes at once, so that a double click finds its first half. */
@@ -23,7 +24,7 @@ export function useTrash(confirm: Confirm) {
 
   const load = async () => {
     setLoading(true);
-    await attempt("loadTrashFailed", async () => setItems(await store.getConnectionTrash()));
+    setLoadFailure(await attempt("loadTrashFailed", async () => setItems(await store.getConnectionTrash())));
     setLoading(false);
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the manager opens
@@ -66,13 +67,17 @@ export function useTrash(confirm: Confirm) {
     setEmptying(false);
   };
 
-  return { items, isLoading, isEmptying, pendingIds, load, restore, purge, empty };
+  return { items, isLoading, loadFailure, isEmptying, pendingIds, load, restore, purge, empty };
 }
 
-async function attempt(failure: Failure, action: () => Promise<unknown>): Promise<void> {
+/** Notifies the user of a failure, and returns its message. */
+async function attempt(failure: Failure, action: () => Promise<unknown>): Promise<string | undefined> {
   try {
     await action();
+    return undefined;
   } catch (error) {
-    notify("error", t(`connectionManager.${failure}`, { message: errorMessage(error) || String(error) }));
+    const message = t(`connectionManager.${failure}`, { message: errorMessage(error) || String(error) });
+    notify("error", message);
+    return message;
   }
 }

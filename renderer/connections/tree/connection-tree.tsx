@@ -1,4 +1,4 @@
-import { Server } from "lucide-react";
+import { CircleAlert, Server } from "lucide-react";
 import { useMemo, useState } from "react";
 import { useStore } from "zustand";
 import type { ConnectionConfig, ConnectionFolder } from "../../../bridge/records/connections.ts";
@@ -40,7 +40,7 @@ interface ConnectionTreeProps {
 /** The saved connections in their folders. */
 export function ConnectionTree({ tree, searchQuery, owner }: ConnectionTreeProps) {
   const t = useText();
-  const isLoaded = useFreshLibrary();
+  const { isLoaded, failure } = useFreshLibrary();
   const { rows, found } = useRows(tree, searchQuery);
   const selectedCount = useStore(tree, ({ selectedIds }) => selectedIds.size);
   const menu = useStore(tree, (view) => view.menu);
@@ -71,6 +71,11 @@ export function ConnectionTree({ tree, searchQuery, owner }: ConnectionTreeProps
           </p>
         )}
         <TreeList tree={tree} rows={rows} searchQuery={searchQuery} />
+        {failure && !found && rows.length === 0 && (
+          <div className="connection-tree__empty">
+            <ContentState icon={CircleAlert} title={failure} />
+          </div>
+        )}
         {isLoaded && !found && rows.length === 0 && (
           <div className="connection-tree__empty">
             <ContentState icon={Server} title={t("connectionTree.noConnections")} />

@@ -1,5 +1,5 @@
 import { CircleAlert } from "lucide-react";
-import type { KeyboardEvent } from "react";
+import { type KeyboardEvent, useLayoutEffect, useRef } from "react";
 import { placeAfterKey } from "../arrow-keys.ts";
 import { joinClasses } from "../join-classes.ts";
 
@@ -26,6 +26,12 @@ export function DialogSectionNav<Key extends string>(props: DialogSectionNavProp
   const { items, activeKey, idPrefix, label, onChange, panelId } = props;
   // With none of them shown, the keyboard still finds the list.
   const tabStop = items.find(({ key }) => key === activeKey) ?? items[0];
+  const nav = useRef<HTMLElement>(null);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the sections share one body, and each begins at its top
+  useLayoutEffect(() => {
+    nav.current?.parentElement?.querySelector(".ui-dialog-shell__body")?.scrollTo(0, 0);
+  }, [activeKey]);
 
   const moveByKey = (event: KeyboardEvent<HTMLElement>) => {
     const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')];
@@ -38,7 +44,7 @@ export function DialogSectionNav<Key extends string>(props: DialogSectionNavProp
   };
 
   return (
-    <nav aria-label={label}>
+    <nav ref={nav} aria-label={label}>
       <div role="tablist" aria-label={label} aria-orientation="vertical" onKeyDown={moveByKey}>
         {items.map((item) => (
           <button
