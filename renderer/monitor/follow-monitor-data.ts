@@ -1,7 +1,7 @@
 import type { MonitorUnavailableReason } from "../../bridge/records/monitoring.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { notify } from "../state/notify.ts";
-import { onSessionReleased } from "../state/session-lifecycle.ts";
+import { onLinkLost, onSessionReleased } from "../state/session-lifecycle.ts";
 import { hasText, t } from "../texts/index.ts";
 import { MonitorDataPipeline } from "./data-pipeline.ts";
 import { useMonitorStore } from "./monitor-store.ts";
@@ -23,6 +23,10 @@ export function followMonitorData(): () => void {
     pipeline = new MonitorDataPipeline(connectedIds);
     followVisibility();
   };
+  const forget = (sessionId: string) => {
+    pipeline.forget(sessionId);
+    store.clearMonitorData(sessionId);
+  };
   followVisibility();
   document.addEventListener("visibilitychange", followVisibility);
 
@@ -41,10 +45,9 @@ export function followMonitorData(): () => void {
       if (!isMoving) store.markWindowMoveEnd();
       pipeline.setMoving(isMoving);
     }),
-    onSessionReleased((sessionId) => {
-      pipeline.forget(sessionId);
-      store.clearMonitorData(sessionId);
-    }),
+    // The figures outlast a retry, but not the session's end: at its next start they would pass for a failed collector's.
+    onLinkLost((sessionId, status) => status === "disconnected" && forget(sessionId)),
+    onSessionReleased(forget),
   ];
   return () => {
     for (const unsubscribe of unsubscribes) unsubscribe();

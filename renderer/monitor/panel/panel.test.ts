@@ -53,4 +53,12 @@ test("the panel shows the server of the active tab, and says why when it cannot"
   await page.getByRole("tab", { name: "gone" }).click();
   await shows("Waiting for connection");
   assert.equal(await page.getByText("exited immediately").count(), 0);
+
+  // A session that has ended starts without its old figures, which would count as a collector that has failed.
+  await page.getByRole("tab", { name: "web" }).click();
+  core.emit("ssh:closed", "web", { reason: "intentional_disconnect" });
+  await shows("Waiting for connection");
+  assert.doesNotMatch(await panel.innerText(), /25%|postgres/);
+  core.connected("web");
+  await shows("Collecting…");
 });
