@@ -24,8 +24,12 @@ export async function startWindow(): Promise<void> {
 
 async function loadSettings(): Promise<void> {
   const { store } = window.zyravik;
-  const [settings, schemes] = await Promise.all([store.getSettings(), store.getColorSchemes()]);
-  await showSettings(await takeLegacyRateLimit(settings), schemes);
+  const readingSchemes = store.getColorSchemes().catch((error) => {
+    logFailure("start-up", "初始化失败:", error);
+    return []; // The settings hold without them.
+  });
+  const settings = await takeLegacyRateLimit(await store.getSettings());
+  await showSettings(settings, await readingSchemes);
 }
 
 /** Reads again what another window may have changed while this one was in the background. */

@@ -1,21 +1,29 @@
-import { getPresetBottomPanelHeight, WINDOW_PRESET_EVENT } from "../chrome/window-presets.ts";
+import { getPresetBottomPanelHeight, WINDOW_PRESET_EVENT, type WindowPreset } from "../chrome/window-presets.ts";
 import { resizeBottomPanel, useWorkbenchStore } from "../state/workbench-store.ts";
 
 const SIDEBAR_PRESET_WIDTHS = { s: 232, m: 248, l: 264 };
-/** By then the window has the preset's size. */
+/** By then the window has the preset's size, as a rule. */
 const PRESET_DELAY_MS = 80;
+/** A maximised window takes longer, and has its former size on the way. */
+const PRESET_SETTLE_MS = 2000;
 
 /**
  * A window that gets lower takes the bottom panel with it; one that grows leaves the panes as they are, unless it takes
  * the size of a preset, which sizes them too.
  */
 export function followWindowSize(): () => void {
-  const follow = () => resizeBottomPanel(useWorkbenchStore.getState().bottomPanelHeight);
+  let settling: { preset: WindowPreset; until: number } | undefined;
+  const sizePanes = (preset: WindowPreset) => {
+    const bottomPanelHeight = getPresetBottomPanelHeight(window.innerHeight, preset);
+    useWorkbenchStore.setState({ bottomPanelHeight, sidebarWidth: SIDEBAR_PRESET_WIDTHS[preset] });
+  };
+  const follow = () => {
+    if (settling && performance.now() < settling.until) sizePanes(settling.preset);
+    else resizeBottomPanel(useWorkbenchStore.getState().bottomPanelHeight);
+  };
   const followPreset = ({ detail: { preset } }: WindowEventMap[typeof WINDOW_PRESET_EVENT]) => {
-    setTimeout(() => {
-      const bottomPanelHeight = getPresetBottomPanelHeight(window.innerHeight, preset);
-      useWorkbenchStore.setState({ bottomPanelHeight, sidebarWidth: SIDEBAR_PRESET_WIDTHS[preset] });
-    }, PRESET_DELAY_MS);
+    settling = { preset, until: performance.now() + PRESET_SETTLE_MS };
+    setTimeout(sizePanes, PRESET_DELAY_MS, preset);
   };
   follow();
   window.addEventListener("resize", follow);

@@ -44,6 +44,17 @@ test("panes are resized by pointer and keyboard within their limits, and keep th
   assert.equal((await sizeOf(bottomPanel(page))).height, 255);
 });
 
+test("a preset sizes the panes for the size that the window ends with, also when that comes late", async (t) => {
+  const { page } = await openWorkbenchPage(t);
+  await page.clock.install({ time: 0 });
+  await page.clock.pauseAt(3_600_000);
+  await page.getByRole("button", { name: "大", exact: true }).click();
+  await page.clock.runFor(500);
+  await page.setViewportSize({ width: 1600, height: 960 });
+  await waitUntil(async () => (await sizeOf(bottomPanel(page))).height === 355);
+  assert.equal((await sizeOf(sidePanel(page))).width, 264);
+});
+
 test("the terminal keeps the focus while panes come and go, and takes it back when a pane took it along", async (t) => {
   const { page } = await openTabs(t, { one: "connected" });
   const isTypedInto = () => page.locator(".xterm.focus").waitFor();
@@ -81,6 +92,14 @@ test("a window starts with the user's theme and language, and what it saves keep
   core.settings = { ...core.settings, theme: "light" };
   await page.evaluate(() => window.dispatchEvent(new Event("focus")));
   await page.waitForFunction(() => document.documentElement.dataset.theme === "light");
+});
+
+test("colour schemes that cannot be read keep no setting from the window", async (t) => {
+  const core = new StandInCore();
+  core.settings = { ...core.settings, language: "en-US" };
+  core.handlers["store:get-color-schemes"] = () => Promise.reject(new Error("EACCES"));
+  const { page } = await openWorkbenchPage(t, { core });
+  await page.getByRole("region", { name: "Performance monitor" }).waitFor();
 });
 
 test("closing asks about live sessions, the window's own or the application's, and a refusal is respected", async (t) => {
