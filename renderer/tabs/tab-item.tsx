@@ -86,7 +86,9 @@ export const TabItem = memo(function TabItem(props: TabItemProps) {
     >
       {tab.kind === "session" && <StatusDot status={status} />}
       <span className="tab__number">{index + 1}</span>
-      <span className="tab__title">{title}</span>
+      <span className="tab__title" data-tooltip-overflow>
+        {title}
+      </span>
       {tab.kind === "session" && tab.pinned && <Pin className="tab__pin" role="img" aria-label={t("tabBar.pinned")} />}
       {canClose && (
         <Button
