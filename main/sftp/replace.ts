@@ -1,4 +1,5 @@
 import path from "node:path/posix";
+import { shellQuote } from "../../bridge/shell-quote.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { deleteRemotePath } from "./delete.ts";
@@ -64,8 +65,20 @@ async function restoreBackup(sessionId: string, backupPath: string, destinationP
   }
 }
 
-/** Removes what a command has staged, also directories that their owner can't write to. It outlasts a closed link. */
+/*
+ * The tree may hold directories that their owner can't write to. And its command may still be filling it: no signal
+ * reaches the commands of a lost link, nor root's. Then the removal is repeated in the background, for two minutes.
+ * It prints nothing, so that it outlasts a closed link.
+ */
+const REMOVE_TREE_SCRIPT = [
+  "exec >/dev/null 2>&1",
+  'remove() { rm -rf "$1" || { chmod -R u+rwx "$1"; rm -rf "$1"; }; }',
+  'remove "$1" && exit',
+  'for seconds in 1 2 4 8 15 30 60; do sleep $seconds; remove "$1" && break; done & exit 1',
+].join("; ");
+
+/** Removes what a command has staged. */
 export async function removeStagedTree(sessionId: string, stagingPath: string): Promise<void> {
-  const quoted = quotePath(stagingPath);
-  await runRemoteCommand(sessionId, `chmod -R u+rwx ${quoted}; rm -rf ${quoted}`, TREE_COMMAND_TIMEOUT_MS);
+  const command = `sh -c ${shellQuote(REMOVE_TREE_SCRIPT)} sh ${quotePath(stagingPath)}`;
+  await runRemoteCommand(sessionId, command, TREE_COMMAND_TIMEOUT_MS);
 }

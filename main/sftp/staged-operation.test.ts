@@ -13,13 +13,15 @@ const server = await startSshServer({ after });
 const page = core.openPage({ after });
 const { sftp, ssh } = page.zyravik;
 
-// Both work for as long as their pid file is there.
+// tar and cp work for as long as their pid file is there.
 const work = (name: string) => `echo $$ >~/${name}.pid; while [ -e ~/${name}.pid ]; do sleep 0.1; done`;
 const bin = writeTree(server, "bin", {
   tar: `#!/bin/sh\ntouch "$4/unpacked"; ${work("tar")}`,
   cp: `#!/bin/sh\nmkdir "$4"; touch "$4/copied"; ${work("cp")}`,
+  // As in a directory that is still being filled, the first attempts fail.
+  rm: `#!/bin/sh\nfor try in 1 2; do mkdir ~/"\${2##*/}.$try" && exit 1; done; exec /bin/rm "$@"`,
 });
-for (const name of ["tar", "cp"]) fs.chmodSync(`${bin}/${name}`, 0o755);
+for (const name of ["tar", "cp", "rm"]) fs.chmodSync(`${bin}/${name}`, 0o755);
 fs.appendFileSync(`${server.home}/.bashrc`, `PATH=${bin}:$PATH\n`);
 const pidFiles = ["tar", "cp"].map((name) => `${server.home}/${name}.pid`);
 const readPids = () => pidFiles.map((file) => (fs.existsSync(file) ? fs.readFileSync(file, "utf8").trim() : ""));
