@@ -19,5 +19,12 @@ export type AnnouncedEvent = (typeof ANNOUNCED_EVENTS)[number];
  */
 export const FLOOD_EVENT = "ssh:data";
 
+/** Terminal output is full of what JSON would have to escape, so it follows its event as it is, on the next line. */
+export function encodeEvent(channel: string, payload: unknown[]): string {
+  if (channel !== FLOOD_EVENT) return JSON.stringify([channel, payload] satisfies CoreMessage);
+  const [sessionId, text] = payload;
+  return `${JSON.stringify([channel, [sessionId]] satisfies CoreMessage)}\n${text}`;
+}
+
 /** The most paths that one request to delete may name. */
 export const MAX_DELETE_PATHS = 1000;

@@ -72,9 +72,11 @@ function exposeZyravik(
   }
 
   port.onMessage = (text) => {
-    const message: CoreMessage = JSON.parse(text);
+    const lineEnd = text.indexOf("\n");
+    const message: CoreMessage = JSON.parse(lineEnd < 0 ? text : text.slice(0, lineEnd));
     if (typeof message[0] === "string") {
-      deliver(message[0], message[1] as unknown[]);
+      const payload = message[1] as unknown[];
+      deliver(message[0], lineEnd < 0 ? payload : [...payload, text.slice(lineEnd + 1)]);
       return;
     }
     const [id, succeeded, result, kind] = message;

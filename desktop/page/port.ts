@@ -70,7 +70,7 @@ export const openPort: OpenPort = (calls, desktop, receiverName, hasSystemFrame,
     value: (texts: (string | (() => void))[], isLastUnfinished: boolean) => {
       texts.forEach((sent, index) => {
         // A long text comes as the comment in a function.
-        const text = typeof sent === "string" ? sent : String(sent).slice("()=>{//:".length, -"\n}".length);
+        const text = typeof sent === "string" ? sent : String(sent).slice("()=>{/*:".length, -"*/}".length);
         const whole = unfinished + text;
         const isUnfinished = isLastUnfinished && index === texts.length - 1;
         unfinished = isUnfinished ? whole : "";

@@ -13,11 +13,11 @@ interface Waiting {
 
 /**
  * A text as the page's port takes it in a script. The page skips a comment in half the time that it needs for a string,
- * which counts in a flood. Only these four characters end a comment, so a text without them can never become code.
+ * which counts in a flood. Only a star before a slash ends this comment, so a text without that never becomes code.
  */
 function toSource(text: string): string {
-  const fitsComment = text.length >= MIN_COMMENT_LENGTH && !/[\n\r\u2028\u2029]/.test(text) && text.isWellFormed();
-  return fitsComment ? `()=>{//:${text}\n}` : JSON.stringify(text);
+  const fitsComment = text.length >= MIN_COMMENT_LENGTH && !text.includes("*/") && text.isWellFormed();
+  return fitsComment ? `()=>{/*:${text}*/}` : JSON.stringify(text);
 }
 
 /** The messages to one page: in order, gathered when there are many, cut when they are large. */

@@ -1,5 +1,5 @@
 import type { EventChannel, EventPayload, Unsubscribe } from "../../bridge/catalogue.ts";
-import type { CoreMessage } from "../../bridge/wire.ts";
+import { encodeEvent } from "../../bridge/wire.ts";
 import type { AppWindow } from "../../desktop/types.ts";
 import { runCleanups, Scope } from "../utils/scope.ts";
 
@@ -49,7 +49,7 @@ export function sendToPage<Name extends EventChannel>(
 ): boolean {
   const window = pages.get(pageId);
   if (!window) return true;
-  window.send(JSON.stringify([channel, payload] satisfies CoreMessage));
+  window.send(encodeEvent(channel, payload));
   return window.unreadBytes <= HIGH_WATER_MARK_BYTES;
 }
 

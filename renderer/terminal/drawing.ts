@@ -13,6 +13,8 @@ interface WidgetInternals {
     _pausedResizeTask?: { flush(): void };
   };
   _syncTextArea?(): void;
+  _bufferService?: { buffer: { ydisp: number }; _onScroll: { fire(topRow: number): void } };
+  _inputHandler?: { parse(data: unknown, promiseResult?: boolean): unknown };
 }
 
 /** Spares an open terminal needless drawing, which in a flood of output takes longer than the output itself. */
@@ -20,6 +22,38 @@ export function reduceRendering(terminal: Terminal, isFlooded: () => boolean): v
   const { _core: internals = {} } = terminal as unknown as { _core?: WidgetInternals };
   skipEmptySelectionRendering(internals);
   throttleFloodRendering(internals, isFlooded);
+  coalesceScrollEvents(internals, () => terminal.refresh(0, terminal.rows - 1));
+}
+
+/**
+ * For every line that scrolls, the widget moves its scroll bar and marks the scrolled rows for drawing. Here it does so for
+ * the first and the last line of a write. All rows are drawn then, since the scrolling range may have changed between.
+ */
+function coalesceScrollEvents(
+  { _bufferService: buffers, _inputHandler: handler }: WidgetInternals,
+  redraw: () => void,
+): void {
+  if (!buffers || !handler) return;
+  const fire = buffers._onScroll.fire.bind(buffers._onScroll);
+  const parse = handler.parse.bind(handler);
+  let isParsing = false;
+  let scrollCount = 0;
+  buffers._onScroll.fire = (topRow) => {
+    if (!isParsing || ++scrollCount === 1) fire(topRow);
+  };
+  handler.parse = (data, promiseResult) => {
+    isParsing = true;
+    scrollCount = 0;
+    try {
+      return parse(data, promiseResult);
+    } finally {
+      isParsing = false;
+      if (scrollCount > 1) {
+        fire(buffers.buffer.ydisp);
+        redraw();
+      }
+    }
+  };
 }
 
 /** Whenever text scrolls, the widget draws every row again for the sake of the selection, in hidden terminals too. */

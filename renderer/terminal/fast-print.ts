@@ -1,15 +1,21 @@
 import type { Terminal } from "@xterm/xterm";
 
+/** A cell is three words: its character and width, its foreground, its background. */
+const WORDS_PER_CELL = 3;
+const WIDTH_OF_ONE = 1 << 22;
+/** In the background: the cell has attributes beyond its three words, such as a link. */
+const HAS_EXTENDED_ATTRIBUTES = 1 << 28;
+
 interface BufferLine {
+  _data: Uint32Array;
   getWidth(column: number): number;
-  setCellFromCodepoint(column: number, codePoint: number, width: number, attributes: object): void;
 }
 
 /** The widget has no public way to write into its cells. */
 interface WidgetInternals {
   _inputHandler: {
     print(codePoints: Uint32Array, start: number, end: number): void;
-    _curAttrData: object;
+    _curAttrData: { fg: number; bg: number };
     _activeBuffer: { x: number; y: number; ybase: number; lines: { get(row: number): BufferLine } };
     _bufferService: { cols: number };
     _charsetService: { charset?: object };
@@ -17,12 +23,10 @@ interface WidgetInternals {
   };
 }
 
-const isPrintableAscii = (codePoint = 0): boolean => codePoint >= 0x20 && codePoint < 0x7f;
-
 /**
  * The widget asks of every character how wide it is, whether it joins the one before and whether it wraps, which is a
  * third of its work in a flood. Here ASCII text that fits into the row goes straight into its cells. Its last character
- * is left to the widget, which thereby sees to all the rest: what has to be drawn, links, and what may join it.
+ * is left to the widget, which thereby sees to what has to be drawn and to what may join it.
  */
 export function speedUpPrinting(terminal: Terminal): void {
   const handler = (terminal as unknown as { _core: WidgetInternals })._core._inputHandler;
@@ -30,18 +34,26 @@ export function speedUpPrinting(terminal: Terminal): void {
   handler.print = (codePoints, start, end) => {
     const buffer = handler._activeBuffer;
     const line = buffer.lines.get(buffer.ybase + buffer.y);
-    const splitsWideCharacter = buffer.x > 0 && line.getWidth(buffer.x - 1) === 2;
-    const isPlain = !handler._charsetService.charset && !handler._coreService.modes.insertMode && !splitsWideCharacter;
-    let next = start;
-    if (isPlain && isPrintableAscii(codePoints[start])) {
-      const last = Math.min(end, start + handler._bufferService.cols - buffer.x) - 1;
-      const attributes = handler._curAttrData;
-      let column = buffer.x;
-      for (; next < last && isPrintableAscii(codePoints[next + 1]); next++) {
-        line.setCellFromCodepoint(column++, codePoints[next] as number, 1, attributes);
-      }
-      buffer.x = column;
+    const { fg, bg } = handler._curAttrData;
+    const isSpecial =
+      handler._charsetService.charset ||
+      handler._coreService.modes.insertMode ||
+      bg & HAS_EXTENDED_ATTRIBUTES ||
+      (buffer.x > 0 && line.getWidth(buffer.x - 1) === 2);
+    if (isSpecial) return print(codePoints, start, end);
+
+    const cells = line._data;
+    const fitsUntil = Math.min(end, start + handler._bufferService.cols - buffer.x);
+    let index = start;
+    for (let word = buffer.x * WORDS_PER_CELL; index < fitsUntil; index++) {
+      const codePoint = codePoints[index] as number;
+      if (codePoint < 0x20 || codePoint > 0x7e) break;
+      cells[word++] = codePoint | WIDTH_OF_ONE;
+      cells[word++] = fg;
+      cells[word++] = bg;
     }
-    print(codePoints, next, end);
+    const last = Math.max(start, index - 1);
+    buffer.x += last - start;
+    print(codePoints, last, end);
   };
 }

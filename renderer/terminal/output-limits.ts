@@ -2,6 +2,10 @@ import type { Terminal } from "@xterm/xterm";
 
 /** The widget lets the page go on between two writes only. So much takes a moment even if it is all costly sequences. */
 const SLICE_LENGTH = 512;
+/** Each write has a price of its own, so text with nothing but colours and erased line ends goes in longer slices. */
+const PLAIN_SLICE_LENGTH = 4096;
+// biome-ignore lint/suspicious/noControlCharactersInRegex: escape sequences consist of them
+const NOT_PLAIN = /\x1b(?!\[[\d;:]*[mK])|[\x07\x80-\x9f]/;
 /** In UTF-16 units. The longest that means something is a flag made of tags, with 14. */
 const MAX_CELL_LENGTH = 16;
 /** Every colour that is set has the terminal styled anew, so one command may name the palette only once. */
@@ -26,7 +30,7 @@ interface WidgetInternals {
 }
 
 /** Keeps whatever a server prints from holding up the window. Output has to go through the `write` returned. */
-export function limitOutput(terminal: Terminal): Pick<Terminal, "write"> {
+export function limitOutput(terminal: Terminal): { write(text: string, onParsed?: () => void): void } {
   const { _core: internals } = terminal as unknown as { _core: WidgetInternals };
   limitCounts(terminal, internals);
   limitCombiningMarks(Object.getPrototypeOf(internals.buffer.lines.get(0)));
@@ -38,10 +42,10 @@ export function limitOutput(terminal: Terminal): Pick<Terminal, "write"> {
 
   return {
     write(text, onParsed) {
+      const isCheap = terminal.markers.length === 0 && !NOT_PLAIN.test(text);
+      const length = isCheap ? PLAIN_SLICE_LENGTH : SLICE_LENGTH;
       let start = 0;
-      for (; text.length - start > SLICE_LENGTH; start += SLICE_LENGTH) {
-        terminal.write(text.slice(start, start + SLICE_LENGTH));
-      }
+      for (; text.length - start > length; start += length) terminal.write(text.slice(start, start + length));
       terminal.write(text.slice(start), onParsed);
     },
   };

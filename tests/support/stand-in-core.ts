@@ -10,7 +10,7 @@ import { parse } from "../../bridge/records/rules.ts";
 import type { SshSessionStatus } from "../../bridge/records/sessions.ts";
 import type { AppSettings } from "../../bridge/records/settings.ts";
 import type { VaultStatus } from "../../bridge/records/vault.ts";
-import { ANNOUNCED_EVENTS, type CoreMessage, FLOOD_EVENT, type PageMessage } from "../../bridge/wire.ts";
+import { ANNOUNCED_EVENTS, type CoreMessage, encodeEvent, FLOOD_EVENT, type PageMessage } from "../../bridge/wire.ts";
 
 type Handler = (...args: never[]) => unknown;
 
@@ -137,7 +137,7 @@ export class StandInCore {
   }
 
   emit<Channel extends EventChannel>(channel: Channel, ...payload: EventPayload<Channel>): void {
-    this.send(JSON.stringify([channel, payload] satisfies CoreMessage));
+    this.send(encodeEvent(channel, payload));
   }
 
   /** Reports a session's connection as the real core does. */
