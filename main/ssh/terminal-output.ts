@@ -4,7 +4,7 @@ const CHUNK_LENGTH = 64 * 1024;
 const MAX_IN_FLIGHT = 256 * 1024;
 /** Above the first length the worker pauses, and below the second it resumes. */
 const HIGH_WATER_MARK = 256 * 1024;
-const LOW_WATER_MARK = 64 * 1024;
+const LOW_WATER_MARK = 192 * 1024;
 
 interface SessionOutput {
   waiting: string[];

@@ -1,7 +1,7 @@
 import type { Terminal } from "@xterm/xterm";
 
 /** Between two frames of a flood, which nobody can read line by line. */
-const FLOOD_FRAME_MS = 80;
+const FLOOD_FRAME_MS = 100;
 
 type Cell = [column: number, row: number];
 
