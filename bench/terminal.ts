@@ -19,7 +19,8 @@ const ROUNDS = 3;
 /** The monitor of a tab that was left, or of a minimised window, runs on for a minute. */
 const SETTLE_MS = 62_000;
 const IDLE_SAMPLES = 5;
-const IDLE_SAMPLE_SECONDS = 3;
+/** The system counts processor time in hundredths of a second. */
+const IDLE_SAMPLE_SECONDS = 5;
 
 let log = "";
 for (let line = 0; log.length < 10 * MB; line += 1) {

@@ -139,7 +139,8 @@ test("messages keep their order in both directions, whatever their size", async 
   const sizes = [1, 200_000, 3, 65_536, 8_000_000, 0, 70_000, 5];
   const sent = sizes.map((size, index) => `${index}:${"汉😀x\ud83d".repeat(Math.ceil(size / 5))}`.toWellFormed());
   // Nothing in a long text is taken for code.
-  for (const end of ["\r\n\r\u2028\u2029\0\u0085`\\", '*/}, "', "*", "/"]) sent.push(`${end}${"x".repeat(5000)}${end}`);
+  for (const end of ["\r\n\r\u2028\u2029\0\u0085`\\", '*/}, "', '*\ufeff\0/}, "', "*", "/"])
+    sent.push(`${end}${"x".repeat(5000)}${end}`);
   for (let index = 0; index < 500; index++) sent.push(`small ${index}`);
   const received: string[] = [];
   window.on("message", (text) => received.push(text));

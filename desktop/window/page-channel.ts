@@ -3,6 +3,8 @@ import type { Session } from "../browser/connection.ts";
 /** Holds 64 KiB of terminal output with its escapes. Lower levels copy larger pieces more often. */
 const PIECE_LENGTH = 96 * 1024;
 const MIN_COMMENT_LENGTH = 4096;
+/** A star and a slash, also with anything but printable ASCII between them: a browser might drop that on the way. */
+const COMMENT_END = /\*[^ -~]*\//;
 /** More than this in flight at once gains no speed; the rest waits here, where it can be gathered. */
 const MAX_PIECES_IN_FLIGHT = 8;
 
@@ -13,10 +15,10 @@ interface Waiting {
 
 /**
  * A text as the page's port takes it in a script. The page skips a comment in half the time that it needs for a string,
- * which counts in a flood. Only a star before a slash ends this comment, so a text without that never becomes code.
+ * which counts in a flood. A text that could end the comment never goes into one, and so never becomes code.
  */
 function toSource(text: string): string {
-  const fitsComment = text.length >= MIN_COMMENT_LENGTH && !text.includes("*/") && text.isWellFormed();
+  const fitsComment = text.length >= MIN_COMMENT_LENGTH && !COMMENT_END.test(text) && text.isWellFormed();
   return fitsComment ? `()=>{/*:${text}*/}` : JSON.stringify(text);
 }
 

@@ -26,8 +26,8 @@ export function reduceRendering(terminal: Terminal, isFlooded: () => boolean): v
 }
 
 /**
- * For every line that scrolls, the widget moves its scroll bar and marks the scrolled rows for drawing. Here it does so for
- * the first and the last line of a write. All rows are drawn then, since the scrolling range may have changed between.
+ * For every line that scrolls, the widget moves its scroll bar and marks the scrolled rows for drawing. Here it does so
+ * for the first and the last line of a write. All rows are drawn then: the scrolling range may have changed between.
  */
 function coalesceScrollEvents(
   { _bufferService: buffers, _inputHandler: handler }: WidgetInternals,

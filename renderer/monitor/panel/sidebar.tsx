@@ -20,7 +20,7 @@ import { OverviewCard } from "./overview-card.tsx";
 import { ProcessCard } from "./process-card.tsx";
 import "./panel.css";
 
-/** The figures of the server in the active tab. The network bar of each second draws it again, also when no figures come. */
+/** The figures of the server in the active tab. The network bar of each second draws it again, even without figures. */
 export const Sidebar = memo(function Sidebar() {
   const t = useText();
   const { sessionId, host, connected } = useConnectionStore(useShallow(selectActiveSession));
