@@ -63,9 +63,11 @@ try {
   report("the same while another tab is flooded", `${(flooded - ssh).toFixed(1)} ms`, "5 ms or less");
 
   for (let tab = 3; tab <= 10; tab += 1) await connect(page);
-  const switches: number[] = [];
-  for (let tab = 1; tab <= 9; tab += 1) switches.push(await page.evaluate(switchTab, tab));
-  report("switching tabs", `${median(switches).toFixed(0)} ms`, "50 ms or less");
+  for (const name of ["switching tabs, the first time", "the same again"]) {
+    const switches: number[] = [];
+    for (let tab = 1; tab <= 9; tab += 1) switches.push(await page.evaluate(switchTab, tab));
+    report(name, `${median(switches).toFixed(0)} ms`, "50 ms or less");
+  }
 
   // A page that is driven from here believes itself shown and focused, whatever becomes of its window.
   await page.context().browser()?.close();

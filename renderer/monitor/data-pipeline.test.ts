@@ -35,17 +35,21 @@ test("the records of all sessions make one write, and a paused collector one emp
   assert.deepEqual(historyOf("lost").netBars, []);
 });
 
-test("a hidden window writes nothing and loses no bar, and a long pause of the timers leaves a gap", (t) => {
+test("the time in which a window was hidden, or its timers were held back, is a gap in the chart", (t) => {
   const { pipeline, writes, pass } = startPipeline(t);
-  pipeline.setHidden(true);
   pipeline.receive("a", monitorRecord());
   pass(3000);
   t.mock.timers.tick(10_000);
-  pass(1000);
-  assert.equal(writes.callCount(), 0);
+  pass(1500);
+  pipeline.setHidden(true);
+  const writesBefore = writes.callCount();
+  pipeline.receive("a", monitorRecord());
+  pass(60_000);
+  assert.equal(writes.callCount(), writesBefore);
   pipeline.setHidden(false);
+  pass(1500);
   const { bars, gaps, axisMax } = layOutChart(historyOf("a").netBars, 100);
-  assert.deepEqual([bars.length, gaps.map(({ seconds }) => seconds), axisMax], [5, [10], 2048]);
+  assert.deepEqual([bars.length, gaps.map(({ seconds }) => seconds), axisMax], [6, [10, 62], 2048]);
 });
 
 test("the scale comes only from bars that are in sight and not warming up", () => {

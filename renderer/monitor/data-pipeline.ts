@@ -29,7 +29,7 @@ export class MonitorDataPipeline {
 
   constructor(connectedIds: readonly string[]) {
     this.#connectedIds = connectedIds;
-    if (connectedIds.length > 0) this.#scheduleNetworkTick(performance.now() + NETWORK_TICK_MS);
+    this.#startNetworkClock();
   }
 
   receive(sessionId: string, data: MonitorData): void {
@@ -43,10 +43,13 @@ export class MonitorDataPipeline {
     if (!isMoving) this.flush();
   }
 
-  /** A minimised window draws nothing; what has gathered meanwhile is there as soon as it is back. */
+  /** A minimised window follows no server, so it draws nothing and makes no bars: the chart marks that time as a gap. */
   setHidden(isHidden: boolean): void {
     this.#isHidden = isHidden;
-    if (!isHidden) this.flush();
+    clearTimeout(this.#tickTimer);
+    if (isHidden) return;
+    this.#startNetworkClock();
+    this.flush();
   }
 
   flush(): void {
@@ -87,6 +90,10 @@ export class MonitorDataPipeline {
     this.#pending.set(sessionId, session);
     if (this.#isHidden) return;
     this.#flushTimer ??= setTimeout(() => this.flush(), this.#isMoving ? FLUSH_DELAY_WHILE_MOVING_MS : FLUSH_DELAY_MS);
+  }
+
+  #startNetworkClock(): void {
+    if (this.#connectedIds.length > 0) this.#scheduleNetworkTick(performance.now() + NETWORK_TICK_MS);
   }
 
   /** Ticks keep to a grid of whole seconds; after timers were held back for long, a new grid begins. */
