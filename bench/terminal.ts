@@ -16,8 +16,8 @@ import { connect, echoTime, ends, median, report, scope } from "./workbench.ts";
 const MB = 1_000_000;
 const LOG_COPIES = 10;
 const ROUNDS = 3;
-/** The monitor of a tab that was left, or of a minimised window, runs on for a minute. */
-const SETTLE_MS = 62_000;
+/** The monitor of a tab that was left, or of a minimised window, runs on for a minute; then its garbage is collected. */
+const SETTLE_MS = 90_000;
 const IDLE_SAMPLES = 5;
 /** The system counts processor time in hundredths of a second. */
 const IDLE_SAMPLE_SECONDS = 5;
