@@ -4,7 +4,7 @@ import path from "node:path";
 import test from "node:test";
 import type { Locator, Page } from "playwright-core";
 import { installation } from "../desktop/installation.ts";
-import { createHome } from "./support/browser.ts";
+import { createHome, waitForMouseInput } from "./support/browser.ts";
 import {
   connectToWindow,
   deriveUpdatePackage,
@@ -53,6 +53,7 @@ test("an installed program updates itself, keeps its connections, and survives a
     await waitForSlowStep(() => !previous?.context().browser()?.isConnected());
     const page = await connectToWindow(t, path.join(dataDir, "browser"));
     await page.getByText("新建连接").first().waitFor();
+    await waitForMouseInput(page);
     return page;
   };
   const versionOf = (page: Page) => page.evaluate(() => window.zyravik.system.getAppVersion());
@@ -92,6 +93,7 @@ test("an installed program updates itself, keeps its connections, and survives a
   await pressToClose(page, /退出/);
   const progress = await connectToWindow(t, path.join(first.home, "tmp", "zyravik-browser-*"));
   await progress.getByText("新版本无法启动").waitFor();
+  await waitForMouseInput(progress);
   await pressToClose(progress, "关闭");
   await waitForSlowStep(() => temporaryProfiles().length === 0);
 

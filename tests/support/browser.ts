@@ -96,7 +96,7 @@ export async function startApplication(t: Owner, options: ApplicationOptions = {
  * a click waits for ever. Real keys and a real mouse work meanwhile. So the first ones come from sessions that can be
  * given up, until one has reached the page.
  */
-async function waitForMouseInput(page: Page): Promise<void> {
+export async function waitForMouseInput(page: Page): Promise<void> {
   const moveMouse = async (x: number) => {
     const session = await page.context().newCDPSession(page);
     const arrival = await page.evaluateHandle(() => ({

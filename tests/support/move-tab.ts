@@ -1,5 +1,5 @@
 import type { Locator, Page } from "playwright-core";
-import type { RunningApplication } from "./browser.ts";
+import { type RunningApplication, waitForMouseInput } from "./browser.ts";
 import { waitUntil } from "./wait.ts";
 
 /* Tabs are dragged with the real mouse of the application's screen, which needs a window manager. */
@@ -35,7 +35,9 @@ export async function moveTabOut(application: RunningApplication, tab: Locator):
   });
   const findOpened = () => application.pages().findLast((page) => !known.includes(page));
   await waitUntil(findOpened);
-  return findOpened() as Page;
+  const opened = findOpened() as Page;
+  await waitForMouseInput(opened);
+  return opened;
 }
 
 /** Drags a tab to the gap before a tab of another window, and waits until it has left its own. */
