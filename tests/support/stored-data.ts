@@ -9,6 +9,12 @@ import { fakeSecureStorage } from "./secure-storage.ts";
  */
 export async function openStoredData(directory = mkdtempSync(path.join(tmpdir(), "zyravik-stores-"))) {
   process.env.ZYRAVIK_DEV_STORE_DIR = directory;
+  const { USER_DATA_DIR } = await import("../../main/utils/places.ts");
+  if (USER_DATA_DIR !== path.resolve(directory)) {
+    throw new Error(
+      `The core would write into ${USER_DATA_DIR}: something of main/ was loaded before openStoredData. Import it afterwards, with "await import(…)".`,
+    );
+  }
   const stores = await import("../../main/store/stores.ts");
   const { registerStoreIpcHandlers } = await import("../../main/store/store-channels.ts");
   const { registerVaultIpcHandlers } = await import("../../main/store/vault-channels.ts");
