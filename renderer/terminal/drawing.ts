@@ -1,25 +1,12 @@
 import type { Terminal } from "@xterm/xterm";
+import { type OpenWidgetInternals, openWidgetInternals } from "./widget-internals.ts";
 
 /** Between two frames of a flood, which nobody can read line by line. */
 const FLOOD_FRAME_MS = 100;
 
-type Cell = [column: number, row: number];
-
-/** What the widget has no options for. It goes on by itself should its inside change. */
-interface WidgetInternals {
-  _coreBrowserService?: object;
-  _renderService?: {
-    handleSelectionChanged(start: Cell | undefined, end: Cell | undefined, isColumnSelection: boolean): void;
-    _pausedResizeTask?: { flush(): void };
-  };
-  _syncTextArea?(): void;
-  _bufferService?: { buffer: { ydisp: number }; _onScroll: { fire(topRow: number): void } };
-  _inputHandler?: { parse(data: unknown, promiseResult?: boolean): unknown };
-}
-
 /** Spares an open terminal needless drawing, which in a flood of output takes longer than the output itself. */
 export function reduceRendering(terminal: Terminal, isFlooded: () => boolean): void {
-  const { _core: internals = {} } = terminal as unknown as { _core?: WidgetInternals };
+  const internals = openWidgetInternals(terminal);
   skipEmptySelectionRendering(internals);
   throttleFloodRendering(internals, isFlooded);
   coalesceScrollEvents(internals, () => terminal.refresh(0, terminal.rows - 1));
@@ -30,10 +17,9 @@ export function reduceRendering(terminal: Terminal, isFlooded: () => boolean): v
  * for the first and the last line of a write. All rows are drawn then: the scrolling range may have changed between.
  */
 function coalesceScrollEvents(
-  { _bufferService: buffers, _inputHandler: handler }: WidgetInternals,
+  { _bufferService: buffers, _inputHandler: handler }: OpenWidgetInternals,
   redraw: () => void,
 ): void {
-  if (!buffers || !handler) return;
   const fire = buffers._onScroll.fire.bind(buffers._onScroll);
   const parse = handler.parse.bind(handler);
   let isParsing = false;
@@ -57,9 +43,8 @@ function coalesceScrollEvents(
 }
 
 /** Whenever text scrolls, the widget draws every row again for the sake of the selection, in hidden terminals too. */
-function skipEmptySelectionRendering({ _renderService: service }: WidgetInternals): void {
-  const draw = service?.handleSelectionChanged?.bind(service);
-  if (!service || !draw) return;
+function skipEmptySelectionRendering({ _renderService: service }: OpenWidgetInternals): void {
+  const draw = service.handleSelectionChanged.bind(service);
   let wasSelected = false;
   service.handleSelectionChanged = (start, end, isColumnSelection) => {
     const isSelected = Boolean(start && end);
@@ -71,7 +56,7 @@ function skipEmptySelectionRendering({ _renderService: service }: WidgetInternal
 }
 
 /** Gives the widget a window of its own whose animation frames come less often while output waits. */
-function throttleFloodRendering(internals: WidgetInternals, isFlooded: () => boolean): void {
+function throttleFloodRendering(internals: OpenWidgetInternals, isFlooded: () => boolean): void {
   const waiting = new Map<number, FrameRequestCallback>();
   let lastId = 0;
   let drawnAt = 0;
@@ -103,13 +88,10 @@ function throttleFloodRendering(internals: WidgetInternals, isFlooded: () => boo
       return typeof value === "function" ? value.bind(window) : value;
     },
   });
-  if (internals._coreBrowserService) {
-    Object.defineProperty(internals._coreBrowserService, "window", { get: () => throttledWindow });
-  }
+  Object.defineProperty(internals._coreBrowserService, "window", { get: () => throttledWindow });
 
   // The text area follows the cursor. Moved at once, it would have the page laid out between the frames as well.
-  const moveTextArea = internals._syncTextArea?.bind(internals);
-  if (!moveTextArea) return;
+  const moveTextArea = internals._syncTextArea.bind(internals);
   let isMoving = false;
   internals._syncTextArea = () => {
     if (isMoving) return;
@@ -128,9 +110,8 @@ const PROBE_LENGTH = 200;
  * much. Measures them once more and corrects the space between them.
  */
 export function alignColumns(terminal: Terminal): void {
-  const { _core: internals = {} } = terminal as unknown as { _core?: WidgetInternals };
   // The rows of a terminal that was hidden until now would only get their new width later.
-  internals._renderService?._pausedResizeTask?.flush();
+  openWidgetInternals(terminal)._renderService._pausedResizeTask.flush();
   const rows = terminal.element?.querySelector(".xterm-rows");
   const firstRow = rows?.firstElementChild;
   if (!rows || !firstRow) return; // the graphics adapter draws, letter by letter

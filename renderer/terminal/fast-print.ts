@@ -1,4 +1,5 @@
 import type { Terminal } from "@xterm/xterm";
+import { widgetInternals } from "./widget-internals.ts";
 
 /** A cell is three words: its character and width, its foreground, its background. */
 const WORDS_PER_CELL = 3;
@@ -6,30 +7,13 @@ const WIDTH_OF_ONE = 1 << 22;
 /** In the background: the cell has attributes beyond its three words, such as a link. */
 const HAS_EXTENDED_ATTRIBUTES = 1 << 28;
 
-interface BufferLine {
-  _data: Uint32Array;
-  getWidth(column: number): number;
-}
-
-/** The widget has no public way to write into its cells. */
-interface WidgetInternals {
-  _inputHandler: {
-    print(codePoints: Uint32Array, start: number, end: number): void;
-    _curAttrData: { fg: number; bg: number };
-    _activeBuffer: { x: number; y: number; ybase: number; lines: { get(row: number): BufferLine } };
-    _bufferService: { cols: number };
-    _charsetService: { charset?: object };
-    _coreService: { modes: { insertMode: boolean } };
-  };
-}
-
 /**
  * The widget asks of every character how wide it is, whether it joins the one before and whether it wraps, which is a
  * third of its work in a flood. Here ASCII text that fits into the row goes straight into its cells. Its last character
  * is left to the widget, which thereby sees to what has to be drawn and to what may join it.
  */
 export function speedUpPrinting(terminal: Terminal): void {
-  const handler = (terminal as unknown as { _core: WidgetInternals })._core._inputHandler;
+  const handler = widgetInternals(terminal)._inputHandler;
   const print = handler.print.bind(handler);
   handler.print = (codePoints, start, end) => {
     const buffer = handler._activeBuffer;

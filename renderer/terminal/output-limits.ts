@@ -1,4 +1,5 @@
 import type { Terminal } from "@xterm/xterm";
+import { type WidgetInternals, type WidgetLine, widgetInternals } from "./widget-internals.ts";
 
 /** The widget lets the page go on between two writes only. So much takes a moment even if it is all costly sequences. */
 const SLICE_LENGTH = 512;
@@ -18,20 +19,9 @@ const COLOR_COMMANDS = [
 const MAX_LINKS = 10_000;
 const LINK_COMMAND = 8;
 
-interface BufferLine {
-  getString(column: number): string;
-  addCodepointToCell(column: number, codePoint: number, width: number): void;
-}
-
-/** The widget's public parser hands out copies of the parameters, and its lines can only be read. */
-interface WidgetInternals {
-  registerCsiHandler(id: { final: string }, handler: (sequence: { params: Int32Array }) => boolean): void;
-  buffer: { lines: { get(row: number): BufferLine } };
-}
-
 /** Keeps whatever a server prints from holding up the window. Output has to go through the `write` returned. */
 export function limitOutput(terminal: Terminal): { write(text: string, onParsed?: () => void): void } {
-  const { _core: internals } = terminal as unknown as { _core: WidgetInternals };
+  const internals = widgetInternals(terminal);
   limitCounts(terminal, internals);
   limitCombiningMarks(Object.getPrototypeOf(internals.buffer.lines.get(0)));
   // A handler that answers true keeps the sequence from the widget.
@@ -71,7 +61,7 @@ function limitCounts(terminal: Terminal, internals: WidgetInternals): void {
 let areMarksLimited = false;
 
 /** The lines of all terminals share their methods. */
-function limitCombiningMarks(line: BufferLine): void {
+function limitCombiningMarks(line: WidgetLine): void {
   if (areMarksLimited) return;
   areMarksLimited = true;
   const add = line.addCodepointToCell;

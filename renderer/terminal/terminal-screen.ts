@@ -21,6 +21,7 @@ import { createTerminalGrid } from "./terminal-grid.ts";
 import { createTerminalInput, pasteIntoTerminal } from "./terminal-input.ts";
 import ownStyles from "./terminal-screen.css?inline";
 import { createTerminalRecorder } from "./terminal-snapshot.ts";
+import { checkWidgetInternals } from "./widget-internals.ts";
 import { terminalSettings, widgetOptions } from "./widget-options.ts";
 import { createTerminalWriteScheduler } from "./write-scheduler.ts";
 
@@ -95,6 +96,7 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
   const opened = Promise.withResolvers<void>();
   let switchGraphics: ((isWanted: boolean) => void) | undefined;
   const grid = createTerminalGrid(sessionId, widget, pane, replayed, (fitNow) => {
+    checkWidgetInternals(widget);
     reduceRendering(widget, output.isDraining);
     installImeFallback(widget, deduper, input);
     switchGraphics = createGraphicsSwitch(widget, fitNow);

@@ -2,6 +2,7 @@ import { SerializeAddon } from "@xterm/addon-serialize";
 import type { Terminal } from "@xterm/xterm";
 import { logFailure } from "../state/page-log.ts";
 import type { TerminalSnapshot } from "./terminal-cache.ts";
+import { widgetInternals } from "./widget-internals.ts";
 import type { TerminalWriteScheduler } from "./write-scheduler.ts";
 
 const MAX_SNAPSHOT_ROWS = 5000;
@@ -11,12 +12,6 @@ const TAIL_LENGTH = 1024;
 /** The beginning of an escape sequence, or the first half of a character, at the end of a text. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: escape sequences consist of them
 const UNFINISHED_SEQUENCE = /(?:\x1b(?:\[[ -?]*|[\]P^_X][^\x07\x1b]*|[ -/]*)|[\ud800-\udbff])$/;
-
-/** Modes that the widget does not publish. */
-interface WidgetInternals {
-  coreService: { isCursorHidden: boolean };
-  coreMouseService: { activeEncoding: string };
-}
 
 /**
  * Lets another terminal go on exactly where this one stands: with its text, colours, cursor and modes, and in the middle
@@ -62,8 +57,9 @@ function countScrollbackRows({ buffer, rows }: Terminal): number {
   return Math.max(0, count - rows);
 }
 
+/** Modes that the widget does not publish. */
 function unpublishedModes(terminal: Terminal): string {
-  const { coreService, coreMouseService } = (terminal as unknown as { _core: WidgetInternals })._core;
+  const { coreService, coreMouseService } = widgetInternals(terminal);
   const cursor = coreService.isCursorHidden ? "\x1b[?25l" : "";
   return cursor + (coreMouseService.activeEncoding === "SGR" ? "\x1b[?1006h" : "");
 }

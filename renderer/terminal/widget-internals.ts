@@ -1,0 +1,87 @@
+import type { Terminal } from "@xterm/xterm";
+import { logFailure } from "../state/page-log.ts";
+
+/** Every use of what the terminal widget keeps private. No type check covers these: a test does, after an upgrade. */
+export interface WidgetInternals {
+  buffer: { lines: { get(row: number): WidgetLine } };
+  registerCsiHandler(id: { final: string }, handler: (sequence: { params: Int32Array }) => boolean): void;
+  coreService: { isCursorHidden: boolean };
+  coreMouseService: { activeEncoding: string };
+  _bufferService: { buffer: { ydisp: number }; _onScroll: { fire(topRow: number): void } };
+  _inputHandler: {
+    parse(data: unknown, promiseResult?: boolean): unknown;
+    print(codePoints: Uint32Array, start: number, end: number): void;
+    _curAttrData: { fg: number; bg: number };
+    _activeBuffer: { x: number; y: number; ybase: number; lines: { get(row: number): WidgetLine } };
+    _bufferService: { cols: number };
+    _charsetService: { charset?: object };
+    _coreService: { modes: { insertMode: boolean } };
+  };
+}
+
+/** What there is once the terminal is open. */
+export interface OpenWidgetInternals extends WidgetInternals {
+  _coreBrowserService: { window: Window };
+  _renderService: {
+    handleSelectionChanged(start: Cell | undefined, end: Cell | undefined, isColumnSelection: boolean): void;
+    _pausedResizeTask: { flush(): void };
+  };
+  _syncTextArea(): void;
+}
+
+export interface WidgetLine {
+  /** Three words for each cell: its character and width, its foreground, its background. */
+  _data: Uint32Array;
+  getWidth(column: number): number;
+  getString(column: number): string;
+  addCodepointToCell(column: number, codePoint: number, width: number): void;
+}
+
+type Cell = [column: number, row: number];
+
+const USED_MEMBERS = [
+  ["buffer", "lines", "get"],
+  ["registerCsiHandler"],
+  ["coreService", "isCursorHidden"],
+  ["coreMouseService", "activeEncoding"],
+  ["_bufferService", "buffer", "ydisp"],
+  ["_bufferService", "_onScroll", "fire"],
+  ["_inputHandler", "parse"],
+  ["_inputHandler", "print"],
+  ["_inputHandler", "_curAttrData", "fg"],
+  ["_inputHandler", "_activeBuffer", "ybase"],
+  ["_inputHandler", "_bufferService", "cols"],
+  ["_inputHandler", "_charsetService"],
+  ["_inputHandler", "_coreService", "modes", "insertMode"],
+  ["_coreBrowserService", "window"],
+  ["_renderService", "handleSelectionChanged"],
+  ["_renderService", "_pausedResizeTask", "flush"],
+  ["_syncTextArea"],
+];
+const USED_LINE_MEMBERS = ["_data", "getWidth", "getString", "addCodepointToCell"];
+
+export function widgetInternals(terminal: Terminal): WidgetInternals {
+  return (terminal as unknown as { _core: WidgetInternals })._core;
+}
+
+export function openWidgetInternals(terminal: Terminal): OpenWidgetInternals {
+  return (terminal as unknown as { _core: OpenWidgetInternals })._core;
+}
+
+/** Names in the log what an open terminal lacks of all this. */
+export function checkWidgetInternals(terminal: Terminal): void {
+  const internals = openWidgetInternals(terminal);
+  const hasMember = (owner: unknown, names: string[]) => {
+    let value = owner;
+    for (const name of names) {
+      if (Object(value) !== value || !(name in (value as object))) return false;
+      value = (value as Record<string, unknown>)[name];
+    }
+    return true;
+  };
+  const missing = [
+    ...USED_MEMBERS.filter((names) => !hasMember(internals, names)).map((names) => names.join(".")),
+    ...USED_LINE_MEMBERS.filter((name) => !hasMember(internals.buffer.lines.get(0), [name])),
+  ];
+  if (missing.length > 0) logFailure("TERMINAL", new Error(`The terminal widget lacks ${missing.join(", ")}`));
+}
