@@ -16,9 +16,9 @@ export async function openStoredData(directory = mkdtempSync(path.join(tmpdir(),
     );
   }
   const stores = await import("../../main/store/stores.ts");
-  const { registerStoreIpcHandlers } = await import("../../main/store/store-channels.ts");
-  const { registerVaultIpcHandlers } = await import("../../main/store/vault-channels.ts");
-  const { registerKeystoreIpcHandlers } = await import("../../main/store/keystore-channels.ts");
+  const { registerStoreIpcHandlers } = await import("../../main/store/store-handlers.ts");
+  const { registerVaultIpcHandlers } = await import("../../main/store/vault-handlers.ts");
+  const { registerKeystoreIpcHandlers } = await import("../../main/store/keystore-handlers.ts");
   const { openBridgedPage } = await import("./bridged-page.ts");
 
   const secureStorage = fakeSecureStorage();
