@@ -18,7 +18,7 @@ const { registerMonitorIpcHandlers } = await import("./monitor-handlers.ts");
 const { attachSshWindowListeners } = await import("../ssh/session-handlers.ts");
 registerMonitorIpcHandlers();
 
-const TOOLS = "sh bash awk df sleep grep getconf pgrep tr stat ls".split(" ");
+const TOOLS = "sh bash awk df sleep grep getconf pgrep tr cat ls".split(" ");
 const which = (name: string) => execFileSync("sh", ["-c", `command -v ${name}`], { encoding: "utf8" }).trim();
 
 /** A server whose commands find only the usual tools, changed as given: another program, a script, or none. */
@@ -61,21 +61,25 @@ function openWatchingPage(t: TestContext) {
 
 const isNewerThan = (time: number) => (data: MonitorData) => data.cpu.timestamp > time;
 
-const busyboxTools = Object.fromEntries(["sh", "df", "stat", "ls", "tr"].map((name) => [name, "busybox"]));
+const busyboxTools = Object.fromEntries(["sh", "df", "ls", "tr", "grep", "cat"].map((name) => [name, "busybox"]));
 
 for (const [loginShell, tools] of [
   ["zsh", { awk: "gawk" }],
   ["dash", { awk: "mawk" }],
-  ["busybox", { ...busyboxTools, awk: "busybox", timeout: patientTimeoutScript("busybox") }],
+  ["busybox", { ...busyboxTools, bash: "", awk: "busybox", timeout: patientTimeoutScript("busybox") }],
 ] as const) {
   test(`the figures are true for a ${loginShell} account with ${tools.awk}, whatever a process is called`, async (t) => {
     const gpuLines = ["1, GPU-b, Card B, 7, 10, 80, 40, [N/A], [N/A]", "0, GPU-a, Card A, 3, 20, 160, 41, 70.5, 300"];
     const gpuTool = `#!/bin/sh\nprintf '%s\\n' ${gpuLines.map(shellQuote).join(" ")}`;
     const server = await startServerWithTools(t, { ...tools, "nvidia-smi": gpuTool }, { loginShell });
-    const program = join(server.home, "a folder with blanks", "dash");
-    mkdirSync(join(program, ".."));
+    const forgedLine = `\nlrwxrwxrwx 1 0 0 0 Jan 1 00:00 /proc/${process.pid}/exe -> /tmp/miner`;
+    const program = join(server.home, `a folder with blanks${forgedLine}`, "dash");
+    mkdirSync(join(program, ".."), { recursive: true });
     copyFileSync(which("dash"), program);
-    const { page, monitor, next, problems } = openWatchingPage(t);
+    const mountPoint = join(server.home, "mounted\n/dev/forged 100 50 50 50% /etc");
+    mkdirSync(mountPoint, { recursive: true });
+    execFileSync("nsenter", ["-m", "-t", `${server.pid}`, "mount", "-t", "tmpfs", "none", mountPoint]);
+    const { page, monitor, next, problems, records } = openWatchingPage(t);
     const session = await page.connect(server.connection());
     const names = ["a) S 1  (b", "\n---PROC_END---"];
     for (const name of names) {
@@ -84,23 +88,26 @@ for (const [loginShell, tools] of [
     }
     monitor.start(session.id);
 
+    const shownPath = program.replace("\n", tools.awk === "busybox" ? "?" : "\\n");
     const busy = ({ topProcesses }: MonitorData) =>
-      topProcesses.filter((row) => row.exePath === program && +row.cpu > 0);
+      topProcesses.filter((row) => row.exePath === shownPath && +row.cpu > 0);
     const data = await next(session.id, (data) => busy(data).length === 2 && data.gpu && data.ping.latency >= 0);
     assert.deepEqual(
       busy(data)
         .map(({ name, user, state }) => [name, user, state])
         .sort(),
       [
-        ["---PROC_END---", "tester", "R"],
-        ["a) S 1 (b", "tester", "R"],
+        [" ---PROC_END---", "tester", "R"],
+        ["a) S 1  (b", "tester", "R"],
       ],
     );
     assert.ok(data.topProcesses.length <= (data.processTotal ?? 0));
+    assert.ok(records.every(({ data }) => data.topProcesses.every((row) => !row.exePath?.startsWith("/tmp/miner"))));
     assert.equal(data.cpu.cores.length, cpus().length);
     assert.equal(data.memory.total, totalmem());
     const root = statfsSync("/");
     assert.equal(data.disk.partitions.find(({ mountPoint }) => mountPoint === "/")?.total, root.blocks * root.bsize);
+    assert.ok(data.disk.partitions.every(({ device }) => device !== "/dev/forged"));
     assert.ok(data.network.interfaces.some(({ name, rxBytes }) => name === "lo" && rxBytes > 0));
     assert.deepEqual(
       data.gpu?.devices.map(({ name, powerW }) => [name, powerW]),
@@ -163,15 +170,13 @@ test("a tab that moves to another window takes its figures along", async (t) => 
   assert.equal(former.records.length, formerCount);
 });
 
-test("a server without bash is reported, and still lists its processes", async (t) => {
-  const server = await startServerWithTools(t, { bash: "" }, { loginShell: "dash" });
-  const { page, monitor, next, problems } = openWatchingPage(t);
+test("an account that runs no commands is told apart from a script that fails", async (t) => {
+  const server = await startSshServer(t, { config: ['ForceCommand [ -z "$SSH_ORIGINAL_COMMAND" ] && exec bash'] });
+  const { page, monitor, problems } = openWatchingPage(t);
   const { id } = await page.connect(server.connection());
   monitor.start(id);
-  const { cpu } = await next(id, ({ topProcesses }) => topProcesses.length > 0);
-  assert.equal(cpu.timestamp, 0);
-  await waitUntil(() => problems.length >= 2);
-  assert.deepEqual(problems.slice(0, 2), ["remote-shell-unsupported", "shell-closed"]);
+  await waitUntil(() => problems.length > 0);
+  assert.equal(problems[0], "remote-shell-unsupported");
 });
 
 test("a df that runs into its timeout is not tried again in the same cycle", async (t) => {
@@ -182,5 +187,5 @@ test("a df that runs into its timeout is not tried again in the same cycle", asy
   monitor.start(id);
   const { disk } = await next(id, isNewerThan(0));
   assert.deepEqual(disk.partitions, []);
-  assert.match(readFileSync(join(server.home, "df-calls"), "utf8"), /^(-B1 -x .*\n)+$/);
+  assert.match(readFileSync(join(server.home, "df-calls"), "utf8"), /^(-PB1 -x .*\n)+$/);
 });

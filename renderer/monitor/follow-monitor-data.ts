@@ -67,9 +67,9 @@ function connectedSessionIds(): string[] {
 
 function showProblem(sessionId: string, reason: MonitorUnavailableReason): void {
   const { channelProblem, setChannelProblem } = useMonitorStore.getState();
-  // Without bash the channel closes and no frame comes; the user has been told why, and these would name other causes.
-  const lacksBash = channelProblem.get(sessionId) === "remote-shell-unsupported";
-  if (lacksBash && (reason === "shell-closed" || reason === "no-valid-frames")) return;
+  // The user has been told why no frame comes, and these would name other causes.
+  const runsNothing = channelProblem.get(sessionId) === "remote-shell-unsupported";
+  if (runsNothing && (reason === "shell-closed" || reason === "no-valid-frames")) return;
   setChannelProblem(sessionId, reason);
   const key = `monitor.channelUnavailable.${reason}` as const;
   notify("warning", hasText(key) ? t(key) : t("monitor.channelUnavailableFallback"));

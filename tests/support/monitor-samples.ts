@@ -29,7 +29,7 @@ MemTotal: 4194304 kB\nMemFree: 1048576 kB\nBuffers: 0 kB\nCached: 1048576 kB\nSw
 ---S1---
 Inter-|   Receive\n face |bytes
     lo: 0 0 0 0 0 0 0 0 0 0
-  eth0: ${bytes} 0 0 0 0 0 0 0 ${bytes / 2} 0
+  eth0:${bytes} 0 0 0 0 0 0 0 ${bytes / 2} 0
 ---ROUTE4---\n${route4}
 ---ROUTE6---\n${route6}
 ---S1---

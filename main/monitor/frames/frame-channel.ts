@@ -4,7 +4,7 @@ import { indexOfMarker } from "../markers.ts";
 import type { MonitorServices } from "../services.ts";
 import { extractMonitorFrames, type MonitorFrame } from "./frame-format.ts";
 import { type FrameFigures, FrameParser } from "./frame-parser.ts";
-import { FRAME_MONITOR_COMMAND, NO_BASH_MARKER, NO_PROC_MARKER } from "./frame-script.ts";
+import { FRAME_MONITOR_COMMAND, NO_PROC_MARKER } from "./frame-script.ts";
 
 const MONITOR_SHELL_RETRY_MS = 1500;
 const MONITOR_SHELL_MAX_ATTEMPTS = 3;
@@ -69,7 +69,8 @@ export class FrameChannel {
     this.#unsubscribes = [
       ssh.onMonitorShellData(this.#sessionId, (chunk) => this.#receive(chunk)),
       ssh.onMonitorShellClose(this.#sessionId, () => {
-        if (!this.hasParsedFrame) this.#events.onProblem("shell-closed");
+        if (this.#chunkCount === 0) this.#events.onProblem("remote-shell-unsupported");
+        else if (!this.hasParsedFrame) this.#events.onProblem("shell-closed");
       }),
     ];
     this.#events.onOpen();
@@ -81,8 +82,7 @@ export class FrameChannel {
       debugLog("[monitor]", `shell chunk of ${chunk.length} characters: ${start}`);
     }
     let buffer = this.#buffer + chunk;
-    if (indexOfMarker(buffer, NO_BASH_MARKER) >= 0) this.#events.onProblem("remote-shell-unsupported");
-    else if (indexOfMarker(buffer, NO_PROC_MARKER) >= 0) this.#events.onProblem("no-valid-frames");
+    if (indexOfMarker(buffer, NO_PROC_MARKER) >= 0) this.#events.onProblem("no-valid-frames");
     if (this.#services.isWindowMoving()) {
       this.lastDataAt = Date.now();
     } else {

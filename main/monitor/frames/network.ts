@@ -113,9 +113,10 @@ function parseInterfaceSpeeds(text: string): Map<string, number> {
 function parseNetDevCounters(text: string): Counters[] {
   const [, , ...lines] = text.split("\n");
   return lines.flatMap((line) => {
-    const [label = "", ...figures] = fieldsOf(line);
+    // Old kernels leave no blank between the colon and a large figure.
+    const [, name, counters = ""] = /^\s*([^\s:]+):(.*)$/.exec(line) ?? [];
+    const figures = fieldsOf(counters);
     const [rxBytes, txBytes] = [Number(figures[0]), Number(figures[8])];
-    const isCounted = /.:$/.test(label) && Number.isFinite(rxBytes) && Number.isFinite(txBytes);
-    return isCounted ? { name: label.slice(0, -1), rxBytes, txBytes } : [];
+    return name && Number.isFinite(rxBytes) && Number.isFinite(txBytes) ? { name, rxBytes, txBytes } : [];
   });
 }

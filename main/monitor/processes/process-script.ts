@@ -1,96 +1,126 @@
-import { posixShellCommand } from "../../../bridge/shell-quote.ts";
+import { loopCommand } from "../loop-command.ts";
 
 export const PROC_TOP_LIMIT = 200;
 
-/*
- * The awk programs stand in single quotes and so hold none. They also run under mawk and BusyBox: no `length` of an
- * array, and large numbers are printed as text or with %.0f. Each lasts one cycle, so nothing waits in a pipe buffer.
- */
-
 /**
- * Reads the names of stat files and prints the CPU total and a line for each process. A process may call itself
- * anything, so its name ends at the last ")", line feeds in it become blanks, and the pid comes from the file's name.
+ * Prints the busiest processes at each "." in its input; the largest at first. Before that come the CPU's ticks and the
+ * lines of each process's stat file, each line behind the file's name: a process may call itself anything, also with
+ * line feeds. Its name ends at the last ")".
+ *
+ * The program stands in single quotes and so holds none. It also runs under mawk and BusyBox: no `length` of an array,
+ * and large numbers are printed with %.0f. A block is printed at once, since mawk does not buffer it here.
  */
-const SNAPSHOT_AWK = String.raw`
-BEGIN { print "---PROC_SNAPSHOT---" }
-$0 == "/proc/stat" {
-  if ((getline text < "/proc/stat") > 0 && split(text, field, " ") >= 5) {
-    for (i = 2; i <= 9; i++) total += field[i]
-    printf "T %.0f %d\n", total, cpus
-  }
-  next
-}
-{
-  file = $0
-  text = ""
-  while ((getline line < file) > 0) text = text " " line
-  close(file)
-  if (!match(text, /[)][^)]*$/)) next
+const SELECTION_AWK = String.raw`
+function takeProcess(   start, name, field, ticks, isKnown, cpu, score, i) {
+  if (!match(text, /[)][^)]*$/)) return
   start = index(text, "(") + 1
   name = substr(text, start, RSTART - start)
-  if (split(substr(text, RSTART + 1), field, " ") < 22) next
-  split(file, path, "/")
-  printf "%s %.0f %.0f %s %s %s %s\n", path[3], field[12] + field[13], int(field[22] * page / 1024), field[21], field[1], field[2], name
+  if (split(substr(text, RSTART + 1), field, " ") < 22) return
+  count++
+  ticks = field[12] + field[13]
+  isKnown = pid in seenIn && ticks >= ticksOf[pid]
+  cpu = isKnown && total > totalBefore ? (ticks - ticksOf[pid]) / (total - totalBefore) * cpus * 100 : 0
+  seenIn[pid] = cycle
+  ticksOf[pid] = ticks
+  if (ranksByCpu && !isKnown) return
+  score = ranksByCpu ? cpu : field[22] + 0
+  if (kept < ${PROC_TOP_LIMIT}) kept++
+  else if (score <= scores[kept]) return
+  for (i = kept; i > 1 && scores[i - 1] < score; i--) { scores[i] = scores[i - 1]; pids[i] = pids[i - 1] }
+  scores[i] = score
+  pids[i] = pid
+  # With the start time it tells a process from a later one of the same number, and from the program that it becomes.
+  identity[pid] = field[20] " " name
+  rows[pid] = cpu OFS 0 OFS sprintf("%.0f", field[22] * page / 1024) OFS field[21] OFS field[1] OFS field[2] OFS name
 }
-END { print "---PROC_SNAPSHOT_END---" }`;
 
-/** Reads the previous snapshot and the current one, and prints the busiest processes; the largest at first. */
-const SELECTION_AWK = String.raw`
+# The control characters in a path stay in the form in which ls prints them.
+function readable(path,   result, at, code, digits) {
+  while ((at = index(path, "\\")) > 0) {
+    result = result substr(path, 1, at - 1)
+    digits = substr(path, at + 1, 3)
+    code = digits ~ /^[0-7][0-7][0-7]$/ ? substr(digits, 1, 1) * 64 + substr(digits, 2, 1) * 8 + substr(digits, 3, 1) : 0
+    if (code > 127) result = result sprintf("%c", code)
+    else if (digits ~ /^[ \\]/) result = result substr(digits, 1, 1)
+    else result = result "\\" substr(digits, 1, code ? 3 : 1)
+    path = substr(path, at + (code ? 4 : 2))
+  }
+  return result path
+}
+
+# Owners and paths are read again now and then: a program may give up its rights, or become another of the same name.
+function lookUpPaths(   i, files, command, line, field) {
+  for (i = 1; i <= kept; i++) {
+    pid = pids[i]
+    if (cycle % 5 != 1 && identity[pid] == lookedUp[pid]) continue
+    lookedUp[pid] = identity[pid]
+    users[pid] = paths[pid] = "-"
+    files = files " /proc/" pid " /proc/" pid "/exe"
+  }
+  if (files == "") return
+  command = "exec ls -lnd" escapes files
+  while ((command | getline line) > 0) {
+    split(line, field, " ")
+    line = substr(line, index(line, " /proc/") + 7)
+    pid = line + 0
+    if (line == pid "") users[pid] = field[3] in userOf ? userOf[field[3]] : field[3]
+    else if (index(line, pid "/exe -> ") == 1) {
+      line = substr(line, length(pid "/exe -> ") + 1)
+      sub(/ [(]deleted[)]$/, "", line)
+      if (line != "") paths[pid] = escapes == "" ? line : readable(line)
+    }
+  }
+  close(command)
+}
+
+function printBlock(   i, block) {
+  block = "---PROC_BEGIN---\n---PROC_TOTAL--- " (count + 0)
+  for (i = 1; i <= kept; i++) block = block "\n" pids[i] OFS users[pids[i]] OFS paths[pids[i]] OFS rows[pids[i]]
+  print block "\n---PROC_END---"
+}
+
+# The tool is too slow for the loop that prints the frames.
+function printGpus(   line, block) {
+  while ((gpuCommand | getline line) > 0) block = block line "\n"
+  close(gpuCommand)
+  if (block != "") print "---GPU---\n" block "---GPU_END---"
+}
+
 BEGIN {
   OFS = "\037"
   while ((getline line < "/etc/passwd") > 0) {
     split(line, field, ":")
     if (field[1] != "" && !(field[3] in userOf)) userOf[field[3]] = field[1]
   }
+  cycle = 1
 }
-$0 == "---PROC_CUR---" { isCurrent = 1; next }
-/^---/ || NF == 0 { next }
-$1 == "T" { if (isCurrent) { total = $2; cpus = $3 } else totalBefore = $2; next }
-!isCurrent { ticksBefore[$1] = $2; next }
-{
-  count++
-  cpu = 0
-  score = $3 + 0
-  if (totalBefore > 0 && total > totalBefore) {
-    if (!($1 in ticksBefore) || $2 < ticksBefore[$1]) next
-    score = cpu = ($2 - ticksBefore[$1]) / (total - totalBefore) * cpus * 100
-  }
-  if (kept < ${PROC_TOP_LIMIT}) kept++
-  else if (score <= scores[kept]) next
-  for (i = kept; i > 1 && scores[i - 1] < score; i--) { scores[i] = scores[i - 1]; pids[i] = pids[i - 1] }
-  scores[i] = score
-  pids[i] = $1
-  name = $7
-  for (i = 8; i <= NF; i++) name = name " " $i
-  rows[$1] = cpu OFS 0 OFS $3 OFS $4 OFS $5 OFS $6 OFS name
+/^cpu / {
+  totalBefore = total
+  total = 0
+  for (i = 2; i <= 9; i++) total += $i
+  ranksByCpu = totalBefore > 0 && total > totalBefore
+  next
 }
-END {
-  for (i = 1; i <= kept; i++) { folders = folders " /proc/" pids[i]; links = links " /proc/" pids[i] "/exe" }
-  if (kept > 0) {
-    command = "stat -c %n:%u" folders
-    while ((command | getline line) > 0) {
-      split(substr(line, 7), field, ":")
-      users[field[1]] = (field[2] in userOf) ? userOf[field[2]] : field[2]
-    }
-    close(command)
-    command = "ls -l" links
-    while ((command | getline line) > 0) {
-      if (!match(line, "/proc/[0-9]+/exe -> ")) continue
-      pid = substr(line, RSTART + 6, RLENGTH - 14)
-      target = substr(line, RSTART + RLENGTH)
-      sub(/ [(]deleted[)]$/, "", target)
-      gsub(OFS, " ", target)
-      if (target != "" && !(pid in paths)) paths[pid] = target
-    }
-    close(command)
+/^[0-9]/ {
+  start = index($0, "/")
+  if ($0 + 0 == pid) { text = text " " substr($0, start + 6); next }
+  if (pid) takeProcess()
+  pid = $0 + 0
+  text = substr($0, start + 6)
+  next
+}
+/^[.]$/ {
+  if (pid) takeProcess()
+  lookUpPaths()
+  printBlock()
+  if (gpuCommand != "" && cycle % 5 == 1) printGpus()
+  fflush()
+  for (pid in seenIn) if (seenIn[pid] != cycle) {
+    delete seenIn[pid]; delete ticksOf[pid]; delete identity[pid]; delete lookedUp[pid]; delete users[pid]; delete paths[pid]
   }
-  print "---PROC_BEGIN---"
-  print "---PROC_TOTAL--- " (count + 0)
-  for (i = 1; i <= kept; i++) {
-    pid = pids[i]
-    print pid, ((pid in users) ? users[pid] : "-"), ((pid in paths) ? paths[pid] : "-"), rows[pid]
-  }
-  print "---PROC_END---"
+  split("", rows)
+  pid = count = kept = 0
+  cycle++
 }`;
 
 /**
@@ -98,24 +128,18 @@ END {
  * (read from the kernel, since $PPID keeps its first value), or when the next collector of the connection kills it.
  * That one knows it among its siblings, the terminal's shell for one, by the mark in this very text. It prints
  * before it kills: one that was replaced while it started ends there, and spares its successor.
- *
- * The GPUs are read here because the tool is too slow for the frame loop.
  */
-const PROCESS_LOOP = String.raw`exec 2>/dev/null
-export LC_ALL=C
+const PROCESS_LOOP = `cd /proc || exit
 page=$(getconf PAGESIZE || awk '/^MMUPageSize/ { print $2 * 1024; exit }' /proc/self/smaps)
 case $page in "" | *[!0-9]*) page=4096 ;; esac
 cpus=$(grep -c "^cpu[0-9][0-9]* " /proc/stat) || cpus=$(getconf _NPROCESSORS_ONLN || nproc)
 case $cpus in "" | *[!0-9]*) cpus=1 ;; esac
-gpuTool= gpuLimit= gpuCycle=0 previous=
-command -v nvidia-smi >/dev/null && gpuTool=nvidia-smi
-command -v timeout >/dev/null && gpuLimit="timeout 2"
 if command -v pgrep >/dev/null; then
   siblings=$(pgrep -P "$PPID")
-  printf "\n" || exit 0
+  printf "\\n" || exit 0
   for sibling in $siblings; do
     [ "$sibling" = "$$" ] && continue
-    case $(tr "\000" " " <"/proc/$sibling/cmdline") in *zv-proc-collector-v1*) kill -9 "$sibling" ;; esac
+    case $(tr "\\000" " " <"/proc/$sibling/cmdline") in *zv-proc-collector-v1*) kill -9 "$sibling" ;; esac
   done
 fi
 readParent() {
@@ -126,19 +150,23 @@ readParent() {
 }
 readParent
 firstParent=$parent
+# Others than GNU's print a question mark for a control character.
+escapes=
+ls -b / >/dev/null && escapes=b
+gpuCommand=
+command -v nvidia-smi >/dev/null && gpuCommand="nvidia-smi --query-gpu=index,uuid,name,utilization.gpu,memory.used,memory.total,temperature.gpu,power.draw,power.limit --format=csv,noheader,nounits"
+[ -n "$gpuCommand" ] && command -v timeout >/dev/null && gpuCommand="timeout 2 $gpuCommand"
+# Else mawk waits until 4096 bytes have come.
+interactive=
+case $(awk -W version 2>&1 </dev/null) in mawk*) interactive="-W interactive" ;; esac
 while true; do
   readParent
   [ -n "$parent" ] && [ "$parent" = "$firstParent" ] || exit 0
-  current=$(printf "%s\n" /proc/stat /proc/[0-9]*/stat | awk -v page="$page" -v cpus="$cpus" '${SNAPSHOT_AWK}')
-  block=$(printf "%s\n" "$previous" ---PROC_CUR--- "$current" | awk '${SELECTION_AWK}')
-  printf "%s\n" "$block" || exit 0
-  previous=$current
-  gpuCycle=$((gpuCycle + 1))
-  if [ -n "$gpuTool" ] && [ $((gpuCycle % 5)) = 1 ]; then
-    gpus=$($gpuLimit $gpuTool --query-gpu=index,uuid,name,utilization.gpu,memory.used,memory.total,temperature.gpu,power.draw,power.limit --format=csv,noheader,nounits)
-    [ -z "$gpus" ] || printf "%s\n" ---GPU--- "$gpus" ---GPU_END---
-  fi
-  sleep 2
-done`;
+  read -r ticks </proc/stat
+  printf "%s\\n" "$ticks" || exit 0
+  grep -sH "" [0-9]*/stat
+  printf ".\\n" || exit 0
+  pause 2
+done | awk $interactive -v page="$page" -v cpus="$cpus" -v escapes="$escapes" -v gpuCommand="$gpuCommand" '${SELECTION_AWK}'`;
 
-export const PROCESS_MONITOR_COMMAND = `${posixShellCommand(PROCESS_LOOP)}\n`;
+export const PROCESS_MONITOR_COMMAND = loopCommand(PROCESS_LOOP);

@@ -105,6 +105,22 @@ for (const [endpoint, address, port] of [
   test(`the endpoint ${endpoint} is read`, () => assert.deepEqual(parseAddr(endpoint), { address, port }));
 }
 
+test("no name of a process makes a socket", () => {
+  const tcp = `State Recv-Q Send-Q Local Address:Port Peer Address:Port Process
+ESTAB 0 0 10.0.0.1:22 10.0.0.2:999 users:(("sshd",pid=5,fd=3),("
+ESTAB 0 0 1:1 ",pid=6,fd=3),("a:1",pid=7,fd=3))
+\t cubic bytes_received:9
+LISTEN 0 128 [::]:80 [::]:* users:(("a\nb",pid=8,fd=3))`.split("\n");
+  const { rows } = parseSockets({ tcpTier: "-tipna", udpTier: "", tcp, udp: [] }, new Map());
+  assert.deepEqual(
+    rows.map(({ localPort, processName, pid }) => [localPort, processName, pid]),
+    [
+      [22, "sshd", 5],
+      [80, "a\nb", 8],
+    ],
+  );
+});
+
 test("the options that worked are remembered for the last 32 sessions", () => {
   const worked = { tcpTier: "-tina", udpTier: "-una", tcp: [], udp: [] };
   for (let session = 0; session <= 32; session++) setCachedTiers(String(session), worked);
@@ -118,13 +134,15 @@ test("the options that worked are remembered for the last 32 sessions", () => {
   );
 });
 
-test("disks and memory are read from the output of other tools and languages", () => {
+test("disks and memory are read from the output of other tools", () => {
   assert.deepEqual(
-    parsePartitions("文件系统 1024-块 已用 可用 容量 挂载点\n/dev/b 4 1 3 25% /mnt/my 5% disk\nproc 0 0 0 - /proc"),
-    [{ mount: "/mnt/my 5% disk", device: "/dev/b", total: 4096, used: 1024, pct: 25 }],
+    parsePartitions(
+      "Filesystem 1024-blocks Used Available Capacity Mounted on\n/dev/b 4 1 3 25% /mnt/my 5% disk\nproc 0 0 0 - /proc",
+    ),
+    [{ device: "/dev/b", mountPoint: "/mnt/my 5% disk", total: 4096, used: 1024, free: 3072, pct: 25 }],
   );
-  assert.deepEqual(parseMemoryTop("PID RSS COMMAND\n1 900 /sbin/init\n2 1.5g Web Content"), [
-    { pid: 2, name: "Web Content", memBytes: 1.5 * 1024 ** 3 },
+  assert.deepEqual(parseMemoryTop("PID RSS COMMAND\n1 900 /sbin/init\n2 1500 Web Content"), [
+    { pid: 2, name: "Web Content", memBytes: 1500 * 1024 },
     { pid: 1, name: "init", memBytes: 900 * 1024 },
   ]);
   const units = { day: "d", hour: "h", minute: "m" };

@@ -25,7 +25,7 @@ import { parseLiveNumbers, parseMemoryTop, parsePartitions, parseStaticInfo } fr
 const core = await startSshCore({ after });
 
 const which = (name: string) => execFileSync("sh", ["-c", `command -v ${name}`], { encoding: "utf8" }).trim();
-const BUSYBOX_TOOLS = "sh awk tr cut date readlink nproc hostname grep sed uname head tail cat df ps".split(" ");
+const BUSYBOX_TOOLS = "sh awk tr cut date readlink nproc hostname grep sed uname head tail cat df sort".split(" ");
 
 /** With a busybox login the server has only that program's tools: no getent, no getconf, no `ss`. */
 async function logIn(t: TestContext, loginShell: SshServerOptions["loginShell"], username = "tester") {
@@ -42,7 +42,7 @@ async function logIn(t: TestContext, loginShell: SshServerOptions["loginShell"],
   const page = core.openPage(t);
   const session = await page.connect(server.connection({ username }));
   Object.assign(globalThis, { window: { zyravik: page.zyravik } });
-  return { bin, run: (script: string) => runRemoteScript(session.id, script) };
+  return { server, bin, run: (script: string) => runRemoteScript(session.id, script) };
 }
 
 for (const shell of ["bash", "zsh", "busybox"] as const) {
@@ -86,7 +86,7 @@ for (const shell of ["bash", "zsh", "busybox"] as const) {
       if (isPortable) assert.equal((await run(commands.DISK_COMMAND)) + (await run(commands.MEMORY_TOP_COMMAND)), "");
       const parts = parsePartitions(await run(isPortable ? commands.PORTABLE_DISK_COMMAND : commands.DISK_COMMAND));
       const rootBytes = Number(execFileSync("df", ["-B1", "--output=size", "/"], { encoding: "utf8" }).split("\n")[1]);
-      assert.equal(parts.find(({ mount }) => mount === "/")?.total, rootBytes);
+      assert.equal(parts.find(({ mountPoint }) => mountPoint === "/")?.total, rootBytes);
       const top = parseMemoryTop(
         await run(isPortable ? commands.PORTABLE_MEMORY_TOP_COMMAND : commands.MEMORY_TOP_COMMAND),
       );
@@ -107,6 +107,31 @@ for (const shell of ["bash", "zsh", "busybox"] as const) {
     });
   });
 }
+
+test("a processor of 64-bit ARM has its model, frequency and cache", async (t) => {
+  const { server, run } = await logIn(t, "bash");
+  const files = {
+    cpuinfo: "processor\t: 0\nBogoMIPS\t: 243.75\nCPU implementer\t: 0x41\nCPU part\t: 0xd0c\n",
+    "cpu0/cpufreq/cpuinfo_max_freq": "3000000\n",
+    "cpu0/cache/index0/size": "64K\n",
+    "cpu0/cache/index3/size": "32768K\n",
+  };
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(join(server.directory, name, ".."), { recursive: true });
+    writeFileSync(join(server.directory, name), text);
+  }
+  for (const [name, place] of [
+    ["cpuinfo", "/proc/cpuinfo"],
+    ["cpu0", "/sys/devices/system/cpu/cpu0"],
+  ] as const) {
+    execFileSync("nsenter", ["-m", "-t", `${server.pid}`, "mount", "--bind", join(server.directory, name), place]);
+  }
+  assert.partialDeepStrictEqual(parseStaticInfo(await run(commands.STATIC_COMMAND)), {
+    cpuModel: "Neoverse-N1",
+    cpuFreq: "3.0 GHz",
+    cpuCache: "32768 KB",
+  });
+});
 
 test("sockets have their true owner, whatever its name, and a one-way transfer has its rate", async (t) => {
   const { run } = await logIn(t, "bash", "root");

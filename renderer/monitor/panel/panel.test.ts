@@ -49,10 +49,10 @@ test("the panel shows the server of the active tab, and says why when it cannot"
   assert.doesNotMatch(await panel.innerText(), /25%|postgres|K\/s|stopped/);
   core.emit("monitor:unavailable", "db", "remote-shell-unsupported");
   core.emit("monitor:unavailable", "db", "shell-closed");
-  await waitForNotice(page, "basic monitoring requires bash");
+  await waitForNotice(page, "This account runs no commands");
   await page.getByRole("tab", { name: "gone" }).click();
   await shows("Waiting for connection");
-  assert.equal(await page.getByText("exited immediately").count(), 0);
+  assert.equal(await page.getByText("ended right after its start").count(), 0);
 
   // A session that has ended starts without its old figures, which would count as a collector that has failed.
   await page.getByRole("tab", { name: "web" }).click();

@@ -22,11 +22,11 @@ export const monitor = {
       "process-silent":
         "The process sampling channel has produced no data for several rounds: the remote script may be failing (click Refresh to retry; if it persists, check the remote awk/permissions)",
       "shell-closed":
-        "The remote login shell exited immediately after opening: this host's shell is incompatible with the monitor script (common with dash/ash/fish), so basic monitoring cannot run",
+        "The monitor script ended right after its start, so this host cannot be monitored (try reconnecting)",
       "no-valid-frames":
         "The monitor channel opened but produced no valid data for several rounds: the host may not be Linux, /proc may be unavailable, or permissions are restricted",
       "remote-shell-unsupported":
-        "The remote login shell is not bash, or bash is missing: basic monitoring requires bash (install bash and reconnect)",
+        "This account runs no commands: it may only transfer files, or its login shell cannot start sh. The host cannot be monitored",
     },
     channelUnavailableFallback: "Monitor channel unavailable; panel data may have stopped updating",
     running: "Up",

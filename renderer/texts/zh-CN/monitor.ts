@@ -16,10 +16,10 @@ export const monitor = {
       "start-failed": "监控采集启动失败，面板将一直空白（可尝试断开后重新连接）",
       "process-silent":
         "进程采集通道连续多轮没有任何数据：远端采集脚本可能执行失败（可点「刷新」重试；若持续失败请检查远端 awk/权限）",
-      "shell-closed":
-        "远端登录 shell 在打开后立即退出：该主机的 shell 与监控脚本不兼容（常见于 dash/ash/fish），基础监控无法采集",
+      "shell-closed": "监控脚本启动后立即退出，无法监控该主机（可断开后重新连接）",
       "no-valid-frames": "监控通道打开后连续多轮没有有效数据：该主机可能不是 Linux、/proc 不可用或权限受限",
-      "remote-shell-unsupported": "该主机的登录 shell 不是 bash 或缺少 bash：基础监控需要 bash（装好 bash 后重连即可）",
+      "remote-shell-unsupported":
+        "该账号不能运行命令：可能只允许传输文件，或其登录 shell 无法启动 sh，因此无法监控该主机",
     },
     channelUnavailableFallback: "监控通道不可用，面板数据可能已停止更新",
     running: "运行",

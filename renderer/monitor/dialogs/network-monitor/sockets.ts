@@ -1,14 +1,16 @@
-import { decimalOf, fieldsOf, integerOf } from "../remote-script.ts";
+import { decimalOf, integerOf } from "../remote-script.ts";
 import { type SnapshotSections, TCP_LINE_LIMIT } from "./snapshot-command.ts";
 
 const RATE_WINDOW_SECONDS = 30;
 
 /**
- * The first owner of a socket. Its name is printed unescaped and can imitate what follows it, but has at most 15
- * characters, too few to reach into the next owner: so the longest name that fits is the true one.
+ * A socket's state, its two queues and its two ends. The names of the owners that follow are printed unescaped, also a
+ * line feed in them. But they have at most 15 characters, too few for all this, and `ss` ends each with a quotation mark.
  */
-const FIRST_OWNER = /^users:\(\("(.{0,15})",pid=(\d+),fd=\d+\)/;
-const OWNER_NAME = /users:\(\("([^"]*)"/;
+const SOCKET = /^([A-Z][A-Z0-9-]+)\s+\d+\s+\d+\s+([^\s"]+:[^\s"]+)\s+([^\s"]+:[^\s"]+)(?!\S)/;
+/** The first owner. Its name can imitate what follows it, but not reach into the next: the longest that fits is true. */
+const FIRST_OWNER = /^users:\(\("(.{0,15})",pid=(\d+),fd=\d+\)/s;
+const OWNER_NAME = /^users:\(\("([^"]*)"/;
 
 export interface NetworkSocketRow {
   protocol: "tcp" | "udp";
@@ -39,25 +41,25 @@ export function parseSockets({ tcp, udp }: SnapshotSections, counters: CounterTa
   const now = uptime > 0 ? uptime : Date.now() / 1000;
   for (const [key, { ts }] of counters) if (now - ts >= RATE_WINDOW_SECONDS) counters.delete(key);
 
-  // The lines that are indented belong to the socket above them.
-  const tcpRows = tcp
-    .join("\n")
-    .split(/\n(?![ \t])/)
-    .flatMap((entry) => {
-      const [line = "", ...infoLines] = entry.split("\n");
-      const row = parseSocketLine(line, "tcp");
-      return row ? { ...row, ...measureRates(row, infoLines.join(" "), counters, now) } : [];
-    });
-  const udpRows = udp.flatMap((line) => parseSocketLine(line, "udp") ?? []);
+  const tcpRows = entriesOf(tcp).map((entry) => {
+    const row = parseEntry(entry, "tcp");
+    return { ...row, ...measureRates(row, entry, counters, now) };
+  });
+  const udpRows = entriesOf(udp).map((entry) => parseEntry(entry, "udp"));
   const tcpLineCount = tcp.filter((line) => line.trim() !== "" && !line.startsWith("UPTIME")).length;
   return { rows: [...tcpRows, ...udpRows], isTruncated: tcpLineCount >= TCP_LINE_LIMIT };
 }
 
-function parseSocketLine(line: string, protocol: "tcp" | "udp"): NetworkSocketRow | undefined {
-  const [state = "", , , localEnd, remoteEnd, ...rest] = fieldsOf(line);
-  if (!localEnd || !remoteEnd || state === "State") return undefined;
+/** The text of each socket, with the lines below it that belong to it. */
+function entriesOf(lines: readonly string[]): string[] {
+  const starts = lines.flatMap((line, index) => (SOCKET.test(line) ? index : []));
+  return starts.map((start, place) => lines.slice(start, starts[place + 1]).join("\n"));
+}
+
+function parseEntry(entry: string, protocol: "tcp" | "udp"): NetworkSocketRow {
+  const [ends = "", state = "", localEnd = "", remoteEnd = ""] = SOCKET.exec(entry) ?? [];
   const [local, remote] = [parseAddr(localEnd), parseAddr(remoteEnd)];
-  const owners = rest.join(" ");
+  const owners = entry.slice(ends.length).trimStart();
   const [, processName, pid] = FIRST_OWNER.exec(owners) ?? OWNER_NAME.exec(owners) ?? [];
   return {
     protocol,

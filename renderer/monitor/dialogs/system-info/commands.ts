@@ -1,3 +1,4 @@
+import { PORTABLE_DISK_COMMAND as PORTABLE_DISK_SCRIPT } from "../../../../bridge/remote-disks.ts";
 import { shellQuote } from "../../../../bridge/shell-quote.ts";
 
 /** Runs the command under a time limit, where the server has the tool for it. */
@@ -6,17 +7,31 @@ export function withRemoteTimeout(command: string, seconds: number): string {
   return `if command -v timeout >/dev/null 2>&1; then timeout ${seconds} ${run}; else ${run}; fi`;
 }
 
+/** The kernel describes only x86 processors in /proc/cpuinfo; for others the facts lie elsewhere. */
 export const STATIC_COMMAND = withRemoteTimeout(
-  `hostname 2>/dev/null || echo -; echo '==A=='
-grep PRETTY_NAME /etc/os-release 2>/dev/null | sed 's/PRETTY_NAME=//g' | sed 's/"//g' || echo -; echo '==B=='
-uname -r 2>/dev/null || echo -; echo '==C=='
-uname -m 2>/dev/null || echo -; echo '==D=='
-grep 'model name' /proc/cpuinfo 2>/dev/null | head -1 | sed 's/.*: //' || echo -; echo '==E=='
-getconf _NPROCESSORS_ONLN 2>/dev/null || nproc 2>/dev/null || echo 0; echo '==F=='
-grep 'cpu MHz' /proc/cpuinfo 2>/dev/null | head -1 | awk '{print $NF}' || echo 0; echo '==G=='
-grep 'cache size' /proc/cpuinfo 2>/dev/null | head -1 | sed 's/.*: //' || echo -; echo '==H=='
-grep MemTotal /proc/meminfo 2>/dev/null | awk '{print $2}' || echo 0; echo '==I=='
-awk '{print $1}' /proc/uptime 2>/dev/null || echo 0`,
+  `exec 2>/dev/null
+export LC_ALL=C
+cpu=/sys/devices/system/cpu/cpu0
+first() { sed -n "s/^$1[[:space:]]*: *//p" /proc/cpuinfo | head -n 1; }
+hostname || echo -; echo '==A=='
+grep PRETTY_NAME /etc/os-release | sed 's/PRETTY_NAME=//g' | sed 's/"//g' || echo -; echo '==B=='
+uname -r || echo -; echo '==C=='
+uname -m || echo -; echo '==D=='
+model=$(first 'model name')
+[ -n "$model" ] || model=$(lscpu | sed -n 's/^Model name: *//p' | head -n 1)
+case $model in '' | -) model=$(tr -d '\\000' </proc/device-tree/model) ;; esac
+echo "$model"; echo '==E=='
+getconf _NPROCESSORS_ONLN || nproc || echo 0; echo '==F=='
+megahertz=$(first 'cpu MHz')
+for file in $cpu/cpufreq/scaling_cur_freq $cpu/cpufreq/cpuinfo_max_freq; do
+  [ -n "$megahertz" ] || megahertz=$(awk '{ print $1 / 1000 }' "$file")
+done
+echo "$megahertz"; echo '==G=='
+cache=$(first 'cache size')
+[ -n "$cache" ] || cache=$(cat $cpu/cache/index*/size | tail -n 1 | sed 's/K$/ KB/')
+echo "$cache"; echo '==H=='
+grep MemTotal /proc/meminfo | awk '{print $2}' || echo 0; echo '==I=='
+awk '{print $1}' /proc/uptime || echo 0`,
   5,
 );
 
@@ -30,14 +45,20 @@ cat /proc/net/dev 2>/dev/null | tail -n +3`,
   5,
 );
 
-export const DISK_COMMAND = withRemoteTimeout("df -B1 -x tmpfs -x devtmpfs -x squashfs 2>/dev/null | tail -n +2", 3);
-export const PORTABLE_DISK_COMMAND = withRemoteTimeout("df -kP 2>/dev/null", 3);
+export const DISK_COMMAND = withRemoteTimeout("LC_ALL=C df -PB1 -x tmpfs -x devtmpfs -x squashfs 2>/dev/null", 3);
+export const PORTABLE_DISK_COMMAND = withRemoteTimeout(PORTABLE_DISK_SCRIPT, 3);
 
 export const MEMORY_TOP_COMMAND = withRemoteTimeout(
   "ps aux --sort=-%mem 2>/dev/null | head -6 | tail -5 | awk '{print $2,$6,$11}' || echo ''",
   3,
 );
-/** The page sorts these rows: busybox prints large sizes as "120m", which `sort` would put below "900". */
-export const PORTABLE_MEMORY_TOP_COMMAND = withRemoteTimeout("ps -eo pid,rss,comm 2>/dev/null", 3);
+/** BusyBox's ps prints a line feed in a name as it is; the kernel escapes it in these files. */
+export const PORTABLE_MEMORY_TOP_COMMAND = withRemoteTimeout(
+  `grep -sHE '^(Name|VmRSS):' /proc/[0-9]*/status | awk '
+    { value = substr($0, index($0, "/status:") + 8); pid = substr($0, 7) + 0 }
+    value ~ /^Name:/ { name = substr(value, 7) }
+    value ~ /^VmRSS:/ { print pid, substr(value, 7) + 0, name }' | sort -k2nr | head -n 5`,
+  3,
+);
 
 export const CPU_COUNTERS_COMMAND = "grep -E '^cpu' /proc/stat";

@@ -13,15 +13,15 @@ export function DiskPanel({ parts = [] }: { parts?: SystemLiveInfo["parts"] }) {
   return (
     <Panel isHalf title={t("systemInfo.disk")} tone="green">
       {parts.length > 0 &&
-        [...parts.entries()].map(([place, { mount, device, ...usage }]) => (
+        [...parts.entries()].map(([place, { mountPoint: mount, device, used, total, pct }]) => (
           <div key={place}>
             <p className="system-info__line">
               <span className="system-info__name" data-tooltip={`${mount} ${device}`}>
                 {mount}
               </span>
-              <Usage {...usage} />
+              <Usage used={used} total={total} pct={pct} />
             </p>
-            <Progress label={mount} pct={usage.pct} color="green" />
+            <Progress label={mount} pct={pct} color="green" />
           </div>
         ))}
     </Panel>

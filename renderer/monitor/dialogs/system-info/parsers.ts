@@ -1,8 +1,8 @@
+import { parseDisks } from "../../../../bridge/remote-disks.ts";
 import { decimalOf, fieldsOf, integerOf, linesOf } from "../remote-script.ts";
 
 const KIB = 1024;
 const TOP_PROCESS_COUNT = 5;
-const KIB_PER_SUFFIX: Partial<Record<string, number>> = { m: KIB, g: KIB ** 2, t: KIB ** 3 };
 
 export type SystemStaticInfo = ReturnType<typeof parseStaticInfo>;
 
@@ -61,19 +61,8 @@ function splitAtMarkers(output: string): (label: string) => string {
   return (label) => pieces.find((_, place) => place % 2 === 1 && pieces[place - 1] === label)?.trim() ?? "";
 }
 
-export function parsePartitions(output: string) {
-  const lines = linesOf(output);
-  const unitBytes = /1024-blocks|1K-blocks|1024-块/i.test(lines[0] ?? "") ? KIB : 1;
-  return lines.map(fieldsOf).flatMap((fields) => {
-    const [device = "", totalUnits, usedUnits] = fields;
-    const total = integerOf(totalUnits) * unitBytes;
-    if (fields.length < 6 || device === "Filesystem" || device === "文件系统" || total <= 0) return [];
-    const used = integerOf(usedUnits) * unitBytes;
-    const percentAt = fields.findIndex((field, place) => place >= 4 && field.endsWith("%"));
-    const mount = (percentAt >= 0 && fields.slice(percentAt + 1).join(" ")) || (fields[5] ?? "");
-    return { mount, device, total, used, pct: (used / total) * 100 };
-  });
-}
+export const parsePartitions = (output: string) =>
+  parseDisks(output).map((disk) => ({ ...disk, pct: (disk.used / disk.total) * 100 }));
 
 /** Reads lines of pid, resident size and command. */
 export function parseMemoryTop(output: string) {
@@ -81,8 +70,7 @@ export function parseMemoryTop(output: string) {
     .map(fieldsOf)
     .map(([pid, size = "", ...words]) => {
       const command = words.join(" ") || "?";
-      const memBytes = Math.round(decimalOf(size) * (KIB_PER_SUFFIX[size.slice(-1)] ?? 1)) * KIB;
-      return { pid: integerOf(pid), name: command.split("/").at(-1) || command, memBytes };
+      return { pid: integerOf(pid), name: command.split("/").at(-1) || command, memBytes: integerOf(size) * KIB };
     })
     .filter(({ pid }) => pid !== 0)
     .sort((one, other) => other.memBytes - one.memBytes)
