@@ -318,6 +318,12 @@ test("other programs share the clipboard", async (t) => {
   });
   execFileSync("xclip", clipboard, { env, input: "from outside", stdio: ["pipe", "ignore", "ignore"] });
   assert.equal(await desktop.readClipboard(), "from outside");
+
+  const other = await desktop.createWindow({ title: "Other", width: 500, height: 400 });
+  await other.load("/");
+  const uses = [desktop.writeClipboard(text, window), desktop.writeClipboard("the last copy", other)];
+  assert.equal(await desktop.readClipboard(window), "the last copy");
+  await Promise.all(uses);
 });
 
 test("the pages' storage outlives a window, and can be emptied without one", async (t) => {

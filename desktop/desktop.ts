@@ -5,7 +5,7 @@ import { pickFile, pickFileOrFolder, pickFolder, pickSavePath } from "./dialogs/
 import { createTray } from "./tray/tray.ts";
 import { type Desktop, type DesktopOptions, PAGE_ORIGIN } from "./types.ts";
 import { BrowserWindows } from "./window/browser-windows.ts";
-import { readClipboard, writeClipboard } from "./window/clipboard.ts";
+import { Clipboard } from "./window/clipboard.ts";
 
 /** Starts the browser, without a window yet. */
 export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
@@ -14,6 +14,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   await startBrowser(options, (browser) => {
     windows = new BrowserWindows(browser, log);
   });
+  const clipboard = new Clipboard();
   return {
     createWindow: (window) => windows.open(window, options),
     get windows() {
@@ -24,8 +25,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     pickFolder,
     pickFileOrFolder,
     pickSavePath,
-    readClipboard: () => windows.withPage(readClipboard),
-    writeClipboard: (text) => windows.withPage((page) => writeClipboard(page, text)),
+    readClipboard: (asking) => clipboard.read((work) => windows.withPage(work, asking)),
+    writeClipboard: (text, asking) => clipboard.write((work) => windows.withPage(work, asking), text),
     createTray: (tray) => createTray(tray, log),
     displays: () => windows.withPage(readDisplays),
     clearPageStorage: () =>

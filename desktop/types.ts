@@ -76,8 +76,9 @@ export interface Desktop {
   pickFolder(options?: Pick<PickerOptions, "owner">): Promise<string | null>;
   pickFileOrFolder(options?: PickerOptions): Promise<string | null>;
   pickSavePath(options?: PickerOptions & { defaultPath?: string }): Promise<string | null>;
-  readClipboard(): Promise<string>;
-  writeClipboard(text: string): Promise<void>;
+  /** Both work through the window that asks, as a rule the one with the focus; without it through any other. */
+  readClipboard(asking?: AppWindow): Promise<string>;
+  writeClipboard(text: string, asking?: AppWindow): Promise<void>;
   /** Gives null, and logs why, where the system has no place for tray icons. */
   createTray(options: TrayOptions): Promise<Tray | null>;
   /** The displays, the primary one first. */

@@ -95,10 +95,10 @@ export class BrowserWindows {
     return window;
   }
 
-  /** Lends a page for work that needs one but concerns no window: an open one, or else one that nobody sees. */
-  async withPage<Value>(work: (page: Session) => Promise<Value>): Promise<Value> {
-    const [sessionId] =
-      [...this.#windows].find(([, window]) => !window.isDestroyed && !window.isHung && window.url) ?? [];
+  /** Lends a page for work that concerns no window: the preferred or another open one, or else one that nobody sees. */
+  async withPage<Value>(work: (page: Session) => Promise<Value>, preferred?: AppWindow): Promise<Value> {
+    const usable = [...this.#windows].filter(([, window]) => !window.isDestroyed && !window.isHung && window.url);
+    const [sessionId] = usable.find(([, window]) => window === preferred) ?? usable[0] ?? [];
     if (sessionId) return work(this.#browser.connection.session(sessionId));
     const { browser } = this.#browser.connection;
     // The browser has no page without a window; a minimised one is the least that can be seen.

@@ -1,24 +1,67 @@
+import type Protocol from "devtools-protocol";
 import type { Session } from "../browser/connection.ts";
 
 const PART_LENGTH = 1024 * 1024;
+/** A page that hangs must keep neither the others nor whoever asked waiting for ever. */
+const CLIPBOARD_TIMEOUT_MS = 10_000;
 
-export async function readClipboard(page: Session): Promise<string> {
+type WithPage = <Value>(work: (page: Session) => Promise<Value>) => Promise<Value>;
+
+/** The system's clipboard. Every use waits for the one before it: the last copy wins, and a paste gets it whole. */
+export class Clipboard {
+  #lastUse: Promise<unknown> = Promise.resolve();
+
+  read(withPage: WithPage): Promise<string> {
+    return this.#use(() => withPage(readText));
+  }
+
+  write(withPage: WithPage, text: string): Promise<void> {
+    return this.#use(() => withPage((page) => writeText(page, text)));
+  }
+
+  #use<Value>(work: () => Promise<Value>): Promise<Value> {
+    const use = this.#lastUse.then(() => withTimeout(work()));
+    this.#lastUse = use.catch(() => {});
+    return use;
+  }
+}
+
+async function withTimeout<Value>(work: Promise<Value>): Promise<Value> {
+  const { promise: timeout, reject } = Promise.withResolvers<never>();
+  const timer = setTimeout(() => reject(new Error("The clipboard does not answer")), CLIPBOARD_TIMEOUT_MS);
+  try {
+    return await Promise.race([work, timeout]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+async function readText(page: Session): Promise<string> {
   const { result } = await withFocus(page, () => evaluate(page, "navigator.clipboard.readText()"));
   return result.value ?? "";
 }
 
-export async function writeClipboard(page: Session, text: string): Promise<void> {
-  await evaluate(page, "globalThis.clipboardParts = []");
-  for (let start = 0; start < text.length; start += PART_LENGTH) {
-    const part = JSON.stringify(text.slice(start, start + PART_LENGTH));
-    await evaluate(page, `void globalThis.clipboardParts.push(${part})`);
+async function writeText(page: Session, text: string): Promise<void> {
+  const { result } = await page.send("Runtime.evaluate", { expression: "[]" });
+  const parts = result.objectId ?? "";
+  const call = async (declaration: string, ...values: string[]) =>
+    failIfThrown(
+      await page.send("Runtime.callFunctionOn", {
+        objectId: parts,
+        functionDeclaration: declaration,
+        arguments: values.map((value) => ({ value })),
+        awaitPromise: true,
+        userGesture: true,
+      }),
+    );
+  try {
+    for (let start = 0; start < text.length; start += PART_LENGTH) {
+      await call("function (part) { this.push(part); }", text.slice(start, start + PART_LENGTH));
+    }
+    await withFocus(page, () => call("function () { return navigator.clipboard.writeText(this.join('')); }"));
+  } finally {
+    page.notify("Runtime.releaseObject", { objectId: parts });
   }
-  const write = `{
-    const text = globalThis.clipboardParts.join("");
-    delete globalThis.clipboardParts;
-    navigator.clipboard.writeText(text);
-  }`;
-  await withFocus(page, () => evaluate(page, write));
 }
 
 /** A page may use the clipboard only while it has the focus. The program may at any time. */
@@ -35,7 +78,10 @@ async function withFocus<Value>(page: Session, work: () => Promise<Value>): Prom
 
 async function evaluate(page: Session, expression: string) {
   const options = { awaitPromise: true, returnByValue: true, userGesture: true };
-  const answer = await page.send("Runtime.evaluate", { expression, ...options });
+  return failIfThrown(await page.send("Runtime.evaluate", { expression, ...options }));
+}
+
+function failIfThrown<Answer extends Protocol.Runtime.EvaluateResponse>(answer: Answer): Answer {
   const problem = answer.exceptionDetails;
   if (problem) throw new Error(problem.exception?.description ?? problem.text);
   return answer;

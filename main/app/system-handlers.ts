@@ -53,8 +53,8 @@ export function registerSystemIpcHandlers(desktop: Desktop): void {
   registerHandle(IPC_CHANNELS.SYSTEM_PATH_EXISTS, (_event, file) => pathExists(file));
   registerHandle(IPC_CHANNELS.SYSTEM_GET_BG_PATH, findBackgroundPictures);
 
-  registerHandle(IPC_CHANNELS.SYSTEM_CLIPBOARD_READ, () => desktop.readClipboard());
-  registerHandle(IPC_CHANNELS.SYSTEM_CLIPBOARD_WRITE, (_event, text) => desktop.writeClipboard(text));
+  registerHandle(IPC_CHANNELS.SYSTEM_CLIPBOARD_READ, ({ window }) => desktop.readClipboard(window));
+  registerHandle(IPC_CHANNELS.SYSTEM_CLIPBOARD_WRITE, ({ window }, text) => desktop.writeClipboard(text, window));
   registerOn(IPC_CHANNELS.SYSTEM_SET_TITLE, ({ window }, title) => window.setTitle(`Zyravik - ${title}`));
   registerOn(IPC_CHANNELS.SYSTEM_DEBUG_LOG, (_event, text) => debugLog("[renderer]", text));
 }

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import test, { type TestContext } from "node:test";
 import type { Page } from "playwright-core";
+import { clipboardText } from "../../tests/support/clipboard.ts";
 import { waitForNotice } from "../../tests/support/notices.ts";
 import { openTabs } from "../../tests/support/open-tabs.ts";
 import { StandInCore } from "../../tests/support/stand-in-core.ts";
@@ -77,7 +78,7 @@ test("the arrow keys walk through the history, from the newest to the oldest and
 
 test("the history lists each command once, to run, copy, edit or forget it", async (t) => {
   const many = Array.from({ length: 60 }, (_, index) => `echo ${index}`);
-  const { core, page, sent, holds } = await openBar(t, [...many, "uptime", "df -h", "uptime"]);
+  const { page, sent, holds } = await openBar(t, [...many, "uptime", "df -h", "uptime"]);
   const open = () => page.getByRole("button", { name: "Command History" }).click();
   const entries = page.getByRole("listitem");
   const act = async (command: string, action: string) => {
@@ -102,7 +103,7 @@ test("the history lists each command once, to run, copy, edit or forget it", asy
   await open();
   await act("echo 59", "Copy");
   await waitForNotice(page, "Command copied");
-  assert.deepEqual(core.callsOf("system:clipboard-write"), [["echo 59"]]);
+  assert.equal(await clipboardText(page), "echo 59");
   await open();
   await entries.getByText("echo 58").click();
   await holds("echo 58");

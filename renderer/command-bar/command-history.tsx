@@ -3,6 +3,7 @@ import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef, 
 import { Button } from "../kit/button.tsx";
 import { WorkbenchIconButton } from "../kit/workbench-controls.tsx";
 import { useAppStore } from "../state/app-store.ts";
+import { copyText } from "../state/copy-text.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { t as text, useText } from "../texts/index.ts";
 import "./command-history.css";
@@ -115,7 +116,7 @@ function HistoryList({ onEdit, onRun, onCopy, onClear }: HistoryListProps) {
 async function copy(command: string): Promise<void> {
   const { addNotification } = useAppStore.getState();
   try {
-    await window.zyravik.system.clipboardWrite(command);
+    await copyText(command);
     addNotification({ type: "success", message: text("commandInput.commandCopied") });
   } catch (reason) {
     const error = errorMessage(reason) || text("commandInput.clipboardUnavailable");

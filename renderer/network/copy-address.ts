@@ -1,3 +1,4 @@
+import { copyText } from "../state/copy-text.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { notify } from "../state/notify.ts";
 import { t } from "../texts/index.ts";
@@ -13,7 +14,7 @@ const NOTICES = {
 export async function copyAddress(address: string, place: keyof typeof NOTICES): Promise<void> {
   const [copied, texts] = NOTICES[place];
   try {
-    await window.zyravik.system.clipboardWrite(address);
+    await copyText(address);
     notify("success", t(copied));
   } catch (error) {
     notify("error", t(`${texts}.copyFailed`, { message: errorMessage(error) || t(`${texts}.cannotWriteClipboard`) }));

@@ -1,6 +1,7 @@
 import type { QuickCommand } from "../../bridge/records/quick-commands.ts";
 import type { Confirm } from "../kit/question/confirm.ts";
 import { useAppStore } from "../state/app-store.ts";
+import { copyText } from "../state/copy-text.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { generateId } from "../state/generate-id.ts";
 import { t } from "../texts/index.ts";
@@ -49,7 +50,7 @@ export function duplicateCommand(command: QuickCommand): void {
 export async function copyCommandText({ command }: QuickCommand): Promise<void> {
   const { addNotification } = useAppStore.getState();
   try {
-    await window.zyravik.system.clipboardWrite(command);
+    await copyText(command);
     addNotification({ type: "success", message: t("quickCmdExt.commandCopied") });
   } catch (error) {
     const detail = errorMessage(error) || t("quickCmdExt.clipboardUnavailable");

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import type { Page } from "playwright-core";
+import { clipboardText } from "../../tests/support/clipboard.ts";
 import { waitForNotice } from "../../tests/support/notices.ts";
 import { openTabs } from "../../tests/support/open-tabs.ts";
 import { waitUntil } from "../../tests/support/wait.ts";
@@ -140,7 +141,7 @@ test("a tab's menu renames, clones and reconnects its session, and tells what fa
 
   await choose("shop", "Copy host address");
   await waitForNotice(page, "Host address copied");
-  assert.deepEqual(core.callsOf("system:clipboard-write"), [["one.test"]]);
+  assert.equal(await clipboardText(page), "one.test");
   await choose("shop", "Clone tab");
   await isShown(page, "web-01");
   assert.deepEqual(await titles(page), ["shop", "two", "web-01"]);

@@ -6,6 +6,7 @@ import type { usePrompt } from "../kit/question/use-prompt.tsx";
 import { cloneSession, restartSession } from "../sessions/session-actions.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
+import { copyText } from "../state/copy-text.ts";
 import { errorMessage } from "../state/error-message.ts";
 import type { SessionTab, TabEntry } from "../state/tabs.ts";
 import { t as text, useText } from "../texts/index.ts";
@@ -78,7 +79,7 @@ async function copyHost({ sessionId }: SessionTab): Promise<void> {
   if (!host) return;
   const { addNotification } = useAppStore.getState();
   try {
-    await window.zyravik.system.clipboardWrite(host);
+    await copyText(host);
     addNotification({ type: "success", message: text("tabBar.hostCopied") });
   } catch (error) {
     addNotification({ type: "error", message: text("tabBar.copyFailed", { error: errorMessage(error) }) });

@@ -1,8 +1,9 @@
 import type { Terminal } from "@xterm/xterm";
 import { useAppStore } from "../state/app-store.ts";
+import { copyText } from "../state/copy-text.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { t } from "../texts/index.ts";
-import { pasteIntoTerminal } from "./terminal-input.ts";
+import { holdInput, pasteIntoTerminal } from "./terminal-input.ts";
 
 /** Copies what is selected and says so. A notice isn't repeated while one with the same key is shown. */
 export async function copySelection(terminal: Terminal, dedupeKey: string, failureKey?: string): Promise<void> {
@@ -10,7 +11,7 @@ export async function copySelection(terminal: Terminal, dedupeKey: string, failu
   if (!text) return;
   const { addNotification } = useAppStore.getState();
   try {
-    await window.zyravik.system.clipboardWrite(text);
+    await copyText(text);
     addNotification({ type: "success", message: t("terminal.selectionCopied"), dedupeKey });
   } catch (reason) {
     const error = errorMessage(reason) || t("terminal.clipboardUnavailable");
@@ -18,7 +19,9 @@ export async function copySelection(terminal: Terminal, dedupeKey: string, failu
   }
 }
 
-export async function pasteClipboard(terminal: Terminal): Promise<void> {
-  const text = await window.zyravik.system.clipboardRead().catch(() => "");
-  pasteIntoTerminal(terminal, text);
+/** What is typed before the clipboard has answered comes after its text. */
+export function pasteClipboard(terminal: Terminal): void {
+  terminal.focus();
+  const reading = window.zyravik.system.clipboardRead().catch(() => "");
+  void holdInput(terminal, reading, (text) => pasteIntoTerminal(terminal, text));
 }

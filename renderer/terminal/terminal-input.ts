@@ -20,7 +20,7 @@ export function createTerminalInput(sessionId: string, terminal: Terminal): (tex
     });
   }
 
-  return (text) => {
+  const send = (text: string) => {
     const status = useConnectionStore.getState().sessions.get(sessionId)?.status;
     const isEnter = text === "\r" || text === "\n";
     if (status === "connected") {
@@ -32,6 +32,40 @@ export function createTerminalInput(sessionId: string, terminal: Terminal): (tex
       );
     }
   };
+  return (text) => {
+    const held = heldInput.get(terminal);
+    if (held) held.push(() => send(text));
+    else send(text);
+  };
+}
+
+/** What the user has done to a terminal since something that still has to arrive before it. */
+const heldInput = new WeakMap<Terminal, (() => void)[]>();
+
+/** Puts in what is still on its way, and only then what is typed from now on. */
+export async function holdInput<Value>(
+  terminal: Terminal,
+  arriving: Promise<Value>,
+  putIn: (value: Value) => void,
+): Promise<void> {
+  const earlier = heldInput.get(terminal);
+  if (earlier) {
+    earlier.push(() => void holdInput(terminal, arriving, putIn));
+    return;
+  }
+  const held: (() => void)[] = [];
+  heldInput.set(terminal, held);
+  const value = await arriving;
+  heldInput.delete(terminal);
+  putIn(value);
+  // One of these may have to wait itself, and the rest with it.
+  for (const [index, step] of held.entries()) {
+    step();
+    const next = heldInput.get(terminal);
+    if (!next) continue;
+    next.push(...held.slice(index + 1));
+    break;
+  }
 }
 
 /**
@@ -49,5 +83,4 @@ export function pasteIntoTerminal(terminal: Terminal, text: string): void {
   // A program that was told where the paste ends would take what follows an end hidden in the text for typed.
   terminal.paste(terminal.modes.bracketedPasteMode ? text.replaceAll("\x1b", "\u241b") : text);
   terminal.clearSelection();
-  terminal.focus();
 }

@@ -45,7 +45,7 @@ export const Terminal = memo(function Terminal({ sessionId, isCurrentTab }: Term
     event.stopPropagation();
     // A program that asked for the mouse has got this click already. Shift keeps it from the program.
     if (!screen || (screen.widget.modes.mouseTrackingMode !== "none" && !event.shiftKey)) return;
-    if (settings.rightClickPaste) void pasteClipboard(screen.widget);
+    if (settings.rightClickPaste) pasteClipboard(screen.widget);
     else openMenu(event);
   }
 

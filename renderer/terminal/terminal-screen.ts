@@ -12,7 +12,7 @@ import { copySelection } from "./clipboard.ts";
 import { reduceRendering } from "./drawing.ts";
 import { speedUpPrinting } from "./fast-print.ts";
 import { createGraphicsSwitch, graphics } from "./graphics.ts";
-import { ImeInputDeduper, installImeFallback } from "./ime-input.ts";
+import { installImeFallback } from "./ime-input.ts";
 import { createLinkHandler, openLink } from "./links.ts";
 import { limitOutput } from "./output-limits.ts";
 import { followSessionStatus } from "./session-status.ts";
@@ -74,12 +74,8 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
   const replayed = snapshot && write(snapshot.text);
   const stopFollowing = followSessionStatus(sessionId, widget, output);
 
-  const deduper = new ImeInputDeduper();
   const input = createTerminalInput(sessionId, widget);
-  widget.onData((text) => {
-    deduper.markHandled(text);
-    input(text);
-  });
+  widget.onData(input);
   widget.onBell(createBell(host));
   widget.onSelectionChange(() => {
     // A match found by the find bar is selected too, while that has the focus.
@@ -98,7 +94,7 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
   const grid = createTerminalGrid(sessionId, widget, pane, replayed, (fitNow) => {
     checkWidgetInternals(widget);
     reduceRendering(widget, output.isDraining);
-    installImeFallback(widget, deduper, input);
+    installImeFallback(widget, input);
     switchGraphics = createGraphicsSwitch(widget, fitNow);
     // Only text of the page can glow.
     switchGraphics(!terminalSettings(useAppStore.getState()).textShadow);

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import test, { type TestContext } from "node:test";
 import type { Page } from "playwright-core";
+import { clipboardText } from "../../tests/support/clipboard.ts";
 import { openTabs } from "../../tests/support/open-tabs.ts";
 import type { StandInCore } from "../../tests/support/stand-in-core.ts";
 import { waitUntil } from "../../tests/support/wait.ts";
@@ -159,7 +160,7 @@ test("an input method's text arrives once, however it comes, and selected text n
   await page.keyboard.press("Enter");
   await settled(core, page);
   assert.deepEqual(typed().slice(before), ["\r"]);
-  assert.deepEqual(core.callsOf("system:clipboard-write"), [["reboot"]]);
+  assert.equal(await clipboardText(page), "reboot");
 });
 
 test("terminals take everything in while others are shown, while all are hidden, and before they were ever drawn", async (t) => {

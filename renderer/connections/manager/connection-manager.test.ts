@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { after, type TestContext, test } from "node:test";
 import type { Locator, Page } from "playwright-core";
 import type { ConnectionConfig, ConnectionFolder } from "../../../bridge/records/connections.ts";
+import { clipboardText } from "../../../tests/support/clipboard.ts";
 import { waitForNotice } from "../../../tests/support/notices.ts";
 import { connection } from "../../../tests/support/records.ts";
 import { StandInCore } from "../../../tests/support/stand-in-core.ts";
@@ -371,7 +372,6 @@ test("a copy is complete and goes last, and what is exported stays sealed", asyn
   const db = { ...server("db", "prod"), password: "safe:sealed", tunnels: [] };
   const { core, page, manager, store } = await openManager(t, [folder("prod")], [db, server("web", "prod")]);
   const written: string[] = [];
-  core.handlers["system:clipboard-write"] = (text: string) => void written.push(text);
   core.handlers["system:save-dialog"] = ({ defaultPath }: { defaultPath: string }) => defaultPath;
   core.handlers["system:write-text-file"] = (path: string, text: string) => void written.push(path, text);
   const choose = async (entry: string) => {
@@ -386,11 +386,12 @@ test("a copy is complete and goes last, and what is exported stays sealed", asyn
 
   await choose("Export Config");
   await waitForNotice(page, "copied to clipboard");
+  const copied = await clipboardText(page);
   await rowOf(manager, "web").click();
   await rowOf(manager, "db").click({ modifiers: ["Shift"] });
   await manager.getByRole("button", { name: "Export Selected" }).click();
   await waitForNotice(page, "Exported 2 connections");
-  const [copied = "", path = "", exported = ""] = written;
+  const [path = "", exported = ""] = written;
   assert.equal(JSON.parse(copied).password, "safe:sealed");
   assert.match(path, /^connections-\d{13}\.json$/);
   assert.deepEqual(

@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import type { ConnectionConfig, ConnectionFolder } from "../../../bridge/records/connections.ts";
 import { ContextMenu, ContextMenuDivider, ContextMenuItem, keepInsideWindow } from "../../kit/context-menu.tsx";
 import { useConnectionStore } from "../../state/connection-store.ts";
+import { copyText } from "../../state/copy-text.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { notify } from "../../state/notify.ts";
 import { openDialog } from "../../state/open-dialog.ts";
@@ -169,7 +170,7 @@ function EmptyAreaEntries({ tree, owner }: EntriesProps) {
 
 async function copy(text: string, success: PlainTextKey): Promise<void> {
   try {
-    await window.zyravik.system.clipboardWrite(text);
+    await copyText(text);
     notify("success", t(success));
   } catch (error) {
     const message = errorMessage(error) || t("connectionTree.clipboardUnavailable");

@@ -1,4 +1,5 @@
 import { basename } from "../../remote-fs/paths.ts";
+import { copyText } from "../../state/copy-text.ts";
 import { notify } from "../../state/notify.ts";
 import { type PlainTextKey, t } from "../../texts/index.ts";
 import { notifyFailure } from "./outcomes.ts";
@@ -11,7 +12,7 @@ export const copyNamesAsText = (paths: readonly string[]): Promise<void> =>
 
 async function copyLines(lines: readonly string[], successText: PlainTextKey, failureText: PlainTextKey) {
   try {
-    await window.zyravik.system.clipboardWrite(lines.join("\n"));
+    await copyText(lines.join("\n"));
     notify("success", t(successText));
   } catch (error) {
     notifyFailure(failureText, error);

@@ -1,4 +1,5 @@
 import { useAppStore } from "../../state/app-store.ts";
+import { copyText } from "../../state/copy-text.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { notify } from "../../state/notify.ts";
 import { type PlainTextKey, t } from "../../texts/index.ts";
@@ -8,7 +9,7 @@ export function notifyFailure(text: PlainTextKey, error: unknown, dedupeKey?: st
 }
 
 export function copyToClipboard(text: string, notices: { copied: string; failed: string }): void {
-  window.zyravik.system.clipboardWrite(text).then(
+  copyText(text).then(
     () => notify("success", notices.copied),
     () => notify("error", notices.failed),
   );

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { clipboardText } from "../../../tests/support/clipboard.ts";
 import { monitorRecord, topProcess } from "../../../tests/support/monitor-samples.ts";
 import { waitForNotice } from "../../../tests/support/notices.ts";
 import { openTabs } from "../../../tests/support/open-tabs.ts";
@@ -31,7 +32,7 @@ test("the panel shows the server of the active tab, and says why when it cannot"
     await shows(text);
   await page.locator(".status-bar").getByText("13ms").waitFor();
   await panel.getByText("web.test").click();
-  await waitUntil(() => core.callsOf("system:clipboard-write")[0]?.[0] === "web.test");
+  await waitUntil(async () => (await clipboardText(page)) === "web.test");
 
   core.emit("monitor:unavailable", "web", "process-silent");
   await waitForNotice(page, "The process sampling channel");

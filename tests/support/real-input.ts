@@ -1,0 +1,30 @@
+import type { Locator, Page } from "playwright-core";
+import type { TestDisplay } from "./display.ts";
+
+/** A driver lets its page believe that it always has the focus. From now on it has it only with its window. */
+export async function useRealFocus(page: Page): Promise<void> {
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send("Emulation.setFocusEmulationEnabled", { enabled: false });
+}
+
+/** Moves the real pointer to the middle of an element. */
+export async function pointAt({ input }: TestDisplay, target: Locator): Promise<void> {
+  const box = await target.boundingBox();
+  if (!box) throw new Error("There is nothing to point at");
+  const [left = 0, top = 0] = await target.page().evaluate(() => {
+    const border = (outerWidth - innerWidth) / 2;
+    return [screenX + border, screenY + outerHeight - innerHeight - border];
+  });
+  input("mousemove", `${Math.round(left + box.x + box.width / 2)}`, `${Math.round(top + box.y + box.height / 2)}`);
+}
+
+/** Keeps the page busy for a while at each of these events, as a page that draws much can be. */
+export async function slowDown(page: Page, ...events: string[]): Promise<void> {
+  await page.evaluate((types) => {
+    const wait = () => {
+      const end = performance.now() + 250;
+      while (performance.now() < end);
+    };
+    for (const type of types) window.addEventListener(type, wait, { capture: true });
+  }, events);
+}
