@@ -18,6 +18,37 @@ export function errorOfKind(kind: ErrorKind | undefined, text: string, options?:
   return Object.assign(new Error(text, options), kind && { kind });
 }
 
+/**
+ * What a failure says, apart from its values, so that a page can say it in its own language. Each "{}" of the text
+ * stands for a value, which may be the sentence of the failure that caused this one.
+ */
+export type Sentence = [text: string, ...values: (string | Sentence)[]];
+
+interface FailureOptions {
+  /** For the "{}" of the text, in their order. An error says its own sentence there. */
+  values?: unknown[];
+  kind?: ErrorKind | undefined;
+  cause?: unknown;
+}
+
+/** A failure that the user reads. Its text is Chinese; the English stands in `renderer/texts/en-US/core-failures.ts`. */
+export function failure(text: string, { values = [], kind, cause }: FailureOptions = {}): Error {
+  const sentence: Sentence = [text, ...values.map((value) => sentenceOf(value) ?? wordsOf(value))];
+  const options = cause === undefined ? {} : { cause };
+  return Object.assign(errorOfKind(kind, fillIn(sentence), options), { sentence });
+}
+
+export const sentenceOf = (error: unknown): Sentence | undefined =>
+  (error as { sentence?: Sentence } | null | undefined)?.sentence;
+
+const wordsOf = (value: unknown): string => (value instanceof Error ? value.message : String(value));
+
+/** The sentence with its values; `translate` gives the text of each in another language. */
+export function fillIn([text, ...values]: Sentence, translate = (chinese: string) => chinese): string {
+  const words = values.map((value) => (typeof value === "string" ? value : fillIn(value, translate)));
+  return translate(text).replaceAll("{}", () => words.shift() ?? "");
+}
+
 /** The errors of the system, of abort signals and of schemas, by their code or name. */
 const BUILT_IN_KINDS = new Map<unknown, ErrorKind>([
   ["ENOENT", "not-found"],
@@ -40,6 +71,8 @@ export function kindOf(error: unknown): ErrorKind | undefined {
 export interface Failure {
   error: string;
   kind?: ErrorKind;
+  sentence?: Sentence;
 }
 
-export const errorFrom = ({ error, kind }: Failure): Error => errorOfKind(kind, error);
+export const errorFrom = ({ error, kind, sentence }: Failure): Error =>
+  Object.assign(errorOfKind(kind, error), sentence && { sentence });

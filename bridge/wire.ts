@@ -1,4 +1,4 @@
-import type { ErrorKind } from "./error-kinds.ts";
+import type { Failure } from "./error-kinds.ts";
 
 /** What a page sends to the core, as JSON text. A one-way message has the id 0; a request gets a reply with its id. */
 export type PageMessage = [id: number, channel: string, args: unknown[]];
@@ -7,7 +7,7 @@ export type PageMessage = [id: number, channel: string, args: unknown[]];
 export type CoreMessage =
   | [channel: string, payload: unknown[]]
   | [id: number, succeeded: true, result?: unknown]
-  | [id: number, succeeded: false, reason: string, kind?: ErrorKind];
+  | [id: number, succeeded: false, failure: Failure];
 
 /** These events also travel from page to core: the page announces with `[isListening]` whether anything there listens. */
 export const ANNOUNCED_EVENTS = ["updater:on-progress", "window:close-requested"] as const;

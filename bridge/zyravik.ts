@@ -79,14 +79,12 @@ function exposeZyravik(
       deliver(message[0], lineEnd < 0 ? payload : [...payload, text.slice(lineEnd + 1)]);
       return;
     }
-    const [id, succeeded, result, kind] = message;
+    const [id, succeeded, result] = message;
     const call = waiting.get(id);
     waiting.delete(id);
-    if (succeeded) call?.resolve(result);
-    else
-      call?.reject(
-        Object.assign(new Error(`Error invoking remote method '${call.channel}': ${result}`), kind && { kind }),
-      );
+    if (succeeded) return call?.resolve(result);
+    const { error, ...details } = result;
+    call?.reject(Object.assign(new Error(`Error invoking remote method '${call.channel}': ${error}`), details));
   };
 
   const members: Record<string, Member> = {};

@@ -9,7 +9,7 @@ import {
   type MessageChannel,
   type RequestChannel,
 } from "../../bridge/catalogue.ts";
-import { kindOf } from "../../bridge/error-kinds.ts";
+import { kindOf, sentenceOf } from "../../bridge/error-kinds.ts";
 import { parse } from "../../bridge/records/rules.ts";
 import { type AnnouncedEvent, type CoreMessage, FLOOD_EVENT, type PageMessage } from "../../bridge/wire.ts";
 import type { AppWindow } from "../../desktop/types.ts";
@@ -111,8 +111,7 @@ async function answerRequest(event: IpcEvent, id: number, channel: string, args:
     const result = await listener(event, ...checkedArguments(event, channel, args));
     reply = result === undefined ? [id, true] : [id, true, result];
   } catch (error) {
-    const kind = kindOf(error);
-    reply = kind ? [id, false, messageOf(error), kind] : [id, false, messageOf(error)];
+    reply = [id, false, { error: messageOf(error), kind: kindOf(error), sentence: sentenceOf(error) }];
   }
   event.window.send(JSON.stringify(reply));
 }

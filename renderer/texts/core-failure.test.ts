@@ -1,7 +1,8 @@
 import assert from "node:assert/strict";
 import { globSync, readFileSync } from "node:fs";
 import { test } from "node:test";
-import { translateCoreFailure } from "./core-failure.ts";
+import { failure, sentenceOf } from "../../bridge/error-kinds.ts";
+import { sayCoreFailure, translateCoreFailure } from "./core-failure.ts";
 import { CORE_FAILURES } from "./en-US/core-failures.ts";
 import { switchLanguage } from "./index.ts";
 
@@ -18,6 +19,18 @@ test("the English interface gives the core's reasons in English, with their valu
     translateCoreFailure("隧道自动启动失败：web（启动隧道失败: EADDRINUSE）、db（启动隧道失败: EACCES）"),
     "Tunnel auto-start failed: web (EADDRINUSE), db (EACCES)",
   );
+});
+
+test("a failure keeps its values apart from its words, which are said in the language in force", async (t) => {
+  const cause = failure("目标路径已存在: {}", { values: ["/文 {}"] });
+  const error = failure("创建远程目录失败: {}", { values: [cause] });
+  assert.equal(error.message, "创建远程目录失败: 目标路径已存在: /文 {}");
+  const sentence = sentenceOf(error) ?? [""];
+  t.after(() => switchLanguage("zh-CN"));
+  await switchLanguage("en-US");
+  assert.equal(sayCoreFailure(sentence), "Cannot create the remote directory: The target already exists: /文 {}");
+  await switchLanguage("zh-CN");
+  assert.equal(sayCoreFailure(sentence), error.message);
 });
 
 test("every translated sentence is still one of the core's", () => {

@@ -1,3 +1,4 @@
+import { fillIn, type Sentence } from "../../bridge/error-kinds.ts";
 import { CORE_FAILURES } from "./en-US/core-failures.ts";
 import { FOLDER_PHASES } from "./en-US/folder-phases.ts";
 import { currentLanguage } from "./index.ts";
@@ -6,7 +7,12 @@ const VALUE = "{}";
 /** A longer text is a server's own output, which must not keep the patterns busy. */
 const MAX_SENTENCE_LENGTH = 1000;
 
-/** A failure of the core in the language in force. One without a translation stays as it is. */
+/** A failure of the core in the language in force. One whose words come from elsewhere stays as it is. */
+export function sayCoreFailure(sentence: Sentence): string {
+  return fillIn(sentence, (text) => (currentLanguage() === "en-US" ? (CORE_FAILURES[text] ?? text) : text));
+}
+
+/** The same for a failure of which only the text is left. */
 export const translateCoreFailure = (message: string): string => translate(message, CORE_FAILURES);
 
 /** The same for the phase of a folder transfer. */

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { ownedSession } from "../../bridge/catalogue/declare.ts";
 import { CATALOGUE, type ChannelName, type EventChannel, type EventPayload } from "../../bridge/catalogue.ts";
-import { kindOf } from "../../bridge/error-kinds.ts";
+import { kindOf, sentenceOf } from "../../bridge/error-kinds.ts";
 import { defaultSchemes } from "../../bridge/records/color-schemes.ts";
 import type { CommandHistoryEntry } from "../../bridge/records/command-history.ts";
 import type { ConnectionConfig, ConnectionFolder } from "../../bridge/records/connections.ts";
@@ -117,8 +117,7 @@ export class StandInCore {
       const result = await Promise.try(() => this.#dispatch(id > 0, channel, args));
       answer(result === undefined ? [id, true] : [id, true, result]);
     } catch (error) {
-      const kind = kindOf(error);
-      answer(kind ? [id, false, (error as Error).message, kind] : [id, false, (error as Error).message]);
+      answer([id, false, { error: (error as Error).message, kind: kindOf(error), sentence: sentenceOf(error) }]);
     }
   }
 

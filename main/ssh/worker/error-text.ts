@@ -1,9 +1,10 @@
-import { type ErrorKind, type Failure, kindOf } from "../../../bridge/error-kinds.ts";
+import { type ErrorKind, type Failure, kindOf, sentenceOf } from "../../../bridge/error-kinds.ts";
 
 /** An error as the core is told of it. */
 export function failureOf(error: unknown): Failure {
   const kind = kindOf(error) ?? kindOfSftpStatus(error);
-  return { error: errorText(error), ...(kind && { kind }) };
+  const sentence = sentenceOf(error);
+  return { error: errorText(error), ...(kind && { kind }), ...(sentence && { sentence }) };
 }
 
 export const SFTP_FAILURE = 4;
