@@ -32,7 +32,7 @@ interface FailureOptions {
 }
 
 /** A failure that the user reads. Its text is Chinese; the English stands in `renderer/texts/en-US/core-failures.ts`. */
-export function failure(text: string, { values = [], kind, cause }: FailureOptions = {}): Error {
+export function coreFailure(text: string, { values = [], kind, cause }: FailureOptions = {}): Error {
   const sentence: Sentence = [text, ...values.map((value) => sentenceOf(value) ?? wordsOf(value))];
   const options = cause === undefined ? {} : { cause };
   return Object.assign(errorOfKind(kind, fillIn(sentence), options), { sentence });

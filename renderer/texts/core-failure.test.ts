@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { globSync, readFileSync } from "node:fs";
 import { test } from "node:test";
-import { failure, sentenceOf } from "../../bridge/error-kinds.ts";
+import { coreFailure, sentenceOf } from "../../bridge/error-kinds.ts";
 import { sayCoreFailure, translateCoreFailure } from "./core-failure.ts";
 import { CORE_FAILURES } from "./en-US/core-failures.ts";
 import { switchLanguage } from "./index.ts";
@@ -22,8 +22,8 @@ test("the English interface gives the core's reasons in English, with their valu
 });
 
 test("a failure keeps its values apart from its words, which are said in the language in force", async (t) => {
-  const cause = failure("目标路径已存在: {}", { values: ["/文 {}"] });
-  const error = failure("创建远程目录失败: {}", { values: [cause] });
+  const cause = coreFailure("目标路径已存在: {}", { values: ["/文 {}"] });
+  const error = coreFailure("创建远程目录失败: {}", { values: [cause] });
   assert.equal(error.message, "创建远程目录失败: 目标路径已存在: /文 {}");
   const sentence = sentenceOf(error) ?? [""];
   t.after(() => switchLanguage("zh-CN"));
