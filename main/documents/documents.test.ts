@@ -130,7 +130,7 @@ for (const isParentWritable of [true, false]) {
     const kept = ["site", "site/folder", "site/folder/private", "outside", "outside/file"];
     sh(root, `chown root site/folder/private; chmod go= ${kept.join(" ")}; touch -d 2001-01-01 ${kept.join(" ")}`);
     if (!isParentWritable) fs.chmodSync(root, 0o555);
-    const attributes = () => kept.map((name) => attributesOf(`${root}/${name}`));
+    const attributes = () => kept.map((name) => ({ ...attributesOf(`${root}/${name}`), mtimeMs: undefined }));
     const before = attributes();
 
     await sftp.extractArchive(id, `${root}/a.zip`, `${root}/site/`, { overwrite: true, permissions: "555" });

@@ -1,15 +1,13 @@
 import path from "node:path/posix";
 import type { ExtractOptions } from "../../bridge/records/transfers.ts";
 import { isSftpPermissionError, requireRemotePathInfo } from "../sftp/path-info.ts";
+import { stagedTree } from "../sftp/remote-cleanup.ts";
 import { quotePath, runRemoteCommand, TREE_COMMAND_TIMEOUT_MS } from "../sftp/remote-command.ts";
-import { removeStagedTree } from "../sftp/replace.ts";
 import { runStaged } from "../sftp/staged-operation.ts";
 import { createRemoteStagingPath, stagingName } from "../sftp/staging.ts";
-import { isSessionUnavailableError } from "../ssh/lost-session.ts";
 import { sshManager } from "../ssh/manager.ts";
-import { debugLog, messageOf } from "../utils/logs.ts";
 import { buildRemoteArchiveExtractCommand, detectRemoteArchiveFormat } from "./archive-formats.ts";
-import { buildMergeCommand } from "./merge-command.ts";
+import { mergeInto } from "./merge.ts";
 
 /**
  * Unpacks with the server's own tools into an empty staging directory. The target is touched only when that has
@@ -36,18 +34,13 @@ export async function extractArchive(
   const run = (command: string, signal?: AbortSignal) =>
     runRemoteCommand(sessionId, command, TREE_COMMAND_TIMEOUT_MS, signal);
   const unpackThrough = (staging: string) => {
-    let isStillMerging = false;
-    const unpack = async (signal: AbortSignal) => {
+    const leftover = stagedTree({ sessionId }, { staging });
+    return runStaged(sessionId, leftover, async (signal) => {
       await run(buildRemoteArchiveExtractCommand(format, archivePath, staging), signal);
       if (permissions) await run(`chmod -R ${permissions} ${quotePath(staging)}`, signal);
-      if (existing.kind === "missing") return sshManager.sftpRename(sessionId, staging, target);
-      // A merge is never cut short: without a link it goes on at the server, and removes the staging directory itself.
-      await run(buildMergeCommand(staging, target)).catch((error) => {
-        isStillMerging = isSessionUnavailableError(error);
-        throw error;
-      });
-    };
-    return runStaged(sessionId, unpack, async (session) => isStillMerging || removeStagedTree(session, staging));
+      if (existing.kind === "missing") await sshManager.sftpRename(sessionId, staging, target);
+      else await mergeInto(sessionId, staging, target, leftover);
+    });
   };
 
   const beside = createRemoteStagingPath(target, "extract");
@@ -58,12 +51,7 @@ export async function extractArchive(
     // As with a home directory, the user may write to the target but not beside it.
     const inside = path.join(target, stagingName("extract"));
     await sshManager.sftpMkdir(sessionId, inside);
-    const mtime = existing.entry.modifiedAt / 1000;
-    return unpackThrough(inside).finally(() =>
-      sshManager.sftpSetstat(sessionId, target, { mtime }).catch(logCleanupFailure),
-    );
+    return unpackThrough(inside);
   }
   await unpackThrough(beside);
 }
-
-const logCleanupFailure = (error: unknown) => debugLog(`[sftp] cleanup after extracting failed: ${messageOf(error)}`);

@@ -4,11 +4,13 @@ import type {
   RemoteDocumentVersion,
   RemoteDocumentWrite,
 } from "../../bridge/records/transfers.ts";
-import { isSftpPathNotFoundError, requireRemotePathInfo } from "../sftp/path-info.ts";
+import { isSftpPathNotFoundError, isSftpPermissionError, requireRemotePathInfo } from "../sftp/path-info.ts";
+import { stagingFile } from "../sftp/remote-cleanup.ts";
 import { commitRemoteStagingFile } from "../sftp/replace.ts";
 import { runStaged } from "../sftp/staged-operation.ts";
-import { createRemoteStagingPath, PRIVATE_STAGING_MODE } from "../sftp/staging.ts";
+import { createRemoteStagingPath, PRIVATE_STAGING_MODE, stagingName } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
+import { sessionScope } from "../ssh/scopes.ts";
 import { assertNoUndecodedBytes, decodeRemoteDocument, encodeRemoteDocument } from "./encodings.ts";
 
 const MAX_REMOTE_DOCUMENT_BYTES = 16 * 1024 * 1024;
@@ -26,11 +28,31 @@ export async function writeDocument(
   { content, encoding, bom, lineEnding, expectedVersion }: RemoteDocumentWrite,
 ): Promise<RemoteDocumentVersion> {
   const bytes = encodeRemoteDocument(content, encoding, bom, lineEnding);
-  return writeRemoteBufferAtomically(sessionId, path, bytes, async () => {
-    if (!expectedVersion) return;
-    const original = await readUnchanged(sessionId, path, expectedVersion);
-    assertNoUndecodedBytes(content, original, { savedAs: encoding, hint: encodingOf(sessionId) });
+  const saves = savesOf(sessionId);
+  const version = await writeRemoteBufferAtomically(sessionId, path, bytes, async () => {
+    if (expectedVersion) {
+      const original = await readUnchanged(sessionId, path, expectedVersion, saves.get(path));
+      assertNoUndecodedBytes(content, original, { savedAs: encoding, hint: encodingOf(sessionId) });
+    }
+    saves.set(path, (saves.get(path) ?? new Set()).add(digestOf(bytes)));
   });
+  saves.delete(path);
+  return version;
+}
+
+/**
+ * What each session's saves were about to put in place, by path, until the server has confirmed it. After a lost answer
+ * the file holds the user's own text, and the next save must not take that for somebody else's change.
+ */
+const unconfirmedSaves = new Map<string, Map<string, Set<string>>>();
+
+function savesOf(sessionId: string): Map<string, Set<string>> {
+  const known = unconfirmedSaves.get(sessionId);
+  if (known) return known;
+  const saves = new Map<string, Set<string>>();
+  unconfirmedSaves.set(sessionId, saves);
+  sessionScope(sessionId).defer(() => unconfirmedSaves.delete(sessionId));
+  return saves;
 }
 
 export const readFile = async (sessionId: string, path: string): Promise<string> =>
@@ -51,11 +73,18 @@ async function readRemoteDocumentBytes(sessionId: string, path: string) {
   return { bytes, version: createRemoteDocumentVersion(bytes, mtime) };
 }
 
-async function readUnchanged(sessionId: string, path: string, expected: RemoteDocumentVersion): Promise<Buffer> {
+async function readUnchanged(
+  sessionId: string,
+  path: string,
+  expected: RemoteDocumentVersion,
+  ownSaves: Set<string> | undefined,
+): Promise<Buffer> {
   const { bytes, version } = await readRemoteDocumentBytes(sessionId, path).catch((cause) => {
     throw isSftpPathNotFoundError(cause) ? new Error("远程文件已被删除，拒绝覆盖", { cause }) : cause;
   });
-  if (!sameRemoteDocumentVersion(version, expected)) throw new Error("远程文件自打开后已发生变化，拒绝覆盖");
+  if (!sameRemoteDocumentVersion(version, expected) && !ownSaves?.has(version.sha256)) {
+    throw new Error("远程文件自打开后已发生变化，拒绝覆盖");
+  }
   return bytes;
 }
 
@@ -68,16 +97,25 @@ async function writeRemoteBufferAtomically(
 ): Promise<RemoteDocumentVersion> {
   if (bytes.length > MAX_REMOTE_DOCUMENT_BYTES) throw new Error("文件过大，编辑器最多保存 16 MB");
   const isNew = (await requireRemotePathInfo(sessionId, path)).kind === "missing";
-  const stagingPath = createRemoteStagingPath(path, "editor");
-  const writeThroughStaging = async () => {
-    await sshManager.sftpWriteFileBuffer(sessionId, stagingPath, bytes, isNew ? undefined : PRIVATE_STAGING_MODE);
-    const { size, mtime } = await sshManager.sftpStat(sessionId, stagingPath);
-    if (size !== bytes.length) throw new Error(`保存后大小校验失败: expected ${bytes.length}, got ${size}`);
-    await check?.();
-    await commitRemoteStagingFile(sessionId, stagingPath, path);
-    return createRemoteDocumentVersion(bytes, mtime);
-  };
-  return runStaged(sessionId, writeThroughStaging, (session) => sshManager.sftpUnlink(session, stagingPath));
+  let isStaged = false;
+  const save = (stagingPath: string) =>
+    runStaged(sessionId, stagingFile({ sessionId }, { staging: stagingPath }), async () => {
+      await sshManager.sftpWriteFileBuffer(sessionId, stagingPath, bytes, isNew ? undefined : PRIVATE_STAGING_MODE);
+      isStaged = true;
+      const { size } = await sshManager.sftpStat(sessionId, stagingPath);
+      if (size !== bytes.length) throw new Error(`保存后大小校验失败: expected ${bytes.length}, got ${size}`);
+      await check?.();
+      await commitRemoteStagingFile(sessionId, stagingPath, path);
+      // Where the old file got the new content, it has a time of its own.
+      return createRemoteDocumentVersion(bytes, (await sshManager.sftpStat(sessionId, path)).mtime);
+    });
+  try {
+    return await save(createRemoteStagingPath(path, "editor"));
+  } catch (error) {
+    if (isNew || isStaged || !isSftpPermissionError(error)) throw error;
+    // The user may write to the file but not beside it.
+    return save(stagingName("editor"));
+  }
 }
 
 const encodingOf = (sessionId: string) => sshManager.getConnectionConfig(sessionId)?.encoding;
@@ -85,8 +123,10 @@ const encodingOf = (sessionId: string) => sshManager.getConnectionConfig(session
 const createRemoteDocumentVersion = (bytes: Buffer, mtime: number): RemoteDocumentVersion => ({
   size: bytes.length,
   mtime,
-  sha256: createHash("sha256").update(bytes).digest("hex"),
+  sha256: digestOf(bytes),
 });
+
+const digestOf = (bytes: Buffer) => createHash("sha256").update(bytes).digest("hex");
 
 const sameRemoteDocumentVersion = (one: RemoteDocumentVersion, other: RemoteDocumentVersion) =>
   one.size === other.size && one.mtime === other.mtime && one.sha256 === other.sha256;

@@ -11,9 +11,11 @@ import { cancelListDirStream, listDir, listDirStream } from "./listing.ts";
 import { isSftpPathNotFoundError, pathInfo, stat } from "./path-info.ts";
 import { chmod, chown } from "./permissions.ts";
 import { copy, rename } from "./rename-and-copy.ts";
+import { loadRepairs } from "./repairs.ts";
 import { cancelAllSearches, cancelSearch, search } from "./search.ts";
 
 export function registerFileIpcHandlers(): void {
+  loadRepairs();
   registerHandle(IPC_CHANNELS.SFTP_LIST, (_, ...args) => listDir(...args));
   registerHandle(IPC_CHANNELS.SFTP_STAT, (_, ...args) => stat(...args));
   registerHandle(IPC_CHANNELS.SFTP_PATH_INFO, (_, ...args) => pathInfo(...args));

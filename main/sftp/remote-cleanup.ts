@@ -1,58 +1,58 @@
+import path from "node:path/posix";
 import { kindOf } from "../../bridge/error-kinds.ts";
-import { isSessionUnavailableError } from "../ssh/lost-session.ts";
+import { shellQuote } from "../../bridge/shell-quote.ts";
 import { sshManager } from "../ssh/manager.ts";
-import { debugLog, messageOf } from "../utils/logs.ts";
 import { waitAtMost } from "../utils/time-limit.ts";
+import { quotePath, runRemoteCommand, TREE_COMMAND_TIMEOUT_MS } from "./remote-command.ts";
+import { defineRepair, type RemoteOwner, type Repair } from "./repairs.ts";
+import { isManagedName } from "./staging.ts";
 
 /** A cancelled job does not keep its row and its slot for a server that is slow to answer. */
 const REMOVAL_WAIT_MS = 3000;
 /** How long work gets to clean up on the server before its link is closed. */
 export const CLEANUP_TIMEOUT_MS = 1500;
 
-/** The server that something was left on. */
-export interface RemoteOwner {
-  sessionId: string;
-  connectionId?: string | undefined;
-}
-export type Removal = (sessionId: string) => Promise<unknown>;
+/** What a transfer or a save has written under a staging name. */
+export const stagingFile = defineRepair("remove-file", async (sessionId, { staging }: { staging: string }) => {
+  assertManaged(staging);
+  await sshManager.sftpUnlink(sessionId, staging).catch(unlessMissing);
+});
 
-/** What could not be removed because the link was down, by saved connection. */
-const postponed = new Map<string, Removal[]>();
+/** What a command has staged. */
+export const stagedTree = defineRepair("remove-tree", (sessionId, { staging }: { staging: string }) => {
+  assertManaged(staging);
+  return removeStagedTree(sessionId, staging);
+});
 
-export const connectionIdFor = (sessionId: string): string | undefined => sshManager.getConnectionConfig(sessionId)?.id;
+/** Carries a repair out, and waits only so long for the server. False when that refuses. */
+export const cleanUpOnServer = async (repair: Repair): Promise<boolean> =>
+  (await waitAtMost(REMOVAL_WAIT_MS, repair.carryOut())) ?? true;
 
-/** Removes a temporary file from a server, now or when its connection is up again. False when the server refuses. */
-export async function cleanUpOnServer(owner: RemoteOwner, remove: Removal): Promise<boolean> {
-  return (await waitAtMost(REMOVAL_WAIT_MS, removeOrPostpone(owner, remove))) ?? true;
-}
+export const removeRemoteStagingFile = (owner: RemoteOwner, staging: string): Promise<boolean> =>
+  cleanUpOnServer(stagingFile(owner, { staging }));
 
-/** The same, however long the server takes. Never fails. */
-export async function removeOrPostpone({ sessionId, connectionId }: RemoteOwner, remove: Removal): Promise<boolean> {
-  try {
-    await remove(sessionId);
-  } catch (error) {
-    if (kindOf(error) === "not-found") return true;
-    debugLog("[sftp]", `failed to remove a temporary file sessionId=${sessionId}: ${messageOf(error)}`);
-    if (!isSessionUnavailableError(error) && kindOf(error) !== "timeout") return false;
-    if (!connectionId) return true;
-    const other = sshManager
-      .getSessionIds()
-      .find((id) => id !== sessionId && connectionIdFor(id) === connectionId && sshManager.isConnected(id));
-    if (other && isSessionUnavailableError(error)) return removeOrPostpone({ sessionId: other, connectionId }, remove);
-    postponed.set(connectionId, [...(postponed.get(connectionId) ?? []), remove]);
-  }
-  return true;
+export const unlessMissing = (error: unknown): undefined => {
+  if (kindOf(error) !== "not-found") throw error;
+};
+
+/** The path may come from a stored record, and everything under it is about to be deleted. */
+function assertManaged(staging: string): void {
+  if (!isManagedName(path.basename(staging))) throw new Error(`Refuse to remove ${staging}`);
 }
 
-export const removeRemoteStagingFile = (owner: RemoteOwner, stagingPath: string): Promise<boolean> =>
-  cleanUpOnServer(owner, (sessionId) => sshManager.sftpUnlink(sessionId, stagingPath));
+/*
+ * The tree may hold directories that their owner can't write to. And its command may still be filling it: no signal
+ * reaches the commands of a lost link, nor root's. Then the removal is repeated in the background, for two minutes.
+ * It prints nothing, so that it outlasts a closed link.
+ */
+const REMOVE_TREE_SCRIPT = [
+  "exec >/dev/null 2>&1",
+  'remove() { rm -rf "$1" || { chmod -R u+rwx "$1"; rm -rf "$1"; }; }',
+  'remove "$1" && exit',
+  'for seconds in 1 2 4 8 15 30 60; do sleep $seconds; remove "$1" && break; done & exit 1',
+].join("; ");
 
-function runPostponedCleanups(sessionId: string): void {
-  const connectionId = connectionIdFor(sessionId);
-  if (!connectionId) return;
-  const removals = postponed.get(connectionId) ?? [];
-  postponed.delete(connectionId);
-  for (const remove of removals) void removeOrPostpone({ sessionId, connectionId }, remove);
+export async function removeStagedTree(sessionId: string, stagingPath: string): Promise<void> {
+  const command = `sh -c ${shellQuote(REMOVE_TREE_SCRIPT)} sh ${quotePath(stagingPath)}`;
+  await runRemoteCommand(sessionId, command, TREE_COMMAND_TIMEOUT_MS);
 }
-
-sshManager.on("connected", runPostponedCleanups);

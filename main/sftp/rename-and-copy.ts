@@ -3,8 +3,9 @@ import type { PathConflictPolicy } from "../../bridge/records/transfers.ts";
 import { shellQuote } from "../../bridge/shell-quote.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { type ExistingPathInfo, requireRemotePathInfo } from "./path-info.ts";
+import { stagedTree } from "./remote-cleanup.ts";
 import { runRemoteCommand, TREE_COMMAND_TIMEOUT_MS } from "./remote-command.ts";
-import { assertReplaceCompatible, isLinkOrSpecial, removeStagedTree, replaceRemotePath } from "./replace.ts";
+import { assertReplaceCompatible, isLinkOrSpecial, replaceRemotePath } from "./replace.ts";
 import { runStaged } from "./staged-operation.ts";
 import { createRemoteStagingPath } from "./staging.ts";
 
@@ -62,7 +63,7 @@ export async function copy(
     if (destination.kind === "missing") await sshManager.sftpRename(sessionId, stagingPath, destinationPath);
     else await replaceRemotePath(sessionId, stagingPath, destinationPath, destination);
   };
-  await runStaged(sessionId, copyThroughStaging, (session) => removeStagedTree(session, stagingPath));
+  await runStaged(sessionId, stagedTree({ sessionId }, { staging: stagingPath }), copyThroughStaging);
 }
 
 async function requireSource(sessionId: string, sourcePath: string): Promise<ExistingPathInfo> {

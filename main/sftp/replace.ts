@@ -1,10 +1,12 @@
 import path from "node:path/posix";
-import { shellQuote } from "../../bridge/shell-quote.ts";
+import { kindOf } from "../../bridge/error-kinds.ts";
+import { isSessionUnavailableError } from "../ssh/lost-session.ts";
 import { sshManager } from "../ssh/manager.ts";
-import { debugLog, messageOf } from "../utils/logs.ts";
 import { deleteRemotePath } from "./delete.ts";
-import type { ExistingPathInfo } from "./path-info.ts";
-import { quotePath, runRemoteCommand, TREE_COMMAND_TIMEOUT_MS } from "./remote-command.ts";
+import { type ExistingPathInfo, isSftpPermissionError, requireRemotePathInfo } from "./path-info.ts";
+import { removeStagedTree } from "./remote-cleanup.ts";
+import { defineRepair } from "./repairs.ts";
+import { rewriteRemoteFile } from "./rewrite.ts";
 import { createRemoteStagingPath } from "./staging.ts";
 
 type Kind = Pick<ExistingPathInfo, "kind">;
@@ -20,15 +22,54 @@ export function assertReplaceCompatible(source: Kind, destination: Kind): void {
 
 export const isLinkOrSpecial = ({ kind }: Kind): boolean => kind === "symlink" || kind === "other";
 
-/** Puts a staging file in its destination's place in one step. It takes the mode and owner of a file that was there. */
+const parentOf = (file: string) => path.dirname(path.normalize(file));
+
+/**
+ * Writes new content to a staging path, or to one in the user's home where he may write to an existing destination but
+ * not beside it. Gives the path.
+ */
+export async function writeStagingFile(
+  besidePath: string,
+  replacesFile: boolean,
+  write: (stagingPath: string) => Promise<unknown>,
+): Promise<string> {
+  try {
+    await write(besidePath);
+    return besidePath;
+  } catch (error) {
+    if (!replacesFile || !isSftpPermissionError(error)) throw error;
+  }
+  const atHome = path.basename(besidePath);
+  await write(atHome);
+  return atHome;
+}
+
+/**
+ * Puts a staging file in its destination's place, with the mode and owner of a file that was there. That is one step,
+ * except where only the file's own owner could do it: then its content is exchanged.
+ *
+ * `check` may refuse at the last moment.
+ */
 export async function commitRemoteStagingFile(
   sessionId: string,
   stagingPath: string,
   destinationPath: string,
+  check?: () => Promise<unknown>,
 ): Promise<void> {
-  await sshManager.prepareRemoteAtomicReplace(sessionId, stagingPath, destinationPath);
-  await sshManager.sftpAtomicReplace(sessionId, stagingPath, destinationPath);
+  const isBeside = parentOf(stagingPath) === parentOf(destinationPath);
+  const [mayReplace] = await Promise.all([
+    isBeside && unlessDenied(sshManager.prepareRemoteAtomicReplace(sessionId, stagingPath, destinationPath)),
+    check?.(),
+  ]);
+  if (mayReplace && (await unlessDenied(sshManager.sftpAtomicReplace(sessionId, stagingPath, destinationPath)))) return;
+  await rewriteRemoteFile(sessionId, stagingPath, destinationPath);
 }
+
+const unlessDenied = (request: Promise<void>): Promise<boolean> =>
+  request.then(
+    () => true,
+    (error) => (isSftpPermissionError(error) ? false : Promise.reject(error)),
+  );
 
 /** Puts the source in the place of an existing destination, which is kept until that has succeeded. */
 export async function replaceRemotePath(
@@ -37,48 +78,49 @@ export async function replaceRemotePath(
   destinationPath: string,
   destination: Kind,
 ): Promise<void> {
-  const parentOf = (file: string) => path.dirname(path.normalize(file));
-  if (destination.kind === "file" && parentOf(sourcePath) === parentOf(destinationPath)) {
-    return commitRemoteStagingFile(sessionId, sourcePath, destinationPath);
+  if (destination.kind === "file") {
+    if (parentOf(sourcePath) === parentOf(destinationPath)) {
+      return commitRemoteStagingFile(sessionId, sourcePath, destinationPath);
+    }
+    try {
+      return await sshManager.sftpMoveOver(sessionId, sourcePath, destinationPath);
+    } catch (error) {
+      if (isSessionUnavailableError(error) || kindOf(error) === "timeout") throw error;
+    }
   }
 
+  // Not every server exchanges files in one step, and none does so with directories.
   const backupPath = createRemoteStagingPath(destinationPath, "replace-backup");
-  await sshManager.sftpRename(sessionId, destinationPath, backupPath);
+  const repair = await replacedPath({ sessionId }, { backupPath, sourcePath, destinationPath }).record();
   try {
+    await sshManager.sftpRename(sessionId, destinationPath, backupPath);
     await sshManager.sftpRename(sessionId, sourcePath, destinationPath);
-  } catch (error) {
-    await restoreBackup(sessionId, backupPath, destinationPath);
-    throw error;
-  }
-  await deleteRemotePath(sessionId, backupPath).catch((error) =>
-    debugLog(`[sftp] replaced ${destinationPath} but failed to remove backup ${backupPath}: ${messageOf(error)}`),
-  );
-}
-
-async function restoreBackup(sessionId: string, backupPath: string, destinationPath: string): Promise<void> {
-  const restore = () => sshManager.sftpRename(sessionId, backupPath, destinationPath);
-  try {
-    await restore();
-  } catch (error) {
-    await restore().catch(() => debugLog(`[sftp] failed to restore ${destinationPath} from backup ${backupPath}`));
-    throw error;
+  } finally {
+    await repair.carryOut();
   }
 }
 
-/*
- * The tree may hold directories that their owner can't write to. And its command may still be filling it: no signal
- * reaches the commands of a lost link, nor root's. Then the removal is repeated in the background, for two minutes.
- * It prints nothing, so that it outlasts a closed link.
- */
-const REMOVE_TREE_SCRIPT = [
-  "exec >/dev/null 2>&1",
-  'remove() { rm -rf "$1" || { chmod -R u+rwx "$1"; rm -rf "$1"; }; }',
-  'remove "$1" && exit',
-  'for seconds in 1 2 4 8 15 30 60; do sleep $seconds; remove "$1" && break; done & exit 1',
-].join("; ");
-
-/** Removes what a command has staged. */
-export async function removeStagedTree(sessionId: string, stagingPath: string): Promise<void> {
-  const command = `sh -c ${shellQuote(REMOVE_TREE_SCRIPT)} sh ${quotePath(stagingPath)}`;
-  await runRemoteCommand(sessionId, command, TREE_COMMAND_TIMEOUT_MS);
+interface ReplacedPaths extends Record<string, string> {
+  backupPath: string;
+  sourcePath: string;
+  destinationPath: string;
 }
+
+/** Ends a replacement that may have stopped anywhere: what was set aside goes, or comes back if nothing took its place. */
+const replacedPath = defineRepair(
+  "restore-replaced",
+  async (sessionId, { backupPath, sourcePath, destinationPath }: ReplacedPaths) => {
+    const kindAt = async (remotePath: string) => (await requireRemotePathInfo(sessionId, remotePath)).kind;
+    if ((await kindAt(backupPath)) === "missing") return;
+    // Over SFTP a rename never replaces anything.
+    if ((await kindAt(destinationPath)) === "missing") {
+      return sshManager.sftpRename(sessionId, backupPath, destinationPath);
+    }
+    if ((await kindAt(sourcePath)) !== "missing") {
+      // Somebody else has put something there meanwhile.
+      return sshManager.sftpRename(sessionId, backupPath, `${destinationPath}.old`);
+    }
+    await removeStagedTree(sessionId, backupPath).catch(() => deleteRemotePath(sessionId, backupPath));
+  },
+  { isRetried: true },
+);

@@ -2,7 +2,8 @@ import { sessionUnavailableError } from "../ssh/lost-session.ts";
 import { onBeforeDisconnect } from "../ssh/scopes.ts";
 import { stopAtQuit } from "../utils/stop-at-quit.ts";
 import { waitAtMost } from "../utils/time-limit.ts";
-import { CLEANUP_TIMEOUT_MS, connectionIdFor, type Removal, removeOrPostpone } from "./remote-cleanup.ts";
+import { CLEANUP_TIMEOUT_MS } from "./remote-cleanup.ts";
+import type { Repair } from "./repairs.ts";
 
 interface StagedOperation {
   sessionId: string;
@@ -13,25 +14,31 @@ interface StagedOperation {
 const running = new Set<StagedOperation>();
 
 /**
- * Runs work that fills a staging path on a server and then puts it in place. When the work fails, `discard` removes
- * what it has staged: at once, or when the connection is up again. The signal aborts before the link is closed on
+ * Runs work that fills a staging path on a server and then puts it in place. `leftover` removes what it has staged when
+ * the work fails: at once, or when the server can be reached again. The signal aborts before the link is closed on
  * purpose; a command that nobody stops would run on and fill a path that nobody removes.
  */
 export async function runStaged<Result>(
   sessionId: string,
+  leftover: Repair,
   work: (signal: AbortSignal) => Promise<Result>,
-  discard: Removal,
 ): Promise<Result> {
-  const owner = { sessionId, connectionId: connectionIdFor(sessionId) };
+  void leftover.record();
   const stop = new AbortController();
-  const completion = work(stop.signal).catch(async (error) => {
-    await removeOrPostpone(owner, discard);
-    throw stop.signal.aborted ? stop.signal.reason : error;
-  });
-  const operation = { sessionId, stop, completion };
+  const run = async () => {
+    try {
+      const result = await work(stop.signal);
+      leftover.drop();
+      return result;
+    } catch (error) {
+      await leftover.carryOut();
+      throw stop.signal.aborted ? stop.signal.reason : error;
+    }
+  };
+  const operation = { sessionId, stop, completion: run() };
   running.add(operation);
   try {
-    return await completion;
+    return await operation.completion;
   } finally {
     running.delete(operation);
   }

@@ -7,6 +7,8 @@ const MAX_ID_LENGTH = 48;
 const MANAGED_NAME =
   /^\.zyravik-[\w-]{1,48}-[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}\.part$/i;
 
+export const isManagedName = (name: string): boolean => MANAGED_NAME.test(name);
+
 /** For a staging file that will replace another: nobody else may read it before it has that file's own mode. */
 export const PRIVATE_STAGING_MODE = 0o600;
 
@@ -28,12 +30,13 @@ export function isManagedLocalStagingPath(stagingPath: string, destinationPath: 
     const directory = path.dirname(path.resolve(file));
     return process.platform === "win32" ? directory.toLowerCase() : directory;
   };
-  return directoryOf(stagingPath) === directoryOf(destinationPath) && MANAGED_NAME.test(path.basename(stagingPath));
+  return directoryOf(stagingPath) === directoryOf(destinationPath) && isManagedName(path.basename(stagingPath));
 }
 
+/** A relative path lies in the user's home, for a destination beside which he may not write. */
 export const isManagedRemoteStagingPath = (stagingPath: string, destinationPath: string): boolean =>
-  path.posix.dirname(stagingPath) === path.posix.dirname(path.posix.normalize(destinationPath)) &&
-  MANAGED_NAME.test(path.posix.basename(stagingPath));
+  [".", path.posix.dirname(path.posix.normalize(destinationPath))].includes(path.posix.dirname(stagingPath)) &&
+  isManagedName(path.posix.basename(stagingPath));
 
 /** For paths that come from a stored record: the staging path if it may be deleted. */
 export function resolveDiscardableStagingPath(stagingPath?: string, destinationPath?: string): string | null {

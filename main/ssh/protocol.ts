@@ -116,7 +116,7 @@ export type SshRequest =
   | { type: "sftp-chmod"; id: number; path: string; mode: number }
   | { type: "sftp-readfile"; id: number; path: string; maxBytes: number }
   | ({ type: "sftp-writefile"; id: number; path: string; content: Bytes } & CreationMode)
-  /** Both in one folder. The staging file takes the destination's name in one step, whatever stood there. */
+  /** Both on one disk. The staging file takes the destination's name in one step, whatever stood there. */
   | { type: "sftp-atomic-replace"; id: number; stagingPath: string; destinationPath: string }
   | { type: "listenForward"; id: number; bindAddr: string; bindPort: number; targetHost: string; targetPort: number }
   /** The port is the one that `listenForward-ready` named. */

@@ -22,6 +22,9 @@ export function createSftpRequests(requests: SessionRequests) {
   const sftpWriteFileBuffer = (sessionId: string, path: string, bytes: Uint8Array, mode?: number) =>
     requests.send(sessionId, { type: "sftp-writefile", path, content: bytes as Bytes, mode }, WRITE_TIMEOUT_MS);
 
+  const sftpMoveOver = (sessionId: string, stagingPath: string, destinationPath: string) =>
+    requests.send(sessionId, { type: "sftp-atomic-replace", stagingPath, destinationPath });
+
   return {
     sftpList: (sessionId: string, path: string) => requests.send(sessionId, { type: "sftp-list", path }),
     sftpStat: (sessionId: string, path: string) => requests.send(sessionId, { type: "sftp-stat", path }),
@@ -53,8 +56,10 @@ export function createSftpRequests(requests: SessionRequests) {
       if (folderOf(stagingPath) !== folderOf(destinationPath)) {
         throw new Error("Atomic remote replacement requires paths in the same directory");
       }
-      await requests.send(sessionId, { type: "sftp-atomic-replace", stagingPath, destinationPath });
+      await sftpMoveOver(sessionId, stagingPath, destinationPath);
     },
+    /** The same for any two places on one disk. */
+    sftpMoveOver,
 
     /** Gives the staging file the mode and owner of the file that it is about to replace. */
     async prepareRemoteAtomicReplace(sessionId: string, stagingPath: string, destinationPath: string): Promise<void> {

@@ -1,4 +1,5 @@
 import { stat } from "node:fs/promises";
+import { commitRemoteStagingFile, writeStagingFile } from "../sftp/replace.ts";
 import { createRemoteStagingPath } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { initialState, runFileTransfer, TransferExpiredError, type TransferState } from "./file-run.ts";
@@ -43,21 +44,23 @@ export async function resumeUpload(job: TransferJob, record: StoredTransfer): Pr
 }
 
 function send(job: TransferJob, state: TransferState): Promise<void> {
-  const { sessionId, localPath, remotePath, stagingPath, remoteSize: size } = state;
+  const { sessionId, localPath, remotePath, remoteSize: size } = state;
   const mtime = Math.floor(state.remoteMtime);
   return runFileTransfer(job, state, async (progress) => {
     const mode = await remoteStagingMode(sessionId, remotePath);
-    const request = { ...progress, localPath, remotePath: stagingPath, mode, mtime };
-    await (size === 0 ? sshManager.sftpPut : sshManager.sftpPutChunked)(sessionId, request);
+    const put = size === 0 ? sshManager.sftpPut : sshManager.sftpPutChunked;
+    const write = (staging: string) => {
+      state.stagingPath = staging;
+      return put(sessionId, { ...progress, localPath, remotePath: staging, mode, mtime });
+    };
+    await writeStagingFile(state.stagingPath, mode !== undefined, write);
     progress.onProgress({ transferred: size, contiguous: size });
 
-    // In one round trip. Neither touches the target.
-    const [staged] = await Promise.all([
-      sshManager.sftpStat(sessionId, stagingPath),
-      sshManager.prepareRemoteAtomicReplace(sessionId, stagingPath, remotePath),
-    ]);
-    if (staged.size !== size) throw new Error(`上传后大小校验失败: expected ${size}, got ${staged.size}`);
-    if (staged.mtime !== mtime) await touchRemoteFiles(sessionId, [{ remotePath: stagingPath, mtime }]);
-    await sshManager.sftpAtomicReplace(sessionId, stagingPath, remotePath);
+    const { stagingPath } = state;
+    await commitRemoteStagingFile(sessionId, stagingPath, remotePath, async () => {
+      const staged = await sshManager.sftpStat(sessionId, stagingPath);
+      if (staged.size !== size) throw new Error(`上传后大小校验失败: expected ${size}, got ${staged.size}`);
+      if (staged.mtime !== mtime) await touchRemoteFiles(sessionId, [{ remotePath: stagingPath, mtime }]);
+    });
   });
 }

@@ -1,7 +1,8 @@
 import path from "node:path";
 import type { DiscardResumableResult, TransferItem } from "../../bridge/records/transfers.ts";
 import { removeManagedStagingFile } from "../sftp/local-staging.ts";
-import { connectionIdFor, removeRemoteStagingFile } from "../sftp/remote-cleanup.ts";
+import { removeRemoteStagingFile } from "../sftp/remote-cleanup.ts";
+import { connectionIdFor } from "../sftp/repairs.ts";
 import { isManagedRemoteStagingPath, resolveDiscardableStagingPath } from "../sftp/staging.ts";
 import { getStoreDir } from "../utils/data-directory.ts";
 import { debugLog } from "../utils/logs.ts";

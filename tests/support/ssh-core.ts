@@ -4,8 +4,8 @@ import { openStoredData } from "./stored-data.ts";
 import { waitUntil } from "./wait.ts";
 
 /** The core's sessions and forwards behind their channels, with real workers. A process has one of them. */
-export async function startSshCore(scope: Scope) {
-  const data = await openStoredData();
+export async function startSshCore(scope: Scope, directory?: string) {
+  const data = await openStoredData(directory);
   data.registerHandlers();
   const { sshManager } = await import("../../main/ssh/manager.ts");
   const { registerSshIpcHandlers } = await import("../../main/ssh/session-handlers.ts");

@@ -3,7 +3,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { kindOf } from "../../../bridge/error-kinds.ts";
 import { commitLocalStagingFile, removeManagedStagingFile } from "../../sftp/local-staging.ts";
 import { removeRemoteStagingFile } from "../../sftp/remote-cleanup.ts";
-import { commitRemoteStagingFile } from "../../sftp/replace.ts";
+import { commitRemoteStagingFile, writeStagingFile } from "../../sftp/replace.ts";
 import { createLocalStagingPath, createRemoteStagingPath } from "../../sftp/staging.ts";
 import { sessionUnavailableError } from "../../ssh/lost-session.ts";
 import { sshManager } from "../../ssh/manager.ts";
@@ -120,16 +120,18 @@ const uploadOne: Attempt = async ({ job, isNewFolder }, { remotePath, size, mtim
   const { sessionId } = job.spec;
   const isSmall = size <= SMALL_FILE_LIMIT;
   const mode = isNewFolder ? undefined : await remoteStagingMode(sessionId, remotePath);
-  const stagingPath = createRemoteStagingPath(remotePath, request.transferId);
-  const staged = { ...request, remotePath: stagingPath, mode, mtime: Math.floor(mtime) };
+  let stagingPath = createRemoteStagingPath(remotePath, request.transferId);
+  const write = async (staging: string) => {
+    stagingPath = staging;
+    const staged = { ...request, remotePath: staging, mode, mtime: Math.floor(mtime) };
+    if (isSmall) return sshManager.sftpPut(sessionId, staged);
+    await sshManager.withChunkedSlot(job.signal, () => sshManager.sftpPutChunked(sessionId, staged));
+    assertSize(size, await sshManager.sftpStat(sessionId, staging));
+  };
   // Before the cleanup below applies: it would be postponed for every file that was never sent.
   if (!sshManager.isConnected(sessionId)) throw sessionUnavailableError("连接已断开");
   try {
-    if (isSmall) await sshManager.sftpPut(sessionId, staged);
-    else {
-      await sshManager.withChunkedSlot(job.signal, () => sshManager.sftpPutChunked(sessionId, staged));
-      assertSize(size, await sshManager.sftpStat(sessionId, stagingPath));
-    }
+    await writeStagingFile(stagingPath, mode !== undefined, write);
     const commit = isSmall && mode === undefined ? sshManager.sftpAtomicReplace : commitRemoteStagingFile;
     await commit(sessionId, stagingPath, remotePath);
   } catch (error) {

@@ -4,6 +4,7 @@ import path from "node:path";
 import { shellQuote } from "../../../bridge/shell-quote.ts";
 import { cleanUpOnServer } from "../../sftp/remote-cleanup.ts";
 import { runRemoteCommand } from "../../sftp/remote-command.ts";
+import { defineRepair } from "../../sftp/repairs.ts";
 import { createLocalStagingPath, PRIVATE_STAGING_MODE } from "../../sftp/staging.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import { debugLog, messageOf } from "../../utils/logs.ts";
@@ -22,6 +23,7 @@ export async function downloadAsTar(job: TransferJob): Promise<void> {
   const extractionPath = path.join(path.dirname(localPath), `.zyravik-extract-${safeTempId(id)}-${Date.now()}`);
   const rootName = path.posix.basename(remotePath) || ".";
   let fileCount = 0;
+  const remotePackage = await packageFile(job.spec, { packagePath }).record();
   try {
     job.report({ status: "transferring", filename: "打包中...", startedAt: Date.now() });
     const size = await pack(job, packagePath, rootName);
@@ -47,11 +49,7 @@ export async function downloadAsTar(job: TransferJob): Promise<void> {
     if (await unlessMissing(lstat(localPath))) throw new Error("目标目录在解压期间被重新创建，拒绝覆盖");
     await rename(unpacked, localPath);
   } finally {
-    await Promise.all([
-      removeTemporary(archivePath),
-      removeTemporary(extractionPath),
-      cleanUpOnServer(job.spec, (session) => runRemoteCommand(session, buildSafeRemoteTempCleanupCommand(packagePath))),
-    ]);
+    await Promise.all([removeTemporary(archivePath), removeTemporary(extractionPath), cleanUpOnServer(remotePackage)]);
   }
   job.complete({ filename: `完成 ${fileCount} 项` });
 }
@@ -79,7 +77,7 @@ function buildRemotePackageTempPath(sessionId: string, transferId: string): stri
   return `/tmp/zyravik_pkg_${safeTempId(sessionId)}_${safeTempId(transferId)}_${Date.now()}_${random}.tar.gz`;
 }
 
-function buildSafeRemoteTempCleanupCommand(packagePath: string): string {
+const packageFile = defineRepair("remove-package", async (sessionId, { packagePath }: { packagePath: string }) => {
   if (!PACKAGE_PATH.test(packagePath)) throw new Error(`Refuse to cleanup non-Zyravik temp archive: ${packagePath}`);
-  return `rm -f ${shellQuote(packagePath)}`;
-}
+  await runRemoteCommand(sessionId, `rm -f ${shellQuote(packagePath)}`);
+});

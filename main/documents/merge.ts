@@ -1,0 +1,140 @@
+import path from "node:path/posix";
+import { shellQuote } from "../../bridge/shell-quote.ts";
+import { requireRemotePathInfo } from "../sftp/path-info.ts";
+import { stagedTree } from "../sftp/remote-cleanup.ts";
+import { quotePath, TREE_COMMAND_TIMEOUT_MS } from "../sftp/remote-command.ts";
+import { defineRepair, type Repair } from "../sftp/repairs.ts";
+import { isSessionUnavailableError, sessionUnavailableError } from "../ssh/lost-session.ts";
+import { sshManager } from "../ssh/manager.ts";
+
+/*
+ * Runs on the server, where names are bytes: many archives hold names that are not UTF-8.
+ *
+ * `check` looks for all that would stop `merge` half-way, before anything is changed. `merge` only renames, so each old
+ * file is replaced in one step, and a link is replaced and never followed. A directory that is on both sides stays the
+ * old one, with its owner and mode.
+ *
+ * Trees have thousands of directories, so the shell starts no program for each: it only names what is to be moved, and
+ * one other process does that. Two merges of the same directories may run side by side; each does what is left to do.
+ */
+const MERGE_SCRIPT = `
+is_directory() { [ -d "$1" ] && [ ! -L "$1" ]; }
+exists() { [ -e "$1" ] || [ -L "$1" ]; }
+refuse() { printf '%s: %s\\n' "$1" "$2" >&2; exit 3; }
+
+check() {
+  [ -r "$1" ] && [ -w "$1" ] && [ -x "$1" ] || chmod u+rwx "$1"
+  [ -x "$2" ] || refuse "没有权限写入目录" "$2"
+  for new in "$1"/* "$1"/.[!.]* "$1"/..?*; do
+    exists "$new" || continue
+    old="$2/\${new##*/}"
+    if is_directory "$old"; then
+      is_directory "$new" || refuse "拒绝用文件替换目录目标" "$old"
+      check "$new" "$old"
+    elif [ ! -w "$2" ]; then
+      refuse "没有权限写入目录" "$2"
+    elif [ -k "$2" ] && [ ! -O "$2" ] && [ -e "$old" ] && [ ! -O "$old" ] && [ "$(id -u)" != 0 ]; then
+      refuse "没有权限替换文件" "$old"
+    fi
+  done
+}
+
+merge() {
+  for new in "$1"/* "$1"/.[!.]* "$1"/..?*; do
+    exists "$new" || continue
+    old="$2/\${new##*/}"
+    if ! is_directory "$new"; then
+      printf '%s\\0%s\\0' "$new" "$old"
+    elif is_directory "$old"; then
+      merge "$new" "$old"
+    elif exists "$old" || [ ! -w "$new" ]; then
+      move_directory "$new" "$old"
+    else
+      printf '%s\\0%s\\0' "$new" "$old"
+    fi
+  done
+}
+
+# Only a writable directory can move to another parent, and none takes the place of a file or a link.
+move_directory() {
+  is_locked=
+  [ -w "$1" ] || { is_locked=1; chmod u+w "$1"; }
+  rm -f "$2"
+  mv "$1" "$2"
+  [ -z "$is_locked" ] || chmod u-w "$2"
+}
+
+move_all() {
+  if command -v perl >/dev/null; then
+    perl -0 -ne 'chomp; push @pair, $_; next if @pair < 2;
+      rename($pair[0], $pair[1]) or !lstat($pair[0]) or system("mv", "-f", "--", @pair); @pair = ()'
+  else
+    xargs -0 -n 2 mv -f --
+  fi
+}
+
+if [ "$3" = check ]; then check "$1" "$2"; fi
+merge "$1" "$2" | move_all
+if [ -d "$1" ]; then find "$1" -depth -type d -exec rmdir {} + 2>/dev/null; fi
+if exists "$1"; then exit 4; fi
+printf merged
+`;
+
+const REFUSED = 3;
+
+interface MergePaths extends Record<string, string> {
+  source: string;
+  target: string;
+}
+
+const unfinishedMerge = defineRepair("finish-merge", (sessionId, paths: MergePaths) => merge(sessionId, paths, false), {
+  isRetried: true,
+});
+
+/**
+ * Moves all that the directory `source` holds into the directory `target`. Once that has begun, nothing of it is thrown
+ * away: after a lost link it is completed, and what cannot be moved stays in a directory that the user can see.
+ * `leftover` would have removed the source.
+ */
+export async function mergeInto(sessionId: string, source: string, target: string, leftover: Repair): Promise<void> {
+  // One replaces the other in the same write.
+  leftover.drop();
+  const unfinished = await unfinishedMerge({ sessionId }, { source, target }).record();
+  try {
+    await merge(sessionId, { source, target }, true);
+    unfinished.drop();
+  } catch (error) {
+    if (error instanceof RefusedMerge) {
+      unfinished.drop();
+      await stagedTree({ sessionId }, { staging: source }).carryOut();
+      throw error;
+    }
+    await unfinished.carryOut();
+    if (!isSessionUnavailableError(error)) throw error;
+    throw sessionUnavailableError("连接已断开，解压出的文件会在重新连接后全部放入目标目录");
+  }
+}
+
+/** Nothing was changed. */
+class RefusedMerge extends Error {}
+
+async function merge(sessionId: string, { source, target }: MergePaths, isFirst: boolean): Promise<void> {
+  const paths = [source, target].map(quotePath).join(" ");
+  const command = `sh -c ${shellQuote(MERGE_SCRIPT)} sh ${paths} ${isFirst ? "check" : "finish"}`;
+  const { code, output, stderr } = await sshManager.execWithStatus(sessionId, command, TREE_COMMAND_TIMEOUT_MS);
+  if (code === 0 && output.endsWith("merged")) return;
+  if (code === REFUSED) throw new RefusedMerge(stderr.trim());
+  if ((await requireRemotePathInfo(sessionId, source)).kind === "missing") return;
+  const rest = await showRest(sessionId, source, target);
+  throw new Error(`部分文件未能放入目标目录，它们保留在: ${rest}`, { cause: stderr });
+}
+
+/** Gives what could not be moved a name that the user can see. */
+async function showRest(sessionId: string, source: string, target: string): Promise<string> {
+  for (let count = 1; ; count++) {
+    const rest = path.join(path.dirname(source), `${path.basename(target)}.unpacked${count > 1 ? count : ""}`);
+    if ((await requireRemotePathInfo(sessionId, rest)).kind !== "missing") continue;
+    await sshManager.sftpRename(sessionId, source, rest);
+    return rest;
+  }
+}

@@ -1,0 +1,156 @@
+import { randomUUID } from "node:crypto";
+import path from "node:path";
+import { z } from "zod";
+import { kindOf } from "../../bridge/error-kinds.ts";
+import type { ConnectionConfig } from "../../bridge/records/connections.ts";
+import { isSessionUnavailableError } from "../ssh/lost-session.ts";
+import { sshManager } from "../ssh/manager.ts";
+import { getStoreDir } from "../utils/data-directory.ts";
+import { JsonFile } from "../utils/json-file.ts";
+import { debugLog, messageOf } from "../utils/logs.ts";
+import { readJsonObject } from "../utils/read-json.ts";
+
+/*
+ * Work on a server can be cut short between two steps: the link is lost, or this program is killed. Whoever starts such
+ * work records first what then has to be put right. It is carried out as soon as a session to that account is up, also
+ * after a restart.
+ */
+
+/** The account that something was left on. Of a session that is gone, only its saved connection may still be known. */
+export interface RemoteOwner {
+  sessionId: string;
+  connectionId?: string | undefined;
+}
+
+const recordSchema = z.strictObject({
+  kind: z.string(),
+  paths: z.record(z.string(), z.string()),
+  connectionId: z.string().optional(),
+  account: z.string().optional(),
+});
+type RepairRecord = z.infer<typeof recordSchema>;
+
+interface RepairKind {
+  /** Does nothing when there is nothing left to put right. */
+  carryOut(sessionId: string, paths: never): Promise<unknown>;
+  /** What the server refuses is tried again with each new session; otherwise it is given up. */
+  isRetried: boolean;
+}
+
+const kinds = new Map<string, RepairKind>();
+const records = new Map<string, RepairRecord>();
+/** Their work still runs, or they are being carried out. */
+const inUse = new Set<string>();
+let file: JsonFile | undefined;
+
+export const connectionIdFor = (sessionId: string): string | undefined => sshManager.getConnectionConfig(sessionId)?.id;
+
+const accountOf = ({ host, port, username, proxyJump = [] }: ConnectionConfig) =>
+  [...proxyJump.map((jump) => `${jump.host}:${jump.port}`), `${username}@${host}:${port}`].join(" ");
+
+/** Gives the function that makes repairs of one kind. The paths are all that is kept of one. */
+export function defineRepair<Paths extends Record<string, string>>(
+  kind: string,
+  carryOut: (sessionId: string, paths: Paths) => Promise<unknown>,
+  { isRetried = false } = {},
+): (owner: RemoteOwner, paths: Paths) => Repair {
+  kinds.set(kind, { carryOut, isRetried });
+  return (owner, paths) => new Repair(kind, owner, paths);
+}
+
+export class Repair {
+  readonly #id: string = randomUUID();
+  readonly #sessionId: string;
+  readonly #record: RepairRecord;
+  #isDropped = false;
+
+  constructor(kind: string, { sessionId, connectionId }: RemoteOwner, paths: Record<string, string>) {
+    const config = sshManager.getConnectionConfig(sessionId);
+    this.#sessionId = sessionId;
+    this.#record = { kind, paths, connectionId: connectionId ?? config?.id, account: config && accountOf(config) };
+  }
+
+  /** From now on it is carried out even if this program ends. Completes when that is on the disk. */
+  async record(): Promise<this> {
+    inUse.add(this.#id);
+    records.set(this.#id, this.#record);
+    await save();
+    return this;
+  }
+
+  /** The work has ended well, and there is nothing to put right. */
+  drop(): void {
+    this.#isDropped = true;
+    forget(this.#id);
+  }
+
+  /** Now, or when the server can be reached again. False when the server refuses. Never fails. */
+  async carryOut(): Promise<boolean> {
+    if (this.#isDropped) return true;
+    records.set(this.#id, this.#record);
+    return attempt(this.#id, this.#sessionId);
+  }
+}
+
+async function attempt(id: string, sessionId: string): Promise<boolean> {
+  const record = records.get(id);
+  const kind = record && kinds.get(record.kind);
+  if (!kind) return true;
+  inUse.add(id);
+  try {
+    await kind.carryOut(sessionId, record.paths as never);
+    forget(id);
+    return true;
+  } catch (error) {
+    debugLog("[sftp]", `repair ${record.kind} failed sessionId=${sessionId}: ${messageOf(error)}`);
+    const isOutOfReach = isSessionUnavailableError(error) || kindOf(error) === "timeout";
+    const isKept = isOutOfReach ? record.account !== undefined || record.connectionId !== undefined : kind.isRetried;
+    if (!isKept) forget(id);
+    const other = isSessionUnavailableError(error) && connectedSessionsOf(record).find((it) => it !== sessionId);
+    if (isKept && other) return attempt(id, other);
+    inUse.delete(id);
+    if (isKept) void save();
+    return isOutOfReach;
+  }
+}
+
+const connectedSessionsOf = (record: RepairRecord) =>
+  sshManager.getSessionIds().filter((id) => sshManager.isConnected(id) && isOnServerOf(record, id));
+
+function isOnServerOf({ account, connectionId }: RepairRecord, sessionId: string): boolean {
+  const config = sshManager.getConnectionConfig(sessionId);
+  // The connection may since have been given another host, where the same paths are other files.
+  return config !== undefined && (account ? account === accountOf(config) : connectionId === config.id);
+}
+
+function forget(id: string): void {
+  inUse.delete(id);
+  if (records.delete(id)) void save();
+}
+
+let isFileEmpty = true;
+
+/** The work goes on without its record where that cannot be written, as on a full disk. */
+async function save(): Promise<void> {
+  // Most repairs are carried out at once, and nobody else ever has to know of them.
+  if (records.size === 0 && isFileEmpty) return;
+  isFileEmpty = records.size === 0;
+  await file
+    ?.write(Object.fromEntries(records))
+    .catch((error) => debugLog("[sftp]", `failed to save the repairs: ${messageOf(error)}`));
+}
+
+/** Reads what former runs of the program have left to put right. */
+export function loadRepairs(): void {
+  file = new JsonFile(path.join(getStoreDir(), "server-repairs.json"), 0);
+  for (const [id, value] of Object.entries(readJsonObject(file.path) ?? {})) {
+    const record = recordSchema.safeParse(value).data;
+    if (record) records.set(id, record);
+  }
+  isFileEmpty = records.size === 0;
+}
+
+sshManager.on("connected", (sessionId) => {
+  const due = [...records].filter(([id, record]) => !inUse.has(id) && isOnServerOf(record, sessionId));
+  for (const [id] of due) void attempt(id, sessionId);
+});

@@ -1,0 +1,102 @@
+import { errorOfKind } from "../../bridge/error-kinds.ts";
+import { shellQuote } from "../../bridge/shell-quote.ts";
+import { sshManager } from "../ssh/manager.ts";
+import { quotePath, TREE_COMMAND_TIMEOUT_MS } from "./remote-command.ts";
+import { defineRepair } from "./repairs.ts";
+import { createRemoteStagingPath } from "./staging.ts";
+
+/*
+ * Writes the file $1 into the existing file $2, which keeps its inode and with it owner, group and all else. $3 is a
+ * free name: "$3.new" is the new content and "$3.old" the old one, for as long as they are needed.
+ *
+ * The script outlives a lost link. Where it was ended itself, `finish` completes what it had begun. It may run beside a
+ * script that still works: both then write the same bytes to the same places.
+ */
+const REWRITE_SCRIPT = `
+trap '' HUP PIPE
+new="$3.new" old="$3.old"
+same() { [ "$(cksum <"$1")" = "$(cksum <"$2")" ]; }
+is_beginning() { [ "$(cksum <"$1")" = "$(head -c "$(wc -c <"$1")" "$2" | cksum)" ]; }
+
+rewrite() {
+  [ ! -L "$2" ] || exit 3
+  [ -f "$2" ] || exit 2
+  [ -w "$2" ] || exit 13
+  umask 077
+  mv -f "$1" "$new" && cp "$2" "$old.part" && mv -f "$old.part" "$old" || give_back "$1"
+  if cat <"$new" >"$2" && same "$new" "$2"; then
+    touch -r "$new" "$2" 2>/dev/null
+    rm -f "$new" && rm -f "$old"
+  elif cat <"$old" >"$2" && same "$old" "$2"; then
+    rm -f "$old"
+    give_back "$1"
+  else
+    kept="\${3%/*}/\${2##*/}.old"
+    mv "$old" "$kept" && mv -f "$new" "$1"
+    printf 'kept in %s' "$kept"
+    exit 1
+  fi
+}
+
+give_back() {
+  rm -f "$old.part"
+  [ ! -e "$new" ] || mv -f "$new" "$1"
+  exit 1
+}
+
+finish() {
+  if [ -e "$old" ] && [ -e "$new" ]; then
+    # Whoever has written to the file since then has the last word.
+    if is_beginning "$2" "$new"; then cat <"$new" 1<>"$2" && same "$new" "$2" || exit 1; fi
+    rm -f "$new"
+  fi
+  case "\${1##*/}" in
+    .zyravik-*) rm -f "$new" ;;
+    *) [ ! -e "$new" ] || mv -f "$new" "$1" || exit 1 ;;
+  esac
+  rm -f "$old.part" "$old"
+}
+`;
+
+const commandFor = (step: "rewrite" | "finish", { source, destination, work }: RewritePaths) =>
+  `sh -c ${shellQuote(`${REWRITE_SCRIPT}${step} "$@" && printf rewritten`)} sh ${[source, destination, work].map(quotePath).join(" ")}`;
+
+interface RewritePaths extends Record<string, string> {
+  source: string;
+  destination: string;
+  work: string;
+}
+
+const unfinishedRewrite = defineRepair(
+  "finish-rewrite",
+  async (sessionId, paths: RewritePaths) => run(sessionId, paths, "finish"),
+  { isRetried: true },
+);
+
+/** Moves a file's content into an existing file, for a user who may write that file but not replace it. */
+export async function rewriteRemoteFile(sessionId: string, source: string, destination: string): Promise<void> {
+  // Beside the source, because that is where the user may write.
+  const work = createRemoteStagingPath(source, "rewrite");
+  const paths = { source, destination, work };
+  const repair = await unfinishedRewrite({ sessionId }, paths).record();
+  try {
+    await run(sessionId, paths, "rewrite");
+    repair.drop();
+  } catch (error) {
+    await repair.carryOut();
+    throw error;
+  }
+}
+
+async function run(sessionId: string, paths: RewritePaths, step: "rewrite" | "finish"): Promise<void> {
+  const command = commandFor(step, paths);
+  const { code, output, stderr } = await sshManager.execWithStatus(sessionId, command, TREE_COMMAND_TIMEOUT_MS);
+  // A server that allows nothing but SFTP ends every command with success.
+  if (code === 0 && output.endsWith("rewritten")) return;
+  const kept = output.split("kept in ")[1];
+  if (kept) throw new Error(`写入文件失败，原内容保存在: ${kept}`, { cause: stderr });
+  if (code === 3) throw new Error("拒绝用文件替换远程符号链接");
+  if (code === 2) throw errorOfKind("not-found", "No such file");
+  if (code === 0 || code === 13) throw errorOfKind("permission-denied", "Permission denied");
+  throw new Error(stderr.trim() || "写入文件失败，原内容未变");
+}
