@@ -5,8 +5,10 @@ import { after, test } from "node:test";
 import { HOSTILE_NAME, readTree, type Tree, writeTree } from "../../tests/support/remote-tree.ts";
 import { startSshCore } from "../../tests/support/ssh-core.ts";
 import { startSshServer } from "../../tests/support/ssh-server.ts";
+import { waitUntil } from "../../tests/support/wait.ts";
 
 const core = await startSshCore({ after });
+const { sessionUnavailableError } = await import("../ssh/lost-session.ts");
 (await import("./document-handlers.ts")).registerDocumentIpcHandlers();
 const server = await startSshServer({ after });
 fs.appendFileSync(`${server.home}/.bashrc`, "PATH=~/bin:$PATH\n");
@@ -63,6 +65,28 @@ test("a refused save leaves the server as it was", async () => {
     await assert.rejects(document.save({ content: `${document.content} mine` }), reason);
     assert.deepEqual(readTree(root), before);
   }
+});
+
+test("a file that the user may write is saved, whoever owns it and its directory", async () => {
+  for (const [name, rights] of Object.entries({
+    "another's file": "chown root:20022 file; chmod 664 file",
+    "another group": "chown 20022:33 file",
+    "another's directory": "chown root:root . file; chmod 666 file; chmod 755 .",
+  })) {
+    const root = plant({ file: "old text", other: "" });
+    const document = await open(`${root}/file`);
+    sh(root, rights);
+    const { mtimeMs: _, ...before } = attributesOf(`${root}/file`);
+    await document.save({ content: "new" });
+    await document.save({ content: "newer text" });
+    assert.deepEqual(readTree(root), { file: "newer text", other: "" }, name);
+    assert.partialDeepStrictEqual(attributesOf(`${root}/file`), before);
+  }
+  const root = plant({ file: "old" });
+  sh(root, "chown root file");
+  await assert.rejects(sftp.writeFile(id, `${root}/file`, "new"), { kind: "permission-denied" });
+  assert.deepEqual(readTree(root), { file: "old" });
+  assert.ok(!fs.readdirSync(server.home).some((name) => name.startsWith(".zyravik-")));
 });
 
 test("16 MiB open and are saved, one byte more is neither, and a pipe is not opened", async () => {
@@ -167,4 +191,26 @@ test("a refused or failed extraction leaves everything as it was", async () => {
     await assert.rejects(sftp.extractArchive(id, `${root}/${archive}`, `${root}/${target}`, { overwrite }), reason);
     assert.deepEqual(readTree(root), before, target);
   }
+});
+
+test("after a save whose answer was lost, the next one is not refused", async (t) => {
+  const root = plant({ file: "old" });
+  const connection = server.connection();
+  const session = await page.connect(connection);
+  const document = await open(`${root}/file`, session.id);
+  const { sftpAtomicReplace } = core.sshManager;
+  t.after(() => Object.assign(core.sshManager, { sftpAtomicReplace }));
+  core.sshManager.sftpAtomicReplace = async (...request) => {
+    core.sshManager.sftpAtomicReplace = sftpAtomicReplace;
+    await sftpAtomicReplace(...request);
+    server.dropLinks();
+    await waitUntil(() => !core.sshManager.isConnected(session.id));
+    throw sessionUnavailableError("lost");
+  };
+  await assert.rejects(document.save({ content: "mine" }), { kind: "session-unavailable" });
+  await page.zyravik.ssh.reconnect(session.id, connection);
+  await session.waitForEvent("connected", 2);
+  await document.save({ content: "mine, and more" });
+  fs.writeFileSync(`${root}/file`, "mine");
+  await assert.rejects(document.save({ content: "mine again" }), /已发生变化/);
 });

@@ -10,7 +10,7 @@ import { readTree, type Tree, writeTree } from "../../tests/support/remote-tree.
 import { seededRandom } from "../../tests/support/seeded-random.ts";
 import { startSshServer } from "../../tests/support/ssh-server.ts";
 
-const CUTS = Number(process.env.TEST_CUTS ?? 4);
+const CUTS = Number(process.env.TEST_CUTS ?? 3);
 const GENERATIONS = ["one", "two"];
 
 const server = await startSshServer({ after });

@@ -126,6 +126,26 @@ for (const direction of ["upload", "download"] as const) {
   });
 }
 
+test("an upload replaces the content of a file that the user may write, whoever owns it and its directory", async (t) => {
+  const window = await core.openWindow(t);
+  for (const lock of ["file", "directory"]) {
+    for (const isDirectory of [false, true]) {
+      const source: Record<string, string | Buffer> = isDirectory
+        ? { "item/a": "short", "item/b": CONTENT }
+        : { item: CONTENT };
+      const places = createPlaces(server, source, isDirectory ? { "item/a": "old", "item/b": "old" } : { item: "old" });
+      execFileSync("chown", ["-R", "0:20022", places.targetDir]);
+      execFileSync("chmod", ["-R", lock === "file" ? "g+rwX" : "g+rwX,a+rX", places.targetDir]);
+      if (lock === "directory")
+        execFileSync("find", [places.targetDir, "-type", "d", "-exec", "chmod", "755", "{}", "+"]);
+      assert.deepEqual(await window.start("upload", places).result, { ok: true });
+      await assertCopied(places);
+      assert.ok(namesIn(places.targetDir).every((name) => fs.statSync(join(places.targetDir, name)).uid === 0));
+    }
+  }
+  assert.ok(!fs.readdirSync(server.home).some((name) => name.startsWith(".zyravik-")));
+});
+
 test("an upload starts anew when its source was edited, and fills what its staging file lost", async (t) => {
   const edited = await pausedTransfer(t, "upload");
   fs.writeFileSync(edited.places.from, randomBytes(CONTENT.length));
