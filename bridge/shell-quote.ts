@@ -5,11 +5,3 @@
 export function shellQuote(text: string): string {
   return `'${text.replace(/['\\]/g, "'\\$&'")}'`;
 }
-
-/**
- * The command that has a server run a script with sh, whatever the account's own shell is: zsh, for one, does not split
- * a variable into words. With `exec` the script's parent stays the SSH server's process.
- */
-export function posixShellCommand(script: string): string {
-  return `exec sh -c ${shellQuote(script)}`;
-}

@@ -34,8 +34,10 @@ export interface SshServerOptions {
   config?: string[];
   hostKeyTypes?: KeyType[];
   /** The login shell of "tester", bash by default; "busybox" is its sh. It must be installed. */
-  loginShell?: "bash" | "zsh" | "dash" | "busybox";
+  loginShell?: LoginShell;
 }
+
+export type LoginShell = "bash" | "zsh" | "dash" | "busybox" | "fish" | "tcsh";
 
 export type KeyType = "ed25519" | "rsa" | "ecdsa";
 

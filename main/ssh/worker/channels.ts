@@ -1,6 +1,9 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Client, ClientChannel, SFTPWrapper } from "ssh2";
+import { errorOfKind, kindOf } from "../../../bridge/error-kinds.ts";
 import { type Answer, call } from "./call.ts";
+import { markCommand, StartUpOutput } from "./marked-command.ts";
+import { openCommandChannel, sendSignal, startCommand } from "./ssh2-internals.ts";
 
 /** An error of the library when the server opens no further channel. */
 interface OpenFailure extends Error {
@@ -9,6 +12,13 @@ interface OpenFailure extends Error {
 const ADMINISTRATIVELY_PROHIBITED = 1;
 /** A server still counts a closed channel until it has cleaned up after its command. */
 const SERVER_CLEAN_UP_MS = 100;
+
+export interface ExecOptions {
+  /** It runs for the life of the session: nobody waits for its end. */
+  isLongRunning?: boolean;
+  /** Gives the command up. Until the server has been told of it, it is then never started. */
+  signal?: AbortSignal;
+}
 
 /**
  * Opens the session's command and file channels.
@@ -31,15 +41,34 @@ export class Channels {
     this.#client = client;
   }
 
-  /** Runs a command. One that runs for the life of the session is `isLongRunning`: nobody waits for its end. */
-  async exec(command: string, { isLongRunning = false } = {}): Promise<ClientChannel> {
+  /**
+   * Runs a command with the server's `sh`. Both outputs hold only what the command itself prints, whatever the account's
+   * shell is and its start-up files say. The command is running when this completes.
+   */
+  async exec(command: string, { isLongRunning = false, signal }: ExecOptions = {}): Promise<ClientChannel> {
     const weight = isLongRunning ? 0 : 1;
-    const channel = await this.#open<ClientChannel>(weight, (done) => this.#client.exec(command, done));
-    channel.once("close", () => {
-      this.#activeCommands -= weight;
-      this.#wakeNextWaiter();
+    const opening = this.#open<ClientChannel>(weight, (done) => openCommandChannel(this.#client, done), signal);
+    opening.then(
+      (channel) => {
+        channel.once("close", () => {
+          this.#activeCommands -= weight;
+          this.#wakeNextWaiter();
+        });
+        if (signal?.aborted) endCommand(channel);
+      },
+      () => {},
+    ); // Reported below.
+    const channel = await unlessAborted(opening, signal).catch((error) => {
+      const isTimeout = signal?.aborted && kindOf(error) === "timeout";
+      throw isTimeout ? errorOfKind("timeout", "服务器没有应答，命令没有执行", { cause: error }) : error;
     });
-    return channel;
+    try {
+      await unlessAborted(startMarked(channel, command), signal);
+      return channel;
+    } catch (error) {
+      endCommand(channel);
+      throw signal?.aborted ? outcomeUnknown(error) : error;
+    }
   }
 
   async sftp(): Promise<SFTPWrapper> {
@@ -69,8 +98,12 @@ export class Channels {
     this.#waiting.shift()?.();
   }
 
-  async #open<Channel>(weight: number, start: (done: Answer<Channel>) => void): Promise<Channel> {
+  async #open<Channel>(weight: number, start: (done: Answer<Channel>) => void, signal?: AbortSignal): Promise<Channel> {
     for (let retriesLeft = 3; ; ) {
+      if (signal?.aborted) {
+        this.#wakeNextWaiter();
+        throw signal.reason;
+      }
       this.#activeCommands += weight;
       try {
         return await call<Channel>(start);
@@ -91,4 +124,40 @@ export class Channels {
       }
     }
   }
+}
+
+async function startMarked(channel: ClientChannel, command: string): Promise<void> {
+  const { line, outputMark, errorMark } = markCommand(command);
+  const output = new StartUpOutput(channel, outputMark);
+  const errors = new StartUpOutput(channel.stderr, errorMark);
+  await call<void>((started) => startCommand(channel, line, started));
+  await output.ended.catch(() => {
+    // An account without a shell, or one that only serves files.
+    const reason = errors.lastWords || output.lastWords;
+    throw errorOfKind("unsupported", `服务器不能执行命令${reason && `: ${reason}`}`);
+  });
+}
+
+/** A command that was sent and then given up may run all the same, as on a link that comes back later. */
+export function outcomeUnknown(reason: unknown): unknown {
+  if (kindOf(reason) !== "timeout") return reason;
+  return errorOfKind("timeout", "命令没有及时完成，可能仍会执行", { cause: reason });
+}
+
+/** Closing the channel alone would let a silent command run on. */
+export function endCommand(channel: ClientChannel): void {
+  sendSignal(channel, "TERM");
+  channel.close();
+  // It emits "close" only once all that came has been read, and its reader may have left.
+  channel.removeAllListeners("readable").resume();
+}
+
+export function unlessAborted<Result>(task: Promise<Result>, signal: AbortSignal | undefined): Promise<Result> {
+  if (!signal) return task;
+  const { promise, resolve, reject } = Promise.withResolvers<Result>();
+  const abort = () => reject(signal.reason);
+  task.then(resolve, reject).finally(() => signal.removeEventListener("abort", abort));
+  signal.addEventListener("abort", abort, { once: true });
+  if (signal.aborted) abort();
+  return promise;
 }

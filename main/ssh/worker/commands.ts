@@ -1,12 +1,10 @@
 import { StringDecoder } from "node:string_decoder";
 import type { ClientChannel } from "ssh2";
-import { errorOfKind } from "../../../bridge/error-kinds.ts";
 import type { CommandResult } from "../protocol.ts";
 import { ByteFlow } from "./byte-flow.ts";
-import type { Channels } from "./channels.ts";
+import { type Channels, endCommand, outcomeUnknown, unlessAborted } from "./channels.ts";
 import { failureOf } from "./error-text.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
-import { sendSignal } from "./ssh2-internals.ts";
 
 const DEFAULT_TIMEOUT_MS = 30_000;
 const MAX_TEXT_LENGTH = 64 * 1024 * 1024;
@@ -17,14 +15,17 @@ export function commands(channels: Channels): Handlers<"exec" | "exec-cancel" | 
   const cancellable = new Map<string, AbortController>();
 
   async function run({ id, cmd, timeoutMs = DEFAULT_TIMEOUT_MS, cancelId }: MessageOf<"exec">): Promise<void> {
-    const timeout = AbortSignal.timeout(timeoutMs);
     const cancel = new AbortController();
     if (cancelId) cancellable.set(cancelId, cancel);
     try {
-      const { code, output, stderr } = await outputOf(channels, cmd, AbortSignal.any([timeout, cancel.signal]));
+      const { code, output, stderr } = await outputOf(
+        channels,
+        cmd,
+        AbortSignal.any([AbortSignal.timeout(timeoutMs), cancel.signal]),
+      );
       post({ type: "exec-result", id, ...(code === undefined ? {} : { code }), output, stderr });
     } catch (error) {
-      post({ type: "exec-error", id, ...failureOf(timeout.aborted ? errorOfKind("timeout", "timeout") : error) });
+      post({ type: "exec-error", id, ...failureOf(error) });
     } finally {
       if (cancelId) cancellable.delete(cancelId);
     }
@@ -60,22 +61,15 @@ export function commands(channels: Channels): Handlers<"exec" | "exec-cancel" | 
 }
 
 export async function outputOf(channels: Channels, command: string, signal: AbortSignal): Promise<CommandResult> {
-  const aborted = new Promise<never>((_, reject) => {
-    signal.addEventListener("abort", () => reject(signal.reason), { once: true });
-  });
-  const opening = channels.exec(command);
-  opening.then((late) => signal.aborted && endCommand(late)).catch(() => {}); // `race` below reports the failure.
-  const channel = await Promise.race([opening, aborted]);
+  const channel = await channels.exec(command, { signal });
   channel.end(); // Nothing will come for a command that reads its input.
   try {
-    const [output, stderr, { code }] = await Promise.race([
-      Promise.all([textOf(channel), textOf(channel.stderr), exitOf(channel)]),
-      aborted,
-    ]);
+    const ended = Promise.all([textOf(channel), textOf(channel.stderr), exitOf(channel)]);
+    const [output, stderr, { code }] = await unlessAborted(ended, signal);
     return { ...(code === undefined ? {} : { code }), output, stderr };
   } catch (error) {
     endCommand(channel);
-    throw error;
+    throw signal.aborted ? outcomeUnknown(error) : error;
   }
 }
 
@@ -85,14 +79,6 @@ export function exitOf(channel: ClientChannel): Promise<{ code?: number; signal?
       resolve({ ...(typeof code === "number" ? { code } : {}), ...(signal ? { signal } : {}) });
     });
   });
-}
-
-/** Closing the channel alone would let a silent command run on. */
-export function endCommand(channel: ClientChannel): void {
-  sendSignal(channel, "TERM");
-  channel.close();
-  // It emits "close" only once all that came has been read, and its reader may have left.
-  channel.removeAllListeners("readable").resume();
 }
 
 /** All that a command says, unless it says more than anybody would read. */

@@ -1,7 +1,6 @@
 import { StringDecoder } from "node:string_decoder";
 import type { ClientChannel } from "ssh2";
-import type { Channels } from "./channels.ts";
-import { endCommand } from "./commands.ts";
+import { type Channels, endCommand } from "./channels.ts";
 import { failureOf } from "./error-text.ts";
 import { type Handlers, post } from "./messages.ts";
 

@@ -1,8 +1,6 @@
-import { posixShellCommand } from "../../../bridge/shell-quote.ts";
-
 /** The output of a script that the server runs with sh. A lost session answers with the empty text. */
 export const runRemoteScript = (sessionId: string, script: string): Promise<string> =>
-  window.zyravik.ssh.exec(sessionId, posixShellCommand(script));
+  window.zyravik.ssh.exec(sessionId, script);
 
 export const linesOf = (output: string): string[] => output.split("\n").filter((line) => line.trim() !== "");
 

@@ -1,0 +1,85 @@
+import assert from "node:assert/strict";
+import { randomBytes } from "node:crypto";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { describe, test } from "node:test";
+import { type LoginShell, startSshServer } from "../../../tests/support/ssh-server.ts";
+import { SshWorker } from "../../../tests/support/ssh-worker.ts";
+
+/** A start-up file that the shell also reads for a command, and lines that make it print as much as it can. */
+const TALKING_START_UP: [shell: LoginShell, file: string, ...lines: string[]][] = [
+  ["bash", ".bashrc", "echo 'Welcome to production!'; echo careful >&2; trap 'echo bye; echo bye >&2' EXIT; set -xv"],
+  ["zsh", ".zshenv", "echo 'Welcome!'; echo careful >&2; TRAPEXIT() { echo bye }; set -x"],
+  [
+    "fish",
+    ".config/fish/config.fish",
+    "echo Welcome; echo careful >&2; function bye --on-event fish_exit; echo bye; end",
+  ],
+  ["tcsh", ".tcshrc", "echo 'Welcome'; set echo; set verbose; alias sh 'echo aliased'"],
+  ["dash", ".profile"], // Read at a login only.
+  ["busybox", ".profile"],
+];
+
+for (const [shell, file, ...lines] of TALKING_START_UP) {
+  test(`the output of a command is its own with ${shell}, whatever its start-up file prints`, async (t) => {
+    const server = await startSshServer(t, { loginShell: shell });
+    const path = join(server.home, file);
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, `${lines.join("\n")}\n`);
+    server.ownByUser(server.home);
+    const worker = await SshWorker.connect(t, server.connection());
+    const run = async (cmd: string) => {
+      worker.send({ type: "exec", id: worker.newId(), cmd });
+      const { type, id, ...result } = await worker.next("exec-result");
+      return result;
+    };
+
+    const text = "it's 100% \\'\\\\ !! `$HOME` \"中文\"\\n";
+    const script = `cat <<'EOF'\n${text}\nEOF\nset -- a b; echo $#; echo why! >&2; exit 3`;
+    assert.deepEqual(await run(script), { code: 3, output: `${text}\n2\n`, stderr: "why!\n" });
+    // Ordinary accounts lack these on some systems.
+    assert.match((await run("echo $PATH")).output, /:\/usr\/sbin:\/sbin\n$/);
+
+    const content = randomBytes(3_000_000);
+    writeFileSync(join(server.home, "source"), content);
+    const localPath = join(server.directory, "target");
+    await worker.request({
+      type: "sftp-download",
+      path: join(server.home, "source"),
+      localPath,
+      totalSize: content.length,
+      transferId: "d",
+      compress: false,
+    });
+    assert.ok(readFileSync(localPath).equals(content));
+  });
+}
+
+describe("a command that was given up", () => {
+  test("is never started when the link was silent and comes back", async (t) => {
+    const server = await startSshServer(t);
+    const worker = await SshWorker.connect(t, server.connection());
+    server.freeze();
+    const givenUp = worker.request({ type: "exec", cmd: "touch late", timeoutMs: 200 });
+    await assert.rejects(givenUp, { kind: "timeout", message: "服务器没有应答，命令没有执行" });
+    server.thaw();
+    for (let round = 0; round < 3; round++) await worker.request({ type: "exec", cmd: "sleep 0.1" });
+    assert.equal(existsSync(join(server.home, "late")), false);
+  });
+
+  test("after it was sent may still run, and says so", async (t) => {
+    const server = await startSshServer(t);
+    const worker = await SshWorker.connect(t, server.connection());
+    const givenUp = worker.request({ type: "exec", cmd: "trap '' TERM; sleep 1; touch late", timeoutMs: 300 });
+    await assert.rejects(givenUp, { kind: "timeout", message: "命令没有及时完成，可能仍会执行" });
+    await worker.request({ type: "exec", cmd: "until [ -e late ]; do sleep 0.05; done" });
+  });
+});
+
+test("an account that runs no commands says why", async (t) => {
+  const refusal = "[ -z \"$SSH_ORIGINAL_COMMAND\" ] && exec bash; echo 'Only terminals here'";
+  const server = await startSshServer(t, { config: [`ForceCommand ${refusal}`] });
+  const worker = await SshWorker.connect(t, server.connection());
+  const message = "服务器不能执行命令: Only terminals here";
+  await assert.rejects(worker.request({ type: "exec", cmd: "id" }), { kind: "unsupported", message });
+});
