@@ -52,7 +52,7 @@ export class Collector {
         this.#update({ ...figures, ping: this.latency.latest ?? this.#record.ping });
       },
       onProblem: (reason) => {
-        if (reason === "shell-open-failed") health.backOff();
+        if (reason === "shell-open-failed" || reason === "remote-shell-unsupported") health.backOff();
         this.#report(reason);
       },
     });

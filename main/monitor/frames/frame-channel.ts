@@ -1,3 +1,4 @@
+import { kindOf } from "../../../bridge/error-kinds.ts";
 import type { MonitorUnavailableReason } from "../../../bridge/records/monitoring.ts";
 import { debugLog, messageOf } from "../../utils/logs.ts";
 import { indexOfMarker } from "../markers.ts";
@@ -57,7 +58,9 @@ export class FrameChannel {
     } catch (error) {
       if (this.#isClosed) return;
       debugLog("[monitor]", `shell open failed: ${messageOf(error)}`);
-      if (attempt < MONITOR_SHELL_MAX_ATTEMPTS && ssh.isConnected(this.#sessionId)) {
+      if (kindOf(error) === "unsupported") {
+        this.#events.onProblem("remote-shell-unsupported");
+      } else if (attempt < MONITOR_SHELL_MAX_ATTEMPTS && ssh.isConnected(this.#sessionId)) {
         this.#retryTimer = setTimeout(() => void this.#attemptOpen(attempt + 1), MONITOR_SHELL_RETRY_MS * attempt);
       } else {
         this.#events.onProblem("shell-open-failed");
@@ -69,8 +72,7 @@ export class FrameChannel {
     this.#unsubscribes = [
       ssh.onMonitorShellData(this.#sessionId, (chunk) => this.#receive(chunk)),
       ssh.onMonitorShellClose(this.#sessionId, () => {
-        if (this.#chunkCount === 0) this.#events.onProblem("remote-shell-unsupported");
-        else if (!this.hasParsedFrame) this.#events.onProblem("shell-closed");
+        if (!this.hasParsedFrame) this.#events.onProblem("shell-closed");
       }),
     ];
     this.#events.onOpen();

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Client, ClientChannel, SFTPWrapper } from "ssh2";
-import { errorOfKind, kindOf } from "../../../bridge/error-kinds.ts";
+import { coreFailure, kindOf } from "../../../bridge/error-kinds.ts";
 import { type Answer, call } from "./call.ts";
 import { markCommand, StartUpOutput } from "./marked-command.ts";
 import { openCommandChannel, sendSignal, startCommand } from "./ssh2-internals.ts";
@@ -60,7 +60,7 @@ export class Channels {
     ); // Reported below.
     const channel = await unlessAborted(opening, signal).catch((error) => {
       const isTimeout = signal?.aborted && kindOf(error) === "timeout";
-      throw isTimeout ? errorOfKind("timeout", "服务器没有应答，命令没有执行", { cause: error }) : error;
+      throw isTimeout ? coreFailure("服务器没有应答，命令没有执行", { kind: "timeout", cause: error }) : error;
     });
     try {
       await unlessAborted(startMarked(channel, command), signal);
@@ -133,15 +133,15 @@ async function startMarked(channel: ClientChannel, command: string): Promise<voi
   await call<void>((started) => startCommand(channel, line, started));
   await output.ended.catch(() => {
     // An account without a shell, or one that only serves files.
-    const reason = errors.lastWords || output.lastWords;
-    throw errorOfKind("unsupported", `服务器不能执行命令${reason && `: ${reason}`}`);
+    const reason = errors.lastWords || output.lastWords || "-";
+    throw coreFailure("服务器不能执行命令: {}", { kind: "unsupported", values: [reason] });
   });
 }
 
 /** A command that was sent and then given up may run all the same, as on a link that comes back later. */
 export function outcomeUnknown(reason: unknown): unknown {
   if (kindOf(reason) !== "timeout") return reason;
-  return errorOfKind("timeout", "命令没有及时完成，可能仍会执行", { cause: reason });
+  return coreFailure("命令没有及时完成，可能仍会执行", { kind: "timeout", cause: reason });
 }
 
 /** Closing the channel alone would let a silent command run on. */

@@ -178,10 +178,8 @@ describe("commands", () => {
     assert.deepEqual(await run("echo 输出; echo 错误 >&2; exit 4"), { code: 4, output: "输出\n", stderr: "错误\n" });
     assert.deepEqual(await run("cat; kill -9 $$"), { output: "", stderr: "" });
     // What runs out of time does not run on.
-    assert.deepEqual(await run("sleep 61.25", 200), {
-      error: "命令没有及时完成，可能仍会执行",
-      kind: "timeout",
-    });
+    const { kind } = (await run("sleep 61.25", 200)) as { kind?: string };
+    assert.equal(kind, "timeout");
     assert.equal((await run("while pgrep -f '[s]leep 61.25' >/dev/null; do sleep 0.01; done")).code, 0);
   });
 
