@@ -10,6 +10,7 @@ import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { startApplication } from "../tests/support/browser.ts";
 import { startDelayRelay } from "../tests/support/delay-relay.ts";
+import { dropFiles } from "../tests/support/drop-files.ts";
 import { startSshServer } from "../tests/support/ssh-server.ts";
 import type { Direction } from "../tests/support/transfers.ts";
 import { ownProcessorSeconds } from "./processor-time.ts";
@@ -19,6 +20,7 @@ import { connect, echoTime, ends, median, report, scope } from "./workbench.ts";
 const MB = 1_000_000;
 const ROUNDS = 3;
 const ROW_COUNT = 5000;
+const DROP_COUNT = 2000;
 const DIRECTIONS = ["download", "upload"] as const;
 const defaultLftp = lftp();
 const DEFAULTS = [defaultLftp, rclone()];
@@ -64,6 +66,7 @@ try {
       await compare(one, sessionId, { host: server.host, port, username: server.username, keyFile });
     }
     if (isWanted(`${line} rows`) && line === "near") await measureRows(sessionId);
+    if (isWanted(`${line} drop`) && line === "near") await measureDrop();
   }
 } finally {
   for (const end of ends) await end();
@@ -139,6 +142,41 @@ async function measureRows(sessionId: string): Promise<void> {
   const figure = `${(median(echoes) - idle).toFixed(1)} ms, at most ${(Math.max(...echoes) - idle).toFixed(0)} ms`;
   report("key to echo meanwhile, above idle", figure, "less than a frame");
   rmSync(source, { recursive: true });
+}
+
+/** Many files dropped on the list one by one, beside the time that `sftp` needs to upload them. */
+async function measureDrop(): Promise<void> {
+  const source = smallFiles(DROP_COUNT);
+  const login = { host: server.host, port: server.port, username: server.username, keyFile };
+  const theirs = await timeCopy(source, "upload", (copy) => timeOf(() => sftp(login, copy)));
+  // A drop goes to the directory on the screen.
+  await page.locator(`.file-table [data-path="${folder}"]`).dblclick();
+  await page.locator(`.file-table [data-path="${source}"]`).waitFor();
+
+  const shown = page.evaluate(rowsAfterDrop, DROP_COUNT);
+  await dropFiles(
+    page.locator(".file-list__area"),
+    readdirSync(source).map((name) => join(source, name)),
+  );
+  const { rowsMs, longestStopMs } = await shown;
+  const share = (ms: number) => `${(ms / theirs).toFixed(2)} (${ms.toFixed(0)} to ${theirs.toFixed(0)} ms)`;
+  report("rows of 2,000 dropped files, share of sftp", share(rowsMs), "0.5 or less");
+  report("longest standstill meanwhile, likewise", share(longestStopMs), "0.5 or less");
+}
+
+/** In the page: from the drop to the frame that counts all its rows. */
+async function rowsAfterDrop(count: number) {
+  const startedAt = await new Promise<number>((resolve) =>
+    addEventListener("drop", () => resolve(performance.now()), { capture: true, once: true }),
+  );
+  let last = startedAt;
+  let longestStopMs = 0;
+  do {
+    const now = await new Promise<number>((resolve) => requestAnimationFrame(() => resolve(performance.now())));
+    longestStopMs = Math.max(longestStopMs, now - last);
+    last = now;
+  } while (document.querySelector(".transfer-panel__badge")?.textContent !== `${count}`);
+  return { rowsMs: last - startedAt, longestStopMs };
 }
 
 async function measureMemory(sessionId: string): Promise<void> {

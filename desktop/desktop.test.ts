@@ -237,7 +237,7 @@ test("frames in a page get no way to the core", async (t) => {
   assert.equal(await run("Object.getOwnPropertyNames(window).filter((name) => /^binding_/.test(name)).length"), 0);
 });
 
-test("a file that is dropped or chosen tells its path at once", async (t) => {
+test("files that are dropped or chosen tell their paths at once, however many they are", async (t) => {
   // The smallest systems have no language, but files with names in any.
   const { LC_ALL } = process.env;
   t.after(() => Object.assign(process.env, { LC_ALL: LC_ALL ?? "" }));
@@ -246,11 +246,15 @@ test("a file that is dropped or chosen tells its path at once", async (t) => {
   const folder = createHome(t);
   const file = path.join(folder, "名 $x.txt");
   writeFileSync(file, "content");
+  const others = Array.from({ length: 40 }, (_, index) => path.join(folder, `${index}`));
+  for (const other of others) writeFileSync(other, "");
+  const dropped = [file, folder, ...others];
   await run(`{
     globalThis.paths = [];
     addEventListener("dragover", (event) => event.preventDefault());
     addEventListener("drop", (event) => {
       paths.push(...Array.from(event.dataTransfer.files, (file) => port.pathForFile(file)));
+      globalThis.kinds = Array.from(event.dataTransfer.files, ({ size, type }) => size + type).slice(0, 3);
     });
     const chooser = Object.assign(document.createElement("input"), { type: "file", id: "chooser" });
     chooser.addEventListener("change", () => paths.push(port.pathForFile(chooser.files[0])));
@@ -258,20 +262,28 @@ test("a file that is dropped or chosen tells its path at once", async (t) => {
     0;
   }`);
   const session = await page.context().newCDPSession(page);
-  const data = { items: [], files: [file, folder], dragOperationsMask: 1 };
+  let stopCount = 0;
+  session.on("Debugger.paused", () => {
+    stopCount += 1;
+  });
+  await session.send("Debugger.enable");
+  const data = { items: [], files: dropped, dragOperationsMask: 1 };
   // A person is slower than this: a drop that comes at once finds the page not ready for it.
   await waitUntil(async () => {
+    stopCount = 0;
     await run("void (paths.length = 0)");
     for (const type of ["dragEnter", "dragOver", "drop"] as const) {
       await session.send("Input.dispatchDragEvent", { type, x: 20, y: 20, data });
     }
-    return (await run<string[]>("paths")).join() === `${file},${folder}`;
+    return (await run<string[]>("paths")).join() === dropped.join();
   });
+  assert.equal(stopCount, 1);
+  assert.match((await run<string[]>("kinds")).join(), /^7text\/plain,\d+inode\/directory,0$/);
   await Promise.all([page.waitForEvent("filechooser"), page.locator("#chooser").click()]);
   const { result } = await session.send("Runtime.evaluate", { expression: "document.querySelector('#chooser')" });
   await session.send("DOM.setFileInputFiles", { files: [file], objectId: result.objectId });
-  await waitUntil(async () => (await run<string[]>("paths")).length === 3);
-  assert.deepEqual(await run("paths"), [file, folder, file]);
+  await waitUntil(async () => (await run<string[]>("paths")).length > dropped.length);
+  assert.deepEqual(await run("paths"), [...dropped, file]);
   assert.equal(await run("port.pathForFile(new File(['a'], 'made in the page'))"), "");
 });
 

@@ -60,7 +60,10 @@ export interface PagePort {
   send(text: string): void;
   /** Called for each message of `AppWindow.send`. Messages that arrive before it is set wait for it. */
   onMessage: ((text: string) => void) | null;
-  /** The path of a file or folder from a drop or a file chooser; "" when it has none. */
+  /**
+   * The path of a file or folder from a drop or a file chooser; "" when it has none. From then on the object tells its
+   * size without a look at the disk, and that of a folder has the type "inode/directory".
+   */
   pathForFile(file: File): string;
 }
 

@@ -1,4 +1,5 @@
 import type { PagePort } from "../types.ts";
+import type { LocalFile } from "../window/file-paths.ts";
 
 /** What a page tells the desktop: the first letter of each call of the binding. */
 export const PageCall = {
@@ -37,6 +38,17 @@ export const openPort: OpenPort = (calls, desktop, receiverName, hasSystemFrame,
     }
   };
 
+  /** The files of the last drop or choice, until the page asks for a path. */
+  let offered: File[] = [];
+  const paths = new WeakMap<File, string>();
+  const remember = (file: File, answer: LocalFile | null) => {
+    paths.set(file, answer?.path ?? "");
+    if (!answer) return;
+    // The browser would look at the disk each time that the page reads the size, and knows folders only during a drop.
+    Object.defineProperty(file, "size", { value: answer.size });
+    if (answer.isDirectory) Object.defineProperty(file, "type", { value: "inode/directory" });
+  };
+
   const port: PagePort = {
     send(text) {
       let start = 0;
@@ -57,11 +69,16 @@ export const openPort: OpenPort = (calls, desktop, receiverName, hasSystemFrame,
       if (next) for (const text of waiting.splice(0)) deliver(text);
     },
     pathForFile(file) {
-      const found = { file, path: "" };
-      // The desktop is attached as a debugger while files are near: it fills in the path and lets the page go on.
-      // biome-ignore lint/suspicious/noDebugger: no other way gives the path before this function returns
-      debugger;
-      return found.path;
+      if (!paths.has(file)) {
+        // Each stop costs milliseconds, so one answers for all the files that came together.
+        const asked = { files: offered.includes(file) ? offered : [file], answers: [] as (LocalFile | null)[] };
+        offered = [];
+        // The desktop is attached as a debugger while files are near: it fills in the answers and lets the page go on.
+        // biome-ignore lint/suspicious/noDebugger: no other way gives the path before this function returns
+        debugger;
+        for (const [index, answer] of asked.answers.entries()) remember(asked.files[index] as File, answer);
+      }
+      return paths.get(file) ?? "";
     },
   };
 
@@ -115,6 +132,12 @@ export const openPort: OpenPort = (calls, desktop, receiverName, hasSystemFrame,
     if (this.type === "file") onFilesNear();
     HTMLElement.prototype.click.call(this);
   };
+  const offer = (files: FileList | null | undefined) => {
+    offered = [...(files ?? [])];
+  };
+  addEventListener("drop", (event) => offer(event.dataTransfer?.files), true);
+  addEventListener("change", ({ target }) => target instanceof HTMLInputElement && offer(target.files), true);
+
   // What follows takes what the page leaves. The page's own listeners come first, however late they were added: each
   // event moves this one to the end.
   const listenLast = <Name extends "keydown" | "contextmenu" | "dragover" | "drop">(

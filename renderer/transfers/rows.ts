@@ -9,11 +9,17 @@ import { isRunningTransferStatus, type TransferRecord } from "../state/transfer-
 import { t } from "../texts/index.ts";
 import { flushTransferProgress } from "./progress-feed.ts";
 
+export type NewRow = Omit<TransferItem, "id" | "status" | "transferred" | "speed">;
+
 /** A row for a transfer that is about to be requested under the row's id. */
-export function addQueuedRow(fields: Omit<TransferItem, "id" | "status" | "transferred" | "speed">): TransferItem {
-  const row: TransferItem = { ...fields, id: generateId(), status: "queued", transferred: 0, speed: 0 };
-  useSftpStore.getState().addTransfer(row);
-  return row;
+export const addQueuedRow = (fields: NewRow): TransferItem => addQueuedRows([fields])[0] as TransferItem;
+
+export function addQueuedRows(newRows: readonly NewRow[]): TransferItem[] {
+  const rows = newRows.map(
+    (fields): TransferItem => ({ ...fields, id: generateId(), status: "queued", transferred: 0, speed: 0 }),
+  );
+  useSftpStore.getState().batchUpdateTransfers(rows);
+  return rows;
 }
 
 /** A folder's `filename` holds the text of its phase. */

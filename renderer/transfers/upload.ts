@@ -10,9 +10,19 @@ import { useSftpStore } from "../state/sftp-store.ts";
 import { t } from "../texts/index.ts";
 import { localBasename } from "./local-paths.ts";
 import { askConflictPolicy } from "./questions.ts";
-import { addQueuedRow, countOutcomes, isOfSameConnection, settleRow, unfinishedRows } from "./rows.ts";
+import {
+  addQueuedRow,
+  addQueuedRows,
+  countOutcomes,
+  isOfSameConnection,
+  type NewRow,
+  settleRow,
+  unfinishedRows,
+} from "./rows.ts";
 
 const CONFLICT_CHECK_TIMEOUT_MS = 5000;
+/** Asked one after another, the targets of many files would take minutes on a far server. */
+const CHECKS_AT_ONCE = 50;
 
 /** Lets the user choose files, and uploads them. */
 export function pickAndUploadFiles(sessionId: string, directory: string): void {
@@ -27,42 +37,48 @@ export function pickAndUploadFiles(sessionId: string, directory: string): void {
   picker.click();
 }
 
-export function uploadDroppedItems(sessionId: string, { files, items }: DataTransfer): Promise<void> {
-  const directoryFlags = [...items]
-    .filter(({ kind }) => kind === "file")
-    .map((item) => item.webkitGetAsEntry()?.isDirectory === true);
-  return uploadLocalFiles(sessionId, [...files], getCurrentPath(sessionId), directoryFlags);
-}
+/** The files of a drop are there only while its event lasts. */
+export const uploadDroppedItems = (sessionId: string, { files }: DataTransfer): Promise<void> =>
+  uploadLocalFiles(sessionId, [...files], getCurrentPath(sessionId));
 
-export async function uploadLocalFiles(
-  sessionId: string,
-  files: readonly File[],
-  directory: string,
-  directoryFlags: readonly boolean[] = [],
-): Promise<void> {
-  const requests = files.flatMap((file, index) => {
+export async function uploadLocalFiles(sessionId: string, files: readonly File[], directory: string): Promise<void> {
+  const newRows = files.flatMap((file): NewRow[] => {
     const localPath = window.zyravik.system.getPathForFile(file);
-    if (localPath) return { file, localPath, isDirectory: directoryFlags[index] === true };
-    notify("error", t("sftp.localPathFailed", { name: file.name }));
-    return [];
+    const { name, size, type } = file;
+    if (!localPath) {
+      notify("error", t("sftp.localPathFailed", { name }));
+      return [];
+    }
+    const isDirectory = type === "inode/directory";
+    const entry = { size: isDirectory ? 0 : size, entryType: isDirectory ? "directory" : "file" } as const;
+    return [
+      {
+        sessionId,
+        localPath,
+        remotePath: joinSftpPath(directory, name),
+        filename: name,
+        direction: "upload",
+        ...entry,
+      },
+    ];
   });
+  const busyPaths = pathsBeingUploaded(sessionId);
+  const rows = addQueuedRows(newRows);
 
   const uploads: { row: TransferItem; policy: ConflictPolicy }[] = [];
-  for (const { file, localPath, isDirectory } of requests) {
-    const row = addQueuedRow({
-      sessionId,
-      localPath,
-      remotePath: joinSftpPath(directory, file.name),
-      filename: file.name,
-      size: isDirectory ? 0 : file.size,
-      direction: "upload",
-      entryType: isDirectory ? "directory" : "file",
-    });
-    const policy = await resolveUploadConflict(sessionId, row.remotePath, isDirectory, row.id).catch((error) =>
-      notify("error", t("sftp.checkRemoteTargetFailed", { name: file.name, error: errorMessage(error) })),
-    );
-    if (policy) uploads.push({ row, policy });
-    else useSftpStore.getState().removeTransfer(row.id);
+  for (let start = 0; start < rows.length; start += CHECKS_AT_ONCE) {
+    const group = rows.slice(start, start + CHECKS_AT_ONCE);
+    const targets = await Promise.all(group.map(({ remotePath }) => checkTarget(sessionId, remotePath)));
+    for (const [index, row] of group.entries()) {
+      const { id, remotePath, filename: name, entryType } = row;
+      const target = targets[index] as RemotePathInfo;
+      const policy = await resolveUploadConflict(remotePath, entryType === "directory", target, busyPaths).catch(
+        (error) => notify("error", t("sftp.checkRemoteTargetFailed", { name, error: errorMessage(error) })),
+      );
+      busyPaths.add(remotePath);
+      if (policy) uploads.push({ row, policy });
+      else useSftpStore.getState().removeTransfer(id);
+    }
   }
 
   // The user can cancel a row while the later ones are checked, when the core does not know it yet.
@@ -86,7 +102,9 @@ export async function pickAndUploadFolder(sessionId: string, directory: string):
   if (!localPath) return;
   const filename = localBasename(localPath);
   const remotePath = joinSftpPath(directory, filename);
-  const policy = await resolveUploadConflict(sessionId, remotePath, true).catch((error) =>
+  const busyPaths = pathsBeingUploaded(sessionId);
+  const target = await checkTarget(sessionId, remotePath);
+  const policy = await resolveUploadConflict(remotePath, true, target, busyPaths).catch((error) =>
     notify("error", t("sftp.checkRemoteTargetError", { error: errorMessage(error) })),
   );
   if (!policy) return;
@@ -107,25 +125,24 @@ export async function showUploaded(sessionId: string, remotePaths: readonly stri
   );
 }
 
-/** None when the item is to be left out. Fails when the target cannot be checked. */
+/** To be read before the server is asked: an upload that ends in between would be seen by neither test. */
+const pathsBeingUploaded = (sessionId: string): Set<string> =>
+  new Set(
+    unfinishedRows().flatMap((row) =>
+      row.direction === "upload" && isOfSameConnection(row, sessionId) ? row.remotePath : [],
+    ),
+  );
+
+/** None when the item is to be left out. Fails when the target could not be checked. */
 async function resolveUploadConflict(
-  sessionId: string,
   path: string,
   isDirectory: boolean,
-  ownRowId?: string,
+  target: RemotePathInfo,
+  busyPaths: ReadonlySet<string>,
 ): Promise<ConflictPolicy | undefined> {
-  // Before the server is asked: an upload that ends in between would be seen by neither test.
-  const isAboutToExist = unfinishedRows().some(
-    (row) =>
-      row.direction === "upload" &&
-      row.remotePath === path &&
-      row.id !== ownRowId &&
-      isOfSameConnection(row, sessionId),
-  );
-  const info = await checkTarget(sessionId, path);
-  const exists = remotePathExists(info);
-  if (!exists && !isAboutToExist) return "overwrite";
-  if (exists && (info.kind === "directory") !== isDirectory) {
+  const exists = remotePathExists(target);
+  if (!exists && !busyPaths.has(path)) return "overwrite";
+  if (exists && (target.kind === "directory") !== isDirectory) {
     notify("error", t(isDirectory ? "sftp.typeConflictDirOverFile" : "sftp.typeConflictFileOverDir", { path }));
     return undefined;
   }
@@ -133,11 +150,12 @@ async function resolveUploadConflict(
 }
 
 function checkTarget(sessionId: string, path: string): Promise<RemotePathInfo> {
-  return new Promise((resolve, reject) => {
-    const timer = setTimeout(() => reject(new Error(t("fileConflict.checkTargetFailed"))), CONFLICT_CHECK_TIMEOUT_MS);
+  return new Promise((resolve) => {
+    const fail = (error: string) => resolve({ kind: "inaccessible", error });
+    const timer = setTimeout(() => fail(t("fileConflict.checkTargetFailed")), CONFLICT_CHECK_TIMEOUT_MS);
     void window.zyravik.sftp
       .pathInfo(sessionId, path)
-      .then(resolve, reject)
+      .then(resolve, (error) => fail(errorMessage(error)))
       .finally(() => clearTimeout(timer));
   });
 }
