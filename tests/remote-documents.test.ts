@@ -122,7 +122,7 @@ test("the error screen asks before its reload or a quit loses an edit, and can s
   assert.equal(readFileSync(`${root}/app.conf`, "utf8"), "#port=80");
 });
 
-test("media show from the stream server, each with its own token, and no remote script runs", async (t) => {
+test("media show in frames, each with its own token, and no remote script runs", async (t) => {
   const script = `<script>document.documentElement.setAttribute("data-ran", "yes")</script>`;
   const { page, open } = await browse(t, {
     "logo.svg": `<svg xmlns="http://www.w3.org/2000/svg" width="37" height="20">${script}</svg>`,
@@ -130,8 +130,8 @@ test("media show from the stream server, each with its own token, and no remote 
   });
   const card = page.locator(".media-card");
   await open("logo.svg");
-  await waitUntil(async () => (await card.locator("img").evaluate((it: HTMLImageElement) => it.naturalWidth)) === 37);
-  const picture = new URL((await card.locator("img").getAttribute("src")) ?? "");
+  await waitUntil(async () => (await card.locator("iframe").boundingBox())?.width === 37);
+  const picture = new URL((await card.locator("iframe").getAttribute("src")) ?? "");
 
   const answered = page.waitForResponse(/page\.pdf/);
   await card.getByRole("button", { name: /[上下]一个/, disabled: false }).click();
@@ -141,6 +141,27 @@ test("media show from the stream server, each with its own token, and no remote 
 
   // Where "Open image in new tab" would lead.
   const tab = await page.context().newPage();
-  await tab.goto(picture.href);
+  await tab.goto(picture.href.replace("/view/", "/stream/"));
   assert.equal(await tab.locator("svg").getAttribute("data-ran"), null);
+});
+
+test("a picture that would take for ever to draw costs its preview, not the window", async (t) => {
+  const copies = Array.from({ length: 9 }, (_, level) => {
+    const use = `<use href="#g${level}"/>`;
+    return `<g id="g${level + 1}">${use.repeat(10)}</g>`;
+  });
+  const start = '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30">';
+  const { page, open } = await browse(t, {
+    "bomb.svg": `${start}<defs><path id="g0" d="M0 0h9v9z"/>${copies.join("")}</defs><use href="#g9"/></svg>`,
+    "logo.svg": `${start}<path d="M0 0h9v9z"/></svg>`,
+  });
+  const card = page.locator(".media-card");
+  await open("bomb.svg");
+  await card.locator("iframe").waitFor();
+  await page.locator(".xterm:visible").click();
+  await page.keyboard.type("echo $((6 * 7))\n");
+  await page.locator(".xterm-rows:visible").getByText(/^42$/).waitFor();
+  await card.getByText("预览已停止").waitFor();
+  await open("logo.svg");
+  await waitUntil(async () => (await card.locator("iframe").boundingBox())?.width === 40);
 });

@@ -26,18 +26,21 @@ const CONTENT_TYPES = new Map([
   [".wasm", "application/wasm"],
 ]);
 
-/** What a page may load, and from where. The stream server on this computer (port 0: none) serves previews. */
+/**
+ * What a page may load, and from where. The stream server on this computer (port 0: none) serves remote files, and only
+ * to frames: each has a name of its own there, and so gets a process of its own, which a file may keep busy for ever.
+ */
 export function contentSecurityPolicy(streamPort: number): string {
-  const streamOrigin = streamPort > 0 ? `http://127.0.0.1:${streamPort}` : "";
+  const streamOrigin = streamPort > 0 ? `http://*.localhost:${streamPort}` : "";
   return [
     "default-src 'self'",
     "script-src 'self'",
     "style-src 'self' 'unsafe-inline'",
     "worker-src 'self' blob:",
-    `img-src 'self' data: blob: zyravik-local: ${streamOrigin}`,
-    `media-src 'self' ${streamOrigin}`,
+    "img-src 'self' data: blob: zyravik-local:",
+    "media-src 'self'",
     "font-src 'self' data:",
-    `connect-src 'self' ${streamOrigin}`,
+    "connect-src 'self'",
     `frame-src 'self' ${streamOrigin}`,
     "object-src 'none'",
   ]

@@ -4,6 +4,7 @@ import { kindOf } from "../../bridge/error-kinds.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { getMime } from "./content-types.ts";
+import { mediaPage } from "./media-page.ts";
 import { acceptStreamToken } from "./stream-tokens.ts";
 
 /** Both ends are included. */
@@ -12,18 +13,25 @@ interface ByteRange {
   end: number;
 }
 
-/** Answers `/stream/<session id>?path=…&token=…` with the remote file, or with one range of it. */
+/**
+ * Answers `/stream/<session id>?path=…&token=…` with the remote file, or with one range of it, and `/view/…` with a page
+ * that shows it.
+ */
 export async function answerStreamRequest(request: IncomingMessage, response: ServerResponse): Promise<void> {
   const refuse = (status: number, text: string, headers = {}) => void response.writeHead(status, headers).end(text);
   if (request.method !== "GET" && request.method !== "HEAD") {
     return refuse(405, "Method Not Allowed", { Allow: "GET, HEAD" });
   }
-  const [, sessionId, search] = /^\/stream\/([^/?]+)(\?.*)?$/.exec(request.url ?? "") ?? [];
+  const [, view, sessionId, search] = /^\/(stream|view)\/([^/?]+)(\?.*)?$/.exec(request.url ?? "") ?? [];
   if (!sessionId) return refuse(404, "Not Found");
   const query = new URLSearchParams(search);
   if (!acceptStreamToken(query.get("token") ?? "", sessionId)) return refuse(403, "Forbidden");
   const path = query.get("path");
   if (!path) return refuse(400, "Missing path");
+  if (view === "view") {
+    const page = mediaPage(getMime(path));
+    return page ? void response.writeHead(200, page.headers).end(page.body) : refuse(404, "Not Found");
+  }
   if (!sshManager.isConnected(sessionId)) return refuse(503, "SSH not connected");
 
   const clientGone = new AbortController();

@@ -52,6 +52,14 @@ test("a file is served whole or by one range", async () => {
   );
 });
 
+test("a page shows media, and nothing but its own script runs there", async () => {
+  const view = async (name: string) => fetch((await addressOf(name)).replace("/stream/", "/view/"));
+  const page = await view("a b+图.SVG");
+  const [, nonce] = /script-src 'nonce-([^']+)'/.exec(page.headers.get("content-security-policy") ?? "") ?? [];
+  assert.ok(nonce && (await page.text()).includes(`<script nonce="${nonce}">`));
+  assert.equal((await view("link")).status, 404);
+});
+
 test("a token serves its own session, for one hour", async (t) => {
   const statusOf = async (address: string, method = "GET") => (await fetch(address, { method })).status;
   const address = await addressOf("link");

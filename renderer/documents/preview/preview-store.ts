@@ -35,5 +35,11 @@ export function closePreview(): void {
   usePreviewStore.setState({ preview: null });
 }
 
-export const streamAddress = ({ sessionId, path, stream }: Preview): string =>
-  `http://127.0.0.1:${stream.port}/stream/${sessionId}?path=${encodeURIComponent(path)}&token=${stream.token}`;
+/**
+ * Where a frame finds the file itself, or a page that shows it. Under a name that no other preview has, the browser
+ * gives it a process that no other preview has.
+ */
+export function frameAddress({ sessionId, path, stream }: Preview, view: "stream" | "view"): string {
+  const origin = `http://preview-${stream.token.slice(0, 16)}.localhost:${stream.port}`;
+  return `${origin}/${view}/${sessionId}?path=${encodeURIComponent(path)}&token=${stream.token}`;
+}

@@ -256,6 +256,8 @@ export const files = {
     readFailed: "Read failed: {{message}}",
     unknownError: "Unknown error",
     unsupportedFormat: "Preview not available for this file format",
+    stopped: "Preview stopped",
+    stoppedDetail: "Drawing this file takes far too long",
   },
   transferPanel: {
     title: "Transfers",

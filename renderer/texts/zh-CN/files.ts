@@ -246,6 +246,8 @@ export const files = {
     readFailed: "读取失败: {{message}}",
     unknownError: "未知错误",
     unsupportedFormat: "此文件格式无法预览",
+    stopped: "预览已停止",
+    stoppedDetail: "绘制此文件耗时过长",
   },
   transferPanel: {
     title: "传输",
