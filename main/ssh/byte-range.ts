@@ -67,10 +67,10 @@ export function createByteRanges(table: SessionTable, streams: SessionStreams) {
 
       const id = streams.open(connection, {
         handle(message) {
-          if (message.type === "exec-pipe-data") {
+          if (message.type === "sftp-read-range-data") {
             deliver(message.data);
-          } else if (message.type === "exec-pipe-end") {
-            finish(message.code === 0 ? resolve : () => reject(new Error("SFTP range read failed")));
+          } else if (message.type === "sftp-read-range-end") {
+            finish(resolve);
           } else if (message.type === "exec-error") {
             finish(() => reject(errorFrom(message)));
           }

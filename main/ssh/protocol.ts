@@ -144,11 +144,7 @@ export type TransferRequest =
   /** Small files: one piece of memory, one request. */
   | ({ type: "sftp-put" } & Upload)
   | ({ type: "sftp-put-chunked" } & Upload & ResumePlan)
-  | ({ type: "sftp-get"; size: number } & FileTransfer & ResumePlan)
-  /** Through a command on the server in place of SFTP, compressed on the way when `compress` is on. */
-  | { type: "sftp-upload"; id: number; path: string; localPath: string; transferId: string; compress: boolean }
-  /** `totalSize` is the bytes still to fetch, from `start` on. */
-  | ({ type: "sftp-download"; totalSize: number; start?: number; compress: boolean } & FileTransfer);
+  | ({ type: "sftp-get"; size: number } & FileTransfer & ResumePlan);
 
 /** The value that a request's promise carries in the core. */
 export interface SshRequestResults {
@@ -172,15 +168,10 @@ export interface SshRequestResults {
   "sftp-put": undefined;
   "sftp-put-chunked": undefined;
   "sftp-get": undefined;
-  "sftp-upload": undefined;
-  "sftp-download": undefined;
 }
 
 /** Opens and steers what flows over time. Each carries the id of its stream. */
 export type StreamControl =
-  /** Streams the command's standard output. */
-  | { type: "exec-pipe"; id: number; cmd: string }
-  | { type: "exec-pipe-cancel"; id: number }
   /** `start` and `end` are both included. */
   | { type: "sftp-read-range"; id: number; path: string; start: number; end: number }
   | { type: "sftp-read-range-pause" | "sftp-read-range-resume" | "sftp-read-range-cancel"; id: number }
@@ -254,10 +245,8 @@ export type TransferReport =
   | { type: "sftp-list-batch"; id: number; streamId: string; rows: SftpListRow[] };
 
 export type StreamEvent =
-  /** The next piece of an `exec-pipe` or an `sftp-read-range`. */
-  | { type: "exec-pipe-data"; id: number; data: Bytes }
-  /** 0 is success. */
-  | { type: "exec-pipe-end"; id: number; code: number }
+  | { type: "sftp-read-range-data"; id: number; data: Bytes }
+  | { type: "sftp-read-range-end"; id: number }
   | { type: "monitor-shell-ready" | "monitor-process-ready"; id: number }
   | ({ type: "monitor-shell-error" | "monitor-process-error"; id: number } & Failure)
   | { type: "monitor-shell-data" | "monitor-process-data"; data: string }

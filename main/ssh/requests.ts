@@ -172,8 +172,6 @@ const TRANSFER_KINDS: ReadonlySet<string> = new Set<TransferRequest["type"]>([
   "sftp-put",
   "sftp-put-chunked",
   "sftp-get",
-  "sftp-upload",
-  "sftp-download",
 ]);
 
 export const isTransfer = (kind: RequestMessage["type"]): boolean => TRANSFER_KINDS.has(kind);

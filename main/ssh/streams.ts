@@ -40,8 +40,8 @@ export class SessionStreams {
   #deliver = (message: MessageWithId): void => this.#streams.get(message.id)?.handle(message);
 
   readonly routes = {
-    "exec-pipe-data": this.#deliver,
-    "exec-pipe-end": this.#deliver,
+    "sftp-read-range-data": this.#deliver,
+    "sftp-read-range-end": this.#deliver,
     /** Fails whatever has this id, a stream or a request. */
     "exec-error": (message) => {
       if (this.#streams.has(message.id)) this.#deliver(message);

@@ -36,19 +36,19 @@ test("the speed limit is shared by the sessions that are transferring", async ()
 test("slots are given in the order of asking, and a cancelled job waits no longer", async () => {
   const { capacity } = openCapacity();
   const served: number[] = [];
-  const jobs = [0, 1, 2, 3, 4, 5, 6].map((number) => {
+  const jobs = [0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10].map((number) => {
     const [stop, end] = [new AbortController(), Promise.withResolvers<void>()];
-    const done = capacity.withExecSlot(stop.signal, () => {
+    const done = capacity.withChunkedSlot(stop.signal, () => {
       served.push(number);
       return end.promise;
     });
     return { stop, end, done };
   });
-  jobs[4]?.stop.abort();
-  await assert.rejects(async () => jobs[4]?.done);
+  jobs[8]?.stop.abort();
+  await assert.rejects(async () => jobs[8]?.done);
   jobs[1]?.end.resolve();
   await new Promise(setImmediate);
-  assert.deepEqual(served, [0, 1, 2, 3, 5]);
+  assert.deepEqual(served, [0, 1, 2, 3, 4, 5, 6, 7, 9]);
 });
 
 for (const [limit, size, timeoutMs] of [

@@ -3,8 +3,6 @@ import { isTransfer, type SessionRequests } from "./requests.ts";
 import { type MessageRoutes, post, type SessionConnection, type SessionTable } from "./session-table.ts";
 
 export const SFTP_TRANSFER_TIMEOUT_MS = 300_000;
-/** Command-stream transfers of batch jobs at once; each holds a channel of its own. */
-export const EXEC_TRANSFER_CONCURRENCY = 4;
 /** Chunked uploads of batch jobs at once. */
 export const BATCH_CHUNKED_CONCURRENCY = 8;
 
@@ -12,7 +10,6 @@ export const BATCH_CHUNKED_CONCURRENCY = 8;
 export function createTransferCapacity(table: SessionTable, requests: SessionRequests) {
   let rateLimit = 0;
   let lastLinkBps = 0;
-  const execSlots = new Slots(EXEC_TRANSFER_CONCURRENCY);
   const chunkedSlots = new Slots(BATCH_CHUNKED_CONCURRENCY);
 
   const transferring = new Map<SessionConnection, number>();
@@ -70,7 +67,6 @@ export function createTransferCapacity(table: SessionTable, requests: SessionReq
 
     transferTimeoutForSize,
 
-    withExecSlot: (signal: AbortSignal, task: () => Promise<void>) => execSlots.run(signal, task),
     withChunkedSlot: (signal: AbortSignal, task: () => Promise<void>) => chunkedSlots.run(signal, task),
   };
 

@@ -67,8 +67,5 @@ export function createTransferRequests(
       send(sessionId, request, { type: "sftp-put-chunked", ...fileOf(request), ...sourceOf(request), ...request.plan }),
     sftpGet: (sessionId: string, request: SegmentedFileRequest) =>
       send(sessionId, request, { type: "sftp-get", ...fileOf(request), size: request.size, ...request.plan }),
-    /** Reads the output of a command in place of SFTP. */
-    sftpDownload: (sessionId: string, request: FileRequest) =>
-      send(sessionId, request, { type: "sftp-download", ...fileOf(request), totalSize: request.size, compress: false }),
   };
 }

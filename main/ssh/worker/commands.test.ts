@@ -1,6 +1,5 @@
 import assert from "node:assert/strict";
-import { randomBytes } from "node:crypto";
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { describe, test } from "node:test";
 import { type LoginShell, startSshServer } from "../../../tests/support/ssh-server.ts";
@@ -39,19 +38,6 @@ for (const [shell, file, ...lines] of TALKING_START_UP) {
     assert.deepEqual(await run(script), { code: 3, output: `${text}\n2\n`, stderr: "why!\n" });
     // Ordinary accounts lack these on some systems.
     assert.match((await run("echo $PATH")).output, /:\/usr\/sbin:\/sbin\n$/);
-
-    const content = randomBytes(3_000_000);
-    writeFileSync(join(server.home, "source"), content);
-    const localPath = join(server.directory, "target");
-    await worker.request({
-      type: "sftp-download",
-      path: join(server.home, "source"),
-      localPath,
-      totalSize: content.length,
-      transferId: "d",
-      compress: false,
-    });
-    assert.ok(readFileSync(localPath).equals(content));
   });
 }
 

@@ -1,7 +1,6 @@
 import { StringDecoder } from "node:string_decoder";
 import type { ClientChannel } from "ssh2";
 import type { CommandResult } from "../protocol.ts";
-import { ByteFlow } from "./byte-flow.ts";
 import { type Channels, endCommand, outcomeUnknown, unlessAborted } from "./channels.ts";
 import { failureOf } from "./error-text.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
@@ -10,8 +9,7 @@ const DEFAULT_TIMEOUT_MS = 30_000;
 const MAX_TEXT_LENGTH = 64 * 1024 * 1024;
 
 /** Commands that run beside the shell. Their texts are UTF-8, as the names of files are. */
-export function commands(channels: Channels): Handlers<"exec" | "exec-cancel" | "exec-pipe" | "exec-pipe-cancel"> {
-  const pipes = new Map<number, AbortController>();
+export function commands(channels: Channels): Handlers<"exec" | "exec-cancel"> {
   const cancellable = new Map<string, AbortController>();
 
   async function run({ id, cmd, timeoutMs = DEFAULT_TIMEOUT_MS, cancelId }: MessageOf<"exec">): Promise<void> {
@@ -31,32 +29,9 @@ export function commands(channels: Channels): Handlers<"exec" | "exec-cancel" | 
     }
   }
 
-  async function stream({ id, cmd }: MessageOf<"exec-pipe">): Promise<void> {
-    const stopped = new AbortController();
-    pipes.set(id, stopped);
-    try {
-      const channel = await channels.exec(cmd);
-      stopped.signal.addEventListener("abort", () => endCommand(channel), { once: true });
-      if (stopped.signal.aborted) endCommand(channel);
-      channel.end();
-      channel.stderr.resume();
-      const ended = exitOf(channel);
-      await new ByteFlow(channel, (data) => post({ type: "exec-pipe-data", id, data }, [data.buffer])).ended;
-      const { code, signal } = await ended;
-      if (code === undefined) throw new Error(`The command was ended by ${signal ?? "the server"}`);
-      post({ type: "exec-pipe-end", id, code });
-    } catch (error) {
-      post({ type: "exec-error", id, ...failureOf(error) });
-    } finally {
-      pipes.delete(id);
-    }
-  }
-
   return {
     exec: run,
     "exec-cancel": ({ cancelId }) => cancellable.get(cancelId)?.abort(),
-    "exec-pipe": stream,
-    "exec-pipe-cancel": ({ id }) => pipes.get(id)?.abort(),
   };
 }
 
@@ -73,7 +48,7 @@ export async function outputOf(channels: Channels, command: string, signal: Abor
   }
 }
 
-export function exitOf(channel: ClientChannel): Promise<{ code?: number; signal?: string }> {
+function exitOf(channel: ClientChannel): Promise<{ code?: number; signal?: string }> {
   return new Promise((resolve) => {
     channel.once("close", (code?: number | null, signal?: string) => {
       resolve({ ...(typeof code === "number" ? { code } : {}), ...(signal ? { signal } : {}) });
@@ -82,7 +57,7 @@ export function exitOf(channel: ClientChannel): Promise<{ code?: number; signal?
 }
 
 /** All that a command says, unless it says more than anybody would read. */
-export function textOf(stream: NodeJS.ReadableStream): Promise<string> {
+function textOf(stream: NodeJS.ReadableStream): Promise<string> {
   const decoder = new StringDecoder("utf8");
   let text = "";
   return new Promise((resolve, reject) => {

@@ -1,11 +1,15 @@
 import assert from "node:assert/strict";
 import { randomBytes } from "node:crypto";
 import {
+  appendFileSync,
   chmodSync,
+  closeSync,
   existsSync,
   mkdirSync,
+  openSync,
   readdirSync,
   readFileSync,
+  readSync,
   statSync,
   symlinkSync,
   truncateSync,
@@ -203,22 +207,6 @@ describe("commands", () => {
     assert.equal(await session.request({ type: "exec", cmd: "echo ok" }), "ok\n");
   });
 
-  test("stream their output to the end, or until they are stopped", async () => {
-    const id = worker.newId();
-    worker.send({ type: "exec-pipe", id, cmd: "head -c 5000000 /dev/zero; exit 7" });
-    assert.equal((await worker.next("exec-pipe-end", "exec-error")).type, "exec-pipe-end");
-    const pieces = worker.messages.filter(({ type }) => type === "exec-pipe-data");
-    assert.equal(
-      pieces.reduce((sum, piece) => sum + ("data" in piece ? piece.data.length : 0), 0),
-      5_000_000,
-    );
-
-    const endless = worker.newId();
-    worker.send({ type: "exec-pipe", id: endless, cmd: "yes" });
-    worker.send({ type: "exec-pipe-cancel", id: endless });
-    assert.equal((await worker.next("exec-error")).id, endless);
-  });
-
   test("watch the server until they end or are told to", async () => {
     for (const kind of ["monitor-shell", "monitor-process"] as const) {
       worker.send({ type: `${kind}-open`, id: worker.newId(), cmd: "echo 帧; exec sleep 60" });
@@ -249,59 +237,23 @@ describe("transfers", () => {
     }
   });
 
-  for (const compress of [false, true]) {
-    test(`through a command, ${compress ? "compressed" : "as they are"}, from an offset too`, async () => {
-      const path = folder(`by-command-${compress}`);
-      const [source, up, down] = ["it's", "up", "down"].map((name) => join(path, name)) as [string, string, string];
-      writeFileSync(source, content);
-      await worker.request({ type: "sftp-upload", path: up, localPath: source, transferId: "u", compress });
-      const start = 2_345_678;
-      writeFileSync(down, content.subarray(0, start));
-      const totalSize = content.length - start;
-      const rest = { path: up, localPath: down, transferId: "d", totalSize, start, compress };
-      await worker.request({ type: "sftp-download", ...rest });
-      assert.ok(readFileSync(down).equals(content));
-
-      const missing = worker.request({ type: "sftp-download", ...rest, path: join(path, "gone") });
-      await assert.rejects(missing, /No such file/);
-      for (const [target, reason] of [
-        ["/root/x", /Permission denied/],
-        ["/dev/full", /No space left/],
-      ] as const) {
-        const refused = { path: target, localPath: source, transferId: "f", compress };
-        await assert.rejects(worker.request({ type: "sftp-upload", ...refused }), reason);
-      }
-    });
-  }
-
-  test("transfers through commands wait for room on the server, whatever became of those before them", async () => {
-    const path = folder("crowded");
-    const source = join(path, "source");
-    writeFileSync(source, content.subarray(0, 3_000_000));
-    const download = { type: "sftp-download", path: source, transferId: "c", totalSize: 2_000_000 } as const;
-    const attempts = Array.from({ length: 24 }, async (_, index) => {
-      const compress = index % 4 < 2;
-      const localPath = join(path, `target-${index}`);
-      if (index % 2 === 0) await worker.request({ ...download, localPath, compress });
-      else await assert.rejects(worker.request({ ...download, localPath: join(source, "below"), compress }), /ENOTDIR/);
-    });
-    await Promise.all(attempts);
+  test("the end of a file above 4 GiB is its own", async () => {
+    const [path, localPath] = [join(folder("large"), "source"), join(server.directory, "large-target")];
+    const size = 4 * 1024 ** 3 + 1000;
+    writeFileSync(path, "");
+    truncateSync(path, size);
+    appendFileSync(path, "the end");
+    const completedSegments = [{ start: 0, size: 4 * 1024 ** 3 - 1000 }];
+    const plan = { size: size + 7, segmentCount: 1, completedSegments };
+    writeFileSync(localPath, "");
+    await worker.request({ type: "sftp-get", path, localPath, transferId: "l", ...plan });
+    assert.equal(statSync(localPath).size, size + 7);
+    const file = openSync(localPath, "r");
+    const end = Buffer.alloc(7);
+    readSync(file, end, 0, 7, size);
+    closeSync(file);
+    assert.equal(end.toString(), "the end");
   });
-
-  for (const compress of [false, true]) {
-    test(`a ${compress ? "compressed " : ""}download through a command can be cancelled`, async () => {
-      const path = folder(`cancelled-${compress}`);
-      const source = join(path, "source");
-      writeFileSync(source, content);
-      worker.send({ type: "set-rate-limit", bytesPerSec: 1_000_000 });
-      const place = { path: source, localPath: join(path, "target"), totalSize: content.length };
-      const download = worker.request({ type: "sftp-download", ...place, transferId: "stop", compress });
-      await worker.next("sftp-download-progress");
-      worker.send({ type: "sftp-cancel", transferId: "stop" });
-      await assert.rejects(download, { message: "Transfer cancelled", kind: "cancelled" });
-      worker.send({ type: "set-rate-limit", bytesPerSec: 0 });
-    });
-  }
 
   for (const direction of ["download", "upload"] as const) {
     test(`a cancelled ${direction} goes on where it was, moving only what is missing`, async () => {
@@ -399,7 +351,7 @@ describe("transfers", () => {
     writeFileSync(path, content);
     worker.messages.length = 0;
     const received = () =>
-      worker.messages.flatMap((message) => (message.type === "exec-pipe-data" ? [message.data] : []));
+      worker.messages.flatMap((message) => (message.type === "sftp-read-range-data" ? [message.data] : []));
     const id = worker.newId();
     worker.send({ type: "sftp-read-range", id, path, start: 5, end: 12_000_000 });
     await worker.until(() => received().length > 0);
@@ -408,9 +360,9 @@ describe("transfers", () => {
     let acknowledged = 0;
     await worker.until(() => {
       for (; acknowledged < received().length; acknowledged++) worker.send({ type: "sftp-read-range-ack", id });
-      return worker.messages.some(({ type }) => type === "exec-pipe-end" || type === "exec-error");
+      return worker.messages.some(({ type }) => type === "sftp-read-range-end" || type === "exec-error");
     });
-    assert.equal((await worker.next("exec-pipe-end", "exec-error")).type, "exec-pipe-end");
+    assert.equal((await worker.next("sftp-read-range-end", "exec-error")).type, "sftp-read-range-end");
     assert.ok(Buffer.concat(received()).equals(content.subarray(5, 12_000_001)));
 
     const second = worker.newId();

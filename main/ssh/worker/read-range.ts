@@ -61,9 +61,9 @@ export function readRanges(lanes: SftpLanes): Handlers<RangeMessage> {
         }
         if (signal.aborted || !data) return;
         range.unacknowledgedPieces += 1;
-        post({ type: "exec-pipe-data", id, data }, [data.buffer]);
+        post({ type: "sftp-read-range-data", id, data }, [data.buffer]);
       }
-      post({ type: "exec-pipe-end", id, code: 0 });
+      post({ type: "sftp-read-range-end", id });
     } catch (error) {
       post({ type: "exec-error", id, ...failureOf(error) });
     } finally {

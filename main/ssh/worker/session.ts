@@ -91,7 +91,7 @@ export class Session {
       ...sftpRequests(lanes, channels),
       ...listings(lanes),
       ...readRanges(lanes),
-      ...transfers(link, lanes, channels),
+      ...transfers(link, lanes),
     };
     Object.assign(this.#handlers, services);
   }

@@ -18,8 +18,6 @@ import type { BatchTransferFile } from "./trees.ts";
 const RETRY_DELAY_MS = 400;
 /** Such a file is moved so soon after the look at its target that a second look would add nothing. */
 const SMALL_FILE_LIMIT = 4 * 1024 ** 2;
-/** Larger files come through a command. */
-const SFTP_GET_LIMIT = 4 * 1024 ** 3;
 
 export interface BatchListener {
   /** Nothing is reported of a file before this. */
@@ -105,8 +103,7 @@ const downloadOne: Attempt = async ({ job, isNewFolder }, { localPath, size, mti
   const stagingPath = createLocalStagingPath(localPath, request.transferId);
   const staged = { ...request, localPath: stagingPath, mode };
   try {
-    if (size <= SFTP_GET_LIMIT) await sshManager.sftpGet(sessionId, staged);
-    else await sshManager.withExecSlot(job.signal, () => sshManager.sftpDownload(sessionId, staged));
+    await sshManager.sftpGet(sessionId, staged);
     assertSize(size, await stat(stagingPath));
     await applyLocalMtime(stagingPath, mtime);
     await (isSmall && mode === undefined ? rename : commitLocalStagingFile)(stagingPath, localPath);

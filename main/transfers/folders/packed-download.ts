@@ -29,7 +29,7 @@ export async function downloadAsTar(job: TransferJob): Promise<void> {
     const size = await pack(job, packagePath, rootName);
 
     job.report({ filename: `${filename}.tar.gz`, size });
-    await sshManager.sftpDownload(sessionId, {
+    await sshManager.sftpGet(sessionId, {
       remotePath: packagePath,
       localPath: archivePath,
       size,

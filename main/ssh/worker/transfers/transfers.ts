@@ -1,12 +1,10 @@
 import { errorOfKind } from "../../../../bridge/error-kinds.ts";
 import type { TransferRequest } from "../../protocol.ts";
-import type { Channels } from "../channels.ts";
 import type { Link } from "../link.ts";
 import { type Handlers, post } from "../messages.ts";
 import type { SftpLanes } from "../sftp-lanes.ts";
 import { postSftpError } from "../sftp-requests.ts";
 import type { TransferContext } from "./blocks.ts";
-import { downloadByCommand, uploadByCommand } from "./command-stream.ts";
 import { download } from "./download.ts";
 import { RateBucket } from "./rate-bucket.ts";
 import { upload } from "./upload.ts";
@@ -15,7 +13,6 @@ import { upload } from "./upload.ts";
 export function transfers(
   { waitForDrain }: Link,
   lanes: SftpLanes,
-  channels: Channels,
 ): Handlers<TransferRequest["type"] | "sftp-cancel" | "set-rate-limit"> {
   const rate = new RateBucket();
   const running = new Map<string, Set<AbortController>>();
@@ -43,8 +40,6 @@ export function transfers(
     "sftp-put": run(upload),
     "sftp-put-chunked": run(upload),
     "sftp-get": run(download),
-    "sftp-upload": run((message, context) => uploadByCommand(message, channels, context)),
-    "sftp-download": run((message, context) => downloadByCommand(message, channels, context)),
     "sftp-cancel": ({ transferId }) => {
       for (const stop of running.get(transferId) ?? []) stop.abort(errorOfKind("cancelled", "Transfer cancelled"));
     },
