@@ -242,6 +242,8 @@ export type TransferReport =
   | ({ type: "sftp-download-progress"; id: number } & TransferProgress)
   | { type: "sftp-upload-plan" | "sftp-download-plan"; id: number; segmentCount: number }
   | { type: "sftp-upload-segment-done" | "sftp-download-segment-done"; id: number; segStart: number; segSize: number }
+  /** Of a document that is read or written whole. */
+  | { type: "sftp-moving"; id: number }
   | { type: "sftp-list-batch"; id: number; streamId: string; rows: SftpListRow[] };
 
 export type StreamEvent =

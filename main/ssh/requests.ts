@@ -151,6 +151,7 @@ export class SessionRequests {
       this.#progress(report);
       if (report.final) this.resolve(report.id);
     },
+    "sftp-moving": ({ id }) => this.touch(id),
     "sftp-upload-plan": ({ id, segmentCount }) => this.#plan(id, segmentCount),
     "sftp-download-plan": ({ id, segmentCount }) => this.#plan(id, segmentCount),
     "sftp-upload-segment-done": ({ id, segStart, segSize }) => this.#segment(id, segStart, segSize),

@@ -21,6 +21,7 @@ import { after, describe, test } from "node:test";
 import { startDelayRelay } from "../../../tests/support/delay-relay.ts";
 import { startSshServer } from "../../../tests/support/ssh-server.ts";
 import { SshWorker } from "../../../tests/support/ssh-worker.ts";
+import { waitUntil } from "../../../tests/support/wait.ts";
 import type { MessageFromWorker } from "../protocol.ts";
 import { toListEntry } from "../sftp-attrs.ts";
 
@@ -328,21 +329,36 @@ describe("transfers", () => {
     await slow;
   });
 
-  test("on a slow line a quick question does not wait behind the transfers", async (t) => {
+  test("on a slow line neither a typed key nor a quick question waits long behind something bulky", async (t) => {
     const path = folder("slow");
-    const size = 60_000_000;
-    for (const name of ["here", "there"]) truncateSync(writeEmpty(join(path, name)), size);
-    const { port } = await startDelayRelay(t, { port: server.port, delayMs: 5, bytesPerSec: 10_000_000 });
+    const [here, there] = ["here", "there"].map((name) => join(path, name)) as [string, string];
+    const size = 16_000_000;
+    const { port } = await startDelayRelay(t, { port: server.port, delayMs: 5, bytesPerSec: 2_000_000 });
     const knownHosts = server.knownHosts.map((known) => ({ ...known, port }));
-    for (const type of ["sftp-get", "sftp-put-chunked"] as const) {
+    const file = { path: there, localPath: here, transferId: "slow" };
+    for (const [target, message] of [
+      [here, { type: "sftp-get", size, ...file }],
+      [there, { type: "sftp-put-chunked", ...file }],
+      [there, { type: "sftp-writefile", path: there, content: new Uint8Array(size) }],
+    ] as const) {
+      for (const name of [here, there]) truncateSync(writeEmpty(name), name === target ? 0 : size);
       const slow = await SshWorker.connect(t, server.connection({ port, knownHosts }));
-      const transfer = { path: join(path, "there"), localPath: join(path, "here"), size, transferId: "slow" };
-      slow.send({ type, id: slow.newId(), ...transfer });
-      const transferred = () => slow.messages.findLast((message) => "transferred" in message)?.transferred ?? 0;
-      await slow.until(() => transferred() > 0);
-      const before = transferred();
-      await slow.request({ type: "sftp-stat", path: "/" });
-      assert.ok(transferred() - before < 15_000_000, `${transferred() - before} bytes went first`);
+      await slow.shows("$");
+      slow.send({ ...message, id: slow.newId() });
+      const arrived = () => statSync(target).size;
+      await waitUntil(() => arrived() > 2_000_000);
+      for (const ask of [
+        () => slow.request({ type: "sftp-stat", path: "/" }),
+        () => {
+          slow.send({ type: "write", data: "k" });
+          return slow.shows("$ k");
+        },
+      ]) {
+        const before = arrived();
+        await ask();
+        const wentFirst = arrived() - before;
+        assert.ok(wentFirst < 1_000_000, `${message.type}: ${wentFirst} bytes went first`);
+      }
     }
   });
 

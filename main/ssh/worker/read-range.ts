@@ -29,7 +29,7 @@ export function readRanges(lanes: SftpLanes): Handlers<RangeMessage> {
     const { signal } = range.stop;
     const file = RemoteFile.toRead(path);
     const readPiece = (position: number) =>
-      lanes.block(PIECE_LENGTH, async (lane) => {
+      lanes.block("down", PIECE_LENGTH, async (lane) => {
         const bytes = new Uint8Array(Math.min(PIECE_LENGTH, end + 1 - position));
         if (signal.aborted) return bytes;
         const handle = await file.on(lane);

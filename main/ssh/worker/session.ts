@@ -5,6 +5,7 @@ import { Channels } from "./channels.ts";
 import { commands } from "./commands.ts";
 import { errorText, failureOf } from "./error-text.ts";
 import { directChannels, serverListeners } from "./forwards.ts";
+import { Line } from "./line-window.ts";
 import { type Link, openLink } from "./link.ts";
 import { listings } from "./listings.ts";
 import { debugLog, type Handlers, leaveRequestsOpen, post } from "./messages.ts";
@@ -81,14 +82,15 @@ export class Session {
 
   #registerServices(link: Link): void {
     const channels = new Channels(link.client);
-    const lanes = new SftpLanes(channels);
+    const line = new Line(link.client);
+    const lanes = new SftpLanes(channels, line);
     const services: Handlers<Exclude<MessageToWorker["type"], SessionMessage>> = {
       keepalive: () => sendKeepalive(link.client, () => post({ type: "keepalive-reply" })),
       ...commands(channels),
       ...monitors(channels),
       ...directChannels(link),
       ...serverListeners(link),
-      ...sftpRequests(lanes, channels),
+      ...sftpRequests(lanes, channels, line),
       ...listings(lanes),
       ...readRanges(lanes),
       ...transfers(link, lanes),

@@ -1,15 +1,12 @@
 import type { SFTPWrapper } from "ssh2";
 import type { Channels } from "./channels.ts";
+import type { Direction, Line } from "./line-window.ts";
 import { sftpLimits } from "./ssh2-internals.ts";
 
 /** The window of one channel limits how much a far server sends at a time; with six of them a line is full. */
 const MAX_LANES = 6;
 const BLOCKS_PER_LANE = 16;
-/** What may be in flight on one lane: little at first, as much as 16 full blocks once the line proves quick. */
-const FIRST_CAPACITY = 512 * 1024;
-const MAX_CAPACITY = 4 * 1024 * 1024;
-/** On a slow line one full block: what is in flight still has to go by after a pause. */
-const MIN_CAPACITY = 256 * 1024;
+const MAX_BLOCK_LENGTH = 256 * 1024;
 /** With so many quick requests waiting on one lane, another is worth its opening. */
 const REQUESTS_PER_LANE = 8;
 const IDLE_TIMEOUT_MS = 60_000;
@@ -17,8 +14,6 @@ const IDLE_TIMEOUT_MS = 60_000;
 const REFUSAL_BACKOFF_MS = 10_000;
 /** After so long without an answer a lane counts as stalled, or later where answers have taken long before. */
 const STALL_TIMEOUT_MS = 1000;
-/** Blocks that take longer than this wait behind each other, and everything else would wait behind them. */
-const SLOW_BLOCK_MS = 500;
 
 /** One SFTP channel, served by a process of its own on the server. */
 export class Lane {
@@ -41,41 +36,54 @@ export class Lane {
   }
 }
 
-interface Waiting {
-  /** Of the content that will move; 0 for a quick request. */
-  length: number;
-  resolve(lane: Lane): void;
+interface Waiting<Place> {
+  resolve(place: Place): void;
   reject(error: unknown): void;
+}
+
+interface BlockPlace {
+  lane: Lane;
+  length: number;
+  /** Ends its time on the line. */
+  noteAnswer(): void;
+}
+
+interface WaitingBlock extends Waiting<BlockPlace> {
+  remaining: number;
 }
 
 /**
  * Spreads what a session does with files over a few SFTP channels.
  *
- * Quick requests always go to the lane with the least data on it. Blocks of files wait until there is room for them, so
- * that any number of transfers together hold a limited amount of memory, and no more than the line can carry soon. On a
- * slow line the first lane is kept free of them: a listing would otherwise wait until megabytes have gone by.
+ * Quick requests always go to the lane with the least data on it. Blocks of files wait until the line has room for them, so
+ * that any number of transfers together hold a limited amount of memory, and nothing else waits long behind them.
  */
 export class SftpLanes {
   readonly #channels: Channels;
+  readonly #line: Line;
   #lanes: Lane[] = [];
   #opening = 0;
   #refusedAt = Number.NEGATIVE_INFINITY;
   #blockMs = 0;
   /** What the slower ones of the latest requests took. */
   #requestMs = 0;
-  #capacity = FIRST_CAPACITY;
   #idleTimer: NodeJS.Timeout | undefined;
-  readonly #requests: Waiting[] = [];
-  readonly #blocks: Waiting[] = [];
+  readonly #requests: Waiting<Lane>[] = [];
+  readonly #blocks: Record<Direction, WaitingBlock[]> = { up: [], down: [] };
 
-  constructor(channels: Channels) {
+  constructor(channels: Channels, line: Line) {
     this.#channels = channels;
+    this.#line = line;
     channels.releaseOne = () => this.#releaseOne();
+    line.onRoom = () => this.#serve();
   }
 
   /** For a request whose answer is short. */
   async request<Result>(task: (sftp: SFTPWrapper) => Promise<Result>): Promise<Result> {
-    const lane = await this.#next(this.#requests, 0);
+    const lane = await new Promise<Lane>((resolve, reject) => {
+      this.#requests.push({ resolve, reject });
+      this.#serve();
+    });
     const startedAt = performance.now();
     try {
       return await task(lane.sftp);
@@ -86,35 +94,31 @@ export class SftpLanes {
     }
   }
 
-  /** For a piece of a file's content, of about this length. */
-  async block<Result>(length: number, task: (lane: Lane) => Promise<Result>): Promise<Result> {
-    const lane = await this.#next(this.#blocks, length);
+  /** For the next piece of a file's content, of which so much remains. The task gets its length. */
+  async block<Result>(
+    direction: Direction,
+    remaining: number,
+    task: (lane: Lane, length: number) => Promise<Result>,
+  ): Promise<Result> {
+    const { lane, length, noteAnswer } = await new Promise<BlockPlace>((resolve, reject) => {
+      this.#blocks[direction].push({ remaining, resolve, reject });
+      this.#serve();
+    });
     const startedAt = performance.now();
     try {
-      return await task(lane);
+      return await task(lane, length);
     } finally {
+      noteAnswer();
       lane.blocks -= 1;
       lane.blockBytes -= length;
-      this.#adjustCapacity(length, performance.now() - startedAt);
+      this.#blockMs += (performance.now() - startedAt - this.#blockMs) / 16;
       this.#release(lane);
     }
   }
 
-  #adjustCapacity(length: number, ms: number): void {
-    this.#blockMs += (ms - this.#blockMs) / 16;
-    const change = ms < SLOW_BLOCK_MS ? length : -length;
-    this.#capacity = Math.max(MIN_CAPACITY, Math.min(MAX_CAPACITY, this.#capacity + change));
-  }
-
-  #next(queue: Waiting[], length: number): Promise<Lane> {
-    return new Promise((resolve, reject) => {
-      queue.push({ length, resolve, reject });
-      this.#serve();
-    });
-  }
-
   #serve(): void {
-    if (this.#requests.length + this.#blocks.length === 0) return;
+    const { up, down } = this.#blocks;
+    if (this.#requests.length + up.length + down.length === 0) return;
     const lanes = this.#responsiveLanes();
     while (this.#requests.length > 0) {
       const lane = least(lanes, ({ blocks, requests }) => blocks * REQUESTS_PER_LANE + requests);
@@ -124,15 +128,22 @@ export class SftpLanes {
       lane.requests += 1;
       this.#requests.shift()?.resolve(lane);
     }
-    for (let [next] = this.#blocks; next; [next] = this.#blocks) {
-      const isSlow = this.#blockMs > SLOW_BLOCK_MS && lanes.length > 1;
-      const lane = least(isSlow ? lanes.slice(1) : lanes, ({ blockBytes }) => blockBytes);
+    this.#serveBlocks("up", lanes);
+    this.#serveBlocks("down", lanes);
+  }
+
+  #serveBlocks(direction: Direction, lanes: Lane[]): void {
+    const window = this.#line[direction];
+    const waiting = this.#blocks[direction];
+    for (let [next] = waiting; next; [next] = waiting) {
+      const lane = least(lanes, ({ blockBytes }) => blockBytes);
       if (!lane || lane.blocks > 0) void this.#openAnother();
-      if (!lane || !this.#hasRoom(lane, next.length)) break;
+      const length = Math.min(window.pieceLength, MAX_BLOCK_LENGTH, next.remaining);
+      if (!lane || lane.blocks >= BLOCKS_PER_LANE || !window.hasRoom(length)) break;
       lane.blocks += 1;
-      lane.blockBytes += next.length;
-      this.#blocks.shift();
-      next.resolve(lane);
+      lane.blockBytes += length;
+      waiting.shift();
+      next.resolve({ lane, length, noteAnswer: window.begin(length) });
     }
   }
 
@@ -147,10 +158,6 @@ export class SftpLanes {
     );
     if (answering.length === 0) void this.#openAnother();
     return answering.length + this.#opening > 0 ? answering : this.#lanes;
-  }
-
-  #hasRoom({ blocks, blockBytes }: Lane, length: number): boolean {
-    return blocks === 0 || (blocks < BLOCKS_PER_LANE && blockBytes + length <= this.#capacity);
   }
 
   async #openAnother(): Promise<void> {
@@ -169,7 +176,8 @@ export class SftpLanes {
     } catch (error) {
       this.#refusedAt = performance.now();
       if (this.#lanes.length === 0 && this.#opening === 1) {
-        for (const { reject } of [...this.#requests.splice(0), ...this.#blocks.splice(0)]) reject(error);
+        const { up, down } = this.#blocks;
+        for (const { reject } of [...this.#requests.splice(0), ...up.splice(0), ...down.splice(0)]) reject(error);
       }
     } finally {
       this.#opening -= 1;

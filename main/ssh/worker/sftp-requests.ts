@@ -6,6 +6,7 @@ import { call } from "./call.ts";
 import type { Channels } from "./channels.ts";
 import { outputOf } from "./commands.ts";
 import { failureOf } from "./error-text.ts";
+import type { Line, LineWindow } from "./line-window.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
 import { RemoteFile } from "./remote-file.ts";
 import type { SftpLanes } from "./sftp-lanes.ts";
@@ -29,7 +30,7 @@ type Answers = {
 };
 
 /** What is asked of the server's files, one answer to each question. */
-export function sftpRequests(lanes: SftpLanes, channels: Channels): Handlers<Quick> {
+export function sftpRequests(lanes: SftpLanes, channels: Channels, line: Line): Handlers<Quick> {
   const answers: Answers = {
     "sftp-stat": async (sftp, { path }) => toAttrs(await call<Stats>((done) => sftp.stat(path, done))),
     "sftp-lstat": async (sftp, { path }) => toAttrs(await call<Stats>((done) => sftp.lstat(path, done))),
@@ -40,8 +41,8 @@ export function sftpRequests(lanes: SftpLanes, channels: Channels): Handlers<Qui
     "sftp-rename": (sftp, { oldPath, newPath }) => call((done) => sftp.rename(oldPath, newPath, done)),
     "sftp-setstat": (sftp, { path, attrs }) => setAttrs(sftp, path, attrs),
     "sftp-chmod": (sftp, { path, mode }) => call((done) => sftp.chmod(path, mode, done)),
-    "sftp-readfile": readFile,
-    "sftp-writefile": writeFile,
+    "sftp-readfile": (sftp, message) => readFile(sftp, message, line.down),
+    "sftp-writefile": (sftp, message) => writeFile(sftp, message, line.up),
     "sftp-atomic-replace": (sftp, message) => replace(sftp, message, channels),
   };
   const answer =
@@ -82,53 +83,102 @@ async function setAttrs(sftp: SFTPWrapper, path: string, attrs: Partial<SftpAttr
   if (!isOwnerGiven || Object.keys(others).length > 0) await set(others);
 }
 
-const PIECE_LENGTH = 128 * 1024;
-const PIECES_AT_A_TIME = 8;
+const MAX_PIECE_LENGTH = 128 * 1024;
+/** A short file is read past its end by so many pieces. */
+const MAX_PIECES_AT_A_TIME = 16;
+const REPORT_INTERVAL_MS = 1000;
 
 /** Reads until nothing comes: the files of /proc name no size and come in short pieces. */
-async function readFile(sftp: SFTPWrapper, { path, maxBytes }: MessageOf<"sftp-readfile">): Promise<Bytes> {
+async function readFile(
+  sftp: SFTPWrapper,
+  { id, path, maxBytes }: MessageOf<"sftp-readfile">,
+  window: LineWindow,
+): Promise<Bytes> {
   const file = RemoteFile.toRead(path);
+  const pieces: Buffer[] = [];
+  let end = maxBytes;
+  const readPiece = async (handle: Buffer, start: number, length: number) => {
+    const piece = Buffer.alloc(length);
+    pieces.push(piece);
+    for (let done = 0; done < length; ) {
+      const count = await call<number>((answer) => sftp.read(handle, piece, done, length - done, start + done, answer));
+      done += count;
+      if (count > 0) continue;
+      end = Math.min(end, start + done);
+      break;
+    }
+  };
   try {
     const handle = await file.on({ sftp });
-    const readPiece = async (start: number) => {
-      const piece = Buffer.alloc(Math.max(0, Math.min(PIECE_LENGTH, maxBytes - start)));
-      let length = 0;
-      while (length < piece.length) {
-        const count = await call<number>((done) =>
-          sftp.read(handle, piece, length, piece.length - length, start + length, done),
-        );
-        if (count === 0) break;
-        length += count;
-      }
-      return piece.subarray(0, length);
-    };
-    const pieces: Buffer[] = [];
-    while (pieces.every(({ length }) => length === PIECE_LENGTH)) {
-      const starts = Array.from({ length: PIECES_AT_A_TIME }, (_, index) => (pieces.length + index) * PIECE_LENGTH);
-      pieces.push(...(await Promise.all(starts.map(readPiece))));
-    }
-    return new Uint8Array(Buffer.concat(pieces));
+    await moveDocument(
+      id,
+      window,
+      () => end,
+      (start, length) => readPiece(handle, start, length),
+    );
+    return new Uint8Array(Buffer.concat(pieces).subarray(0, end));
   } finally {
     file.close();
   }
 }
 
-async function writeFile(sftp: SFTPWrapper, { path, content, mode }: MessageOf<"sftp-writefile">): Promise<undefined> {
+async function writeFile(
+  sftp: SFTPWrapper,
+  { id, path, content, mode }: MessageOf<"sftp-writefile">,
+  window: LineWindow,
+): Promise<undefined> {
   const file = RemoteFile.toWrite(path, { mode });
   try {
     const handle = await file.on({ sftp });
     const bytes = Buffer.from(content.buffer, content.byteOffset, content.byteLength);
-    const writes: Promise<undefined>[] = [];
-    for (let start = 0; start < bytes.length; start += PIECE_LENGTH) {
-      const length = Math.min(PIECE_LENGTH, bytes.length - start);
-      writes.push(call((done) => sftp.write(handle, bytes, start, length, start, done)));
-    }
-    await Promise.all(writes);
+    await moveDocument(
+      id,
+      window,
+      () => bytes.length,
+      (start, length) => call((done) => sftp.write(handle, bytes, start, length, start, done)),
+    );
     // What somebody has just saved shall survive a power cut there.
     await ifSupported(call((done) => sftp.ext_openssh_fsync(handle, done)));
   } finally {
     file.close();
   }
+}
+
+/** Moves it in pieces, as many at a time as the line has room for. The end may turn out to come sooner. */
+async function moveDocument(
+  id: number,
+  window: LineWindow,
+  end: () => number,
+  movePiece: (start: number, length: number) => Promise<unknown>,
+): Promise<void> {
+  const moving = new Set<Promise<unknown>>();
+  let failure: { error: unknown } | undefined;
+  let reportedAt = performance.now();
+  for (let start = 0; start < end() && !failure; ) {
+    if (moving.size >= MAX_PIECES_AT_A_TIME) await Promise.race(moving);
+    const noteAnswer = await window.enter(Math.min(window.pieceLength, MAX_PIECE_LENGTH));
+    const length = Math.min(window.pieceLength, MAX_PIECE_LENGTH, end() - start);
+    if (length <= 0) {
+      noteAnswer();
+      break;
+    }
+    const piece = movePiece(start, length)
+      .catch((error) => {
+        failure ??= { error };
+      })
+      .finally(() => {
+        noteAnswer();
+        moving.delete(piece);
+      });
+    moving.add(piece);
+    start += length;
+    if (performance.now() - reportedAt < REPORT_INTERVAL_MS) continue;
+    // On a slow line this takes longer than the core waits for a silent request.
+    reportedAt = performance.now();
+    post({ type: "sftp-moving", id });
+  }
+  await Promise.all(moving);
+  if (failure) throw failure.error;
 }
 
 /** Whether the server knows an extension. Its refusals carry a status, those of the library do not. */

@@ -1,8 +1,7 @@
+import type { Direction } from "../line-window.ts";
 import type { Lane, SftpLanes } from "../sftp-lanes.ts";
 import type { RateBucket } from "./rate-bucket.ts";
 import type { Block, Segments } from "./segments.ts";
-
-const USUAL_BLOCK_LENGTH = 256 * 1024;
 
 export interface TransferContext {
   lanes: SftpLanes;
@@ -24,7 +23,7 @@ export interface TransferContext {
 export async function moveBlocks(
   segments: Segments,
   { lanes, rate, stop }: TransferContext,
-  direction: "read" | "write",
+  direction: Direction,
   move: (block: Block, lane: Lane) => Promise<void>,
 ): Promise<void> {
   const { signal } = stop;
@@ -33,9 +32,10 @@ export async function moveBlocks(
   const startBlock = () =>
     new Promise<void>((started) => {
       const moving = lanes
-        .block(Math.min(USUAL_BLOCK_LENGTH, segments.remaining), async (lane) => {
+        .block(direction, segments.remaining, async (lane, length) => {
           if (signal.aborted) return;
-          const block = segments.next(rate.pieceLength(direction === "read" ? lane.readLength : lane.writeLength));
+          const longest = direction === "down" ? lane.readLength : lane.writeLength;
+          const block = segments.next(rate.pieceLength(Math.min(length, longest)));
           if (!block) return;
           await rate.take(block.length, signal);
           started();

@@ -16,7 +16,7 @@ export async function download(message: MessageOf<"sftp-get">, context: Transfer
   const remote = RemoteFile.toRead(path);
   try {
     if (segments.isResumable) post({ type: "sftp-download-plan", id, segmentCount: segments.count });
-    await moveBlocks(segments, context, "read", async (block, lane) => {
+    await moveBlocks(segments, context, "down", async (block, lane) => {
       const handle = await remote.on(lane);
       const bytes = Buffer.allocUnsafeSlow(block.length);
       for (let done = 0; done < bytes.length; ) {

@@ -26,7 +26,7 @@ export async function upload(
     const reportsSegments = message.type === "sftp-put-chunked" && segments.isResumable;
     if (reportsSegments) post({ type: "sftp-upload-plan", id, segmentCount: segments.count });
     if (!segments.hasNext) await context.lanes.request((sftp) => remote.on({ sftp }));
-    await moveBlocks(segments, context, "write", async (block, lane) => {
+    await moveBlocks(segments, context, "up", async (block, lane) => {
       const bytes = Buffer.allocUnsafeSlow(block.length);
       const [handle] = await Promise.all([remote.on(lane), local.read(bytes, block.start)]);
       await context.waitForDrain();

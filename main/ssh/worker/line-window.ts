@@ -1,0 +1,237 @@
+import type { Client } from "ssh2";
+import { sendKeepalive } from "./ssh2-internals.ts";
+
+/** How much later a typed key may be echoed because of all that moves beside it. */
+const TARGET_DELAY_MS = 80;
+const FIRST_SIZE = 32 * 1024;
+const MIN_SIZE = 8 * 1024;
+const MAX_SIZE = 24 * 1024 * 1024;
+/** After the start, as a share and for each round trip. */
+const MAX_GROWTH = 0.25;
+const MIN_PIECE_LENGTH = 4096;
+/** Each piece holds up for its own length what is sent after it. */
+const PIECES_IN_FLIGHT = 16;
+const PROBE_INTERVAL_MS = 20;
+/** The windows follow the shortest of so many round trips: a busy machine delays some of them, a queue delays all. */
+const SAMPLES = 3;
+/** The shortest round trip of the last one or two of these counts as that of the idle line. */
+const IDLE_DELAY_PERIOD_MS = 30_000;
+/** A transfer that runs for long lets its queue run empty now and then, so that this is measured anew. */
+const DRAIN_INTERVAL_MS = 20_000;
+/** What the server has had for so long without an answer no longer waits on the line, but for its disk or for ever. */
+const STUCK_AFTER_MS = 1000;
+
+export type Direction = "up" | "down";
+
+/** Something bulky that was sent or asked for. */
+interface Flight {
+  length: number;
+  startedAt: number;
+}
+
+/** How many bytes may be on their way in one direction. */
+export class LineWindow {
+  size = FIRST_SIZE;
+  #inFlight = 0;
+  /** It was all in use since it was last adjusted: only then does the delay tell whether it may grow. */
+  #wasFull = false;
+  /** Until the first congestion it doubles with each round trip. */
+  #isStarting = true;
+  readonly #flights = new Set<Flight>();
+  readonly #waiting: { length: number; resolve(noteAnswer: () => void): void }[] = [];
+  readonly #line: Line;
+
+  constructor(line: Line) {
+    this.#line = line;
+  }
+
+  get isIdle(): boolean {
+    return this.#flights.size === 0;
+  }
+
+  /** A good length for the next piece of something long. */
+  get pieceLength(): number {
+    const length = this.size / PIECES_IN_FLIGHT;
+    return Math.max(MIN_PIECE_LENGTH, length - (length % MIN_PIECE_LENGTH));
+  }
+
+  /** Whether something may go at once. Whoever waits already goes first. */
+  hasRoom(length: number): boolean {
+    return this.#waiting.length === 0 && this.#fits(length);
+  }
+
+  /** Counts something as on its way; returns the function that notes its answer. */
+  begin(length: number): () => void {
+    const flight = { length, startedAt: performance.now() };
+    this.#flights.add(flight);
+    this.#inFlight += length;
+    this.#line.watch();
+    return () => {
+      const isKnown = this.#land(flight);
+      const isQuick = this.#line.delayMs < TARGET_DELAY_MS / 2;
+      if (isKnown && this.#isStarting && this.#wasFull && isQuick) this.#resize(this.size + length);
+      this.#serve();
+    };
+  }
+
+  /** Waits for room, then does the same. */
+  enter(length: number): Promise<() => void> {
+    return new Promise((resolve) => {
+      this.#waiting.push({ length, resolve });
+      this.#serve();
+    });
+  }
+
+  #serve(): void {
+    for (let [next] = this.#waiting; next && this.#fits(next.length); [next] = this.#waiting) {
+      this.#waiting.shift();
+      next.resolve(this.begin(next.length));
+    }
+  }
+
+  #fits(length: number): boolean {
+    if (this.#inFlight === 0 || this.#inFlight + length <= this.size * this.#line.share) return true;
+    this.#wasFull = true;
+    return false;
+  }
+
+  /** Called about once in a round trip. */
+  adjust(delayMs: number, idleMs: number): void {
+    if (!this.#wasFull) return;
+    this.#wasFull = false;
+    const isCongested = delayMs > TARGET_DELAY_MS;
+    if (this.#isStarting && !isCongested) return;
+    const change = (idleMs + TARGET_DELAY_MS) / (idleMs + delayMs) - 1;
+    this.#resize(this.size * (1 + (this.#isStarting ? change : Math.min(change / 2, MAX_GROWTH))));
+    this.#isStarting = false;
+  }
+
+  /** The server has answered all that was sent until then, but for what holds it up. */
+  forgetStuck(answeredUntil: number): void {
+    for (const flight of this.#flights) {
+      if (flight.startedAt > answeredUntil - STUCK_AFTER_MS) return;
+      this.#land(flight);
+      this.#serve();
+      this.#line.onRoom();
+    }
+  }
+
+  #land(flight: Flight): boolean {
+    if (!this.#flights.delete(flight)) return false;
+    this.#inFlight -= flight.length;
+    return true;
+  }
+
+  #resize(size: number): void {
+    this.size = Math.max(MIN_SIZE, Math.min(MAX_SIZE, size));
+  }
+}
+
+/**
+ * Keeps the line to the server full and its queue short.
+ *
+ * Everything of a session shares one connection, so a typed key waits behind all that was sent or asked for before it:
+ * in our socket, in a router, at the server. While something bulky moves, small probes measure this delay, and each
+ * direction has so much in flight that it stays near a target.
+ */
+export class Line {
+  readonly up = new LineWindow(this);
+  readonly down = new LineWindow(this);
+  /** There is room again though nothing was answered. */
+  onRoom: () => void = () => {};
+  readonly #client: Client;
+  /** When the probes were sent that are not answered yet. */
+  readonly #probes: number[] = [];
+  #timer: NodeJS.Timeout | undefined;
+  /** The shortest round trips of this period and of the one before. */
+  #idleMs = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
+  #periodStartedAt = 0;
+  /** The shortest since the windows were last adjusted. */
+  #roundTripMs = Number.POSITIVE_INFINITY;
+  #adjustedAt = 0;
+  #sampleCount = 0;
+  #delayMs = 0;
+  #isDraining = false;
+  /** When a round trip last took about as long as on an idle line, or was last tried to. */
+  #idleSeenAt = 0;
+
+  constructor(client: Client) {
+    this.#client = client;
+    client.once("close", () => clearTimeout(this.#timer));
+  }
+
+  /** So much of each window may be used. */
+  get share(): number {
+    if (!this.#isDraining) return 1;
+    const idleMs = this.#idleRoundTripMs;
+    return idleMs / (idleMs + 2 * TARGET_DELAY_MS);
+  }
+
+  /** How much longer than on an idle line an answer takes. */
+  get delayMs(): number {
+    const [oldest] = this.#probes;
+    const waitingMs = oldest === undefined ? 0 : performance.now() - oldest - this.#idleRoundTripMs;
+    return Math.max(this.#delayMs, waitingMs);
+  }
+
+  /** Measures for as long as something is in flight. */
+  watch(): void {
+    if (!this.#timer) this.#probe();
+  }
+
+  get #idleRoundTripMs(): number {
+    return Math.min(...this.#idleMs);
+  }
+
+  #probe(): void {
+    if (this.up.isIdle && this.down.isIdle) {
+      this.#timer = undefined;
+      return;
+    }
+    const known = this.#idleRoundTripMs;
+    const interval = Math.max(PROBE_INTERVAL_MS, Number.isFinite(known) ? (known + this.delayMs) / 2 : 0);
+    this.#timer = setTimeout(() => this.#probe(), interval);
+    // A server that answers no probes must not get one after the other.
+    if (this.#probes.length >= (Number.isFinite(known) ? 4 : 1)) return;
+    const sentAt = performance.now();
+    this.#probes.push(sentAt);
+    sendKeepalive(this.#client, () => this.#answered(sentAt));
+  }
+
+  #answered(sentAt: number): void {
+    this.#probes.shift();
+    const now = performance.now();
+    const roundTripMs = now - sentAt;
+    if (now - this.#periodStartedAt > IDLE_DELAY_PERIOD_MS) {
+      this.#idleMs = [Number.POSITIVE_INFINITY, this.#idleMs[0] ?? Number.POSITIVE_INFINITY];
+      this.#periodStartedAt = now;
+    }
+    this.#idleMs[0] = Math.min(this.#idleMs[0] ?? roundTripMs, roundTripMs);
+    for (const window of [this.up, this.down]) window.forgetStuck(sentAt);
+    if (this.#drain(now, roundTripMs)) return;
+    if (sentAt < this.#adjustedAt) return; // It knows nothing of the windows as they are now.
+    this.#roundTripMs = Math.min(this.#roundTripMs, roundTripMs);
+    this.#sampleCount += 1;
+    if (this.#sampleCount < SAMPLES) return;
+    const idleMs = this.#idleRoundTripMs;
+    this.#delayMs = this.#roundTripMs - idleMs;
+    for (const window of [this.up, this.down]) window.adjust(this.#delayMs, idleMs);
+    this.#roundTripMs = Number.POSITIVE_INFINITY;
+    this.#adjustedAt = now;
+    this.#sampleCount = 0;
+  }
+
+  /** Tells whether the queue is being emptied. */
+  #drain(now: number, roundTripMs: number): boolean {
+    const isIdle = roundTripMs < this.#idleRoundTripMs * 1.1 + 5;
+    const sinceIdleMs = now - this.#idleSeenAt;
+    if (isIdle || sinceIdleMs > DRAIN_INTERVAL_MS + 3 * (this.#idleRoundTripMs + TARGET_DELAY_MS)) {
+      if (this.#isDraining) this.#adjustedAt = now;
+      this.#isDraining = false;
+      this.#idleSeenAt = now;
+    } else if (sinceIdleMs > DRAIN_INTERVAL_MS) {
+      this.#isDraining = true;
+    }
+    return this.#isDraining;
+  }
+}
