@@ -152,6 +152,20 @@ test("messages keep their order in both directions, whatever their size", async 
   assert.equal(window.unreadBytes, 0);
 });
 
+test("what is meant for a document does not reach the one that follows it", async (t) => {
+  const { window, run } = await openWindow(t);
+  const documents: number[] = [];
+  window.on("message", (_text, _senderUrl, documentId) => documents.push(documentId));
+  const gone: number[] = [];
+  window.on("documentGone", () => gone.push(documents.length));
+  await run("void location.reload()");
+  await waitUntil(() => gone.length === 1);
+  const [former] = documents;
+  window.send("port.send(JSON.stringify('late'))", former);
+  assert.equal(await run("'next'"), "next");
+  assert.notEqual(documents.at(-1), former);
+});
+
 test("a page that does not keep up holds back its sender", async (t) => {
   const { window, run } = await openWindow(t);
   const busy = "void (port.onMessage = () => { const end = Date.now() + 20; while (Date.now() < end); })";

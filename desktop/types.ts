@@ -121,8 +121,11 @@ export interface WindowOptions {
 export type WindowState = "normal" | "minimized" | "maximized" | "fullscreen";
 
 export interface WindowEvents {
-  /** A message from the page's port. `senderUrl` is the address of the frame that sent it; only main frames can. */
-  message: [text: string, senderUrl: string];
+  /**
+   * A message from the page's port. `senderUrl` is the address of the frame that sent it; only main frames can.
+   * `documentId` names the document, for an answer that concerns no other.
+   */
+  message: [text: string, senderUrl: string, documentId: number];
   /** The user asks to close the window. It stays until `destroy` is called. */
   closeRequested: [];
   /** The window has gone, in whatever way. Comes once, last of all, also after `destroy`. */
@@ -133,6 +136,8 @@ export interface WindowEvents {
   stateChanged: [state: WindowState];
   /** The page has loaded and drawn itself; comes again after each reload. */
   ready: [];
+  /** The page's document has ended: it crashed, or the next one has begun to take its place. */
+  documentGone: [];
   loadFailed: [reason: string];
   /** The page's process ended; `load` brings the page back. */
   crashed: [];
@@ -155,8 +160,11 @@ export interface AppWindow {
 
   /** Loads a page of `PAGE_ORIGIN`, given as its path with query ("/?child=1"). */
   load(path: string): Promise<void>;
-  /** Sends a message to the page's port, in order. What is still in flight when the page is loaded again is dropped. */
-  send(text: string): void;
+  /**
+   * Sends a message to the page's port, in order. What is still in flight when the page is loaded again is dropped, and
+   * so is what is meant for a document that has gone.
+   */
+  send(text: string, documentId?: number): void;
   /** How much of what was sent the page has not yet acknowledged. Whoever sends in floods waits for `caughtUp`. */
   readonly unreadBytes: number;
   /** Settles once `unreadBytes` is at most `maxBytes`, or the window or its page has gone. */

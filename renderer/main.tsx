@@ -1,12 +1,12 @@
 import { createRoot } from "react-dom/client";
 import { ModalAccessibilityHost } from "./kit/dialog/modal-accessibility-host.tsx";
-import { restoreTabs } from "./sessions/reopened-tabs.ts";
 import { App } from "./shell/app.tsx";
 import { TextMenuHost } from "./shell/text-menu.tsx";
 import { CredentialVaultGate } from "./shell/vault-gate/vault-gate.tsx";
 import { ErrorBoundary } from "./shell/window-error-boundary.tsx";
 import { resolveStartupTheme } from "./state/appearance.ts";
 import { logFailure, logUnhandledFailures } from "./state/page-log.ts";
+import { restoreTabs } from "./tab-transfer/reopened-tabs.ts";
 import { onLanguageChanged, switchLanguage } from "./texts/index.ts";
 import "./styles/index.css";
 
@@ -30,8 +30,7 @@ if (query.get("mode") === "update-monitor") {
   await loadTexts();
   page.render(<UpdateMonitorWindow />);
 } else {
-  restoreTabs();
-  await loadTexts();
+  await Promise.all([restoreTabs(), loadTexts()]);
   page.render(
     <>
       <ErrorBoundary>

@@ -26,11 +26,13 @@ import {
   type ExternalTabPayload,
   externalTabSchema,
   fileDialogOptionsSchema,
+  type KeptTab,
   type OpenWindowResult,
   type ReattachData,
   rendererReadySchema,
   saveDialogOptionsSchema,
   tabStateReplySchema,
+  tabStateSchema,
   type WindowCloseRequest,
 } from "../records/windows.ts";
 import { capped, event, KIB, MIB, message, ownedSession, request, returns } from "./declare.ts";
@@ -125,6 +127,16 @@ export const systemChannels = {
     [identifier, capped(128 * MIB, "detached window state", tabStateReplySchema)],
     returns(),
   ),
+  /** Before a page is loaded anew: what its sessions do from now on waits for the next page. */
+  SYSTEM_HOLD_SESSIONS: request("system:hold-sessions", "system.holdSessions", [], returns()),
+  /** Without a terminal's text it is the copy that is there after a crash. */
+  SYSTEM_KEEP_TAB: request(
+    "system:keep-tab",
+    "system.keepTab",
+    [ownedSession, capped(128 * MIB, "tab state", tabStateSchema)],
+    returns(),
+  ),
+  SYSTEM_FETCH_KEPT_TAB: request("system:fetch-kept-tab", "system.fetchKeptTab", [ownedSession], returns<KeptTab>()),
   /** To both windows: the session is back in the window that it was to leave. */
   SYSTEM_TAB_HANDOFF_FAILED: event(
     "system:tab-handoff-failed",

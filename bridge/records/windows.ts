@@ -33,13 +33,17 @@ export const detachedWindowStateSchema = z.discriminatedUnion("kind", [
 ]);
 export type DetachedWindowState = z.infer<typeof detachedWindowStateSchema>;
 
-/** What a session's tab takes along to another window. The core passes the snapshots on without reading them. */
-const tabStateSchema = z.object({
+/**
+ * What a session's tab takes along to another window, or leaves for the next page of its own. The core passes the
+ * snapshots on without reading them.
+ */
+export const tabStateSchema = z.object({
   title: z.string(),
   connectionId: text(256),
   host: text(253),
   terminalBuffer: text(16_777_216),
   terminalSize: z.object({ cols: z.int().min(1), rows: z.int().min(1) }).optional(),
+  session: z.unknown().optional(),
   workingDirectory: z.object({ cwd: z.string().optional(), home: z.string().optional() }),
   commandHistory: z.array(z.custom<CommandHistoryEntry>(() => true)).max(1000),
   sftpSnapshot: z.unknown().optional(),
@@ -47,6 +51,13 @@ const tabStateSchema = z.object({
   finishedTransfers: z.unknown().optional(),
 });
 export type TabState = z.infer<typeof tabStateSchema>;
+
+/** What a page that is loaded anew gets of a tab. The former page may have left nothing. */
+export interface KeptTab extends Partial<TabState> {
+  terminalBuffer: string;
+  /** Whether that is the whole terminal, or only what the session has printed last. */
+  isTerminalWhole: boolean;
+}
 
 export const tabStateReplySchema = z.discriminatedUnion("success", [
   z.object({ success: z.literal(true), state: tabStateSchema }),

@@ -44,6 +44,9 @@ export class BrowserWindow implements AppWindow {
   #title: string;
   #url = "";
   #documentContextId = 0;
+  /** Counts the documents. While there is none, it names the next. */
+  #documentId = 1;
+  #hasDocument = false;
   #loaderId = "";
   /** The load whose page the browser has replaced by one of its own, and who waits for that. */
   #replacedLoaderId = "";
@@ -105,6 +108,7 @@ export class BrowserWindow implements AppWindow {
     if (this.#isDestroyed) return;
     const { page } = this.#parts;
     this.#channel.close();
+    this.#leaveDocument();
     this.#isLeaving = true;
     const isListening = this.#channel.opened();
     try {
@@ -131,8 +135,8 @@ export class BrowserWindow implements AppWindow {
     }
   }
 
-  send(text: string): void {
-    if (!this.#isDestroyed) this.#channel.send(text);
+  send(text: string, documentId = this.#documentId): void {
+    if (!this.#isDestroyed && documentId === this.#documentId) this.#channel.send(text);
   }
 
   caughtUp(maxBytes = 0): Promise<void> {
@@ -270,6 +274,7 @@ export class BrowserWindow implements AppWindow {
     page.on("Inspector.targetCrashed", () => {
       this.#hangDetector.stop();
       this.#channel.end();
+      this.#leaveDocument();
       this.#emit("crashed");
     });
     page.on("Runtime.consoleAPICalled", ({ type, args }) => {
@@ -281,17 +286,27 @@ export class BrowserWindow implements AppWindow {
     });
   }
 
+  #leaveDocument(): void {
+    if (!this.#hasDocument) return;
+    this.#hasDocument = false;
+    this.#documentId++;
+    this.#emit("documentGone");
+  }
+
   #handleCall(kind: string, text: string): void {
     if (kind === PageCall.message) {
       const whole = this.#unfinished.length > 0 ? [...this.#unfinished, text].join("") : text;
       this.#unfinished = [];
-      this.#emit("message", whole, this.#url);
+      // A document that is being left can still speak for a moment.
+      if (this.#hasDocument) this.#emit("message", whole, this.#url, this.#documentId);
     } else if (kind === PageCall.messagePart) {
       this.#unfinished.push(text);
     } else if (kind === PageCall.opened) {
       this.#url = text;
       this.#unfinished = [];
+      this.#leaveDocument();
       if (text.startsWith(`${PAGE_ORIGIN}/`)) {
+        this.#hasDocument = true;
         this.#channel.open(this.#documentContextId);
       } else {
         // The browser's own page, which it shows in place of an answer without a text.

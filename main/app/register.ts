@@ -25,6 +25,7 @@ import { registerUpdateIpcHandlers } from "../update/update-handlers.ts";
 import { setWindowCloseSummaryProvider } from "../windows/closing.ts";
 import { registerSystemIpcHandlers } from "./system-handlers.ts";
 import { registerTabHandoffHandlers } from "./tab-handoff/handoff-handlers.ts";
+import { registerPageReloadHandlers } from "./tab-handoff/page-reload.ts";
 import { registerWindowIpcHandlers } from "./window-handlers.ts";
 
 /** Gives every channel its handler. Called once, before the first page is loaded. */
@@ -49,6 +50,7 @@ export function registerIpcHandlers(desktop: Desktop): void {
   registerKeystoreIpcHandlers();
   registerWindowIpcHandlers(desktop);
   registerTabHandoffHandlers(desktop);
+  registerPageReloadHandlers();
   registerRdpIpcHandlers();
   registerNetworkIpcHandlers();
   registerSessionLogIpcHandlers();

@@ -24,6 +24,10 @@ export class SessionAccessRegistry {
     return this.#owners.get(sessionId);
   }
 
+  ownedBy(pageId: number): string[] {
+    return [...this.#owners].filter(([, owner]) => owner === pageId).map(([sessionId]) => sessionId);
+  }
+
   revokeSession(sessionId: string): void {
     this.#owners.delete(sessionId);
   }

@@ -78,13 +78,13 @@ function register(listeners: Map<string, Listener>, channel: string, listener: L
 /** Lets the page of a window talk to the core, for as long as the window exists. */
 export function attachPage(window: AppWindow): void {
   addPage(window);
-  window.on("message", (text, senderUrl) => {
+  window.on("message", (text, senderUrl, documentId) => {
     const event = { pageId: window.id, window, senderUrl };
     const message = parseMessage(text);
     if (!message) return debugLog("security", `Dropped a malformed IPC message from ${senderUrl || "<empty>"}`);
     const [id, channel, args] = message;
     if (id === 0) handleMessage(event, channel, args);
-    else void answerRequest(event, id, channel, args);
+    else void answerRequest(event, documentId, id, channel, args);
   });
 }
 
@@ -99,7 +99,8 @@ function parseMessage(text: string): PageMessage | undefined {
   }
 }
 
-async function answerRequest(event: IpcEvent, id: number, channel: string, args: unknown[]) {
+/** Only the document that asked gets the answer: the next one in its window counts its requests anew. */
+async function answerRequest(event: IpcEvent, documentId: number, id: number, channel: string, args: unknown[]) {
   let reply: CoreMessage;
   try {
     if (!isTrustedRendererUrl(event.senderUrl)) {
@@ -113,7 +114,7 @@ async function answerRequest(event: IpcEvent, id: number, channel: string, args:
   } catch (error) {
     reply = [id, false, { error: messageOf(error), kind: kindOf(error), sentence: sentenceOf(error) }];
   }
-  event.window.send(JSON.stringify(reply));
+  event.window.send(JSON.stringify(reply), documentId);
 }
 
 function handleMessage(event: IpcEvent, channel: string, args: unknown[]) {

@@ -1,5 +1,5 @@
 import { sftpListStreamAccess, sftpSearchAccess } from "./access.ts";
-import { onPageGone } from "./pages.ts";
+import { onDocumentGone } from "./pages.ts";
 
 /** Ends listings and searches that are still running on a session. */
 export interface ListingCanceller {
@@ -21,7 +21,7 @@ export function cancelSftpListStreamsForSessionOwner(sessionId: string, pageId: 
   for (const requestId of searches) canceller?.cancelSearch(sessionId, requestId);
 }
 
-onPageGone((pageId) => {
+onDocumentGone((pageId) => {
   const listings = sftpListStreamAccess.takeForWindow(pageId);
   for (const { sessionId, requestId } of listings) canceller?.cancelListDirStream(sessionId, requestId);
   const searches = sftpSearchAccess.takeForWindow(pageId);

@@ -9,17 +9,23 @@ const LOW_WATER_MARK_BYTES = 128 * 1024;
 const pages = new Map<number, AppWindow>();
 const windowScopes = new Map<number, Scope>();
 const pageGoneListeners = new Set<(pageId: number) => unknown>();
+const documentGoneListeners = new Set<(pageId: number) => unknown>();
 
 export function addPage(window: AppWindow): void {
   pages.set(window.id, window);
   const scope = new Scope(`window ${window.id}`);
   windowScopes.set(window.id, scope);
+  const notify = (listeners: Iterable<(pageId: number) => unknown>) =>
+    runCleanups(
+      `window ${window.id}`,
+      Array.from(listeners, (listener) => () => listener(window.id)),
+    );
+  window.on("documentGone", () => void notify(documentGoneListeners));
   window.on("closed", () => {
     pages.delete(window.id);
     windowScopes.delete(window.id);
     void scope.end();
-    const notifications = [...pageGoneListeners].map((listener) => () => listener(window.id));
-    void runCleanups(`window ${window.id}`, notifications);
+    void notify([...documentGoneListeners, ...pageGoneListeners]);
   });
 }
 
@@ -36,6 +42,14 @@ export const openWindows = (): AppWindow[] => [...pages.values()];
 export function onPageGone(listener: (pageId: number) => unknown): Unsubscribe {
   pageGoneListeners.add(listener);
   return () => pageGoneListeners.delete(listener);
+}
+
+/**
+ * For what only the document knows that asked for it. Called when a page's document has gone, be it by a reload, a crash
+ * or the closing of its window.
+ */
+export function onDocumentGone(listener: (pageId: number) => unknown): void {
+  documentGoneListeners.add(listener);
 }
 
 /**

@@ -1,6 +1,6 @@
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import { registerHandle } from "../ipc/frame.ts";
-import { onPageGone, sendToPage } from "../ipc/pages.ts";
+import { onDocumentGone, sendToPage } from "../ipc/pages.ts";
 import { fetchWithSystemProxy, reloadSystemProxy } from "../utils/http.ts";
 import { stopAtQuit } from "../utils/stop-at-quit.ts";
 import { isLookupTarget } from "./geo/addresses.ts";
@@ -25,7 +25,7 @@ export function registerNetworkIpcHandlers(): void {
     reloadSystemProxy();
     return geoipLookupWithFallback(address, fetchWithSystemProxy, { useCache: false });
   });
-  onPageGone(stopTrace);
+  onDocumentGone(stopTrace);
   stopAtQuit("monitors", () => [...currentTraces.keys()].map(stopTrace));
 }
 

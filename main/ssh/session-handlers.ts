@@ -3,7 +3,7 @@ import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import { requireSessionAccess, sessionAccess } from "../ipc/access.ts";
 import { type IpcEvent, registerHandle, registerOn, registerOutputAck } from "../ipc/frame.ts";
 import { canClaimSessionFromUrl, notifySessionHandedOff, sessionHandoffs } from "../ipc/hand-off.ts";
-import { onPageGone, sendToPage, windowOfPage } from "../ipc/pages.ts";
+import { onDocumentGone, onPageGone, sendToPage, windowOfPage } from "../ipc/pages.ts";
 import { connectionStore, settingsStore } from "../store/stores.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { KeyedQueues } from "../utils/serial-queue.ts";
@@ -12,20 +12,26 @@ import { onWindowMovement } from "../windows/window-movement.ts";
 import { mergePersistedKnownHosts, mergeRuntimeSshSettings } from "./connection-record.ts";
 import { isSessionUnavailableError } from "./lost-session.ts";
 import { sshManager } from "./manager.ts";
+import { RecentOutput } from "./recent-output.ts";
 import { disconnectSession, endSessionScope, onSessionOpened, openSessionIds, openSessionScope } from "./scopes.ts";
 import { appendSessionLog } from "./session-log.ts";
 import { TerminalOutput } from "./terminal-output.ts";
 import { prepareWorkerThread } from "./worker-thread.ts";
 
+const recentOutput = new RecentOutput();
 const output = new TerminalOutput({
-  send: (sessionId, text) => sendToOwner(sessionId, IPC_CHANNELS.SSH_DATA, sessionId, text),
+  send(sessionId, text) {
+    const isSent = sendToOwner(sessionId, IPC_CHANNELS.SSH_DATA, sessionId, text);
+    if (isSent) recentOutput.add(sessionId, text);
+    return isSent;
+  },
   hold: sshManager.holdOutput,
 });
 
 /** Sessions that are being started anew and have no link yet. */
 const restarts = new KeyedQueues();
 
-/** What has happened to sessions while they move to another window, in order. */
+/** What has happened, in order, to sessions that wait for the page that will take them over. */
 const keptEvents = new Map<string, (() => void)[]>();
 
 /** From now on the page owns the session and receives all its events. */
@@ -38,11 +44,22 @@ export function attachSshWindowListeners(sessionId: string, pageId: number): voi
   for (const send of kept) send();
 }
 
-/** While a session moves to another window, its output and events wait here for the page that will attach to it. */
+/**
+ * While a session goes from one page to another, its output and events wait here for the one that will attach to it. The
+ * page that still has it gets all that was printed before.
+ */
 export function keepSessionOutput(sessionId: string): void {
+  output.flush(sessionId);
+  keepUnsentOutput(sessionId);
+}
+
+function keepUnsentOutput(sessionId: string): void {
   output.keep(sessionId);
   keptEvents.set(sessionId, keptEvents.get(sessionId) ?? []);
 }
+
+/** The end of what pages were sent of the session's output. */
+export const readRecentOutput = (sessionId: string): string => recentOutput.read(sessionId);
 
 export function registerSshIpcHandlers(): void {
   registerHandle(IPC_CHANNELS.SSH_CONNECT, async (event, config) => {
@@ -95,8 +112,10 @@ export function registerSshIpcHandlers(): void {
     scope.defer(() => sessionAccess.revokeSession(sessionId));
     scope.defer(() => sshManager.forgetSession(sessionId));
     scope.defer(() => output.forget(sessionId));
+    scope.defer(() => recentOutput.forget(sessionId));
     scope.defer(() => keptEvents.delete(sessionId));
   });
+  onDocumentGone((pageId) => sessionAccess.ownedBy(pageId).forEach(keepUnsentOutput));
   onPageGone(endOrphanedSessions);
   stopAtQuit("sessions", () => Promise.all(sshManager.getSessionIds().map(sshManager.disconnect)));
 }

@@ -13,7 +13,7 @@ interface SessionOutput {
   inFlight: number;
   isScheduled: boolean;
   isHeld: boolean;
-  /** The session is moving from one window to another. */
+  /** The session waits for the page that will take it over. */
   isKept: boolean;
 }
 
@@ -58,9 +58,8 @@ export class TerminalOutput {
     if (output) this.#send(sessionId, output, Number.POSITIVE_INFINITY);
   }
 
-  /** Keeps the output from now on for the page that will take the session over. */
+  /** Keeps what has not been sent yet, and all that follows, for the page that will take the session over. */
   keep(sessionId: string): void {
-    this.flush(sessionId);
     this.#outputOf(sessionId).isKept = true;
   }
 

@@ -46,6 +46,8 @@ export function createTerminals(table: SessionTable) {
         if (connection) post(connection, { type: "resize", cols, rows });
       },
 
+      terminalSize: (sessionId: string): TerminalSize | undefined => sizes.get(sessionId),
+
       /** Holds the output of one session, for a reader that is slower than the server. */
       holdOutput(sessionId: string, isHeld: boolean): void {
         if (isHeld) heldSessions.add(sessionId);

@@ -1,10 +1,10 @@
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
-import { confirmDirtyRemoteDocuments } from "../documents/close-file.ts";
 import type { Confirm } from "../kit/question/confirm.ts";
 import { saveBeforeLeaving } from "../state/before-leaving.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { notify } from "../state/notify.ts";
 import { queueNoticeForNextBoot } from "../state/pending-notice.ts";
+import { reloadPage } from "../tab-transfer/page-reload.ts";
 import { t } from "../texts/index.ts";
 import type { ConfigBackup } from "./backup-file.ts";
 import { readBackupSource } from "./backup-source.ts";
@@ -70,7 +70,6 @@ export async function runImport(
       notify("info", t("backupRestore.noChanges"));
       return "unchanged";
     }
-    if (!(await confirmDirtyRemoteDocuments(undefined, confirm))) return "stopped";
     await saveBeforeLeaving();
     // Whole lists are written, so they are made of what is stored at this moment.
     const plan = await planImport(request);
@@ -80,8 +79,7 @@ export async function runImport(
       type: notes.length > 0 ? "warning" : "success",
       message: [t("backupRestore.importComplete", { count: plan.changes }), ...notes].join(" "),
     });
-    location.reload();
-    return "imported";
+    return (await reloadPage(confirm)) ? "imported" : "stopped";
   } catch (error) {
     notify("error", t("backupRestore.importFailed", { error: errorMessage(error) }));
     return "stopped";

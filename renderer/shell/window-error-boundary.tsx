@@ -1,11 +1,11 @@
 import { type ErrorInfo, type ReactNode, useEffect } from "react";
 import { Boundary, describe, type FailureProps, WARNING_SIGN } from "../chrome/error-boundary.tsx";
-import { confirmDirtyRemoteDocuments } from "../documents/close-file.ts";
 import { Button } from "../kit/button.tsx";
 import { ModalAccessibilityHost } from "../kit/dialog/modal-accessibility-host.tsx";
 import { useConfirm } from "../kit/question/use-confirm.tsx";
 import { useAppStore } from "../state/app-store.ts";
 import { logFailure } from "../state/page-log.ts";
+import { reloadPage } from "../tab-transfer/page-reload.ts";
 import { useText } from "../texts/index.ts";
 import { answerCloseRequests } from "./close-request.ts";
 
@@ -30,10 +30,6 @@ function WindowFailure({ error, onRetry }: FailureProps) {
   const notice = useAppStore((state) => state.notifications.findLast(({ type }) => type === "error")?.message);
   useEffect(() => answerCloseRequests(confirm), [confirm]);
 
-  async function reload(): Promise<void> {
-    if (await confirmDirtyRemoteDocuments(undefined, confirm)) location.reload();
-  }
-
   return (
     <div className="window-failure" role="alert">
       <span className="window-failure__sign">{WARNING_SIGN}</span>
@@ -47,7 +43,7 @@ function WindowFailure({ error, onRetry }: FailureProps) {
         <Button size="comfortable" variant="secondary" onClick={onRetry}>
           {t("errorBoundary.retry")}
         </Button>
-        <Button size="comfortable" variant="primary" onClick={() => void reload()}>
+        <Button size="comfortable" variant="primary" onClick={() => void reloadPage(confirm)}>
           {t("errorBoundary.reloadApp")}
         </Button>
       </div>

@@ -1,7 +1,6 @@
 import { followFullscreen } from "../chrome/full-screen.ts";
 import type { Confirm } from "../kit/question/confirm.ts";
 import { followMonitorData } from "../monitor/follow-monitor-data.ts";
-import { claimSessions } from "../sessions/reopened-tabs.ts";
 import { followSessions } from "../sessions/session-events.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { saveBeforeLeaving } from "../state/before-leaving.ts";
@@ -10,6 +9,8 @@ import { takePendingNotice } from "../state/pending-notice.ts";
 import { onSettingsClosed } from "../state/settings-closed.ts";
 import { childWindowReattach } from "../tab-transfer/detached-window.ts";
 import { followTabHandoffs } from "../tab-transfer/leaving-tab.ts";
+import { keepTabCopies } from "../tab-transfer/page-reload.ts";
+import { claimSessions } from "../tab-transfer/reopened-tabs.ts";
 import { followTransferProgress } from "../transfers/progress-feed.ts";
 import { followSessionTransfers } from "../transfers/session-transfers.ts";
 import { followUpdates } from "../updates/follow-updates.ts";
@@ -36,6 +37,7 @@ export function runWindow(confirm: Confirm): () => void {
     followTransferProgress(),
     followSessionTransfers(),
     followTabHandoffs(),
+    keepTabCopies(),
     followUpdates(),
     followFullscreen(),
     followWindowSize(),

@@ -12,7 +12,6 @@ export interface SessionEntry {
   status: SshSessionStatus | "error";
   cols: number;
   rows: number;
-  /** 0 for a session taken over while connected: how long it has been up is not known. */
   connectedAt?: number;
   error?: string;
   disconnectedAt?: number;

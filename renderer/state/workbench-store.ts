@@ -29,6 +29,19 @@ export const useWorkbenchStore = create<WorkbenchState>(() => ({
   settingsReady: false,
 }));
 
+/** Settles once the settings are in force. */
+export function settingsLoaded(): Promise<void> {
+  return new Promise((resolve) => {
+    const check = () => {
+      if (!useWorkbenchStore.getState().settingsReady) return;
+      unsubscribe();
+      resolve();
+    };
+    const unsubscribe = useWorkbenchStore.subscribe(check);
+    check();
+  });
+}
+
 export const clampSidebarWidth = (width: number): number =>
   Math.max(SIDEBAR_MIN_WIDTH, Math.min(width, SIDEBAR_MAX_WIDTH));
 

@@ -4,7 +4,7 @@ import { errorMessage } from "../state/error-message.ts";
 import { notify } from "../state/notify.ts";
 import { logFailure } from "../state/page-log.ts";
 import { isDetachedWindow } from "../state/window-kind.ts";
-import { useWorkbenchStore } from "../state/workbench-store.ts";
+import { settingsLoaded } from "../state/workbench-store.ts";
 import { loadTerminals } from "../terminal/use-terminal-screen.ts";
 import { t } from "../texts/index.ts";
 import { fetchTabState, restoreTabState } from "./tab-state.ts";
@@ -55,16 +55,4 @@ async function restoreSessionTab(sessionId: string): Promise<void> {
   if (status !== "connected") notify("warning", t("app.connectionStatusNotice", { title, status }));
   useAppStore.setState({ sidebarVisible, sftpPanelVisible, commandHistory });
   await restoreTabState(data, status);
-}
-
-function settingsLoaded(): Promise<void> {
-  return new Promise((resolve) => {
-    const check = () => {
-      if (!useWorkbenchStore.getState().settingsReady) return;
-      unsubscribe();
-      resolve();
-    };
-    const unsubscribe = useWorkbenchStore.subscribe(check);
-    check();
-  });
 }

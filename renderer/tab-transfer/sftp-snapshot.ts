@@ -13,6 +13,9 @@ import {
 } from "../remote-fs/view-snapshot.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 
+/** Of a document with its original, in UTF-16 units. */
+const MAX_COPIED_LENGTH = 2 * 1024 * 1024;
+
 /** What the file manager shows of a session. Everything is capped but the documents. */
 export interface SftpTabSnapshot extends SftpViewSnapshot {
   currentPath: string;
@@ -34,6 +37,23 @@ export function captureSftpSnapshot(sessionId: string): SftpTabSnapshot {
     documents: getSessionDocuments(sessionId),
     activeEditorId: useRemoteDocumentStore.getState().activeDocumentIds.get(sessionId),
   });
+}
+
+/** Without the listings, which the server has too, and without documents of a size that takes time to send. */
+export function captureSftpCopy(sessionId: string): SftpTabSnapshot {
+  const { expandedDirs = [] } = getSftpViewSnapshot(sessionId) ?? {};
+  const documents = getSessionDocuments(sessionId);
+  return {
+    currentPath: getCurrentPath(sessionId),
+    selectedFiles: [],
+    fileCache: [],
+    dirTreeCache: [],
+    expandedDirs,
+    documents: documents.filter(
+      ({ content, originalContent }) => content.length + originalContent.length <= MAX_COPIED_LENGTH,
+    ),
+    activeEditorId: useRemoteDocumentStore.getState().activeDocumentIds.get(sessionId) ?? null,
+  };
 }
 
 export function restoreSftpSnapshot(sessionId: string, received: Partial<SftpTabSnapshot> | undefined): void {

@@ -6,34 +6,50 @@ import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { generateId } from "../state/generate-id.ts";
 import { releaseSession } from "../state/session-lifecycle.ts";
+import type { SessionEntry } from "../state/sessions.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { findSessionTab } from "../state/tabs.ts";
 import type { TransferRecord } from "../state/transfer-record.ts";
-import { captureTerminalForTransfer, primeTerminalSnapshot } from "../terminal/terminal-cache.ts";
+import {
+  captureTerminalForTransfer,
+  primeTerminalSnapshot,
+  type TerminalSnapshot,
+} from "../terminal/terminal-cache.ts";
 import { captureTerminalCwd, restoreTerminalCwd } from "../terminal/working-directory.ts";
 import { captureMonitorSnapshot, type MonitorSnapshot, restoreMonitorSnapshot } from "./monitor-snapshot.ts";
-import { captureSftpSnapshot, restoreSftpSnapshot, type SftpTabSnapshot } from "./sftp-snapshot.ts";
+import { captureSftpCopy, captureSftpSnapshot, restoreSftpSnapshot, type SftpTabSnapshot } from "./sftp-snapshot.ts";
 import { captureFinishedTransfers, restoreTransfers } from "./transfer-rows.ts";
 
 /** All that this window shows of a session. The core holds the session's output meanwhile. */
 export async function captureTabState(sessionId: string): Promise<TabState> {
   const terminal = await captureTerminalForTransfer(sessionId);
   await waitForSaves(sessionId);
-  const state = useConnectionStore.getState();
-  const tab = findSessionTab(state, sessionId);
-  if (!tab) throw new Error("该标签已关闭");
-  const { connectionId = "", host = "" } = state.sessions.get(sessionId) ?? {};
   return {
-    title: tab.title,
-    connectionId,
-    host,
+    ...captureTabCopy(sessionId),
     terminalBuffer: terminal.text,
     terminalSize: terminal.size,
-    workingDirectory: captureTerminalCwd(sessionId),
     commandHistory: useAppStore.getState().commandHistory,
     sftpSnapshot: captureSftpSnapshot(sessionId),
     monitorSnapshot: captureMonitorSnapshot(sessionId),
     finishedTransfers: captureFinishedTransfers(sessionId),
+  };
+}
+
+/** What nobody but this window knows of a session, small enough to be sent after every change. */
+export function captureTabCopy(sessionId: string): TabState {
+  const state = useConnectionStore.getState();
+  const tab = findSessionTab(state, sessionId);
+  if (!tab) throw new Error("该标签已关闭");
+  const session = state.sessions.get(sessionId);
+  return {
+    title: tab.title,
+    connectionId: session?.connectionId ?? "",
+    host: session?.host ?? "",
+    session,
+    terminalBuffer: "",
+    workingDirectory: captureTerminalCwd(sessionId),
+    commandHistory: [],
+    sftpSnapshot: captureSftpCopy(sessionId),
   };
 }
 
@@ -47,16 +63,38 @@ export async function fetchTabState(sessionId: string): Promise<ReattachData> {
 /** The tab comes last, so that its views find everything in place and ask the server for none of it. */
 export async function restoreTabState(data: ReattachData, status: SshSessionStatus, slot?: number): Promise<void> {
   const { sessionId, connectionId, title, host } = data;
-  restoreMonitorSnapshot(sessionId, data.monitorSnapshot as MonitorSnapshot | undefined);
-  restoreSftpSnapshot(sessionId, data.sftpSnapshot as SftpTabSnapshot | undefined);
-  useRemoteDocumentStore.getState().setSessionConnected(sessionId, status === "connected");
-  restoreTerminalCwd(sessionId, data.workingDirectory);
-  primeTerminalSnapshot(sessionId, { text: data.terminalBuffer, size: data.terminalSize });
+  restoreSessionView(sessionId, data, { text: data.terminalBuffer, size: data.terminalSize }, status);
 
   const { addSession, addTab } = useConnectionStore.getState();
-  addSession({ id: sessionId, connectionId, connectionName: title, host, status, cols: 120, rows: 40, connectedAt: 0 });
+  const former = data.session as SessionEntry | undefined;
+  const isStillFailed = former?.status === "error" && status === "disconnected";
+  addSession({
+    connectionName: title,
+    cols: 120,
+    rows: 40,
+    ...former,
+    id: sessionId,
+    connectionId,
+    host,
+    status: isStillFailed ? "error" : status,
+  });
   addTab({ id: generateId(), kind: "session", sessionId, title, icon: "ssh" }, slot);
-  await restoreTransfers(sessionId, data.finishedTransfers as TransferRecord[] | undefined);
+  await restoreTransfers(sessionId);
+}
+
+/** Puts in place what the views of a session begin with. */
+export function restoreSessionView(
+  sessionId: string,
+  state: Partial<TabState>,
+  terminal: TerminalSnapshot,
+  status: SessionEntry["status"],
+): void {
+  restoreMonitorSnapshot(sessionId, state.monitorSnapshot as MonitorSnapshot | undefined);
+  restoreSftpSnapshot(sessionId, state.sftpSnapshot as SftpTabSnapshot | undefined);
+  useRemoteDocumentStore.getState().setSessionConnected(sessionId, status === "connected");
+  restoreTerminalCwd(sessionId, state.workingDirectory ?? {});
+  primeTerminalSnapshot(sessionId, terminal);
+  useSftpStore.getState().batchUpdateTransfers((state.finishedTransfers as TransferRecord[] | undefined) ?? []);
 }
 
 /** Drops the tab and all else of a session that another window shows. The session stays open. */

@@ -12,11 +12,10 @@ export function captureFinishedTransfers(sessionId: string): TransferRecord[] {
   );
 }
 
-export async function restoreTransfers(sessionId: string, finished: readonly TransferRecord[] = []): Promise<void> {
-  const { batchUpdateTransfers } = useSftpStore.getState();
-  batchUpdateTransfers(finished);
+/** Shows what runs for a session that has just come here. */
+export async function restoreTransfers(sessionId: string): Promise<void> {
   const active = await window.zyravik.sftp.getActiveTransfers(sessionId);
   flushTransferProgress();
-  batchUpdateTransfers(active);
+  useSftpStore.getState().batchUpdateTransfers(active);
   showWhenUploaded(sessionId, active);
 }

@@ -28,6 +28,9 @@ export function registerSshDataHandler(sessionId: string, handler: OutputHandler
   };
 }
 
+export const readWaitingOutput = (sessionId: string): string =>
+  (waitingOutput.get(sessionId) ?? []).map(({ text }) => text).join("");
+
 export function dropWaitingOutput(sessionId: string): void {
   for (const { settle } of waitingOutput.get(sessionId) ?? []) settle();
   waitingOutput.delete(sessionId);

@@ -2,7 +2,8 @@ import type { Terminal } from "@xterm/xterm";
 import { useConnectionStore } from "../state/connection-store.ts";
 import type { SessionEntry } from "../state/sessions.ts";
 import { getTerminalStatusSignature, renderTerminalStatus } from "./status-lines.ts";
-import { initializeTerminalCwd } from "./working-directory.ts";
+import type { TerminalSnapshot } from "./terminal-cache.ts";
+import { initializeTerminalCwd, isTerminalCwdTracked } from "./working-directory.ts";
 import type { TerminalWriteScheduler } from "./write-scheduler.ts";
 
 const LEAVE_ALTERNATE_SCREEN = "\x1b[?1049l";
@@ -10,20 +11,28 @@ const LEAVE_ALTERNATE_SCREEN = "\x1b[?1049l";
 const RESET_MODES = "\x1b[?1000l\x1b[?1002l\x1b[?1003l\x1b[?1006l\x1b[!p";
 
 /** Prints each change of the session in its terminal, in its place among the output. The function returned ends that. */
-export function followSessionStatus(sessionId: string, terminal: Terminal, output: TerminalWriteScheduler): () => void {
+export function followSessionStatus(
+  sessionId: string,
+  terminal: Terminal,
+  output: TerminalWriteScheduler,
+  snapshot?: TerminalSnapshot,
+): () => void {
   let shown: { signature: string; status: SessionEntry["status"] } | undefined;
 
   function follow(session: SessionEntry | undefined): void {
     if (!session) return;
     const signature = getTerminalStatusSignature(session);
     if (signature === shown?.signature) return;
-    const previousStatus = shown?.status;
+    const isFirst = shown === undefined;
+    const previousStatus = isFirst && snapshot?.isRecentOutput ? "connected" : shown?.status;
     shown = { signature, status: session.status };
-    if (previousStatus === "connected") void output.run(() => resetModes(terminal));
-    void output.run(() => renderTerminalStatus(terminal, session, previousStatus));
-    // A session that came from another window brings its directory along; it has no time of connecting here.
-    const isNewShell = session.status === "connected" && session.connectedAt !== 0;
-    if (isNewShell) void initializeTerminalCwd(sessionId);
+    const { status } = session;
+    if (previousStatus === "connected" && status !== "connected") void output.run(() => resetModes(terminal));
+    // The text of another terminal says already what had become of the session.
+    const isTold = isFirst && snapshot && !snapshot.isRecentOutput;
+    if (!isTold) void output.run(() => renderTerminalStatus(terminal, session, previousStatus));
+    // A session that came from another page has brought its directory along.
+    if (status === "connected" && !(isFirst && isTerminalCwdTracked(sessionId))) void initializeTerminalCwd(sessionId);
   }
 
   follow(useConnectionStore.getState().sessions.get(sessionId));

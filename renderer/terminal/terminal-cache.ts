@@ -1,7 +1,7 @@
 import type { SearchAddon } from "@xterm/addon-search";
 import type { Terminal } from "@xterm/xterm";
 import { onSessionReleased } from "../state/session-lifecycle.ts";
-import { dropWaitingOutput } from "./output.ts";
+import { dropWaitingOutput, readWaitingOutput } from "./output.ts";
 import { clearTerminalCwd } from "./working-directory.ts";
 import type { TerminalWriteScheduler } from "./write-scheduler.ts";
 
@@ -9,6 +9,8 @@ import type { TerminalWriteScheduler } from "./write-scheduler.ts";
 export interface TerminalSnapshot {
   text: string;
   size?: { cols: number; rows: number };
+  /** The text is only what the session has printed last: the terminal's former page has crashed. */
+  isRecentOutput?: boolean;
 }
 
 export interface TerminalInstance {
@@ -39,7 +41,8 @@ export function takeTerminalSnapshot(sessionId: string): TerminalSnapshot | unde
 
 export async function captureTerminalForTransfer(sessionId: string): Promise<TerminalSnapshot> {
   const terminal = terminalInstanceMap.get(sessionId);
-  return (await terminal?.capture()) ?? terminalSnapshotMap.get(sessionId) ?? { text: "" };
+  const snapshot = (await terminal?.capture()) ?? terminalSnapshotMap.get(sessionId) ?? { text: "" };
+  return { ...snapshot, text: snapshot.text + readWaitingOutput(sessionId) };
 }
 
 /** Forgets what this window keeps of a session beside its open terminal. */

@@ -72,11 +72,18 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
   const output = createTerminalWriteScheduler(limitOutput(widget));
   const { write, capture } = createTerminalRecorder(widget, output);
   const replayed = snapshot && write(snapshot.text);
-  const stopFollowing = followSessionStatus(sessionId, widget, output);
+  let isReplaying = replayed !== undefined;
+  void replayed?.then(() => {
+    isReplaying = false;
+  });
+  const stopFollowing = followSessionStatus(sessionId, widget, output, snapshot);
 
   const input = createTerminalInput(sessionId, widget);
-  widget.onData(input);
-  widget.onBell(createBell(host));
+  // While the snapshot is taken in, these are answers to what a program asked the terminal before: it has them, and a
+  // shell would take them for typed.
+  widget.onData((text) => isReplaying || input(text));
+  const ring = createBell(host);
+  widget.onBell(() => isReplaying || ring());
   widget.onSelectionChange(() => {
     // A match found by the find bar is selected too, while that has the focus.
     const isOwnSelection = document.activeElement === host;

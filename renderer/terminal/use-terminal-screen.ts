@@ -1,4 +1,5 @@
 import { type RefObject, useLayoutEffect, useState } from "react";
+import { settingsLoaded } from "../state/workbench-store.ts";
 import { registerSshDataHandler } from "./output.ts";
 import type { TerminalScreen } from "./terminal-screen.ts";
 
@@ -11,7 +12,8 @@ export function useTerminalScreen(sessionId: string, pane: RefObject<HTMLElement
   useLayoutEffect(() => {
     let isClosed = false;
     let opened: TerminalScreen | undefined;
-    const arriving = loadTerminals().then(({ createTerminalScreen }) => {
+    // After a reload the tabs are there before the settings, which decide how many columns there are.
+    const arriving = Promise.all([loadTerminals(), settingsLoaded()]).then(([{ createTerminalScreen }]) => {
       if (isClosed || !pane.current) return undefined;
       opened = createTerminalScreen(sessionId, pane.current);
       setScreen(opened);

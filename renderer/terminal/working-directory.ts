@@ -21,6 +21,8 @@ function tracked(sessionId: string): TrackedDirectory {
   return entry;
 }
 
+export const isTerminalCwdTracked = (sessionId: string): boolean => trackedDirectories.has(sessionId);
+
 /** Asks a new shell where it starts. */
 export async function initializeTerminalCwd(sessionId: string): Promise<void> {
   const entry = tracked(sessionId);
@@ -71,7 +73,7 @@ export function captureTerminalCwd(sessionId: string): Omit<TrackedDirectory, "r
   return { cwd, home };
 }
 
-/** For a tab from another window. The file manager stays where it was there. */
+/** For a tab from another page. The file manager stays where it was there. */
 export function restoreTerminalCwd(sessionId: string, directory: Omit<TrackedDirectory, "revision">): void {
   trackedDirectories.set(sessionId, { ...directory, revision: 0 });
 }

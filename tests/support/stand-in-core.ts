@@ -95,6 +95,9 @@ export class StandInCore {
     "sftp:resume-query": () => [],
     "sftp:list": () => [],
     "sftp:list-stream": () => ({ ok: true }),
+    "system:hold-sessions": () => {},
+    "system:keep-tab": () => {},
+    "system:fetch-kept-tab": () => ({ terminalBuffer: "", isTerminalWhole: false }),
     "ssh:reattach": (sessionId: string) => {
       const status = this.sessions.get(sessionId);
       if (!status) throw new Error("Session cannot be claimed by this window");

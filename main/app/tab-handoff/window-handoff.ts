@@ -54,7 +54,7 @@ export class PendingWindowHandoff implements SessionHandoff {
     this.#scope.defer(() => sessionHandoffs.delete(tab.sessionId));
     this.#scope.defer(sessionScope(tab.sessionId).defer(() => this.fail(new Error("该标签已关闭"))));
     // Once it has sent the state, the source is not needed any more.
-    this.#whenGone(source, () => this.#state || this.fail(new Error("原窗口已关闭")));
+    this.#whenGone(source, "documentGone", () => this.#state || this.fail(new Error("原窗口已关闭")));
   }
 
   get targetPageId(): number | undefined {
@@ -72,7 +72,7 @@ export class PendingWindowHandoff implements SessionHandoff {
 
   setTarget(window: AppWindow): void {
     this.#target = window;
-    this.#whenGone(window, () => this.fail(new Error("目标窗口在显示标签前已关闭")));
+    this.#whenGone(window, "crashed", () => this.fail(new Error("目标窗口在显示标签前已关闭")));
     this.#scope.defer(window.on("loadFailed", (reason) => this.fail(new Error(reason))));
   }
 
@@ -135,9 +135,9 @@ export class PendingWindowHandoff implements SessionHandoff {
   }
 
   /** A window's scope ends before the sessions that it leaves without an owner do. */
-  #whenGone(window: AppWindow, listener: () => unknown): void {
+  #whenGone(window: AppWindow, event: "documentGone" | "crashed", listener: () => unknown): void {
     this.#scope.defer(windowScope(window.id).defer(listener));
-    this.#scope.defer(window.on("crashed", listener));
+    this.#scope.defer(window.on(event, listener));
   }
 }
 

@@ -1,0 +1,92 @@
+import { confirmDirtyRemoteDocuments } from "../documents/close-file.ts";
+import { useRemoteDocumentStore } from "../documents/document-store.ts";
+import type { Confirm } from "../kit/question/confirm.ts";
+import { saveBeforeLeaving } from "../state/before-leaving.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import { logFailure } from "../state/page-log.ts";
+import { useSftpStore } from "../state/sftp-store.ts";
+import { captureTabCopy, captureTabState } from "./tab-state.ts";
+
+const COPY_DELAY_MS = 1000;
+
+/**
+ * Loads the window's page anew. The next one shows its tabs as they are now. Only about unsaved text that would get lost
+ * on the way the user is asked; false when he wants to stay for it.
+ */
+export async function reloadPage(confirm: Confirm): Promise<boolean> {
+  const { system, ssh } = window.zyravik;
+  await saveBeforeLeaving();
+  isLeaving = true;
+  const sessionIds = openSessionIds();
+  // Whatever has been printed until then comes before the answer.
+  await system.holdSessions();
+  const outcomes = await Promise.allSettled(
+    sessionIds.map(async (sessionId) => system.keepTab(sessionId, await captureTabState(sessionId))),
+  );
+  const lost = outcomes.flatMap((outcome, index) => {
+    if (outcome.status === "fulfilled") return [];
+    logFailure("reload", outcome.reason);
+    return sessionIds[index] ?? [];
+  });
+  if (lost.length > 0 && !(await confirmDirtyRemoteDocuments(lost, confirm))) {
+    isLeaving = false;
+    await Promise.allSettled(sessionIds.map((sessionId) => ssh.reattach(sessionId)));
+    return false;
+  }
+  location.reload();
+  return true;
+}
+
+let isLeaving = false;
+
+const openSessionIds = (): string[] =>
+  useConnectionStore.getState().tabs.flatMap((tab) => (tab.kind === "session" ? [tab.sessionId] : []));
+
+/**
+ * Keeps a recent copy in the core's memory of what would be lost if this page crashed: unsaved text, and where the file
+ * manager is. The function returned ends that.
+ */
+export function keepTabCopies(): () => void {
+  const changed = new Set<string>();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function noteChange(sessionId: string): void {
+    changed.add(sessionId);
+    timer ??= setTimeout(sendCopies, COPY_DELAY_MS);
+  }
+
+  function sendCopies(): void {
+    timer = undefined;
+    const open = new Set(openSessionIds());
+    for (const sessionId of isLeaving ? [] : open.intersection(changed)) {
+      window.zyravik.system
+        .keepTab(sessionId, captureTabCopy(sessionId))
+        .catch((error) => logFailure("tab copy", error));
+    }
+    changed.clear();
+  }
+
+  const subscriptions = [
+    useRemoteDocumentStore.subscribe(({ documents, activeDocumentIds }, before) => {
+      if (documents !== before.documents) {
+        const [now, then] = [new Set(documents), new Set(before.documents)];
+        for (const { sessionId } of now.symmetricDifference(then)) noteChange(sessionId);
+      }
+      if (activeDocumentIds !== before.activeDocumentIds) {
+        for (const [sessionId, id] of activeDocumentIds) {
+          if (before.activeDocumentIds.get(sessionId) !== id) noteChange(sessionId);
+        }
+      }
+    }),
+    useSftpStore.subscribe(({ currentPaths }, before) => {
+      if (currentPaths === before.currentPaths) return;
+      for (const [sessionId, path] of currentPaths) {
+        if (before.currentPaths.get(sessionId) !== path) noteChange(sessionId);
+      }
+    }),
+  ];
+  return () => {
+    for (const unsubscribe of subscriptions) unsubscribe();
+    clearTimeout(timer);
+  };
+}

@@ -1,0 +1,114 @@
+import { useRemoteDocumentStore } from "../documents/document-store.ts";
+import { useAppStore } from "../state/app-store.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import { logFailure } from "../state/page-log.ts";
+import { releaseSession } from "../state/session-lifecycle.ts";
+import type { SessionEntry } from "../state/sessions.ts";
+import { useSftpStore } from "../state/sftp-store.ts";
+import type { TabEntry } from "../state/tabs.ts";
+import { useWorkbenchStore } from "../state/workbench-store.ts";
+import { restoreSessionView } from "./tab-state.ts";
+
+/** Kept in the window's session storage, which outlives a reload of its page and nothing else. */
+const STORAGE_KEY = "zyravik:open-tabs";
+
+/** What stands where in the window. */
+const LAYOUT_STORES = [
+  {
+    store: useAppStore,
+    fields: ["sidebarVisible", "sftpPanelVisible", "terminalVisible", "quickCmdPanelVisible"],
+  },
+  { store: useWorkbenchStore, fields: ["sidebarWidth", "bottomPanelHeight", "sendMode"] },
+  { store: useSftpStore, fields: ["syncEnabled"] },
+] as { store: typeof useAppStore; fields: (keyof ReturnType<typeof useAppStore.getState>)[] }[];
+
+interface OpenTabs {
+  tabs: TabEntry[];
+  sessions: SessionEntry[];
+  activeTabId: string | null;
+  layout?: object[];
+}
+
+let unclaimed: SessionEntry[] = [];
+
+/**
+ * The core keeps a window's sessions while its page loads anew. This brings their tabs back as they were, before
+ * anything is drawn, and keeps note of them from then on.
+ */
+export async function restoreTabs(): Promise<void> {
+  try {
+    const open: OpenTabs | null = JSON.parse(sessionStorage.getItem(STORAGE_KEY) ?? "null");
+    if (open) await showTabs(open);
+  } catch (error) {
+    logFailure("tabs", error);
+  }
+  useConnectionStore.subscribe((state, previous) => {
+    const isSame = state.tabs === previous.tabs && state.sessions === previous.sessions;
+    if (!isSame || state.activeTabId !== previous.activeTabId) saveTabs();
+  });
+  for (const { store, fields } of LAYOUT_STORES) {
+    store.subscribe((state, previous) => fields.some((field) => state[field] !== previous[field]) && saveTabs());
+  }
+}
+
+async function showTabs({ tabs, sessions, activeTabId, layout = [] }: OpenTabs): Promise<void> {
+  unclaimed = sessions;
+  for (const [index, { store }] of LAYOUT_STORES.entries()) store.setState(layout[index] ?? {});
+  await Promise.all(sessions.map(restoreView));
+  useConnectionStore.setState({
+    tabs,
+    sessions: new Map(sessions.map((session) => [session.id, session])),
+    activeTabId: tabs.some(({ id }) => id === activeTabId) ? activeTabId : (tabs.at(-1)?.id ?? null),
+  });
+}
+
+async function restoreView({ id, status }: SessionEntry): Promise<void> {
+  try {
+    const { terminalBuffer, terminalSize, isTerminalWhole, ...state } = await window.zyravik.system.fetchKeptTab(id);
+    const terminal = { text: terminalBuffer, size: terminalSize, isRecentOutput: !isTerminalWhole };
+    restoreSessionView(id, state, terminal, status);
+  } catch (error) {
+    logFailure("tabs", error); // `claimSessions` finds out whether the session is still there
+  }
+}
+
+function saveTabs(): void {
+  const { tabs, sessions, activeTabId } = useConnectionStore.getState();
+  const open: OpenTabs = {
+    tabs,
+    sessions: tabs.flatMap((tab) => (tab.kind === "session" ? (sessions.get(tab.sessionId) ?? []) : [])),
+    activeTabId,
+    layout: LAYOUT_STORES.map(({ store, fields }) => {
+      const state = store.getState();
+      return Object.fromEntries(fields.map((field) => [field, state[field]]));
+    }),
+  };
+  sessionStorage.setItem(STORAGE_KEY, JSON.stringify(open));
+}
+
+/**
+ * Asks the core how the sessions of restored tabs are doing; from then on they go on here. A tab goes when its session
+ * does not exist any more.
+ */
+export async function claimSessions(): Promise<void> {
+  const claimed = unclaimed;
+  unclaimed = [];
+  await Promise.all(claimed.map(claimSession));
+}
+
+async function claimSession(session: SessionEntry): Promise<void> {
+  const { updateSession, removeTab, removeSession } = useConnectionStore.getState();
+  try {
+    const status = await window.zyravik.ssh.reattach(session.id);
+    const isStillFailed = session.status === "error" && status === "disconnected";
+    if (!isStillFailed) updateSession(session.id, { status });
+    useRemoteDocumentStore.getState().setSessionConnected(session.id, status === "connected");
+  } catch {
+    // The core knows nothing of it any more, so there is nothing left to show.
+    for (const tab of useConnectionStore.getState().tabs) {
+      if (tab.kind === "session" && tab.sessionId === session.id) removeTab(tab.id);
+    }
+    removeSession(session.id);
+    releaseSession(session.id);
+  }
+}
