@@ -47,19 +47,37 @@ const historyCommand = atMost(
   "Invalid command history key",
 );
 const currentVaultPassword = text(1024);
+const savedConnection = capped(2 * MIB, "connection", connection);
+const commandList = capped(10 * MIB, "quick commands", quickCommands);
+const groupList = capped(10 * MIB, "quick commands", quickCommandGroups);
+
+/*
+ * A window saves from the copy that it shows, which may be old. It sends that copy along: by it the core tells what the
+ * window has changed, and leaves alone what others have stored meanwhile. Without it the new value replaces the old.
+ */
 
 export const storeChannels = {
   STORE_GET_CONNECTIONS: request("store:get-connections", "store.getConnections", [], returns<ConnectionConfig[]>()),
   STORE_SAVE_CONNECTION: request(
     "store:save-connection",
     "store.saveConnection",
-    [capped(2 * MIB, "connection", connection)],
+    [savedConnection, savedConnection.optional()],
     returns(),
   ),
-  STORE_SAVE_CONNECTIONS: request("store:save-connections", "store.saveConnections", [connectionList], returns()),
+  STORE_SAVE_CONNECTIONS: request(
+    "store:save-connections",
+    "store.saveConnections",
+    [connectionList, connectionList.optional()],
+    returns(),
+  ),
   STORE_DELETE_CONNECTION: request("store:delete-connection", "store.deleteConnection", [identifier], returns()),
   STORE_GET_FOLDERS: request("store:get-folders", "store.getFolders", [], returns<ConnectionFolder[]>()),
-  STORE_SAVE_FOLDERS: request("store:save-folders", "store.saveFolders", [folderList], returns()),
+  STORE_SAVE_FOLDERS: request(
+    "store:save-folders",
+    "store.saveFolders",
+    [folderList, folderList.optional()],
+    returns(),
+  ),
   STORE_TRASH_FOLDER: request("store:trash-folder", "store.trashFolder", [identifier], returns()),
   STORE_GET_CONNECTION_TRASH: request(
     "store:get-connection-trash",
@@ -81,12 +99,12 @@ export const storeChannels = {
   ),
   STORE_EMPTY_CONNECTION_TRASH: request("store:empty-connection-trash", "store.emptyConnectionTrash", [], returns()),
   STORE_GET_SETTINGS: request("store:get-settings", "store.getSettings", [], returns<AppSettings>()),
-  STORE_SAVE_SETTINGS: request("store:save-settings", "store.saveSettings", [settings], returns()),
+  STORE_SAVE_SETTINGS: request("store:save-settings", "store.saveSettings", [settings, settings.optional()], returns()),
   STORE_GET_QUICK_CMDS: request("store:get-quick-cmds", "store.getQuickCommands", [], returns<QuickCommand[]>()),
   STORE_SAVE_QUICK_CMDS: request(
     "store:save-quick-cmds",
     "store.saveQuickCommands",
-    [capped(8 * MIB, "quick commands", quickCommands)],
+    [capped(8 * MIB, "quick commands", quickCommands), commandList.optional()],
     returns(),
   ),
   STORE_GET_QUICK_CMD_GROUPS: request(
@@ -99,11 +117,16 @@ export const storeChannels = {
   STORE_SAVE_QUICK_CMD_ALL: request(
     "store:save-quick-cmd-all",
     "store.saveQuickCommandAll",
-    [capped(10 * MIB, "quick commands", quickCommands), capped(10 * MIB, "quick commands", quickCommandGroups)],
+    [commandList, groupList, z.object({ commands: commandList, groups: groupList }).optional()],
     returns(),
   ),
   STORE_GET_COLOR_SCHEMES: request("store:get-color-schemes", "store.getColorSchemes", [], returns<ColorScheme[]>()),
-  STORE_SAVE_COLOR_SCHEMES: request("store:save-color-schemes", "store.saveColorSchemes", [colorSchemes], returns()),
+  STORE_SAVE_COLOR_SCHEMES: request(
+    "store:save-color-schemes",
+    "store.saveColorSchemes",
+    [colorSchemes, colorSchemes.optional()],
+    returns(),
+  ),
   STORE_RESET_COLOR_SCHEMES: request(
     "store:reset-color-schemes",
     "store.resetColorSchemes",

@@ -33,17 +33,17 @@ test("two windows save from old copies, and neither undoes what the other has st
   const [a, b, c] = listOfOne;
   assert.ok(a && b && c && listOfTwo[1]);
   const password = await one.system.encryptPassword("new secret");
-  await one.store.saveConnection({ ...a, password, knownHosts: [knownHost] });
+  await one.store.saveConnection({ ...a, password, knownHosts: [knownHost] }, a);
   await one.store.saveConnection(connection("d"));
   await one.store.deleteConnection("c");
-  // The other saves the whole list, in another order and with one name changed, as it knew it before.
-  await two.store.saveConnections([
-    listOfTwo[1],
-    { ...listOfTwo[0], name: "renamed", algorithms: { kex: ["x"] } } as never,
-    c,
-  ]);
+  // The other has asked for the new list, and saves before it has that: the whole list, in another order and with one
+  // name changed, as it knew it before.
+  const asked = two.store.getConnections();
+  const renamed = { ...listOfTwo[0], name: "renamed", algorithms: { kex: ["x"] } } as never;
+  await two.store.saveConnections([listOfTwo[1], renamed, c], listOfTwo);
+  await asked;
   // A session that ends late writes into a connection that is deleted by now.
-  await two.store.saveConnection({ ...c, lastConnectedAt: 5 });
+  await two.store.saveConnection({ ...c, lastConnectedAt: 5 }, c);
 
   const stored = await openPage().store.getConnections();
   assert.deepEqual(
@@ -86,7 +86,10 @@ test("a page can take a connection off its list that was stored without its empt
   const { store } = openPage();
   await store.saveConnection(connection("bare"));
   const list = await store.getConnections();
-  await store.saveConnections(list.filter(({ id }) => id !== "bare"));
+  await store.saveConnections(
+    list.filter(({ id }) => id !== "bare"),
+    list,
+  );
   assert.ok(!(await store.getConnections()).some(({ id }) => id === "bare"));
 });
 
@@ -112,24 +115,27 @@ test("a page's requests take effect in their order, and what it has deleted it c
 test("settings keep what another window and the core have changed, at every depth", async () => {
   const [one, two] = [openPage(), openPage()];
   const [ofOne, ofTwo] = [await one.store.getSettings(), await two.store.getSettings()];
-  ofOne.terminal.fontSize = 15;
-  ofOne.sftp.bookmarks = { a: ["/srv"] };
-  await one.store.saveSettings(ofOne);
+  const { terminal, sftp } = ofOne;
+  const changed = { ...ofOne, terminal: { ...terminal, fontSize: 15 }, sftp: { ...sftp, bookmarks: { a: ["/srv"] } } };
+  await one.store.saveSettings(changed, ofOne);
   await data.stores.settingsStore.change(({ sftp, window }) => {
     sftp.transferRateLimit = 1000;
     window.width = 1500;
   });
 
-  ofTwo.terminal.cursorBlink = false;
-  ofTwo.sftp.bookmarks = { b: ["/var"] };
-  await two.store.saveSettings(ofTwo);
-  ofOne.theme = "dark";
-  await one.store.saveSettings(ofOne);
+  // The window that comes to the front has asked for the new settings, and saves before it has them.
+  const asked = two.store.getSettings();
+  const edited = structuredClone(ofTwo);
+  edited.terminal.cursorBlink = false;
+  edited.sftp.bookmarks = { b: ["/var"] };
+  await two.store.saveSettings(edited, ofTwo);
+  await asked;
+  await one.store.saveSettings({ ...changed, theme: "dark" }, changed);
 
-  const { theme, terminal, sftp, window } = await one.store.getSettings();
+  const stored = await one.store.getSettings();
   assert.deepEqual(
-    [theme, terminal.fontSize, terminal.cursorBlink, sftp.bookmarks, sftp.transferRateLimit, window.width],
-    ["dark", 15, false, { a: ["/srv"], b: ["/var"] }, 1000, 1500],
+    [stored.theme, stored.terminal.fontSize, stored.terminal.cursorBlink, stored.sftp, stored.window.width],
+    ["dark", 15, false, { ...stored.sftp, bookmarks: { a: ["/srv"], b: ["/var"] }, transferRateLimit: 1000 }, 1500],
   );
 });
 
@@ -137,23 +143,39 @@ type Page = ReturnType<typeof openPage>["store"];
 type Item = { id: string; name: string };
 const command = { command: "ls", parameters: [], createdAt: 1 };
 for (const [name, template, read, save] of [
-  ["folders", { parentId: null, expanded: true }, (page) => page.getFolders(), (page, list) => page.saveFolders(list)],
-  ["quick commands", command, (page) => page.getQuickCommands(), (page, list) => page.saveQuickCommands(list)],
+  [
+    "folders",
+    { parentId: null, expanded: true },
+    (page) => page.getFolders(),
+    (page, list, before) => page.saveFolders(list, before),
+  ],
+  [
+    "quick commands",
+    command,
+    (page) => page.getQuickCommands(),
+    (page, list, before) => page.saveQuickCommands(list, before),
+  ],
   [
     "quick command groups",
     { expanded: true },
     (page) => page.getQuickCommandGroups(),
-    async (page, list) => page.saveQuickCommandAll(await page.getQuickCommands(), list),
+    async (page, list, before) => page.saveQuickCommandAll([], list, before && { commands: [], groups: before }),
   ],
-  ["colour schemes", defaultSchemes[0], (page) => page.getColorSchemes(), (page, list) => page.saveColorSchemes(list)],
-] as [string, object, (page: Page) => Promise<Item[]>, (page: Page, list: never) => Promise<void>][]) {
+  [
+    "colour schemes",
+    defaultSchemes[0],
+    (page) => page.getColorSchemes(),
+    (page, list, before) => page.saveColorSchemes(list, before),
+  ],
+] as [string, object, (page: Page) => Promise<Item[]>, (page: Page, list: never, before?: never) => Promise<void>][]) {
   test(`${name}: two windows change one list, and an invalid entry stores nothing of it`, async () => {
     const item = (id: string) => ({ ...template, id, name: id });
     const [one, two] = [openPage().store, openPage().store];
     await save(one, [item("kept"), item("changed"), item("removed")] as never);
     const [ofOne, ofTwo] = [await read(one), await read(two)];
-    await save(one, [...ofOne.filter(({ id }) => id !== "removed"), item("added")] as never);
-    await save(two, ofTwo.map((it) => (it.id === "changed" ? { ...it, name: "new" } : it)) as never);
+    await save(one, [...ofOne.filter(({ id }) => id !== "removed"), item("added")] as never, ofOne as never);
+    const renamed = ofTwo.map((it) => (it.id === "changed" ? { ...it, name: "new" } : it));
+    await save(two, renamed as never, ofTwo as never);
     const names = async () => (await read(one)).map((it) => it.name);
     assert.deepEqual(await names(), ["kept", "new", "added"]);
 

@@ -113,7 +113,7 @@ async function planImport({ backup, selection, fileConnections, hasSecrets }: Im
   });
   await checkLists(lists);
   const regrouped = selection.connections ? merged.connections.filter(isOrphan).length : 0;
-  return { ...lists, uiPreferences, regrouped, changes: selectedChangeCount(merged, selection) };
+  return { ...lists, source, uiPreferences, regrouped, changes: selectedChangeCount(merged, selection) };
 }
 
 /** The core says which rule is broken; the user also needs the section, so that he can leave it out. */
@@ -136,16 +136,19 @@ async function checkLists(lists: Parameters<typeof window.zyravik.store.checkImp
 /** Answers with the number of preferences that could not be stored. */
 async function writePlan(plan: Awaited<ReturnType<typeof planImport>>): Promise<number> {
   const { store, keystore, sftp } = window.zyravik;
-  const { quickCommands, quickCommandGroups } = plan;
-  if (plan.connections) await store.saveConnections(plan.connections);
-  if (plan.folders) await store.saveFolders(plan.folders);
+  const { quickCommands, quickCommandGroups, source } = plan;
+  if (plan.connections) await store.saveConnections(plan.connections, source.connections);
+  if (plan.folders) await store.saveFolders(plan.folders, source.folders);
   if (plan.settings) {
-    await store.saveSettings(plan.settings);
+    await store.saveSettings(plan.settings, source.settings);
     // The core reads the stored limit only when it starts.
     await sftp.setRateLimit(plan.settings.sftp.transferRateLimit ?? 0);
   }
-  if (plan.colorSchemes) await store.saveColorSchemes(plan.colorSchemes);
-  if (quickCommands && quickCommandGroups) await store.saveQuickCommandAll(quickCommands, quickCommandGroups);
+  if (plan.colorSchemes) await store.saveColorSchemes(plan.colorSchemes, source.colorSchemes);
+  if (quickCommands && quickCommandGroups) {
+    const before = { commands: source.quickCommands, groups: source.quickCommandGroups };
+    await store.saveQuickCommandAll(quickCommands, quickCommandGroups, before);
+  }
   if (plan.commandHistory) await store.saveCommandHistory(plan.commandHistory);
   const refused = writeUiPreferences(plan.uiPreferences ?? {});
   for (const key of plan.sshKeys ?? []) await keystore.save(key);

@@ -8,7 +8,7 @@ interface ThemeDependencies {
   /** Shows a theme at once, without saving it. */
   setTheme(theme: Theme): void;
   setSettings(settings: AppSettings): void;
-  saveSettings(settings: AppSettings): Promise<unknown>;
+  saveSettings(settings: AppSettings, before: AppSettings): Promise<unknown>;
   notifyError(message: string): void;
 }
 
@@ -29,7 +29,7 @@ export async function changeTheme(theme: Theme, dependencies: ThemeDependencies)
   try {
     if (previous.settings) {
       const settings = withThemeColorScheme({ ...previous.settings, theme }, theme);
-      await saveSettings(settings);
+      await saveSettings(settings, previous.settings);
       setSettings(settings);
     }
     return true;

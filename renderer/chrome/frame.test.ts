@@ -1,5 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { applyChanges } from "../../bridge/apply-changes.ts";
+import type { AppSettings } from "../../bridge/records/settings.ts";
 import { waitForNotice } from "../../tests/support/notices.ts";
 import { openPage } from "../../tests/support/page.ts";
 import { StandInCore } from "../../tests/support/stand-in-core.ts";
@@ -29,6 +31,28 @@ test("the app menu shows a theme while the pointer rests on it, and keeps it onl
   assert.equal(await page.getByRole("menu").count(), 0);
   assert.equal(core.settings.theme, "dark");
   assert.equal(core.settings.colorSchemeId, "default-light", "a background picture keeps the scheme");
+});
+
+test("the first click into a window in the background undoes nothing that another window has saved", async (t) => {
+  const { page, core } = await openWorkbenchPage(t);
+  await page.locator('[data-theme="light"] .tool-bar').waitFor();
+  core.handlers["store:save-settings"] = (after: AppSettings, before: AppSettings) => {
+    core.settings = applyChanges(before, after, core.settings) as AppSettings;
+  };
+  core.settings = { ...core.settings, language: "en-US" };
+  // The click brings the focus, by which the window asks for the settings, and saves before they are here.
+  const answer = Promise.withResolvers<void>();
+  core.handlers["store:get-settings"] = async () => {
+    const { settings } = core;
+    await answer.promise;
+    return settings;
+  };
+  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await page.getByRole("button", { name: "切换到暗色主题" }).click();
+  await page.locator('[data-theme="dark"] .tool-bar').waitFor();
+  answer.resolve();
+  await page.getByRole("button", { name: "New tab", exact: true }).waitFor();
+  assert.deepEqual([core.settings.language, core.settings.theme, await themeOf(page)], ["en-US", "dark", "dark"]);
 });
 
 test("the app menu is worked by keyboard alone and gives the focus back", async (t) => {

@@ -9,7 +9,7 @@ export function switchTheme(theme: Theme): Promise<boolean> {
     getState: useAppStore.getState,
     setTheme,
     setSettings,
-    saveSettings: (settings) => window.zyravik.store.saveSettings(settings),
+    saveSettings: window.zyravik.store.saveSettings,
     notifyError: (message) => addNotification({ type: "error", message }),
   });
 }

@@ -17,8 +17,12 @@ const snapshot = (commands: QuickCommand[], groups: QuickCommandGroup[]): QuickC
 });
 
 interface PersistenceOptions {
-  /** Done when both lists are stored. */
-  save(commands: QuickCommand[], groups: QuickCommandGroup[]): Promise<unknown>;
+  /** Done when both lists are stored. `before` holds them as they were last read or saved here. */
+  save(
+    commands: QuickCommand[],
+    groups: QuickCommandGroup[],
+    before?: { commands: QuickCommand[]; groups: QuickCommandGroup[] },
+  ): Promise<unknown>;
   onError(error: unknown): void;
   delayMs?: number;
 }
@@ -35,17 +39,17 @@ export function createQuickCommandPersistence({
   delayMs = QUICK_COMMAND_SAVE_DELAY,
 }: PersistenceOptions) {
   let isDisposed = false;
-  let storedKey: string | undefined;
+  let stored: QuickCommandSnapshot | undefined;
   let latest: QuickCommandSnapshot | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let lastStep = Promise.resolve();
 
   async function saveLatest(): Promise<void> {
-    if (!latest || latest.key === storedKey) return;
-    const { commands, groups, key } = latest;
+    if (!latest || latest.key === stored?.key) return;
+    const saved = latest;
     try {
-      await save(commands, groups);
-      storedKey = key;
+      await save(saved.commands, saved.groups, stored && { commands: stored.commands, groups: stored.groups });
+      stored = saved;
     } catch (error) {
       onError(error);
     }
@@ -62,10 +66,10 @@ export function createQuickCommandPersistence({
     flush,
     /** The lists as the store has them. */
     markLoaded(commands: QuickCommand[], groups: QuickCommandGroup[]): void {
-      storedKey = snapshot(commands, groups).key;
+      stored = snapshot(commands, groups);
     },
     schedule(commands: QuickCommand[], groups: QuickCommandGroup[]): void {
-      if (isDisposed || storedKey === undefined) return;
+      if (isDisposed || stored === undefined) return;
       latest = snapshot(commands, groups);
       clearTimeout(timer);
       // What to save is decided then: even a change that was taken back may be in flight to the store by now.

@@ -56,7 +56,7 @@ onLeaving(() => persistence?.flush());
 export function openQuickCommands(): () => void {
   const previous = persistence;
   const current = createQuickCommandPersistence({
-    save: (commands, groups) => window.zyravik.store.saveQuickCommandAll(commands, groups),
+    save: window.zyravik.store.saveQuickCommandAll,
     onError: (error) => {
       const message = t("quickCmdExt.saveFailed", { detail: errorMessage(error) });
       useAppStore.getState().addNotification({ type: "error", message, dedupeKey: "quick-command-save-failed" });

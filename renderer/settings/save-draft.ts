@@ -20,7 +20,7 @@ export async function saveDraft(): Promise<boolean> {
     const stored = await readStoredSettings();
     const changed = stored ? (applyChanges(baseline, sealed, stored) as AppSettings) : sealed;
     const record = withStoredBackgrounds(mergeNonDraftSettings(changed, stored));
-    await window.zyravik.store.saveSettings(record);
+    await window.zyravik.store.saveSettings(record, stored);
     commitDraft(record);
     notify("success", t("settings.settingsSaved"));
     return true;

@@ -42,9 +42,10 @@ export async function refreshWindow(): Promise<void> {
     useConnectionStore.getState().loadConnections(),
   ]);
   const now = useAppStore.getState();
-  // What the user is changing here, or trying out in the settings dialog, is newer.
-  const isBeingChanged = now.settings !== before.settings || now.theme !== before.theme;
-  if (isBeingChanged || now.isPreviewingSettings) return;
+  // What the user tries out in the settings dialog stays; when that closes, the window is refreshed.
+  if (now.isPreviewingSettings) return;
+  // What he has changed here meanwhile is newer, and by now on its way to the core.
+  if (now.settings !== before.settings || now.theme !== before.theme) return refreshWindow();
   const hasChanged = keepIfEqual(now.settings, settings) !== now.settings;
   if (hasChanged || keepIfEqual(now.colorSchemes, schemes) !== now.colorSchemes) await showSettings(settings, schemes);
 }
@@ -67,7 +68,7 @@ async function stampVersion(): Promise<void> {
     showReleaseNotes(settings.lastSeenVersion, lastSeenVersion);
     const stamped = { ...settings, lastSeenVersion };
     setSettings(stamped);
-    await window.zyravik.store.saveSettings(stamped);
+    await window.zyravik.store.saveSettings(stamped, settings);
   } catch (error) {
     logFailure("start-up", error);
   }

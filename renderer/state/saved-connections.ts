@@ -38,10 +38,7 @@ export const savedConnectionSlice: StateCreator<ConnectionState, [], [], SavedCo
   const changesInFlight = new Set<LibraryChange>();
   let lastTask: Promise<unknown> = Promise.resolve();
 
-  /**
-   * One request about the library after another. The core finds out what a page has changed by what it read or saved
-   * last: nothing may come between the reading and the saving.
-   */
+  /** One request about the library after another, so that what is shown last is also what was read last. */
   function inTurn<Result>(task: () => Promise<Result>): Promise<Result> {
     const result = lastTask.then(task);
     lastTask = result.catch(() => {}); // told to whoever asked for it

@@ -8,18 +8,24 @@ export interface ConnectionLibrary {
 /** What the core takes in one request; beyond it, connections are saved one by one. */
 const MAX_CONNECTIONS_A_REQUEST = 1000;
 
-/** Saves what a change has made of the library that was read just before. It may add records, but removes none. */
+/** Saves what a change has made of the library that was read before. It may add records, but removes none. */
 export async function storeLibrary(before: ConnectionLibrary, after: ConnectionLibrary): Promise<void> {
   const { saveConnections, saveConnection, saveFolders } = window.zyravik.store;
   const changed = after.connections.filter(
     (connection, index) => !isSameButForTime(connection, before.connections[index]),
   );
   if (changed.length === 1 || after.connections.length > MAX_CONNECTIONS_A_REQUEST) {
-    for (const connection of changed) await saveConnection(connection);
+    for (const connection of changed) {
+      await saveConnection(
+        connection,
+        before.connections.find(({ id }) => id === connection.id),
+      );
+    }
   } else if (changed.length > 0) {
-    await saveConnections(after.connections);
+    await saveConnections(after.connections, before.connections);
   }
-  if (after.folders.some((folder, index) => folder !== before.folders[index])) await saveFolders(after.folders);
+  if (after.folders.some((folder, index) => folder !== before.folders[index]))
+    await saveFolders(after.folders, before.folders);
 }
 
 /** Every record of a folder that was ordered anew carries the time, also where its place is the old one. */

@@ -31,7 +31,7 @@ async function saveBookmark(connectionId: string, path: string, isPresent: boole
   const { settings, setSettings } = useAppStore.getState();
   if (!settings) return;
   const bookmarks = updateBookmarkRecord(settings.sftp.bookmarks, connectionId, path, isPresent);
-  await window.zyravik.store.saveSettings({ ...settings, sftp: { ...settings.sftp, bookmarks } });
+  await window.zyravik.store.saveSettings({ ...settings, sftp: { ...settings.sftp, bookmarks } }, settings);
   // Other settings may have changed while these were saved.
   const newest = useAppStore.getState().settings ?? settings;
   setSettings({ ...newest, sftp: { ...newest.sftp, bookmarks } });

@@ -76,7 +76,8 @@ async function changeList(failure: PlainTextKey, wantedId: string | undefined, c
 /** Starts from the stored list, to which another window may have added. */
 async function storeSchemes(edit: (stored: ColorScheme[]) => ColorScheme[]): Promise<ColorScheme[]> {
   const { store } = window.zyravik;
-  const schemes = edit(await store.getColorSchemes());
-  await store.saveColorSchemes(schemes);
+  const stored = await store.getColorSchemes();
+  const schemes = edit(stored);
+  await store.saveColorSchemes(schemes, stored);
   return schemes;
 }
