@@ -1,4 +1,5 @@
 import type { StateCreator } from "zustand";
+import { applyChanges } from "../../bridge/apply-changes.ts";
 import type { SftpState } from "./sftp-store.ts";
 
 /** The columns of the file table, from left to right. */
@@ -30,11 +31,18 @@ const DEFAULT_COLUMN_VISIBILITY = Object.fromEntries(COLUMNS.map((column) => [co
 
 export const fileColumnsSlice: StateCreator<SftpState, [], [], FileColumnsSlice> = (set, get) => {
   let saveTimer: ReturnType<typeof setTimeout> | undefined;
+  /** As this window last read or saved them. */
+  let known = loadColumnSettings();
 
+  /** All windows share them, so a window writes only its own changes over what is stored. */
   function scheduleColumnPersist(): void {
     clearTimeout(saveTimer);
     saveTimer = setTimeout(() => {
-      const { columnWidths: widths, columnVisibility: visibility } = get();
+      const { columnWidths, columnVisibility } = get();
+      const own = { columnWidths, columnVisibility };
+      const merged = applyChanges(known, own, loadColumnSettings()) as typeof own;
+      const { columnWidths: widths, columnVisibility: visibility } = merged;
+      known = own;
       try {
         window.localStorage.setItem(SFTP_COLUMN_STORAGE_KEY, JSON.stringify({ widths, visibility }));
       } catch {
@@ -44,7 +52,7 @@ export const fileColumnsSlice: StateCreator<SftpState, [], [], FileColumnsSlice>
   }
 
   return {
-    ...loadColumnSettings(),
+    ...known,
     setColumnWidths: (columnWidths) => {
       set({ columnWidths });
       scheduleColumnPersist();
