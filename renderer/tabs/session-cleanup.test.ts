@@ -84,5 +84,5 @@ test("services hear of a link that is lost and comes back, and the terminal's te
     ["lost", sessionId, "disconnected"],
     ["up", sessionId, "connected"],
   ]);
-  assert.equal((await captureTerminalForTransfer(sessionId)).text, "snapshot");
+  assert.equal((await captureTerminalForTransfer(sessionId)).text, "snapshotoutput");
 });

@@ -19,22 +19,26 @@ async function saveForever(pageName: "page1" | "page2") {
   const saves = {
     connection: () => {
       const connection = pick(connections);
+      const before = { ...connection };
       Object.assign(connection, { [pageName]: count });
-      return [connection.id, store.saveConnection(connection)] as const;
+      return [connection.id, store.saveConnection(connection, before)] as const;
     },
     connections: () => {
+      const before = structuredClone(connections);
       const connection = pick(connections);
       Object.assign(connection, { [pageName]: count });
-      return [connection.id, store.saveConnections(connections)] as const;
+      return [connection.id, store.saveConnections(connections, before)] as const;
     },
     commands: () => {
+      const before = structuredClone(commands);
       const command = pick(commands.filter(({ id }) => id.startsWith(pageName)));
       command.createdAt = count;
-      return [command.id, store.saveQuickCommands(commands)] as const;
+      return [command.id, store.saveQuickCommands(commands, before)] as const;
     },
     settings: () => {
+      const before = structuredClone(settings);
       Object.assign(settings.terminal, { [pageName]: count });
-      return ["settings", store.saveSettings(settings)] as const;
+      return ["settings", store.saveSettings(settings, before)] as const;
     },
   };
   for (;;) {
