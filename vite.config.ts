@@ -1,10 +1,10 @@
-import react from "@vitejs/plugin-react";
 import { defineConfig } from "vite";
+import { pagePlugins } from "./scripts/page-plugins.ts";
 
 /** The page of a window. The core serves it from dist/renderer as the root of the window's own origin. */
 export default defineConfig({
   root: "renderer",
-  plugins: [react()],
+  plugins: pagePlugins(),
   server: { fs: { allow: [".."] } },
   build: {
     outDir: "../dist/renderer",

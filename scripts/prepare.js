@@ -93,7 +93,7 @@ function prepareSshBinding() {
 /** Builds the page of the windows when a file that it is made of is younger than the last build. */
 function preparePage() {
   const built = path.join(root, "dist/renderer/index.html");
-  const sources = ["renderer", "bridge", "resources", "vite.config.ts", "package-lock.json"];
+  const sources = ["renderer", "bridge", "resources", "vite.config.ts", "scripts/page-plugins.ts", "package-lock.json"];
   const youngest = Math.max(...sources.map((name) => youngestIn(path.join(root, name))));
   const isBuilt = () => existsSync(built) && modifiedAt(built) >= youngest;
   if (isBuilt()) return;

@@ -72,6 +72,12 @@ export const systemChannels = {
   SYSTEM_ENSURE_DIR: request("system:ensure-dir", "system.ensureDir", [localPath], returns()),
   SYSTEM_REMOVE_DIR: request("system:remove-dir", "system.removeDir", [localPath], returns()),
   SYSTEM_OPEN_FOLDER: request("system:open-folder", "system.openFolder", [localPath], returns()),
+  SYSTEM_GET_OPENED_FILES_DIR: request(
+    "system:get-opened-files-dir",
+    "system.getOpenedFilesDir",
+    [],
+    returns<string>(),
+  ),
   SYSTEM_OPEN_FILE: request("system:open-file", "system.openFile", [localPath], returns()),
   SYSTEM_GET_STREAM_PORT: request(
     "system:get-stream-port",

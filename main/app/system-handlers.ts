@@ -5,12 +5,14 @@ import path from "node:path";
 import { buffer } from "node:stream/consumers";
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import { MAX_TEXT_FILE_BYTES } from "../../bridge/limits.ts";
+import { showHiddenInName } from "../../bridge/visible-text.ts";
 import { installation } from "../../desktop/installation.ts";
 import { openFile, showInFolder, trashItem } from "../../desktop/system.ts";
 import type { Desktop } from "../../desktop/types.ts";
 import { registerHandle, registerOn } from "../ipc/frame.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { replaceFile } from "../utils/replace-file.ts";
+import { OpenedFiles } from "./opened-files.ts";
 
 const JSON_FILES = [{ name: "JSON", extensions: ["json"] }];
 
@@ -41,6 +43,8 @@ export function registerSystemIpcHandlers(desktop: Desktop): void {
   });
   registerHandle(IPC_CHANNELS.SYSTEM_REMOVE_DIR, (_event, directory) => trashItem(path.normalize(directory)));
   registerHandle(IPC_CHANNELS.SYSTEM_OPEN_FOLDER, (_event, file) => showInFolder(file));
+  const openedFiles = new OpenedFiles();
+  registerHandle(IPC_CHANNELS.SYSTEM_GET_OPENED_FILES_DIR, () => openedFiles.prepareDirectory());
   registerHandle(IPC_CHANNELS.SYSTEM_OPEN_FILE, async (_event, file) => {
     try {
       await openFile(file);
@@ -55,7 +59,9 @@ export function registerSystemIpcHandlers(desktop: Desktop): void {
 
   registerHandle(IPC_CHANNELS.SYSTEM_CLIPBOARD_READ, ({ window }) => desktop.readClipboard(window));
   registerHandle(IPC_CHANNELS.SYSTEM_CLIPBOARD_WRITE, ({ window }, text) => desktop.writeClipboard(text, window));
-  registerOn(IPC_CHANNELS.SYSTEM_SET_TITLE, ({ window }, title) => window.setTitle(`Zyravik - ${title}`));
+  registerOn(IPC_CHANNELS.SYSTEM_SET_TITLE, ({ window }, title) =>
+    window.setTitle(`Zyravik - ${showHiddenInName(title)}`),
+  );
   registerOn(IPC_CHANNELS.SYSTEM_DEBUG_LOG, (_event, text) => debugLog("[renderer]", text));
 }
 

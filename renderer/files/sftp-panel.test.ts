@@ -3,7 +3,7 @@ import test, { type TestContext } from "node:test";
 import type { Page } from "playwright-core";
 import { waitForNotice } from "../../tests/support/notices.ts";
 import { openTabs } from "../../tests/support/open-tabs.ts";
-import { serveListings } from "../../tests/support/remote-listings.ts";
+import { remoteEntry, serveListings } from "../../tests/support/remote-listings.ts";
 import { StandInCore } from "../../tests/support/stand-in-core.ts";
 import { waitUntil } from "../../tests/support/wait.ts";
 
@@ -162,4 +162,27 @@ test("the tree keeps a new directory in view, and what has gone is not downloade
   serveListings(core, ["/root/", "/root/young/"]);
   await press("F5");
   await download(true);
+});
+
+test("a name shows what it hides, and a program is opened only after a question that names it", async (t) => {
+  const name = "holiday-\u202egnp.exe";
+  const { core, page, press } = await openPanel(t, [`/root/${name}`, "/root/two\nlines"]);
+  core.handlers["sftp:stat"] = (_sessionId: string, path: string) => remoteEntry(path, { size: 3 * 1024 ** 2 });
+  core.handlers["system:get-opened-files-dir"] = () => "/private";
+  core.handlers["system:open-file"] = () => undefined;
+  core.handlers["sftp:download"] = () => ({ ok: true });
+  await page.getByText("two[U+000A]lines").waitFor();
+
+  const question = page.getByRole("dialog", { name: "Open a program?" });
+  await page.getByText("holiday-[U+202E]gnp.exe").dblclick();
+  await question.getByText("holiday-[U+202E]gnp.exe").waitFor();
+  await press("Escape");
+  await question.waitFor({ state: "detached" });
+  assert.equal(core.callsOf("sftp:download").length, 0);
+
+  await item(page, `/root/${name}`).dblclick();
+  await question.getByRole("button", { name: "Open", exact: true }).click();
+  await waitUntil(() => core.callsOf("system:open-file").length === 1);
+  assert.equal(core.callsOf("sftp:download")[0]?.[1], `/root/${name}`);
+  assert.match(String(core.callsOf("system:open-file")[0]?.[0]), /^\/private\/[\w-]+-holiday-\u202egnp\.exe$/);
 });

@@ -35,6 +35,19 @@ test("no extension is lost from the tables, or stands in one twice", () => {
   );
 });
 
+test("a program is told by its type, or without one by the execute bit", () => {
+  for (const [name, permissions, expected] of [
+    ["setup.EXE. ", "-rw-r--r--", true],
+    ["shop.desktop", "-rw-r--r--", true],
+    ["backup", "-rwxr-xr-x", true],
+    ["backup", "-rw-r--r--", false],
+    [".profile", "-rwxr-xr-x", true],
+    ["report.docx", "-rwxrwxrwx", false],
+  ] as const) {
+    assert.equal(types.isProgram({ name, permissions }), expected, name);
+  }
+});
+
 test("an archive's base name loses the whole suffix", () => {
   assert.deepEqual(["dump.tar.zst", "a.b.ZIP", "a.gz"].map(types.getSftpArchiveBaseName), ["dump", "a.b", "a.gz"]);
 });

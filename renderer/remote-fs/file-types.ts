@@ -1,5 +1,7 @@
 /* What a remote file is, as far as its name tells. */
 
+import type { RemoteFileEntry } from "../../bridge/records/transfers.ts";
+
 /** Extensions are written as words parted by blanks. */
 const words = (text: string): string[] => text.split(/\s+/);
 
@@ -104,6 +106,21 @@ export function getSftpFileAction(name: string): SftpFileAction {
   if (isSftpArchiveFile(name)) return "extract";
   if (isSftpEditableFile(name)) return "edit";
   return isSftpPreviewableFile(name) ? "preview" : "open-external";
+}
+
+/** What one of the systems runs, installs or follows when it is opened. */
+const PROGRAM_EXTENSIONS = extensions(`exe com scr pif bat cmd ps1 psm1 msi msp msix appx appinstaller application
+  appref-ms vb vbs vbe js jse ws wsf wsh wsc sct hta msc cpl inf reg scf lnk url library-ms search-ms settingcontent-ms
+  diagcab chm gadget xll jar jnlp app command tool terminal workflow action scpt scptd applescript pkg mpkg dmg
+  mobileconfig fileloc inetloc webloc desktop appimage run bin sh bash zsh csh fish ksh py pyw pyz pl rb php out deb rpm
+  flatpakref flatpak snap`);
+
+/** Whether the system could run a file that it opens. Without an extension only the execute bit tells. */
+export function isProgram({ name, permissions }: Pick<RemoteFileEntry, "name" | "permissions">): boolean {
+  // Windows ignores these at the end of a name.
+  const plainName = name.replace(/[. ]+$/, "");
+  if (PROGRAM_EXTENSIONS.has(getLastExt(plainName))) return true;
+  return !plainName.slice(1).includes(".") && permissions.includes("x");
 }
 
 const SNIFF_LENGTH = 4096;

@@ -1,4 +1,5 @@
 import type { ConflictPolicy, RemoteFileEntry, TransferItem } from "../../bridge/records/transfers.ts";
+import { isProgram } from "../remote-fs/file-types.ts";
 import { basename } from "../remote-fs/paths.ts";
 import { remotePathExists } from "../remote-fs/remote-target.ts";
 import { errorMessage } from "../state/error-message.ts";
@@ -7,7 +8,7 @@ import { notify } from "../state/notify.ts";
 import { t } from "../texts/index.ts";
 import { getDownloadDirectory } from "./download-directory.ts";
 import { findDuplicateDownloadNames, isSafeLocalFileName, joinLocalPath, localFileKey } from "./local-paths.ts";
-import { askConflictPolicy } from "./questions.ts";
+import { askConflictPolicy, confirmProgram } from "./questions.ts";
 import { addQueuedRow, countOutcomes, failRow, settleRow, type TransferOutcome, unfinishedRows } from "./rows.ts";
 
 export interface Download {
@@ -125,19 +126,22 @@ const request = ({ sessionId, remotePath, localPath, id, entryType, packed }: Tr
     window.zyravik.sftp.download(sessionId, remotePath, localPath, id, entryType === "directory", !!packed, policy),
   );
 
-/** Fetches a file into a temporary folder, and opens it with the system's program for its type. */
-export async function downloadAndOpen(sessionId: string, { path, name, size }: RemoteFileEntry): Promise<void> {
+/**
+ * Fetches a file into a temporary folder, and opens it with the system's program for its type. The user is asked first
+ * about one that the system would run.
+ */
+export async function downloadAndOpen(sessionId: string, entry: RemoteFileEntry): Promise<void> {
+  const { path, name, size } = entry;
   const { system } = window.zyravik;
   const isComing = unfinishedRows().some(
     (row) => row.sessionId === sessionId && row.remotePath === path && row.status !== "paused",
   );
   if (isComing) return notify("info", `${t("sftp.downloadingTo")} ...`);
   if (!isSafeLocalFileName(name)) return notify("error", t("sftp.unsafeRemoteName", { name: path }));
+  if (isProgram(entry) && !(await confirmProgram(name))) return;
   let row: TransferItem | undefined;
   try {
-    const directory = joinLocalPath(await system.getHomeDir(), ".zyravik", "tmp");
-    await system.ensureDir(directory);
-    const localPath = joinLocalPath(directory, `${generateId()}-${name}`);
+    const localPath = joinLocalPath(await system.getOpenedFilesDir(), `${generateId()}-${name}`);
     row = addQueuedRow({ sessionId, remotePath: path, localPath, filename: name, size, direction: "download" });
     const outcome = await request(row);
     if (outcome.status === "failed") throw outcome.error;

@@ -41,6 +41,13 @@ function ask<Answer>(question: (id: number, answer: (value: Answer) => void) => 
 export const confirmDanger = (danger: DangerQuestion): Promise<boolean> =>
   ask<boolean>((id, answer) => ({ id, danger, answer }));
 
+export const confirmProgram = (name: string): Promise<boolean> =>
+  confirmDanger({
+    title: t("sftp.runProgramTitle"),
+    message: t("sftp.runProgramMessage", { name }),
+    confirmText: t("sftp.runProgramConfirm"),
+  });
+
 /** How to treat a target that exists; none when the item is to be left out. */
 export async function askConflictPolicy(conflict: Conflict): Promise<ConflictPolicy | undefined> {
   const action = await ask<UploadConflictAction>((id, answer) => ({ id, conflict, answer }));

@@ -32,18 +32,18 @@ async function readOrBuild(htmlFile: string): Promise<PageFiles> {
 }
 
 function fingerprintOfSources(): string {
-  const patterns = ["{renderer,bridge,resources}/**/*.*", "package-lock.json"];
+  const patterns = ["{renderer,bridge,resources}/**/*.*", "scripts/page-plugins.ts", "package-lock.json"];
   const sources = globSync(patterns, { cwd: root, exclude: ["**/*.test.ts"] }).sort();
   const stamps = sources.map((file) => `${file} ${statSync(path.join(root, file)).mtimeMs}`);
   return `${createHash("sha256").update(stamps.join("\n")).digest("hex")}.build`;
 }
 
 async function bundle(htmlFile: string): Promise<PageFiles> {
-  const [{ build }, { default: react }] = await Promise.all([import("vite"), import("@vitejs/plugin-react")]);
+  const [{ build }, { pagePlugins }] = await Promise.all([import("vite"), import("../../scripts/page-plugins.ts")]);
   const { output } = (await build({
     configFile: false,
     logLevel: "error",
-    plugins: [react()],
+    plugins: pagePlugins(),
     build: {
       write: false,
       target: "esnext",

@@ -55,7 +55,7 @@ const FileCell = memo(function FileCell(props: EntryState) {
       onPointerLeave={hideGridTooltip}
     >
       <EntryIcon entry={entry} />
-      {isRenamed ? <RenameField entry={entry} /> : <span className="file-grid__name">{entry.name}</span>}
+      {isRenamed ? <RenameField entry={entry} /> : <bdi className="file-grid__name">{entry.name}</bdi>}
     </div>
   );
 });

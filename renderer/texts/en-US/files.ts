@@ -33,6 +33,10 @@ export const files = {
     uploaded: "Uploaded",
     downloadingTo: "Downloading to",
     openFailed: "Open failed",
+    runProgramTitle: "Open a program?",
+    runProgramMessage:
+      "“{{name}}” is a program, a script or a shortcut. Opening it may run it on this computer, with all your rights.",
+    runProgramConfirm: "Open",
     saveAndClose: "Save & Close",
     dontSave: "Don't Save",
     cancel: "Cancel",

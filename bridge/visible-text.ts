@@ -1,0 +1,15 @@
+/**
+ * What a text does not show: control characters, and those that turn the writing direction or have no width. With them
+ * "holiday-<U+202E>gnp.exe" reads "holiday-exe.png". The joiners U+200C and U+200D stay, since some scripts need them.
+ */
+const HIDDEN = /[\p{Cc}\u00AD\u061C\u180E\u200B\u200E\u200F\u2028-\u202E\u2060-\u206F\uFEFF]/gu;
+const HIDDEN_IN_LINES = new RegExp(`(?![\\t\\n\\r])${HIDDEN.source}`, "gu");
+
+const codeOf = (character: string) =>
+  `[U+${(character.codePointAt(0) ?? 0).toString(16).toUpperCase().padStart(4, "0")}]`;
+
+/** A text for the user's eyes: what it would hide stands there as its code. Its lines and tabs stay as they are. */
+export const showHidden = (text: string): string => text.replace(HIDDEN_IN_LINES, codeOf);
+
+/** The same for a name, which has but one line. */
+export const showHiddenInName = (name: string): string => name.replace(HIDDEN, codeOf);
