@@ -1,4 +1,5 @@
 /** The thread of one SSH session. It owns the connection to the server and every channel on it. */
+import "./ssh2-internals.ts";
 import { parentPort, workerData } from "node:worker_threads";
 import type { SshWorkerData } from "../protocol.ts";
 import { Session } from "./session.ts";
