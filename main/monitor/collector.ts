@@ -87,6 +87,10 @@ export class Collector {
     return this.#options.services.ssh.isConnected(this.#options.sessionId);
   }
 
+  #isInterrupted(kind: "shell" | "process"): boolean {
+    return this.#options.services.ssh.isMonitorInterrupted(this.#options.sessionId, kind);
+  }
+
   #update(figures: Partial<MonitorData>): void {
     this.#record = { ...this.#record, ...figures };
     this.#options.onRecord(this.#record);
@@ -125,6 +129,7 @@ export class Collector {
 
   #checkProcesses(): void {
     const { health } = this.#options;
+    if (this.#isInterrupted("process")) this.#processesHeardAt = Date.now();
     const silentMs = Date.now() - this.#processesHeardAt;
     const thresholdMs = health.processSilenceThresholdMs;
     if (this.#processesHeardAt === 0 || silentMs <= thresholdMs || health.isBackingOff || !this.#isConnected) return;
@@ -137,6 +142,7 @@ export class Collector {
 
   #checkFrames(): void {
     const { sessionId, health, onStale } = this.#options;
+    if (this.#isInterrupted("shell")) this.#frames.lastDataAt = Date.now();
     const { lastDataAt, hasParsedFrame } = this.#frames;
     const graceMs = hasParsedFrame ? MONITOR_STALL_MS : MONITOR_FIRST_FRAME_GRACE_MS;
     if (lastDataAt === 0 || Date.now() - lastDataAt <= graceMs || health.isBackingOff) return;

@@ -7,6 +7,7 @@ export interface MonitorServices {
     SSHConnectionManager,
     | "isConnected"
     | "getConnectionConfig"
+    | "isMonitorInterrupted"
     | `monitor${"Shell" | "Process"}${"Open" | "Close"}`
     | `onMonitor${"ShellData" | "ShellClose" | "ProcessData"}`
   >;

@@ -21,6 +21,7 @@ function startMonitors(t: TestContext) {
   const monitors = new MonitorSubscriptions(
     {
       ssh: {
+        isMonitorInterrupted: () => false,
         isConnected: (id) => world.connected.has(id),
         getConnectionConfig: (id) => connection({ host: id === "a" ? "web.test" : " WEB.test" }),
         monitorShellOpen: async (id) => {

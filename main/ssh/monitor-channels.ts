@@ -12,6 +12,9 @@ export function createMonitorChannels(table: SessionTable, streams: SessionStrea
   const frameCallbacks = new Map<string, OnText>();
   const frameCloseCallbacks = new Map<string, () => void>();
   const processCallbacks = new Map<string, OnText>();
+  const interrupted = { shell: new Set<string>(), process: new Set<string>() };
+  const noteInterruption = (kind: "shell" | "process", sessionId: string, isInterrupted: boolean) =>
+    void interrupted[kind][isInterrupted ? "add" : "delete"](sessionId);
 
   function subscribe<Callback>(callbacks: Map<string, Callback>, sessionId: string, callback: Callback): Unsubscribe {
     callbacks.set(sessionId, callback);
@@ -54,6 +57,8 @@ export function createMonitorChannels(table: SessionTable, streams: SessionStrea
     monitorProcessOpen: async (sessionId: string, cmd: string) => open(sessionId, "process", cmd),
     monitorShellClose: (sessionId: string) => close(sessionId, "shell"),
     monitorProcessClose: (sessionId: string) => close(sessionId, "process"),
+    /** Whether the channel serves something else for a while, at a server that allows few. */
+    isMonitorInterrupted: (sessionId: string, kind: "shell" | "process"): boolean => interrupted[kind].has(sessionId),
 
     /** One callback of each kind listens to a session; the next one takes its place. */
     onMonitorShellData: (sessionId: string, callback: OnText): Unsubscribe =>
@@ -69,13 +74,20 @@ export function createMonitorChannels(table: SessionTable, streams: SessionStrea
     "monitor-shell-close": (_, { sessionId }) => frameCloseCallbacks.get(sessionId)?.(),
     "monitor-process-data": ({ data }, { sessionId }) => processCallbacks.get(sessionId)?.(data),
     "monitor-process-close": () => {},
+    "monitor-shell-interrupted": ({ isInterrupted }, { sessionId }) =>
+      noteInterruption("shell", sessionId, isInterrupted),
+    "monitor-process-interrupted": ({ isInterrupted }, { sessionId }) =>
+      noteInterruption("process", sessionId, isInterrupted),
   } satisfies Partial<MessageRoutes>;
 
   return {
     operations,
     routes,
     /** The link is lost, but the session goes on: the next channel gets a new frame callback. */
-    dropLink: (sessionId: string) => void frameCallbacks.delete(sessionId),
+    dropLink(sessionId: string) {
+      frameCallbacks.delete(sessionId);
+      for (const sessions of [interrupted.shell, interrupted.process]) sessions.delete(sessionId);
+    },
     dropSession(sessionId: string) {
       for (const callbacks of [frameCallbacks, frameCloseCallbacks, processCallbacks]) callbacks.delete(sessionId);
     },

@@ -253,6 +253,8 @@ export type StreamEvent =
   | ({ type: "monitor-shell-error" | "monitor-process-error"; id: number } & Failure)
   | { type: "monitor-shell-data" | "monitor-process-data"; data: string }
   | { type: "monitor-shell-close" | "monitor-process-close" }
+  /** Its channel serves something else for a while; it comes back by itself. */
+  | { type: "monitor-shell-interrupted" | "monitor-process-interrupted"; isInterrupted: boolean }
   | { type: "forwardOut-ready"; id: number }
   | { type: "forwardOut-data"; id: number; data: Bytes }
   /** The far side sends nothing more but still reads. */

@@ -12,6 +12,12 @@ interface OpenFailure extends Error {
 const ADMINISTRATIVELY_PROHIBITED = 1;
 /** A server still counts a closed channel until it has cleaned up after its command. */
 const SERVER_CLEAN_UP_MS = 100;
+/** Most commands end sooner. Who has waited longer has another channel closed. */
+const PATIENCE_MS = 1000;
+
+/** What can be missed for a while when the server allows no more channels; the first of them goes first. */
+const DISPENSABLE = ["transfer speed", "processes", "figures", "files"] as const;
+type Dispensable = (typeof DISPENSABLE)[number];
 
 export interface ExecOptions {
   /** It runs for the life of the session: nobody waits for its end. */
@@ -23,22 +29,30 @@ export interface ExecOptions {
 /**
  * Opens the session's command and file channels.
  *
- * Servers allow few at a time, OpenSSH ten with the shell. When one more is refused, this waits until a command ends
- * or a file channel can be released.
+ * Servers allow few at a time, OpenSSH ten with the shell. When one more is refused, this waits until a command ends, or
+ * has another channel closed that can come back later.
  */
 export class Channels {
   readonly #client: Client;
   readonly #waiting: (() => void)[] = [];
   /** Commands that run or are being started, and whose end makes room. */
   #activeCommands = 0;
-  /** File channels that were released but still have requests in flight. */
+  /** Channels that were given up for others but still have work to finish. */
   #releasingChannels = 0;
   #sftpRefusal: Error | undefined;
-  /** Closes a file channel as soon as its work is done; tells whether one can be released. Set by whoever keeps them. */
-  releaseOne: () => boolean = () => false;
+  readonly #releases = new Map<Dispensable, () => boolean>();
 
   constructor(client: Client) {
     this.#client = client;
+  }
+
+  get isRunningCommands(): boolean {
+    return this.#activeCommands > 0;
+  }
+
+  /** `release` closes a channel as soon as its work is done, and tells whether there is one. */
+  canRelease(what: Dispensable, release: () => boolean): void {
+    this.#releases.set(what, release);
   }
 
   /**
@@ -47,11 +61,16 @@ export class Channels {
    */
   async exec(command: string, { isLongRunning = false, signal }: ExecOptions = {}): Promise<ClientChannel> {
     const weight = isLongRunning ? 0 : 1;
-    const opening = this.#open<ClientChannel>(weight, (done) => openCommandChannel(this.#client, done), signal);
+    const opening = this.#open<ClientChannel>((done) => openCommandChannel(this.#client, done), {
+      weight,
+      displaces: isLongRunning ? "transfer speed" : "files",
+      signal,
+    });
     opening.then(
       (channel) => {
         channel.once("close", () => {
           this.#activeCommands -= weight;
+          if (isLongRunning) this.#noteRelease();
           this.#wakeNextWaiter();
         });
         if (signal?.aborted) endCommand(channel);
@@ -75,7 +94,9 @@ export class Channels {
     // The library leaves a channel open each time that a server without SFTP refuses it; soon there would be no room.
     if (this.#sftpRefusal) throw this.#sftpRefusal;
     try {
-      return this.#trackClose(await this.#open<SFTPWrapper>(0, (done) => this.#client.sftp(done)));
+      return this.#trackClose(
+        await this.#open<SFTPWrapper>((done) => this.#client.sftp(done), { displaces: "figures" }),
+      );
     } catch (error) {
       if (error instanceof Error && /Unable to start subsystem/.test(error.message)) this.#sftpRefusal = error;
       throw error;
@@ -89,16 +110,24 @@ export class Channels {
 
   #trackClose(sftp: SFTPWrapper): SFTPWrapper {
     return sftp.once("close", () => {
-      this.#releasingChannels = Math.max(0, this.#releasingChannels - 1);
+      this.#noteRelease();
       this.#wakeNextWaiter();
     });
+  }
+
+  #noteRelease(): void {
+    this.#releasingChannels = Math.max(0, this.#releasingChannels - 1);
   }
 
   #wakeNextWaiter(): void {
     this.#waiting.shift()?.();
   }
 
-  async #open<Channel>(weight: number, start: (done: Answer<Channel>) => void, signal?: AbortSignal): Promise<Channel> {
+  async #open<Channel>(
+    start: (done: Answer<Channel>) => void,
+    { weight = 0, displaces, signal }: { weight?: number; displaces: Dispensable; signal?: AbortSignal | undefined },
+  ): Promise<Channel> {
+    let isPatient = true;
     for (let retriesLeft = 3; ; ) {
       if (signal?.aborted) {
         this.#wakeNextWaiter();
@@ -111,9 +140,13 @@ export class Channels {
         this.#activeCommands -= weight;
         const { reason } = error as OpenFailure;
         const isFull = typeof reason === "number" && reason !== ADMINISTRATIVELY_PROHIBITED;
-        if (isFull && this.releaseOne()) this.#releasingChannels += 1;
-        if (isFull && this.#activeCommands + this.#releasingChannels > 0) {
-          await new Promise<void>((resolve) => this.#waiting.push(resolve));
+        const isRoomComing = () => this.#activeCommands + this.#releasingChannels > 0;
+        if (isFull && this.#releaseOne(isPatient && isRoomComing() ? "transfer speed" : displaces)) {
+          this.#releasingChannels += 1;
+        }
+        if (isFull && isRoomComing()) {
+          // What displaces nothing can wait for as long as it takes.
+          isPatient = await this.#nextEnd(displaces === "transfer speed" ? undefined : PATIENCE_MS);
         } else if (isFull && retriesLeft > 0) {
           retriesLeft -= 1;
           await sleep(SERVER_CLEAN_UP_MS);
@@ -123,6 +156,28 @@ export class Channels {
         }
       }
     }
+  }
+
+  /** The last thing that may be missed is given up only after all before it. */
+  #releaseOne(last: Dispensable): boolean {
+    const candidates = DISPENSABLE.slice(0, DISPENSABLE.indexOf(last) + 1);
+    return candidates.some((what) => this.#releases.get(what)?.() ?? false);
+  }
+
+  /** Completes when a channel has ended, with false when none has for so long. */
+  #nextEnd(patienceMs: number | undefined): Promise<boolean> {
+    return new Promise((resolve) => {
+      const wake = () => {
+        clearTimeout(timer);
+        resolve(true);
+      };
+      const giveUp = () => {
+        this.#waiting.splice(this.#waiting.indexOf(wake), 1);
+        resolve(false);
+      };
+      const timer = patienceMs === undefined ? undefined : setTimeout(giveUp, patienceMs);
+      this.#waiting.push(wake);
+    });
   }
 }
 

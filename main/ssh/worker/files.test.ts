@@ -199,6 +199,23 @@ describe("commands", () => {
     );
   });
 
+  test("get a channel at a server that allows no more, and what made room comes back", async (t) => {
+    const strict = await startSshServer(t, { config: ["MaxSessions 4"] });
+    const session = await SshWorker.connect(t, strict.connection());
+    await session.request({ type: "sftp-stat", path: "/" });
+    for (const kind of ["monitor-shell", "monitor-process"] as const) {
+      session.send({ type: `${kind}-open`, id: session.newId(), cmd: "while echo frame; do sleep 0.5; done" });
+      await session.next(`${kind}-ready`);
+    }
+    const commands = [1, 2, 3].map((number) => session.request({ type: "exec", cmd: `sleep 3; echo ${number}` }));
+    assert.equal((await session.next("monitor-process-interrupted")).isInterrupted, true);
+    await session.request({ type: "sftp-stat", path: "/" });
+    assert.deepEqual(await Promise.all(commands), ["1\n", "2\n", "3\n"]);
+    assert.equal((await session.next("monitor-process-interrupted")).isInterrupted, false);
+    session.messages.length = 0;
+    for (const kind of ["monitor-shell", "monitor-process"] as const) await session.next(`${kind}-data`);
+  });
+
   test("work at a server without a file service, which says so", async (t) => {
     const plain = await startSshServer(t, { config: ["Subsystem other /bin/true"] });
     const session = await SshWorker.connect(t, plain.connection());

@@ -6,10 +6,17 @@ import { type Handlers, post } from "./messages.ts";
 
 type Kind = "monitor-shell" | "monitor-process";
 
+/** How long the commands that took a monitor's channel may be followed by others before it comes back. */
+const RETURN_AFTER_MS = 3000;
+/** A server with too little room for the monitor is then left to the core, which reports it. */
+const MAX_RETURN_ATTEMPTS = 3;
+
 /** Two commands that run beside the shell for as long as somebody watches the server: one of each kind. */
 export function monitors(channels: Channels): Handlers<`${Kind}-${"open" | "close"}`> {
   const frames = new Monitor("monitor-shell", channels);
   const processes = new Monitor("monitor-process", channels);
+  channels.canRelease("figures", () => frames.interrupt());
+  channels.canRelease("processes", () => processes.interrupt());
   return {
     "monitor-shell-open": ({ id, cmd }) => frames.open(id, cmd),
     "monitor-shell-close": () => frames.close(),
@@ -22,7 +29,9 @@ class Monitor {
   readonly #kind: Kind;
   readonly #channels: Channels;
   #channel: ClientChannel | undefined;
+  #command = "";
   #lastId = 0;
+  #returnTimer: NodeJS.Timeout | undefined;
 
   constructor(kind: Kind, channels: Channels) {
     this.#kind = kind;
@@ -32,15 +41,9 @@ class Monitor {
   async open(id: number, command: string): Promise<void> {
     this.close();
     this.#lastId = id;
+    this.#command = command;
     try {
-      const channel = await this.#channels.exec(command, { isLongRunning: true });
-      if (this.#lastId !== id) {
-        endCommand(channel);
-        throw new Error("The monitor was closed while it was opening");
-      }
-      this.#channel = channel;
-      post({ type: `${this.#kind}-ready`, id });
-      this.#forwardOutput(channel);
+      if (!(await this.#start(id))) throw new Error("The monitor was closed while it was opening");
     } catch (error) {
       post({ type: `${this.#kind}-error`, id, ...failureOf(error) });
     }
@@ -48,7 +51,52 @@ class Monitor {
 
   close(): void {
     this.#lastId = 0;
+    this.#endInterruption();
     if (this.#channel) endCommand(this.#channel);
+  }
+
+  /** Gives the channel to something that the user waits for. The monitor comes back by itself. */
+  interrupt(): boolean {
+    const channel = this.#channel;
+    if (!channel) return false;
+    this.#channel = undefined; // So that its end is not reported.
+    endCommand(channel);
+    post({ type: `${this.#kind}-interrupted`, isInterrupted: true });
+    this.#returnLater(this.#lastId, MAX_RETURN_ATTEMPTS);
+    return true;
+  }
+
+  #returnLater(id: number, attemptsLeft: number): void {
+    this.#returnTimer = setTimeout(async () => {
+      if (this.#channels.isRunningCommands) return this.#returnLater(id, attemptsLeft);
+      try {
+        if (await this.#start(id)) this.#endInterruption();
+      } catch {
+        if (this.#lastId !== id) return;
+        if (attemptsLeft > 1) this.#returnLater(id, attemptsLeft - 1);
+        else this.#endInterruption();
+      }
+    }, RETURN_AFTER_MS);
+  }
+
+  #endInterruption(): void {
+    if (!this.#returnTimer) return;
+    clearTimeout(this.#returnTimer);
+    this.#returnTimer = undefined;
+    post({ type: `${this.#kind}-interrupted`, isInterrupted: false });
+  }
+
+  /** False when it was closed meanwhile. */
+  async #start(id: number): Promise<boolean> {
+    const channel = await this.#channels.exec(this.#command, { isLongRunning: true });
+    if (this.#lastId !== id) {
+      endCommand(channel);
+      return false;
+    }
+    this.#channel = channel;
+    if (!this.#returnTimer) post({ type: `${this.#kind}-ready`, id });
+    this.#forwardOutput(channel);
+    return true;
   }
 
   #forwardOutput(channel: ClientChannel): void {

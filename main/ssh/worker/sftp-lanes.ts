@@ -74,8 +74,9 @@ export class SftpLanes {
   constructor(channels: Channels, line: Line) {
     this.#channels = channels;
     this.#line = line;
-    channels.releaseOne = () => this.#releaseOne();
     line.onRoom = () => this.#serve();
+    channels.canRelease("transfer speed", () => this.#releaseSpare());
+    channels.canRelease("files", () => this.#releaseIdle());
   }
 
   /** For a request whose answer is short. */
@@ -200,7 +201,14 @@ export class SftpLanes {
     if (this.#lanes.length > 1) this.#idleTimer = setTimeout(() => this.#closeIdle(), IDLE_TIMEOUT_MS).unref();
   }
 
-  #releaseOne(): boolean {
+  /** The last lane is opened again for the next request. */
+  #releaseIdle(): boolean {
+    const idle = this.#lanes.find(({ blocks, requests }) => blocks + requests === 0);
+    if (idle) this.#retire(idle);
+    return idle !== undefined;
+  }
+
+  #releaseSpare(): boolean {
     const lane = least(this.#lanes.slice(1), ({ blocks, requests }) => blocks + requests);
     if (!lane) return false;
     this.#refusedAt = performance.now();
