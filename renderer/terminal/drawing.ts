@@ -1,15 +1,40 @@
 import type { Terminal } from "@xterm/xterm";
-import { type OpenWidgetInternals, openWidgetInternals } from "./widget-internals.ts";
+import { type OpenWidgetInternals, openWidgetInternals, type WidgetWidthCache } from "./widget-internals.ts";
 
 /** Between two frames of a flood, which nobody can read line by line. */
 const FLOOD_FRAME_MS = 100;
+/** Frames of binary output are costly. At most this share of the time goes into them, so that its end comes soon. */
+const MAX_DRAWING_SHARE = 0.2;
+const MAX_PAUSE_MS = 2000;
 
 /** Spares an open terminal needless drawing, which in a flood of output takes longer than the output itself. */
 export function reduceRendering(terminal: Terminal, isFlooded: () => boolean): void {
   const internals = openWidgetInternals(terminal);
+  measureWithoutLayout(Object.getPrototypeOf(internals._renderService._renderer.value._widthCache));
   skipEmptySelectionRendering(internals);
   throttleFloodRendering(internals, isFlooded);
   coalesceScrollEvents(internals, () => terminal.refresh(0, terminal.rows - 1));
+}
+
+/** The widget measures so many letters at a time, in whole pixels. */
+const MEASURED_LENGTH = 32;
+let isMeasuringWithoutLayout = false;
+
+/**
+ * The widget has the page laid out for each letter that it has not drawn before, which in binary output is nearly every
+ * one. A canvas gives the same widths without that.
+ */
+function measureWithoutLayout(widthCache: WidgetWidthCache): void {
+  const canvas = document.createElement("canvas").getContext("2d");
+  if (isMeasuringWithoutLayout || !canvas) return;
+  isMeasuringWithoutLayout = true;
+  widthCache._measure = function (letter, variant) {
+    const weight = variant & 1 ? this._weightBold : this._weight;
+    canvas.lang = document.documentElement.lang;
+    canvas.font = `${variant & 2 ? "italic" : "normal"} ${weight} ${this._fontSize}px ${this._font}`;
+    canvas.fontKerning = "none";
+    return Math.round(canvas.measureText(letter.repeat(MEASURED_LENGTH)).width) / MEASURED_LENGTH;
+  };
 }
 
 /**
@@ -60,6 +85,7 @@ function throttleFloodRendering(internals: OpenWidgetInternals, isFlooded: () =>
   const waiting = new Map<number, FrameRequestCallback>();
   let lastId = 0;
   let drawnAt = 0;
+  let pauseMs = FLOOD_FRAME_MS;
   let isScheduled = false;
 
   function draw(time: number): void {
@@ -68,6 +94,14 @@ function throttleFloodRendering(internals: OpenWidgetInternals, isFlooded: () =>
     const callbacks = [...waiting.values()];
     waiting.clear();
     for (const callback of callbacks) callback(time);
+    // What the browser makes of it belongs to the frame, and comes before the next task.
+    void scheduler.postTask(
+      () => {
+        const frameMs = performance.now() - drawnAt;
+        pauseMs = Math.min(Math.max(FLOOD_FRAME_MS, frameMs / MAX_DRAWING_SHARE), MAX_PAUSE_MS);
+      },
+      { priority: "user-blocking" },
+    );
   }
 
   const frames = {
@@ -75,7 +109,7 @@ function throttleFloodRendering(internals: OpenWidgetInternals, isFlooded: () =>
       waiting.set(++lastId, callback);
       if (isScheduled) return lastId;
       isScheduled = true;
-      const pause = isFlooded() ? drawnAt + FLOOD_FRAME_MS - performance.now() : 0;
+      const pause = isFlooded() ? drawnAt + pauseMs - performance.now() : 0;
       if (pause > 0) setTimeout(() => requestAnimationFrame(draw), pause);
       else requestAnimationFrame(draw);
       return lastId;

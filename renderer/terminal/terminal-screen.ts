@@ -61,6 +61,7 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
     allowProposedApi: true, // for the widths of characters
     allowTransparency: true,
     linkHandler,
+    logLevel: "off", // it would report each malformed sequence, and binary output is full of them
   });
   const search = new SearchAddon();
   widget.loadAddon(search);

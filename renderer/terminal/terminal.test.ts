@@ -290,6 +290,23 @@ test("no output holds the window up", async (t) => {
   await shows(page, "----- e\u0301");
 });
 
+test("binary output says nothing in the console, and letters of any font keep their columns", async (t) => {
+  const { page, print } = await openTerminals(t, ["web"]);
+  const messages: string[] = [];
+  page.on("console", (message) => messages.push(message.text()));
+  print(`${"\x1b[1\x7f\u00ff\x1b]\x18\x1b[?9999y".repeat(50)}\x1b[2J\x1b[H`);
+  print("abcdef\x1b[31m|\x1b[0m\r\n\u02ca\u2170\u2307\u2782\u2713\u05d0\x1b[31m|\x1b[0m\r\n中文字\x1b[31m|\x1b[0m");
+  await shows(page, "中文字");
+  const columns = await rows(page).evaluate((element) =>
+    [...element.querySelectorAll("span")]
+      .filter(({ textContent }) => textContent === "|")
+      .map((bar) => bar.getBoundingClientRect().x),
+  );
+  assert.equal(columns.length, 3);
+  assert.ok(Math.max(...columns) - Math.min(...columns) < 0.5, columns.join());
+  assert.deepEqual(messages, []);
+});
+
 test("a server can neither write through an error's text nor hide where a link leads", async (t) => {
   const { core, page, print } = await openTerminals(t, ["web"]);
   print("\x07\x1b]8;;https://127.0.0.1@example.org/trap\x07https://127.0.0.1/bank\x1b]8;;\x07\r\n");

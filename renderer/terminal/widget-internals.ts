@@ -25,8 +25,20 @@ export interface OpenWidgetInternals extends WidgetInternals {
   _renderService: {
     handleSelectionChanged(start: Cell | undefined, end: Cell | undefined, isColumnSelection: boolean): void;
     _pausedResizeTask: { flush(): void };
+    /** Of the page's own text, until the graphics adapter draws. */
+    _renderer: { value: { _widthCache: WidgetWidthCache } };
   };
   _syncTextArea(): void;
+}
+
+/** The widths of letters. All of them share their methods. */
+export interface WidgetWidthCache {
+  _font: string;
+  _fontSize: number;
+  _weight: string | number;
+  _weightBold: string | number;
+  /** The variant is a sum: 1 for bold, 2 for italic letters. */
+  _measure(letter: string, variant: number): number;
 }
 
 export interface WidgetLine {
@@ -56,6 +68,13 @@ const USED_MEMBERS = [
   ["_coreBrowserService", "window"],
   ["_renderService", "handleSelectionChanged"],
   ["_renderService", "_pausedResizeTask", "flush"],
+  ...["_font", "_fontSize", "_weight", "_weightBold", "_measure"].map((name) => [
+    "_renderService",
+    "_renderer",
+    "value",
+    "_widthCache",
+    name,
+  ]),
   ["_syncTextArea"],
 ];
 const USED_LINE_MEMBERS = ["_data", "getWidth", "getString", "addCodepointToCell"];
