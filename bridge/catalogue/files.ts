@@ -65,6 +65,13 @@ export const sftpChannels = {
     [ownedSession, localPath, remotePath, identifier, conflictPolicy],
     returns<TransferCallResult>(),
   ),
+  /** False when an unfinished transfer of any window writes to the same place. */
+  SFTP_CLAIM_TARGET: request(
+    "sftp:claim-target",
+    "sftp.claimTarget",
+    [ownedSession, z.enum(["upload", "download"]), localPath],
+    returns<boolean>(),
+  ),
   SFTP_SET_RATE_LIMIT: request("sftp:set-rate-limit", "sftp.setRateLimit", [transferRateLimit], returns()),
   SFTP_DOWNLOAD: request(
     "sftp:download",

@@ -1,10 +1,11 @@
 import path from "node:path/posix";
+import { coreFailure } from "../../bridge/error-kinds.ts";
 import { shellQuote } from "../../bridge/shell-quote.ts";
 import { requireRemotePathInfo } from "../sftp/path-info.ts";
 import { stagedTree } from "../sftp/remote-cleanup.ts";
 import { quotePath, TREE_COMMAND_TIMEOUT_MS } from "../sftp/remote-command.ts";
 import { defineRepair, type Repair } from "../sftp/repairs.ts";
-import { isSessionUnavailableError, sessionUnavailableError } from "../ssh/lost-session.ts";
+import { isSessionUnavailableError } from "../ssh/lost-session.ts";
 import { sshManager } from "../ssh/manager.ts";
 
 /*
@@ -111,7 +112,7 @@ export async function mergeInto(sessionId: string, source: string, target: strin
     }
     await unfinished.carryOut();
     if (!isSessionUnavailableError(error)) throw error;
-    throw sessionUnavailableError("连接已断开，解压出的文件会在重新连接后全部放入目标目录");
+    throw coreFailure("连接已断开，解压出的文件会在重新连接后全部放入目标目录", { kind: "session-unavailable" });
   }
 }
 
@@ -126,7 +127,7 @@ async function merge(sessionId: string, { source, target }: MergePaths, isFirst:
   if (code === REFUSED) throw new RefusedMerge(stderr.trim());
   if ((await requireRemotePathInfo(sessionId, source)).kind === "missing") return;
   const rest = await showRest(sessionId, source, target);
-  throw new Error(`部分文件未能放入目标目录，它们保留在: ${rest}`, { cause: stderr });
+  throw coreFailure("部分文件未能放入目标目录，它们保留在: {}", { values: [rest], cause: stderr });
 }
 
 /** Gives what could not be moved a name that the user can see. */

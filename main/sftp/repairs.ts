@@ -48,6 +48,13 @@ export const connectionIdFor = (sessionId: string): string | undefined => sshMan
 const accountOf = ({ host, port, username, proxyJump = [] }: ConnectionConfig) =>
   [...proxyJump.map((jump) => `${jump.host}:${jump.port}`), `${username}@${host}:${port}`].join(" ");
 
+/** Whether the paths of a transfer or a record mean the same files as those of a session. */
+export function isOnSameServer({ sessionId, connectionId }: RemoteOwner, otherSessionId: string): boolean {
+  const [config, other] = [sessionId, otherSessionId].map(sshManager.getConnectionConfig);
+  if (sessionId === otherSessionId || !other) return sessionId === otherSessionId;
+  return config ? accountOf(config) === accountOf(other) : connectionId === other.id;
+}
+
 /** Gives the function that makes repairs of one kind. The paths are all that is kept of one. */
 export function defineRepair<Paths extends Record<string, string>>(
   kind: string,

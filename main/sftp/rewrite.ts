@@ -1,4 +1,4 @@
-import { errorOfKind } from "../../bridge/error-kinds.ts";
+import { coreFailure, errorOfKind } from "../../bridge/error-kinds.ts";
 import { shellQuote } from "../../bridge/shell-quote.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { quotePath, TREE_COMMAND_TIMEOUT_MS } from "./remote-command.ts";
@@ -94,9 +94,9 @@ async function run(sessionId: string, paths: RewritePaths, step: "rewrite" | "fi
   // A server that allows nothing but SFTP ends every command with success.
   if (code === 0 && output.endsWith("rewritten")) return;
   const kept = output.split("kept in ")[1];
-  if (kept) throw new Error(`写入文件失败，原内容保存在: ${kept}`, { cause: stderr });
+  if (kept) throw coreFailure("写入文件失败，原内容保存在: {}", { values: [kept], cause: stderr });
   if (code === 3) throw new Error("拒绝用文件替换远程符号链接");
   if (code === 2) throw errorOfKind("not-found", "No such file");
   if (code === 0 || code === 13) throw errorOfKind("permission-denied", "Permission denied");
-  throw new Error(stderr.trim() || "写入文件失败，原内容未变");
+  throw coreFailure("写入文件失败，原内容未变: {}", { values: [stderr.trim()] });
 }

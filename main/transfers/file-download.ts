@@ -6,7 +6,7 @@ import { messageOf } from "../utils/logs.ts";
 import { assertDownloadable } from "./file-kinds.ts";
 import { initialState, runFileTransfer, type TransferState } from "./file-run.ts";
 import { discardRecord } from "./resumable-transfers.ts";
-import { applyLocalMtime, localStagingMode } from "./targets.ts";
+import { applyLocalMtime, fetchUnsizedFile, localStagingMode } from "./targets.ts";
 import type { TransferJob } from "./transfer-job.ts";
 import { type StoredTransfer, transferStore } from "./transfer-store.ts";
 
@@ -53,12 +53,15 @@ export async function resumeDownload(job: TransferJob, stored: StoredTransfer): 
 }
 
 function fetch(job: TransferJob, state: TransferState): Promise<void> {
-  const { sessionId, remotePath, stagingPath, remoteSize: size } = state;
+  const { sessionId, remotePath, stagingPath } = state;
   const destinationPath = job.spec.localPath;
   return runFileTransfer(job, state, async (progress) => {
     const mode = await localStagingMode(destinationPath);
-    await sshManager.sftpGet(sessionId, { ...progress, remotePath, localPath: stagingPath, mode });
+    const file = { remotePath, localPath: stagingPath, mode };
+    if (state.remoteSize === 0) state.remoteSize = await fetchUnsizedFile(sessionId, file);
+    else await sshManager.sftpGet(sessionId, { ...progress, ...file });
 
+    const { remoteSize: size } = state;
     const staged = await stat(stagingPath);
     if (staged.size !== size) throw new Error(`下载后大小校验失败: expected ${size}, got ${staged.size}`);
     await applyLocalMtime(stagingPath, state.remoteMtime);

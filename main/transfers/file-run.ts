@@ -59,7 +59,7 @@ export async function runFileTransfer(
     job.signal.removeEventListener("abort", saveEarly);
   }
   transferStore.remove(state.id);
-  job.complete({ transferred: size });
+  job.complete({ size: state.remoteSize, transferred: state.remoteSize });
 }
 
 function trackProgress(job: TransferJob, state: TransferState): FileProgress {

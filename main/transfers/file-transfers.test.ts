@@ -227,6 +227,32 @@ test("two windows share one queue: three run, the rest wait in order, and a paus
   assert.equal(getActiveTransferCount(), 0);
 });
 
+test("a window learns which targets the transfers of other windows write to", async (t) => {
+  const [one, other] = [await core.openWindow(t), await core.openWindow(t)];
+  const claim = ({ sftp, session }: typeof one, direction: Direction, target: string) =>
+    sftp.claimTarget(session.id, direction, target);
+  // Of two that ask at once, one is told that the target is free.
+  assert.deepEqual(await Promise.all([one, other].map((it) => claim(it, "download", "/in/hosts"))), [true, false]);
+
+  const places = createPlaces(server, { "item/file": CONTENT });
+  limitSpeed(CRAWL);
+  for (const direction of ["upload", "download"] as const) {
+    const transfer = one.start(direction, places, { isDirectory: true });
+    for (const [target, isFree] of Object.entries({
+      [places.to]: false,
+      [`${places.to}/`]: false,
+      [join(places.to, "file")]: false,
+      [places.targetDir]: false,
+      [`${places.to}2`]: true,
+    })) {
+      assert.equal(await claim(other, direction, target), isFree, `${direction} ${target}`);
+    }
+    await transfer.cancel();
+    await transfer.result;
+    assert.ok(await claim(one, direction, places.to));
+  }
+});
+
 test("a closed tab's download is offered to the next session of its server, until it is discarded", async (t) => {
   const window = await core.openWindow(t);
   const places = createPlaces(server, { item: CONTENT });

@@ -1,8 +1,9 @@
-import { lstat, utimes } from "node:fs/promises";
-import { kindOf } from "../../bridge/error-kinds.ts";
+import { lstat, utimes, writeFile } from "node:fs/promises";
+import { coreFailure, kindOf } from "../../bridge/error-kinds.ts";
 import { shellQuote } from "../../bridge/shell-quote.ts";
 import { PRIVATE_STAGING_MODE } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
+import type { FileRequest } from "../ssh/transfer-requests.ts";
 import { forEachConcurrently } from "../utils/concurrently.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { inGroups } from "./in-groups.ts";
@@ -25,6 +26,21 @@ export const remoteStagingMode = async (sessionId: string, destinationPath: stri
 export async function applyLocalMtime(path: string, mtime: number): Promise<void> {
   if (mtime <= 0) return;
   await utimes(path, new Date(), mtime).catch((error) => debugLog("[sftp]", `utimes failed: ${messageOf(error)}`));
+}
+
+const MAX_UNSIZED_BYTES = 16 * 1024 * 1024;
+
+/** Fetches a file whose size the server states as 0, which it also does for those of /proc. Gives the true size. */
+export async function fetchUnsizedFile(
+  sessionId: string,
+  { remotePath, localPath, mode }: Pick<FileRequest, "remotePath" | "localPath" | "mode">,
+): Promise<number> {
+  const bytes = await sshManager.sftpReadFileBuffer(sessionId, remotePath, MAX_UNSIZED_BYTES + 1);
+  if (bytes.length > MAX_UNSIZED_BYTES) {
+    throw coreFailure("服务器没有给出文件大小，且内容超过 16 MB，无法下载", { kind: "too-large" });
+  }
+  await writeFile(localPath, bytes, { mode });
+  return bytes.length;
 }
 
 /** For servers that acknowledge a time set over SFTP and do not apply it. Never fails. */

@@ -11,6 +11,7 @@ import { debugLog, messageOf } from "../utils/logs.ts";
 import { stopAtQuit } from "../utils/stop-at-quit.ts";
 import { TransferExpiredError } from "./file-run.ts";
 import { discardResumableTransfers, getResumableTransfers, loadResumableTransfers } from "./resumable-transfers.ts";
+import { claimTarget } from "./target-claims.ts";
 import {
   cancelTransfer,
   closeSession,
@@ -51,6 +52,9 @@ export function registerTransferIpcHandlers(): void {
     debugLog("sftp", `resume requested session=${sessionId} transfer=${id}`);
     return answer(event, sessionId, id, (route) => resumeTransfer(sessionId, id, route));
   });
+  registerHandle(IPC_CHANNELS.SFTP_CLAIM_TARGET, ({ pageId }, sessionId, direction, target) =>
+    claimTarget(pageId, { sessionId, direction, localPath: target, remotePath: target }),
+  );
   registerHandle(IPC_CHANNELS.SFTP_PAUSE, (_, id) => pauseTransfer(id));
   registerHandle(IPC_CHANNELS.SFTP_CANCEL, cancel);
 

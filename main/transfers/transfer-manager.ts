@@ -27,6 +27,18 @@ const queue = new TransferCoordinator();
 export const getActiveTransferCount = (): number => queue.size;
 export const isTransferActive = (transferId: string): boolean => queue.get(transferId) !== undefined;
 
+/** Of all windows: what waits, runs or is paused, also from before a restart. */
+export const unfinishedTransfers = (): Pick<
+  TransferSpec,
+  "direction" | "sessionId" | "connectionId" | "localPath" | "remotePath"
+>[] => [
+  ...queue.jobs().map(({ spec }) => spec),
+  ...transferStore
+    .records()
+    .filter(({ status }) => status === "paused")
+    .map((record) => ({ ...itemOfRecord(record), connectionId: record.connectionId })),
+];
+
 /** Completes when the file or folder is in place. */
 export function upload({ policy, ...transfer }: NewTransfer, listener: TransferListener): Promise<void> {
   // Not awaited, so that jobs keep the order of their requests and no cancel can overtake its transfer.

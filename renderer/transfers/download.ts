@@ -66,21 +66,20 @@ async function prepareDownloads(sessionId: string, paths: readonly string[], isP
   const busyTargets = new Set(
     unfinishedRows().flatMap((row) => (row.direction === "download" ? localFileKey(row.localPath) : [])),
   );
-  const existing = await Promise.all(candidates.map(({ localPath }) => system.pathExists(localPath)));
+  const isTakenElsewhere = async ({ localPath }: Download) =>
+    !(await window.zyravik.sftp.claimTarget(sessionId, "download", localPath)) || system.pathExists(localPath);
+  const taken = await Promise.all(candidates.map(isTakenElsewhere));
 
   const downloads: Download[] = [];
-  const replacedFolders: string[] = [];
   for (const [index, download] of candidates.entries()) {
     const { localPath: targetPath, isPacked } = download;
     const isDirectory = download.isDirectory && !isPacked;
     const conflict = { kind: "download", isDirectory, isPacked, targetPath } as const;
-    const isTaken = existing[index] || busyTargets.has(localFileKey(targetPath));
+    const isTaken = taken[index] || busyTargets.has(localFileKey(targetPath));
     const policy = isTaken ? await askConflictPolicy(conflict) : "overwrite";
     if (!policy) continue;
     downloads.push({ ...download, policy });
-    if (isPacked && existing[index]) replacedFolders.push(targetPath);
   }
-  for (const folder of replacedFolders) await system.removeDir(folder);
   if (downloads.length > 0) notify("info", `${t("sftp.downloadingTo")} ${directory}`);
   return downloads;
 }

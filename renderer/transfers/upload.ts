@@ -68,7 +68,7 @@ export async function uploadLocalFiles(sessionId: string, files: readonly File[]
   const uploads: { row: TransferItem; policy: ConflictPolicy }[] = [];
   for (let start = 0; start < rows.length; start += CHECKS_AT_ONCE) {
     const group = rows.slice(start, start + CHECKS_AT_ONCE);
-    const targets = await Promise.all(group.map(({ remotePath }) => checkTarget(sessionId, remotePath)));
+    const targets = await Promise.all(group.map(({ remotePath }) => checkTarget(sessionId, remotePath, busyPaths)));
     for (const [index, row] of group.entries()) {
       const { id, remotePath, filename: name, entryType } = row;
       const target = targets[index] as RemotePathInfo;
@@ -103,7 +103,7 @@ export async function pickAndUploadFolder(sessionId: string, directory: string):
   const filename = localBasename(localPath);
   const remotePath = joinSftpPath(directory, filename);
   const busyPaths = pathsBeingUploaded(sessionId);
-  const target = await checkTarget(sessionId, remotePath);
+  const target = await checkTarget(sessionId, remotePath, busyPaths);
   const policy = await resolveUploadConflict(remotePath, true, target, busyPaths).catch((error) =>
     notify("error", t("sftp.checkRemoteTargetError", { error: errorMessage(error) })),
   );
@@ -149,13 +149,18 @@ async function resolveUploadConflict(
   return askConflictPolicy({ kind: "upload", isDirectory, targetPath: path });
 }
 
-function checkTarget(sessionId: string, path: string): Promise<RemotePathInfo> {
-  return new Promise((resolve) => {
-    const fail = (error: string) => resolve({ kind: "inaccessible", error });
-    const timer = setTimeout(() => fail(t("fileConflict.checkTargetFailed")), CONFLICT_CHECK_TIMEOUT_MS);
-    void window.zyravik.sftp
-      .pathInfo(sessionId, path)
-      .then(resolve, (error) => fail(errorMessage(error)))
-      .finally(() => clearTimeout(timer));
-  });
+/** Adds a path that a transfer of another window writes to. */
+async function checkTarget(sessionId: string, path: string, busyPaths: Set<string>): Promise<RemotePathInfo> {
+  const { promise, resolve } = Promise.withResolvers<RemotePathInfo>();
+  const fail = (error: string) => resolve({ kind: "inaccessible", error });
+  const timer = setTimeout(() => fail(t("fileConflict.checkTargetFailed")), CONFLICT_CHECK_TIMEOUT_MS);
+  const { claimTarget, pathInfo } = window.zyravik.sftp;
+  // First, because a transfer that ends in between would be seen by neither test.
+  claimTarget(sessionId, "upload", path)
+    .then((isFree) => {
+      if (!isFree) busyPaths.add(path);
+      return pathInfo(sessionId, path);
+    })
+    .then(resolve, (error) => fail(errorMessage(error)));
+  return promise.finally(() => clearTimeout(timer));
 }

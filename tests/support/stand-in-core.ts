@@ -69,6 +69,7 @@ export class StandInCore {
     "store:remove-command-history": (command: string) =>
       this.#changeHistory(this.history.filter(({ cmd }) => cmd !== command)),
     "store:clear-command-history": () => this.#changeHistory([]),
+    "sftp:claim-target": () => true,
     "system:get-app-version": () => "0.1.0",
     "system:clipboard-write": () => {},
     "system:get-bg-path": () => "/backgrounds",

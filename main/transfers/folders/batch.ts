@@ -10,7 +10,13 @@ import { sshManager } from "../../ssh/manager.ts";
 import type { FileRequest } from "../../ssh/transfer-requests.ts";
 import { forEachConcurrently } from "../../utils/concurrently.ts";
 import { debugLog, messageOf } from "../../utils/logs.ts";
-import { applyLocalMtime, localStagingMode, remoteStagingMode, touchRemoteFiles } from "../targets.ts";
+import {
+  applyLocalMtime,
+  fetchUnsizedFile,
+  localStagingMode,
+  remoteStagingMode,
+  touchRemoteFiles,
+} from "../targets.ts";
 import type { TransferJob } from "../transfer-job.ts";
 import { batchConcurrencyFor, perFileTimeoutMs } from "./batch-limits.ts";
 import type { BatchTransferFile } from "./trees.ts";
@@ -103,8 +109,9 @@ const downloadOne: Attempt = async ({ job, isNewFolder }, { localPath, size, mti
   const stagingPath = createLocalStagingPath(localPath, request.transferId);
   const staged = { ...request, localPath: stagingPath, mode };
   try {
-    await sshManager.sftpGet(sessionId, staged);
-    assertSize(size, await stat(stagingPath));
+    if (size === 0) await fetchUnsizedFile(sessionId, staged);
+    else await sshManager.sftpGet(sessionId, staged);
+    if (size > 0) assertSize(size, await stat(stagingPath));
     await applyLocalMtime(stagingPath, mtime);
     await (isSmall && mode === undefined ? rename : commitLocalStagingFile)(stagingPath, localPath);
   } catch (error) {

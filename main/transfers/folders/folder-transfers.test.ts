@@ -150,10 +150,38 @@ test("a packed folder arrives whole, with long names, hard links and a name like
   await assertCopied(places);
   assert.partialDeepStrictEqual(run.row(), { filename: "完成 6 项", status: "completed" });
 
+  // The old folder goes only when the new one is there, and an incremental run finds nothing to do.
+  const trashedBefore = trashed().length;
+  fs.chmodSync(join(places.from, "a.txt"), 0);
+  await assert.rejects(window.start("download", places, packed).result, /Permission denied/);
+  fs.chmodSync(join(places.from, "a.txt"), 0o644);
+  assert.equal(trashed().length, trashedBefore);
+  writeFiles(places.to, { extra: "" });
   const again = window.start("download", places, packed);
-  await assert.rejects(again.result, /目标目录在解压期间被重新创建，拒绝覆盖/);
+  assert.deepEqual(await again.result, { ok: true });
+  assert.equal(trashed().length, trashedBefore + 1);
   await assertCopied(places);
+  const incremental = window.start("download", places, { isDirectory: true, policy: "incremental" });
+  assert.deepEqual(await incremental.result, { ok: true });
+  assert.deepEqual(incremental.files(), []);
   await waitUntil(() => [run, again].every(({ id }) => packagesOf(id).length === 0));
+});
+
+test("a package of a folder whose log grows, and files without a size, arrive", async (t) => {
+  const window = await core.openWindow(t);
+  const places = createPlaces(server, { "item/log": randomBytes(30_000_000), "item/other": "whole" });
+  const log = fs.openSync(join(places.from, "log"), "a");
+  const growing = setInterval(() => fs.writeSync(log, randomBytes(10_000)), 1);
+  t.after(() => clearInterval(growing));
+  assert.deepEqual(await window.start("download", places, packed).result, { ok: true });
+  assert.equal(fs.readFileSync(join(places.to, "other"), "utf8"), "whole");
+
+  const to = join(places.targetDir, "status");
+  assert.deepEqual(await window.start("download", { from: "/proc/version", to }).result, { ok: true });
+  assert.equal(fs.readFileSync(to, "utf8"), fs.readFileSync("/proc/version", "utf8"));
+  const sysctl = { from: "/proc/sys/vm", to: join(places.targetDir, "vm") };
+  await window.start("download", sysctl, { isDirectory: true }).result.catch(() => {}); // Some may only be written to.
+  assert.match(fs.readFileSync(join(sysctl.to, "overcommit_memory"), "utf8"), /^\d\n$/);
 });
 
 test("a package is private, and goes after a cancel, a lost link and a failed packing", async (t) => {

@@ -2,8 +2,9 @@ import { randomBytes } from "node:crypto";
 import { lstat, rename, rm, stat } from "node:fs/promises";
 import path from "node:path";
 import { shellQuote } from "../../../bridge/shell-quote.ts";
+import { trashItem } from "../../../desktop/system.ts";
 import { cleanUpOnServer } from "../../sftp/remote-cleanup.ts";
-import { runRemoteCommand } from "../../sftp/remote-command.ts";
+import { runRemoteCommand, TREE_COMMAND_TIMEOUT_MS } from "../../sftp/remote-command.ts";
 import { defineRepair } from "../../sftp/repairs.ts";
 import { createLocalStagingPath, PRIVATE_STAGING_MODE } from "../../sftp/staging.ts";
 import { sshManager } from "../../ssh/manager.ts";
@@ -12,10 +13,14 @@ import { unlessMissing } from "../targets.ts";
 import type { TransferJob } from "../transfer-job.ts";
 import { unpackArchive } from "./unpack.ts";
 
-const PACK_TIMEOUT_MS = 600_000;
+/** GNU tar ends with 1 when files have changed while it read them, as logs do. For others that is a failure. */
+const IS_ONLY_CHANGED = "{ code=$?; [ $code = 1 ] && tar --version | grep -q GNU || exit $code; }";
 const PACKAGE_PATH = /^\/tmp\/zyravik_pkg_[\w-]+_[\w-]+_\d+_[a-z0-9]+\.tar\.gz$/;
 
-/** Packs the folder on the server, fetches the archive and unpacks it beside the target, which appears in one step. */
+/**
+ * Packs the folder on the server, fetches the archive and unpacks it beside the target, which appears in one step. A
+ * folder that was there from the beginning is one that the user wants replaced, and goes to the trash only then.
+ */
 export async function downloadAsTar(job: TransferJob): Promise<void> {
   const { id, sessionId, localPath, remotePath, filename } = job.spec;
   const packagePath = buildRemotePackageTempPath(sessionId, id);
@@ -23,6 +28,7 @@ export async function downloadAsTar(job: TransferJob): Promise<void> {
   const extractionPath = path.join(path.dirname(localPath), `.zyravik-extract-${safeTempId(id)}-${Date.now()}`);
   const rootName = path.posix.basename(remotePath) || ".";
   let fileCount = 0;
+  const isReplacing = (await unlessMissing(lstat(localPath))) !== undefined;
   const remotePackage = await packageFile(job.spec, { packagePath }).record();
   try {
     job.report({ status: "transferring", filename: "打包中...", startedAt: Date.now() });
@@ -46,7 +52,10 @@ export async function downloadAsTar(job: TransferJob): Promise<void> {
     await unpackArchive({ archivePath, directory: extractionPath, rootName, signal: job.signal, onFile });
     const unpacked = path.join(extractionPath, rootName);
     if (!(await stat(unpacked)).isDirectory()) throw new Error("归档缺少预期的根目录");
-    if (await unlessMissing(lstat(localPath))) throw new Error("目标目录在解压期间被重新创建，拒绝覆盖");
+    if (await unlessMissing(lstat(localPath))) {
+      if (!isReplacing) throw new Error("目标目录在解压期间被重新创建，拒绝覆盖");
+      await trashItem(localPath);
+    }
     await rename(unpacked, localPath);
   } finally {
     await Promise.all([removeTemporary(archivePath), removeTemporary(extractionPath), cleanUpOnServer(remotePackage)]);
@@ -57,8 +66,13 @@ export async function downloadAsTar(job: TransferJob): Promise<void> {
 /** Gives the size of the package. Other users of the server cannot read it. */
 async function pack({ spec, signal }: TransferJob, packagePath: string, rootName: string): Promise<number> {
   const [archive, parent, root] = [packagePath, path.posix.dirname(spec.remotePath), rootName].map(shellQuote);
-  const command = `umask 077 && tar -czf ${archive} -C ${parent} -- ${root}`;
-  await runRemoteCommand(spec.sessionId, command, PACK_TIMEOUT_MS, signal);
+  const pack = `tar -czf ${archive} -C ${parent} -- ${root}`;
+  await runRemoteCommand(
+    spec.sessionId,
+    `umask 077 && { ${pack} || ${IS_ONLY_CHANGED}; }`,
+    TREE_COMMAND_TIMEOUT_MS,
+    signal,
+  );
   const output = await runRemoteCommand(spec.sessionId, `stat -c %s ${archive} 2>/dev/null || wc -c < ${archive}`);
   const size = Number.parseInt(output, 10);
   if (!(size > 0)) throw new Error("远程打包失败：压缩包为空");

@@ -3,6 +3,7 @@ import { copyFile, mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { pipeline } from "node:stream/promises";
 import { createGunzip } from "node:zlib";
+import { applyLocalMtime } from "../targets.ts";
 import { entryNameParts, localPathKey, resolveArchiveEntryPath } from "./local-paths.ts";
 
 export interface Unpacking {
@@ -16,7 +17,7 @@ export interface Unpacking {
 }
 
 interface Entry extends AsyncIterable<Uint8Array> {
-  header: { name: string; type?: string | null; linkname?: string | null };
+  header: { name: string; type?: string | null; linkname?: string | null; mtime?: Date };
   resume(): unknown;
 }
 
@@ -64,6 +65,8 @@ export async function unpackArchive({ archivePath, directory, rootName, signal, 
     await ensureDirectory(path.dirname(localPath));
     if (original) await copyFile(original.localPath, localPath);
     else await writeFile(localPath, entry, { flag: "wx" });
+    // An incremental run tells by it that the file is the same.
+    await applyLocalMtime(localPath, (entry.header.mtime?.getTime() ?? 0) / 1000);
   }
 
   await ensureDirectory(directory);

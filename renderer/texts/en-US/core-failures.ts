@@ -13,6 +13,9 @@ export const CORE_FAILURES: Record<string, string> = {
   "第 {} 行含有无法解码的字节（显示为 {}），保存会破坏它们，拒绝覆盖":
     "Line {} holds bytes that could not be decoded (shown as {}); saving would destroy them",
 
+  "写入文件失败，原内容保存在: {}": "The file could not be written. Its old content is kept in {}",
+  "写入文件失败，原内容未变: {}": "The file could not be written and is as it was: {}",
+
   // Remote Desktop
   "RDP 远程桌面仅支持 Windows 系统": "Remote Desktop is available on Windows only",
   "RDP 连接需要密码": "A Remote Desktop connection needs a password",
@@ -58,6 +61,10 @@ export const CORE_FAILURES: Record<string, string> = {
   "没有权限写入目录: {}": "No permission to write to the directory {}",
   "没有权限替换文件: {}": "No permission to replace the file {}",
 
+  "连接已断开，解压出的文件会在重新连接后全部放入目标目录":
+    "The connection was lost. What was extracted is put into the target when it is back",
+  "部分文件未能放入目标目录，它们保留在: {}": "Some files could not be put into the target. They are kept in {}",
+
   // File operations
   远程路径不能为空: "The remote path must not be empty",
   远程命令被中止: "The remote command was aborted",
@@ -85,6 +92,8 @@ export const CORE_FAILURES: Record<string, string> = {
   拒绝用符号链接或特殊文件替换目标: "A symbolic link or special file cannot replace the target",
 
   // Transfers
+  "服务器没有给出文件大小，且内容超过 16 MB，无法下载":
+    "The server names no size for this file, which holds more than 16 MB, so it cannot be downloaded",
   连接配置不存在: "The connection no longer exists",
   "系统没有可打开该类型文件的程序（{}）": "No program on this system opens this kind of file ({})",
   "压缩包大小校验失败: {}": "The downloaded archive has the wrong size: {}",
