@@ -1,11 +1,13 @@
+import { open } from "node:fs/promises";
 import { kindOf } from "../../bridge/error-kinds.ts";
 import type { SegmentedFileRequest } from "../ssh/transfer-requests.ts";
-import { debugLog } from "../utils/logs.ts";
+import { debugLog, messageOf } from "../utils/logs.ts";
 import { discardRecord } from "./resumable-transfers.ts";
 import type { TransferJob } from "./transfer-job.ts";
 import { type StoredTransfer, transferStore } from "./transfer-store.ts";
 
 const SPEED_INTERVAL_MS = 300;
+const RECORD_INTERVAL_MS = 3000;
 
 /** A single-file transfer as it runs. A pause or an interruption stores a copy of it. */
 export type TransferState = Omit<StoredTransfer, "status" | "lastUpdatedAt"> & { stagingPath: string };
@@ -49,8 +51,9 @@ export async function runFileTransfer(
   // The program may be quitting, and be gone before a server answers.
   const saveEarly = () => isKept() && save();
   job.signal.addEventListener("abort", saveEarly);
+  const stopRecording = recordRegularly(state);
   try {
-    await transfer(trackProgress(job, state));
+    await transfer(trackProgress(job, state)).finally(stopRecording);
   } catch (error) {
     if (isKept(error)) save();
     else await discardRecord(state);
@@ -60,6 +63,30 @@ export async function runFileTransfer(
   }
   transferStore.remove(state.id);
   job.complete({ size: state.remoteSize, transferred: state.remoteSize });
+}
+
+/** If the program is killed, only what has moved since the latest record is moved again. */
+function recordRegularly(state: TransferState): () => void {
+  let isRunning = true;
+  const record = async () => {
+    if (state.singleStreamOffset === 0) return;
+    const reached = structuredClone(state);
+    // After a power cut the record must not name bytes that never came to the disk.
+    if (state.direction === "download") await syncFile(state.stagingPath);
+    if (isRunning) transferStore.save({ ...reached, status: "interrupted" });
+  };
+  const timer = setInterval(() => {
+    record().catch((error) => debugLog("[sftp]", `failed to record ${state.id}: ${messageOf(error)}`));
+  }, RECORD_INTERVAL_MS);
+  return () => {
+    isRunning = false;
+    clearInterval(timer);
+  };
+}
+
+async function syncFile(path: string): Promise<void> {
+  const file = await open(path, "r+");
+  await file.datasync().finally(() => file.close());
 }
 
 function trackProgress(job: TransferJob, state: TransferState): FileProgress {

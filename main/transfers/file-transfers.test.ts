@@ -74,6 +74,28 @@ for (const direction of ["upload", "download"] as const) {
     assert.deepEqual(await transfer.resume(), { ok: false, expired: true });
   });
 
+  test(`${direction}: after a kill of the program a file continues with only what is missing`, async (t) => {
+    const window = await core.openWindow(t);
+    const places = createPlaces(server, { item: CONTENT });
+    limitSpeed(CRAWL);
+    const transfer = window.start(direction, places);
+    const recordOf = () => core.readJson("transfer-state.json")[transfer.id];
+    await waitUntil(() => fs.existsSync(join(core.directory, "transfer-state.json")) && recordOf());
+    // What a kill at this moment would leave.
+    const [record, staging] = [recordOf(), stagingIn(places.targetDir)];
+    const staged = fs.readFileSync(staging);
+    await transfer.cancel();
+    await transfer.result;
+    await waitUntil(() => recordOf() === undefined && namesIn(places.targetDir).length === 0);
+    fs.writeFileSync(staging, Buffer.concat([Buffer.from("mark"), staged.subarray(4)]));
+    server.ownByUser(places.targetDir);
+    transferStore.save(record);
+
+    limitSpeed(0);
+    assert.deepEqual(await transfer.resume(), { ok: true });
+    assert.ok(fs.readFileSync(places.to).equals(Buffer.concat([Buffer.from("mark"), CONTENT.subarray(4)])));
+  });
+
   test(`${direction}: a cancel leaves nothing, of a paused file or of a resumed one`, async (t) => {
     for (const isResumed of [false, true]) {
       const { places, transfer } = await pausedTransfer(t, direction);
