@@ -1,3 +1,6 @@
+import { hasListing } from "../remote-fs/listings.ts";
+import { loadDirForSession } from "../remote-fs/load-directory.ts";
+import { getParentPath } from "../remote-fs/paths.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { notify } from "../state/notify.ts";
 import { t } from "../texts/index.ts";
@@ -51,4 +54,6 @@ async function write(id: string): Promise<void> {
   const request = { content, encoding, bom, lineEnding, expectedVersion: document.version };
   const version = await window.zyravik.sftp.writeDocument(sessionId, remotePath, request);
   updateDocument(id, { ...asOriginal(request), version });
+  const directory = getParentPath(remotePath);
+  if (hasListing(sessionId, directory)) void loadDirForSession(sessionId, directory);
 }

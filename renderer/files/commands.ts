@@ -4,7 +4,7 @@ import { getActiveSessionId } from "../remote-fs/active-session.ts";
 import { downloadPaths } from "../transfers/download.ts";
 import { pickAndUploadFiles, pickAndUploadFolder, uploadDroppedItems } from "../transfers/upload.ts";
 import { openContextMenu } from "./menu/menu-store.ts";
-import { openByName, openOrActOnFile } from "./open-entry.ts";
+import { openFromTree, openOrActOnFile } from "./open-entry.ts";
 import { deletePaths } from "./operations/delete.ts";
 import { paste, putOnClipboard } from "./operations/file-clipboard.ts";
 import { showProperties } from "./operations/properties.ts";
@@ -31,7 +31,7 @@ export const commands = {
   /** Enter or a double click in the list. */
   open: inActiveSession(openOrActOnFile),
   /** A file in the tree, which is opened by its name alone: its content is not looked at. */
-  openByName: inActiveSession(openByName),
+  openFromTree: inActiveSession(openFromTree),
   edit: ({ path, name }: RemoteFileEntry): void => void openFile(path, name),
   uploadFiles: inActiveSession(pickAndUploadFiles),
   uploadFolder: inActiveSession(pickAndUploadFolder),

@@ -24,6 +24,13 @@ export async function openOrActOnFile(sessionId: string, entry: RemoteFileEntry)
   await (isText ? openFile(entry.path, entry.name) : openByName(sessionId, entry));
 }
 
+/** Opens an entry of the tree that it does not list as a directory; a link may still lead to one. */
+export async function openFromTree(sessionId: string, entry: RemoteFileEntry): Promise<void> {
+  const type = entry.type === "symlink" ? await typeBehindLink(sessionId, entry.path) : entry.type;
+  if (getActiveSessionId() !== sessionId || type === undefined) return;
+  await (type === "directory" ? selectDir(entry.path) : openByName(sessionId, entry));
+}
+
 /** Opens a file of the active session without looking at its content. */
 export async function openByName(sessionId: string, entry: RemoteFileEntry): Promise<void> {
   const action = getSftpFileAction(entry.name);

@@ -19,7 +19,7 @@ import { useConnectionStore } from "../state/connection-store.ts";
 import { releaseSession } from "../state/session-lifecycle.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { useWorkbenchStore } from "../state/workbench-store.ts";
-import { setTerminalCwd } from "../terminal/working-directory.ts";
+import { setTerminalCwd, syncCwdFromCommand } from "../terminal/working-directory.ts";
 import { clearSearch, handleSearch, useSearchStore } from "./search.ts";
 import { followSessionViews } from "./session-views.ts";
 import { getSortedFiles } from "./shown-files.ts";
@@ -177,6 +177,18 @@ test("the panel follows the terminal once to each directory", async (t) => {
   await selectDir("/root");
   setTerminalCwd(sessionId, "/var/log");
   assert.equal(shownNames(), "notes");
+});
+
+test("the panel stays with a shell whose cd has failed", async (t) => {
+  showPanel(t);
+  const sessionId = await connect();
+  core.handlers["sftp:stat"] = (_: string, path: string) => {
+    if (path !== "/var/log/.") throw errorOfKind("not-found", "No such file");
+    return { type: "directory" };
+  };
+  setTerminalCwd(sessionId, "/var");
+  for (const command of ["cd nosuch", "cd log"]) syncCwdFromCommand(sessionId, command);
+  await waitUntil(() => shownNames() === "syslog");
 });
 
 test("a tree node too large for a snapshot is listed again, not shown cut short", async (t) => {

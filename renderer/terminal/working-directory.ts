@@ -1,6 +1,7 @@
+import { kindOf } from "../../bridge/error-kinds.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
-import { normalizeAbsolutePath, resolveCwdFromCommand } from "./cd-commands.ts";
+import { normalizeAbsolutePath, parseCdTargets, resolveCwdFromCommand } from "./cd-commands.ts";
 
 /**
  * The directory that a session's shell works in, as far as it shows in the commands that are typed. The file manager
@@ -11,7 +12,11 @@ interface TrackedDirectory {
   home?: string;
   /** Grows with each change, so that a slow answer about the start directory doesn't undo a newer one. */
   revision: number;
+  /** Completes when every `cd` command so far has been followed. */
+  following?: Promise<void>;
 }
+
+type KnownDirectory = Pick<TrackedDirectory, "cwd" | "home">;
 
 const trackedDirectories = new Map<string, TrackedDirectory>();
 
@@ -58,23 +63,50 @@ export function setTerminalCwd(sessionId: string, path: string): void {
   showInFileManager(sessionId, entry.cwd);
 }
 
-/** Follows the `cd` commands of a command line on its way to the session's shell. */
+/** The command may still be making the directory that it goes to. */
+const LOOKS_AFTER_MS = [0, 300, 1000];
+
+/**
+ * Follows the `cd` commands of a command line on its way to the session's shell, if the shell can go there. One after
+ * another: a relative path begins where the commands before it have led.
+ */
 export function syncCwdFromCommand(sessionId: string, command: string): void {
-  const { cwd, home } = tracked(sessionId);
+  if (parseCdTargets(command).length === 0) return;
+  const entry = tracked(sessionId);
+  entry.following = (entry.following ?? Promise.resolve()).then(() => followCommand(sessionId, command));
+}
+
+async function followCommand(sessionId: string, command: string): Promise<void> {
+  const entry = tracked(sessionId);
+  const { cwd, home, revision } = entry;
   const start = useSftpStore.getState().currentPaths.get(sessionId);
   const fallback = start ?? (useAppStore.getState().settings?.sftp.defaultRemotePath || "/");
   const current = cwd ?? fallback;
   const next = resolveCwdFromCommand(current, home ?? fallback, command);
-  if (next && next !== current) setTerminalCwd(sessionId, next);
+  if (!next || next === current || !(await canEnter(sessionId, next))) return;
+  if (trackedDirectories.get(sessionId) === entry && entry.revision === revision) setTerminalCwd(sessionId, next);
 }
 
-export function captureTerminalCwd(sessionId: string): Omit<TrackedDirectory, "revision"> {
+async function canEnter(sessionId: string, directory: string): Promise<boolean> {
+  for (const delayMs of LOOKS_AFTER_MS) {
+    await new Promise((resolve) => setTimeout(resolve, delayMs));
+    try {
+      // Only who may enter a directory sees what is in it, itself among that.
+      return (await window.zyravik.sftp.stat(sessionId, `${directory}/.`)).type === "directory";
+    } catch (error) {
+      if (kindOf(error) !== "not-found") return false;
+    }
+  }
+  return false;
+}
+
+export function captureTerminalCwd(sessionId: string): KnownDirectory {
   const { cwd, home } = tracked(sessionId);
   return { cwd, home };
 }
 
 /** For a tab from another page. The file manager stays where it was there. */
-export function restoreTerminalCwd(sessionId: string, directory: Omit<TrackedDirectory, "revision">): void {
+export function restoreTerminalCwd(sessionId: string, directory: KnownDirectory): void {
   trackedDirectories.set(sessionId, { ...directory, revision: 0 });
 }
 

@@ -95,13 +95,17 @@ test("a failure is one whatever its path says, and is retried only on its own se
   await downloadPaths("web", ["/srv/cancelled-orders.csv"]);
   assert.partialDeepStrictEqual(rows(), [{ status: "failed", canResume: false, connectionId: "web" }]);
   core.handlers["sftp:download"] = () => ({ ok: true });
-  useConnectionStore.getState().setActiveTab("db");
+  const { setActiveTab, updateSession } = useConnectionStore.getState();
+  setActiveTab("db");
+  updateSession("web", { status: "disconnected" });
   await retryAllFailed();
   assert.equal(core.callsOf("sftp:download").length, 1);
   assert.equal(notices.at(-2), "Connect to the server before retrying");
-  useConnectionStore.getState().setActiveTab("web");
+  // Whichever tab is in front.
+  updateSession("web", { status: "connected" });
   await retryAllFailed();
   assert.equal(notices.at(-1), "Retry complete: 1 succeeded, 0 failed");
+  assert.equal(core.callsOf("sftp:download").at(-1)?.[0], "web");
 });
 
 test("rows that are cleared while all are retried are left out", async () => {

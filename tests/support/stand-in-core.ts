@@ -70,6 +70,7 @@ export class StandInCore {
       this.#changeHistory(this.history.filter(({ cmd }) => cmd !== command)),
     "store:clear-command-history": () => this.#changeHistory([]),
     "sftp:claim-target": () => true,
+    "sftp:stat": () => ({ type: "directory" }),
     "system:get-app-version": () => "0.1.0",
     "system:clipboard-write": () => {},
     "system:get-bg-path": () => "/backgrounds",

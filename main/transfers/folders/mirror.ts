@@ -1,6 +1,7 @@
 import { readdir, rmdir } from "node:fs/promises";
 import path from "node:path";
 import { trashItem } from "../../../desktop/system.ts";
+import { isManagedName } from "../../sftp/staging.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import { forEachConcurrently } from "../../utils/concurrently.ts";
 import { debugLog, messageOf } from "../../utils/logs.ts";
@@ -93,7 +94,7 @@ export async function removeLocalExtras(job: TransferJob, source: RemoteTree): P
     for (const entry of entries) {
       const localPath = path.join(directory, entry.name);
       const key = localPathKey(localPath);
-      if (untouched.has(key)) continue;
+      if (untouched.has(key) || isManagedName(entry.name)) continue;
       if (entry.isFile() && !keptFiles.has(key)) await removals.attempt(localPath, trashItem);
       if (!entry.isDirectory()) continue;
       await clean(localPath);

@@ -1,5 +1,6 @@
 import { lstat, readdir } from "node:fs/promises";
 import path from "node:path";
+import { isManagedName } from "../../sftp/staging.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import { forEachConcurrently } from "../../utils/concurrently.ts";
 import { messageOf } from "../../utils/logs.ts";
@@ -58,12 +59,13 @@ async function walk({ spec, signal }: TransferJob, dirs: PathPair[], visit: (dir
   signal.throwIfAborted();
 }
 
-/** What the job's local folder holds. Fails when that is anything but files and folders. */
+/** What the job's local folder holds, but for what other transfers have staged there. Fails when that is anything but files and folders. */
 export async function collectLocalDirTree(job: TransferJob): Promise<Tree> {
   const tree: Tree = { files: [], dirs: [] };
   const unsupported: string[] = [];
   await walk(job, tree.dirs, async (directory) => {
     for (const entry of await readdir(directory.localPath, { withFileTypes: true })) {
+      if (isManagedName(entry.name)) continue;
       const localPath = path.join(directory.localPath, entry.name);
       const remotePath = joinRemote(directory.remotePath, entry.name);
       if (entry.isDirectory()) tree.dirs.push({ localPath, remotePath });
@@ -82,7 +84,7 @@ export async function collectLocalDirTree(job: TransferJob): Promise<Tree> {
   return tree;
 }
 
-/** What the job's remote folder holds. Links are not followed. */
+/** What the job's remote folder holds, but for what other transfers have staged there. Links are not followed. */
 export async function collectDirTree(job: TransferJob, onScan: OnScan): Promise<RemoteTree> {
   const tree: RemoteTree = { files: [], dirs: [], others: [], refused: [] };
   let listings = 0;
@@ -93,7 +95,7 @@ export async function collectDirTree(job: TransferJob, onScan: OnScan): Promise<
     });
     listings -= 1;
     for (const { filename, attrs } of entries) {
-      if (filename === "." || filename === "..") continue;
+      if (filename === "." || filename === ".." || isManagedName(filename)) continue;
       const remotePath = joinRemote(directory.remotePath, filename);
       try {
         const entry = { remotePath, localPath: resolveArchiveEntryPath(directory.localPath, filename) };

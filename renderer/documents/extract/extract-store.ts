@@ -2,7 +2,7 @@ import { create } from "zustand";
 import type { ExtractOptions } from "../../../bridge/records/transfers.ts";
 import { getActiveSessionId, getCurrentPath, isConnected } from "../../remote-fs/active-session.ts";
 import { loadDirForSession } from "../../remote-fs/load-directory.ts";
-import { getParentPath, isInside, posixJoin } from "../../remote-fs/paths.ts";
+import { getParentPath, isInside, resolvePath } from "../../remote-fs/paths.ts";
 import { getTree } from "../../remote-fs/tree-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { notify } from "../../state/notify.ts";
@@ -26,14 +26,16 @@ export function openExtractDialog({ path, name }: Omit<RemoteArchive, "sessionId
 export const closeExtractDialog = (): void => useExtractStore.setState({ archive: null });
 
 /** The dialog closes at once; the outcome is notified. */
-export async function handleExtract(archive: RemoteArchive, targetDir: string, options: ExtractOptions): Promise<void> {
+export async function handleExtract(archive: RemoteArchive, typedDir: string, options: ExtractOptions): Promise<void> {
   closeExtractDialog();
+  // What is typed without a leading slash lies in the directory on the screen.
+  const targetDir = resolvePath(getCurrentPath(archive.sessionId), typedDir.trim());
   try {
     await window.zyravik.sftp.extractArchive(archive.sessionId, archive.path, targetDir, options);
   } catch (error) {
     return notify("error", `${t("sftp.extractFailed")}: ${errorMessage(error)}`);
   }
-  reloadListings(archive.sessionId, posixJoin(targetDir));
+  reloadListings(archive.sessionId, targetDir);
   notify("success", `${t("sftp.extractedTo")} ${targetDir}`);
 }
 

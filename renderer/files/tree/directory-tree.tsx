@@ -108,7 +108,7 @@ export function DirectoryTree({ sessionId }: { sessionId: string }) {
       else focusTreeItem(indexOf(getParentPath(entry.path)));
     } else if (key === "Enter" || key === " ") {
       if (isDirectory(entry)) void selectDir(entry.path);
-      else commands.openByName(entry);
+      else commands.openFromTree(entry);
     } else if (isSftpContextMenuKey(key, shiftKey)) openTreeMenu(entry, ...menuPositionOf(item));
     else return;
     event.preventDefault();

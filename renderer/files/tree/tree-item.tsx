@@ -37,7 +37,7 @@ export const TreeItem = memo(function TreeItem(props: TreeItemProps) {
   const doubleClick = (event: MouseEvent) => {
     if (isOnArrow(event) || isInTextField(event)) return;
     if (isFolder) onToggle(entry.path);
-    else commands.openByName(entry);
+    else commands.openFromTree(entry);
   };
   const openMenu = (event: MouseEvent<HTMLElement>) => {
     if (isInTextField(event)) return;

@@ -1,7 +1,7 @@
 import { errorOfKind, kindOf } from "../../../bridge/error-kinds.ts";
 import { rootTransferId } from "../../../bridge/transfer-ids.ts";
 import { isConnected } from "../../remote-fs/active-session.ts";
-import { connectedSessionInFront } from "../../state/connection-store.ts";
+import { connectedSessionInFront, useConnectionStore } from "../../state/connection-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { notify } from "../../state/notify.ts";
 import { type BatchResult, runBatchAction } from "../../state/run-batch-action.ts";
@@ -73,7 +73,7 @@ function markQueuedCancelled(rows: readonly TransferRecord[]): void {
 
 /** Whether it has completed. */
 async function resumeTransfer(row: TransferRecord): Promise<boolean> {
-  const sessionId = isConnected(row.sessionId) ? row.sessionId : sessionFor(row, "transferPanel.resumeNeedsConnection");
+  const sessionId = sessionFor(row, "transferPanel.resumeNeedsConnection");
   const result = await window.zyravik.sftp.resume(sessionId, row.id);
   if (result.ok && row.direction === "upload") await showUploaded(sessionId, [row.remotePath]);
   if (!result.ok && result.expired) markExpired(row);
@@ -100,10 +100,11 @@ async function retryTransfer(row: TransferRecord): Promise<boolean> {
   return outcome.status === "completed";
 }
 
-/** The session in front, when it is connected to the row's server: on another, the same path is another file. */
+/** The row's own session, or another that is connected to its server: elsewhere the same path is another file. */
 function sessionFor(row: TransferRecord, refusal: PlainTextKey): string {
-  const sessionId = connectedSessionInFront();
-  if (sessionId && isOfSameConnection(row, sessionId)) return sessionId;
+  const candidates = [row.sessionId, connectedSessionInFront(), ...useConnectionStore.getState().sessions.keys()];
+  const sessionId = candidates.find((id) => id !== undefined && isConnected(id) && isOfSameConnection(row, id));
+  if (sessionId) return sessionId;
   throw errorOfKind("session-unavailable", t(refusal));
 }
 
