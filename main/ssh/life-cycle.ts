@@ -201,7 +201,6 @@ export class SessionLifeCycle {
       this.#parts.shellOpened(connection);
       this.#parts.events.emit(connection.sessionId, "connected", connection.isReconnect);
     },
-    "keepalive-reply": () => {}, // counted as activity, which is all that it is for
     data: ({ data }, connection) => {
       connection.recentOutput = (connection.recentOutput + data).slice(-RECENT_OUTPUT_LENGTH);
       this.#parts.events.emit(connection.sessionId, "data", data);

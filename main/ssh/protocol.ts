@@ -88,7 +88,7 @@ export type SessionControl =
   | { type: "host-key-response"; accept: boolean }
   | { type: "disconnect" }
   /** Sends a keepalive request; `keepalive-reply` follows if the server answers. */
-  | { type: "keepalive" }
+  | { type: "keepalive"; id?: number }
   /** No `data` until `resume-data`. The worker lets the server wait meanwhile; nothing is dropped. */
   | { type: "pause-data" }
   | { type: "resume-data" }
@@ -197,7 +197,7 @@ export type MessageToWorker = SessionControl | SshRequest | StreamControl;
 export type SessionEvent =
   /** Logged in, and the shell is there. */
   | { type: "connected" }
-  | { type: "keepalive-reply" }
+  | { type: "keepalive-reply"; id?: number }
   | { type: "data"; data: string }
   /** There was never a shell. */
   | ({ type: "error" } & Failure)

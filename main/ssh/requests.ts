@@ -4,6 +4,8 @@ import type { MessageToWorker, SshRequest, SshRequestResults, TransferReport, Tr
 import { type MessageRoutes, post, type SessionConnection, type SessionTable } from "./session-table.ts";
 
 export const REQUEST_TIMEOUT_MS = 30_000;
+/** A line that takes longer to answer a probe counts as silent. */
+const MAX_LINE_DELAY_MS = 30_000;
 
 type WithoutId<Message> = Message extends { id: number } ? Omit<Message, "id"> : never;
 export type RequestMessage = WithoutId<SshRequest>;
@@ -24,6 +26,8 @@ interface PendingRequest {
   timer: NodeJS.Timeout;
   /** Starts the time in which something must be heard of the request. */
   startTimer(): NodeJS.Timeout;
+  /** Set while the request's time stands still until the line has answered a probe. */
+  onProbeReply?: (() => void) | undefined;
   readonly route?: TransferProgressRoute;
   resolve(value: unknown): void;
   reject(error: Error): void;
@@ -67,14 +71,10 @@ export class SessionRequests {
     const connection = this.#table.requireConnected(sessionId);
     const id = this.nextId();
     const { promise, resolve, reject } = Promise.withResolvers<unknown>();
-    const startTimer = () => {
-      const activity = this.#transferActivity.get(connection);
-      return setTimeout(() => {
-        // On a slow line a file waits behind the blocks of others, and is not stalled while those move.
-        if (isTransfer(message.type) && this.#transferActivity.get(connection) !== activity) this.touch(id);
-        else this.reject(id, errorOfKind("timeout", "timeout"));
-      }, timeoutMs);
-    };
+    const startTimer = () =>
+      isTransfer(message.type)
+        ? this.#startTransferTimer(id, connection, timeoutMs)
+        : this.#startTimer(id, connection, timeoutMs);
     const timer = startTimer();
     this.#pending.set(id, { connection, kind: message.type, timer, startTimer, route, resolve, reject });
     for (const observer of this.#observers) observer.sending(connection, message.type);
@@ -82,11 +82,39 @@ export class SessionRequests {
     return (await promise) as ResultOf<Message>;
   }
 
+  /** An answer may wait on a slow line, so half of the time counts only once a probe has come back over it. */
+  #startTimer(id: number, connection: SessionConnection, timeoutMs: number): NodeJS.Timeout {
+    return setTimeout(() => {
+      const request = this.#pending.get(id);
+      if (!request) return;
+      request.timer = setTimeout(() => this.#timeOut(id), MAX_LINE_DELAY_MS);
+      request.onProbeReply = () => {
+        clearTimeout(request.timer);
+        request.timer = setTimeout(() => this.#timeOut(id), timeoutMs / 2);
+      };
+      post(connection, { type: "keepalive", id });
+    }, timeoutMs / 2);
+  }
+
+  /** On a slow line a file waits behind the blocks of others, and is not stalled while those move. */
+  #startTransferTimer(id: number, connection: SessionConnection, timeoutMs: number): NodeJS.Timeout {
+    const activity = this.#transferActivity.get(connection);
+    return setTimeout(() => {
+      if (this.#transferActivity.get(connection) === activity) this.#timeOut(id);
+      else this.touch(id);
+    }, timeoutMs);
+  }
+
+  #timeOut(id: number): void {
+    this.reject(id, errorOfKind("timeout", "timeout"));
+  }
+
   /** Something was heard of a request: its time starts anew. */
   touch(id: number): void {
     const request = this.#pending.get(id);
     if (!request) return;
     clearTimeout(request.timer);
+    request.onProbeReply = undefined;
     request.timer = request.startTimer();
   }
 
@@ -138,6 +166,10 @@ export class SessionRequests {
   };
 
   readonly routes = {
+    "keepalive-reply": ({ id }) => {
+      const request = id === undefined ? undefined : this.#pending.get(id);
+      request?.onProbeReply?.();
+    },
     "exec-result": ({ id, code, output, stderr }) => this.resolve(id, { code, output, stderr }),
     "sftp-result": ({ id, result }) => this.resolve(id, result),
     "sftp-error": ({ id, code, ...failure }) =>

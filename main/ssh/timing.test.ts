@@ -66,6 +66,27 @@ test("a link is dead after 90 silent seconds with a request waiting, and not bec
   assert.deepEqual([deadAfterMs, connection.watchdogTimer], [0, undefined]);
 });
 
+test("a question's time stands still while its line is slow, but not for ever", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const { table, messages } = oneSession();
+  const requests = new SessionRequests(table);
+  const outcomes: string[] = [];
+  const ask = (name: string) =>
+    requests.send("only", { type: "sftp-stat", path: `/${name}` }, 10_000).catch(() => outcomes.push(name));
+  const asked = [ask("slow"), ask("silent")];
+  const [{ id } = { id: 0 }] = messages;
+  t.mock.timers.tick(5000);
+  assert.deepEqual(messages[2], { type: "keepalive", id });
+  t.mock.timers.tick(29_000);
+  requests.routes["keepalive-reply"]({ type: "keepalive-reply", id });
+  t.mock.timers.tick(4900);
+  await asked[1];
+  assert.deepEqual(outcomes, ["silent"]);
+  t.mock.timers.tick(100);
+  await asked[0];
+  assert.deepEqual(outcomes, ["silent", "slow"]);
+});
+
 test("a transfer lives on while it or another of its session moves, and ends when all have gone silent", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const { table, messages } = oneSession();

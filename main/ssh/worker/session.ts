@@ -54,7 +54,8 @@ export class Session {
       handler(message);
     } catch (error) {
       // After a lost link the library refuses at once, while the last output may still wait to be read.
-      if ("id" in message) post({ type: "exec-error", id: message.id, ...failureOf(error) });
+      if ("id" in message && message.id !== undefined)
+        post({ type: "exec-error", id: message.id, ...failureOf(error) });
       else debugLog(`"${message.type}" failed: ${errorText(error)}`);
     }
   }
@@ -85,7 +86,7 @@ export class Session {
     const line = new Line(link.client);
     const lanes = new SftpLanes(channels, line);
     const services: Handlers<Exclude<MessageToWorker["type"], SessionMessage>> = {
-      keepalive: () => sendKeepalive(link.client, () => post({ type: "keepalive-reply" })),
+      keepalive: ({ id }) => sendKeepalive(link.client, () => post({ type: "keepalive-reply", id })),
       ...commands(channels),
       ...monitors(channels),
       ...directChannels(link),

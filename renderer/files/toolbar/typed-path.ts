@@ -1,4 +1,6 @@
+import { kindOf } from "../../../bridge/error-kinds.ts";
 import { getActiveSessionId, getCurrentPath } from "../../remote-fs/active-session.ts";
+import { notifyLoadFailure } from "../../remote-fs/load-directory.ts";
 import { selectDir } from "../../remote-fs/navigation.ts";
 import { resolvePath } from "../../remote-fs/paths.ts";
 import { generateId } from "../../state/generate-id.ts";
@@ -14,22 +16,26 @@ export async function handleEditPathSubmit(sessionId: string, typed: string): Pr
   if (!text.includes("/")) return notify("error", t("sftp.invalidPathRule"));
   const path = resolvePath(currentPath, text);
   if (path === currentPath) return;
-  if (!(await canList(sessionId, path))) return notify("error", t("sftp.pathNotAccessible"));
+  try {
+    if (!(await canList(sessionId, path))) return notify("error", t("sftp.pathNotAccessible"));
+  } catch {
+    return notifyLoadFailure(path); // It may well be there.
+  }
   if (getActiveSessionId() === sessionId && getCurrentPath(sessionId) === currentPath) await selectDir(path);
 }
 
-/** The first entries are proof enough; a huge directory is not read to its end for this. */
+/** The first entries are proof enough; a huge directory is not read to its end for this. Fails when no answer came. */
 function canList(sessionId: string, path: string): Promise<boolean> {
   const { sftp } = window.zyravik;
   const requestId = generateId();
-  return new Promise((resolve) => {
+  return new Promise((resolve, reject) => {
     const stop = () => {
       sftp.cancelListDirStream(sessionId, requestId);
       resolve(true);
     };
     sftp.listDirStream(sessionId, path, requestId, stop).then(
       ({ ok }) => resolve(ok),
-      () => resolve(false),
+      (error) => (kindOf(error) === "timeout" ? reject(error) : resolve(false)),
     );
   });
 }
