@@ -12,7 +12,7 @@ const MIN_PIECE_LENGTH = 4096;
 /** Each piece holds up for its own length what is sent after it. */
 const PIECES_IN_FLIGHT = 16;
 const PROBE_INTERVAL_MS = 20;
-/** The windows follow the shortest of so many round trips: a busy machine delays some of them, a queue delays all. */
+/** The windows are adjusted after so many round trips. */
 const SAMPLES = 3;
 /** The shortest round trip of the last one or two of these counts as that of the idle line. */
 const IDLE_DELAY_PERIOD_MS = 30_000;
@@ -95,13 +95,19 @@ export class LineWindow {
     return false;
   }
 
-  /** Called about once in a round trip. */
-  adjust(delayMs: number, idleMs: number): void {
+  /**
+   * Called about once in a round trip, with the shortest and the longest delay of late. A queue delays everything, a busy
+   * machine only some of it: the window becomes smaller when even the shortest delay is too long, and larger only when
+   * not even the longest is.
+   */
+  adjust(shortestMs: number, longestMs: number, idleMs: number): void {
     if (!this.#wasFull) return;
     this.#wasFull = false;
-    const isCongested = delayMs > TARGET_DELAY_MS;
+    const isCongested = shortestMs > TARGET_DELAY_MS;
     if (this.#isStarting && !isCongested) return;
+    const delayMs = isCongested ? shortestMs : Math.min(longestMs, TARGET_DELAY_MS);
     const change = (idleMs + TARGET_DELAY_MS) / (idleMs + delayMs) - 1;
+    // What was sent since the start of a queue was noticed has to go at once; later small steps are steadier.
     this.#resize(this.size * (1 + (this.#isStarting ? change : Math.min(change / 2, MAX_GROWTH))));
     this.#isStarting = false;
   }
@@ -146,10 +152,9 @@ export class Line {
   /** The shortest round trips of this period and of the one before. */
   #idleMs = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
   #periodStartedAt = 0;
-  /** The shortest since the windows were last adjusted. */
-  #roundTripMs = Number.POSITIVE_INFINITY;
+  /** Those since the windows were last adjusted. */
+  #roundTripsMs: number[] = [];
   #adjustedAt = 0;
-  #sampleCount = 0;
   #delayMs = 0;
   #isDraining = false;
   /** When a round trip last took about as long as on an idle line, or was last tried to. */
@@ -189,10 +194,10 @@ export class Line {
       return;
     }
     const known = this.#idleRoundTripMs;
-    const interval = Math.max(PROBE_INTERVAL_MS, Number.isFinite(known) ? (known + this.delayMs) / 2 : 0);
+    const interval = Math.max(PROBE_INTERVAL_MS, Number.isFinite(known) ? known / 4 + this.delayMs / 2 : 0);
     this.#timer = setTimeout(() => this.#probe(), interval);
     // A server that answers no probes must not get one after the other.
-    if (this.#probes.length >= (Number.isFinite(known) ? 4 : 1)) return;
+    if (this.#probes.length >= (Number.isFinite(known) ? 8 : 1)) return;
     const sentAt = performance.now();
     this.#probes.push(sentAt);
     sendKeepalive(this.#client, () => this.#answered(sentAt));
@@ -210,15 +215,14 @@ export class Line {
     for (const window of [this.up, this.down]) window.forgetStuck(sentAt);
     if (this.#drain(now, roundTripMs)) return;
     if (sentAt < this.#adjustedAt) return; // It knows nothing of the windows as they are now.
-    this.#roundTripMs = Math.min(this.#roundTripMs, roundTripMs);
-    this.#sampleCount += 1;
-    if (this.#sampleCount < SAMPLES) return;
+    this.#roundTripsMs.push(roundTripMs);
+    if (this.#roundTripsMs.length < SAMPLES) return;
     const idleMs = this.#idleRoundTripMs;
-    this.#delayMs = this.#roundTripMs - idleMs;
-    for (const window of [this.up, this.down]) window.adjust(this.#delayMs, idleMs);
-    this.#roundTripMs = Number.POSITIVE_INFINITY;
+    this.#delayMs = Math.min(...this.#roundTripsMs) - idleMs;
+    const longestMs = Math.max(...this.#roundTripsMs) - idleMs;
+    for (const window of [this.up, this.down]) window.adjust(this.#delayMs, longestMs, idleMs);
+    this.#roundTripsMs = [];
     this.#adjustedAt = now;
-    this.#sampleCount = 0;
   }
 
   /** Tells whether the queue is being emptied. */
