@@ -176,7 +176,11 @@ export const systemChannels = {
   }),
   SYSTEM_LOCAL_TRACE_STOP: request("system:local-trace-stop", "system.localTraceStop", [identifier], returns()),
   SYSTEM_LOCAL_TRACE_DATA: event("system:local-trace-data", "system.localTraceOnData", returns<[hop: TraceHop]>()),
-  SYSTEM_LOCAL_TRACE_DONE: event("system:local-trace-done", "system.localTraceOnDone", returns<[success: boolean]>()),
+  SYSTEM_LOCAL_TRACE_DONE: event(
+    "system:local-trace-done",
+    "system.localTraceOnDone",
+    returns<[hasHops: boolean, reason?: string]>(),
+  ),
   SYSTEM_GEOIP_LOOKUP: request(
     "system:geoip-lookup",
     "system.geoipLookup",

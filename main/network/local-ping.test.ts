@@ -28,7 +28,9 @@ for (const [platform, host, command, output, latency, ttl] of [
     const [program = "", ...args] = command.split(" ");
     const callOf = standIn(t, platform, { [program]: { output } });
     assert.deepEqual(await localPing(host, PATIENT_MS), { latency, ttl });
-    assert.deepEqual(callOf(program).args, args);
+    const { environment, ...call } = callOf(program);
+    assert.deepEqual(call.args, args);
+    if (platform !== "win32") assert.equal(environment.LC_ALL, "C");
   });
 }
 

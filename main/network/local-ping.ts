@@ -4,6 +4,7 @@ import { kindOf } from "../../bridge/error-kinds.ts";
 import { getIpFamily, isValidHostInput, normalizeHostInput } from "../../bridge/hosts.ts";
 import type { LocalPingResult } from "../../bridge/records/monitoring.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
+import { readableEnvironment } from "./local-programs.ts";
 
 const NO_REPLY: LocalPingResult = { latency: -1, ttl: 0 };
 
@@ -12,7 +13,8 @@ export async function localPing(host: string, timeoutMs = 3000): Promise<LocalPi
   if (!isValidHostInput(host)) return NO_REPLY;
   const { program, args, killAfterMs } = pingCommand(normalizeHostInput(host), timeoutMs);
   try {
-    const { stdout } = await promisify(execFile)(program, args, { timeout: killAfterMs, windowsHide: true });
+    const options = { timeout: killAfterMs, windowsHide: true, env: readableEnvironment() };
+    const { stdout } = await promisify(execFile)(program, args, options);
     return parsePingOutput(stdout);
   } catch (error) {
     debugLog("[ping]", `no reply from ${host}: ${messageOf(error)}`);

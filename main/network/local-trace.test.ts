@@ -28,10 +28,12 @@ function openPage() {
   return { ...page, system, events, trace };
 }
 
-/** Leaves only these programs to be found, each a shell script. */
+const FAILING = { traceroute: "exit 127", tracepath: "exit 127" };
+
+/** Puts these programs, each a shell script, in the place of the system's. */
 function installScripts(t: TestContext, scripts: Record<string, string>) {
   const folder = createHome(t);
-  for (const [name, script] of Object.entries(scripts)) {
+  for (const [name, script] of Object.entries({ ...FAILING, ...scripts })) {
     writeFileSync(path.join(folder, name), `#!/bin/sh\nPATH='${systemPath}'\n${script}\n`, { mode: 0o755 });
   }
   process.env.PATH = folder;
@@ -67,7 +69,7 @@ for (const [platform, host, command] of [
   });
 }
 
-test("a route over a router is found by traceroute, and by tracepath where that is missing", async (t) => {
+test("a route over a router is found by any traceroute, and by tracepath where that is missing", async (t) => {
   const [near, router, far] = ["near", "router", "far"].map((name) => `zyravik-${process.pid}-${name}`);
   if (spawnSync("ip", ["netns", "add", `${near}`]).status !== 0) return t.skip("network namespaces need root");
   const run = (script: string) => execFileSync("/bin/sh", ["-ec", script], { env: { PATH: systemPath } });
@@ -81,10 +83,16 @@ test("a route over a router is found by traceroute, and by tracepath where that 
     link ${near} near0 1; link ${far} far0 2
     ip netns exec ${router} sysctl -q net.ipv4.ip_forward=1 net.ipv4.icmp_ratemask=0
     ip netns exec ${far} sysctl -q net.ipv4.icmp_ratemask=0`);
-  for (const program of ["traceroute", "tracepath"]) {
-    installScripts(t, { [program]: `exec ip netns exec ${near} ${program} "$@"` });
+  const onNear = `exec ip netns exec ${near}`;
+  for (const scripts of [
+    { traceroute: `${onNear} traceroute "$@"` },
+    { tracepath: `${onNear} tracepath "$@"` },
+    // As inetutils has it.
+    { traceroute: `case "$*" in *-n*) echo "invalid option" >&2; exit 64;; esac; ${onNear} traceroute -n "$@"` },
+  ]) {
+    installScripts(t, scripts);
     const events = await openPage().trace("10.77.2.2");
-    assert.deepEqual([...new Set(events)], ["1 10.77.1.1 局域网", "2 10.77.2.2 局域网", true], program);
+    assert.deepEqual([...new Set(events)], ["1 10.77.1.1 局域网", "2 10.77.2.2 局域网", true], JSON.stringify(scripts));
   }
 });
 
@@ -92,8 +100,13 @@ test("a missing program is reported, and a host that reads as an option starts n
   const { system, trace } = openPage();
   installScripts(t, { traceroute: "echo ' 1  ::1  1 ms'" });
   assert.deepEqual(await trace("-f"), [false]);
-  installScripts(t, {});
-  assert.deepEqual(await trace("localhost"), [false]);
+  const reasons: unknown[] = [];
+  system.localTraceOnDone((_, reason) => reasons.push(reason ?? ""));
+  for (const scripts of [{}, { tracepath: 'echo "tracepath: no route" >&2; exit 1' }]) {
+    installScripts(t, scripts);
+    assert.deepEqual(await trace("localhost"), [false]);
+  }
+  assert.deepEqual(reasons, ["", "tracepath: no route"]);
   assert.deepEqual(await system.localPing("localhost"), { latency: -1, ttl: 0, missingProgram: "ping" });
   await assert.rejects(system.geoipLookup("example"), /Invalid IP address/);
 });

@@ -2,9 +2,11 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { getIpFamily, isValidHostInput, normalizeHostInput } from "../../bridge/hosts.ts";
 import type { TraceHop } from "../../bridge/records/monitoring.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
+import { readableEnvironment } from "./local-programs.ts";
 import { parseTraceLine, parseTracepathLine } from "./trace-lines.ts";
 
 const TRACE_TIMEOUT_MS = 60_000;
+const MAX_REASON_LENGTH = 300;
 
 interface TraceCommand {
   program: string;
@@ -14,16 +16,19 @@ interface TraceCommand {
 
 const activeTraces = new Map<string, ChildProcess>();
 
+/** Without hops there may be a reason in the words of the program that found none. */
+type OnDone = (hasHops: boolean, reason?: string) => void;
+
 /** Traces the route to a host with the system's own program, and reports each hop as soon as it is printed. */
 export function localTraceStreaming(
   host: string,
   maxHops: number,
   onHop: (hop: TraceHop) => void,
-  onDone: (hasHops: boolean) => void,
+  onDone: OnDone,
 ): string {
   const traceId = `trace_${Date.now()}_${Math.random().toString(36).slice(2, 8).padEnd(6, "0")}`;
   const commands = isValidHostInput(host) ? traceCommands(normalizeHostInput(host), `${maxHops}`) : [];
-  runFirstAvailable(traceId, commands, onHop, onDone);
+  runFirstThatWorks(traceId, commands, onHop, onDone);
   return traceId;
 }
 
@@ -49,20 +54,27 @@ function traceCommands(host: string, maxHops: string): TraceCommand[] {
   return [
     { program: "traceroute", args: [...family, ...options], parseLine: parseTraceLine },
     { program: "tracepath", args: [...family, "-n", "-m", maxHops, host], parseLine: parseTracepathLine },
+    // That of GNU inetutils, which never looks up names and refuses "-n".
+    { program: "traceroute", args: ["-m", maxHops, "-w", "2", host], parseLine: parseTraceLine },
   ];
 }
 
-function runFirstAvailable(
+function runFirstThatWorks(
   traceId: string,
   [command, ...fallbacks]: TraceCommand[],
   onHop: (hop: TraceHop) => void,
-  onDone: (hasHops: boolean) => void,
+  onDone: OnDone,
+  reason?: string,
 ): void {
   if (!command) {
-    onDone(false);
+    onDone(false, reason);
     return;
   }
-  const child = spawn(command.program, command.args, { stdio: ["ignore", "pipe", "pipe"], windowsHide: true });
+  const child = spawn(command.program, command.args, {
+    stdio: ["ignore", "pipe", "pipe"],
+    windowsHide: true,
+    env: readableEnvironment(),
+  });
   activeTraces.set(traceId, child);
   const timer = setTimeout(() => cancelTrace(traceId), TRACE_TIMEOUT_MS);
 
@@ -77,17 +89,18 @@ function runFirstAvailable(
       onHop(hop);
     }
   };
-  for (const stream of [child.stdout, child.stderr]) stream?.setEncoding("utf8").on("data", read);
+  let complaint = "";
+  child.stdout?.setEncoding("utf8").on("data", read);
+  child.stderr?.setEncoding("utf8").on("data", (text: string) => {
+    complaint = (complaint + text).slice(0, MAX_REASON_LENGTH);
+  });
 
   child.on("error", (error) => debugLog("[trace]", `${command.program}: ${messageOf(error)}`));
-  child.on("close", () => {
+  child.on("close", (code) => {
     clearTimeout(timer);
     const isCancelled = !activeTraces.delete(traceId);
-    if (child.pid === undefined && !isCancelled) {
-      runFirstAvailable(traceId, fallbacks, onHop, onDone);
-      return;
-    }
     read("\n");
-    onDone(hasHops);
+    if (code === 0 || hasHops || isCancelled) onDone(hasHops);
+    else runFirstThatWorks(traceId, fallbacks, onHop, onDone, complaint.trim().split("\n")[0] || reason);
   });
 }

@@ -49,7 +49,8 @@ function startTrace(pageId: number, host: string): string {
       sendInOrder(hop.ip === "*" ? null : geoipLookup(hop.ip, fetchWithSystemProxy), (geo) =>
         sendToPage(pageId, IPC_CHANNELS.SYSTEM_LOCAL_TRACE_DATA, geo ? { ...hop, geo } : hop),
       ),
-    (hasHops) => sendInOrder(hasHops, () => sendToPage(pageId, IPC_CHANNELS.SYSTEM_LOCAL_TRACE_DONE, hasHops)),
+    (hasHops, reason) =>
+      sendInOrder(hasHops, () => sendToPage(pageId, IPC_CHANNELS.SYSTEM_LOCAL_TRACE_DONE, hasHops, reason)),
   );
   return trace.id;
 }

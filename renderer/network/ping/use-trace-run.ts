@@ -40,8 +40,11 @@ export function useTraceRun() {
       system.localTraceOnData((hop) => {
         if (running.current) setHops((listed) => (listed.some((it) => it.hop === hop.hop) ? listed : [...listed, hop]));
       }),
-      system.localTraceOnDone((hasHops) => {
-        if (running.current && !hasHops) notify("error", t("pingMonitor.traceFailedNoTraceroute"));
+      system.localTraceOnDone((hasHops, reason) => {
+        if (running.current && !hasHops) {
+          const message = reason && t("pingMonitor.traceFailed", { message: reason });
+          notify("error", message || t("pingMonitor.traceFailedNoTraceroute"));
+        }
         running.current = undefined;
         setRunning(false);
       }),
