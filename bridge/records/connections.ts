@@ -12,6 +12,8 @@ import {
   text,
 } from "./rules.ts";
 
+export const MAX_CONNECTION_NAME_LENGTH = 256;
+
 const username = text(256).refine((value) => !hasLineBreak(value), { error: "用户名格式无效" });
 const authMethod = z.enum(["password", "publickey", "keyboard-interactive"]);
 
@@ -75,7 +77,7 @@ export const rdpDisplaySchema = carryingRecord({
 
 export const connectionConfigSchema = carryingRecord({
   id: identifier,
-  name: labelledText("连接名称", 256),
+  name: labelledText("连接名称", MAX_CONNECTION_NAME_LENGTH),
   type: z.enum(["ssh", "rdp"]),
   host: labelledText("主机", 253).refine((value) => !hasWhiteSpace(value), { error: "主机格式无效" }),
   port,

@@ -31,7 +31,7 @@ function openPage() {
 const FAILING = { traceroute: "exit 127", tracepath: "exit 127" };
 
 /** Puts these programs, each a shell script, in the place of the system's. */
-function installScripts(t: TestContext, scripts: Record<string, string>) {
+function installScripts(t: TestContext, scripts: Partial<Record<string, string>>) {
   const folder = createHome(t);
   for (const [name, script] of Object.entries({ ...FAILING, ...scripts })) {
     writeFileSync(path.join(folder, name), `#!/bin/sh\nPATH='${systemPath}'\n${script}\n`, { mode: 0o755 });

@@ -1,6 +1,10 @@
 import assert from "node:assert/strict";
 import { after, beforeEach, test } from "node:test";
-import type { ConnectionConfig, ConnectionFolder } from "../../bridge/records/connections.ts";
+import {
+  type ConnectionConfig,
+  type ConnectionFolder,
+  connectionConfigSchema,
+} from "../../bridge/records/connections.ts";
 import { openStoredData } from "../../tests/support/stored-data.ts";
 
 const data = await openStoredData();
@@ -64,6 +68,15 @@ test("a deleted connection comes back as it was, or beside the one that has take
   assert.notEqual(restoredA.id, "a");
   assert.deepEqual([restoredB.id, restoredB.name, restoredB.folderId], ["b", "b", undefined], "its folder has gone");
   assert.deepEqual(await store.getTrash(), []);
+});
+
+test("a connection with the longest name comes back beside the one that has taken its place", async () => {
+  const longest = { ...connection("a"), name: "n".repeat(256) };
+  await store.save(longest);
+  await store.delete("a");
+  await store.save(longest);
+  await store.restoreTrash((await store.getTrash())[0]?.trashId ?? "");
+  assert.equal(connectionConfigSchema.parse((await store.getAll()).at(-1)).name, `${"n".repeat(251)} (恢复)`);
 });
 
 test("a folder goes to the trash with all it holds and comes back with it", async () => {

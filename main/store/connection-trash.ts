@@ -1,5 +1,12 @@
 import { randomUUID } from "node:crypto";
-import type { ConnectionConfig, ConnectionFolder, ConnectionTrashItem } from "../../bridge/records/connections.ts";
+import {
+  type ConnectionConfig,
+  type ConnectionFolder,
+  type ConnectionTrashItem,
+  MAX_CONNECTION_NAME_LENGTH,
+} from "../../bridge/records/connections.ts";
+
+const RESTORED = " (恢复)";
 
 export const CONNECTION_TRASH_RETENTION_MS = 7 * 24 * 60 * 60 * 1000;
 
@@ -50,7 +57,7 @@ export function restoreTrashItem(library: ConnectionLibrary, item: ConnectionTra
   const restore = (connection: ConnectionConfig, folderId: string | undefined) => {
     const { sortOrder: _, ...record } = connection;
     const id = freeId(connection.id, connectionIds);
-    const name = id === connection.id ? connection.name : `${connection.name} (恢复)`;
+    const name = id === connection.id ? connection.name : restoredName(connection.name);
     connections.push({ ...record, id, name, folderId, updatedAt: Date.now() });
   };
 
@@ -71,6 +78,10 @@ export function restoreTrashItem(library: ConnectionLibrary, item: ConnectionTra
   for (const connection of item.connections) restore(connection, newPlace(connection.folderId));
   return { connections, folders: [...library.folders, ...folders] };
 }
+
+/** A record whose name is longer than the limit would be dropped as damaged. */
+const restoredName = (name: string): string =>
+  name.slice(0, MAX_CONNECTION_NAME_LENGTH - RESTORED.length).toWellFormed() + RESTORED;
 
 /** The id itself, or a new one when it is taken; either way it is taken from now on. */
 function freeId(id: string, taken: Set<string>): string {

@@ -3,7 +3,7 @@ import { type TestContext, test } from "node:test";
 import { monitorRecord, topProcess } from "../../tests/support/monitor-samples.ts";
 import { MonitorDataPipeline } from "./data-pipeline.ts";
 import { useMonitorStore } from "./monitor-store.ts";
-import { layOutChart } from "./panel/chart-layout.ts";
+import { formatNetworkScale, layOutChart } from "./panel/chart-layout.ts";
 
 function startPipeline(t: TestContext) {
   t.mock.timers.enable({ apis: ["Date", "setTimeout"], now: 1_000_000 });
@@ -61,6 +61,11 @@ test("the scale comes only from bars that are in sight and not warming up", () =
   assert.deepEqual([layout.bars.length, layout.axisMax], [69, 69]);
   const silent = bars.map((bar) => ({ ...bar, rx: 0 }));
   assert.equal(layOutChart(silent, 150).axisMax, 0);
+});
+
+test("the lines of the scale can be told apart", () => {
+  const rates = [2304, 1536, 768, 1023.6, 1024 ** 2 - 1, 1.5 * 1024 ** 2];
+  assert.deepEqual(rates.map(formatNetworkScale), ["2.3K/s", "1.5K/s", "768B/s", "1.0K/s", "1.0M/s", "1.5M/s"]);
 });
 
 test("the process list changes once a second at most, and its order only for a clear lead", (t) => {

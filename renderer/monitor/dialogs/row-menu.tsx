@@ -14,6 +14,7 @@ export interface RowMenuItem {
   text: string;
   run(): void;
   isDangerous?: boolean;
+  isDisabled?: boolean;
 }
 
 interface RowMenuProps {
@@ -31,9 +32,10 @@ export function RowMenu({ at, groups, onChosen, onDismiss }: RowMenuProps) {
     <ContextMenu style={{ left, top }} onClose={onDismiss} onContextMenu={(event) => event.preventDefault()}>
       {groups.flatMap((items, place) => [
         place > 0 && <ContextMenuDivider key={`before ${items[0]?.text}`} />,
-        ...items.map(({ text, run, isDangerous }) => (
+        ...items.map(({ text, run, isDangerous, isDisabled }) => (
           <ContextMenuItem
             key={text}
+            disabled={isDisabled}
             className={isDangerous ? "tree-context-menu-item--danger" : undefined}
             onClick={() => {
               onChosen();

@@ -35,3 +35,10 @@ export function layOutChart(history: readonly NetworkBar[], width: number): Char
 function deriveAxisMax(bars: NetworkBar[]): number {
   return Math.max(0, ...bars.flatMap(({ warm, rx, tx }) => (warm ? [] : [rx ?? 0, tx ?? 0])));
 }
+
+/** One decimal place tells the three lines apart. What would be rounded up to 1024 is one of the next unit. */
+export function formatNetworkScale(bytesPerSecond: number): string {
+  if (Math.round(bytesPerSecond) < 1024) return `${Math.round(bytesPerSecond)}B/s`;
+  const kibibytes = (bytesPerSecond / 1024).toFixed(1);
+  return Number(kibibytes) < 1024 ? `${kibibytes}K/s` : `${(bytesPerSecond / 1024 ** 2).toFixed(1)}M/s`;
+}

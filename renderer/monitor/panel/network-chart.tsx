@@ -1,7 +1,13 @@
 import { memo, useLayoutEffect, useRef, useState } from "react";
 import { useText } from "../../texts/index.ts";
 import type { NetworkBar } from "../history.ts";
-import { type ChartLayout, layOutChart, NET_BAR_SLOT_WIDTH_PX, NET_GAP_WIDTH_PX } from "./chart-layout.ts";
+import {
+  type ChartLayout,
+  formatNetworkScale,
+  layOutChart,
+  NET_BAR_SLOT_WIDTH_PX,
+  NET_GAP_WIDTH_PX,
+} from "./chart-layout.ts";
 
 const WIDTH_UNTIL_MEASURED_PX = 30 * NET_BAR_SLOT_WIDTH_PX;
 const SCALE_SHARES = [1, 2 / 3, 1 / 3];
@@ -56,10 +62,4 @@ function seriesPath({ bars, axisMax }: ChartLayout, series: "rx" | "tx"): string
     return percent > 0 ? `M${x} 100v${(-percent).toFixed(1)}h${NET_BAR_SLOT_WIDTH_PX}V100z` : "";
   });
   return rectangles.join("");
-}
-
-function formatNetworkScale(bytesPerSecond: number): string {
-  if (bytesPerSecond < 1024) return `${bytesPerSecond.toFixed(0)}B/s`;
-  if (bytesPerSecond < 1024 ** 2) return `${(bytesPerSecond / 1024).toFixed(0)}K/s`;
-  return `${(bytesPerSecond / 1024 ** 2).toFixed(1)}M/s`;
 }

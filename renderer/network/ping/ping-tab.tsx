@@ -13,18 +13,14 @@ const FULL_BAR_MS = 500;
 
 export function PingTab(props: RunProps<PingRun>) {
   const t = useText();
-  const { samples } = props.run;
+  const { host, samples } = props.run;
   return (
     <RunView
       {...props}
       kind="ping"
       actions={
         <>
-          <Button
-            variant="secondary"
-            disabled={samples.length === 0}
-            onClick={() => void exportCsv(samples, props.target)}
-          >
+          <Button variant="secondary" disabled={samples.length === 0} onClick={() => void exportCsv(samples, host)}>
             {t("pingMonitor.exportCsv")}
           </Button>
           <Statistics samples={samples} />

@@ -9,9 +9,10 @@ const PROBE_PAUSE_MS = 1000;
 
 export type PingRun = ReturnType<typeof usePingRun>;
 
-/** A series of single pings. Stopping it keeps its samples, and that of a probe in flight is still added. */
+/** A series of single pings to `host`. Stopping it keeps its samples, and that of a probe in flight is still added. */
 export function usePingRun() {
   const [samples, setSamples] = useState<readonly PingSample[]>([]);
+  const [host, setHost] = useState("");
   const [isRunning, setRunning] = useState(false);
   const latest = useRef({ isStopped: true });
 
@@ -20,6 +21,7 @@ export function usePingRun() {
     const run = { isStopped: false };
     latest.current = run;
     setRunning(true);
+    setHost(host);
     setSamples([]);
     for (let seq = 1; seq <= PROBE_COUNT && !run.isStopped; seq++) {
       const reply = await window.zyravik.system.localPing(host).catch((error) => void logFailure("ping", error));
@@ -46,5 +48,5 @@ export function usePingRun() {
     },
     [],
   );
-  return { samples, isRunning, start, stop };
+  return { host, samples, isRunning, start, stop };
 }

@@ -20,7 +20,8 @@ test("only the attempt that the password was typed for decides whether it is kep
   core.handlers["ssh:reconnect"] = () => Promise.reject(new Error("the vault is locked"));
   await retry("never tried");
   // The page was busy, and hears of the outcome as early as of the start.
-  core.handlers["ssh:reconnect"] = async () => {
+  core.handlers["ssh:reconnect"] = async (_sessionId: string, { password }: { password: string }) => {
+    assert.equal(password, "sealed right");
     await null;
     core.emit("ssh:connected", "s");
   };

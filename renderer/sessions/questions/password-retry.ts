@@ -18,11 +18,11 @@ export async function retryWithPassword(
     disconnectedAt: undefined,
     disconnectReason: undefined,
   });
-  const start = ssh.reconnect(sessionId, { ...connection, password, authMethod: "password" });
-  // While the server makes up its mind, the page holds only what is to be stored.
-  if (isRemembered)
-    void keepPassword(connection.id, system.encryptPassword(password), isAuthenticated(sessionId, start));
   try {
+    // Sealed here, where it is known to be typed: the core would take one that looks sealed for a sealed one.
+    const sealed = await system.encryptPassword(password);
+    const start = ssh.reconnect(sessionId, { ...connection, password: sealed, authMethod: "password" });
+    if (isRemembered) void keepPassword(connection.id, sealed, isAuthenticated(sessionId, start));
     await start;
   } catch (error) {
     updateSession(sessionId, { status: "error", error: errorMessage(error) });
@@ -47,13 +47,8 @@ function isAuthenticated(sessionId: string, start: Promise<unknown>): Promise<bo
   });
 }
 
-async function keepPassword(
-  connectionId: string,
-  encrypting: Promise<string>,
-  authenticated: Promise<boolean>,
-): Promise<void> {
+async function keepPassword(connectionId: string, password: string, authenticated: Promise<boolean>): Promise<void> {
   try {
-    const password = await encrypting;
     if (!(await authenticated)) return;
     const { changeConnection } = useConnectionStore.getState();
     await changeConnection(connectionId, () => ({ password, authMethod: "password" }));

@@ -89,7 +89,7 @@ test("a key that cannot be kept is accepted all the same, and the user is told",
   assert.deepEqual(core.callsOf("ssh:host-key-response"), [["one", true]]);
 });
 
-test("a typed password goes to the server as it is, and is kept only once it has let the user in", async (t) => {
+test("a typed password is tried as it is, sealed, and kept only once it has let the user in", async (t) => {
   const core = savingCore();
   const { page } = await openTabs(t, { one: "connecting" }, { core });
   const refuse = async () => {
@@ -104,7 +104,7 @@ test("a typed password goes to the server as it is, and is kept only once it has
     await waitUntil(() => core.callsOf("ssh:reconnect").length > attempts);
     assert.deepEqual(core.callsOf("ssh:reconnect").at(-1), [
       "one",
-      { ...core.connections[0], authMethod: "password", password },
+      { ...core.connections[0], authMethod: "password", password: `sealed ${password.length}` },
     ]);
   };
   const before = structuredClone(core.connections);

@@ -101,6 +101,7 @@ export const monitor = {
     processTerminated: "Process {{pid}} terminated ({{signal}})",
     killFailed: "Failed to terminate process",
     noMatch: "No matching processes",
+    noMatchAmongBusiest: "No match among the {{shown}} busiest of {{total}} processes. The others are not searched",
     noProcessData: "No process data",
     collecting: "Collecting process data...",
     channelUnavailable: "Collection channel unavailable",

@@ -94,6 +94,7 @@ export const monitor = {
     processTerminated: "进程 {{pid}} 已终止 ({{signal}})",
     killFailed: "终止进程失败",
     noMatch: "无匹配进程",
+    noMatchAmongBusiest: "最繁忙的 {{shown}} 个进程中无匹配项；共 {{total}} 个进程，其余未搜索",
     noProcessData: "暂无进程数据",
     collecting: "正在采集进程数据...",
     channelUnavailable: "采集通道不可用",

@@ -27,6 +27,10 @@ export function ProcessManager({ onClose }: DialogProps) {
   useDetailRefreshCycle(sessionId);
 
   function placeholder() {
+    if (processTotal > processes.length && processes.length > 0) {
+      const counts = { shown: processes.length, total: processTotal };
+      return <Placeholder>{t("processManager.noMatchAmongBusiest", counts)}</Placeholder>;
+    }
     if (processes.length > 0) return <Placeholder>{t("processManager.noMatch")}</Placeholder>;
     if (hasProblem) {
       return (

@@ -29,7 +29,11 @@ export function ProcessMenu({ at, process, actions, onClose }: ProcessMenuProps)
           { text: t("processManager.copyPid"), run: copies(String(process.pid), "PID") },
           { text: t("processManager.copyProcessName"), run: copies(process.name, t("processManager.processName")) },
           { text: t("processManager.copyCommandLine"), run: copies(process.command, t("processManager.commandLine")) },
-          { text: t("processManager.copyLocation"), run: copies(process.exePath ?? "", t("processManager.location")) },
+          {
+            text: t("processManager.copyLocation"),
+            run: copies(process.exePath ?? "", t("processManager.location")),
+            isDisabled: !process.exePath,
+          },
         ],
         [
           { text: t("processManager.terminateTerm"), run: () => actions.handleKill(process, "TERM") },
