@@ -11,6 +11,8 @@ export type ErrorKind =
   | "paused"
   /** A value breaks the rules of its record or channel. */
   | "invalid"
+  /** Somebody else has changed what would be overwritten. */
+  | "changed"
   /** The server itself has refused the login; not a proxy or a jump host, where another password would not help. */
   | "authentication";
 

@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { coreFailure } from "../../bridge/error-kinds.ts";
 import type {
   RemoteDocumentContent,
   RemoteDocumentVersion,
@@ -80,10 +81,12 @@ async function readUnchanged(
   ownSaves: Set<string> | undefined,
 ): Promise<Buffer> {
   const { bytes, version } = await readRemoteDocumentBytes(sessionId, path).catch((cause) => {
-    throw isSftpPathNotFoundError(cause) ? new Error("远程文件已被删除，拒绝覆盖", { cause }) : cause;
+    throw isSftpPathNotFoundError(cause)
+      ? coreFailure("远程文件已被删除，拒绝覆盖", { kind: "changed", cause })
+      : cause;
   });
   if (!sameRemoteDocumentVersion(version, expected) && !ownSaves?.has(version.sha256)) {
-    throw new Error("远程文件自打开后已发生变化，拒绝覆盖");
+    throw coreFailure("远程文件自打开后已发生变化，拒绝覆盖", { kind: "changed" });
   }
   return bytes;
 }

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import test, { beforeEach } from "node:test";
+import { errorOfKind } from "../../bridge/error-kinds.ts";
 import type { RemoteDocumentWrite } from "../../bridge/records/transfers.ts";
 import { core } from "../../tests/support/page-globals.ts";
 import type { Confirm } from "../kit/question/confirm.ts";
@@ -11,7 +12,7 @@ import { switchLanguage } from "../texts/index.ts";
 import { closeAllFiles, closeFile, confirmDirtyRemoteDocuments } from "./close-file.ts";
 import { getActiveDocument, getSessionDocuments, updateDocument, useRemoteDocumentStore } from "./document-store.ts";
 import { openFile } from "./open-file.ts";
-import { saveAllFiles, saveFile } from "./save-file.ts";
+import { loadFromServer, overwriteFile, saveAllFiles, saveFile, useSaveFailures } from "./save-file.ts";
 
 /** The server's files by path. Each write makes a new version, and one based on another version is refused. */
 let files: Map<string, { content: string; mtime: number }>;
@@ -26,8 +27,8 @@ core.handlers["sftp:read-document"] = (_: string, path: string) => {
 };
 core.handlers["sftp:write-document"] = (_: string, path: string, { content, expectedVersion }: RemoteDocumentWrite) => {
   whileSaving();
-  const mtime = files.get(path)?.mtime;
-  if (mtime === undefined || mtime !== expectedVersion?.mtime) throw new Error("changed");
+  const mtime = files.get(path)?.mtime ?? 0;
+  if (expectedVersion && mtime !== expectedVersion.mtime) throw errorOfKind("changed", "changed");
   files.set(path, { content, mtime: mtime + 1 });
   return versionAt(mtime + 1);
 };
@@ -83,6 +84,26 @@ test("what is typed during a save stays marked, and no way of closing loses it",
   whileSaving = () => {};
   await Promise.all(saves);
   assert.deepEqual([tabs(), files.get("/a")?.content, notices], [["a"], "typed 4", []]);
+});
+
+test("after a refused save the user can overwrite the server's text or take it", async () => {
+  const ids = [await edit("a"), await edit("b")] as const;
+  for (const path of ["/a", "/b"]) files.set(path, { content: "theirs\r\n", mtime: 7 });
+  await saveAllFiles();
+  assert.deepEqual(tabs(), ["a●", "b●"]);
+  const failures = () => ids.map((id) => useSaveFailures.getState().failures.get(id)?.hasChanged);
+  assert.deepEqual(failures(), [true, true]);
+
+  await overwriteFile(ids[0]);
+  await loadFromServer(ids[1]);
+  assert.deepEqual(
+    [tabs(), failures()],
+    [
+      ["a", "b"],
+      [undefined, undefined],
+    ],
+  );
+  assert.deepEqual([files.get("/a")?.content, getActiveDocument()?.content], ["new", "theirs\n"]);
 });
 
 test("Close All asks about each document, and keeps the cancelled and the refused", async () => {

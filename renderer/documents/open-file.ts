@@ -26,19 +26,10 @@ export async function openFile(remotePath: string, filename: string): Promise<vo
 export async function ensureLoaded(id: string): Promise<void> {
   const document = getDocument(id);
   if (!document?.loading || pendingReads.has(id)) return;
-  const { sessionId, remotePath } = document;
+  const { sessionId } = document;
   pendingReads.add(id);
   try {
-    const { version, ...read } = await window.zyravik.sftp.readDocument(sessionId, remotePath);
-    // As the editor will hold it, or undoing every edit would not lead back to the original.
-    const values = { ...read, content: read.content.replace(/\r\n?/g, "\n") };
-    updateDocument(id, {
-      ...values,
-      ...asOriginal(values),
-      version,
-      loading: false,
-      readOnly: !isConnected(sessionId),
-    });
+    await readDocument(id);
   } catch (error) {
     const { setDocuments, setActiveDocument } = useRemoteDocumentStore.getState();
     setDocuments((documents) => documents.filter((it) => it.id !== id));
@@ -47,6 +38,17 @@ export async function ensureLoaded(id: string): Promise<void> {
   } finally {
     pendingReads.delete(id);
   }
+}
+
+/** Takes the file's text from the server, in place of whatever the document holds. */
+export async function readDocument(id: string): Promise<void> {
+  const document = getDocument(id);
+  if (!document) return;
+  const { sessionId, remotePath } = document;
+  const { version, ...read } = await window.zyravik.sftp.readDocument(sessionId, remotePath);
+  // As the editor will hold it, or undoing every edit would not lead back to the original.
+  const values = { ...read, content: read.content.replace(/\r\n?/g, "\n") };
+  updateDocument(id, { ...values, ...asOriginal(values), version, loading: false, readOnly: !isConnected(sessionId) });
 }
 
 function addDocument(sessionId: string, remotePath: string, filename: string): RemoteDocument {

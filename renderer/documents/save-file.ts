@@ -1,19 +1,40 @@
+import { create } from "zustand";
+import { kindOf } from "../../bridge/error-kinds.ts";
 import { hasListing } from "../remote-fs/listings.ts";
 import { loadDirForSession } from "../remote-fs/load-directory.ts";
 import { getParentPath } from "../remote-fs/paths.ts";
 import { errorMessage } from "../state/error-message.ts";
+import { withoutKey } from "../state/map-updates.ts";
 import { notify } from "../state/notify.ts";
 import { t } from "../texts/index.ts";
 import { getDirtyDocuments, getDocument, updateDocument } from "./document-store.ts";
+import { readDocument } from "./open-file.ts";
 import { asOriginal } from "./remote-document.ts";
+
+interface SaveFailure {
+  error: string;
+  /** The server's file is no longer the one that was opened. */
+  hasChanged: boolean;
+}
+
+/** Why the last save of a document failed, until it is saved. */
+export const useSaveFailures = create<{ failures: ReadonlyMap<string, SaveFailure> }>(() => ({ failures: new Map() }));
+
+const noteFailure = (id: string, failure?: SaveFailure): void =>
+  useSaveFailures.setState(({ failures }) => ({
+    failures: failure ? new Map(failures).set(id, failure) : withoutKey(failures, id),
+  }));
 
 const savesInFlight = new Map<string, Promise<void>>();
 
-/** Saves a document that is modified; the caller shows a failure. What is typed meanwhile stays modified. */
-export async function saveRemoteDocument(id: string): Promise<void> {
+/**
+ * Saves a document that is modified; the caller shows a failure. What is typed meanwhile stays modified. `overwrites` is
+ * for a user who knows that the file has changed on the server.
+ */
+export async function saveRemoteDocument(id: string, { overwrites = false } = {}): Promise<void> {
   // Sent now, it would carry the old version and be refused as if somebody else had changed the file.
   while (savesInFlight.has(id)) await Promise.allSettled([savesInFlight.get(id)]);
-  const saving = write(id).finally(() => savesInFlight.delete(id));
+  const saving = write(id, overwrites).finally(() => savesInFlight.delete(id));
   savesInFlight.set(id, saving);
   await saving;
 }
@@ -26,11 +47,17 @@ export async function waitForSaves(sessionId: string): Promise<void> {
 }
 
 /** Answers whether the save succeeded; a failure is notified in the caller's words. */
-export async function saveOrNotify(id: string, describeFailure: (error: string) => string): Promise<boolean> {
+export async function saveOrNotify(
+  id: string,
+  describeFailure: (error: string) => string,
+  options?: { overwrites: boolean },
+): Promise<boolean> {
   try {
-    await saveRemoteDocument(id);
+    await saveRemoteDocument(id, options);
+    noteFailure(id);
     return true;
   } catch (error) {
+    noteFailure(id, { error: errorMessage(error), hasChanged: kindOf(error) === "changed" });
     notify("error", describeFailure(errorMessage(error)));
     return false;
   }
@@ -39,6 +66,19 @@ export async function saveOrNotify(id: string, describeFailure: (error: string) 
 export const saveFile = (id: string): Promise<boolean> =>
   saveOrNotify(id, (error) => t("sftp.saveFileFailed", { error }));
 
+export const overwriteFile = (id: string): Promise<boolean> =>
+  saveOrNotify(id, (error) => t("sftp.saveFileFailed", { error }), { overwrites: true });
+
+/** Gives up the user's text for what the server has. */
+export async function loadFromServer(id: string): Promise<void> {
+  try {
+    await readDocument(id);
+    noteFailure(id);
+  } catch (error) {
+    notify("error", `${t("sftp.openFailed")}: ${errorMessage(error)}`);
+  }
+}
+
 /** Every modified document of the window, of whichever session. */
 export async function saveAllFiles(): Promise<void> {
   for (const { id, filename: name } of getDirtyDocuments()) {
@@ -46,12 +86,12 @@ export async function saveAllFiles(): Promise<void> {
   }
 }
 
-async function write(id: string): Promise<void> {
+async function write(id: string, overwrites: boolean): Promise<void> {
   const document = getDocument(id);
   if (!document?.modified) return;
   const { sessionId, remotePath, filename, content, encoding, bom, lineEnding } = document;
   if (document.readOnly) throw new Error(t("remoteDocument.readOnlySave", { filename }));
-  const request = { content, encoding, bom, lineEnding, expectedVersion: document.version };
+  const request = { content, encoding, bom, lineEnding, expectedVersion: overwrites ? undefined : document.version };
   const version = await window.zyravik.sftp.writeDocument(sessionId, remotePath, request);
   updateDocument(id, { ...asOriginal(request), version });
   const directory = getParentPath(remotePath);

@@ -1,6 +1,25 @@
 import { useAppStore } from "./app-store.ts";
+import { generateId } from "./generate-id.ts";
 import type { NotificationType } from "./notifications.ts";
 
 /** Shows a notice that goes by itself. */
 export const notify = (type: NotificationType, message: string): void =>
   useAppStore.getState().addNotification({ type, message });
+
+const SHOWN_AFTER_MS = 500;
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+/** Shows a notice for as long as some work takes, unless that is done in a moment. */
+export async function notifyWhile<Result>(message: string, work: Promise<Result>): Promise<Result> {
+  const dedupeKey = generateId();
+  const { addNotification } = useAppStore.getState();
+  const show = () => addNotification({ type: "info", message, duration: DAY_MS, dedupeKey });
+  const timer = setTimeout(show, SHOWN_AFTER_MS);
+  try {
+    return await work;
+  } finally {
+    clearTimeout(timer);
+    const { notifications, removeNotification } = useAppStore.getState();
+    for (const shown of notifications) if (shown.dedupeKey === dedupeKey) removeNotification(shown.id);
+  }
+}

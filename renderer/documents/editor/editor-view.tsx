@@ -1,4 +1,6 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
+import { Banner } from "../../kit/banner.tsx";
+import { Button } from "../../kit/button.tsx";
 import {
   CodeEditor,
   type CodeEditorHandle,
@@ -11,6 +13,7 @@ import { useText } from "../../texts/index.ts";
 import { activeDocumentOf, updateDocument, useRemoteDocumentStore } from "../document-store.ts";
 import { ensureLoaded } from "../open-file.ts";
 import type { RemoteDocument } from "../remote-document.ts";
+import { loadFromServer, overwriteFile, useSaveFailures } from "../save-file.ts";
 import { watchEditorKeys } from "./editor-keys.ts";
 import { EditorTabs } from "./editor-tabs.tsx";
 import { EditorToolbar, type WordWrapProps } from "./editor-toolbar.tsx";
@@ -28,8 +31,33 @@ export function EditorView(wordWrap: WordWrapProps) {
     <div className="editor-view">
       <EditorTabs active={active} confirm={confirm} onClickTab={() => editor.current?.focus()} />
       <EditorToolbar document={active} editor={editor} {...wordWrap} />
+      <SaveFailure document={active} />
       <DocumentPane key={active.id} document={active} editor={editor} wordWrap={wordWrap.wordWrap} />
       {dialog}
+    </div>
+  );
+}
+
+/** Stays until the text is saved, and offers what the user can do. */
+function SaveFailure({ document: { id, modified, readOnly } }: { document: RemoteDocument }) {
+  const t = useText();
+  const failure = useSaveFailures(({ failures }) => failures.get(id));
+  if (!failure || !modified) return null;
+  return (
+    <div className="editor-view__failure">
+      <Banner tone="error">
+        {t(failure.hasChanged ? "remoteDocument.changedOnServer" : "remoteDocument.notSaved", { error: failure.error })}
+      </Banner>
+      {failure.hasChanged && (
+        <>
+          <Button size="compact" variant="secondary" disabled={readOnly} onClick={() => void loadFromServer(id)}>
+            {t("remoteDocument.loadFromServer")}
+          </Button>
+          <Button size="compact" variant="danger" disabled={readOnly} onClick={() => void overwriteFile(id)}>
+            {t("remoteDocument.overwrite")}
+          </Button>
+        </>
+      )}
     </div>
   );
 }

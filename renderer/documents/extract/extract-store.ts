@@ -5,7 +5,7 @@ import { loadDirForSession } from "../../remote-fs/load-directory.ts";
 import { getParentPath, isInside, resolvePath } from "../../remote-fs/paths.ts";
 import { getTree } from "../../remote-fs/tree-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
-import { notify } from "../../state/notify.ts";
+import { notify, notifyWhile } from "../../state/notify.ts";
 import { t } from "../../texts/index.ts";
 
 export interface RemoteArchive {
@@ -31,7 +31,8 @@ export async function handleExtract(archive: RemoteArchive, typedDir: string, op
   // What is typed without a leading slash lies in the directory on the screen.
   const targetDir = resolvePath(getCurrentPath(archive.sessionId), typedDir.trim());
   try {
-    await window.zyravik.sftp.extractArchive(archive.sessionId, archive.path, targetDir, options);
+    const extraction = window.zyravik.sftp.extractArchive(archive.sessionId, archive.path, targetDir, options);
+    await notifyWhile(t("sftp.extracting", { name: archive.name }), extraction);
   } catch (error) {
     return notify("error", `${t("sftp.extractFailed")}: ${errorMessage(error)}`);
   }

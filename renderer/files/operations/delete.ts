@@ -4,7 +4,7 @@ import { MAX_DELETE_PATHS } from "../../../bridge/wire.ts";
 import { getActiveSessionId, getCurrentPath } from "../../remote-fs/active-session.ts";
 import { getParentPath, isInside } from "../../remote-fs/paths.ts";
 import { errorMessage } from "../../state/error-message.ts";
-import { notify } from "../../state/notify.ts";
+import { notify, notifyWhile } from "../../state/notify.ts";
 import { useSftpStore } from "../../state/sftp-store.ts";
 import { translateCoreFailure } from "../../texts/core-failure.ts";
 import { t } from "../../texts/index.ts";
@@ -18,7 +18,9 @@ export async function deletePaths(sessionId: string, paths: readonly string[]): 
   const message = t("sftp.confirmDeleteItems", { count: paths.length });
   if (!(await ask.confirm({ title: t("sftp.deleteConfirm"), message, danger: true }))) return;
 
-  const { succeeded, failed, isCertain } = await recheckTimeouts(sessionId, await requestDeletion(sessionId, paths));
+  const deletion = requestDeletion(sessionId, paths).then((result) => recheckTimeouts(sessionId, result));
+  const running = t("sftp.deletingItems", { count: paths.length });
+  const { succeeded, failed, isCertain } = await notifyWhile(running, deletion);
   const hasMovedOn = getCurrentPath(sessionId) !== directory;
   const failedPaths = failed.map(({ path }) => path);
   void showRemoved(sessionId, succeeded);

@@ -2,7 +2,7 @@ import { shellQuote } from "../../../bridge/shell-quote.ts";
 import { getCurrentPath } from "../../remote-fs/active-session.ts";
 import { basename, getParentPath } from "../../remote-fs/paths.ts";
 import { remoteTargetExists } from "../../remote-fs/remote-target.ts";
-import { notify } from "../../state/notify.ts";
+import { notify, notifyWhile } from "../../state/notify.ts";
 import { t } from "../../texts/index.ts";
 import { copyEntry, findFreePathBeside } from "./copy-entry.ts";
 import { makeArchiveName, makeDupName } from "./names.ts";
@@ -10,8 +10,11 @@ import { forEachPath, notifyFailureCount } from "./outcomes.ts";
 import { parentsOf, reloadDirectories } from "./show-changes.ts";
 
 export async function duplicate(sessionId: string, paths: readonly string[]): Promise<void> {
-  const { succeeded, failed } = await forEachPath(paths, async (path) =>
-    copyEntry(sessionId, path, await findFreePathBeside(sessionId, path, makeDupName), "error"),
+  const { succeeded, failed } = await notifyWhile(
+    t("sftp.copyingItems", { count: paths.length }),
+    forEachPath(paths, async (path) =>
+      copyEntry(sessionId, path, await findFreePathBeside(sessionId, path, makeDupName), "error"),
+    ),
   );
   notifyFailureCount("sftp.duplicateFailed", failed.length);
   if (succeeded.length > 0) notify("success", `${t("sftp.duplicateCreated")} ${succeeded.length}`);
@@ -20,7 +23,10 @@ export async function duplicate(sessionId: string, paths: readonly string[]): Pr
 
 /** Packs each entry into an archive beside it. */
 export async function compress(sessionId: string, paths: readonly string[]): Promise<void> {
-  const { succeeded, failed } = await forEachPath(paths, (path) => createArchive(sessionId, path));
+  const { succeeded, failed } = await notifyWhile(
+    t("sftp.compressingItems", { count: paths.length }),
+    forEachPath(paths, (path) => createArchive(sessionId, path)),
+  );
   await reloadDirectories(sessionId, [getCurrentPath(sessionId), ...parentsOf(paths)]);
   notifyFailureCount("sftp.compressFailed", failed.length);
   if (succeeded.length > 0) notify("success", `${t("sftp.compressed")} ${succeeded.length}`);

@@ -1,7 +1,7 @@
 import { getCurrentPath } from "../../remote-fs/active-session.ts";
 import { basename, isInside, joinSftpPath } from "../../remote-fs/paths.ts";
 import { remoteTargetExists } from "../../remote-fs/remote-target.ts";
-import { notify } from "../../state/notify.ts";
+import { notify, notifyWhile } from "../../state/notify.ts";
 import { NONE } from "../../state/remote-files.ts";
 import { type SftpState, useSftpStore } from "../../state/sftp-store.ts";
 import { t } from "../../texts/index.ts";
@@ -39,7 +39,8 @@ export async function paste(sessionId: string, directory: string): Promise<void>
   const isMove = sources === state.cutPaths.get(sessionId);
 
   listsInFlight.add(sources);
-  const { targets, isCancelled } = await placeAll(sessionId, sources, directory, isMove);
+  const running = t(isMove ? "sftp.movingItems" : "sftp.copyingItems", { count: sources.length });
+  const { targets, isCancelled } = await notifyWhile(running, placeAll(sessionId, sources, directory, isMove));
   listsInFlight.delete(sources);
 
   const kept = sources.filter((source) => !targets.has(source));

@@ -8,6 +8,11 @@ export const files = {
     deleteConfirm: "Delete Confirmation",
     confirmDeleteItems: "Delete {{count}} selected file(s)/folder(s)?",
     deleteFailed: "Delete failed",
+    deletingItems: "Deleting {{count}} item(s)…",
+    movingItems: "Moving {{count}} item(s)…",
+    copyingItems: "Copying {{count}} item(s)…",
+    compressingItems: "Compressing {{count}} item(s)…",
+    extracting: "Extracting {{name}}…",
     deleteItems: "Deleted {{count}} item(s)",
     inputFolderName: "Enter folder name",
     createFolderFailed: "Failed to create folder",
@@ -386,6 +391,11 @@ export const files = {
     controlCharacter: "Control character",
   },
   remoteDocument: {
+    notSaved: "Not saved: {{error}}. Your changes are kept in the editor; you can save again later.",
+    changedOnServer:
+      "Not saved: {{error}}. Load the server's text and give up your changes, or overwrite it with yours.",
+    loadFromServer: "Load from server",
+    overwrite: "Overwrite",
     readOnlySave: "The connection has been lost; cannot save {{filename}}",
     unsavedTitle: "Unsaved Remote Documents",
     unsavedMessage: "You have {{count}} unsaved remote document(s).",
