@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { execFileSync, spawn, spawnSync } from "node:child_process";
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import test, { type TestContext } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -26,10 +26,11 @@ const BRIDGE = `(port) => {
 
 interface DesktopTestOptions extends Partial<DesktopOptions> {
   hasWindowManager?: boolean;
+  display?: TestDisplay;
 }
 
 async function openDesktop(t: TestContext, { hasWindowManager, ...options }: DesktopTestOptions = {}) {
-  const display = await startDisplay(t, { hasWindowManager });
+  const display = options.display ?? (await startDisplay(t, { hasWindowManager }));
   process.env.DISPLAY = display.name;
   const outside: string[] = [];
   const desktop = await startDesktop({
@@ -94,8 +95,7 @@ for (const hasWindowManager of [true, false]) {
   test(`a window opens at its size and place ${place}`, async (t) => {
     const options = { hasWindowManager, window: { width: 900, height: 650, position: { x: 120, y: 80 } } };
     const { window, run } = await openWindow(t, options);
-    await waitUntil(async () => (await run("[outerWidth, screenX, screenY].join()")) === "900,120,80");
-    assert.deepEqual(await window.bounds(), { x: 120, y: 80, width: 900, height: 650 });
+    await waitUntil(async () => `${Object.values(await window.bounds())}` === "120,80,900,650");
     assert.equal(await run("isSecureContext"), true);
     // The page draws its own buttons when the system draws no frame.
     await waitUntil(async () => (await run("innerHeight === outerHeight")) === !hasWindowManager);
@@ -187,7 +187,7 @@ test("a page that does not keep up holds back its sender", async (t) => {
 
 test("a page stays where it is, and its links go outside", async (t) => {
   const { window, display, outside, run } = await openWindow(t, { window: { position: { x: 100, y: 100 } } });
-  await waitUntil(async () => (await run("[screenX, screenY].join()")) === "100,100");
+  await waitUntil(async () => (await window.bounds()).x === 100);
   const click = async (link: number, ...keys: string[]) => {
     const [x, y] = await run<number[]>(`{
       const { x, y } = document.querySelectorAll("a")[${link}].getBoundingClientRect();
@@ -434,25 +434,57 @@ test("the browser's keys do nothing, unless the page uses them", async (t) => {
   assert.equal(display.input("search", "--onlyvisible", "--class", "Zyravik").split("\n").length, 1);
 });
 
-test("a browser that is still ending holds up the next start, and no longer than it takes", async (t) => {
+test("neither a former browser nor its lock keeps the profile from the next one", async (t) => {
   const { name: DISPLAY } = await startDisplay(t);
-  const profileDirectory = createHome(t);
-  const args = [`--user-data-dir=${profileDirectory}`, "--no-sandbox", "--no-first-run", "--app=data:text/html,former"];
-  const former = spawn("chromium", args, { env: { ...process.env, DISPLAY }, stdio: "ignore" });
-  await waitUntil(() => existsSync(path.join(profileDirectory, "SingletonSocket")));
-  setTimeout(() => former.kill(), 1500);
   process.env.DISPLAY = DISPLAY;
-  const desktop = await startDesktop({
-    profileDirectory,
-    answerRequest: () => ({ status: 200, headers: { "Content-Type": "text/html" }, body: PAGE }),
-    bridgeScript: BRIDGE,
-    isOwnPage: () => true,
-    openOutside: () => {},
+  const profileDirectory = createHome(t);
+  const lock = path.join(profileDirectory, "SingletonLock");
+  const openNext = async () => {
+    const desktop = await startDesktop({
+      profileDirectory,
+      answerRequest: () => ({ status: 200, headers: { "Content-Type": "text/html" }, body: PAGE }),
+      bridgeScript: BRIDGE,
+      isOwnPage: () => true,
+      openOutside: () => {},
+    });
+    t.after(() => desktop.close());
+    const window = await desktop.createWindow({ title: "Next", width: 500, height: 400 });
+    await window.load("/");
+    assert.equal(await runner(window)("'here'"), "here");
+    await desktop.close();
+  };
+  const args = [`--user-data-dir=${profileDirectory}`, "--no-sandbox", "--no-first-run", "--app=data:text/html,former"];
+  for (const endsByItself of [true, false]) {
+    const former = spawn("chromium", args, { env: { ...process.env, DISPLAY }, stdio: "ignore" });
+    const hasEnded = new Promise((resolve) => former.on("exit", resolve));
+    await waitUntil(() => existsSync(path.join(profileDirectory, "SingletonSocket")));
+    if (endsByItself) setTimeout(() => former.kill(), 1500);
+    await openNext();
+    await hasEnded;
+  }
+  // As after a power cut and a change of the computer's name. That process lives, and has nothing to do with it.
+  symlinkSync(`elsewhere-${process.pid}`, lock);
+  await openNext();
+});
+
+test("a browser that is too old for the pages is named", async (t) => {
+  const browserPath = path.join(createHome(t), "old-browser");
+  const answer = JSON.stringify({ id: 1, result: { product: "Chrome/120.0.6099.5" } });
+  writeFileSync(browserPath, `#!/bin/sh\nprintf '%s\\0' '${answer}' >&4\nexec cat <&3 >/dev/null\n`, { mode: 0o755 });
+  await assert.rejects(openDesktop(t, { browserPath }), { message: /version 136 .*old-browser is Chrome\/120\.0/ });
+});
+
+test("a window larger than the screen is made to fit it with its frame", async (t) => {
+  const display = await startDisplay(t, { size: "1366x768" });
+  const { window } = await openWindow(t, { display, window: { width: 1600, height: 960 } });
+  const id = display.input("search", "--sync", "--onlyvisible", "--name", "^Test$");
+  await waitUntil(() => {
+    const { x, y, width, height } = display.frameOf(id);
+    // The browser makes a window that would cover the screen smaller by a pixel.
+    return x >= 0 && y >= 0 && x + width <= 1366 && y + height <= 768 && width > 1360 && height > 760;
   });
-  t.after(() => desktop.close());
-  const window = await desktop.createWindow({ title: "Next", width: 500, height: 400 });
-  await window.load("/");
-  assert.equal(await runner(window)("'here'"), "here");
+  await window.setBounds({ x: 100, y: 50, width: 900, height: 600 });
+  await waitUntil(() => `${Object.values(display.frameOf(id))}` === "100,50,900,600");
 });
 
 test("without a display or a browser one line says what is missing", async (t) => {

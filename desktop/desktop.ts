@@ -1,11 +1,11 @@
 import { startBrowser } from "./browser/browser-process.ts";
-import type { Session } from "./browser/connection.ts";
 import { showMessageBox } from "./dialogs/message-box.ts";
 import { pickFile, pickFileOrFolder, pickFolder, pickSavePath } from "./dialogs/pickers.ts";
 import { createTray } from "./tray/tray.ts";
 import { type Desktop, type DesktopOptions, PAGE_ORIGIN } from "./types.ts";
 import { BrowserWindows } from "./window/browser-windows.ts";
 import { Clipboard } from "./window/clipboard.ts";
+import { readDisplays } from "./window/displays.ts";
 
 /** Starts the browser, without a window yet. */
 export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
@@ -35,19 +35,4 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       }),
     close: () => windows.close(),
   };
-}
-
-async function readDisplays(page: Session) {
-  const { screenInfos } = await page.send("Emulation.getScreenInfos");
-  return screenInfos
-    .sort((a, b) => Number(b.isPrimary) - Number(a.isPrimary))
-    .map((screen) => ({
-      bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },
-      workArea: {
-        x: screen.availLeft,
-        y: screen.availTop,
-        width: screen.availWidth,
-        height: screen.availHeight,
-      },
-    }));
 }

@@ -50,11 +50,15 @@ export async function showErrorBox(title: string, text: string): Promise<void> {
       { program: "zenity", args: ["--error", "--no-markup", "--no-wrap", `--title=${title}`, `--text=${text}`] },
       { program: "kdialog", args: ["--title", title, "--error", text] },
       { program: "xmessage", args: ["-center", `${title}\n\n${text}`] },
+      { program: "notify-send", args: ["--urgency=critical", "--", title, text] },
     ],
   });
-  const command = commands.find(({ program }) => findProgram(program));
   // Without such a program, or without a screen, the line above is all that can be said.
-  if (command) await runProgram(command.program, command.args, command.environment).catch(() => {});
+  for (const { program, args, environment } of commands.filter((command) => findProgram(command.program))) {
+    const result = await runProgram(program, args, environment).catch(() => undefined);
+    // 1 is the answer to a box that was dismissed. Anything else means that there was none.
+    if (result?.code === 0 || result?.code === 1) return;
+  }
 }
 
 export async function trashItem(item: string): Promise<void> {

@@ -8,14 +8,15 @@ const root = path.dirname(import.meta.dirname);
 const modules = path.join(root, "node_modules");
 const needs = process.argv.slice(2);
 
-/** Besides the browser: letters for the Chinese texts, and the system's file pickers. */
-const BROWSER_PACKAGES = ["chromium", "fonts-noto-cjk", "zenity"];
+/** Besides the browser: letters for the Chinese texts, the system's file pickers, and what tells the size of a frame. */
+const BROWSER_PACKAGES = ["chromium", "fonts-noto-cjk", "zenity", "x11-utils"];
 /** Programs, each with the package that brings it. */
 const TEST_TOOLS = {
   Xvfb: "xvfb",
   openbox: "openbox",
   xdotool: "xdotool",
   xclip: "xclip",
+  xwininfo: "x11-utils",
   zenity: "zenity",
   sshd: "openssh-server",
   "dbus-daemon": "dbus",

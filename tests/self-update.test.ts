@@ -4,7 +4,7 @@ import path from "node:path";
 import test from "node:test";
 import type { Locator, Page } from "playwright-core";
 import { installation } from "../desktop/installation.ts";
-import { createHome, waitForMouseInput } from "./support/browser.ts";
+import { createHome, profileIn, waitForMouseInput } from "./support/browser.ts";
 import {
   connectToWindow,
   deriveUpdatePackage,
@@ -51,7 +51,7 @@ test("an installed program updates itself, keeps its connections, and survives a
   };
   const openWindow = async (previous?: Page) => {
     await waitForSlowStep(() => !previous?.context().browser()?.isConnected());
-    const page = await connectToWindow(t, path.join(dataDir, "browser"));
+    const page = await connectToWindow(t, profileIn(first.home, true));
     await page.getByText("新建连接").first().waitFor();
     await waitForMouseInput(page);
     return page;

@@ -79,7 +79,11 @@ test("a size from the status bar is the window's own and is kept; Ctrl+W on the 
   const application = await startApplication(t);
   const page = await application.mainPage();
   await page.getByRole("button", { name: "小", exact: true }).click();
-  await page.waitForFunction(() => innerWidth === 1100 && innerHeight === 720);
+  await waitUntil(() => {
+    const [id = ""] = application.display.input("search", "--onlyvisible", "--name", "^Zyravik$").split("\n");
+    const { width, height } = application.display.frameOf(id);
+    return width === 1100 && height === 720;
+  });
   const settings = path.join(application.home, "data/settings.json");
   await waitUntil(() => JSON.parse(fs.readFileSync(settings, "utf8")).window.width === 1100);
   await page.keyboard.press("Control+w").catch(() => {}); // the page may go before the key is up
@@ -148,13 +152,23 @@ test("a second signal changes nothing about the exit under way", async (t) => {
 
 for (const [missing, environment, advice] of [
   ["display", { DISPLAY: "" }, /xvfb-run|Xvfb/i],
-  ["browser", { PATH: "/nowhere" }, /install/i],
+  ["browser", { PATH: "" }, /install/i],
 ] as const) {
-  test(`without a ${missing} the start says in one line what helps`, async (t) => {
-    const application = await startApplication(t, { environment });
+  test(`without a ${missing} the start says what helps, in its terminal, a box and the log`, async (t) => {
+    const home = createHome(t);
+    const boxes = path.join(home, "boxes");
+    fs.writeFileSync(path.join(home, "zenity"), `#!/bin/sh\necho "$@" >>"${boxes}"\n`, { mode: 0o755 });
+    const PATH = "PATH" in environment ? home : home + path.delimiter + process.env.PATH;
+    const application = await startApplication(t, { home, environment: { ...environment, PATH } });
     assert.equal(await application.exitCode, 1);
     assert.match(application.output(), /^[^\n]+\n$/);
-    assert.match(application.output(), advice);
+    for (const text of [
+      application.output(),
+      fs.readFileSync(boxes, "utf8"),
+      fs.readFileSync(path.join(home, "tmp/zyravik-crash.log"), "utf8"),
+    ]) {
+      assert.match(text, advice);
+    }
   });
 }
 

@@ -1,17 +1,17 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
-import { readlink } from "node:fs/promises";
-import path from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout } from "node:timers/promises";
 import { DesktopMissingError, PAGE_ORIGIN } from "../types.ts";
 import { BrowserConnection } from "./connection.ts";
 import { findBrowser, findProgram } from "./find-browser.ts";
+import { MINIMUM_BROWSER_VERSION } from "./minimum-version.ts";
+import { prepareProfile } from "./profile.ts";
 
 const FLAGS = [
   "--remote-debugging-pipe",
-  "--no-startup-window",
+  // It stays while no window is open: the next one may follow a moment later.
+  "--keep-alive-for-test",
   "--no-first-run",
   "--no-default-browser-check",
   "--hide-crash-restore-bubble",
@@ -27,28 +27,20 @@ const FLAGS = [
   // The browser keeps no secrets for us, so it need not open the user's key ring.
   "--password-store=basic",
   "--use-mock-keychain",
-  // Nothing but the application speaks to the network.
+  // The pages need nothing but the core and this computer's loopback address. Whatever else the browser asks for by itself,
+  // now or in a later version, finds no host; a proxy would be asked without looking up the name.
+  "--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1",
+  "--no-proxy-server",
   "--disable-background-networking",
   "--disable-component-update",
   "--disable-default-apps",
   "--disable-domain-reliability",
-  "--disable-extensions",
   "--disable-sync",
   "--no-pings",
   "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,HardwareMediaKeyHandling",
 ];
 
 const MAX_START_ATTEMPTS = 25;
-const PROFILE_TIMEOUT_MS = 5000;
-
-/** What is typed into a page stays there: the browser neither offers to save passwords nor remembers form fields. */
-const PREFERENCES = {
-  credentials_enable_service: false,
-  credentials_enable_autosignin: false,
-  profile: { password_manager_enabled: false },
-  autofill: { profile_enabled: false, credit_card_enabled: false },
-  translate: { enabled: false },
-};
 
 export interface BrowserProcess {
   connection: BrowserConnection;
@@ -77,15 +69,14 @@ export async function startBrowser(
   const browserPath = options.browserPath ?? findBrowser();
   if (!browserPath) throw new DesktopMissingError(missingBrowserText());
   if (!hasDisplay()) throw new DesktopMissingError(missingDisplayText("there is none here"));
-  writePreferences(profileDirectory);
+  await prepareProfile(profileDirectory);
 
   const common = [`--user-data-dir=${profileDirectory}`];
   // As root the browser refuses its sandbox, and would then warn about that in every window.
   if (process.getuid?.() === 0) common.push("--no-sandbox", "--test-type");
   const flags = devtoolsPort === undefined ? FLAGS : [...FLAGS, `--remote-debugging-port=${devtoolsPort}`];
-  // The browser of an application that was killed takes a moment to end, and holds the profile until then. On a busy
-  // machine it takes longer, and so does each of these starts.
-  for (let starts = 1; !(await launch(browserPath, profileDirectory, common, flags, prepare)); starts++) {
+  // Where a profile does not name its browser, that of an application that was killed can still hold it for a moment.
+  for (let starts = 1; !(await launch(browserPath, common, flags, prepare)); starts++) {
     if (starts === MAX_START_ATTEMPTS) {
       throw new DesktopMissingError(`Another browser is using ${profileDirectory}. End it first`);
     }
@@ -96,14 +87,14 @@ export async function startBrowser(
 /** False when a browser with this profile runs already: the new one has then told it so, and ended. */
 async function launch(
   browserPath: string,
-  profileDirectory: string,
   common: string[],
   flags: string[],
   prepare: (browser: BrowserProcess) => void,
 ): Promise<boolean> {
   // In a process group of its own an interrupt typed in the terminal reaches only the core, which ends things in order.
   const detached = process.platform !== "win32";
-  const child = spawn(browserPath, [...common, ...flags], {
+  // The first window comes with the browser, which is sooner than by a second start.
+  const child = spawn(browserPath, [...common, ...flags, `--app=${FIRST_ADDRESS}`], {
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
     env: browserEnvironment(),
     detached,
@@ -119,15 +110,15 @@ async function launch(
 
   const connection = new BrowserConnection(child.stdio[4] as Readable, child.stdio[3] as Writable);
   const isUp = connection.browser.send("Browser.getVersion");
-  const takesStarts = Promise.race([isUp, ownsProfile(profileDirectory, child, exitCode)]);
-  takesStarts.catch(() => {}); // said below
+  isUp.catch(() => {}); // said below
   prepare({
     connection,
     ended: exitCode.then(() => {}),
     kill: () => void child.kill("SIGKILL"),
     // A second start hands its address over to the running browser and ends.
     openWindow: async (address) => {
-      await takesStarts;
+      await isUp;
+      if (address === FIRST_ADDRESS) return;
       const messenger = spawn(browserPath, [...common, `--app=${address}`], { stdio: "ignore", detached });
       // Left alone with the profile, it would become a browser itself.
       const kill = () => void messenger.kill();
@@ -138,34 +129,21 @@ async function launch(
     },
   });
 
-  try {
-    await isUp;
-    return true;
-  } catch {
-    if ((await exitCode) === 0) return false;
-    if (/Missing X server|cannot open display|Failed to connect to Wayland/i.test(errorText)) {
-      throw new DesktopMissingError(missingDisplayText(`${process.env.DISPLAY || "this one"} does not answer`));
-    }
-    const lastLine = errorText.trim().split("\n").at(-1);
-    throw new DesktopMissingError(`The browser ${browserPath} ended as soon as it was started: ${lastLine}`);
+  const version = await isUp.then(
+    ({ product }) => product,
+    () => null,
+  );
+  if (version !== null) {
+    if (Number(/\d+/.exec(version)?.[0]) >= MINIMUM_BROWSER_VERSION) return true;
+    child.kill("SIGKILL");
+    throw new DesktopMissingError(tooOldText(browserPath, version));
   }
-}
-
-/**
- * Settles when the profile is this browser's. That is long before it answers, and from then on it keeps further starts
- * waiting instead of missing them. Some systems have no such mark; there its first answer decides.
- */
-async function ownsProfile(profileDirectory: string, { pid }: ChildProcess, ended: Promise<unknown>): Promise<void> {
-  let isOver = false;
-  void ended.then(() => {
-    isOver = true;
-  });
-  for (const deadline = Date.now() + PROFILE_TIMEOUT_MS; !isOver && Date.now() < deadline; ) {
-    const owner = await readlink(path.join(profileDirectory, "SingletonLock")).catch(() => "");
-    if (owner.endsWith(`-${pid}`)) return;
-    await setTimeout(5);
+  if ((await exitCode) === 0) return false;
+  if (/Missing X server|cannot open display|Failed to connect to Wayland/i.test(errorText)) {
+    throw new DesktopMissingError(missingDisplayText(`${process.env.DISPLAY || "this one"} does not answer`));
   }
-  await new Promise(() => {});
+  const lastLine = errorText.trim().split("\n").at(-1);
+  throw new DesktopMissingError(`The browser ${browserPath} ended as soon as it was started: ${lastLine}`);
 }
 
 /** Without a language of its own a system knows only ASCII, and the browser would lose all other names of files. */
@@ -173,13 +151,6 @@ function browserEnvironment(): NodeJS.ProcessEnv {
   const { LC_ALL, LC_CTYPE, LANG, ...others } = process.env;
   const hasLanguage = !["", "C", "POSIX"].includes(LC_ALL || LC_CTYPE || LANG || "");
   return hasLanguage ? process.env : { ...others, LC_CTYPE: "C.UTF-8" };
-}
-
-function writePreferences(profileDirectory: string) {
-  const file = path.join(profileDirectory, "Default", "Preferences");
-  if (existsSync(file)) return;
-  mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
-  writeFileSync(file, JSON.stringify(PREFERENCES));
 }
 
 const hasDisplay = () =>
@@ -205,5 +176,10 @@ function missingBrowserText() {
   return `Zyravik shows its windows with Chromium, Chrome or Edge, and none of them is installed. ${help}`;
 }
 
+const tooOldText = (browserPath: string, version: string) =>
+  `Zyravik needs version ${MINIMUM_BROWSER_VERSION} of its browser or a newer one, but ${browserPath} is ${version}. ` +
+  "Update it, or install another: Chromium, Chrome or Edge";
+
 /** The address under which a new window's page shows up, before its own page is loaded. */
 export const windowAddress = (id: number) => `${PAGE_ORIGIN}/?window=${id}`;
+const FIRST_ADDRESS = windowAddress(1);

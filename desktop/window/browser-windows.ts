@@ -4,7 +4,9 @@ import { type BrowserProcess, windowAddress } from "../browser/browser-process.t
 import type { Session } from "../browser/connection.ts";
 import { type AppWindow, type DesktopOptions, PAGE_ORIGIN, type WindowOptions } from "../types.ts";
 import { BrowserWindow } from "./browser-window.ts";
+import { fitIntoDisplay, readDisplays } from "./displays.ts";
 import type { RequestRules } from "./requests.ts";
+import { readSystemFrame, type SystemFrame } from "./system-frame.ts";
 import { WindowFrame } from "./window-frame.ts";
 
 type PermissionType = Protocol.Browser.PermissionType;
@@ -26,6 +28,8 @@ export class BrowserWindows {
   readonly #hasSystemFrame: Promise<boolean>;
   /** Opened in advance: the browser makes its window while the core still loads. */
   #firstPage: Promise<NewPage> | null;
+  /** Read with the first window, and the same for all. */
+  #systemFrame: Promise<SystemFrame> | undefined;
   #lastId = 0;
 
   constructor(browser: BrowserProcess, log: (message: string) => void) {
@@ -75,12 +79,17 @@ export class BrowserWindows {
     const { id, sessionId, targetInfo } = await opening;
     const { browser } = this.#browser.connection;
     const { targetId } = targetInfo;
-    const { windowId } = await browser.send("Browser.getWindowForTarget", { targetId });
-    const frame = new WindowFrame(browser, windowId);
-    const { width, height, position } = options;
-    frame.place({ width, height, ...position });
-
     const page = this.#browser.connection.session(sessionId);
+    const [{ windowId, bounds }, displays] = await Promise.all([
+      browser.send("Browser.getWindowForTarget", { targetId }),
+      readDisplays(page),
+    ]);
+    this.#systemFrame ??= this.#hasSystemFrame.then(readSystemFrame);
+    const frame = new WindowFrame(browser, windowId, this.#systemFrame);
+    const { left: x = 0, top: y = 0 } = bounds;
+    const { width, height, position } = options;
+    frame.place(fitIntoDisplay({ x, y, width, height, ...position }, displays));
+
     const requestRules: RequestRules = {
       answerRequest: (request) => rules.answerRequest({ ...request, windowId: id }),
       isOwnPage: rules.isOwnPage,
@@ -158,11 +167,13 @@ export class BrowserWindows {
   #receivePage(target: Protocol.Target.AttachedToTargetEvent): void {
     const { sessionId, targetInfo } = target;
     const expected = this.#expected.get(targetInfo.url);
+    const page = this.#browser.connection.session(sessionId);
     if (expected) {
+      // The first page may have begun to load its address, which nobody answers yet.
+      if (!target.waitingForDebugger) page.notify("Page.stopLoading");
       expected(target);
       return;
     }
-    const page = this.#browser.connection.session(sessionId);
     page.notify("Runtime.runIfWaitingForDebugger");
     // What the browser opens by itself, such as its developer tools, is left alone.
     const { browser } = this.#browser.connection;

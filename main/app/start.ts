@@ -3,7 +3,6 @@ import os from "node:os";
 import path from "node:path";
 import { openSecureStorage } from "../../desktop/secure-storage.ts";
 import { claimSingleInstance } from "../../desktop/single-instance.ts";
-import { showErrorBox } from "../../desktop/system.ts";
 import {
   LOCAL_ASSET_SCHEME,
   type MessageBoxOptions,
@@ -17,8 +16,10 @@ import { debugLog, messageOf, Q } from "../utils/logs.ts";
 import { developmentVariable, USER_DATA_DIR } from "../utils/places.ts";
 import { makePrivateDirectory } from "../utils/private-files.ts";
 import { forceQuit, getAliveWindow, isEnding } from "../windows/quitting.ts";
+import { createTemporaryProfile, findProfile } from "./browser-profile.ts";
+import { endFailedStart } from "./failed-start.ts";
 import { answerPictureRequest } from "./local-pictures.ts";
-import { createTemporaryProfile, openDesktop } from "./open-desktop.ts";
+import { openDesktop } from "./open-desktop.ts";
 import { answerFileRequest, probeDevServer } from "./page-files.ts";
 import { isStoreDirChangeCheckEnabled, offerPreviousConfiguration } from "./previous-data-directory.ts";
 
@@ -44,7 +45,7 @@ export async function startApplication(reportReady: () => void): Promise<void> {
 
   // Not beside what follows: loading the core would keep the server's answer waiting until it counts as missing.
   await probeDevServer();
-  const profile = mayRunBesideOthers ? createTemporaryProfile() : path.join(getStoreDir(), "browser");
+  const profile = mayRunBesideOthers ? createTemporaryProfile() : findProfile(lockDirectory(), getStoreDir());
   const starting = Promise.all([openDesktop(profile, workbenchPages), openSecureStorage()]);
   workbench = await import("./workbench.ts");
   const [desktop, secureStorage] = await starting;
@@ -118,8 +119,7 @@ async function prepareDataDirectory() {
   } catch (error) {
     const reason = messageOf(error);
     debugLog(`[store-dir] 数据目录不可用：${getStoreDir()}（${reason}）`);
-    await showErrorBox("Zyravik 无法启动", `数据目录不可写：\n${getStoreDir()}\n\n${reason}`);
-    process.exit(1);
+    await endFailedStart(`数据目录不可写：\n${getStoreDir()}\n\n${reason}`);
   }
 }
 

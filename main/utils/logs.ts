@@ -99,6 +99,10 @@ function describe(error: unknown): string {
   return error.stack || `${error.name}: ${error.message}`;
 }
 
+/** False when it could not be written. */
+export const recordCrash = (kind: string, error: unknown): boolean =>
+  append(EARLY_CRASH_LOG, `[${new Date().toISOString()}] ${kind}\n${describe(error)}\n\n`);
+
 export interface CrashReporter {
   /** Before the application is ready a failure is fatal; afterwards it is only recorded. */
   isReady(): boolean;
@@ -110,7 +114,7 @@ export function installCrashHandler({ isReady, showErrorBox }: CrashReporter): v
   let hasShownBox = false;
 
   async function handle(kind: string, error: unknown) {
-    const isRecorded = append(EARLY_CRASH_LOG, `[${new Date().toISOString()}] ${kind}\n${describe(error)}\n\n`);
+    const isRecorded = recordCrash(kind, error);
     if (hasShownBox || isReady()) return;
     hasShownBox = true;
     const [summary] = messageOf(error).split("\n");

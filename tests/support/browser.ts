@@ -54,7 +54,7 @@ export async function startApplication(t: Owner, options: ApplicationOptions = {
   });
 
   let context: BrowserContext | undefined;
-  const portFile = path.join(options.installDir ?? home, "data", "browser", "DevToolsActivePort");
+  const portFile = path.join(profileIn(home, options.installDir !== undefined), "DevToolsActivePort");
   rmSync(portFile, { force: true });
   const connect = async () => {
     // The file is there for a moment before its lines are.
@@ -111,6 +111,10 @@ export async function waitForMouseInput(page: Page): Promise<void> {
     if (await Promise.race([moveMouse(attempt).catch(() => false), sleep(MOUSE_ATTEMPT_MS, false)])) return;
   }
 }
+
+/** Where the application in this home has its browser's profile. */
+export const profileIn = (home: string, isPackaged: boolean): string =>
+  path.join(home, isPackaged ? ".config/Zyravik" : "data", "browser");
 
 /** A home for several starts of one test. */
 export function createHome(t: Owner): string {

@@ -6,15 +6,17 @@ export interface TestDisplay {
   name: string;
   /** Types and clicks as a person would, by the arguments of xdotool. */
   input(...args: string[]): string;
+  /** Where a window lies with the frame around it. */
+  frameOf(windowId: string): { x: number; y: number; width: number; height: number };
 }
 
 /** Starts a screen that nobody sees. It ends with the test. */
 export async function startDisplay(
   t: { after(cleanup: () => unknown): void },
-  { hasWindowManager = true }: { hasWindowManager?: boolean } = {},
+  { hasWindowManager = true, size = "1600x1000" }: { hasWindowManager?: boolean; size?: string } = {},
 ): Promise<TestDisplay> {
   // It chooses a free number itself, and writes it once it can be used.
-  const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1600x1000x24", "-nolisten", "tcp"], {
+  const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", `${size}x24`, "-nolisten", "tcp"], {
     stdio: ["ignore", "ignore", "ignore", "pipe"],
   });
   t.after(() => end(server));
@@ -26,7 +28,24 @@ export async function startDisplay(
     t.after(() => end(manager));
     await firstText(manager, manager.stdout);
   }
-  return { name, input: (...args) => execFileSync("xdotool", args, { env, encoding: "utf8" }).trim() };
+  return {
+    name,
+    input: (...args) => execFileSync("xdotool", args, { env, encoding: "utf8" }).trim(),
+    frameOf(windowId) {
+      const ask = (program: string, ...args: string[]) =>
+        execFileSync(program, ["-id", windowId, ...args], { env, encoding: "utf8" });
+      const content = ask("xwininfo");
+      const read = (label: string) => Number(new RegExp(`${label}: +(-?\\d+)`).exec(content)?.[1]);
+      const widths = ask("xprop", "_NET_FRAME_EXTENTS").match(/\d+/g) ?? [];
+      const [left = 0, right = 0, top = 0, bottom = 0] = widths.map(Number);
+      return {
+        x: read("Absolute upper-left X") - left,
+        y: read("Absolute upper-left Y") - top,
+        width: read("Width") + left + right,
+        height: read("Height") + top + bottom,
+      };
+    },
+  };
 }
 
 function firstText(program: ChildProcess, stream: Readable): Promise<string> {

@@ -1,10 +1,9 @@
 import { randomUUID } from "node:crypto";
 import type { DetachedWindowState } from "../../../bridge/records/windows.ts";
 import { windowIdOf } from "../../../bridge/window-id.ts";
-import type { AppWindow, Desktop } from "../../../desktop/types.ts";
+import type { AppWindow, Bounds, Desktop } from "../../../desktop/types.ts";
 import { openWindows } from "../../ipc/pages.ts";
 import { settingsStore } from "../../store/stores.ts";
-import { clampWindowPosition, type Position, workAreaOf } from "../../windows/window-size.ts";
 import { BACKGROUND_COLORS, installWorkbench, pageAddress, readSettings } from "../workbench-window.ts";
 
 const DETACHED_WINDOW_CASCADE_OFFSET = 90;
@@ -19,16 +18,12 @@ export const findWindow = (windowId: string): AppWindow | undefined =>
 
 /** Makes the window for a tab that leaves `source`. `load` gives it the page that takes the tab. */
 export async function createChildWindow(desktop: Desktop, source: AppWindow, tab: DetachedWindowState) {
-  const [settings, displays, wanted] = await Promise.all([
-    readSettings(settingsStore),
-    desktop.displays(),
-    wantedPosition(source, tab),
-  ]);
-  const size = { width: settings.window.width || 1000, height: settings.window.height || 700 };
+  const [settings, position] = await Promise.all([readSettings(settingsStore), wantedPosition(source, tab)]);
   const window = await desktop.createWindow({
     title: tab.title ? `Zyravik - ${tab.title}` : "Zyravik",
-    ...size,
-    position: clampWindowPosition(wanted, size.width, size.height, workAreaOf({ ...wanted, ...size }, displays)),
+    width: settings.window.width || 1000,
+    height: settings.window.height || 700,
+    position,
     minWidth: 600,
     minHeight: 400,
     backgroundColor: BACKGROUND_COLORS[settings.theme],
@@ -50,6 +45,8 @@ export async function createChildWindow(desktop: Desktop, source: AppWindow, tab
   };
   return { window, load: (handoff: string) => window.load(pageAddress(settings, { ...query, handoff })) };
 }
+
+type Position = Pick<Bounds, "x" | "y">;
 
 async function wantedPosition(source: AppWindow, { x, y }: Position): Promise<Position> {
   if (x !== 0 || y !== 0) return { x, y };

@@ -1,0 +1,92 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { setTimeout } from "node:timers/promises";
+import { isProcessAlive } from "../processes.ts";
+
+/** A browser whose application was killed ends by itself, as a rule in less time. */
+const END_TIMEOUT_MS = 3000;
+
+/** What is typed into a page stays there: the browser neither offers to save passwords nor remembers form fields. */
+const PREFERENCES: Preferences = {
+  credentials_enable_service: false,
+  credentials_enable_autosignin: false,
+  profile: { password_manager_enabled: false },
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  translate: { enabled: false },
+  // The switch for this would also make the browser end with its last window.
+  extensions: { disabled: true },
+};
+type Preferences = { [name: string]: Preferences | boolean };
+
+/**
+ * Makes the profile ready for a new browser. Whoever calls has the application's own lock, so a browser that is still
+ * there belongs to an application that was killed, and a lock without one is a leftover.
+ */
+export async function prepareProfile(profileDirectory: string): Promise<void> {
+  writePreferences(profileDirectory);
+  if (process.platform === "win32") return; // there a lock ends with its browser
+  for (const deadline = Date.now() + END_TIMEOUT_MS; ; await setTimeout(20)) {
+    const owner = ownerOf(profileDirectory);
+    if (owner === null) break;
+    if (Date.now() > deadline) process.kill(owner, "SIGKILL");
+  }
+  // The browser refuses a lock that names another computer, or this one under its former name.
+  for (const name of ["SingletonLock", "SingletonSocket", "SingletonCookie"]) {
+    rmSync(path.join(profileDirectory, name), { force: true });
+  }
+}
+
+/** The process of the browser that runs with this profile. */
+function ownerOf(profileDirectory: string): number | null {
+  try {
+    // It reads "name of the computer-process".
+    const lock = readlinkSync(path.join(profileDirectory, "SingletonLock"));
+    const processId = Number(lock.slice(lock.lastIndexOf("-") + 1));
+    return isProcessAlive(processId) && usesProfile(processId, profileDirectory) ? processId : null;
+  } catch {
+    return null;
+  }
+}
+
+/** The id in an old lock may have passed on to any other program. */
+function usesProfile(processId: number, profileDirectory: string): boolean {
+  const command =
+    process.platform === "linux"
+      ? readFileSync(`/proc/${processId}/cmdline`, "utf8").replaceAll("\0", " ")
+      : execFileSync("ps", ["-ww", "-o", "command=", "-p", String(processId)], { encoding: "utf8" });
+  return command.includes(`--user-data-dir=${profileDirectory} `);
+}
+
+function writePreferences(profileDirectory: string) {
+  const file = path.join(profileDirectory, "Default", "Preferences");
+  mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
+  const preferences = existsSync(file) ? (readJson(file) as Preferences) : {};
+  if (take(preferences, PREFERENCES)) writeFileSync(file, JSON.stringify(preferences));
+}
+
+/** True when that changed anything. */
+function take(preferences: Preferences, wanted: Preferences): boolean {
+  let hasChanged = false;
+  for (const [name, value] of Object.entries(wanted)) {
+    const present = preferences[name];
+    if (typeof value === "object") {
+      const group = typeof present === "object" ? present : {};
+      preferences[name] = group;
+      hasChanged = take(group, value) || hasChanged;
+    } else if (present !== value) {
+      preferences[name] = value;
+      hasChanged = true;
+    }
+  }
+  return hasChanged;
+}
+
+/** The browser starts with new preferences when it finds its file damaged. So do we. */
+function readJson(file: string): unknown {
+  try {
+    return Object(JSON.parse(readFileSync(file, "utf8")));
+  } catch {
+    return {};
+  }
+}

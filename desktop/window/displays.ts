@@ -1,0 +1,43 @@
+import type { Session } from "../browser/connection.ts";
+import type { Bounds, Display } from "../types.ts";
+
+/** The displays, the primary one first. Any page can tell, also one that has not loaded yet. */
+export async function readDisplays(page: Session): Promise<Display[]> {
+  const { screenInfos } = await page.send("Emulation.getScreenInfos");
+  return screenInfos
+    .sort((a, b) => Number(b.isPrimary) - Number(a.isPrimary))
+    .map((screen) => ({
+      bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },
+      workArea: {
+        x: screen.availLeft,
+        y: screen.availTop,
+        width: screen.availWidth,
+        height: screen.availHeight,
+      },
+    }));
+}
+
+/** What is free on the display that shows the most of the window; the primary one when none does. */
+export function workAreaOf(window: Bounds, displays: Display[]): Bounds {
+  const visiblePart = ({ bounds }: Display) =>
+    sharedLength(window.x, window.width, bounds.x, bounds.width) *
+    sharedLength(window.y, window.height, bounds.y, bounds.height);
+  const best = displays.reduce((found, display) => (visiblePart(display) > visiblePart(found) ? display : found));
+  return best.workArea;
+}
+
+const sharedLength = (start: number, length: number, otherStart: number, otherLength: number): number =>
+  Math.max(0, Math.min(start + length, otherStart + otherLength) - Math.max(start, otherStart));
+
+/** Where a window lies whole on its display, as near as can be to what it asks for; one that is too large gets smaller. */
+export function fitIntoDisplay(window: Bounds, displays: Display[]): Bounds {
+  const area = workAreaOf(window, displays);
+  const [x, width] = fit(window.x, window.width, area.x, area.width);
+  const [y, height] = fit(window.y, window.height, area.y, area.height);
+  return { x, y, width, height };
+}
+
+function fit(start: number, length: number, areaStart: number, areaLength: number): [start: number, length: number] {
+  const fitting = Math.min(length, areaLength);
+  return [Math.max(areaStart, Math.min(Math.round(start), areaStart + areaLength - fitting)), fitting];
+}

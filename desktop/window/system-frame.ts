@@ -1,0 +1,40 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import { findProgram } from "../browser/find-browser.ts";
+import { runProgram } from "../run-program.ts";
+
+/** How wide the system's frame is on each side of a window's content. */
+export interface SystemFrame {
+  left: number;
+  right: number;
+  top: number;
+  bottom: number;
+}
+
+const NO_FRAME: SystemFrame = { left: 0, right: 0, top: 0, bottom: 0 };
+/** As wide as that of the usual desktops, for a system that cannot be asked. */
+const USUAL_FRAME: SystemFrame = { left: 1, right: 1, top: 36, bottom: 1 };
+const MAX_POLLS = 40;
+const POLL_DELAY_MS = 25;
+
+/**
+ * What the browser leaves out of a window's bounds. Under X11 that is the frame, which the window manager draws; on other
+ * systems the bounds are the whole window's.
+ */
+export async function readSystemFrame(hasWindowManager: boolean): Promise<SystemFrame> {
+  if (!hasWindowManager) return NO_FRAME;
+  if (!findProgram("xprop")) return USUAL_FRAME;
+  for (let poll = 0; poll < MAX_POLLS; poll++, await sleep(POLL_DELAY_MS)) {
+    // The newest window comes last.
+    const newest = /(0x[\da-f]+)\s*$/.exec(await xprop("-root", "_NET_CLIENT_LIST"))?.[1];
+    if (!newest) continue;
+    const properties = await xprop("-id", newest, "WM_CLASS", "_NET_FRAME_EXTENTS");
+    const [, ...widths] = /_EXTENTS\S* = (\d+), (\d+), (\d+), (\d+)/.exec(properties) ?? [];
+    if (!/"Zyravik"/.test(properties) || widths.length === 0) continue;
+    const [left = 0, right = 0, top = 0, bottom = 0] = widths.map(Number);
+    return { left, right, top, bottom };
+  }
+  return NO_FRAME;
+}
+
+const xprop = async (...args: string[]): Promise<string> =>
+  (await runProgram("xprop", args).catch(() => undefined))?.output ?? "";
