@@ -40,7 +40,7 @@ export async function listDirStream(
   try {
     await sshManager.sftpListStream(sessionId, path, requestId, (listed) => {
       delivered = delivered.then(() => deliver(listed));
-      delivered.catch(() => {}); // Awaited below, unless the listing itself fails.
+      return delivered.catch(() => {}); // Awaited below, unless the listing itself fails.
     });
     await delivered;
     if (listing.isCancelled) throw errorOfKind("cancelled", "Listing cancelled");

@@ -27,7 +27,6 @@ export function createByteRanges(table: SessionTable, streams: SessionStreams) {
       const connection = table.requireConnected(sessionId);
       const { promise, resolve, reject } = Promise.withResolvers<void>();
       let hasEnded = false;
-      let isPaused = false;
 
       const finish = (settle: () => void) => {
         if (hasEnded) return;
@@ -43,36 +42,23 @@ export function createByteRanges(table: SessionTable, streams: SessionStreams) {
         });
       const abort = () => stop(abortError("SFTP range read cancelled"));
 
-      const pauseUntilDrained = async () => {
-        if (isPaused || hasEnded) return;
-        isPaused = true;
-        post(connection, { type: "sftp-read-range-pause", id });
+      const deliver: (bytes: Bytes) => unknown = async (bytes) => {
         try {
-          await waitForDrain();
-        } catch (error) {
-          stop(error);
-        }
-        isPaused = false;
-        if (!hasEnded) post(connection, { type: "sftp-read-range-resume", id });
-      };
-
-      const deliver = (bytes: Bytes) => {
-        try {
-          if (!onData(bytes)) void pauseUntilDrained();
+          if (!onData(bytes)) await waitForDrain();
         } catch (error) {
           stop(error); // To go on would leave a gap.
         }
-        if (!hasEnded) post(connection, { type: "sftp-read-range-ack", id });
       };
 
       const id = streams.open(connection, {
         handle(message) {
-          if (message.type === "sftp-read-range-data") {
-            deliver(message.data);
-          } else if (message.type === "sftp-read-range-end") {
-            finish(resolve);
-          } else if (message.type === "exec-error") {
-            finish(() => reject(errorFrom(message)));
+          switch (message.type) {
+            case "sftp-read-range-data":
+              return deliver(message.data);
+            case "sftp-read-range-end":
+              return finish(resolve);
+            case "exec-error":
+              return finish(() => reject(errorFrom(message)));
           }
         },
         fail: (error) => finish(() => reject(error)),

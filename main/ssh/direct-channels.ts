@@ -56,9 +56,8 @@ export function createDirectChannels(table: SessionTable, streams: SessionStream
         close(error);
       };
 
-      const toClient = (bytes: Bytes) => {
-        if (socket.writable && !socket.write(bytes)) post(connection, { type: "forwardOut-pause", id });
-      };
+      const toClient = (bytes: Bytes): unknown =>
+        socket.writable && !socket.write(bytes) ? drainedOrClosed(socket) : undefined;
       const hold = (bytes: Bytes) => {
         buffered.push(bytes);
         bufferedBytes += bytes.length;
@@ -69,7 +68,7 @@ export function createDirectChannels(table: SessionTable, streams: SessionStream
         isOpen = true;
         clearTimeout(timer);
         onOpen?.();
-        for (const bytes of buffered.splice(0)) toClient(bytes);
+        for (const bytes of buffered.splice(0)) void toClient(bytes);
         if (socket.readableEnded) post(connection, { type: "forwardOut-end", id });
         socket.resume();
         resolve();
@@ -110,7 +109,6 @@ export function createDirectChannels(table: SessionTable, streams: SessionStream
       });
       // Also a connection that is not being read tells of its end, and that may be before the channel is open.
       socket.on("end", () => isOpen && send({ type: "forwardOut-end", id }));
-      socket.on("drain", () => send({ type: "forwardOut-resume", id }));
       socket.on("error", (error) => {
         failure = error;
       });
@@ -119,4 +117,14 @@ export function createDirectChannels(table: SessionTable, streams: SessionStream
       await promise;
     },
   };
+}
+
+function drainedOrClosed(socket: Socket): Promise<void> {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const settle = () => {
+    socket.off("drain", settle).off("close", settle);
+    resolve();
+  };
+  socket.on("drain", settle).on("close", settle);
+  return promise;
 }

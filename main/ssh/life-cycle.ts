@@ -163,16 +163,21 @@ export class SessionLifeCycle {
     const { worker, sessionId, config } = connection;
     const routes = { ...this.#parts.routes, ...this.routes } as Record<
       string,
-      (message: unknown, from: unknown) => void
+      (message: unknown, from: unknown) => unknown
     >;
     worker.on("message", (message: MessageFromWorker) => {
       if (connection.isRetired) return;
       if (!UNSOLICITED_MESSAGES.has(message.type)) connection.activityCount += 1;
+      let taken: unknown;
       try {
-        routes[message.type]?.(message, connection);
+        taken = routes[message.type]?.(message, connection);
       } catch (error) {
         debugLog("[ssh]", `"${message.type}" failed sessionId=${sessionId}: ${messageOf(error)}`);
       }
+      if (!("flow" in message)) return;
+      const acknowledge = () => post(connection, { type: "flow-taken", ...message.flow });
+      if (taken instanceof Promise) taken.then(acknowledge, acknowledge);
+      else acknowledge();
     });
     worker.on("error", (error) => {
       debugLog("[ssh]", `worker crashed sessionId=${sessionId}: ${messageOf(error)}`);

@@ -1,41 +1,75 @@
+import { randomUUID } from "node:crypto";
 import type { SftpListEntry } from "./protocol.ts";
-import type { SessionRequests } from "./requests.ts";
+import { REQUEST_TIMEOUT_MS, type SessionRequests } from "./requests.ts";
 import { type MessageRoutes, post, type SessionTable } from "./session-table.ts";
 import { toListEntry } from "./sftp-attrs.ts";
 
 /** Longest silence of a running listing. */
 const SFTP_LIST_STALL_TIMEOUT_MS = 10_000;
 
-type OnBatch = (entries: SftpListEntry[]) => void;
+/** The next batches come when the promise that it may return has settled. */
+type OnBatch = (entries: SftpListEntry[]) => unknown;
 
-/** Folders that are shown while their entries still arrive. */
+interface Listing {
+  onBatch: OnBatch;
+  /** Batches that are still being taken. */
+  openBatches: number;
+}
+
+/** Folders, whose entries are handed on while others still arrive. */
 export function createListings(table: SessionTable, requests: SessionRequests) {
-  const batchCallbacks = new Map<string, OnBatch>();
+  const listings = new Map<string, Listing>();
   const keyOf = (sessionId: string, streamId: string) => `${sessionId}:${streamId}`;
 
+  async function list(
+    sessionId: string,
+    path: string,
+    { streamId, stallTimeoutMs, onBatch }: { streamId: string; stallTimeoutMs: number; onBatch: OnBatch },
+  ): Promise<void> {
+    const key = keyOf(sessionId, streamId);
+    const connection = table.requireConnected(sessionId);
+    const listing = { onBatch, openBatches: 0 };
+    listings.set(key, listing);
+    try {
+      await requests.send(sessionId, { type: "sftp-list-stream", path, streamId }, stallTimeoutMs);
+    } catch (error) {
+      post(connection, { type: "sftp-list-stream-cancel", streamId }); // After a timeout it would go on.
+      throw error;
+    } finally {
+      if (listings.get(key) === listing) listings.delete(key);
+    }
+  }
+
   const operations = {
-    async sftpListStream(sessionId: string, path: string, streamId: string, onBatch: OnBatch): Promise<void> {
-      const key = keyOf(sessionId, streamId);
-      table.requireConnected(sessionId);
-      batchCallbacks.set(key, onBatch);
-      try {
-        await requests.send(sessionId, { type: "sftp-list-stream", path, streamId }, SFTP_LIST_STALL_TIMEOUT_MS);
-      } finally {
-        if (batchCallbacks.get(key) === onBatch) batchCallbacks.delete(key);
-      }
+    sftpListStream: (sessionId: string, path: string, streamId: string, onBatch: OnBatch): Promise<void> =>
+      list(sessionId, path, { streamId, stallTimeoutMs: SFTP_LIST_STALL_TIMEOUT_MS, onBatch }),
+
+    async sftpList(sessionId: string, path: string): Promise<SftpListEntry[]> {
+      const batches: SftpListEntry[][] = [];
+      const onBatch: OnBatch = (entries) => void batches.push(entries);
+      await list(sessionId, path, { streamId: randomUUID(), stallTimeoutMs: REQUEST_TIMEOUT_MS, onBatch });
+      return batches.flat();
     },
 
     cancelSftpListStream(sessionId: string, streamId: string): void {
-      batchCallbacks.delete(keyOf(sessionId, streamId));
+      listings.delete(keyOf(sessionId, streamId));
       const connection = table.get(sessionId);
       if (connection) post(connection, { type: "sftp-list-stream-cancel", streamId });
     },
   };
 
   const routes = {
-    "sftp-list-batch": ({ id, streamId, rows }, { sessionId }) => {
-      requests.touch(id);
-      batchCallbacks.get(keyOf(sessionId, streamId))?.(rows.map(toListEntry));
+    async "sftp-list-batch"({ id, streamId, rows }, { sessionId }) {
+      const listing = listings.get(keyOf(sessionId, streamId));
+      if (!listing) return;
+      listing.openBatches += 1;
+      requests.suspendTimeout(id); // While we are the slow ones.
+      try {
+        await listing.onBatch(rows.map(toListEntry));
+      } finally {
+        listing.openBatches -= 1;
+        if (listing.openBatches === 0) requests.touch(id);
+      }
     },
   } satisfies Partial<MessageRoutes>;
 

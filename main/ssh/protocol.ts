@@ -104,7 +104,7 @@ export type SessionControl =
 /** Requests with one reply: `SshRequestResults` names its value. */
 export type SshRequest =
   | { type: "exec"; id: number; cmd: string; timeoutMs?: number; cancelId?: string }
-  | { type: "sftp-list" | "sftp-stat" | "sftp-lstat" | "sftp-readlink"; id: number; path: string }
+  | { type: "sftp-stat" | "sftp-lstat" | "sftp-readlink"; id: number; path: string }
   | { type: "sftp-mkdir" | "sftp-unlink" | "sftp-rmdir"; id: number; path: string }
   | { type: "sftp-rename"; id: number; oldPath: string; newPath: string }
   | {
@@ -149,7 +149,6 @@ export type TransferRequest =
 /** The value that a request's promise carries in the core. */
 export interface SshRequestResults {
   exec: CommandResult;
-  "sftp-list": SftpListEntry[];
   "sftp-stat": SftpAttrs;
   "sftp-lstat": SftpAttrs;
   "sftp-readlink": { target: string };
@@ -174,9 +173,7 @@ export interface SshRequestResults {
 export type StreamControl =
   /** `start` and `end` are both included. */
   | { type: "sftp-read-range"; id: number; path: string; start: number; end: number }
-  | { type: "sftp-read-range-pause" | "sftp-read-range-resume" | "sftp-read-range-cancel"; id: number }
-  /** Acknowledges one more piece. The worker sends only so many ahead of this. */
-  | { type: "sftp-read-range-ack"; id: number }
+  | { type: "sftp-read-range-cancel"; id: number }
   | { type: "sftp-list-stream-cancel"; streamId: string }
   | { type: "monitor-shell-open" | "monitor-process-open"; id: number; cmd: string }
   | { type: "monitor-shell-close" | "monitor-process-close" }
@@ -184,9 +181,10 @@ export type StreamControl =
   | { type: "forwardOut-data"; id: number; data: Bytes }
   /** The local side sends nothing more but still reads. */
   | { type: "forwardOut-end"; id: number }
-  | { type: "forwardOut-pause" | "forwardOut-resume"; id: number }
   /** The local side is gone. */
-  | { type: "forwardOut-close"; id: number };
+  | { type: "forwardOut-close"; id: number }
+  /** Answers each `FlowMessage` once its receiver is ready for more, also one that nobody wants any more. */
+  | { type: "flow-taken"; id: number; size: number };
 
 export type MessageToWorker = SessionControl | SshRequest | StreamControl;
 
@@ -243,20 +241,27 @@ export type TransferReport =
   | { type: "sftp-upload-plan" | "sftp-download-plan"; id: number; segmentCount: number }
   | { type: "sftp-upload-segment-done" | "sftp-download-segment-done"; id: number; segStart: number; segSize: number }
   /** Of a document that is read or written whole. */
-  | { type: "sftp-moving"; id: number }
-  | { type: "sftp-list-batch"; id: number; streamId: string; rows: SftpListRow[] };
+  | { type: "sftp-moving"; id: number };
+
+/**
+ * What a server can send without end. The worker sends only so much of a flow ahead of what the core has taken, and
+ * lets the server wait meanwhile.
+ */
+export type FlowMessage = { flow: { id: number; size: number } } & (
+  | { type: "sftp-list-batch"; id: number; streamId: string; rows: SftpListRow[] }
+  | { type: "sftp-read-range-data"; id: number; data: Bytes }
+  | { type: "monitor-shell-data" | "monitor-process-data"; data: string }
+  | { type: "forwardOut-data"; id: number; data: Bytes }
+);
 
 export type StreamEvent =
-  | { type: "sftp-read-range-data"; id: number; data: Bytes }
   | { type: "sftp-read-range-end"; id: number }
   | { type: "monitor-shell-ready" | "monitor-process-ready"; id: number }
   | ({ type: "monitor-shell-error" | "monitor-process-error"; id: number } & Failure)
-  | { type: "monitor-shell-data" | "monitor-process-data"; data: string }
   | { type: "monitor-shell-close" | "monitor-process-close" }
   /** Its channel serves something else for a while; it comes back by itself. */
   | { type: "monitor-shell-interrupted" | "monitor-process-interrupted"; isInterrupted: boolean }
   | { type: "forwardOut-ready"; id: number }
-  | { type: "forwardOut-data"; id: number; data: Bytes }
   /** The far side sends nothing more but still reads. */
   | { type: "forwardOut-end"; id: number }
   /** Stop or go on reading the local side. */
@@ -265,4 +270,4 @@ export type StreamEvent =
   | { type: "forwardOut-closed"; id: number }
   | ({ type: "forwardOut-error"; id: number } & Failure);
 
-export type MessageFromWorker = SessionEvent | SshReply | TransferReport | StreamEvent;
+export type MessageFromWorker = SessionEvent | SshReply | TransferReport | FlowMessage | StreamEvent;

@@ -118,6 +118,11 @@ export class SessionRequests {
     request.timer = request.startTimer();
   }
 
+  /** Nothing is expected of the request until it is touched. */
+  suspendTimeout(id: number): void {
+    clearTimeout(this.#pending.get(id)?.timer);
+  }
+
   /** For an id that is no longer open nothing happens: late answers are dropped. */
   resolve(id: number, value?: unknown): void {
     this.#noteTransferActivity(id);

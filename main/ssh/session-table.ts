@@ -64,9 +64,12 @@ export function post({ worker }: SessionConnection, message: MessageToWorker, tr
   worker.postMessage(message, transfer);
 }
 
-/** What each part of the core does with the worker's messages that concern it. */
+/**
+ * What each part of the core does with the worker's messages that concern it. Of a flow the worker sends more once this
+ * has returned, or the promise that it returned has settled.
+ */
 export type MessageRoutes<Type extends MessageFromWorker["type"] = MessageFromWorker["type"]> = {
-  [Name in Type]: (message: MessageOf<Name>, connection: SessionConnection) => void;
+  [Name in Type]: (message: MessageOf<Name>, connection: SessionConnection) => unknown;
 };
 
 export type MessageOf<Name extends MessageFromWorker["type"]> = MessageFromWorker extends infer Message

@@ -26,7 +26,6 @@ export function createSftpRequests(requests: SessionRequests) {
     requests.send(sessionId, { type: "sftp-atomic-replace", stagingPath, destinationPath });
 
   return {
-    sftpList: (sessionId: string, path: string) => requests.send(sessionId, { type: "sftp-list", path }),
     sftpStat: (sessionId: string, path: string) => requests.send(sessionId, { type: "sftp-stat", path }),
     /** For resuming a transfer, which must not wait long for a server that does not answer. */
     sftpStatQuick: (sessionId: string, path: string) =>

@@ -6,7 +6,8 @@ import type { MessageRoutes, SessionConnection } from "./session-table.ts";
 type MessageWithId = Extract<MessageFromWorker, { id: number }>;
 
 export interface StreamHandler {
-  handle(message: MessageWithId): void;
+  /** For a piece of a flow it may return a promise: the next comes when that settles. */
+  handle(message: MessageWithId): unknown;
   /** The worker is gone. */
   fail(error: Error): void;
 }
@@ -37,7 +38,7 @@ export class SessionStreams {
     for (const [, stream] of lost) stream.fail(error);
   }
 
-  #deliver = (message: MessageWithId): void => this.#streams.get(message.id)?.handle(message);
+  #deliver = (message: MessageWithId): unknown => this.#streams.get(message.id)?.handle(message);
 
   readonly routes = {
     "sftp-read-range-data": this.#deliver,

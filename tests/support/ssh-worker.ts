@@ -25,6 +25,7 @@ export class SshWorker {
   #lastId = 0;
   #isBusy = false;
   #untakenLength = 0;
+  #untakenFlows: { id: number; size: number }[] = [];
 
   constructor(scope: Scope, config: SshWorkerConfig, environment: Record<string, string> = {}) {
     this.#thread = new Worker(new URL("../../main/ssh/worker/worker.ts", import.meta.url), {
@@ -40,6 +41,8 @@ export class SshWorker {
         if (!this.#isBusy) this.#takeOutput();
       } else {
         this.messages.push(message);
+        if ("flow" in message) this.#untakenFlows.push(message.flow);
+        if (!this.#isBusy) this.#takeFlows();
       }
       for (const watcher of this.#watchers) watcher();
     });
@@ -65,10 +68,16 @@ export class SshWorker {
     this.#thread.postMessage(message);
   }
 
-  /** A busy core is not done with what it gets from the shell until it is free again. */
+  /** A busy core is not done with what it gets until it is free again. */
   set isBusy(isBusy: boolean) {
     this.#isBusy = isBusy;
-    if (!isBusy) this.#takeOutput();
+    if (isBusy) return;
+    this.#takeOutput();
+    this.#takeFlows();
+  }
+
+  #takeFlows(): void {
+    for (const flow of this.#untakenFlows.splice(0)) this.send({ type: "flow-taken", ...flow });
   }
 
   #takeOutput(): void {

@@ -11,6 +11,8 @@ const MONITOR_SHELL_RETRY_MS = 1500;
 const MONITOR_SHELL_MAX_ATTEMPTS = 3;
 const SHELL_BUFFER_MAX = 512 * 1024;
 const LOGGED_CHUNKS = 2;
+/** One comes each second. A server that sends a flood of them must not keep the windows drawing. */
+const MAX_FRAMES_AT_A_TIME = 3;
 
 export interface FrameChannelEvents {
   onOpen(): void;
@@ -89,7 +91,7 @@ export class FrameChannel {
       this.lastDataAt = Date.now();
     } else {
       const { frames, rest } = extractMonitorFrames(buffer);
-      for (const frame of frames) this.#parse(frame);
+      for (const frame of frames.slice(-MAX_FRAMES_AT_A_TIME)) this.#parse(frame);
       buffer = rest;
     }
     this.#buffer = buffer.slice(-SHELL_BUFFER_MAX);

@@ -1,43 +1,23 @@
 import type { Readable } from "node:stream";
 import type { Bytes } from "../protocol.ts";
+import { Flow } from "./flow.ts";
 
 /**
- * Passes a stream on in order, all that has gathered since the last time in one piece. While it is paused it reads
- * nothing, and the server has to wait.
+ * Passes a stream on in order, all that has gathered since the last time in one piece, as fast as the core takes it and
+ * `send` completes.
  */
-export class ByteFlow {
-  /** Completes after the last piece. */
-  readonly ended: Promise<void>;
-  readonly #source: Readable;
-  readonly #send: (bytes: Bytes) => void;
-  #isPaused = false;
-
-  constructor(source: Readable, send: (bytes: Bytes) => void) {
-    this.#source = source;
-    this.#send = send;
-    this.ended = new Promise((resolve, reject) => {
-      source.once("end", resolve);
-      source.once("error", reject);
-    });
-    source.on("readable", () => this.#read());
-  }
-
-  pause(): void {
-    this.#isPaused = true;
-  }
-
-  resume(): void {
-    this.#isPaused = false;
-    this.#read();
-  }
-
-  #read(): void {
-    while (!this.#isPaused) {
-      const bytes: Buffer | null = this.#source.read();
-      if (!bytes) return;
-      this.#send(ownBytes(bytes));
+export function forwardBytes(source: Readable, send: (flow: Flow, bytes: Bytes) => unknown): void {
+  const flow = new Flow();
+  let isReading = false;
+  source.on("readable", async () => {
+    if (isReading) return;
+    isReading = true;
+    for (let bytes: Buffer | null = source.read(); bytes; bytes = source.read()) {
+      await send(flow, ownBytes(bytes));
+      if (!flow.hasRoom) await flow.waitForRoom();
     }
-  }
+    isReading = false;
+  });
 }
 
 /** The library's buffers share memory with whatever else has arrived; only a buffer of its own can be handed over. */

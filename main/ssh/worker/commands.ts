@@ -1,12 +1,13 @@
 import { StringDecoder } from "node:string_decoder";
 import type { ClientChannel } from "ssh2";
+import { coreFailure } from "../../../bridge/error-kinds.ts";
 import type { CommandResult } from "../protocol.ts";
 import { type Channels, endCommand, outcomeUnknown, unlessAborted } from "./channels.ts";
 import { failureOf } from "./error-text.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
 
 const DEFAULT_TIMEOUT_MS = 30_000;
-const MAX_TEXT_LENGTH = 64 * 1024 * 1024;
+const MAX_TEXT_LENGTH = 16 * 1024 * 1024;
 
 /** Commands that run beside the shell. Their texts are UTF-8, as the names of files are. */
 export function commands(channels: Channels): Handlers<"exec" | "exec-cancel"> {
@@ -65,7 +66,7 @@ function textOf(stream: NodeJS.ReadableStream): Promise<string> {
       text += decoder.write(bytes);
       if (text.length <= MAX_TEXT_LENGTH) return;
       stream.off("data", onData);
-      reject(new Error("The command printed too much"));
+      reject(coreFailure("命令的输出过多", { kind: "too-large" }));
     };
     stream.on("data", onData);
     stream.once("end", () => resolve(text + decoder.end()));

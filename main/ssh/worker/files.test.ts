@@ -65,7 +65,7 @@ describe("questions and small changes", () => {
     assert.deepEqual(readdirSync(path), ["文件 'a'"]);
 
     await assert.rejects(worker.request({ type: "sftp-stat", path: join(path, "gone") }), has(MISSING));
-    await assert.rejects(worker.request({ type: "sftp-list", path: "/root" }), has(REFUSED));
+    await assert.rejects(worker.request({ type: "sftp-list-stream", path: "/root", streamId: "r" }), has(REFUSED));
   });
 
   test("only the given attributes change", async () => {
@@ -105,7 +105,7 @@ describe("questions and small changes", () => {
   });
 
   test("a command that never stops printing costs neither the memory nor the session", async () => {
-    await assert.rejects(worker.request({ type: "exec", cmd: "yes" }), /printed too much/);
+    await assert.rejects(worker.request({ type: "exec", cmd: "yes" }), /输出过多/);
     assert.equal(await worker.request({ type: "exec", cmd: "echo well" }), "well\n");
   });
 
@@ -155,8 +155,6 @@ describe("questions and small changes", () => {
     for (const name of names) writeFileSync(join(path, name), "");
     const sorted = (entries: { filename: string }[]) => entries.map(({ filename }) => filename).toSorted();
     const all = names.toSorted();
-    assert.deepEqual(sorted(await worker.request({ type: "sftp-list", path })), all);
-
     await worker.request({ type: "sftp-list-stream", path, streamId: "s" });
     const isBatch = ({ type }: MessageFromWorker) => type === "sftp-list-batch";
     const batches = worker.messages.filter(isBatch) as (MessageFromWorker & { type: "sftp-list-batch" })[];
@@ -387,12 +385,12 @@ describe("transfers", () => {
       worker.messages.flatMap((message) => (message.type === "sftp-read-range-data" ? [message.data] : []));
     const id = worker.newId();
     worker.send({ type: "sftp-read-range", id, path, start: 5, end: 12_000_000 });
+    worker.isBusy = true;
     await worker.until(() => received().length > 0);
     await worker.request({ type: "exec", cmd: "sleep 0.3" });
     assert.ok(Buffer.concat(received()).length < 2_000_000);
-    let acknowledged = 0;
+    worker.isBusy = false;
     await worker.until(() => {
-      for (; acknowledged < received().length; acknowledged++) worker.send({ type: "sftp-read-range-ack", id });
       return worker.messages.some(({ type }) => type === "sftp-read-range-end" || type === "exec-error");
     });
     assert.equal((await worker.next("sftp-read-range-end", "exec-error")).type, "sftp-read-range-end");

@@ -38,11 +38,11 @@ test("a direct channel carries the end of each direction on its own, and waits f
   await worker.next("forwardOut-pause");
   await worker.next("forwardOut-resume");
 
-  worker.send({ type: "forwardOut-pause", id });
+  worker.isBusy = true;
   worker.send({ type: "forwardOut-end", id });
   await worker.request({ type: "exec", cmd: "sleep 0.3" });
-  assert.equal(received().length, 0);
-  worker.send({ type: "forwardOut-resume", id });
+  assert.ok(received().length < 4_000_000, `${received().length} bytes came at once`);
+  worker.isBusy = false;
   await worker.next("forwardOut-end");
   assert.ok(received().equals(content));
   assert.equal((await worker.next("forwardOut-closed")).id, id);

@@ -1,21 +1,16 @@
 import { connect } from "node:net";
 import type { ClientChannel, TcpConnectionDetails } from "ssh2";
-import { ByteFlow } from "./byte-flow.ts";
+import { forwardBytes } from "./byte-flow.ts";
 import { failureOf } from "./error-text.ts";
 import type { Link } from "./link.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
 import { renewWindow } from "./ssh2-internals.ts";
 
-type ForwardMessage = `forwardOut${"" | "-data" | "-end" | "-pause" | "-resume" | "-close"}`;
-
-interface DirectChannel {
-  channel: ClientChannel;
-  flow: ByteFlow;
-}
+type ForwardMessage = `forwardOut${"" | "-data" | "-end" | "-close"}`;
 
 /** TCP connections from the server to anywhere it can reach. The core holds the local end of each. */
 export function directChannels({ client }: Link): Handlers<ForwardMessage> {
-  const open = new Map<number, DirectChannel>();
+  const open = new Map<number, ClientChannel>();
   /** The server has not answered yet, and the core still wants them. */
   const opening = new Set<number>();
 
@@ -26,11 +21,11 @@ export function directChannels({ client }: Link): Handlers<ForwardMessage> {
       if (error) return post({ type: "forwardOut-error", id, ...failureOf(error) });
       if (initial?.length) channel.write(initial);
       post({ type: "forwardOut-ready", id });
-      const flow = new ByteFlow(channel, (data) => {
-        post({ type: "forwardOut-data", id, data }, [data.buffer]);
+      forwardBytes(channel, (flow, data) => {
+        flow.send({ type: "forwardOut-data", id, data }, data.length, [data.buffer]);
         renewWindow(channel);
       });
-      open.set(id, { channel, flow });
+      open.set(id, channel);
       channel.once("end", () => open.has(id) && post({ type: "forwardOut-end", id }));
       channel.on("drain", () => post({ type: "forwardOut-resume", id }));
       channel.once("close", () => open.delete(id) && post({ type: "forwardOut-closed", id }));
@@ -40,16 +35,14 @@ export function directChannels({ client }: Link): Handlers<ForwardMessage> {
   return {
     forwardOut: openChannel,
     "forwardOut-data": ({ id, data }) => {
-      const { channel } = open.get(id) ?? {};
+      const channel = open.get(id);
       // The far side may have closed it while this was in flight.
       if (channel && !channel.writableEnded && !channel.write(data)) post({ type: "forwardOut-pause", id });
     },
-    "forwardOut-end": ({ id }) => open.get(id)?.channel.end(),
-    "forwardOut-pause": ({ id }) => open.get(id)?.flow.pause(),
-    "forwardOut-resume": ({ id }) => open.get(id)?.flow.resume(),
+    "forwardOut-end": ({ id }) => open.get(id)?.end(),
     "forwardOut-close": ({ id }) => {
       opening.delete(id);
-      const { channel } = open.get(id) ?? {};
+      const channel = open.get(id);
       open.delete(id);
       channel?.destroy(); // What was written before still goes out.
     },

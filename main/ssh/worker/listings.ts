@@ -1,9 +1,9 @@
 import type { FileEntryWithStats, SFTPWrapper } from "ssh2";
-import { errorOfKind } from "../../../bridge/error-kinds.ts";
-import type { SftpListEntry, SftpListRow } from "../protocol.ts";
-import { toListEntry } from "../sftp-attrs.ts";
+import { coreFailure, errorOfKind } from "../../../bridge/error-kinds.ts";
+import type { SftpListRow } from "../protocol.ts";
 import { call } from "./call.ts";
 import { failureOf } from "./error-text.ts";
+import { Flow } from "./flow.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
 import type { SftpLanes } from "./sftp-lanes.ts";
 import { postSftpError } from "./sftp-requests.ts";
@@ -17,38 +17,53 @@ const MAX_READERS = 48;
 const END_OF_FILE = 1;
 /** The first names go out at once, later ones together. */
 const BATCH_INTERVAL_MS = 50;
+const MAX_BATCH_SIZE = 1024 * 1024;
 
-export function listings(lanes: SftpLanes): Handlers<"sftp-list" | "sftp-list-stream" | "sftp-list-stream-cancel"> {
+/** Twice what a folder holds that can still be worked with. */
+const MAX_ENTRIES = 2_000_000;
+/** In characters, against names that no real file system has. */
+const MAX_NAMES_LENGTH = 400_000_000;
+/** The owner and the group stand before this. */
+const MAX_LONGNAME_LENGTH = 120;
+/** What an entry takes besides its texts. */
+const ROW_SIZE = 100;
+
+export function listings(lanes: SftpLanes): Handlers<"sftp-list-stream" | "sftp-list-stream-cancel"> {
   const streams = new Map<string, AbortController>();
-
-  async function list({ id, path }: MessageOf<"sftp-list">): Promise<void> {
-    try {
-      const all: SftpListEntry[] = [];
-      await lanes.request((sftp) => readDirectory(sftp, path, (rows) => all.push(...rows.map(toListEntry))));
-      post({ type: "sftp-result", id, result: all });
-    } catch (error) {
-      postSftpError(id, error);
-    }
-  }
 
   async function stream({ id, path, streamId }: MessageOf<"sftp-list-stream">): Promise<void> {
     const stop = new AbortController();
     streams.set(streamId, stop);
+    const flow = new Flow();
     let batch: SftpListRow[] = [];
+    let batchSize = 0;
     let sentAt = Number.NEGATIVE_INFINITY;
+    let entryCount = 0;
+    let namesLength = 0;
     const send = () => {
-      if (batch.length > 0) post({ type: "sftp-list-batch", id, streamId, rows: batch });
+      if (batch.length > 0) flow.send({ type: "sftp-list-batch", id, streamId, rows: batch }, batchSize);
       batch = [];
+      batchSize = 0;
       sentAt = performance.now();
     };
+    const take = async (rows: SftpListRow[]) => {
+      stop.signal.throwIfAborted();
+      for (const row of rows) {
+        const length = row[0].length + row[1].length;
+        namesLength += length;
+        batchSize += length + ROW_SIZE;
+        batch.push(row);
+      }
+      entryCount += rows.length;
+      if (entryCount > MAX_ENTRIES || namesLength > MAX_NAMES_LENGTH) {
+        throw coreFailure("文件夹的内容过多，无法列出", { kind: "too-large" });
+      }
+      if (performance.now() - sentAt > BATCH_INTERVAL_MS || batchSize > MAX_BATCH_SIZE) send();
+      await flow.waitForRoom();
+    };
     try {
-      await lanes.request((sftp) =>
-        readDirectory(sftp, path, (rows) => {
-          stop.signal.throwIfAborted();
-          batch.push(...rows);
-          if (performance.now() - sentAt > BATCH_INTERVAL_MS) send();
-        }),
-      );
+      await lanes.request((sftp) => readDirectory(sftp, path, take));
+      stop.signal.throwIfAborted();
       send();
       post({ type: "sftp-result", id });
     } catch (error) {
@@ -60,7 +75,6 @@ export function listings(lanes: SftpLanes): Handlers<"sftp-list" | "sftp-list-st
   }
 
   return {
-    "sftp-list": list,
     "sftp-list-stream": stream,
     "sftp-list-stream-cancel": ({ streamId }) =>
       streams.get(streamId)?.abort(errorOfKind("cancelled", "Listing cancelled")),
@@ -69,10 +83,14 @@ export function listings(lanes: SftpLanes): Handlers<"sftp-list" | "sftp-list-st
 
 function toRow({ filename, longname, attrs }: FileEntryWithStats): SftpListRow {
   const { size = 0, mode = 0, uid = 0, gid = 0, mtime = 0 } = attrs;
-  return [filename, longname, size, mode, uid, gid, mtime];
+  return [filename, longname.slice(0, MAX_LONGNAME_LENGTH), size, mode, uid, gid, mtime];
 }
 
-async function readDirectory(sftp: SFTPWrapper, path: string, onRows: (rows: SftpListRow[]) => void): Promise<void> {
+async function readDirectory(
+  sftp: SFTPWrapper,
+  path: string,
+  onRows: (rows: SftpListRow[]) => Promise<void>,
+): Promise<void> {
   const directory = await call<Buffer>((done) => sftp.opendir(path, done));
   const readers: Promise<void>[] = [];
   let end: unknown;
@@ -80,7 +98,7 @@ async function readDirectory(sftp: SFTPWrapper, path: string, onRows: (rows: Sft
     while (end === undefined) {
       try {
         const entries = await call<FileEntryWithStats[]>((done) => sftp.readdir(directory, done));
-        onRows(entries.map(toRow));
+        await onRows(entries.map(toRow));
         if (readers.length < MAX_READERS) readers.push(readUntilEnd());
       } catch (error) {
         end ??= error;

@@ -1,8 +1,11 @@
 import { StringDecoder } from "node:string_decoder";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { ClientChannel } from "ssh2";
+import { forwardBytes } from "./byte-flow.ts";
 import { type Channels, endCommand } from "./channels.ts";
 import { failureOf } from "./error-text.ts";
 import { type Handlers, post } from "./messages.ts";
+import { limitReadBuffer } from "./ssh2-internals.ts";
 
 type Kind = "monitor-shell" | "monitor-process";
 
@@ -10,6 +13,9 @@ type Kind = "monitor-shell" | "monitor-process";
 const RETURN_AFTER_MS = 3000;
 /** A server with too little room for the monitor is then left to the core, which reports it. */
 const MAX_RETURN_ATTEMPTS = 3;
+
+/** Many times what the largest servers print. More would only keep the core and the windows busy. */
+const MAX_BYTES_PER_MS = 1000;
 
 /** Two commands that run beside the shell for as long as somebody watches the server: one of each kind. */
 export function monitors(channels: Channels): Handlers<`${Kind}-${"open" | "close"}`> {
@@ -102,9 +108,11 @@ class Monitor {
   #forwardOutput(channel: ClientChannel): void {
     const decoder = new StringDecoder("utf8");
     channel.stderr.resume();
-    channel.on("data", (bytes: Buffer) => {
-      const data = decoder.write(bytes);
-      if (data && this.#channel === channel) post({ type: `${this.#kind}-data`, data });
+    limitReadBuffer(channel);
+    forwardBytes(channel, async (flow, bytes) => {
+      const data = decoder.write(Buffer.from(bytes.buffer));
+      if (data && this.#channel === channel) flow.send({ type: `${this.#kind}-data`, data }, data.length);
+      await sleep(bytes.length / MAX_BYTES_PER_MS);
     });
     channel.once("close", () => {
       if (this.#channel !== channel) return;

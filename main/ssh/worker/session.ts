@@ -4,6 +4,7 @@ import type { MessageToWorker, SshWorkerConfig } from "../protocol.ts";
 import { Channels } from "./channels.ts";
 import { commands } from "./commands.ts";
 import { errorText, failureOf } from "./error-text.ts";
+import { flowControl } from "./flow.ts";
 import { directChannels, serverListeners } from "./forwards.ts";
 import { Line } from "./line-window.ts";
 import { type Link, openLink } from "./link.ts";
@@ -87,6 +88,7 @@ export class Session {
     const lanes = new SftpLanes(channels, line);
     const services: Handlers<Exclude<MessageToWorker["type"], SessionMessage>> = {
       keepalive: ({ id }) => sendKeepalive(link.client, () => post({ type: "keepalive-reply", id })),
+      ...flowControl,
       ...commands(channels),
       ...monitors(channels),
       ...directChannels(link),
