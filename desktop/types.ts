@@ -134,6 +134,8 @@ export interface WindowEvents {
   moved: [];
   resized: [];
   stateChanged: [state: WindowState];
+  /** The page has asked for one of its files. */
+  fileRequested: [];
   /** The page has loaded and drawn itself; comes again after each reload. */
   ready: [];
   /** The page's document has ended: it crashed, or the next one has begun to take its place. */

@@ -243,7 +243,11 @@ export class BrowserWindow implements AppWindow {
     }`;
     page.notify("Runtime.addBinding", { name: bindingName });
     const hasBridge = page.send("Page.addScriptToEvaluateOnNewDocument", { source }).catch(() => {});
-    interceptRequests(page, targetId, rules, hasBridge);
+    const answerRequest: RequestRules["answerRequest"] = (request) => {
+      this.#emit("fileRequested");
+      return rules.answerRequest(request);
+    };
+    interceptRequests(page, targetId, { ...rules, answerRequest }, hasBridge);
     const color = backgroundColor ? parseColor(backgroundColor) : undefined;
     if (color) page.notify("Emulation.setDefaultBackgroundColorOverride", { color });
   }

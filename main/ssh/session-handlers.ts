@@ -58,6 +58,21 @@ function keepUnsentOutput(sessionId: string): void {
   keptEvents.set(sessionId, keptEvents.get(sessionId) ?? []);
 }
 
+/**
+ * For the time in which somebody waits for a window: its files and requests share the way to the browser, and the
+ * processors, with every flood. The function returned ends that.
+ */
+export function slowDownFloods(): () => void {
+  openingWindows += 1;
+  output.setSlow(true);
+  return () => {
+    openingWindows -= 1;
+    output.setSlow(openingWindows > 0);
+  };
+}
+
+let openingWindows = 0;
+
 /** The end of what pages were sent of the session's output. */
 export const readRecentOutput = (sessionId: string): string => recentOutput.read(sessionId);
 

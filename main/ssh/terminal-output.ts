@@ -2,6 +2,8 @@
 const CHUNK_LENGTH = 64 * 1024;
 /** So much may be in flight to a page, counted per session: a flood in one tab must not hold up the others. */
 const MAX_IN_FLIGHT = 256 * 1024;
+/** Enough for whoever types, and next to nothing of a flood. */
+const SLOW_CHUNK_LENGTH = 4 * 1024;
 /** Above the first length the worker pauses, and below the second it resumes. */
 const HIGH_WATER_MARK = 256 * 1024;
 const LOW_WATER_MARK = 192 * 1024;
@@ -31,6 +33,7 @@ export interface OutputSink {
 export class TerminalOutput {
   readonly #sink: OutputSink;
   readonly #sessions = new Map<string, SessionOutput>();
+  #isSlow = false;
 
   constructor(sink: OutputSink) {
     this.#sink = sink;
@@ -42,6 +45,11 @@ export class TerminalOutput {
     output.waitingLength += text.length;
     this.#adjustHold(sessionId, output);
     this.#schedule(sessionId, output);
+  }
+
+  /** While it is slow, each session has one small chunk on its way. Who waits goes on when that is acknowledged. */
+  setSlow(isSlow: boolean): void {
+    this.#isSlow = isSlow;
   }
 
   /** The page is done with so many characters. */
@@ -93,9 +101,10 @@ export class TerminalOutput {
     });
   }
 
-  #send(sessionId: string, output: SessionOutput, maxInFlight = MAX_IN_FLIGHT): void {
+  #send(sessionId: string, output: SessionOutput, maxInFlight = this.#isSlow ? 1 : MAX_IN_FLIGHT): void {
+    const chunkLength = maxInFlight === 1 ? SLOW_CHUNK_LENGTH : CHUNK_LENGTH;
     while (output.waitingLength > 0 && output.inFlight < maxInFlight && !output.isKept) {
-      const chunk = takeChunk(output);
+      const chunk = takeChunk(output, chunkLength);
       output.inFlight += chunk.length;
       if (this.#sink.send(sessionId, chunk)) continue;
       output.waiting.unshift(chunk);
@@ -114,12 +123,12 @@ export class TerminalOutput {
   }
 }
 
-function takeChunk(output: SessionOutput): string {
+function takeChunk(output: SessionOutput, maxLength: number): string {
   const texts: string[] = [];
   let length = 0;
-  while (output.waiting.length > 0 && length < CHUNK_LENGTH) {
+  while (output.waiting.length > 0 && length < maxLength) {
     const text = output.waiting.shift() as string;
-    const part = text.slice(0, CHUNK_LENGTH - length);
+    const part = text.slice(0, maxLength - length);
     if (part.length < text.length) output.waiting.unshift(text.slice(part.length));
     texts.push(part);
     length += part.length;

@@ -128,7 +128,11 @@ test("a new window that never reports is destroyed after 20 s, and the source le
   const { child, result } = await detach(t, source);
   await child.zyravik.ssh.reattach(source.session.id);
   await child.zyravik.ssh.disconnect(source.session.id);
-  timers.mock.calls.find(({ arguments: [, delayMs] }) => delayMs === 20_000)?.arguments[0]?.();
+  const limit = () => timers.mock.calls.findLast(({ arguments: [, delayMs] }) => delayMs === 20_000);
+  const former = limit();
+  child.bridged.emit("fileRequested");
+  assert.notEqual(limit(), former, "it counts only while nothing moves");
+  limit()?.arguments[0]?.();
   assert.deepEqual(await result, { success: false, error: "新窗口没能在 20 秒内就绪，请重试（多次失败可重启应用）" });
   await source.session.waitForEvent("closed");
   await waitUntil(() => child.bridged.state.isDestroyed);

@@ -9,11 +9,12 @@ import { cancelSftpListStreamsForSessionOwner } from "../../ipc/listings.ts";
 import { sendToPage, windowScope } from "../../ipc/pages.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import { sessionScope } from "../../ssh/scopes.ts";
-import { attachSshWindowListeners, endSession, keepSessionOutput } from "../../ssh/session-handlers.ts";
+import { attachSshWindowListeners, endSession, keepSessionOutput, slowDownFloods } from "../../ssh/session-handlers.ts";
 import { debugLog, messageOf } from "../../utils/logs.ts";
 import { Scope } from "../../utils/scope.ts";
 
-const HANDOFF_TIMEOUT_MS = 20_000;
+/** Counts anew with each step that the move makes, so that a busy machine only takes longer. */
+const STALL_TIMEOUT_MS = 20_000;
 const TIMEOUT_TEXT = "新窗口没能在 20 秒内就绪，请重试（多次失败可重启应用）";
 
 /** By hand-off id. */
@@ -37,6 +38,7 @@ export class PendingWindowHandoff implements SessionHandoff {
   readonly #scope = new Scope("tab hand-off");
   #target: AppWindow | undefined;
   #isHeld = false;
+  #timer: NodeJS.Timeout | undefined;
   #state: TabState | undefined;
 
   constructor(source: AppWindow, tab: ExternalTabPayload) {
@@ -46,8 +48,9 @@ export class PendingWindowHandoff implements SessionHandoff {
     this.outcome = this.#outcome.promise;
     pendingWindowHandoffs.set(this.id, this);
     this.#scope.defer(() => pendingWindowHandoffs.delete(this.id));
-    const timer = setTimeout(() => this.fail(errorOfKind("timeout", TIMEOUT_TEXT)), HANDOFF_TIMEOUT_MS);
-    this.#scope.defer(() => clearTimeout(timer));
+    this.#noteProgress();
+    this.#scope.defer(() => clearTimeout(this.#timer));
+    this.#scope.defer(slowDownFloods());
     if (tab.kind !== "session") return;
 
     sessionHandoffs.set(tab.sessionId, this);
@@ -70,8 +73,15 @@ export class PendingWindowHandoff implements SessionHandoff {
     return !this.#scope.isEnded;
   }
 
+  #noteProgress(): void {
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => this.fail(errorOfKind("timeout", TIMEOUT_TEXT)), STALL_TIMEOUT_MS);
+  }
+
   setTarget(window: AppWindow): void {
     this.#target = window;
+    this.#noteProgress();
+    this.#scope.defer(window.on("fileRequested", () => this.#noteProgress()));
     this.#whenGone(window, "crashed", () => this.fail(new Error("目标窗口在显示标签前已关闭")));
     this.#scope.defer(window.on("loadFailed", (reason) => this.fail(new Error(reason))));
   }
@@ -79,6 +89,7 @@ export class PendingWindowHandoff implements SessionHandoff {
   async claim(): Promise<void> {
     if (this.tab.kind === "session" && this.isPending && !this.#isHeld) {
       this.#isHeld = true;
+      this.#noteProgress();
       keepSessionOutput(this.tab.sessionId);
       sendToPage(this.source.id, IPC_CHANNELS.SYSTEM_TAB_STATE_REQUESTED, this.id, this.tab);
     }
@@ -90,6 +101,7 @@ export class PendingWindowHandoff implements SessionHandoff {
     if (this.tab.kind !== "session" || !this.#target || !this.#isHeld || this.#state) return;
     const { sessionId } = this.tab;
     this.#state = state;
+    this.#noteProgress();
     cancelSftpListStreamsForSessionOwner(sessionId, this.source.id);
     sessionAccess.transfer(sessionId, this.#target.id);
     notifySessionHandedOff(sessionId, this.#target.id);
