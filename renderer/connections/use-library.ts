@@ -31,9 +31,12 @@ export function useFreshLibrary(): { isLoaded: boolean; failure: string | undefi
 /** Opens a saved connection in the tab named, or else in the tab in front if that is empty. */
 export function useConnectFromLibrary({ targetTabId, onAfterConnect }: ConnectOptions = {}) {
   const connect = useConnect();
-  const handleConnect = async (connection: ConnectionConfig): Promise<void> => {
+  const handleConnect = async (
+    connection: ConnectionConfig,
+    onSession?: ConnectOptions["onSession"],
+  ): Promise<void> => {
     try {
-      await connect(connection, { targetTabId: targetTabId ?? emptyTabInFront(), onAfterConnect });
+      await connect(connection, { targetTabId: targetTabId ?? emptyTabInFront(), onAfterConnect, onSession });
     } catch (error) {
       logFailure("connections", "Connection failed:", error);
       throw error;

@@ -11,6 +11,8 @@ export interface ConnectOptions {
   targetTabId?: string;
   /** Called once the connection attempt has started. */
   onAfterConnect?(): void;
+  /** Gets the id of the new session, which a Remote Desktop connection does not have. */
+  onSession?(sessionId: string): void;
 }
 
 export interface ConnectAndWaitResult {
@@ -40,7 +42,10 @@ async function connect(connection: ConnectionConfig, options: ConnectOptions = {
   inFlight.add(place);
   try {
     if (connection.type === "rdp") await window.zyravik.rdp.connect(connection);
-    else await openSession(connection, targetTabId);
+    else {
+      const sessionId = await openSession(connection, targetTabId);
+      options.onSession?.(sessionId);
+    }
   } finally {
     inFlight.delete(place);
   }
@@ -91,7 +96,8 @@ export function attachSessionTab(sessionId: string, connection: ConnectionConfig
   if (!targetTabId || !replaceEmptyTab(targetTabId, tab)) addTab({ ...tab, id: generateId() });
 }
 
-function firstOutcome(sessionId: string): Promise<ConnectAndWaitResult> {
+/** Waits until a session that has just begun is up or has failed. */
+export function firstOutcome(sessionId: string): Promise<ConnectAndWaitResult> {
   return new Promise((resolve) => {
     const { ssh } = window.zyravik;
     const subscriptions = [

@@ -30,6 +30,8 @@ type TunnelSessions = Pick<SSHConnectionManager, "forwardOut" | "listenForward" 
 export class TunnelManager {
   readonly #sessions: TunnelSessions;
   readonly #tunnels = new Map<string, Map<string, ActiveTunnel>>();
+  /** By session, the ids of removed rules. The connection may still have them, and brings its rules with every link. */
+  readonly #removedIds = new Map<string, Set<string>>();
   /** Starts and stops of one rule happen one after another, whoever asks for them. */
   readonly #queues = new KeyedQueues();
   readonly #statusListeners = new Set<StatusListener>();
@@ -48,12 +50,16 @@ export class TunnelManager {
   create(sessionId: string, config: TunnelConfig): Promise<void> {
     return this.#enqueue(sessionId, config.id, async () => {
       await this.#stopTunnel(sessionId, config.id);
+      this.#removedIds.get(sessionId)?.delete(config.id);
       this.#rulesOf(sessionId).set(config.id, newTunnel(config));
       if (config.autoStart) await this.#start(sessionId, config.id);
     });
   }
 
-  /** Takes over a connection's rules and starts every rule of the session that starts by itself. */
+  /**
+   * Takes over a connection's rules, but for those that were removed from the session, and starts every rule of the
+   * session that starts by itself.
+   */
   async startConfigured(sessionId: string, configs: TunnelConfig[]): Promise<TunnelStartFailure[]> {
     for (const config of configs) await this.#enqueue(sessionId, config.id, () => this.#takeOver(sessionId, config));
 
@@ -84,6 +90,7 @@ export class TunnelManager {
       const rules = this.#tunnels.get(sessionId);
       rules?.delete(tunnelId);
       if (rules?.size === 0) this.#tunnels.delete(sessionId);
+      this.#removedIds.set(sessionId, (this.#removedIds.get(sessionId) ?? new Set()).add(tunnelId));
     });
   }
 
@@ -106,6 +113,7 @@ export class TunnelManager {
   async forgetSession(sessionId: string): Promise<void> {
     await this.handleTransportLoss(sessionId);
     this.#tunnels.delete(sessionId);
+    this.#removedIds.delete(sessionId);
   }
 
   async #stopEach(sessionId: string, options: { releaseRemote: boolean }): Promise<void> {
@@ -126,6 +134,7 @@ export class TunnelManager {
   }
 
   async #takeOver(sessionId: string, config: TunnelConfig): Promise<void> {
+    if (this.#removedIds.get(sessionId)?.has(config.id)) return;
     const tunnel = this.#tunnels.get(sessionId)?.get(config.id);
     if (!tunnel) {
       this.#rulesOf(sessionId).set(config.id, newTunnel(config));

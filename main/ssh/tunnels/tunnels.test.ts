@@ -199,12 +199,14 @@ test("forwards that cannot start are a notice, and their session is as healthy a
   const local = await freePort();
   const notices: string[] = [];
   page.zyravik.tunnel.onStatusChange((_id, _active, notice) => notice && notices.push(notice));
-  const tunnels = [rule("local", service, service), rule("local", local, service)];
+  const removed = rule("local", await freePort(), service);
+  const tunnels = [rule("local", service, service), rule("local", local, service), removed];
   const session = await page.connect(server.connection({ tunnels, autoReconnect: true }));
   await waitUntil(() => notices.length > 0);
   assert.match(notices.join(), /^隧道自动启动失败：规则（启动隧道失败: .*EADDRINUSE[^、]*）$/);
   assert.deepEqual(session.events, ["connected"]);
   assert.equal(await text(connect(local, "127.0.0.1")), "hello");
+  await page.zyravik.tunnel.remove(session.id, removed.id);
 
   server.dropLinks();
   await session.waitForEvent("retrying");
@@ -212,6 +214,8 @@ test("forwards that cannot start are a notice, and their session is as healthy a
   await session.waitForEvent("connected", 2);
   await waitUntil(async () => !(await refused(local)));
   assert.equal(await text(connect(local, "127.0.0.1")), "hello");
+  await waitUntil(() => notices.length === 2); // by then every forward has been started
+  assert.ok(await refused(removed.localPort), "what the user has removed stays so");
   page.bridged.close();
   await waitUntil(() => refused(local));
 });

@@ -256,6 +256,7 @@ test("a batch goes on after the manager has closed, and what failed stays select
     await new Promise<void>((resolve) => waiting.push(resolve));
     return connect();
   };
+  const sessionId = () => [...core.sessions.keys()][0] ?? "";
   const selectAll = async () => {
     await rowOf(manager, "one").click();
     await rowOf(manager, "three").click({ modifiers: ["Shift"] });
@@ -274,7 +275,10 @@ test("a batch goes on after the manager has closed, and what failed stays select
   await page.keyboard.press("Control+n");
   await page.locator(".connection-dialog").waitFor();
   waiting[0]?.();
-  await waitForNotice(page, "Connect Selected finished: 1 succeeded, 2 failed");
+  // What the server refuses has not succeeded.
+  await waitUntil(() => core.sessions.size === 1);
+  core.emit("ssh:error", sessionId(), "connect ECONNREFUSED");
+  await waitForNotice(page, "Connect Selected finished: 0 succeeded, 3 failed");
   assert.equal(await page.locator(".connection-dialog").count(), 1);
 });
 

@@ -3,6 +3,7 @@ import { useStore } from "zustand";
 import type { ConnectionConfig } from "../../../bridge/records/connections.ts";
 import { Button } from "../../kit/button.tsx";
 import { useConfirm } from "../../kit/question/use-confirm.tsx";
+import { firstOutcome } from "../../sessions/connect.ts";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { notify } from "../../state/notify.ts";
@@ -17,7 +18,7 @@ interface BatchBarProps {
   tree: Tree;
   count: number;
   owner: TreeOwner;
-  connect(connection: ConnectionConfig): Promise<void>;
+  connect(connection: ConnectionConfig, onSession: (sessionId: string) => void): Promise<void>;
 }
 
 /** What can be done to all selected connections together. */
@@ -33,9 +34,31 @@ export function BatchBar({ tree, count, owner, connect }: BatchBarProps) {
     perform: (connection: ConnectionConfig) => Promise<unknown>,
   ) => {
     tree.setState({ batchAction: action });
-    const { succeeded, failed } = await runBatchAction(connections, perform);
-    tree.setState({ batchAction: undefined, selectedIds: new Set(failed.map(({ item }) => item.id)) });
-    notifyBatchResult(action, succeeded.length, failed.length);
+    const { failed } = await runBatchAction(connections, perform);
+    finish(
+      action,
+      connections,
+      failed.map(({ item }) => item),
+    );
+  };
+
+  const finish = (action: BatchAction, connections: ConnectionConfig[], failed: ConnectionConfig[]) => {
+    tree.setState({ batchAction: undefined, selectedIds: new Set(failed.map(({ id }) => id)) });
+    notifyBatchResult(action, connections.length - failed.length, failed.length);
+  };
+
+  /** They begin one after another, and their servers are awaited together. */
+  const connectSelected = async () => {
+    const connections = selectedConnections(tree);
+    tree.setState({ batchAction: "batchConnect" });
+    const outcomes: Promise<ConnectionConfig[]>[] = [];
+    const { failed } = await runBatchAction(connections, (connection) =>
+      connect(connection, (sessionId) =>
+        outcomes.push(firstOutcome(sessionId).then(({ status }) => (status === "error" ? [connection] : []))),
+      ),
+    );
+    const refused = (await Promise.all(outcomes)).flat();
+    finish("batchConnect", connections, [...failed.map(({ item }) => item), ...refused]);
   };
 
   const disconnectSelected = async () => {
@@ -76,7 +99,7 @@ export function BatchBar({ tree, count, owner, connect }: BatchBarProps) {
       className="batch-bar"
     >
       <span className="batch-bar__count">{t("connectionTree.selectedCount", { num: count })}</span>
-      {button("primary", "batchConnect", () => run("batchConnect", selectedConnections(tree), connect))}
+      {button("primary", "batchConnect", connectSelected)}
       {button("ghost", "batchDisconnect", disconnectSelected)}
       {button("ghost", "batchExport", () => exportSelected(tree))}
       {button("danger", "batchDelete", deleteSelected)}
