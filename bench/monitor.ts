@@ -85,7 +85,7 @@ async function compareCostOnServer(collectors: number[]): Promise<void> {
   const btop = start("script", ["-qc", "stty cols 120 rows 40; exec btop --utf-force", "/dev/null"]);
   await sleep(2000);
   const [ours = 0, topShare = 0, btopShare = 0] = await sharesOfOneProcessor([
-    () => collectors.reduce((sum, pid) => sum + ownProcessorSeconds(pid), 0),
+    () => collectors.reduce((sum, pid) => sum + processorSeconds(pid), 0),
     () => processorSeconds(top.pid ?? 0),
     () => processorSeconds(btop.pid ?? 0),
   ]);

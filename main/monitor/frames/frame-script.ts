@@ -34,13 +34,12 @@ while true; do
   isSlow=$((seq < 2 || seq % 10 == 0))
   if [ $isSlow = 1 ]; then
     sleep 1 &
-    for command in "exec df -PB1 -x nfs -x nfs4 -x cifs -x smbfs -x fuse.sshfs" ${shellQuote(PORTABLE_DISK_COMMAND)}; do
-      disk=$(limited 3 sh -c "$command")
-      case $? in
-        0) break ;;
-        124 | 143) disk=; break ;;
-      esac
-    done
+    disk=$(limited 3 df -PB1 -x nfs -x nfs4 -x cifs -x smbfs -x fuse.sshfs)
+    case $? in
+      0) ;;
+      124 | 143) disk= ;;
+      *) disk=$(limited 3 sh -c ${shellQuote(PORTABLE_DISK_COMMAND)}) ;;
+    esac
   fi
   if [ $((seq < 2 || seq % 60 == 0)) = 1 ]; then
     for file in /sys/class/net/*/speed; do

@@ -11,27 +11,37 @@ export const PROC_TOP_LIMIT = 200;
  * and large numbers are printed with %.0f. A block is printed at once, since mawk does not buffer it here.
  */
 const SELECTION_AWK = String.raw`
-function takeProcess(   start, name, field, ticks, isKnown, cpu, score, i) {
-  if (!match(text, /[)][^)]*$/)) return
-  start = index(text, "(") + 1
-  name = substr(text, start, RSTART - start)
-  if (split(substr(text, RSTART + 1), field, " ") < 22) return
+# Most processes sleep, and their lines stay the same.
+function takeProcess(   isKnown, ticks, cpu, score, i) {
+  isKnown = pid in seenIn
+  ticks = ticksOf[pid]
+  if (text != textOf[pid] && !readProcess()) return
   count++
-  ticks = field[12] + field[13]
-  isKnown = pid in seenIn && ticks >= ticksOf[pid]
-  cpu = isKnown && total > totalBefore ? (ticks - ticksOf[pid]) / (total - totalBefore) * cpus * 100 : 0
   seenIn[pid] = cycle
-  ticksOf[pid] = ticks
+  if (ticksOf[pid] < ticks) isKnown = 0
   if (ranksByCpu && !isKnown) return
-  score = ranksByCpu ? cpu : field[22] + 0
+  cpu = ranksByCpu ? (ticksOf[pid] - ticks) / (total - totalBefore) * cpus * 100 : 0
+  score = ranksByCpu ? cpu : pagesOf[pid]
   if (kept < ${PROC_TOP_LIMIT}) kept++
   else if (score <= scores[kept]) return
-  for (i = kept; i > 1 && scores[i - 1] < score; i--) { scores[i] = scores[i - 1]; pids[i] = pids[i - 1] }
+  for (i = kept; i > 1 && scores[i - 1] < score; i--) { scores[i] = scores[i - 1]; pids[i] = pids[i - 1]; cpuOf[i] = cpuOf[i - 1] }
   scores[i] = score
   pids[i] = pid
+  cpuOf[i] = cpu
+}
+
+function readProcess(   start, name, field) {
+  if (!match(text, /[)][^)]*$/)) return 0
+  start = index(text, "(") + 1
+  name = substr(text, start, RSTART - start)
+  if (split(substr(text, RSTART + 1), field, " ") < 22) return 0
+  textOf[pid] = text
+  ticksOf[pid] = field[12] + field[13]
+  pagesOf[pid] = field[22] + 0
   # With the start time it tells a process from a later one of the same number, and from the program that it becomes.
   identity[pid] = field[20] " " name
-  rows[pid] = cpu OFS 0 OFS sprintf("%.0f", field[22] * page / 1024) OFS field[21] OFS field[1] OFS field[2] OFS name
+  factsOf[pid] = sprintf("%.0f", field[22] * page / 1024) OFS field[21] OFS field[1] OFS field[2] OFS name
+  return 1
 }
 
 # The control characters in a path stay in the form in which ls prints them.
@@ -75,7 +85,10 @@ function lookUpPaths(   i, files, command, line, field) {
 
 function printBlock(   i, block) {
   block = "---PROC_BEGIN---\n---PROC_TOTAL--- " (count + 0)
-  for (i = 1; i <= kept; i++) block = block "\n" pids[i] OFS users[pids[i]] OFS paths[pids[i]] OFS rows[pids[i]]
+  for (i = 1; i <= kept; i++) {
+    pid = pids[i]
+    block = block "\n" pid OFS users[pid] OFS paths[pid] OFS cpuOf[i] OFS 0 OFS factsOf[pid]
+  }
   print block "\n---PROC_END---"
 }
 
@@ -116,9 +129,9 @@ BEGIN {
   if (gpuCommand != "" && cycle % 5 == 1) printGpus()
   fflush()
   for (pid in seenIn) if (seenIn[pid] != cycle) {
-    delete seenIn[pid]; delete ticksOf[pid]; delete identity[pid]; delete lookedUp[pid]; delete users[pid]; delete paths[pid]
+    delete seenIn[pid]; delete textOf[pid]; delete ticksOf[pid]; delete pagesOf[pid]; delete factsOf[pid]
+    delete identity[pid]; delete lookedUp[pid]; delete users[pid]; delete paths[pid]
   }
-  split("", rows)
   pid = count = kept = 0
   cycle++
 }`;
