@@ -1,3 +1,5 @@
+import { systemFailureSentence } from "./system-failures.ts";
+
 /** What code tells failures apart by. The text is for the user, and may hold a path or the words of a server. */
 export type ErrorKind =
   /** The session is missing, not connected, or was lost under way. */
@@ -41,7 +43,13 @@ export function coreFailure(text: string, { values = [], kind, cause }: FailureO
 }
 
 export const sentenceOf = (error: unknown): Sentence | undefined =>
-  (error as { sentence?: Sentence } | null | undefined)?.sentence;
+  (error as { sentence?: Sentence } | null | undefined)?.sentence ?? systemFailureSentence(error);
+
+/** The words of a failure for where only a text is kept of it. The page translates them. */
+export function textForUser(error: unknown): string {
+  const sentence = sentenceOf(error);
+  return sentence ? fillIn(sentence) : wordsOf(error);
+}
 
 const wordsOf = (value: unknown): string => (value instanceof Error ? value.message : String(value));
 

@@ -1,9 +1,8 @@
-import { kindOf } from "../../bridge/error-kinds.ts";
+import { kindOf, textForUser } from "../../bridge/error-kinds.ts";
 import type { DeleteResult } from "../../bridge/records/transfers.ts";
 import { shellQuote } from "../../bridge/shell-quote.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { forEachConcurrently } from "../utils/concurrently.ts";
-import { messageOf } from "../utils/logs.ts";
 import { mapDirectoryEntries } from "./entries.ts";
 import { runRemoteCommand, TREE_COMMAND_TIMEOUT_MS } from "./remote-command.ts";
 
@@ -13,7 +12,7 @@ const MAX_REMOVALS = 8;
 export async function deletePaths(sessionId: string, paths: string[], isFast = false): Promise<DeleteResult> {
   const result: DeleteResult = { succeeded: [], failed: [] };
   const fail = (path: string, error: unknown) =>
-    result.failed.push({ path, error: messageOf(error), kind: kindOf(error) });
+    result.failed.push({ path, error: textForUser(error), kind: kindOf(error) });
   const attempt = async (path: string, remove: (sessionId: string, path: string) => Promise<unknown>) => {
     try {
       await remove(sessionId, path);

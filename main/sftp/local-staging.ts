@@ -1,5 +1,5 @@
 import { chmod, chown, lstat, rename, unlink } from "node:fs/promises";
-import { kindOf } from "../../bridge/error-kinds.ts";
+import { coreFailure, kindOf } from "../../bridge/error-kinds.ts";
 
 /** Moves a finished staging file over its destination, whose mode and owner it takes. */
 export async function commitLocalStagingFile(stagingPath: string, destinationPath: string): Promise<void> {
@@ -13,8 +13,8 @@ export async function commitLocalStagingFile(stagingPath: string, destinationPat
 
 async function inheritAttributes(stagingPath: string, destinationPath: string): Promise<void> {
   const replaced = await lstat(destinationPath);
-  if (replaced.isDirectory()) throw new Error("Refuse to replace a local directory with a file");
-  if (replaced.isSymbolicLink()) throw new Error("Refuse to replace a local symbolic link with a file");
+  if (replaced.isDirectory()) throw coreFailure("拒绝用文件替换本机文件夹: {}", { values: [destinationPath] });
+  if (replaced.isSymbolicLink()) throw coreFailure("拒绝用文件替换本机符号链接: {}", { values: [destinationPath] });
 
   const staged = await lstat(stagingPath);
   const hasOtherOwner = process.platform !== "win32" && (staged.uid !== replaced.uid || staged.gid !== replaced.gid);

@@ -1,4 +1,4 @@
-import { errorOfKind, kindOf } from "../../bridge/error-kinds.ts";
+import { errorOfKind, kindOf, textForUser } from "../../bridge/error-kinds.ts";
 import type { RemoteFileEntry, RemotePathInfo } from "../../bridge/records/transfers.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { messageOf } from "../utils/logs.ts";
@@ -19,7 +19,7 @@ export async function pathInfo(sessionId: string, path: string): Promise<RemoteP
   try {
     return await requireRemotePathInfo(sessionId, path);
   } catch (error) {
-    return { kind: "inaccessible", error: messageOf(error) };
+    return { kind: "inaccessible", error: textForUser(error) };
   }
 }
 

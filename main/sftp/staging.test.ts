@@ -25,8 +25,8 @@ test("a local staging file takes over the mode of a file, and replaces no direct
   symlinkSync("secret", at("link"));
   writeFileSync(at("staged"), "new", { mode: 0o644 });
 
-  await assert.rejects(commitLocalStagingFile(at("staged"), directory), /local directory/);
-  await assert.rejects(commitLocalStagingFile(at("staged"), at("link")), /local symbolic link/);
+  await assert.rejects(commitLocalStagingFile(at("staged"), directory), /本机文件夹/);
+  await assert.rejects(commitLocalStagingFile(at("staged"), at("link")), /本机符号链接/);
   await commitLocalStagingFile(at("staged"), at("secret"));
   await commitLocalStagingFile(at("secret"), at("fresh"));
   assert.deepEqual([readFileSync(at("fresh"), "utf8"), statSync(at("fresh")).mode & 0o777], ["new", 0o600]);

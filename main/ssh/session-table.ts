@@ -54,7 +54,8 @@ export class SessionTable {
   requireConnected(sessionId: string): SessionConnection {
     const connection = this.#connections.get(sessionId);
     if (!connection) throw sessionUnavailableError("SSH not found");
-    if (connection.status !== "connected") throw sessionUnavailableError(`SSH status: ${connection.status}`);
+    if (connection.status !== "connected")
+      throw sessionUnavailableError(`SSH status: ${connection.status}`, "尚未连接到服务器");
     return connection;
   }
 }

@@ -1,8 +1,8 @@
 import { rename, stat } from "node:fs/promises";
+import { coreFailure } from "../../bridge/error-kinds.ts";
 import { commitLocalStagingFile } from "../sftp/local-staging.ts";
 import { createLocalStagingPath, isManagedLocalStagingPath } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
-import { messageOf } from "../utils/logs.ts";
 import { assertDownloadable } from "./file-kinds.ts";
 import { initialState, runFileTransfer, type TransferState } from "./file-run.ts";
 import { discardRecord } from "./resumable-transfers.ts";
@@ -13,7 +13,7 @@ import { type StoredTransfer, transferStore } from "./transfer-store.ts";
 export async function downloadSingleFile(job: TransferJob): Promise<void> {
   const { id, sessionId, remotePath, localPath: destinationPath } = job.spec;
   const attributes = await sshManager.sftpStat(sessionId, remotePath).catch((cause) => {
-    throw new Error(`无法读取远端文件信息，无法开始下载: ${messageOf(cause) || remotePath}`, { cause });
+    throw coreFailure("无法读取远端文件信息，无法开始下载: {}", { values: [cause], cause });
   });
   assertDownloadable(attributes);
   const stagingPath = createLocalStagingPath(destinationPath, id);
@@ -23,9 +23,9 @@ export async function downloadSingleFile(job: TransferJob): Promise<void> {
 
 export async function resumeDownload(job: TransferJob, stored: StoredTransfer): Promise<void> {
   let record = stored;
-  const refuse = async (reason: string): Promise<never> => {
+  const refuse = async (reason: string, ...values: unknown[]): Promise<never> => {
     await discardRecord(record);
-    throw new Error(reason);
+    throw coreFailure(reason, { values });
   };
   const { size, mtime } = await sshManager.sftpStatQuick(record.sessionId, record.remotePath);
   if (size !== record.remoteSize) return refuse("远程文件大小已变更，无法续传");
@@ -44,7 +44,7 @@ export async function resumeDownload(job: TransferJob, stored: StoredTransfer): 
     }
     if (record.singleStreamOffset > 0) stagedSize = (await stat(stagingPath)).size;
   } catch (error) {
-    return refuse(`本地文件不可用: ${messageOf(error)}`);
+    return refuse("本地文件不可用: {}", error);
   }
   if (stagedSize < record.singleStreamOffset) return refuse("本地文件不完整");
 

@@ -119,8 +119,8 @@ for (const direction of ["upload", "download"] as const) {
     const window = await core.openWindow(t);
     const places = createPlaces(server, { "cancelled-pause": "new" }, { "cancelled-pause/": "" }, "cancelled-pause");
     for (const [to, reason] of [
-      [places.to, /拒绝用文件替换远程目录|Refuse to replace a local directory/],
-      [join(places.to, "取消/file"), /no such file/i],
+      [places.to, /拒绝用文件替换(远程目录|本机文件夹)/],
+      [join(places.to, "取消/file"), /没有此文件|no such file/i],
     ] as const) {
       const transfer = window.start(direction, { ...places, to });
       await assert.rejects(transfer.result, reason);

@@ -1,7 +1,6 @@
-import { errorOfKind } from "../../bridge/error-kinds.ts";
+import { errorOfKind, textForUser } from "../../bridge/error-kinds.ts";
 import type { TransferItem } from "../../bridge/records/transfers.ts";
 import { sessionUnavailableError } from "../ssh/lost-session.ts";
-import { messageOf } from "../utils/logs.ts";
 
 export interface TransferSpec
   extends Pick<TransferItem, "id" | "sessionId" | "localPath" | "remotePath" | "filename" | "direction" | "size"> {
@@ -79,7 +78,7 @@ export class TransferJob {
     const reason = this.#stopReason === "pause" && !canResume ? undefined : this.#stopReason;
     const error = reason ? STOP_ERRORS[reason]() : cause;
     const status = reason ? STOP_STATUSES[reason] : "failed";
-    this.report({ status, speed: 0, canResume, ...(status === "failed" && { error: messageOf(error) }) });
+    this.report({ status, speed: 0, canResume, ...(status === "failed" && { error: textForUser(error) }) });
     return error;
   }
 }

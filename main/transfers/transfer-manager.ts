@@ -1,6 +1,6 @@
 import { lstatSync } from "node:fs";
 import path from "node:path";
-import { kindOf } from "../../bridge/error-kinds.ts";
+import { coreFailure, kindOf } from "../../bridge/error-kinds.ts";
 import type { ConflictPolicy, TransferItem } from "../../bridge/records/transfers.ts";
 import { CLEANUP_TIMEOUT_MS } from "../sftp/remote-cleanup.ts";
 import { connectionIdFor } from "../sftp/repairs.ts";
@@ -43,8 +43,9 @@ export const unfinishedTransfers = (): Pick<
 export function upload({ policy, ...transfer }: NewTransfer, listener: TransferListener): Promise<void> {
   // Not awaited, so that jobs keep the order of their requests and no cancel can overtake its transfer.
   const source = lstatSync(transfer.localPath);
-  if (source.isSymbolicLink()) throw new Error("Local symbolic-link uploads are not supported");
-  if (!source.isFile() && !source.isDirectory()) throw new Error("Local special-file uploads are not supported");
+  if (source.isSymbolicLink()) throw coreFailure("不支持上传符号链接: {}", { values: [transfer.localPath] });
+  if (!source.isFile() && !source.isDirectory())
+    throw coreFailure("不支持上传特殊文件: {}", { values: [transfer.localPath] });
   const spec: TransferSpec = {
     ...transfer,
     connectionId: requireConnectionId(transfer.sessionId),
@@ -142,7 +143,7 @@ async function stopJobs(jobs: TransferJob[]): Promise<void> {
 
 function requireConnectionId(sessionId: string): string {
   const connectionId = connectionIdFor(sessionId);
-  if (connectionId === undefined) throw sessionUnavailableError("连接配置不存在");
+  if (connectionId === undefined) throw sessionUnavailableError("SSH not found", "连接配置不存在");
   return connectionId;
 }
 

@@ -1,9 +1,9 @@
-import { type ErrorKind, type Failure, kindOf, sentenceOf } from "../../../bridge/error-kinds.ts";
+import { type ErrorKind, type Failure, kindOf, type Sentence, sentenceOf } from "../../../bridge/error-kinds.ts";
 
 /** An error as the core is told of it. */
 export function failureOf(error: unknown): Failure {
   const kind = kindOf(error) ?? kindOfSftpStatus(error);
-  const sentence = sentenceOf(error);
+  const sentence = sentenceOf(error) ?? sentenceOfSftpStatus(error);
   return { error: errorText(error), ...(kind && { kind }), ...(sentence && { sentence }) };
 }
 
@@ -13,6 +13,19 @@ const SFTP_STATUS_KINDS = new Map<unknown, ErrorKind>([
   [3, "permission-denied"],
   [8, "unsupported"],
 ]);
+
+/** A server may have words of its own, which then say more. */
+const SFTP_STATUS_SENTENCES = new Map<unknown, [standardWords: string, sentence: string]>([
+  [2, ["No such file", "服务器上没有此文件或目录"]],
+  [3, ["Permission denied", "服务器拒绝访问：没有权限"]],
+  [SFTP_FAILURE, ["Failure", "服务器未能完成此操作"]],
+]);
+
+function sentenceOfSftpStatus(error: unknown): Sentence | undefined {
+  const { code, message } = error as { code?: unknown; message?: unknown };
+  const [standardWords, sentence] = SFTP_STATUS_SENTENCES.get(code) ?? [];
+  return sentence && message === standardWords ? [sentence] : undefined;
+}
 
 function kindOfSftpStatus(error: unknown): ErrorKind | undefined {
   if (!(error instanceof Error && "code" in error)) return undefined;

@@ -1,5 +1,5 @@
-import { errorOfKind } from "../../../bridge/error-kinds.ts";
 import type { HostKeyInfo } from "../../../bridge/records/sessions.ts";
+import { sessionUnavailableError } from "../lost-session.ts";
 import type { MessageToWorker, SshWorkerConfig } from "../protocol.ts";
 import { Channels } from "./channels.ts";
 import { commands } from "./commands.ts";
@@ -51,7 +51,7 @@ export class Session {
   handle(message: MessageToWorker): void {
     const handler = this.#handlers[message.type] as ((message: MessageToWorker) => void) | undefined;
     try {
-      if (!handler) throw errorOfKind("session-unavailable", "SSH status: connecting");
+      if (!handler) throw sessionUnavailableError("SSH status: connecting", "尚未连接到服务器");
       handler(message);
     } catch (error) {
       // After a lost link the library refuses at once, while the last output may still wait to be read.

@@ -1,6 +1,6 @@
 import { rename, stat } from "node:fs/promises";
 import { setTimeout as sleep } from "node:timers/promises";
-import { kindOf } from "../../../bridge/error-kinds.ts";
+import { kindOf, textForUser } from "../../../bridge/error-kinds.ts";
 import { commitLocalStagingFile, removeManagedStagingFile } from "../../sftp/local-staging.ts";
 import { removeRemoteStagingFile } from "../../sftp/remote-cleanup.ts";
 import { commitRemoteStagingFile, writeStagingFile } from "../../sftp/replace.ts";
@@ -96,7 +96,7 @@ async function runBatchTransfers(batch: Batch, attempt: Attempt): Promise<void> 
     } catch (error) {
       if (signal.aborted) return;
       debugLog("[sftp]", `batch ${spec.direction} file failed: ${file.remotePath} -> ${messageOf(error)}`);
-      listener.onDone(file, messageOf(error));
+      listener.onDone(file, textForUser(error));
     }
   });
   signal.throwIfAborted();

@@ -1,10 +1,10 @@
 import { mkdir, stat } from "node:fs/promises";
 import path from "node:path";
+import { coreFailure, textForUser } from "../../../bridge/error-kinds.ts";
 import type { ConflictPolicy } from "../../../bridge/records/transfers.ts";
 import { isSessionUnavailableError } from "../../ssh/lost-session.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import { forEachConcurrently } from "../../utils/concurrently.ts";
-import { messageOf } from "../../utils/logs.ts";
 import { assertDownloadable } from "../file-kinds.ts";
 import type { TransferJob } from "../transfer-job.ts";
 import { sftpBatchDownload } from "./batch.ts";
@@ -60,7 +60,7 @@ async function assertRemoteDirectory({ spec: { sessionId, remotePath } }: Transf
   try {
     if (!(await sshManager.sftpStat(sessionId, remotePath)).isDirectory) throw new Error("远端路径不是目录");
   } catch (cause) {
-    throw new Error(`无法读取远端目录信息，无法开始下载: ${messageOf(cause) || remotePath}`, { cause });
+    throw coreFailure("无法读取远端目录信息，无法开始下载: {}", { values: [cause], cause });
   }
 }
 
@@ -92,7 +92,7 @@ async function followLinks({ spec, signal }: TransferJob, entries: PathPair[]) {
       linked.push({ ...entry, size: target.size, mtime: target.mtime });
     } catch (error) {
       if (isSessionUnavailableError(error)) throw error;
-      unsupported.push({ ...entry, error: messageOf(error) });
+      unsupported.push({ ...entry, error: textForUser(error) });
     }
   });
   return { linked, unsupported };

@@ -97,7 +97,7 @@ for (const direction of ["upload", "download"] as const) {
     const places = createPlaces(server, { "item/good": "1", "item/blocked": "2" }, { "item/blocked/": "" });
     const run = window.start(direction, places, folder);
     await assert.rejects(run.result, /有 1 个文件失败/);
-    assert.match(run.files().find(({ status }) => status === "failed")?.error ?? "", /远程目录|local directory/);
+    assert.match(run.files().find(({ status }) => status === "failed")?.error ?? "", /远程目录|本机文件夹/);
     assert.deepEqual(namesIn(places.to), ["blocked/", "good"]);
   });
 }
@@ -108,7 +108,7 @@ test("a failure that is no single file's shows on the folder's own row", async (
   fs.chmodSync(join(places.to, "locked"), 0o555);
   fs.symlinkSync("file", join(places.sourceDir, "linked/link"));
   for (const [direction, from, reason] of [
-    ["upload", places.from, /镜像有 2 个多余项目未能删除.*extra: Permission denied/],
+    ["upload", places.from, /镜像有 2 个多余项目未能删除.*extra: .*没有权限/],
     ["upload", join(places.sourceDir, "linked"), /目录包含不支持的符号链接或特殊文件: .*link/],
     ["download", join(places.from, "new"), /无法开始下载: 远端路径不是目录/],
   ] as const) {
@@ -131,7 +131,7 @@ test("a link to a file is downloaded as that file; other links fail, and a mirro
   assert.deepEqual(Object.fromEntries(run.files().map(({ filename, error, status }) => [filename, error ?? status])), {
     file: "completed",
     up: "不支持下载指向目录的符号链接",
-    dangling: "No such file",
+    dangling: "服务器上没有此文件或目录",
   });
   assert.ok(fs.readFileSync(join(places.to, "file")).equals(content));
   assert.deepEqual(namesIn(places.to), ["dangling", "file", "up/", "up/mine"]);

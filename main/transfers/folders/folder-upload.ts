@@ -1,8 +1,8 @@
+import { coreFailure } from "../../../bridge/error-kinds.ts";
 import type { ConflictPolicy } from "../../../bridge/records/transfers.ts";
 import { shellQuote } from "../../../bridge/shell-quote.ts";
 import { runRemoteCommand } from "../../sftp/remote-command.ts";
 import { sshManager } from "../../ssh/manager.ts";
-import { messageOf } from "../../utils/logs.ts";
 import { isRegularFile } from "../file-kinds.ts";
 import { inGroups } from "../in-groups.ts";
 import { unlessMissing } from "../targets.ts";
@@ -61,7 +61,7 @@ async function ensureRemoteDirs({ spec, signal }: TransferJob, directories: stri
   for (const group of inGroups(directories, DIRS_PER_COMMAND)) {
     signal.throwIfAborted();
     await runRemoteCommand(spec.sessionId, `mkdir -p -- ${group.map(shellQuote).join(" ")}`).catch((cause) => {
-      throw new Error(`创建远程目录失败: ${messageOf(cause)}`, { cause });
+      throw coreFailure("创建远程目录失败: {}", { values: [cause], cause });
     });
   }
 }

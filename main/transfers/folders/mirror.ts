@@ -1,5 +1,6 @@
 import { readdir, rmdir } from "node:fs/promises";
 import path from "node:path";
+import { textForUser } from "../../../bridge/error-kinds.ts";
 import { trashItem } from "../../../desktop/system.ts";
 import { isManagedName } from "../../sftp/staging.ts";
 import { sshManager } from "../../ssh/manager.ts";
@@ -27,7 +28,7 @@ class Removals {
       await remove(extra);
       this.removed += 1;
     } catch (error) {
-      this.failures.push(`${extra}: ${messageOf(error)}`);
+      this.failures.push(`${extra}: ${textForUser(error)}`);
       debugLog("[sftp]", `mirror-${this.#job.spec.direction} 删除多余文件失败：${extra} ${messageOf(error)}`);
     }
   }
@@ -88,7 +89,7 @@ export async function removeLocalExtras(job: TransferJob, source: RemoteTree): P
 
   async function clean(directory: string): Promise<void> {
     const entries = await readdir(directory, { withFileTypes: true }).catch((error) => {
-      removals.failures.push(messageOf(error));
+      removals.failures.push(textForUser(error));
       return [];
     });
     for (const entry of entries) {

@@ -1,9 +1,9 @@
 import { lstat, readdir } from "node:fs/promises";
 import path from "node:path";
+import { coreFailure, textForUser } from "../../../bridge/error-kinds.ts";
 import { isManagedName } from "../../sftp/staging.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import { forEachConcurrently } from "../../utils/concurrently.ts";
-import { messageOf } from "../../utils/logs.ts";
 import { isRegularFile } from "../file-kinds.ts";
 import type { TransferJob } from "../transfer-job.ts";
 import { resolveArchiveEntryPath } from "./local-paths.ts";
@@ -91,7 +91,7 @@ export async function collectDirTree(job: TransferJob, onScan: OnScan): Promise<
   await walk(job, tree.dirs, async (directory) => {
     listings += 1;
     const entries = await sshManager.sftpList(job.spec.sessionId, directory.remotePath).catch((cause) => {
-      throw new Error(`扫描远程目录失败: ${directory.remotePath}: ${messageOf(cause)}`, { cause });
+      throw coreFailure("扫描远程目录失败: {}: {}", { values: [directory.remotePath, cause], cause });
     });
     listings -= 1;
     for (const { filename, attrs } of entries) {
@@ -103,7 +103,7 @@ export async function collectDirTree(job: TransferJob, onScan: OnScan): Promise<
         else if (isRegularFile(attrs)) tree.files.push({ ...entry, size: attrs.size, mtime: attrs.mtime });
         else tree.others.push(entry);
       } catch (error) {
-        tree.refused.push({ remotePath, localPath: directory.localPath, error: messageOf(error) });
+        tree.refused.push({ remotePath, localPath: directory.localPath, error: textForUser(error) });
       }
     }
     onScan(tree.files.length, tree.dirs.length, listings);

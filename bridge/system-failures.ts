@@ -1,0 +1,27 @@
+import type { Sentence } from "./error-kinds.ts";
+
+/** What the user is told of a failure of this computer's own file system, in place of the system's words. */
+const TEXTS = new Map<unknown, string>([
+  ["ENOENT", "本机上没有此文件或文件夹: {}"],
+  ["EEXIST", "本机上已有同名的文件或文件夹: {}"],
+  ["ENOTDIR", "本机上的此路径不是文件夹: {}"],
+  ["EISDIR", "本机上的此路径是文件夹: {}"],
+  ["ENOTEMPTY", "本机上的此文件夹不是空的: {}"],
+  ["EACCES", "在本机上没有权限访问: {}"],
+  ["EPERM", "在本机上没有权限访问: {}"],
+  ["EROFS", "本机上的此位置只能读取: {}"],
+  ["ENAMETOOLONG", "名称对本机来说过长: {}"],
+  ["ENOSPC", "本机磁盘空间不足"],
+  ["EBUSY", "本机上的此文件正被其他程序使用: {}"],
+]);
+
+const STAGED_NAME = /[\\/]\.zyravik-[^\\/]*$/;
+
+/** None for what is no such failure. */
+export function systemFailureSentence(error: unknown): Sentence | undefined {
+  const { code, path } = (error ?? {}) as { code?: unknown; path?: unknown };
+  const text = TEXTS.get(code);
+  if (!text?.includes("{}")) return text ? [text] : undefined;
+  // The user knows the folder, not the name under which something was being written there.
+  return typeof path === "string" ? [text, path.replace(STAGED_NAME, "")] : undefined;
+}
