@@ -90,7 +90,8 @@ test("a tab that counts, uploads and holds an unsaved document is dragged out, o
   // The list may have opened by itself, for the row that came with the tab.
   if (!(await page.locator(".transfer-popover").isVisible())) await page.locator(".transfer-panel__trigger").click();
   await page.locator(".transfer-row", { hasText: "Uploading" }).waitFor();
-  await press(page, "Remove limit");
+  // The window that has the tab tells of the end, not the one that began it.
+  await Promise.all([page.getByText("Uploaded 1 →").waitFor(), press(page, "Remove limit")]);
   await page.locator(".transfer-row", { hasText: "Upload complete" }).waitFor();
   await listed(page, "dump.bin").waitFor();
   assert.ok(readFileSync(`${remote}/dump.bin`).equals(archive.bytes));

@@ -48,7 +48,7 @@ export const tabStateSchema = z.object({
   commandHistory: z.array(z.custom<CommandHistoryEntry>(() => true)).max(1000),
   sftpSnapshot: z.unknown().optional(),
   monitorSnapshot: z.unknown().optional(),
-  finishedTransfers: z.unknown().optional(),
+  transfers: z.unknown().optional(),
 });
 export type TabState = z.infer<typeof tabStateSchema>;
 

@@ -35,6 +35,24 @@ test("the records of all sessions make one write, and a paused collector one emp
   assert.deepEqual(historyOf("lost").netBars, []);
 });
 
+test("only a new process list ends the problem of a silent process collector", (t) => {
+  const { pipeline, pass } = startPipeline(t);
+  const problem = () => useMonitorStore.getState().channelProblem.get("a");
+  pipeline.receive("a", monitorRecord({ topProcesses: [topProcess("p1", 1)] }));
+  pipeline.receive("a", monitorRecord({ topProcesses: [topProcess("p2", 2)] }));
+  pipeline.flush();
+  useMonitorStore.getState().setChannelProblem("a", "process-silent");
+  // The other figures go on, each with the list that was last shown; the second list is shown only now.
+  for (let second = 0; second < 3; second++) {
+    pipeline.receive("a", monitorRecord({ topProcesses: [] }));
+    pass(1000);
+  }
+  assert.equal(problem(), "process-silent");
+  pipeline.receive("a", monitorRecord({ topProcesses: [topProcess("p3", 3)] }));
+  pass(200);
+  assert.equal(problem(), undefined);
+});
+
 test("the time in which a window was hidden, or its timers were held back, is a gap in the chart", (t) => {
   const { pipeline, writes, pass } = startPipeline(t);
   pipeline.receive("a", monitorRecord());

@@ -14,6 +14,8 @@ interface SessionBuffer {
   /** The last record, with the process list that is on show. */
   latest: MonitorData;
   processes: ProcessListThrottle;
+  /** A process list has come since the last flush. */
+  hasNewProcesses: boolean;
   pendingBars: NetworkBar[];
 }
 
@@ -35,6 +37,7 @@ export class MonitorDataPipeline {
   receive(sessionId: string, data: MonitorData): void {
     const session = this.#sessions.get(sessionId) ?? this.#addSession(sessionId, data);
     session.latest = { ...data, topProcesses: session.processes.offer(data.topProcesses) };
+    session.hasNewProcesses ||= data.topProcesses.length > 0;
     this.#markPending(sessionId, session);
   }
 
@@ -55,10 +58,12 @@ export class MonitorDataPipeline {
   flush(): void {
     clearTimeout(this.#flushTimer);
     this.#flushTimer = undefined;
-    const entries = Array.from(this.#pending, ([sessionId, { latest, pendingBars }]): MonitorBatchEntry => {
-      const selectedIface = chartedInterface(sessionId, latest);
-      const netBars = pendingBars.splice(0);
-      return { sessionId, payload: { data: latest, maxLen: MAX_NET_HISTORY, selectedIface, netBars } };
+    const entries = Array.from(this.#pending, ([sessionId, session]): MonitorBatchEntry => {
+      const { latest: data, hasNewProcesses } = session;
+      const selectedIface = chartedInterface(sessionId, data);
+      const netBars = session.pendingBars.splice(0);
+      session.hasNewProcesses = false;
+      return { sessionId, payload: { data, maxLen: MAX_NET_HISTORY, selectedIface, netBars, hasNewProcesses } };
     });
     this.#pending.clear();
     useMonitorStore.getState().ingestMonitorDataBatch(entries);
@@ -81,7 +86,7 @@ export class MonitorDataPipeline {
       session.latest = { ...session.latest, topProcesses };
       this.#markPending(sessionId, session);
     });
-    const session: SessionBuffer = { latest, processes, pendingBars: [] };
+    const session: SessionBuffer = { latest, processes, hasNewProcesses: false, pendingBars: [] };
     this.#sessions.set(sessionId, session);
     return session;
   }

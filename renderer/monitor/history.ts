@@ -32,6 +32,8 @@ export interface HistoryUpdate {
   maxLen: number;
   selectedIface?: string;
   netBars?: readonly NetworkBar[];
+  /** Whether the record's processes have come since the update before, and are not only the last ones once more. */
+  hasNewProcesses?: boolean;
 }
 
 export const EMPTY_HISTORY: MonitorHistory = {

@@ -48,10 +48,10 @@ export const useMonitorStore = create<MonitorState>((set, get) => {
 
   function ingest({ sessionId, payload }: MonitorBatchEntry, setEntry: SetEntry): void {
     const { lastFrameAt, channelProblem, getSessionHistory } = get();
-    const { cpu, topProcesses } = payload.data;
+    const { cpu } = payload.data;
     const isNewFrame = Number.isFinite(cpu.timestamp) && cpu.timestamp > (lastFrameAt.get(sessionId) ?? 0);
     if (isNewFrame) setEntry("lastFrameAt", sessionId, cpu.timestamp);
-    const isProblemOver = isProcessChannelProblem(channelProblem.get(sessionId)) ? topProcesses.length > 0 : isNewFrame;
+    const isProblemOver = isProcessChannelProblem(channelProblem.get(sessionId)) ? payload.hasNewProcesses : isNewFrame;
     if (isProblemOver) setEntry("channelProblem", sessionId);
     setEntry("monitorData", sessionId, payload.data);
     const history = updateHistory(getSessionHistory(sessionId), payload);

@@ -1,5 +1,5 @@
 import { useAppStore } from "../state/app-store.ts";
-import { useConnectionStore } from "../state/connection-store.ts";
+import { connectedSessionInFront, useConnectionStore } from "../state/connection-store.ts";
 import { NONE } from "../state/remote-files.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { sessionInFront } from "../state/tabs.ts";
@@ -7,6 +7,9 @@ import { sessionInFront } from "../state/tabs.ts";
 /** The session whose files the panel shows: that of the active tab. */
 export const getActiveSessionId = (): string | undefined => sessionInFront(useConnectionStore.getState());
 export const useActiveSessionId = (): string | undefined => useConnectionStore(sessionInFront);
+
+/** None while its session is not connected. */
+export const useConnectedSessionId = (): string | undefined => useConnectionStore(connectedSessionInFront);
 
 export const isConnected = (sessionId: string): boolean =>
   useConnectionStore.getState().sessions.get(sessionId)?.status === "connected";

@@ -12,8 +12,7 @@ export const useConnectionStore = create<ConnectionState>()((...store) => ({
   ...tabSlice(...store),
 }));
 
-export function connectedSessionInFront(): string | undefined {
-  const state = useConnectionStore.getState();
+export function connectedSessionInFront(state = useConnectionStore.getState()): string | undefined {
   const sessionId = sessionInFront(state);
   return sessionId && state.sessions.get(sessionId)?.status === "connected" ? sessionId : undefined;
 }

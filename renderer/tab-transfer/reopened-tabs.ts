@@ -8,6 +8,7 @@ import { useSftpStore } from "../state/sftp-store.ts";
 import type { TabEntry } from "../state/tabs.ts";
 import { useWorkbenchStore } from "../state/workbench-store.ts";
 import { restoreSessionView } from "./tab-state.ts";
+import { restoreRunningTransfers } from "./transfer-rows.ts";
 
 /** Kept in the window's session storage, which outlives a reload of its page and nothing else. */
 const STORAGE_KEY = "zyravik:open-tabs";
@@ -103,6 +104,7 @@ async function claimSession(session: SessionEntry): Promise<void> {
     const isStillFailed = session.status === "error" && status === "disconnected";
     if (!isStillFailed) updateSession(session.id, { status });
     useRemoteDocumentStore.getState().setSessionConnected(session.id, status === "connected");
+    restoreRunningTransfers(session.id).catch((error) => logFailure("transfers", error));
   } catch {
     // The core knows nothing of it any more, so there is nothing left to show.
     for (const tab of useConnectionStore.getState().tabs) {

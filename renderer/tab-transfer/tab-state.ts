@@ -18,7 +18,7 @@ import {
 import { captureTerminalCwd, restoreTerminalCwd } from "../terminal/working-directory.ts";
 import { captureMonitorSnapshot, type MonitorSnapshot, restoreMonitorSnapshot } from "./monitor-snapshot.ts";
 import { captureSftpCopy, captureSftpSnapshot, restoreSftpSnapshot, type SftpTabSnapshot } from "./sftp-snapshot.ts";
-import { captureFinishedTransfers, restoreTransfers } from "./transfer-rows.ts";
+import { captureTransfers, restoreFinishedTransfers, restoreRunningTransfers } from "./transfer-rows.ts";
 
 /** All that this window shows of a session. The core holds the session's output meanwhile. */
 export async function captureTabState(sessionId: string): Promise<TabState> {
@@ -31,7 +31,7 @@ export async function captureTabState(sessionId: string): Promise<TabState> {
     commandHistory: useAppStore.getState().commandHistory,
     sftpSnapshot: captureSftpSnapshot(sessionId),
     monitorSnapshot: captureMonitorSnapshot(sessionId),
-    finishedTransfers: captureFinishedTransfers(sessionId),
+    transfers: captureTransfers(sessionId),
   };
 }
 
@@ -79,7 +79,7 @@ export async function restoreTabState(data: ReattachData, status: SshSessionStat
     status: isStillFailed ? "error" : status,
   });
   addTab({ id: generateId(), kind: "session", sessionId, title, icon: "ssh" }, slot);
-  await restoreTransfers(sessionId);
+  await restoreRunningTransfers(sessionId);
 }
 
 /** Puts in place what the views of a session begin with. */
@@ -94,7 +94,7 @@ export function restoreSessionView(
   useRemoteDocumentStore.getState().setSessionConnected(sessionId, status === "connected");
   restoreTerminalCwd(sessionId, state.workingDirectory ?? {});
   primeTerminalSnapshot(sessionId, terminal);
-  useSftpStore.getState().batchUpdateTransfers((state.finishedTransfers as TransferRecord[] | undefined) ?? []);
+  restoreFinishedTransfers(sessionId, (state.transfers as TransferRecord[] | undefined) ?? []);
 }
 
 /** Drops the tab and all else of a session that another window shows. The session stays open. */

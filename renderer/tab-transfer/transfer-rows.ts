@@ -1,21 +1,40 @@
+import { rootTransferId } from "../../bridge/transfer-ids.ts";
+import { onSessionReleased } from "../state/session-lifecycle.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { isRunningTransferStatus, type TransferRecord } from "../state/transfer-record.ts";
 import { flushTransferProgress } from "../transfers/progress-feed.ts";
-import { showWhenUploaded } from "../transfers/session-transfers.ts";
+import { followTakenOver } from "../transfers/session-transfers.ts";
 
-/** The rows that only this page still knows. What runs, the next window learns from the core. */
-export function captureFinishedTransfers(sessionId: string): TransferRecord[] {
+const isRunning = ({ status }: TransferRecord): boolean => isRunningTransferStatus(status);
+
+/** A running folder's files the next page learns from the core alone. */
+export function captureTransfers(sessionId: string): TransferRecord[] {
   flushTransferProgress();
   const { transfers } = useSftpStore.getState();
   return transfers.filter(
-    (row) => row.sessionId === sessionId && !row.isHistorical && !isRunningTransferStatus(row.status),
+    (row) => row.sessionId === sessionId && !row.isHistorical && (!isRunning(row) || rootTransferId(row.id) === row.id),
   );
 }
 
+/** Those that ran when their rows were captured, by session: only the core knows whether they still do. */
+const formerlyRunning = new Map<string, TransferRecord[]>();
+onSessionReleased((sessionId) => formerlyRunning.delete(sessionId));
+
+export function restoreFinishedTransfers(sessionId: string, rows: readonly TransferRecord[]): void {
+  useSftpStore.getState().batchUpdateTransfers(rows.filter((row) => !isRunning(row)));
+  formerlyRunning.set(sessionId, rows.filter(isRunning));
+}
+
 /** Shows what runs for a session that has just come here. */
-export async function restoreTransfers(sessionId: string): Promise<void> {
-  const active = await window.zyravik.sftp.getActiveTransfers(sessionId);
+export async function restoreRunningTransfers(sessionId: string): Promise<void> {
+  const items = await window.zyravik.sftp.getActiveTransfers(sessionId);
   flushTransferProgress();
-  useSftpStore.getState().batchUpdateTransfers(active);
-  showWhenUploaded(sessionId, active);
+  const { transfers, batchUpdateTransfers } = useSftpStore.getState();
+  const sizes = new Map([...transfers, ...(formerlyRunning.get(sessionId) ?? [])].map(({ id, size }) => [id, size]));
+  formerlyRunning.delete(sessionId);
+  // The core also names what has just finished; a row that the user has cleared does not come back for that.
+  const shown = items.filter((item) => isRunningTransferStatus(item.status) || sizes.has(rootTransferId(item.id)));
+  // It learns the size of a file only when its turn comes.
+  batchUpdateTransfers(shown.map((item) => ({ ...item, size: item.size || (sizes.get(item.id) ?? 0) })));
+  followTakenOver(sessionId, shown);
 }

@@ -38,7 +38,10 @@ export async function downloadPaths(sessionId: string, paths: readonly string[],
     isPreparing = false;
   }
   const outcomes = await Promise.all(downloads.map((download) => startDownload(sessionId, download)));
-  const [completed, failed] = [countOutcomes(outcomes, "completed"), countOutcomes(outcomes, "failed")];
+  notifyDownloaded(countOutcomes(outcomes, "completed"), countOutcomes(outcomes, "failed"));
+}
+
+export function notifyDownloaded(completed: number, failed: number): void {
   const items = (count: number) => t("sftp.downloadCount", { count });
   if (completed > 0) notify("success", `${t("transferPanel.statusCompleted")}: ${items(completed)}`);
   if (failed > 0) notify("error", `${t("transferPanel.statusFailed")}: ${items(failed)}`);

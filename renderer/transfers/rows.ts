@@ -36,8 +36,14 @@ export function isOfSameConnection(row: TransferRecord, sessionId: string): bool
   return connectionId !== undefined && row.connectionId === connectionId;
 }
 
-/** "stopped": paused, cancelled or cut off, which the core reports itself. */
-export type TransferOutcome = { status: "completed" | "stopped" } | { status: "failed"; error: unknown };
+/**
+ * "stopped": paused, cancelled or cut off, which the core reports itself. Of a transfer that has moved to another window
+ * with its tab, that window tells the user.
+ */
+export type TransferOutcome = { hasMoved: boolean } & (
+  | { status: "completed" | "stopped" }
+  | { status: "failed"; error: unknown }
+);
 
 /** Waits for the end of a transfer and writes it into its row. Never rejects. */
 export async function settleRow(id: string, call: Promise<TransferCallResult>): Promise<TransferOutcome> {
@@ -45,12 +51,14 @@ export async function settleRow(id: string, call: Promise<TransferCallResult>): 
     const result = await call;
     flushTransferProgress();
     const { findTransfer, updateTransfer } = useSftpStore.getState();
+    const hasMoved = findTransfer(id) === undefined;
     if (result.ok) updateTransfer(id, { status: "completed" });
     // Of a transfer whose session had ended before the request, the core reports nothing.
     else if (result.disconnected && findTransfer(id)?.status === "queued") failRow(id, t("transferPanel.disconnected"));
-    return { status: result.ok ? "completed" : "stopped" };
+    return { status: result.ok ? "completed" : "stopped", hasMoved };
   } catch (error) {
-    return failRow(id, error) === "failed" ? { status: "failed", error } : { status: "stopped" };
+    const hasMoved = useSftpStore.getState().findTransfer(id) === undefined;
+    return failRow(id, error) === "failed" ? { status: "failed", error, hasMoved } : { status: "stopped", hasMoved };
   }
 }
 
@@ -70,4 +78,4 @@ function transferFailureStatus(error: unknown): TransferStatus {
 }
 
 export const countOutcomes = (outcomes: readonly TransferOutcome[], status: TransferOutcome["status"]): number =>
-  outcomes.filter((outcome) => outcome.status === status).length;
+  outcomes.filter((outcome) => outcome.status === status && !outcome.hasMoved).length;

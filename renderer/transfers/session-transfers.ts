@@ -1,14 +1,16 @@
 import type { TransferItem } from "../../bridge/records/transfers.ts";
 import { rootTransferId } from "../../bridge/transfer-ids.ts";
+import { getParentPath } from "../remote-fs/paths.ts";
 import { connectedSessionInFront, useConnectionStore } from "../state/connection-store.ts";
 import { notify } from "../state/notify.ts";
 import { logFailure } from "../state/page-log.ts";
 import { onSessionReleased } from "../state/session-lifecycle.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
-import { isRunningTransferStatus } from "../state/transfer-record.ts";
+import { isRunningTransferStatus, type TransferRecord } from "../state/transfer-record.ts";
 import { t } from "../texts/index.ts";
+import { notifyDownloaded } from "./download.ts";
 import { flushTransferProgress } from "./progress-feed.ts";
-import { showUploaded } from "./upload.ts";
+import { notifyUploaded, showUploaded } from "./upload.ts";
 
 const RESUME_QUERY_DELAY_MS = 2000;
 
@@ -43,29 +45,58 @@ async function loadActiveTransfers(sessionId: string, isNewToPage: boolean): Pro
     const { transfers, batchUpdateTransfers } = useSftpStore.getState();
     const listed = new Set(transfers.map(({ id }) => id));
     batchUpdateTransfers(items.filter(({ id, status }) => listed.has(id) || isRunningTransferStatus(status)));
-    if (isNewToPage) showWhenUploaded(sessionId, items);
+    if (isNewToPage) followTakenOver(sessionId, items);
   } catch (error) {
     logFailure("active transfers", error);
   }
 }
 
-/** The page that starts an upload lists its target again at the end. These began in another, or before a reload. */
-export function showWhenUploaded(sessionId: string, items: readonly TransferItem[]): void {
-  const uploads = items.filter(({ direction, status }) => direction === "upload" && isRunningTransferStatus(status));
-  const ids = new Set(uploads.map(({ id }) => rootTransferId(id)));
+const takenOverIds = new Set<string>();
+
+/**
+ * The page that starts a transfer tells of its end, and lists an upload's target again. These began in another page, or
+ * before a reload.
+ */
+export function followTakenOver(sessionId: string, items: readonly TransferItem[]): void {
+  const running = items.filter(
+    ({ id, status }) => isRunningTransferStatus(status) && !takenOverIds.has(rootTransferId(id)),
+  );
+  const ids = new Set(running.map(({ id }) => rootTransferId(id)));
   if (ids.size === 0) return;
+  for (const id of ids) takenOverIds.add(id);
+  const untold: TransferRecord[] = [];
   const subscriptions = [
     useSftpStore.subscribe(({ transfers }, before) => {
       if (transfers === before.transfers) return;
       const ended = transfers.filter(({ id, status }) => !isRunningTransferStatus(status) && ids.delete(id));
+      if (ended.length === 0) return;
+      untold.push(...ended);
+      const uploads = ended.filter(({ direction }) => direction === "upload");
+      void showUploaded(
+        sessionId,
+        uploads.map(({ remotePath }) => remotePath),
+      );
+      // A paused one may take until tomorrow.
+      if (!transfers.some(({ id, status }) => ids.has(id) && status !== "paused")) tellOutcomes(untold.splice(0));
       if (ids.size === 0) stop();
-      const remotePaths = ended.map(({ remotePath }) => remotePath);
-      void showUploaded(sessionId, remotePaths);
     }),
     onSessionReleased((released) => released === sessionId && stop()),
   ];
   function stop(): void {
     for (const unsubscribe of subscriptions) unsubscribe();
+    for (const id of ids) takenOverIds.delete(id);
+  }
+}
+
+function tellOutcomes(rows: readonly TransferRecord[]): void {
+  const [uploads, downloads] = (["upload", "download"] as const).map((direction) =>
+    rows.filter((row) => row.direction === direction),
+  );
+  const count = (ended: readonly TransferRecord[] = [], status: TransferItem["status"]) =>
+    ended.filter((row) => row.status === status).length;
+  notifyDownloaded(count(downloads, "completed"), count(downloads, "failed"));
+  for (const [directory, ended] of Map.groupBy(uploads ?? [], ({ remotePath }) => getParentPath(remotePath))) {
+    notifyUploaded(count(ended, "completed"), count(ended, "failed"), directory);
   }
 }
 

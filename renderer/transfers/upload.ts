@@ -89,7 +89,10 @@ export async function uploadLocalFiles(sessionId: string, files: readonly File[]
     sessionId,
     started.map(({ row }) => row.remotePath),
   );
-  const [completed, failed] = [countOutcomes(outcomes, "completed"), countOutcomes(outcomes, "failed")];
+  notifyUploaded(countOutcomes(outcomes, "completed"), countOutcomes(outcomes, "failed"), directory);
+}
+
+export function notifyUploaded(completed: number, failed: number, directory: string): void {
   if (completed > 0) notify("success", `${t("sftp.uploaded")} ${completed} → ${directory}`);
   if (failed > 0) notify("error", t("sftp.uploadFailedCount", { count: failed }));
 }

@@ -4,6 +4,8 @@ import { Banner } from "../../kit/banner.tsx";
 import { Button, type ButtonProps } from "../../kit/button.tsx";
 import { Needle } from "../../kit/needle.tsx";
 import { LoadingSpinner } from "../../kit/progress.tsx";
+import { useActiveSessionId } from "../../remote-fs/active-session.ts";
+import { useText } from "../../texts/index.ts";
 import "./dialogs.css";
 
 export function RefreshButton(button: ButtonProps) {
@@ -27,6 +29,15 @@ export function Placeholder({ isBusy = false, children }: { isBusy?: boolean; ch
       {isBusy && <LoadingSpinner />}
       {children}
     </div>
+  );
+}
+
+/** Stands in the place of what only a connected server has. */
+export function NotConnected() {
+  const t = useText();
+  const hasSession = useActiveSessionId() !== undefined;
+  return (
+    <Placeholder>{t(hasSession ? "monitor.sessionNotConnected" : "processManager.connectServerFirst")}</Placeholder>
   );
 }
 

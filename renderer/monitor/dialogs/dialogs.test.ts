@@ -53,6 +53,17 @@ test("the process manager knows of a problem from before it was opened, and trie
   await waitUntil(() => core.callsOf("monitor:restart").join() === "one");
 });
 
+test("on a disconnected tab the dialogs say so, and ask the server nothing", async (t) => {
+  const { core, page } = await openTabs(t, { one: "disconnected" });
+  for (const card of ["Open system information", "Open process manager", "Open network monitor"]) {
+    await page.getByLabel(card, { exact: true }).press("Enter");
+    await page.getByRole("dialog").getByText("The session is not connected").waitFor();
+    await page.keyboard.press("Escape");
+    await page.getByRole("dialog").waitFor({ state: "detached" });
+  }
+  assert.deepEqual(core.callsOf("ssh:exec"), []);
+});
+
 test("the focus passes from a row that is gone to the next, without scrolling the list back", async (t) => {
   const { core, page } = await openTabs(t, { one: "connected" });
   await page.keyboard.press("Control+Shift+P");

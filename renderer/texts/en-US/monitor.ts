@@ -3,6 +3,7 @@ import type { monitor as chinese } from "../zh-CN/monitor.ts";
 
 export const monitor = {
   monitor: {
+    sessionNotConnected: "The session is not connected",
     gpuExpand: "Show each GPU",
     gpuCollapse: "Hide each GPU",
     staleBanner: "Data stopped updating · last update {{time}}",

@@ -7,7 +7,6 @@ export const network = {
       "Process column unavailable: no permission (ss -p requires root) or degraded to a tier without process info",
     title: "Network Monitor",
     refresh: "Refresh",
-    connectServerFirst: "Please connect to a server first",
     connectionsTab: "Connections ({{count}})",
     processesTab: "Processes ({{count}})",
     filterPlaceholder: "Filter by address/port/PID/process/state...",

@@ -1,5 +1,6 @@
 export const monitor = {
   monitor: {
+    sessionNotConnected: "会话未连接",
     gpuExpand: "展开各 GPU",
     gpuCollapse: "收起各 GPU",
     staleBanner: "数据已停止更新 · 上次更新 {{time}}",

@@ -3,7 +3,6 @@ export const network = {
     noProcessInfoHint: "进程列不可用：当前账号无权查看（ss -p 需要 root）或已降级到不含进程的档位",
     title: "网络监控",
     refresh: "刷新",
-    connectServerFirst: "请先连接到服务器",
     connectionsTab: "连接 ({{count}})",
     processesTab: "进程 ({{count}})",
     filterPlaceholder: "过滤地址/端口/PID/进程名/状态...",

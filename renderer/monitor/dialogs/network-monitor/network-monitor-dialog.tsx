@@ -4,10 +4,10 @@ import { DialogShell } from "../../../kit/dialog/dialog-shell.tsx";
 import { useConfirm } from "../../../kit/question/use-confirm.tsx";
 import { SegmentedControl } from "../../../kit/segmented-control.tsx";
 import { TextInput } from "../../../kit/text-input.tsx";
-import { useActiveSessionId } from "../../../remote-fs/active-session.ts";
+import { useConnectedSessionId } from "../../../remote-fs/active-session.ts";
 import type { DialogProps } from "../../../state/open-dialog.ts";
 import { useText } from "../../../texts/index.ts";
-import { Placeholder, RefreshButton, RetryBanner } from "../controls.tsx";
+import { NotConnected, RefreshButton, RetryBanner } from "../controls.tsx";
 import type { Polling } from "../polling.ts";
 import { ProcessRanking } from "./process-ranking.tsx";
 import { TCP_LINE_LIMIT } from "./snapshot-command.ts";
@@ -26,7 +26,7 @@ import "./network-monitor.css";
 /** The sockets of the server in the active tab, and the processes with the most traffic. */
 export function NetworkMonitorDialog({ onClose }: DialogProps) {
   const t = useText();
-  const sessionId = useActiveSessionId();
+  const sessionId = useConnectedSessionId();
   const { sockets, refresh } = useSockets(sessionId);
   const { confirm, dialog: question } = useConfirm();
   const [tab, setTab] = useState<"connections" | "processes">("connections");
@@ -41,7 +41,7 @@ export function NetworkMonitorDialog({ onClose }: DialogProps) {
   const refreshButton = { loading: isLoading, onClick: refresh, children: t("networkMonitor.refresh") };
 
   function content() {
-    if (!sessionId) return <Placeholder>{t("networkMonitor.connectServerFirst")}</Placeholder>;
+    if (!sessionId) return <NotConnected />;
     if (tab === "processes") return <ProcessRanking processes={processNet} />;
     return (
       <>

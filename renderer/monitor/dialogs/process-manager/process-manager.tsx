@@ -3,11 +3,12 @@ import { Button } from "../../../kit/button.tsx";
 import { DialogShell } from "../../../kit/dialog/dialog-shell.tsx";
 import { useConfirm } from "../../../kit/question/use-confirm.tsx";
 import { TextInput } from "../../../kit/text-input.tsx";
-import { useActiveSessionId } from "../../../remote-fs/active-session.ts";
+import { useConnectedSessionId } from "../../../remote-fs/active-session.ts";
 import type { DialogProps } from "../../../state/open-dialog.ts";
 import { useText } from "../../../texts/index.ts";
 import { useMonitorStore } from "../../monitor-store.ts";
-import { Placeholder, RefreshButton } from "../controls.tsx";
+import { isProcessChannelProblem } from "../../panel-state.ts";
+import { NotConnected, Placeholder, RefreshButton } from "../controls.tsx";
 import { OpenProcessDetail } from "../process-detail/process-detail-dialog.tsx";
 import { useDetailRefreshCycle } from "../process-detail/refresh-cycle.ts";
 import { filterProcesses, monitorSnapshotToProcessInfo, nextProcessSort, type ProcessSort } from "./process-rows.ts";
@@ -17,21 +18,22 @@ import "./process-manager.css";
 /** The processes that the monitor collects on the server of the active tab. */
 export function ProcessManager({ onClose }: DialogProps) {
   const t = useText();
-  const sessionId = useActiveSessionId();
+  const sessionId = useConnectedSessionId();
   const { processes, hasProcessSnapshot, processTotal = 0 } = useProcesses(sessionId);
-  const { hasProblem, retryChannel } = useChannelProblem(sessionId);
+  const { hasProblem, isListOld, retryChannel } = useChannelProblem(sessionId);
   const { confirm, dialog: question } = useConfirm();
   const [filter, setFilter] = useState("");
   const [sort, setSort] = useState<ProcessSort>("smart");
-  const rows = useMemo(() => filterProcesses(processes, filter), [processes, filter]);
+  // An id in an old list may be another process by now, and must not be offered for a kill.
+  const rows = useMemo(() => (isListOld ? [] : filterProcesses(processes, filter)), [processes, filter, isListOld]);
   useDetailRefreshCycle(sessionId);
 
   function placeholder() {
-    if (processTotal > processes.length && processes.length > 0) {
+    if (!isListOld && processTotal > processes.length && processes.length > 0) {
       const counts = { shown: processes.length, total: processTotal };
       return <Placeholder>{t("processManager.noMatchAmongBusiest", counts)}</Placeholder>;
     }
-    if (processes.length > 0) return <Placeholder>{t("processManager.noMatch")}</Placeholder>;
+    if (!isListOld && processes.length > 0) return <Placeholder>{t("processManager.noMatch")}</Placeholder>;
     if (hasProblem) {
       return (
         <Placeholder>
@@ -96,7 +98,7 @@ export function ProcessManager({ onClose }: DialogProps) {
             placeholder={placeholder()}
           />
         ) : (
-          <Placeholder>{t("processManager.connectServerFirst")}</Placeholder>
+          <NotConnected />
         )}
       </DialogShell>
       <OpenProcessDetail />
@@ -116,12 +118,12 @@ function useProcesses(sessionId = "") {
 
 /** From the store, since the core reports a problem only once, and may have done so before the dialog was opened. */
 function useChannelProblem(sessionId: string | undefined) {
-  const hasProblem = useMonitorStore(({ channelProblem }) => channelProblem.has(sessionId ?? ""));
+  const problem = useMonitorStore(({ channelProblem }) => channelProblem.get(sessionId ?? ""));
 
   function retryChannel(): void {
     if (!sessionId) return;
     useMonitorStore.getState().setChannelProblem(sessionId);
     window.zyravik.monitor.restart(sessionId);
   }
-  return { hasProblem, retryChannel };
+  return { hasProblem: problem !== undefined, isListOld: isProcessChannelProblem(problem), retryChannel };
 }

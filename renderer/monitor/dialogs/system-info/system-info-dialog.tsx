@@ -1,11 +1,11 @@
 import { useState } from "react";
 import { Button } from "../../../kit/button.tsx";
 import { DialogShell } from "../../../kit/dialog/dialog-shell.tsx";
-import { useActiveSessionId } from "../../../remote-fs/active-session.ts";
+import { useConnectedSessionId } from "../../../remote-fs/active-session.ts";
 import type { DialogProps } from "../../../state/open-dialog.ts";
 import { joinNames, useText } from "../../../texts/index.ts";
 import { useMonitorStore } from "../../monitor-store.ts";
-import { Placeholder, RefreshButton, RetryBanner } from "../controls.tsx";
+import { NotConnected, Placeholder, RefreshButton, RetryBanner } from "../controls.tsx";
 import { CpuPanel } from "./cpu-panel.tsx";
 import { DiskPanel, GpuPanel, NetworkPanel } from "./device-panels.tsx";
 import { FactsPanel } from "./facts-panel.tsx";
@@ -18,7 +18,7 @@ import "./system-info.css";
 /** The fuller picture of the server in the active tab. */
 export function SystemInfoDialog({ onClose }: DialogProps) {
   const t = useText();
-  const sessionId = useActiveSessionId();
+  const sessionId = useConnectedSessionId();
   const { facts, live, failedSections, hasFailed, isLoading, refresh } = useSystemInfo(sessionId);
   const record = useMonitorStore(({ monitorData }) => monitorData.get(sessionId ?? ""));
   const isMonitorCpuUsable = useIsMonitorCpuUsable(record?.cpu);
@@ -63,9 +63,9 @@ export function SystemInfoDialog({ onClose }: DialogProps) {
           {t("systemInfo.refresh")}
         </RetryBanner>
       )}
-      {isLoading && !facts ? (
-        <Placeholder isBusy>{t("systemInfo.fetchingSystemInfo")}</Placeholder>
-      ) : (
+      {!sessionId && <NotConnected />}
+      {sessionId && isLoading && !facts && <Placeholder isBusy>{t("systemInfo.fetchingSystemInfo")}</Placeholder>}
+      {sessionId && (facts || !isLoading) && (
         <div className="system-info__panels">
           {facts && <FactsPanel facts={facts} />}
           <CpuPanel cpu={cpu} threadCount={facts?.cpuCores} live={live} history={history} />
