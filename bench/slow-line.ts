@@ -100,7 +100,9 @@ async function watch(sessionId: string, end: Promise<unknown>): Promise<{ echoMs
   return { echoMs: median(echoes), listingMs: median(listings) };
 }
 
-const list = (sessionId: string) => sshManager.sftpListStream(sessionId, listed, "bench", () => {});
+function list(sessionId: string): Promise<void> {
+  return sshManager.sftpListStream(sessionId, listed, "bench", () => {});
+}
 
 function typeKey(sessionId: string): Promise<void> {
   return new Promise((resolve) => {
