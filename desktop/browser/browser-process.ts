@@ -29,7 +29,7 @@ const FLAGS = [
   "--use-mock-keychain",
   // The pages need nothing but the core and this computer's loopback address. Whatever else the browser asks for by itself,
   // now or in a later version, finds no host; a proxy would be asked without looking up the name.
-  "--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1",
+  "--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1, EXCLUDE *.localhost",
   "--no-proxy-server",
   "--disable-background-networking",
   "--disable-component-update",
