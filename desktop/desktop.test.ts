@@ -1,6 +1,9 @@
 import assert from "node:assert/strict";
 import { execFileSync, spawn, spawnSync } from "node:child_process";
+import { once } from "node:events";
 import { existsSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import http from "node:http";
+import type { AddressInfo } from "node:net";
 import path from "node:path";
 import test, { type TestContext } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -234,6 +237,29 @@ test("a page that is missing is a failure to load, and the next one opens", asyn
   await window.load("/there");
   assert.equal(await runner(window)("location.pathname"), "/there");
   assert.equal(failures.length, 1);
+});
+
+test("the browser reaches this computer and nothing else, also through a proxy", async (t) => {
+  const asked: string[] = [];
+  const server = http.createServer((request, response) => {
+    asked.push(`${request.url}`);
+    response.writeHead(200, { "Access-Control-Allow-Origin": "*" }).end("here");
+  });
+  server.on("connect", (request, socket) => {
+    asked.push(`${request.url}`);
+    socket.destroy();
+  });
+  t.after(() => server.close().closeAllConnections());
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  const own = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  t.after(() => delete process.env.https_proxy);
+  process.env.https_proxy = own;
+  const { run } = await openWindow(t);
+  const reach = (address: string) =>
+    run<string>(`fetch("${address}").then((answer) => answer.text(), ({ name }) => name)`);
+  for (const outside of ["https://example.org/", "https://192.0.2.1/"]) assert.equal(await reach(outside), "TypeError");
+  assert.equal(await reach(`${own}/stream`), "here");
+  assert.deepEqual(asked, ["/stream"]);
 });
 
 test("frames in a page get no way to the core", async (t) => {
