@@ -1,6 +1,25 @@
+import path from "node:path";
 import { defineConfig } from "vite";
 import { MINIMUM_BROWSER_VERSION } from "./desktop/browser/minimum-version.ts";
 import { pagePlugins } from "./scripts/page-plugins.ts";
+
+interface ModuleGraph {
+  getModuleInfo(id: string): { importedIds: readonly string[] } | null;
+}
+
+/** All that the entry imports, itself or through others. What is only loaded later is not among it. */
+function modulesAtStart(graph: ModuleGraph): Set<string> {
+  const modules = new Set([path.join(import.meta.dirname, "renderer", "main.tsx")]);
+  for (const module of modules) for (const id of graph.getModuleInfo(module)?.importedIds ?? []) modules.add(id);
+  return modules;
+}
+
+let atStart: Set<string> | undefined;
+
+function groupOf(id: string, graph: ModuleGraph): string | null {
+  atStart ??= modulesAtStart(graph);
+  return atStart.has(id) ? "start" : null;
+}
 
 /** The page of a window. The core serves it from dist/renderer as the root of the window's own origin. */
 export default defineConfig({
@@ -14,5 +33,9 @@ export default defineConfig({
     // The page's security policy allows no data addresses for scripts and fonts.
     assetsInlineLimit: 0,
     modulePreload: { polyfill: false },
+    // Each file is a question to the core. What the first picture needs comes in one, however much dialogs share with it.
+    rolldownOptions: {
+      output: { codeSplitting: { groups: [{ name: groupOf, debugName: "start" }] } },
+    },
   },
 });

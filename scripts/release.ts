@@ -5,6 +5,7 @@ import { parseArgs } from "node:util";
 import { ZipBuffer } from "node:zlib";
 import { sha256File } from "../main/update/download.ts";
 import { requireHttpsUrl, VERSION_PATTERN, verifyUpdateMetadata } from "../main/update/manifest.ts";
+import { messageOf } from "../main/utils/logs.ts";
 import { signManifest, writeKeyPair } from "./release/signing.ts";
 import { securityEntry } from "./release/update-package.ts";
 
@@ -12,22 +13,34 @@ const USAGE = `npm run release -- keys <folder outside the repository>
 npm run release -- sign <package.zip> --key <private key> --url <https address of the package>
                         [--changelog <text file>] [--min-version <x.y.z>] [--forced] [--new-key]`;
 
-const { positionals, values: options } = parseArgs({
-  allowPositionals: true,
-  options: {
-    key: { type: "string" },
-    url: { type: "string" },
-    changelog: { type: "string" },
-    "min-version": { type: "string" },
-    forced: { type: "boolean", default: false },
-    "new-key": { type: "boolean", default: false },
-  },
-});
+const { positionals, values: options } = readArguments();
 const [command, target] = positionals;
 
-if (command === "keys" && target) makeKeys(path.resolve(target));
-else if (command === "sign" && target && options.key && options.url) await sign(target, options.key, options.url);
-else fail(USAGE);
+try {
+  if (command === "keys" && target) makeKeys(path.resolve(target));
+  else if (command === "sign" && target && options.key && options.url) await sign(target, options.key, options.url);
+  else fail(USAGE);
+} catch (error) {
+  fail(messageOf(error));
+}
+
+function readArguments() {
+  try {
+    return parseArgs({
+      allowPositionals: true,
+      options: {
+        key: { type: "string" },
+        url: { type: "string" },
+        changelog: { type: "string" },
+        "min-version": { type: "string" },
+        forced: { type: "boolean", default: false },
+        "new-key": { type: "boolean", default: false },
+      },
+    });
+  } catch (error) {
+    return fail(`${messageOf(error)}\n\n${USAGE}`);
+  }
+}
 
 function makeKeys(folder: string): void {
   const repository = path.dirname(import.meta.dirname);

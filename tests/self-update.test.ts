@@ -86,13 +86,15 @@ test("an installed program updates itself, keeps its connections, and survives a
 
   // The check at the start has to find nothing, or it would take the place of the one that is asked for below.
   await waitForSlowStep(() => checks === 2);
-  await publish("100.0.0", { "app/main/app/workbench.ts": "throw new Error('broken');" });
+  // Its core is whole, so that only the window can tell.
+  const [script = ""] = /assets\/index-[^"]+\.js/.exec(readFileSync("dist/renderer/index.html", "utf8")) ?? [];
+  await publish("100.0.0", { [`app/dist/renderer/${script}`]: "throw new Error('broken');" });
   await press(page, "菜单");
   await page.getByRole("menuitem", { name: "关于 Zyravik" }).click();
   for (const name of ["检查更新", "立即下载", "重启更新"]) await press(page.getByRole("dialog"), name);
   await pressToClose(page, /退出/);
   const progress = await connectToWindow(t, path.join(first.home, "tmp", "zyravik-browser-*"));
-  await progress.getByText("新版本无法启动").waitFor();
+  await progress.getByText("新版本没有显示窗口").waitFor();
   await waitForMouseInput(progress);
   await pressToClose(progress, "关闭");
   await waitForSlowStep(() => temporaryProfiles().length === 0);

@@ -232,6 +232,8 @@ export const updaterChannels = {
     [z.unknown()],
     returns<boolean>(),
   ),
+  /** The page has drawn itself, with what the core has told it. */
+  UPDATER_WINDOW_DRAWN: message("updater:window-drawn", "updater.windowDrawn", []),
   UPDATER_SET_MONITOR_HEIGHT: message("updater:set-monitor-height", "updater.setMonitorHeight", [z.unknown()]),
 };
 

@@ -43,6 +43,7 @@ export interface UpdateProgressRecord {
   message?: string;
   reason?: string;
   launchedPid?: number;
+  installerPid?: number;
 }
 
 export const feedbackInputSchema = z.object({

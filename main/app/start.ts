@@ -10,6 +10,7 @@ import {
   type SingleInstance,
 } from "../../desktop/types.ts";
 import { onPageGone, openWindows } from "../ipc/pages.ts";
+import { whileUserIsAsked } from "../update/first-start.ts";
 import { guardUpdateInProgress } from "../update/start-guard.ts";
 import { getStoreDir, prepareStoreDir } from "../utils/data-directory.ts";
 import { debugLog, messageOf, Q } from "../utils/logs.ts";
@@ -49,9 +50,9 @@ export async function startApplication(reportReady: () => void): Promise<void> {
   const starting = Promise.all([openDesktop(profile, workbenchPages), openSecureStorage()]);
   workbench = await import("./workbench.ts");
   const [desktop, secureStorage] = await starting;
-  if (updateGuard.box) await desktop.showMessageBox(updateGuard.box);
+  if (updateGuard.box) await whileUserIsAsked(desktop.showMessageBox(updateGuard.box));
   // No store has touched its file yet: what this start would make of the defaults must not pass for the user's own.
-  if (isStoreDirChangeCheckEnabled()) await offerPreviousConfiguration(desktop);
+  if (isStoreDirChangeCheckEnabled()) await whileUserIsAsked(offerPreviousConfiguration(desktop));
   await workbench.openWorkbench(desktop, secureStorage, reportReady);
 }
 

@@ -5,8 +5,11 @@ import type { Desktop, SecureStorage } from "../../desktop/types.ts";
 import { startStreamServer } from "../documents/stream-server.ts";
 import { applyPendingFactoryReset } from "../store/factory-reset.ts";
 import { provideStoreServices, settingsStore } from "../store/stores.ts";
+import { followFirstPage } from "../update/drawn-window.ts";
+import { isInstallerWaiting, whileUserIsAsked } from "../update/first-start.ts";
 import { reportInstallEvent } from "../update/install-event.ts";
 import { warnOfMissingConfiguration } from "../update/snapshots.ts";
+import { updater } from "../update/update-handlers.ts";
 import { getStoreDir } from "../utils/data-directory.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { keepUntilQuit } from "../windows/quitting.ts";
@@ -30,7 +33,7 @@ export async function openWorkbench(
   secureStorage: SecureStorage,
   reportReady: () => void,
 ): Promise<void> {
-  await warnOfMissingConfiguration(getStoreDir(), desktop);
+  await whileUserIsAsked(warnOfMissingConfiguration(getStoreDir(), desktop));
   await resetWhenAsked(desktop);
   void reportInstallEvent();
   provideStoreServices({ secureStorage, trashItem });
@@ -39,7 +42,9 @@ export async function openWorkbench(
   await startStreamServer();
   const mainWindow = await createMainWindow(desktop, settingsStore);
   keepUntilQuit({ mainWindow });
-  reportReady();
+  // An installer that waits takes the start for good only when the page has drawn itself.
+  if (!isInstallerWaiting()) reportReady();
+  void followFirstPage(desktop, mainWindow, updater, reportReady);
   reportDamagedFiles(desktop, readLanguage);
   // The page asks for its files and settings now. What follows would keep it waiting.
   await new Promise<void>((resolve) => {

@@ -137,6 +137,12 @@ export class IpcRateLimiter {
     if (bucket.count > limit) throw new Error("Too many IPC requests");
   }
 
+  /** For a request that came to nothing because the user changed his mind. */
+  takeBack(key: string): void {
+    const bucket = this.#buckets.get(key);
+    if (bucket) bucket.count -= 1;
+  }
+
   clearPrefix(prefix: string): void {
     for (const key of this.#buckets.keys()) if (key.startsWith(prefix)) this.#buckets.delete(key);
   }

@@ -112,6 +112,8 @@ async function answerRequest(event: IpcEvent, documentId: number, id: number, ch
     const result = await listener(event, ...checkedArguments(event, channel, args));
     reply = result === undefined ? [id, true] : [id, true, result];
   } catch (error) {
+    const rate = RULES.get(channel)?.rate;
+    if (rate && kindOf(error) === "cancelled") ipcRateLimiter.takeBack(`${event.pageId}:${rate.action}`);
     reply = [id, false, { error: messageOf(error), kind: kindOf(error), sentence: sentenceOf(error) }];
   }
   event.window.send(JSON.stringify(reply), documentId);

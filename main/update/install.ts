@@ -1,10 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { constants, existsSync } from "node:fs";
 import { cp, readdir, rm, writeFile } from "node:fs/promises";
-import os from "node:os";
 import path from "node:path";
 import { errorOfKind } from "../../bridge/error-kinds.ts";
 import { installation } from "../../desktop/installation.ts";
+import { runProgram } from "../../desktop/run-program.ts";
 import { getStoreDir, probeWritableDir } from "../utils/data-directory.ts";
 import { allFilesWritten } from "../utils/json-file.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
@@ -33,10 +33,9 @@ export async function startInstallation(
   if (!existsSync(path.join(installDir, INSTALLER))) throw new Error("独立更新辅助程序缺失");
 
   const config = describeInstallation(installDir, packagePath, targetVersion);
-  const runtimeDir = path.join(await emptyRuntimeRoot(), randomUUID());
+  // The copy takes seconds. Made before the question, it leaves no time to begin new work after the answer.
+  const runtimeDir = await createRuntime(installDir);
   try {
-    // The copy takes seconds. Made before the question, it leaves no time to begin new work after the answer.
-    await copyRuntime(installDir, runtimeDir);
     if (!(await mayQuit())) throw errorOfKind("cancelled", "已取消退出");
     await startInstaller(runtimeDir, config);
   } catch (error) {
@@ -62,15 +61,29 @@ function describeInstallation(installDir: string, packagePath: string, targetVer
   };
 }
 
-async function emptyRuntimeRoot(): Promise<string> {
-  const root = path.join(os.tmpdir(), "zyravik-update-runtime");
-  makePrivateDirectory(root);
-  // A copy that is still in use stays until the next install.
-  await Promise.allSettled((await readdir(root)).map((name) => rm(path.join(root, name), { recursive: true })));
-  return root;
+/** The installer and its window cannot run from the files that they replace. */
+async function createRuntime(installDir: string): Promise<string> {
+  // Some systems run nothing from a home. What runs from the installation's own folder is running now.
+  const roots = [path.join(USER_DATA_DIR, "update-runtime"), path.join(installDir, ".update-runtime")];
+  const failures: unknown[] = [];
+  for (const root of roots) {
+    const runtimeDir = path.join(root, randomUUID());
+    try {
+      makePrivateDirectory(root);
+      // A copy that is still in use stays until the next install.
+      await Promise.allSettled((await readdir(root)).map((name) => rm(path.join(root, name), { recursive: true })));
+      await copyRuntime(installDir, runtimeDir);
+      const { code } = await runProgram(path.join(runtimeDir, RUNTIME), ["--version"]);
+      if (code !== 0) throw new Error("更新运行时副本不完整");
+      return runtimeDir;
+    } catch (error) {
+      failures.push(error);
+      await rm(runtimeDir, { recursive: true, force: true }).catch(() => {}); // the next install removes it
+    }
+  }
+  throw failures[0];
 }
 
-/** The installer and its window cannot run from the files that they replace. */
 async function copyRuntime(installDir: string, runtimeDir: string): Promise<void> {
   const filter = (source: string) => path.basename(source).toLowerCase() !== "data";
   for (const name of [APPLICATION, STARTER]) {

@@ -1,5 +1,6 @@
 import path from "node:path";
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
+import type { UpdateProgressRecord } from "../../bridge/records/services.ts";
 import { isProcessAlive } from "../../desktop/processes.ts";
 import type { AppWindow, Desktop } from "../../desktop/types.ts";
 import { attachPage, registerHandle, registerOn } from "../ipc/frame.ts";
@@ -23,7 +24,12 @@ export async function createUpdateMonitorWindow(desktop: Desktop): Promise<void>
   const backgroundColor = isDark ? "#1f2329" : undefined;
   const window = await desktop.createWindow({ title: "Zyravik", width: WIDTH, height: FIRST_HEIGHT, backgroundColor });
 
-  registerProgressHandlers(progressPath);
+  let hasFailed = false;
+  registerProgressHandlers(progressPath, () => {
+    // By now the user may be looking at something else.
+    if (!hasFailed) window.focus().catch((error) => debugLog(`[updater] ${messageOf(error)}`));
+    hasFailed = true;
+  });
   registerOn(IPC_CHANNELS.UPDATER_SET_MONITOR_HEIGHT, async ({ pageId }, height) => {
     if (pageId !== window.id) return;
     await window.setContentHeight(Math.min(MAX_HEIGHT, Math.max(MIN_HEIGHT, Math.round(Number(height)) || 0)));
@@ -43,7 +49,21 @@ async function centre(window: AppWindow, desktop: Desktop): Promise<void> {
   await window.setBounds({ x: Math.round(x + (width - WIDTH) / 2), y: Math.round(y + (height - FIRST_HEIGHT) / 2) });
 }
 
-export function registerProgressHandlers(progressPath: string): void {
-  registerHandle(IPC_CHANNELS.UPDATER_GET_PROGRESS, () => readProgress(progressPath));
+export function registerProgressHandlers(progressPath: string, onFailure = () => {}): void {
+  registerHandle(IPC_CHANNELS.UPDATER_GET_PROGRESS, () => {
+    const record = readLiveProgress(progressPath);
+    if (record?.phase === "failed") onFailure();
+    return record;
+  });
   registerHandle(IPC_CHANNELS.UPDATER_IS_PROCESS_ALIVE, (_event, processId) => isProcessAlive(Number(processId)));
+}
+
+/** An installer that was killed cannot report that. */
+function readLiveProgress(progressPath: string): UpdateProgressRecord | null {
+  const hasEnded = (record: UpdateProgressRecord | null) => record?.phase === "done" || record?.phase === "failed";
+  const record = readProgress(progressPath);
+  if (!record?.installerPid || hasEnded(record) || isProcessAlive(record.installerPid)) return record;
+  // It may have written its last word just before it ended.
+  const last = readProgress(progressPath);
+  return hasEnded(last) ? last : { ...record, phase: "failed", percent: 100, reason: "The installer has ended early" };
 }

@@ -6,21 +6,25 @@ import { getStoreDir } from "../utils/data-directory.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { mayApplicationClose } from "../windows/closing.ts";
 import { forceQuit } from "../windows/quitting.ts";
+import { registerDrawnHandler } from "./drawn-window.ts";
 import { submitFeedback } from "./feedback.ts";
 import { registerProgressHandlers } from "./progress-window.ts";
 import { officialWebsite, resolveUpdateUrl, serviceEndpoint } from "./service.ts";
 import { readUpdateFailure, stateFilesIn } from "./state-files.ts";
 import { Updater } from "./updater.ts";
 
+/** One for all windows, and for the core itself. */
+export const updater = new Updater();
+
 /** Long enough for the windows to show that the installation has begun. */
 const QUIT_DELAY_MS = 500;
 
 /** Updates and feedback: all that the windows have to do with the maker's service. */
 export function registerUpdateIpcHandlers(): void {
-  const updater = new Updater();
   const { failurePath, progressPath } = stateFilesIn(getStoreDir());
-  forwardProgress(updater);
+  forwardProgress();
   registerProgressHandlers(progressPath);
+  registerDrawnHandler();
 
   registerHandle(IPC_CHANNELS.UPDATER_GET_SERVICE, () => ({
     hasUpdateService: resolveUpdateUrl() !== "",
@@ -40,7 +44,7 @@ export function registerUpdateIpcHandlers(): void {
   registerHandle(IPC_CHANNELS.FEEDBACK_SUBMIT, (_event, input) => submitFeedback(input));
 }
 
-function forwardProgress(updater: Updater): void {
+function forwardProgress(): void {
   const subscribers = new Set<number>();
   registerAnnouncement(IPC_CHANNELS.UPDATER_ON_PROGRESS, ({ pageId }, isListening) => {
     if (isListening) subscribers.add(pageId);

@@ -49,7 +49,7 @@ export function runWindow(confirm: Confirm): () => void {
   const notice = takePendingNotice();
   if (notice) useAppStore.getState().addNotification(notice);
   void claimSessions().then(childWindowReattach);
-  void startWindow();
+  void startWindow().then(window.zyravik.updater.windowDrawn);
   return () => {
     for (const end of ends) end();
   };

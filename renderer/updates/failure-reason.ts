@@ -11,10 +11,12 @@ const EXPLANATIONS: [RegExp, PlainTextKey][] = [
   [/EBUSY|resource busy|another process|被占用|正在使用/i, "updateMonitor.reasonInUse"],
   [/ENOTDIR/i, "updateMonitor.reasonNotDirectory"],
   [/ENOENT|no such file or directory/i, "updateMonitor.reasonMissing"],
+  [/installer has ended/i, "updateMonitor.reasonInstallerGone"],
+  [/aborted|ECONNRESET|ECONNREFUSED|ENOTFOUND|EAI_AGAIN|socket hang up/i, "updateMonitor.reasonConnection"],
   [/timeout|timed out|超时/i, "updateMonitor.reasonTimeout"],
 ];
 
-/** Why the installer failed, in plain words. */
+/** Why a download or the installer failed, in plain words. */
 export function friendlyUpdateFailureReason(reason: unknown): string {
   const text = String(reason ?? "").trim();
   if (!text) return t("updateMonitor.reasonUnknown");

@@ -4,6 +4,7 @@ import type { UpdateCheckResult, UpdateProgressEvent } from "../../bridge/record
 import { useAppStore } from "../state/app-store.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { t } from "../texts/index.ts";
+import { friendlyUpdateFailureReason } from "./failure-reason.ts";
 
 export type UpdatePhase = "idle" | "checking" | "available" | "downloading" | "downloaded" | "installing" | "error";
 
@@ -63,7 +64,7 @@ export async function downloadUpdate(): Promise<void> {
     const message = t("update.downloadedNotice", { version: info.version });
     useAppStore.getState().addNotification({ type: "success", message, duration: DOWNLOADED_NOTICE_MS });
   } catch (error) {
-    fail(errorMessage(error));
+    fail(friendlyUpdateFailureReason(errorMessage(error)));
   }
 }
 
@@ -77,7 +78,7 @@ export async function installUpdate(): Promise<void> {
   } catch (error) {
     // The user has chosen to finish his work first.
     if (kindOf(error) === "cancelled") setState({ phase: "downloaded" });
-    else fail(errorMessage(error));
+    else fail(friendlyUpdateFailureReason(errorMessage(error)));
   }
 }
 
@@ -96,6 +97,6 @@ function showProgress(event: UpdateProgressEvent): void {
       setState({ phase: "installing", progress: 100 });
       break;
     case "error":
-      fail(errorMessage(event.message) || t("update.failed"));
+      fail(event.message ? friendlyUpdateFailureReason(errorMessage(event.message)) : t("update.failed"));
   }
 }

@@ -1,11 +1,17 @@
-import { FIRST_START_VARIABLE } from "../first-start.ts";
+import type { ChildProcess } from "node:child_process";
+import { setTimeout as sleep } from "node:timers/promises";
+import { EMPTY_WINDOW_EXIT_CODE, FIRST_START_VARIABLE } from "../first-start.ts";
 import { startCommand } from "../program-layout.ts";
 import { startDetached } from "../start-detached.ts";
 
-/** A version that still runs after this time is kept: it may be waiting for the user to close a message box. */
-const START_TIMEOUT_MS = 60_000;
+/** For as long as the new version says nothing. It notices an empty window itself, in less time. */
+const START_TIMEOUT_MS = 180_000;
+const END_TIMEOUT_MS = 10_000;
 
-/** Starts the installed version and returns its process id. Fails when it ends with an error before it has a window. */
+/**
+ * Starts the installed version and returns its process id once its window has drawn itself and spoken with the core.
+ * When it does not come to that, it is ended, and this fails.
+ */
 export async function launchNewVersion(installDir: string): Promise<number | undefined> {
   const child = await startDetached(startCommand(installDir), {
     cwd: installDir,
@@ -13,17 +19,33 @@ export async function launchNewVersion(installDir: string): Promise<number | und
     stdio: ["ignore", "ignore", "ignore", "ipc"],
   });
   const { promise: processId, resolve, reject } = Promise.withResolvers<number | undefined>();
-  const timer = setTimeout(resolve, START_TIMEOUT_MS, child.pid);
-  child.once("message", () => resolve(child.pid));
+  const timer = setTimeout(() => reject(new Error("新版本没有显示窗口")), START_TIMEOUT_MS);
+  child.on("message", (message) => {
+    if (message === "started") resolve(child.pid);
+    else timer.refresh(); // the user is being asked something
+  });
   child.once("exit", (code, signal) => {
     // The user may have been quicker, and it has handed over to that instance.
     if (code === 0) resolve(undefined);
+    else if (code === EMPTY_WINDOW_EXIT_CODE) reject(new Error("新版本没有显示窗口"));
     else reject(new Error(`新版本无法启动（${signal ?? `退出码 ${code}`}）`));
   });
   try {
     return await processId;
+  } catch (error) {
+    await end(child);
+    throw error;
   } finally {
     clearTimeout(timer);
     if (child.connected) child.disconnect();
   }
+}
+
+async function end(child: ChildProcess): Promise<void> {
+  const hasEnded = () => child.exitCode !== null || child.signalCode !== null;
+  if (hasEnded()) return;
+  const exit = new Promise((resolve) => child.once("exit", resolve));
+  child.kill();
+  await Promise.race([exit, sleep(END_TIMEOUT_MS)]);
+  if (!hasEnded()) child.kill("SIGKILL");
 }

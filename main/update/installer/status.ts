@@ -33,7 +33,9 @@ export class InstallerStatus {
 
   report(record: UpdateProgressRecord): Promise<void> {
     const { progressPath, targetVersion } = this.#config;
-    return this.#inOrder(() => replaceFile(progressPath, JSON.stringify({ ...record, targetVersion })));
+    return this.#inOrder(() =>
+      replaceFile(progressPath, JSON.stringify({ ...record, targetVersion, installerPid: process.pid })),
+    );
   }
 
   async reportFailure(reason: string, rolledBack: boolean): Promise<void> {

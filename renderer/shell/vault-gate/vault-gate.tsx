@@ -9,6 +9,11 @@ export function CredentialVaultGate({ children }: { children: ReactNode }) {
   const { status, error } = vault;
   const isLocked = !status?.unlocked && (status !== null || error !== "");
 
+  const isAsking = status?.unlocked === false;
+  useEffect(() => {
+    if (isAsking) window.zyravik.updater.windowDrawn();
+  }, [isAsking]);
+
   // Brings a detached window to the front, although it cannot take its tab yet.
   useEffect(() => {
     if (isDetachedWindow && isLocked) window.zyravik.system.rendererReady(undefined);

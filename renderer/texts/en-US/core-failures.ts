@@ -49,6 +49,7 @@ export const CORE_FAILURES: Record<string, string> = {
   独立更新辅助程序缺失: "The update installer is missing",
   更新运行时副本不完整: "The installer's copy of the program is incomplete",
   "新版本无法启动（{}）": "The new version could not start ({})",
+  新版本没有显示窗口: "The new version showed no window",
   "退出码 {}": "exit code {}",
   网络错误: "Network error",
 

@@ -176,6 +176,8 @@ export const shell = {
     reasonNotDirectory: "A file is in the way of the update folder; restart and try again",
     reasonMissing: "The update files are missing (they may have been cleaned up); try again",
     reasonTimeout: "Timed out",
+    reasonConnection: "The connection was lost. Try again",
+    reasonInstallerGone: "The installer ended early. Start Zyravik again: it restores itself",
     reasonUnknown: "Unknown reason",
   },
   quickAction: {

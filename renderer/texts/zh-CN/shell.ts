@@ -170,6 +170,8 @@ export const shell = {
     reasonNotDirectory: "更新目录异常（路径被同名文件占用），重启后再试",
     reasonMissing: "找不到更新文件（可能已被清理），请重试",
     reasonTimeout: "等待超时",
+    reasonConnection: "网络连接中断，请重试",
+    reasonInstallerGone: "安装程序意外结束。请重新启动 Zyravik，它会自行恢复",
     reasonUnknown: "未知原因",
   },
   quickAction: {

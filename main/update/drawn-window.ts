@@ -1,0 +1,69 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
+import type { AppWindow, Desktop } from "../../desktop/types.ts";
+import { registerOn } from "../ipc/frame.ts";
+import { debugLog, messageOf, recordCrash } from "../utils/logs.ts";
+import { forceQuit } from "../windows/quitting.ts";
+import { EMPTY_WINDOW_EXIT_CODE, isInstallerWaiting } from "./first-start.ts";
+import type { Updater } from "./updater.ts";
+
+/** A busy machine can take long. A page that has reported an error rarely gets further. */
+const DRAWING_TIMEOUT_MS = 90_000;
+const TIMEOUT_AFTER_ERROR_MS = 15_000;
+
+const { promise: drawn, resolve: reportDrawn } = Promise.withResolvers<void>();
+
+export function registerDrawnHandler(): void {
+  registerOn(IPC_CHANNELS.UPDATER_WINDOW_DRAWN, () => reportDrawn());
+}
+
+/**
+ * Follows the first window until its page has drawn itself. A release whose page is broken goes back to the installer,
+ * or else the core looks for the next release, since no button of that page can.
+ */
+export async function followFirstPage(
+  desktop: Desktop,
+  window: AppWindow,
+  updater: Updater,
+  reportReady: () => void,
+): Promise<void> {
+  const hasFailed = Promise.withResolvers<void>();
+  const stopWaitingAfter = (delayMs: number) => setTimeout(hasFailed.resolve, delayMs).unref();
+  stopWaitingAfter(DRAWING_TIMEOUT_MS);
+  let lastError = "";
+  const stopListening = window.on("console", (level, text) => {
+    if (level !== "error") return;
+    if (!lastError) stopWaitingAfter(TIMEOUT_AFTER_ERROR_MS);
+    lastError = text;
+  });
+  const isDrawn = await Promise.race([drawn.then(() => true), hasFailed.promise.then(() => false)]);
+  stopListening();
+  if (isDrawn) return reportReady();
+  if (window.isDestroyed) return;
+
+  recordCrash("the window stayed empty", lastError);
+  if (isInstallerWaiting()) process.exit(EMPTY_WINDOW_EXIT_CODE);
+  reportReady();
+  await offerRepair(desktop, updater).catch((error) => debugLog(`[updater] ${messageOf(error)}`));
+}
+
+async function offerRepair(desktop: Desktop, updater: Updater): Promise<void> {
+  const { hasUpdate, url, sha256, version } = await updater.check();
+  if (!hasUpdate || !sha256) return;
+  const question = new AbortController();
+  void drawn.then(() => question.abort());
+  const answer = await desktop.showMessageBox({
+    type: "warning",
+    title: "Zyravik",
+    message: "窗口没有显示出来",
+    detail: `已发布新版本 v${version}，可能已修复此问题。是否下载并安装？`,
+    buttons: ["安装", "取消"],
+    signal: question.signal,
+  });
+  if (answer !== 0) return;
+  const packagePath = await updater.download(url, sha256);
+  // No work can be open behind an empty window.
+  await updater.install(packagePath, async () => true);
+  await sleep(0);
+  await forceQuit();
+}
