@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { createHash, randomUUID } from "node:crypto";
 import {
   appendFileSync,
+  chmodSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -168,6 +169,9 @@ test("nothing is installed unverified or unasked, and an installer that cannot s
   for (const name of ["zyravik", "app/node", "app/main/update/installer/main.ts", "data/update-progress.json"]) {
     writeFileSync(path.join(installDir, name), "", { mode: 0o644 });
   }
+  // Its copy can be tried out, and then starts no more.
+  writeFileSync(path.join(installDir, "app/node"), '#!/bin/sh\nchmod -x "$0"\n');
+  chmodSync(path.join(installDir, "app/node"), 0o755);
   await assert.rejects(install(file, false), { kind: "cancelled" });
   await assert.rejects(install(), { code: "EACCES" });
   assert.deepEqual(readdirSync(dataDir), [".updates"]);
