@@ -13,8 +13,6 @@ export function installImeFallback(terminal: Terminal, send: (text: string) => v
   const { element, textarea: area } = terminal;
   if (!element || !area) return;
   let isComposing = false;
-  let hasJustComposed = false;
-  let emptying: ReturnType<typeof setTimeout> | undefined;
   /** The area's text as an input event left it, as long as the terminal has not sent it. */
   let unsentText = "";
   /** Whether the terminal has sent something itself for the event that is on its way through the page. */
@@ -40,23 +38,18 @@ export function installImeFallback(terminal: Terminal, send: (text: string) => v
 
   area.addEventListener("compositionstart", () => {
     isComposing = true;
-    hasJustComposed = false;
-    clearTimeout(emptying); // Some input methods begin the next composition at once; the area is theirs then.
   });
-  area.addEventListener("compositionend", () => {
+  area.addEventListener("compositionend", ({ data }) => {
     isComposing = false;
-    hasJustComposed = true;
-    // The terminal reads the composed text in a task of its own, which is queued before this one.
-    emptying = setTimeout(() => {
-      hasJustComposed = false;
-      empty();
-    });
+    // The terminal would read the area in a later task. Keys that are waiting by now would come before that.
+    if (data) send(data);
+    empty();
   });
   area.addEventListener("input", (event) => {
     const { data, isComposing: isPartOfComposition } = event as InputEvent;
     if (!isSent) unsentText = area.value;
     const text = data ?? area.value;
-    if (!text || isComposing || hasJustComposed || isPartOfComposition) return;
+    if (!text || isComposing || isPartOfComposition) return;
     if (!isSent) send(text);
     empty();
   });
@@ -64,7 +57,7 @@ export function installImeFallback(terminal: Terminal, send: (text: string) => v
   terminal.attachCustomKeyEventHandler((event) => {
     if (isTakenByShortcut(event)) return false;
     const { type, key, keyCode } = event;
-    if (type !== "keydown" || isComposing || hasJustComposed || !area.value) return true;
+    if (type !== "keydown" || isComposing || !area.value) return true;
     if (key === "Enter" && unsentText === area.value) send(unsentText);
     // The terminal compares the area before and after a key of an input method, and takes less text for a deletion.
     if (key === "Enter" || keyCode === IME_KEY_CODE) empty();

@@ -33,6 +33,7 @@ export function createTerminalInput(sessionId: string, terminal: Terminal): (tex
     }
   };
   return (text) => {
+    if (!text) return;
     const held = heldInput.get(terminal);
     if (held) held.push(() => send(text));
     else send(text);

@@ -151,6 +151,24 @@ test("an input method's text arrives once, however it comes, and selected text n
   await settled(core, page);
   // Two that end within a moment can arrive in one piece.
   assert.equal(typed().join(""), "你好dictatedx\r");
+
+  // A page that was busy gets all of it at once.
+  const key = { type: "keyDown", key: "X", text: "X", windowsVirtualKeyCode: 88 } as const;
+  const busy = page.evaluate(() => {
+    const end = performance.now() + 300;
+    while (performance.now() < end);
+  });
+  await Promise.all([
+    busy,
+    devtools.send("Input.imeSetComposition", { text: "n", selectionStart: 1, selectionEnd: 1 }),
+    devtools.send("Input.insertText", { text: "你" }),
+    devtools.send("Input.dispatchKeyEvent", key),
+    devtools.send("Input.imeSetComposition", { text: "h", selectionStart: 1, selectionEnd: 1 }),
+    devtools.send("Input.insertText", { text: "好" }),
+    devtools.send("Input.insertText", { text: "!" }),
+  ]);
+  await settled(core, page);
+  assert.equal(typed().join(""), "你好dictatedx\r你X好!");
   const before = typed().length;
 
   print("reboot now");
