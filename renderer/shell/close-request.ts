@@ -1,6 +1,7 @@
 import type { CloseSummary, WindowCloseRequest } from "../../bridge/records/windows.ts";
 import { confirmDirtyRemoteDocuments } from "../documents/close-file.ts";
 import type { Confirm } from "../kit/question/confirm.ts";
+import type { ConfirmOptions } from "../kit/question/use-confirm.tsx";
 import { saveBeforeLeaving } from "../state/before-leaving.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
@@ -10,8 +11,10 @@ import { t } from "../texts/index.ts";
 /** Answers the core when it wants to close this window or end the application: nothing closes unasked. */
 export function answerCloseRequests(confirm: Confirm): () => void {
   const { onCloseRequested, respondToCloseRequest } = window.zyravik.window;
+  // It may come from another window, or from the program's end.
+  const confirmUnasked = ((question: ConfirmOptions) => confirm({ ...question, isUnasked: true })) as Confirm;
   return onCloseRequested(async (request) => {
-    const isAllowed = await mayClose(request, confirm);
+    const isAllowed = await mayClose(request, confirmUnasked);
     if (isAllowed) await saveBeforeLeaving();
     await respondToCloseRequest(request.requestId, isAllowed);
   });

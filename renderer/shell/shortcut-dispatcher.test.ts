@@ -53,7 +53,7 @@ test("while a question is open no shortcut acts, and the window closes only from
     scope: "app",
     summary: { sshSessions: 1, rdpSessions: 0, transfers: 0 },
   });
-  await page.getByRole("dialog").waitFor();
+  await page.getByRole("dialog").and(page.locator(":focus")).waitFor();
   await page.keyboard.press("Control+b");
   assert.ok(await hasSidePanel(page));
   await page.keyboard.press("Control+w");

@@ -30,7 +30,7 @@ function handleKey(event: KeyboardEvent, confirm: Confirm): void {
   }
 
   // Questions answer Escape and Ctrl+W themselves.
-  const isAsking = document.querySelector('[data-modal-layer="confirm"], [data-modal-layer="prompt"]');
+  const isAsking = topmostDialog?.matches('[data-modal-layer="confirm"], [data-modal-layer="prompt"]');
   if (isAsking || isEditorKey(event) || isAnnouncedByFocus(event)) return;
 
   if (topmostDialog) {

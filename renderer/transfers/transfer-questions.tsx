@@ -41,6 +41,7 @@ function ConflictDialog(props: Conflict & { onAnswer(action: UploadConflictActio
   const choices = CHOICES.filter(({ action }) => isDirectory || action === "overwrite" || action === "skip");
   return (
     <DialogShell
+      isUnasked
       title={t(isDirectory ? "sftp.dirConflict" : "sftp.fileExists")}
       className="transfer-conflict"
       onClose={() => onAnswer("cancel")}
@@ -53,6 +54,7 @@ function ConflictDialog(props: Conflict & { onAnswer(action: UploadConflictActio
             variant={action === "overwrite" ? "primary" : "secondary"}
             aria-describedby={hintId + action}
             onClick={() => onAnswer(action)}
+            data-dialog-initial-focus={action === "skip" || undefined}
             // A held key must not answer the questions that follow.
             onKeyDown={(event) => event.repeat && event.key !== "Tab" && event.preventDefault()}
           >

@@ -64,7 +64,7 @@ export function BatchBar({ tree, count, owner, connect }: BatchBarProps) {
   const disconnectSelected = async () => {
     const connections = selectedConnections(tree);
     const message = t("connectionTree.batchDisconnectMessage", { num: connections.length });
-    if (!(await confirm({ title: t("connectionTree.batchDisconnect"), message }))) return;
+    if (!(await confirm({ title: t("connectionTree.batchDisconnect"), message, startsOnCancel: true }))) return;
     await run("batchDisconnect", connections, (connection) => disconnect(connection, "connected", "connecting"));
   };
 

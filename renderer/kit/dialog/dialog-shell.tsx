@@ -51,6 +51,7 @@ export interface DialogShellProps {
   closeDisabled?: boolean;
   showClose?: boolean;
   modalLayer?: string;
+  isUnasked?: boolean;
   className?: string;
   overlayClassName?: string;
   headerClassName?: string;
@@ -96,7 +97,12 @@ export function DialogShell(props: DialogShellProps) {
   };
 
   return (
-    <DialogOverlay className={props.overlayClassName} modalLayer={props.modalLayer} onClose={onClose}>
+    <DialogOverlay
+      className={props.overlayClassName}
+      modalLayer={props.modalLayer}
+      isUnasked={props.isUnasked}
+      onClose={onClose}
+    >
       {formProps ? (
         <form
           {...formProps}

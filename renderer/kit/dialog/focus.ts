@@ -6,9 +6,9 @@ const FOCUSABLE = ["button:enabled", "input:enabled", "select:enabled", "textare
 const OPEN_LIST = ".ui-select-menu";
 const CLOSE_CONTROL = "[data-dialog-close]";
 
-/** The backdrop that lies above all others, or none. */
+/** The backdrop that lies above all others, or none. A dialog that the user has not seen yet takes no part. */
 export function topDialogOverlay(): HTMLElement | null {
-  const overlays = [...document.querySelectorAll<HTMLElement>(".dialog-overlay")];
+  const overlays = [...document.querySelectorAll<HTMLElement>(".dialog-overlay:not([data-unseen])")];
   return overlays.findLast((overlay) => overlay.matches("[data-modal-layer]")) ?? overlays.at(-1) ?? null;
 }
 
@@ -35,11 +35,24 @@ export function dialogOf(overlay: Element): HTMLElement | null {
 export function focusFirst(overlay: Element): void {
   const dialog = dialogOf(overlay);
   if (!dialog || !overlay.isConnected || overlay.contains(document.activeElement)) return;
+  const control = firstControlOf(dialog);
+  // Of a dialog that came up by itself no answer has the focus: the user may go on typing without looking.
+  const mayTakeKeys = !overlay.matches("[data-unasked]") || control?.matches("input");
+  (mayTakeKeys && control ? control : dialog).focus();
+}
+
+/** For a dialog that came up by itself, once the user has turned to it. */
+export function focusAnswer(overlay: Element): void {
+  const dialog = dialogOf(overlay);
+  if (dialog) (firstControlOf(dialog) ?? dialog).focus();
+}
+
+function firstControlOf(dialog: HTMLElement): HTMLElement | undefined {
   const marked = dialog.querySelector<HTMLElement>("[data-dialog-initial-focus], [autofocus]");
-  const first = [
-    ...dialog.querySelectorAll<HTMLElement>('input:enabled, button:enabled, [tabindex]:not([tabindex="-1"])'),
-  ].find((element) => !element.matches(CLOSE_CONTROL));
-  (marked ?? first ?? dialog).focus();
+  const controls = dialog.querySelectorAll<HTMLElement>(
+    'input:enabled, button:enabled, [tabindex]:not([tabindex="-1"])',
+  );
+  return marked ?? [...controls].find((element) => !element.matches(CLOSE_CONTROL));
 }
 
 /** After a control was removed: focuses the one that has its place in what stood beside it, as in the next row. */

@@ -8,13 +8,15 @@ interface QuestionDialogProps {
   title: ReactNode;
   modalLayer: "confirm" | "prompt" | "security";
   danger?: boolean;
+  isUnasked?: boolean;
   onCancel(): void;
   footer: ReactNode;
   children: ReactNode;
 }
 
 /** The frame of a question. It has no close button: its own buttons answer it, and so do Escape and Ctrl+W. */
-export function QuestionDialog({ title, modalLayer, danger, onCancel, footer, children }: QuestionDialogProps) {
+export function QuestionDialog(props: QuestionDialogProps) {
+  const { title, modalLayer, danger, isUnasked, onCancel, footer, children } = props;
   const titleId = useId();
   const root = useRef<HTMLElement>(null);
   useCancelKeys(root, onCancel);
@@ -23,6 +25,7 @@ export function QuestionDialog({ title, modalLayer, danger, onCancel, footer, ch
       title={title}
       titleId={titleId}
       modalLayer={modalLayer}
+      isUnasked={isUnasked}
       showClose={false}
       onClose={onCancel}
       rootRef={root}

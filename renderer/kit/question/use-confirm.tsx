@@ -9,6 +9,10 @@ export interface ConfirmOptions {
   message: string;
   /** Something may be lost: the question looks so, and Enter cancels it. */
   danger?: boolean;
+  /** Enter cancels it too, without the look. */
+  startsOnCancel?: boolean;
+  /** Nobody in this window has asked for what the question is about. */
+  isUnasked?: boolean;
   confirmText?: string;
   cancelText?: string;
 }
@@ -33,7 +37,12 @@ type Question = ConfirmOptions & { buttons?: readonly ConfirmButton[] };
 export function useConfirm() {
   const { ask, answer, cancel, pending } = useQuestion<Question, string | boolean>(false);
   const dialog = pending && (
-    <ConfirmDialog key={pending.id} question={pending.question} onAnswer={answer} onCancel={cancel} />
+    <ConfirmDialog
+      key={pending.id}
+      question={{ ...pending.question, isUnasked: pending.question.isUnasked ?? pending.isUnasked }}
+      onAnswer={answer}
+      onCancel={cancel}
+    />
   );
   return { confirm: ask as Confirm, dialog };
 }
@@ -46,25 +55,26 @@ interface ConfirmDialogProps {
 
 export function ConfirmDialog({ question, onAnswer, onCancel }: ConfirmDialogProps) {
   const t = useText();
-  const { title, message, danger = false, buttons } = question;
+  const { title, message, danger = false, startsOnCancel = danger, isUnasked, buttons } = question;
   return (
     <QuestionDialog
       title={title ?? t("confirm.title")}
       modalLayer="confirm"
       danger={danger}
+      isUnasked={isUnasked}
       onCancel={onCancel}
       footer={
         buttons ? (
           <Choices buttons={buttons} onAnswer={onAnswer} />
         ) : (
           <>
-            <Button variant="secondary" onClick={onCancel} data-dialog-initial-focus={danger || undefined}>
+            <Button variant="secondary" onClick={onCancel} data-dialog-initial-focus={startsOnCancel || undefined}>
               {question.cancelText ?? t("confirm.cancel")}
             </Button>
             <Button
               variant={danger ? "danger" : "primary"}
               onClick={() => onAnswer(true)}
-              data-dialog-initial-focus={!danger || undefined}
+              data-dialog-initial-focus={!startsOnCancel || undefined}
             >
               {question.confirmText ?? t("confirm.ok")}
             </Button>

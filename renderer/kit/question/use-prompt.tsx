@@ -14,17 +14,26 @@ interface PromptRequest {
 /** Asks the user for one line of text; null when there is none. The component draws `dialog` in its own output. */
 export function usePrompt() {
   const { ask, answer, cancel, pending } = useQuestion<PromptRequest, string | null>(null);
-  const dialog = pending && <PromptDialog key={pending.id} {...pending.question} onAnswer={answer} onCancel={cancel} />;
+  const dialog = pending && (
+    <PromptDialog
+      key={pending.id}
+      {...pending.question}
+      isUnasked={pending.isUnasked}
+      onAnswer={answer}
+      onCancel={cancel}
+    />
+  );
   const prompt = useCallback((label: string, defaultValue?: string) => ask({ label, defaultValue }), [ask]);
   return { prompt, dialog };
 }
 
 interface PromptDialogProps extends PromptRequest {
+  isUnasked: boolean;
   onAnswer(text: string | null): void;
   onCancel(): void;
 }
 
-function PromptDialog({ label, defaultValue = "", onAnswer, onCancel }: PromptDialogProps) {
+function PromptDialog({ label, defaultValue = "", isUnasked, onAnswer, onCancel }: PromptDialogProps) {
   const t = useText();
   const field = useRef<HTMLInputElement>(null);
   const { isComposing, ...composition } = useImeCompositionGuard();
@@ -38,6 +47,7 @@ function PromptDialog({ label, defaultValue = "", onAnswer, onCancel }: PromptDi
     <QuestionDialog
       title={t("confirm.input")}
       modalLayer="prompt"
+      isUnasked={isUnasked}
       onCancel={onCancel}
       footer={
         <>

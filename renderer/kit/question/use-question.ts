@@ -1,8 +1,10 @@
 import { useEffect, useRef, useState } from "react";
+import { comesUnasked } from "../dialog/attention.ts";
 
 interface Pending<Question, Answer> {
   readonly id: number;
   readonly question: Question;
+  readonly isUnasked: boolean;
   resolve(answer: Answer): void;
 }
 
@@ -25,7 +27,7 @@ export function useQuestion<Question, Answer>(unanswered: Answer) {
     const ask = (question: Question) => {
       answer(unanswered);
       return new Promise<Answer>((resolve) => {
-        open.current = { id: ++lastId, question, resolve };
+        open.current = { id: ++lastId, question, isUnasked: comesUnasked(), resolve };
         setPending(open.current);
       });
     };

@@ -42,5 +42,6 @@ function killQuestion({ name, pid }: KillTarget, signal: KillSignal) {
     message: t(`processManager.confirm${kind}Message`, { name, pid }),
     confirmText: t(`processManager.confirm${kind}`),
     danger: signal === "KILL",
+    startsOnCancel: true,
   };
 }

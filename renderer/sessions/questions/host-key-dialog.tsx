@@ -4,7 +4,6 @@ import { QuestionDialog } from "../../kit/question/question-dialog.tsx";
 import type { HostKeyQuestion } from "../../state/session-questions.ts";
 import { useText } from "../../texts/index.ts";
 import { rememberHostKey } from "./known-hosts.ts";
-import { useInputDelay } from "./use-input-delay.ts";
 import "./session-questions.css";
 
 interface HostKeyDialogProps {
@@ -15,12 +14,11 @@ interface HostKeyDialogProps {
 /** Asks whether a server's key is the right one; the session waits for the answer. */
 export function HostKeyDialog({ info, onClose }: HostKeyDialogProps) {
   const t = useText();
-  const acceptsInput = useInputDelay();
   const isAnswered = useRef(false);
 
   async function answer(accept: boolean, remember = false): Promise<void> {
     // A second answer would count for the next key that the session meets.
-    if (!acceptsInput || isAnswered.current) return;
+    if (isAnswered.current) return;
     isAnswered.current = true;
     window.zyravik.ssh.respondHostKey(info.sessionId, accept);
     if (remember) await rememberHostKey(info);
@@ -31,10 +29,11 @@ export function HostKeyDialog({ info, onClose }: HostKeyDialogProps) {
     <QuestionDialog
       title={t("security.hostKeyTitle")}
       modalLayer="security"
+      isUnasked
       onCancel={() => answer(false)}
       footer={
-        <div className="session-question__answers" inert={!acceptsInput}>
-          <Button variant="secondary" onClick={() => answer(false)}>
+        <>
+          <Button variant="secondary" onClick={() => answer(false)} data-dialog-initial-focus>
             {t("security.cancel")}
           </Button>
           <Button variant="secondary" onClick={() => answer(true)}>
@@ -43,15 +42,12 @@ export function HostKeyDialog({ info, onClose }: HostKeyDialogProps) {
           <Button variant="primary" onClick={() => answer(true, true)}>
             {t("security.acceptAndSave")}
           </Button>
-        </div>
+        </>
       }
     >
       <div className="session-question">
         <p>{t("security.hostKeyWarning", { host: info.host, port: info.port })}</p>
-        {/* No answer has the focus at first: Enter may have been on its way to a terminal. */}
-        <code className="session-question__fingerprint" tabIndex={-1} data-dialog-initial-focus>
-          {info.fingerprint}
-        </code>
+        <code className="session-question__fingerprint">{info.fingerprint}</code>
         <p className="session-question__hint">{t("security.hostKeyFingerprintHint")}</p>
       </div>
     </QuestionDialog>

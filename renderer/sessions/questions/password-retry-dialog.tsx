@@ -7,9 +7,9 @@ import { QuestionDialog } from "../../kit/question/question-dialog.tsx";
 import { Switch } from "../../kit/switch.tsx";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import type { PasswordRetryInfo } from "../../state/session-questions.ts";
+import { sessionInFront } from "../../state/tabs.ts";
 import { useText } from "../../texts/index.ts";
 import { retryWithPassword } from "./password-retry.ts";
-import { useInputDelay } from "./use-input-delay.ts";
 import "./session-questions.css";
 
 interface PasswordRetryDialogProps {
@@ -20,14 +20,13 @@ interface PasswordRetryDialogProps {
 /** Offers another try to a session whose server refused the login. */
 export function PasswordRetryDialog({ info, onClose }: PasswordRetryDialogProps) {
   const t = useText();
-  const acceptsInput = useInputDelay();
   const fieldId = useId();
   const [password, setPassword] = useState("");
   const [isRemembered, setRemembered] = useState(false);
   const { isComposing, ...composition } = useImeCompositionGuard();
 
   function retry(): void {
-    if (!acceptsInput || !password.trim()) return;
+    if (!password.trim()) return;
     void retryWithPassword(info, password, isRemembered);
     onClose();
   }
@@ -37,26 +36,28 @@ export function PasswordRetryDialog({ info, onClose }: PasswordRetryDialogProps)
   }
 
   function giveUp(): void {
-    if (!acceptsInput) return;
     useConnectionStore.getState().updateSession(info.sessionId, { status: "error", error: info.error });
     onClose();
   }
 
   const { name, host } = info.connection;
+  // In the terminal of another session the user may be typing something that is no password.
+  const [isInFront] = useState(() => sessionInFront(useConnectionStore.getState()) === info.sessionId);
   return (
     <QuestionDialog
       title={t("security.passwordRetryTitle")}
       modalLayer="security"
+      isUnasked
       onCancel={giveUp}
       footer={
-        <div className="session-question__answers" inert={!acceptsInput}>
-          <Button variant="secondary" onClick={giveUp}>
+        <>
+          <Button variant="secondary" onClick={giveUp} data-dialog-initial-focus={!isInFront || undefined}>
             {t("security.cancel")}
           </Button>
           <Button variant="primary" onClick={retry}>
             {t("security.retry")}
           </Button>
-        </div>
+        </>
       }
     >
       <div className="session-question">
@@ -65,7 +66,7 @@ export function PasswordRetryDialog({ info, onClose }: PasswordRetryDialogProps)
           <PasswordInput
             {...composition}
             id={fieldId}
-            data-dialog-initial-focus
+            data-dialog-initial-focus={isInFront || undefined}
             placeholder={t("security.passwordPlaceholder")}
             value={password}
             onChange={(event) => setPassword(event.target.value)}

@@ -43,7 +43,7 @@ test("servers ask about their keys one after another, and each answer is given t
   const settles = () =>
     waitUntil(async () => {
       await page.clock.runFor(100);
-      return page.locator(".session-question__answers:not([inert])").count();
+      return page.getByRole("dialog").and(page.locator(":focus")).count();
     });
   for (const name of ["one", "two", "three"]) core.emit("ssh:host-key-verify", name, keyOf(`${name}.test`));
 
@@ -67,6 +67,8 @@ test("servers ask about their keys one after another, and each answer is given t
   await button(page, "Accept Once").click();
   await asks("three.test");
   await settles();
+  // The first key only turns to the question.
+  await page.keyboard.press("Escape");
   await page.keyboard.press("Escape");
   await page.getByRole("dialog").waitFor({ state: "detached" });
   await waitUntil(() => answers().length === 3);

@@ -28,7 +28,7 @@ function UpdateNotesDialog({ notes, currentVersion, onClose }: UpdateNotesDialog
     </Button>
   );
   return (
-    <DialogShell className="update-notes" title={title} footer={footer} onClose={onClose}>
+    <DialogShell isUnasked className="update-notes" title={title} footer={footer} onClose={onClose}>
       {notes.length === 0 && <p>{t("updateNotes.empty")}</p>}
       {notes.map(({ version, items }) => (
         <FormSection key={version} title={version}>

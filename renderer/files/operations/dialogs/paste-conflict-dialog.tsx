@@ -14,12 +14,14 @@ export function PasteConflictDialog({ name, onAnswer }: { name: string; onAnswer
     <QuestionDialog
       title={t("sftp.pasteConflict")}
       modalLayer="confirm"
+      isUnasked
       onCancel={() => onAnswer(PASTE_CANCELLED)}
       footer={ACTIONS.map((action) => (
         <Button
           key={action}
           variant={action === "overwrite" ? "primary" : "secondary"}
           onClick={() => onAnswer({ action, appliesToAll })}
+          data-dialog-initial-focus={action === "skip" || undefined}
         >
           {t(`sftp.${action}`)}
         </Button>

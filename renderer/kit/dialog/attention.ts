@@ -1,0 +1,120 @@
+import { dialogOf, focusAnswer, topDialogOverlay } from "./focus.ts";
+
+/**
+ * A dialog can come up by itself, while the user types or clicks somewhere else. Such an "unasked" dialog is drawn at
+ * once, but keys go where they went until the user pauses. Only then does it take the focus, and on no answer at first:
+ * what is typed without looking answers nothing.
+ */
+
+/** So long a pause in typing and clicking, with the dialog in view, means that the user has seen it. */
+const PAUSE_MS = 600;
+
+const MODIFIERS = ["Shift", "Control", "Alt", "AltGraph", "Meta", "CapsLock"];
+
+/** The last press of a key or a button: when it happened, however late a busy page learns of it, and what it was for. */
+const lastPress = { time: Number.NEGATIVE_INFINITY, wasTyping: false, isBeingHandled: false };
+
+/** Whether a question that is asked now comes while the user types a text, and not as the answer to a key or a click. */
+export const comesUnasked = (): boolean => lastPress.wasTyping && !lastPress.isBeingHandled;
+
+const dialogs = new WeakMap<Element, UnaskedDialog>();
+
+/** Follows what the user presses, before anything else in the page does. The function returned ends it. */
+export function followPresses(): () => void {
+  const follow = (event: KeyboardEvent | MouseEvent) => {
+    const key = event instanceof KeyboardEvent ? event : undefined;
+    if (key && MODIFIERS.includes(key.key)) return;
+    Object.assign(lastPress, {
+      time: event.timeStamp,
+      wasTyping: key !== undefined && isTyped(key) && isInText(key),
+      isBeingHandled: true,
+    });
+    // What the press sets off at once comes before this.
+    setTimeout(() => {
+      lastPress.isBeingHandled = false;
+    });
+    const overlay = topDialogOverlay();
+    if (overlay) dialogs.get(overlay)?.handle(event);
+  };
+  let pressedOverlay: HTMLElement | null = null;
+  const press = (event: MouseEvent) => {
+    if (event.detail === 1) pressedOverlay = topDialogOverlay();
+    follow(event);
+  };
+  // The second half of a double click is not meant for the dialog that the first half has brought up.
+  const click = (event: MouseEvent) => {
+    if (event.detail > 1 && topDialogOverlay() !== pressedOverlay) keepFromPage(event);
+  };
+  const listeners = new AbortController();
+  const options = { capture: true, signal: listeners.signal };
+  window.addEventListener("keydown", follow, options);
+  window.addEventListener("mousedown", press, options);
+  window.addEventListener("click", click, options);
+  return () => listeners.abort();
+}
+
+/** Lets the user go on until he pauses; then the dialog takes part like any other. */
+export function awaitAttention(overlay: HTMLElement): void {
+  if (!dialogs.has(overlay)) dialogs.set(overlay, new UnaskedDialog(overlay));
+}
+
+class UnaskedDialog {
+  readonly #overlay: HTMLElement;
+  #seenAt = Number.POSITIVE_INFINITY;
+  #hasUserTurnedToIt = false;
+  #lastTypedAt = Number.NEGATIVE_INFINITY;
+
+  constructor(overlay: HTMLElement) {
+    this.#overlay = overlay;
+    const dialog = dialogOf(overlay);
+    if (dialog) dialog.inert = true;
+    // A busy page draws it late.
+    requestAnimationFrame(() => this.#awaitPause(performance.now()));
+  }
+
+  #awaitPause(shownAt: number): void {
+    const now = performance.now();
+    const remaining = Math.max(shownAt, lastPress.time) + PAUSE_MS - now;
+    if (remaining > 0) {
+      setTimeout(() => this.#awaitPause(shownAt), remaining);
+      return;
+    }
+    this.#seenAt = now;
+    const dialog = dialogOf(this.#overlay);
+    if (dialog) dialog.inert = false;
+    this.#overlay.removeAttribute("data-unseen");
+  }
+
+  /** The first key only turns to the dialog. Letters belong to a text that has lost the focus, and so do keys in their flow. */
+  handle(event: KeyboardEvent | MouseEvent): void {
+    const isLate = event.timeStamp < this.#seenAt;
+    if (!isLate && (event instanceof MouseEvent || isInText(event))) {
+      this.#hasUserTurnedToIt = true;
+      return;
+    }
+    const isInFlow = isLate || event.timeStamp - this.#lastTypedAt < PAUSE_MS;
+    const isLetter = event instanceof KeyboardEvent && /^[^ ]$/u.test(event.key) && isTyped(event);
+    if (this.#hasUserTurnedToIt && !isInFlow && !isLetter) return;
+    keepFromPage(event);
+    this.#hasUserTurnedToIt = !isInFlow && event instanceof KeyboardEvent && !isTyped(event);
+    if (this.#hasUserTurnedToIt) {
+      focusAnswer(this.#overlay);
+    } else {
+      this.#lastTypedAt = event.timeStamp;
+      dialogOf(this.#overlay)?.focus();
+    }
+  }
+}
+
+function keepFromPage(event: Event): void {
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
+
+const isTyped = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean =>
+  !ctrlKey && !altKey && !metaKey && /^(.|Enter|Backspace|Delete|Arrow.*)$/u.test(key);
+
+function isInText(event: Event): boolean {
+  const target = event.composedPath()[0];
+  return target instanceof Element && target.matches("input, textarea, [contenteditable], [contenteditable] *");
+}
