@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import test from "node:test";
 import { openConnectedWindow } from "./support/connected-window.ts";
@@ -7,6 +7,7 @@ import { startDelayRelay } from "./support/delay-relay.ts";
 import { dropFiles } from "./support/drop-files.ts";
 import { pointAt, slowDown, useRealFocus } from "./support/real-input.ts";
 import { startSshServer } from "./support/ssh-server.ts";
+import { waitUntil } from "./support/wait.ts";
 
 test("a page that is held up takes each key once, and a paste gets the last copy, before what is typed after it", async (t) => {
   const server = await startSshServer(t);
@@ -55,4 +56,71 @@ test("what is typed for a shell answers no question that comes up meanwhile, and
   display.input("key", "Return");
   await question.waitFor();
   assert.equal(readFileSync(remote, "utf8"), "of the server");
+});
+
+test("after a rename in a long folder the keyboard goes on at the renamed file, and Delete removes that one", async (t) => {
+  const server = await startSshServer(t);
+  const inHome = (name: string) => path.join(server.home, name);
+  for (let number = 100; number < 600; number += 1) writeFileSync(inHome(`file ${number}`), "");
+  const { application, page } = await openConnectedWindow(t, server.connection());
+  const { display } = application;
+  const row = (name: string) => page.locator(`[role=grid] [data-path="${inHome(name)}"]`);
+  await useRealFocus(page);
+  await row("file 101").waitFor();
+  await pointAt(display, row("file 101"));
+  display.input("click", "1", "key", "F2");
+  await page.getByRole("textbox", { name: "file 101" }).waitFor();
+  display.input("type", "no longer the first");
+  display.input("key", "Return");
+  await row("no longer the first").and(page.locator(":focus")).waitFor();
+
+  display.input("key", "Delete");
+  await page.getByRole("dialog").getByText("Delete no longer the first?").waitFor();
+  display.input("key", "Tab", "key", "Return");
+  await row("no longer the first").waitFor({ state: "detached" });
+  await waitUntil(() => !existsSync(inHome("no longer the first")));
+  assert.equal(readdirSync(server.home).filter((name) => name.startsWith("file")).length, 499);
+});
+
+test("a quick command that was dragged or renamed leaves the keyboard to the terminal", async (t) => {
+  const server = await startSshServer(t);
+  const { application, page } = await openConnectedWindow(t, server.connection());
+  const { display } = application;
+  const command = { command: "echo run >> runs", parameters: [], groupId: "g", createdAt: 1 };
+  await page.evaluate(
+    (commands) => window.zyravik.store.saveQuickCommandAll(commands, [{ id: "g", name: "daily", expanded: true }]),
+    ["first", "second"].map((name) => ({ ...command, id: name, name })),
+  );
+  // The panel reads them when it is shown.
+  await page.keyboard.press("Control+e");
+  await page.keyboard.press("Control+e");
+  await page.getByRole("button", { name: "Commands", exact: true }).click();
+  const button = (name: string) => page.getByRole("button", { name: `Quick command: ${name}` });
+  const lists = (text: string) => page.locator(".xterm-rows:visible").getByText(text, { exact: true }).waitFor();
+  await useRealFocus(page);
+  await pointAt(display, page.locator(".terminal-pane:visible"));
+  display.input("click", "1");
+
+  await pointAt(display, button("first"));
+  display.input("mousedown", "1");
+  for (let step = 0; step < 5; step += 1) display.input("mousemove_relative", "--", "8", "0", "sleep", "0.05");
+  await pointAt(display, button("second"));
+  display.input("mousemove_relative", "--", "20", "0", "sleep", "0.1", "mouseup", "1");
+  await page.getByRole("button", { name: "Quick command: " }).first().getByText("second").waitFor();
+  display.input("type", "echo  after the drag");
+  display.input("key", "Return");
+  await lists("after the drag");
+
+  await pointAt(display, button("second"));
+  display.input("click", "3");
+  await pointAt(display, page.getByRole("menuitem", { name: "Rename" }));
+  display.input("click", "1");
+  await page.getByRole("textbox", { name: "Rename" }).and(page.locator(":focus")).waitFor();
+  display.input("type", "other");
+  display.input("key", "Return");
+  await button("other").waitFor();
+  display.input("type", "echo  after the new name");
+  display.input("key", "Return");
+  await lists("after the new name");
+  assert.equal(existsSync(path.join(server.home, "runs")), false);
 });

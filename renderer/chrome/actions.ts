@@ -95,11 +95,10 @@ function closeWhatIsInFront({ event, confirm }: ShortcutContext): boolean | unde
   if (closeUndrawnDialog()) return;
   const { tabs, activeTabId } = useConnectionStore.getState();
   const tab = tabs.find(({ id }) => id === activeTabId);
-  // In a shell the same key deletes a word.
-  const asksIfLive = Boolean((event.target as Element).closest?.(".terminal-pane"));
+  // In a shell the same key deletes a word, and in an editor it closes a document.
   // A window that shows nothing but an empty tab closes itself.
   if (!tab || (tab.kind === "empty" && tabs.length === 1)) window.zyravik.system.closeCurrentWindow();
-  else void requestCloseTab(tab.id, confirm, { asksIfLive });
+  else void requestCloseTab(tab.id, confirm, { asksIfLive: true });
 }
 
 function openFindBar(): boolean {

@@ -17,6 +17,8 @@ interface PanelState {
   sortDirection: SortDirection;
   /** The entry that is the list's one tab stop. */
   activeFilePath: string | null;
+  /** An entry that the list is to bring into view, with the focus if that is in the list. */
+  wantedPath: string | null;
   /** The index from which Shift selects a range; -1 for none. */
   lastClickedIndex: number;
   /** The grid's hover card, and where it stands in the window. */
@@ -30,6 +32,7 @@ export const usePanelStore = create<PanelState>(() => ({
   sortField: "name",
   sortDirection: "asc",
   activeFilePath: null,
+  wantedPath: null,
   lastClickedIndex: -1,
   gridTooltip: null,
   inlineRename: null,

@@ -70,10 +70,7 @@ export function NameField({ name = "", placeholder, mayBeEmpty = false, onSubmit
       aria-invalid={isRefused || undefined}
       onChange={() => setRefused(false)}
       onKeyDown={handleKey}
-      onBlur={(event) => {
-        // Another window is in front; the user comes back to the field.
-        if (document.activeElement !== event.currentTarget) leave(event.currentTarget.value);
-      }}
+      onBlur={(event) => leave(event.currentTarget.value)}
     />
   );
 }

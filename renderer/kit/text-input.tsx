@@ -1,4 +1,4 @@
-import type { ComponentProps } from "react";
+import { type ComponentProps, type FocusEvent, type FocusEventHandler, useRef } from "react";
 import { joinClasses } from "./join-classes.ts";
 import "./text-input.css";
 
@@ -8,23 +8,41 @@ interface TextControlLook {
   invalid?: boolean;
 }
 
-export function TextInput({ density, invalid, className, ...attributes }: ComponentProps<"input"> & TextControlLook) {
-  return <input {...attributes} className={controlClassName({ density, invalid, className })} />;
+export function TextInput(props: ComponentProps<"input"> & TextControlLook) {
+  const { density, invalid, className, onFocus, onBlur, ...attributes } = props;
+  const focus = useFieldFocus(onFocus, onBlur);
+  return <input {...attributes} {...focus} className={controlClassName({ density, invalid, className })} />;
 }
 
 /** A field of several lines; its height can be dragged. */
-export function TextAreaInput({
-  density,
-  invalid,
-  className,
-  ...attributes
-}: ComponentProps<"textarea"> & TextControlLook) {
+export function TextAreaInput(props: ComponentProps<"textarea"> & TextControlLook) {
+  const { density, invalid, className, onFocus, onBlur, ...attributes } = props;
+  const focus = useFieldFocus(onFocus, onBlur);
   return (
     <textarea
       {...attributes}
+      {...focus}
       className={joinClasses(controlClassName({ density, invalid, className }), "ui-control--area")}
     />
   );
+}
+
+/**
+ * The user who turns to another window for a moment has not left the field, though the browser says so, and does not
+ * enter it anew when he comes back.
+ */
+function useFieldFocus<Field extends Element>(onFocus?: FocusEventHandler<Field>, onBlur?: FocusEventHandler<Field>) {
+  const isWindowAway = useRef(false);
+  return {
+    onFocus(event: FocusEvent<Field>) {
+      if (!isWindowAway.current) onFocus?.(event);
+      isWindowAway.current = false;
+    },
+    onBlur(event: FocusEvent<Field>) {
+      isWindowAway.current = document.activeElement === event.currentTarget;
+      if (!isWindowAway.current) onBlur?.(event);
+    },
+  };
 }
 
 export function controlClassName({

@@ -3,6 +3,7 @@ import { memo, useEffect } from "react";
 import { ContentState } from "../kit/content-state.tsx";
 import { useConfirm } from "../kit/question/use-confirm.tsx";
 import { type SendMode, useWorkbenchStore } from "../state/workbench-store.ts";
+import { focusTerminalInFront } from "../terminal/terminal-cache.ts";
 import { useText } from "../texts/index.ts";
 import { CommandGrid } from "./command-grid.tsx";
 import { cancelExpandGroup } from "./expand-group.ts";
@@ -36,6 +37,11 @@ export const QuickCmdPanel = memo(function QuickCmdPanel({ sendMode }: { sendMod
   );
 });
 
+/** A command that kept the focus would run with the next space that was meant for a terminal. */
+function giveFocusBack(): void {
+  if (document.activeElement?.matches("[data-quick-command-item]:not(:focus-visible)")) focusTerminalInFront();
+}
+
 function Commands({ sendMode }: { sendMode: SendMode }) {
   const t = useText();
   const { confirm, dialog } = useConfirm();
@@ -51,8 +57,8 @@ function Commands({ sendMode }: { sendMode: SendMode }) {
       <div
         role="none"
         className="quick-commands"
-        // A command that kept the focus would run with the next space that was meant for a terminal.
         onMouseDown={(event) => event.button === 2 && event.preventDefault()}
+        onMouseUp={giveFocusBack}
         onContextMenu={(event) => openContextMenu(event, null)}
       >
         <GroupTags />

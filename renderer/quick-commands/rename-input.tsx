@@ -11,6 +11,7 @@ export function RenameInput({ item, name }: { item: PanelItem; name: string }) {
   const [text, setText] = useState(name);
   const { isComposing, ...composition } = useImeCompositionGuard();
   const isDone = useRef(false);
+  const cameFrom = useRef<Element | null>(null);
 
   function finish(isAccepted: boolean): void {
     // The field also loses the focus when it goes.
@@ -24,7 +25,9 @@ export function RenameInput({ item, name }: { item: PanelItem; name: string }) {
     if ((event.key !== "Enter" && event.key !== "Escape") || isComposing(event)) return;
     event.preventDefault();
     finish(event.key === "Enter");
-    focusSoon(`[data-quick-command-item="${CSS.escape(item.id)}"]`);
+    // The menu that led here gives the focus back first, unless that was on the name itself.
+    if (cameFrom.current) (cameFrom.current as HTMLElement).focus();
+    else focusSoon(`[data-quick-command-item="${CSS.escape(item.id)}"]`);
   }
 
   return (
@@ -36,7 +39,10 @@ export function RenameInput({ item, name }: { item: PanelItem; name: string }) {
       aria-label={t("quickCmd.rename")}
       maxLength={MAX_NAME_LENGTH}
       value={text}
-      onFocus={(event) => event.target.select()}
+      onFocus={(event) => {
+        cameFrom.current = event.relatedTarget;
+        event.target.select();
+      }}
       onChange={(event) => setText(event.target.value)}
       onKeyDown={finishByKey}
       onBlur={() => finish(true)}

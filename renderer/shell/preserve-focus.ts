@@ -1,8 +1,6 @@
 import { useAppStore } from "../state/app-store.ts";
-import { useConnectionStore } from "../state/connection-store.ts";
-import { sessionInFront } from "../state/tabs.ts";
 import { useWorkbenchStore } from "../state/workbench-store.ts";
-import { terminalInstanceMap } from "../terminal/terminal-cache.ts";
+import { focusTerminalInFront } from "../terminal/terminal-cache.ts";
 
 const FRAME_BUTTON = ".tool-bar button, .status-bar button";
 
@@ -35,6 +33,5 @@ function shownPanes(): string {
 }
 
 function restoreTerminalFocus(): void {
-  if (document.activeElement !== document.body) return;
-  terminalInstanceMap.get(sessionInFront(useConnectionStore.getState()) ?? "")?.widget.focus();
+  if (document.activeElement === document.body) focusTerminalInFront();
 }

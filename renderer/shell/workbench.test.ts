@@ -107,7 +107,7 @@ test("closing asks about live sessions, the window's own or the application's, a
   const question = page.getByRole("dialog");
   core.emit("window:close-requested", { requestId: "window", scope: "window" });
   await question.getByText("You have 1 SSH session(s). Closing the window").waitFor();
-  await page.keyboard.press("Escape");
+  await question.getByRole("button", { name: "Cancel" }).click();
   await answered(core, "window", false);
 
   const summary = { sshSessions: 2, rdpSessions: 1, transfers: 0 };

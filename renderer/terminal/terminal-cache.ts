@@ -1,6 +1,8 @@
 import type { SearchAddon } from "@xterm/addon-search";
 import type { Terminal } from "@xterm/xterm";
+import { useConnectionStore } from "../state/connection-store.ts";
 import { onSessionReleased } from "../state/session-lifecycle.ts";
+import { sessionInFront } from "../state/tabs.ts";
 import { dropWaitingOutput, readWaitingOutput } from "./output.ts";
 import { clearTerminalCwd } from "./working-directory.ts";
 import type { TerminalWriteScheduler } from "./write-scheduler.ts";
@@ -25,6 +27,13 @@ export interface TerminalInstance {
 
 /** The terminals of this window, by session id. */
 export const terminalInstanceMap = new Map<string, TerminalInstance>();
+
+/** Lets the user type in the terminal in front. False when there is none. */
+export function focusTerminalInFront(): boolean {
+  const terminal = terminalInstanceMap.get(sessionInFront(useConnectionStore.getState()) ?? "");
+  terminal?.widget.focus();
+  return terminal !== undefined;
+}
 
 /** What the next terminal of a session starts with, by session id. */
 const terminalSnapshotMap = new Map<string, TerminalSnapshot>();

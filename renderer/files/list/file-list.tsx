@@ -50,6 +50,17 @@ export function FileList({ sessionId }: { sessionId: string }) {
   const renamedPath = usePanelStore(({ inlineRename }) => (inlineRename?.isInTree ? undefined : inlineRename?.path));
   const revealPath = useEffectEvent((wanted: string) => revealIndex(Math.max(0, indexOfPath(files, wanted))));
   useLayoutEffect(() => void (renamedPath && revealPath(renamedPath)), [renamedPath]);
+  const wantedPath = usePanelStore((state) => state.wantedPath);
+  const wantedIndex = wantedPath ? indexOfPath(files, wantedPath) : -1;
+  useLayoutEffect(() => {
+    if (wantedIndex < 0) return;
+    revealIndex(wantedIndex);
+    // It is drawn once the list has scrolled there.
+    if (wantedIndex < startIndex || wantedIndex >= endIndex) return;
+    usePanelStore.setState({ wantedPath: null });
+    const { activeElement } = document;
+    if (activeElement === document.body || area.current?.contains(activeElement)) focusTabStop(area.current);
+  });
   useLayoutEffect(() => (viewMode === "grid" ? hideGridTooltip : undefined), [viewMode]);
 
   const drawn: DrawnEntries = {

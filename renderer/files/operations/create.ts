@@ -7,12 +7,13 @@ import { t } from "../../texts/index.ts";
 import { isValidRemoteEntryName } from "./names.ts";
 import { confirmChange, notifyFailure } from "./outcomes.ts";
 import { ask } from "./questions.ts";
-import { reloadDirectories, showCreated } from "./show-changes.ts";
+import { reloadDirectories, rememberPlace, showCreated } from "./show-changes.ts";
 
 export async function createFolder(sessionId: string): Promise<void> {
   const directory = getCurrentPath(sessionId);
   const path = await askForPath(directory, t("sftp.inputFolderName"));
   if (!path) return;
+  const goTo = rememberPlace(sessionId);
   const isCreated = await confirmChange(sessionId, {
     directory,
     request: window.zyravik.sftp.mkdir(sessionId, path),
@@ -21,16 +22,19 @@ export async function createFolder(sessionId: string): Promise<void> {
   });
   if (!isCreated) return;
   showCreated(sessionId, path, placeholder(path, "directory"));
+  goTo(path);
   await reloadDirectories(sessionId, [directory]);
 }
 
 export async function createFile(sessionId: string): Promise<void> {
   const path = await askForPath(getCurrentPath(sessionId), t("sftp.inputFileName"));
   if (!path) return;
+  const goTo = rememberPlace(sessionId);
   try {
     if (await remoteTargetExists(sessionId, path)) return notifyFailure("sftp.fileExists", basename(path));
     await window.zyravik.sftp.writeFile(sessionId, path, "");
     showCreated(sessionId, path, placeholder(path, "file"));
+    goTo(path);
     notify("success", t("sftp.fileCreated"));
   } catch (error) {
     notifyFailure("sftp.createFileFailed", error);

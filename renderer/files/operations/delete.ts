@@ -2,7 +2,7 @@ import { kindOf } from "../../../bridge/error-kinds.ts";
 import type { DeleteResult } from "../../../bridge/records/transfers.ts";
 import { MAX_DELETE_PATHS } from "../../../bridge/wire.ts";
 import { getActiveSessionId, getCurrentPath } from "../../remote-fs/active-session.ts";
-import { getParentPath, isInside } from "../../remote-fs/paths.ts";
+import { basename, getParentPath, isInside } from "../../remote-fs/paths.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { notify, notifyWhile } from "../../state/notify.ts";
 import { useSftpStore } from "../../state/sftp-store.ts";
@@ -15,7 +15,11 @@ import { distrustListings, parentsOf, reloadDirectories, showRemoved } from "./s
 
 export async function deletePaths(sessionId: string, paths: readonly string[]): Promise<void> {
   const directory = getCurrentPath(sessionId);
-  const message = t("sftp.confirmDeleteItems", { count: paths.length });
+  const [path = "", ...others] = paths;
+  const message =
+    others.length === 0
+      ? t("sftp.confirmDeleteItem", { name: basename(path) })
+      : t("sftp.confirmDeleteItems", { count: paths.length });
   if (!(await ask.confirm({ title: t("sftp.deleteConfirm"), message, danger: true }))) return;
 
   const deletion = requestDeletion(sessionId, paths).then((result) => recheckTimeouts(sessionId, result));

@@ -3,7 +3,7 @@ import { notify } from "../../state/notify.ts";
 import { t } from "../../texts/index.ts";
 import { isUnedited, isValidRemoteEntryName } from "./names.ts";
 import { confirmChange } from "./outcomes.ts";
-import { reloadDirectories, showMoved } from "./show-changes.ts";
+import { reloadDirectories, rememberPlace, showMoved } from "./show-changes.ts";
 
 /** Gives an entry the name that was typed into its field. An unchanged or impossible name does nothing. */
 export async function submitRename(sessionId: string, oldPath: string, typedName: string): Promise<void> {
@@ -13,6 +13,7 @@ export async function submitRename(sessionId: string, oldPath: string, typedName
 
   const directory = getParentPath(oldPath);
   const newPath = joinSftpPath(directory, newName);
+  const goTo = rememberPlace(sessionId);
   const isRenamed = await confirmChange(sessionId, {
     directory,
     request: window.zyravik.sftp.rename(sessionId, oldPath, newPath),
@@ -24,6 +25,7 @@ export async function submitRename(sessionId: string, oldPath: string, typedName
   });
   if (!isRenamed) return;
   showMoved(sessionId, oldPath, newPath);
+  goTo(newPath);
   notify("success", t("sftp.renameSuccess"));
   await reloadDirectories(sessionId, [directory]);
 }

@@ -30,6 +30,20 @@ export function showCreated(sessionId: string, path: string, like: RemoteFileEnt
   distrustListings(sessionId, [path]);
 }
 
+/**
+ * Call it before an entry is made or renamed. The function returned has the keyboard go on at that entry, wherever the
+ * order has put it, unless the user has gone to another one by then.
+ */
+export function rememberPlace(sessionId: string): (newPath: string) => void {
+  const place = usePanelStore.getState().activeFilePath;
+  return (newPath) => {
+    const isInPlace = [place, newPath].includes(usePanelStore.getState().activeFilePath);
+    if (!isInPlace || !isShown(sessionId) || indexOfPath(getSortedFiles(), newPath) < 0) return;
+    useSftpStore.getState().setSelectedFiles(sessionId, [newPath]);
+    usePanelStore.setState({ activeFilePath: newPath, wantedPath: newPath });
+  };
+}
+
 export function showMoved(sessionId: string, oldPath: string, newPath: string): void {
   if (oldPath === newPath) return;
   const { getFiles, setSelectedFiles } = useSftpStore.getState();

@@ -1,11 +1,11 @@
 import type { DragEvent } from "react";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { withMember } from "../../state/map-updates.ts";
-import { sessionInFront, type TabEntry } from "../../state/tabs.ts";
+import type { TabEntry } from "../../state/tabs.ts";
 import { canReceiveExternalInfo, createTabDragPayload, parseExternalTabData } from "../../tab-transfer/drag-payload.ts";
 import { detachTab } from "../../tab-transfer/leaving-tab.ts";
 import { receiveExternalTab } from "../../tab-transfer/receive-tab.ts";
-import { terminalInstanceMap } from "../../terminal/terminal-cache.ts";
+import { focusTerminalInFront } from "../../terminal/terminal-cache.ts";
 import { moveTabToSlot } from "../tab-moves.ts";
 import { NO_DRAG, useTabDrag } from "./drag-state.ts";
 import {
@@ -106,7 +106,7 @@ export function handleDragEnd(event: TabDragEvent): void {
   const isLeaving = !isOverOtherBar && !isCancelled && isOutside && isAwayFromBar(event);
   resetDrag();
   // Pressing the tab has taken the focus from the terminal.
-  terminalInstanceMap.get(sessionInFront(useConnectionStore.getState()) ?? "")?.widget.focus();
+  focusTerminalInFront();
   if (!isLeaving) return;
   // Outside the window, Escape ends a drag like a release where nothing accepts it. The system keeps the key press to
   // itself, but the page gets the key's release.

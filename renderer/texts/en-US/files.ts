@@ -6,6 +6,7 @@ export const files = {
     loadDirFailed: "Failed to load directory",
     pathNotAccessible: "Path does not exist or is inaccessible",
     deleteConfirm: "Delete Confirmation",
+    confirmDeleteItem: "Delete {{name}}?",
     confirmDeleteItems: "Delete {{count}} selected file(s)/folder(s)?",
     deleteFailed: "Delete failed",
     deletingItems: "Deleting {{count}} item(s)…",

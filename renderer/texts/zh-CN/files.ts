@@ -3,6 +3,7 @@ export const files = {
     loadDirFailed: "加载目录失败",
     pathNotAccessible: "路径不存在或无法访问",
     deleteConfirm: "删除确认",
+    confirmDeleteItem: "确定删除 {{name}}？",
     confirmDeleteItems: "确定删除 {{count}} 个文件/目录？",
     deleteFailed: "删除失败",
     deletingItems: "正在删除 {{count}} 项…",
