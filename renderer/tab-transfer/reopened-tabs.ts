@@ -7,6 +7,7 @@ import type { SessionEntry } from "../state/sessions.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import type { TabEntry } from "../state/tabs.ts";
 import { useWorkbenchStore } from "../state/workbench-store.ts";
+import { loadTerminals } from "../terminal/use-terminal-screen.ts";
 import { restoreSessionView } from "./tab-state.ts";
 import { restoreRunningTransfers } from "./transfer-rows.ts";
 
@@ -30,8 +31,6 @@ interface OpenTabs {
   layout?: object[];
 }
 
-let unclaimed: SessionEntry[] = [];
-
 /**
  * The core keeps a window's sessions while its page loads anew. This brings their tabs back as they were, before
  * anything is drawn, and keeps note of them from then on.
@@ -53,7 +52,8 @@ export async function restoreTabs(): Promise<void> {
 }
 
 async function showTabs({ tabs, sessions, activeTabId, layout = [] }: OpenTabs): Promise<void> {
-  unclaimed = sessions;
+  // They are about to be asked for, and take the longest to load; whoever asks gets a failure too.
+  if (sessions.length > 0) loadTerminals().catch(() => {});
   for (const [index, { store }] of LAYOUT_STORES.entries()) store.setState(layout[index] ?? {});
   await Promise.all(sessions.map(restoreView));
   useConnectionStore.setState({
@@ -88,13 +88,11 @@ function saveTabs(): void {
 }
 
 /**
- * Asks the core how the sessions of restored tabs are doing; from then on they go on here. A tab goes when its session
- * does not exist any more.
+ * Asks the core how the sessions are doing of which this window has heard nothing for a while, be it for a reload or for
+ * the error screen; from then on they go on here. A tab goes when its session does not exist any more.
  */
 export async function claimSessions(): Promise<void> {
-  const claimed = unclaimed;
-  unclaimed = [];
-  await Promise.all(claimed.map(claimSession));
+  await Promise.all(Array.from(useConnectionStore.getState().sessions.values(), claimSession));
 }
 
 async function claimSession(session: SessionEntry): Promise<void> {

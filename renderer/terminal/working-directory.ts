@@ -101,7 +101,7 @@ async function canEnter(sessionId: string, directory: string): Promise<boolean> 
 }
 
 export function captureTerminalCwd(sessionId: string): KnownDirectory {
-  const { cwd, home } = tracked(sessionId);
+  const { cwd, home }: Partial<TrackedDirectory> = trackedDirectories.get(sessionId) ?? {};
   return { cwd, home };
 }
 
