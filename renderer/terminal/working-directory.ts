@@ -26,7 +26,8 @@ function tracked(sessionId: string): TrackedDirectory {
   return entry;
 }
 
-export const isTerminalCwdTracked = (sessionId: string): boolean => trackedDirectories.has(sessionId);
+export const isTerminalCwdTracked = (sessionId: string): boolean =>
+  trackedDirectories.get(sessionId)?.cwd !== undefined;
 
 /** Asks a new shell where it starts. */
 export async function initializeTerminalCwd(sessionId: string): Promise<void> {

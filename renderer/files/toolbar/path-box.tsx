@@ -5,6 +5,7 @@ import { useImeCompositionGuard } from "../../kit/composition.ts";
 import { WorkbenchIconButton } from "../../kit/workbench-controls.tsx";
 import { loadDir } from "../../remote-fs/load-directory.ts";
 import { goUp } from "../../remote-fs/navigation.ts";
+import { useSftpStore } from "../../state/sftp-store.ts";
 import { useText } from "../../texts/index.ts";
 import { Breadcrumb } from "./breadcrumb.tsx";
 import { handleEditPathSubmit } from "./typed-path.ts";
@@ -15,6 +16,8 @@ export function PathBox({ sessionId, path }: { sessionId: string; path: string }
   const box = useRef<HTMLDivElement>(null);
   /** The directory in which the typing began; leaving that ends it. */
   const [editedIn, setEditedIn] = useState<string | null>(null);
+  // While a session connects, nobody can say yet where it will begin.
+  const isKnown = useSftpStore(({ currentPaths }) => currentPaths.has(sessionId));
   if (editedIn !== null && editedIn !== path) setEditedIn(null);
 
   const startEntry = (event: MouseEvent) => {
@@ -42,7 +45,7 @@ export function PathBox({ sessionId, path }: { sessionId: string; path: string }
             disabled={path === "/"}
             onClick={goUp}
           />
-          <Breadcrumb sessionId={sessionId} path={path} />
+          {isKnown && <Breadcrumb sessionId={sessionId} path={path} />}
           <button
             type="button"
             className="path-box__blank"
