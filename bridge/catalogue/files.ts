@@ -85,6 +85,8 @@ export const sftpChannels = {
     [ownedSession, z.array(remotePath).min(1).max(MAX_DELETE_PATHS), z.boolean().optional()],
     returns<DeleteResult>(),
   ),
+  /** Stops every deletion that runs on the server. */
+  SFTP_DELETE_CANCEL: message("sftp:delete-cancel", "sftp.cancelDelete", [ownedSession]),
   SFTP_RENAME: request(
     "sftp:rename",
     "sftp.rename",

@@ -1,21 +1,49 @@
-import { kindOf, textForUser } from "../../bridge/error-kinds.ts";
-import type { DeleteResult } from "../../bridge/records/transfers.ts";
+import { randomUUID } from "node:crypto";
+import { coreFailure, errorOfKind, kindOf, textForUser } from "../../bridge/error-kinds.ts";
+import type { DeleteResult, RemoteFileEntry } from "../../bridge/records/transfers.ts";
 import { shellQuote } from "../../bridge/shell-quote.ts";
 import { sshManager } from "../ssh/manager.ts";
+import type { SftpListEntry } from "../ssh/protocol.ts";
 import { forEachConcurrently } from "../utils/concurrently.ts";
 import { mapDirectoryEntries } from "./entries.ts";
 import { runRemoteCommand, TREE_COMMAND_TIMEOUT_MS } from "./remote-command.ts";
 
 const MAX_REMOVALS = 8;
 
-/** Deletes every path that can be deleted: with one command for many, or one after another over SFTP. */
+/** What stops the deletions that run, by their session. */
+const running = new Map<string, Set<AbortController>>();
+
+/** What is gone already stays so; the rest of each deletion fails as cancelled. */
+export function cancelDeletions(sessionId: string): void {
+  for (const stop of running.get(sessionId) ?? []) stop.abort(errorOfKind("cancelled", "Deletion cancelled"));
+}
+
 export async function deletePaths(sessionId: string, paths: string[], isFast = false): Promise<DeleteResult> {
+  const stop = new AbortController();
+  const deletions = running.get(sessionId) ?? new Set();
+  running.set(sessionId, deletions.add(stop));
+  try {
+    return await deleteEach(sessionId, paths, isFast, stop.signal);
+  } finally {
+    deletions.delete(stop);
+    if (deletions.size === 0) running.delete(sessionId);
+  }
+}
+
+/** Deletes every path that can be deleted: with one command for many, or one after another over SFTP. */
+async function deleteEach(
+  sessionId: string,
+  paths: string[],
+  isFast: boolean,
+  signal: AbortSignal,
+): Promise<DeleteResult> {
   const result: DeleteResult = { succeeded: [], failed: [] };
   const fail = (path: string, error: unknown) =>
     result.failed.push({ path, error: textForUser(error), kind: kindOf(error) });
-  const attempt = async (path: string, remove: (sessionId: string, path: string) => Promise<unknown>) => {
+  const attempt = async (path: string) => {
     try {
-      await remove(sessionId, path);
+      signal.throwIfAborted();
+      await deleteRemotePath(sessionId, path, signal);
       result.succeeded.push(path);
     } catch (error) {
       fail(path, error);
@@ -26,7 +54,7 @@ export async function deletePaths(sessionId: string, paths: string[], isFast = f
   const known = isFast ? paths.filter((path) => !isUnknown(path)) : [];
   for (const group of inCommands(known)) {
     try {
-      const reasons = await deleteByCommand(sessionId, group);
+      const reasons = await deleteByCommand(sessionId, group, signal);
       for (const [index, path] of group.entries()) {
         const reason = reasons.get(index);
         if (reason === undefined) result.succeeded.push(path);
@@ -36,7 +64,7 @@ export async function deletePaths(sessionId: string, paths: string[], isFast = f
       for (const path of group) fail(path, error);
     }
   }
-  for (const path of paths) if (!isFast || isUnknown(path)) await attempt(path, deleteRemotePath);
+  for (const path of paths) if (!isFast || isUnknown(path)) await attempt(path);
   return result;
 }
 
@@ -71,9 +99,9 @@ done
 `;
 
 /** Gives the reasons of those that could not be deleted, by their place in the list. */
-async function deleteByCommand(sessionId: string, paths: string[]): Promise<Map<number, string>> {
+async function deleteByCommand(sessionId: string, paths: string[], signal: AbortSignal): Promise<Map<number, string>> {
   const command = `sh -c ${shellQuote(DELETE_SCRIPT)} sh ${paths.map(shellQuote).join(" ")}`;
-  const output = await runRemoteCommand(sessionId, command, TREE_COMMAND_TIMEOUT_MS);
+  const output = await runRemoteCommand(sessionId, command, TREE_COMMAND_TIMEOUT_MS, signal);
   const failures = output.split("\0").slice(0, -1);
   return new Map(
     failures.map((failure) => {
@@ -83,12 +111,70 @@ async function deleteByCommand(sessionId: string, paths: string[]): Promise<Map<
   );
 }
 
+/** No server keeps a longer path; a folder that seems to go deeper has no bottom. */
+const MAX_PATH_LENGTH = 8192;
+/** So many entries of a folder are removed before more of it is read. */
+const ENTRIES_AT_A_TIME = 1000;
+
 /** Removes a file, a link, or a directory with all it holds, over SFTP. Fails on the first failure. */
-export async function deleteRemotePath(sessionId: string, path: string): Promise<void> {
-  if (!(await sshManager.sftpLstat(sessionId, path)).isDirectory) return sshManager.sftpUnlink(sessionId, path);
-  const entries = mapDirectoryEntries(path, await sshManager.sftpList(sessionId, path));
-  await forEachConcurrently(entries, MAX_REMOVALS, (entry) =>
-    (entry.type === "directory" ? deleteRemotePath : sshManager.sftpUnlink)(sessionId, entry.path),
-  );
-  await sshManager.sftpRmdir(sessionId, path);
+export async function deleteRemotePath(sessionId: string, path: string, signal?: AbortSignal): Promise<void> {
+  const { isDirectory } = await sshManager.sftpLstat(sessionId, path);
+  await (isDirectory
+    ? new TreeRemoval(sessionId, signal).removeDirectory(path)
+    : sshManager.sftpUnlink(sessionId, path));
+}
+
+/** Removes a tree that may be endless in each direction, and so is never held in memory whole. */
+class TreeRemoval {
+  readonly #sessionId: string;
+  readonly #signal: AbortSignal | undefined;
+  /** Directories whose entries are removed beside each other. Below these it goes on one by one. */
+  #parallelDirectories = 0;
+
+  constructor(sessionId: string, signal: AbortSignal | undefined) {
+    this.#sessionId = sessionId;
+    this.#signal = signal;
+  }
+
+  async removeDirectory(path: string): Promise<void> {
+    if (path.length > MAX_PATH_LENGTH) throw coreFailure("文件夹嵌套过深: {}", { values: [`${path.slice(0, 100)}…`] });
+    for (let isWhole = false; !isWhole; ) {
+      this.#signal?.throwIfAborted();
+      const listed = await listSome(this.#sessionId, path);
+      isWhole = listed.isWhole;
+      await this.#removeEntries(listed.entries);
+    }
+    await sshManager.sftpRmdir(this.#sessionId, path);
+  }
+
+  async #removeEntries(entries: RemoteFileEntry[]): Promise<void> {
+    const isParallel = this.#parallelDirectories < MAX_REMOVALS;
+    if (isParallel) this.#parallelDirectories += 1;
+    try {
+      await forEachConcurrently(entries, isParallel ? MAX_REMOVALS : 1, async ({ type, path }) => {
+        this.#signal?.throwIfAborted();
+        await (type === "directory" ? this.removeDirectory(path) : sshManager.sftpUnlink(this.#sessionId, path));
+      });
+    } finally {
+      if (isParallel) this.#parallelDirectories -= 1;
+    }
+  }
+}
+
+/** The first entries of a directory, or all when there are few. */
+async function listSome(sessionId: string, path: string): Promise<{ entries: RemoteFileEntry[]; isWhole: boolean }> {
+  const listed: SftpListEntry[][] = [];
+  let count = 0;
+  const streamId = randomUUID();
+  const isWhole = await sshManager
+    .sftpListStream(sessionId, path, streamId, (batch) => {
+      listed.push(batch);
+      count += batch.length;
+      if (count >= ENTRIES_AT_A_TIME) sshManager.cancelSftpListStream(sessionId, streamId);
+    })
+    .then(
+      () => true,
+      (error) => (kindOf(error) === "cancelled" ? false : Promise.reject(error)),
+    );
+  return { entries: mapDirectoryEntries(path, listed.flat()), isWhole };
 }

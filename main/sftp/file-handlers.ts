@@ -5,7 +5,7 @@ import { setListingCanceller } from "../ipc/listings.ts";
 import { pageCaughtUp, sendToPage } from "../ipc/pages.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { stopAtQuit } from "../utils/stop-at-quit.ts";
-import { deletePaths } from "./delete.ts";
+import { cancelDeletions, deletePaths } from "./delete.ts";
 import { toEntryRow } from "./entries.ts";
 import { cancelListDirStream, listDir, listDirStream } from "./listing.ts";
 import { isSftpPathNotFoundError, pathInfo, stat } from "./path-info.ts";
@@ -21,6 +21,7 @@ export function registerFileIpcHandlers(): void {
   registerHandle(IPC_CHANNELS.SFTP_PATH_INFO, (_, ...args) => pathInfo(...args));
   registerHandle(IPC_CHANNELS.SFTP_MKDIR, (_, ...args) => sshManager.sftpMkdir(...args));
   registerHandle(IPC_CHANNELS.SFTP_DELETE, (_, ...args) => deletePaths(...args));
+  registerOn(IPC_CHANNELS.SFTP_DELETE_CANCEL, (_, sessionId) => cancelDeletions(sessionId));
   registerHandle(IPC_CHANNELS.SFTP_RENAME, (_, ...args) => rename(...args));
   registerHandle(IPC_CHANNELS.SFTP_COPY, (_, ...args) => copy(...args));
   registerHandle(IPC_CHANNELS.SFTP_CHOWN, (_, ...args) => chown(...args));

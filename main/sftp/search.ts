@@ -1,5 +1,8 @@
+import { randomUUID } from "node:crypto";
+import { coreFailure, kindOf } from "../../bridge/error-kinds.ts";
 import type { RemoteFileEntry } from "../../bridge/records/transfers.ts";
 import { sshManager } from "../ssh/manager.ts";
+import type { SftpListEntry } from "../ssh/protocol.ts";
 import { forEachConcurrently } from "../utils/concurrently.ts";
 import { mapDirectoryEntries } from "./entries.ts";
 import { fillSymlinkTargets } from "./listing.ts";
@@ -8,6 +11,8 @@ import { isSftpPathNotFoundError, isSftpPermissionError } from "./path-info.ts";
 const MAX_DEPTH = 5;
 const MAX_RESULTS = 200;
 const MAX_LISTINGS = 8;
+/** On one level, still to be searched. */
+const MAX_DIRECTORIES = 200_000;
 
 const activeSearches = new Map<string, { cancelled: boolean }>();
 
@@ -24,13 +29,28 @@ export async function search(
   const wanted = query.toLocaleLowerCase();
   const results: RemoteFileEntry[] = [];
 
-  const entriesOf = async (directory: string) => {
+  /** Each batch is searched as it comes: a directory may be larger than the memory. */
+  const searchDirectory = async (directory: string, nextLevel: string[] | undefined) => {
+    const matches: RemoteFileEntry[] = [];
+    const streamId = randomUUID();
+    const onBatch = (listed: SftpListEntry[]) => {
+      const entries = mapDirectoryEntries(directory, listed);
+      const found = entries.filter(({ name }) => name.toLocaleLowerCase().includes(wanted));
+      matches.push(...found.slice(0, Math.max(0, MAX_RESULTS - results.length - matches.length)));
+      for (const { type, path } of entries) if (type === "directory") nextLevel?.push(path);
+      const isDone = results.length + matches.length >= MAX_RESULTS || (nextLevel?.length ?? 0) > MAX_DIRECTORIES;
+      if (state.cancelled || isDone) sshManager.cancelSftpListStream(sessionId, streamId);
+    };
     try {
-      return mapDirectoryEntries(directory, await sshManager.sftpList(sessionId, directory));
+      await sshManager.sftpListStream(sessionId, directory, streamId, onBatch);
     } catch (error) {
-      if (directory !== rootPath && (isSftpPathNotFoundError(error) || isSftpPermissionError(error))) return [];
-      throw error;
+      const isSkipped = directory !== rootPath && (isSftpPathNotFoundError(error) || isSftpPermissionError(error));
+      if (!isSkipped && kindOf(error) !== "cancelled") throw error;
     }
+    if ((nextLevel?.length ?? 0) > MAX_DIRECTORIES) throw coreFailure("目录过多，无法搜索", { kind: "too-large" });
+    matches.splice(Math.max(0, MAX_RESULTS - results.length)); // Other directories may have brought some meanwhile.
+    results.push(...matches);
+    await fillSymlinkTargets(sessionId, matches);
   };
 
   try {
@@ -39,13 +59,7 @@ export async function search(
       const nextLevel: string[] = [];
       await forEachConcurrently(level, MAX_LISTINGS, async (directory) => {
         if (state.cancelled || results.length >= MAX_RESULTS) return;
-        const entries = await entriesOf(directory);
-        const matches = entries
-          .filter(({ name }) => name.toLocaleLowerCase().includes(wanted))
-          .slice(0, MAX_RESULTS - results.length);
-        results.push(...matches);
-        await fillSymlinkTargets(sessionId, matches);
-        for (const { type, path } of entries) if (type === "directory") nextLevel.push(path);
+        await searchDirectory(directory, depth < MAX_DEPTH ? nextLevel : undefined);
       });
       if (state.cancelled) throw Object.assign(new Error("搜索已取消"), { name: "AbortError" });
       level = nextLevel;

@@ -56,8 +56,17 @@ export function createDirectChannels(table: SessionTable, streams: SessionStream
         close(error);
       };
 
-      const toClient = (bytes: Bytes): unknown =>
-        socket.writable && !socket.write(bytes) ? drainedOrClosed(socket) : undefined;
+      /** Settles when the client has taken what it was sent, or is gone. */
+      let drained: PromiseWithResolvers<void> | undefined;
+      const toClient = (bytes: Bytes): unknown => {
+        if (!socket.writable || socket.write(bytes)) return undefined;
+        drained ??= Promise.withResolvers();
+        return drained.promise;
+      };
+      const noteDrained = () => {
+        drained?.resolve();
+        drained = undefined;
+      };
       const hold = (bytes: Bytes) => {
         buffered.push(bytes);
         bufferedBytes += bytes.length;
@@ -112,19 +121,10 @@ export function createDirectChannels(table: SessionTable, streams: SessionStream
       socket.on("error", (error) => {
         failure = error;
       });
+      socket.on("drain", noteDrained).on("close", noteDrained);
       socket.on("close", () => abort(failure ?? new Error("本地连接在 forwardOut 握手前关闭")));
       post(connection, { type: "forwardOut", id, host, port, ...(initial && { initial: new Uint8Array(initial) }) });
       await promise;
     },
   };
-}
-
-function drainedOrClosed(socket: Socket): Promise<void> {
-  const { promise, resolve } = Promise.withResolvers<void>();
-  const settle = () => {
-    socket.off("drain", settle).off("close", settle);
-    resolve();
-  };
-  socket.on("drain", settle).on("close", settle);
-  return promise;
 }

@@ -11,6 +11,8 @@ export interface NotificationInput {
   duration?: number;
   /** While a listed notice carries this key, no other with the same key is added. */
   dedupeKey?: string;
+  /** Offers to stop the work that the notice tells of. */
+  cancel?: () => void;
 }
 
 export interface NotificationItem extends NotificationInput {

@@ -9,11 +9,15 @@ export const notify = (type: NotificationType, message: string): void =>
 const SHOWN_AFTER_MS = 500;
 const DAY_MS = 24 * 60 * 60 * 1000;
 
-/** Shows a notice for as long as some work takes, unless that is done in a moment. */
-export async function notifyWhile<Result>(message: string, work: Promise<Result>): Promise<Result> {
+/** Shows a notice for as long as some work takes, unless that is done in a moment. With `cancel` it offers to stop it. */
+export async function notifyWhile<Result>(
+  message: string,
+  work: Promise<Result>,
+  cancel?: () => void,
+): Promise<Result> {
   const dedupeKey = generateId();
   const { addNotification } = useAppStore.getState();
-  const show = () => addNotification({ type: "info", message, duration: DAY_MS, dedupeKey });
+  const show = () => addNotification({ type: "info", message, duration: DAY_MS, dedupeKey, ...(cancel && { cancel }) });
   const timer = setTimeout(show, SHOWN_AFTER_MS);
   try {
     return await work;

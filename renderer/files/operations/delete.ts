@@ -22,9 +22,11 @@ export async function deletePaths(sessionId: string, paths: readonly string[]): 
       : t("sftp.confirmDeleteItems", { count: paths.length });
   if (!(await ask.confirm({ title: t("sftp.deleteConfirm"), message, danger: true }))) return;
 
-  const deletion = requestDeletion(sessionId, paths).then((result) => recheckTimeouts(sessionId, result));
+  const stop = new AbortController();
+  stop.signal.addEventListener("abort", () => window.zyravik.sftp.cancelDelete(sessionId));
+  const deletion = requestDeletion(sessionId, paths, stop.signal).then((result) => recheckTimeouts(sessionId, result));
   const running = t("sftp.deletingItems", { count: paths.length });
-  const { succeeded, failed, isCertain } = await notifyWhile(running, deletion);
+  const { succeeded, failed, isCertain } = await notifyWhile(running, deletion, () => stop.abort());
   const hasMovedOn = getCurrentPath(sessionId) !== directory;
   const failedPaths = failed.map(({ path }) => path);
   void showRemoved(sessionId, succeeded);
@@ -35,7 +37,8 @@ export async function deletePaths(sessionId: string, paths: readonly string[]): 
   }
 
   if (succeeded.length > 0) notify("success", t("sftp.deleteItems", { count: succeeded.length }));
-  if (!isCertain) notify("warning", t("sftp.writeOutcomeUnknown"));
+  if (stop.signal.aborted) notify("info", t("sftp.deleteCancelled"));
+  else if (!isCertain) notify("warning", t("sftp.writeOutcomeUnknown"));
   else if (failed[0]) {
     const detail = hasMovedOn ? "" : `；${failed[0].path}: ${translateCoreFailure(failed[0].error)}`;
     notifyFailure("sftp.deleteFailed", t("sftp.itemCount", { count: failed.length }) + detail);
@@ -46,11 +49,16 @@ export async function deletePaths(sessionId: string, paths: readonly string[]): 
 }
 
 /** A request that fails as a whole counts for each of its paths. */
-async function requestDeletion(sessionId: string, paths: readonly string[]): Promise<DeleteResult> {
+async function requestDeletion(
+  sessionId: string,
+  paths: readonly string[],
+  signal: AbortSignal,
+): Promise<DeleteResult> {
   const result: DeleteResult = { succeeded: [], failed: [] };
   for (let start = 0; start < paths.length; start += MAX_DELETE_PATHS) {
     const batch = paths.slice(start, start + MAX_DELETE_PATHS);
     try {
+      signal.throwIfAborted();
       const { succeeded, failed } = await window.zyravik.sftp.delete(sessionId, batch, true);
       result.succeeded.push(...succeeded);
       result.failed.push(...failed);

@@ -92,6 +92,8 @@ export const CORE_FAILURES: Record<string, string> = {
   "服务器没有应答，命令没有执行": "The server did not answer, and the command was not carried out",
   "命令没有及时完成，可能仍会执行": "The command did not finish in time and may still be carried out",
   "文件夹的内容过多，无法列出": "The folder holds too much to be listed",
+  "文件夹嵌套过深: {}": "The folder is nested too deeply: {}",
+  "目录过多，无法搜索": "There are too many folders to search",
   命令的输出过多: "The command printed too much",
   "服务器不能执行命令: {}": "The server runs no commands: {}",
   "远程命令失败，退出码 {}": "The remote command failed with exit code {}",

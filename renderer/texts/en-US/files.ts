@@ -10,6 +10,7 @@ export const files = {
     confirmDeleteItems: "Delete {{count}} selected file(s)/folder(s)?",
     deleteFailed: "Delete failed",
     deletingItems: "Deleting {{count}} item(s)…",
+    deleteCancelled: "Deletion stopped. What was deleted before stays deleted",
     movingItems: "Moving {{count}} item(s)…",
     copyingItems: "Copying {{count}} item(s)…",
     compressingItems: "Compressing {{count}} item(s)…",

@@ -213,6 +213,7 @@ export const shell = {
     stateOff: "{{name}}, disabled",
   },
   notification: {
+    stop: "Stop",
     close: "Dismiss notification",
   },
   sidebar: {

@@ -7,6 +7,7 @@ export const files = {
     confirmDeleteItems: "确定删除 {{count}} 个文件/目录？",
     deleteFailed: "删除失败",
     deletingItems: "正在删除 {{count}} 项…",
+    deleteCancelled: "已停止删除，此前删除的内容不会恢复",
     movingItems: "正在移动 {{count}} 项…",
     copyingItems: "正在复制 {{count}} 项…",
     compressingItems: "正在压缩 {{count}} 项…",

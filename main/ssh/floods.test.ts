@@ -1,0 +1,72 @@
+import assert from "node:assert/strict";
+import { connect, createServer } from "node:net";
+import { after, test } from "node:test";
+import { startFloodingServer } from "../../tests/support/flooding-server.ts";
+import { startSshCore } from "../../tests/support/ssh-core.ts";
+import { startSshServer } from "../../tests/support/ssh-server.ts";
+
+const core = await startSshCore({ after });
+const { sshManager } = core;
+const { registerMonitorIpcHandlers } = await import("../monitor/monitor-handlers.ts");
+const { search } = await import("../sftp/search.ts");
+const { listDirStream } = await import("../sftp/listing.ts");
+const { cancelDeletions, deletePaths, deleteRemotePath } = await import("../sftp/delete.ts");
+registerMonitorIpcHandlers();
+
+const server = await startSshServer({ after });
+const page = core.openPage({ after });
+const quiet = await page.connect(server.connection());
+let echoes = 0;
+const MAX_GROWTH_BYTES = 200_000_000;
+
+/** What a flood does to somebody who works in another tab, and to the memory of the whole program. */
+async function workMeanwhile(): Promise<void> {
+  const { rss } = process.memoryUsage();
+  for (let round = 0; round < 25; round++) {
+    echoes += 1;
+    quiet.type(`sleep 0.2; echo echo''${echoes}-\n`);
+    await quiet.shows(`echo${echoes}-`);
+    const growth = process.memoryUsage().rss - rss;
+    assert.ok(growth < MAX_GROWTH_BYTES, `${Math.round(growth / 1e6)} MB more after ${round} rounds`);
+  }
+}
+
+type Flood = (sessionId: string) => unknown;
+const floods: [what: string, start: Flood][] = [
+  ["live figures", (id) => page.zyravik.monitor.start(id)],
+  ["a command's output", (id) => sshManager.exec(id, "print")],
+  ["a command's errors", (id) => sshManager.exec(id, "errors")],
+  ["a folder that nobody reads on", (id) => listDirStream(id, "/endless", "r", () => new Promise(() => {}))],
+  ["a search", (id) => search(id, "/endless", "nothing", "s")],
+  ["a folder without a bottom that is deleted", (id) => deleteRemotePath(id, "/deep")],
+  [
+    "a forwarded connection that nobody reads",
+    (id) => {
+      const entrance = createServer((socket) => void sshManager.forwardOut(id, "far", 1, socket).catch(() => {}));
+      entrance.listen(0, "127.0.0.1", () => {
+        const { port } = entrance.address() as { port: number };
+        connect({ port, host: "127.0.0.1" }).pause().unref();
+      });
+      after(() => entrance.close());
+    },
+  ],
+];
+
+for (const [what, start] of floods) {
+  test(`an endless flood through ${what} costs neither the memory nor another tab`, async (t) => {
+    const hostile = await page.connect(await startFloodingServer(t));
+    Promise.resolve(start(hostile.id)).catch(() => {}); // Some of them are ended with an error.
+    await workMeanwhile();
+    await sshManager.disconnect(hostile.id);
+  });
+}
+
+test("a deletion can be stopped", async (t) => {
+  const hostile = await page.connect(await startFloodingServer(t));
+  const deletion = deletePaths(hostile.id, ["/deep", "/deeper"]);
+  cancelDeletions(hostile.id);
+  assert.deepEqual(
+    (await deletion).failed.map(({ kind }) => kind),
+    ["cancelled", "cancelled"],
+  );
+});
