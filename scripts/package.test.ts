@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import test from "node:test";
 import {
@@ -36,6 +36,34 @@ test("the package runs where it is unpacked, but not while it is being replaced"
   await page.getByText("新建连接").first().waitFor();
   const service = await page.evaluate(() => window.zyravik.updater.getService());
   assert.deepEqual(service, { hasUpdateService: false, hasFeedbackService: false, website: "" });
+  await page.evaluate(() => {
+    const connection = {
+      id: "shop",
+      name: "shop",
+      type: "ssh",
+      host: "shop.invalid",
+      port: 22,
+      username: "u",
+    } as const;
+    window.zyravik.store.keepPageStorage({ "zyravik.trial": "kept" });
+    return window.zyravik.store.saveConnection({ ...connection, authMethod: "password" });
+  });
   application.process.kill("SIGTERM");
   assert.equal(await application.exitCode, 0);
+
+  // On a stick such as most are, the browser could make none of its links.
+  const data = readdirSync(path.join(installDir, "data"), { recursive: true, withFileTypes: true });
+  assert.deepEqual(
+    data.filter((entry) => !entry.isFile() && !entry.isDirectory()),
+    [],
+  );
+  // Another computer has another home, and the stick brings all that counts.
+  const elsewhere = await startPackagedProgram(t, installDir, { display });
+  const otherPage = await elsewhere.mainPage();
+  const connections = await otherPage.evaluate(() => window.zyravik.store.getConnections());
+  assert.deepEqual(
+    connections.map(({ name }) => name),
+    ["shop"],
+  );
+  assert.equal(await otherPage.evaluate(() => localStorage.getItem("zyravik.trial")), "kept");
 });

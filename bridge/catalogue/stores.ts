@@ -29,7 +29,7 @@ import {
   type VaultStatus,
   vaultPasswordSchema,
 } from "../records/vault.ts";
-import { capped, event, MIB, request, returns } from "./declare.ts";
+import { capped, event, MIB, message, request, returns } from "./declare.ts";
 
 const connection = connectionInputSchema as z.ZodType<ConnectionConfig>;
 const quickCommands = z.array(quickCommandSchema).max(10_000);
@@ -46,6 +46,7 @@ const historyCommand = atMost(
   z.string({ error: "Invalid command history key" }),
   "Invalid command history key",
 );
+const pageStorage = capped(8 * MIB, "page storage", z.record(text(128), z.string()));
 const currentVaultPassword = text(1024);
 const savedConnection = capped(2 * MIB, "connection", connection);
 const commandList = capped(10 * MIB, "quick commands", quickCommands);
@@ -157,6 +158,7 @@ export const storeChannels = {
     [historyCommand],
     returns(),
   ),
+  STORE_KEEP_PAGE_STORAGE: message("store:keep-page-storage", "store.keepPageStorage", [pageStorage]),
   STORE_CLEAR_COMMAND_HISTORY: request("store:clear-command-history", "store.clearCommandHistory", [], returns()),
   /** Stores nothing. It fails if one of the requests that save these would, so that an import can stop before its first. */
   STORE_CHECK_IMPORT: request(

@@ -126,7 +126,7 @@ async function prepareDataDirectory() {
 
 const workbenchPages = {
   get bridgeScript() {
-    return workbench.bridgeScript;
+    return workbench.takeBridgeScript();
   },
   async answerRequest(request: PageRequest) {
     if (!request.url.startsWith(LOCAL_ASSET_SCHEME)) return answerFileRequest(request, workbench.getStreamPort());

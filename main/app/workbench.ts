@@ -1,9 +1,11 @@
 import { DEFAULT_SETTINGS } from "../../bridge/records/default-settings.ts";
+import { bridgeScript } from "../../bridge/zyravik.ts";
 import { installation } from "../../desktop/installation.ts";
 import { trashItem } from "../../desktop/system.ts";
 import type { Desktop, SecureStorage } from "../../desktop/types.ts";
 import { startStreamServer } from "../documents/stream-server.ts";
 import { applyPendingFactoryReset } from "../store/factory-reset.ts";
+import { withPageStorage } from "../store/page-storage.ts";
 import { provideStoreServices, settingsStore } from "../store/stores.ts";
 import { followFirstPage } from "../update/drawn-window.ts";
 import { isInstallerWaiting, whileUserIsAsked } from "../update/first-start.ts";
@@ -21,8 +23,16 @@ import { registerIpcHandlers } from "./register.ts";
 import { getSelectedFilePaths } from "./system-handlers.ts";
 import { createTray } from "./tray.ts";
 
-export { bridgeScript } from "../../bridge/zyravik.ts";
 export { getStreamPort } from "../documents/stream-server.ts";
+
+let isFirstPage = true;
+
+/** What a new window's page gets before its own scripts. */
+export function takeBridgeScript(): string {
+  const script = isFirstPage ? withPageStorage(bridgeScript) : bridgeScript;
+  isFirstPage = false;
+  return script;
+}
 
 /**
  * Opens the stores, answers the channels, and shows the main window. Only with that window is the application ready: one

@@ -18,6 +18,7 @@ const FORCED_EXIT_AFTER_MS = 2000;
 export const FACTORY_RESET_TARGETS: readonly string[] = [
   ...CONFIGURATION_FILES,
   "transfer-state.json",
+  "page-storage.json",
   "server-repairs.json",
   "telemetry.json",
   "logs",

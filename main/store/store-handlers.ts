@@ -4,6 +4,7 @@ import { registerHandle } from "../ipc/frame.ts";
 import { sendToEveryPage } from "../ipc/pages.ts";
 import { allFilesWritten } from "../utils/json-file.ts";
 import { stopAtQuit } from "../utils/stop-at-quit.ts";
+import { registerPageStorageHandler } from "./page-storage.ts";
 import { colorSchemeStore, commandHistoryStore, connectionStore, quickCmdStore, settingsStore } from "./stores.ts";
 
 export function registerStoreIpcHandlers(): void {
@@ -12,6 +13,7 @@ export function registerStoreIpcHandlers(): void {
   registerSettingsHandlers();
   registerQuickCommandHandlers();
   registerCommandHistoryHandlers();
+  registerPageStorageHandler();
   // The channel's schema has checked all else.
   registerHandle(IPC_CHANNELS.STORE_CHECK_IMPORT, (_event, lists) =>
     assertQuickCommandsSize(lists.quickCommands, lists.quickCommandGroups),

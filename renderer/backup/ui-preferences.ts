@@ -1,5 +1,6 @@
 import { PING_TARGET_HISTORY_KEY } from "../network/ping/target-history.ts";
 import { SFTP_COLUMN_STORAGE_KEY } from "../state/file-columns.ts";
+import { keepStored } from "../state/kept-storage.ts";
 import { logFailure } from "../state/page-log.ts";
 import { TRANSFER_HISTORY_STORAGE_KEY } from "../state/transfer-history.ts";
 
@@ -33,7 +34,7 @@ export function writeUiPreferences(preferences: UiPreferences): number {
     const value = preferences[key];
     if (value === undefined) continue;
     try {
-      localStorage.setItem(UI_PREFERENCE_STORAGE_KEYS[key], typeof value === "string" ? value : JSON.stringify(value));
+      keepStored(UI_PREFERENCE_STORAGE_KEYS[key], typeof value === "string" ? value : JSON.stringify(value));
     } catch (error) {
       logFailure("backup", error);
       failures++;

@@ -4,6 +4,7 @@ import { followMonitorData } from "../monitor/follow-monitor-data.ts";
 import { followSessions } from "../sessions/session-events.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { saveBeforeLeaving } from "../state/before-leaving.ts";
+import { copyFormerStorage } from "../state/kept-storage.ts";
 import { logFailure } from "../state/page-log.ts";
 import { takePendingNotice } from "../state/pending-notice.ts";
 import { onSettingsClosed } from "../state/settings-closed.ts";
@@ -49,7 +50,10 @@ export function runWindow(confirm: Confirm): () => void {
   const notice = takePendingNotice();
   if (notice) useAppStore.getState().addNotification(notice);
   void claimSessions().then(childWindowReattach);
-  void startWindow().then(window.zyravik.updater.windowDrawn);
+  void startWindow().then(() => {
+    window.zyravik.updater.windowDrawn();
+    copyFormerStorage();
+  });
   return () => {
     for (const end of ends) end();
   };

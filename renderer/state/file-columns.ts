@@ -1,5 +1,6 @@
 import type { StateCreator } from "zustand";
 import { applyChanges } from "../../bridge/apply-changes.ts";
+import { keepStored } from "./kept-storage.ts";
 import type { SftpState } from "./sftp-store.ts";
 
 /** The columns of the file table, from left to right. */
@@ -44,7 +45,7 @@ export const fileColumnsSlice: StateCreator<SftpState, [], [], FileColumnsSlice>
       const { columnWidths: widths, columnVisibility: visibility } = merged;
       known = own;
       try {
-        window.localStorage.setItem(SFTP_COLUMN_STORAGE_KEY, JSON.stringify({ widths, visibility }));
+        keepStored(SFTP_COLUMN_STORAGE_KEY, JSON.stringify({ widths, visibility }));
       } catch {
         // The columns stay as they are in this window.
       }

@@ -1,4 +1,5 @@
 import { onLeaving } from "./before-leaving.ts";
+import { keepStored } from "./kept-storage.ts";
 import { logFailure } from "./page-log.ts";
 import { EMPTY_TRANSFER, isRunningTransferStatus, type TransferRecord } from "./transfer-record.ts";
 import { isDetachedWindow } from "./window-kind.ts";
@@ -74,7 +75,7 @@ function persistTransferHistory(): void {
     .sort((one, other) => (one.startedAt ?? 0) - (other.startedAt ?? 0))
     .slice(-TRANSFER_HISTORY_LIMIT);
   try {
-    window.localStorage.setItem(TRANSFER_HISTORY_STORAGE_KEY, JSON.stringify(newest));
+    keepStored(TRANSFER_HISTORY_STORAGE_KEY, JSON.stringify(newest));
   } catch (error) {
     logFailure("transfer history", error);
   }

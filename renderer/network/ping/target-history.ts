@@ -1,3 +1,4 @@
+import { keepStored } from "../../state/kept-storage.ts";
 import { logFailure } from "../../state/page-log.ts";
 
 export const PING_TARGET_HISTORY_KEY = "zyravik.pingTargetHistory.v1";
@@ -17,7 +18,7 @@ export function loadPingTargetHistory(): string[] {
 export function rememberPingTarget(target: string): string[] {
   const history = [...new Set([target, ...loadPingTargetHistory()])].slice(0, PING_TARGET_HISTORY_LIMIT);
   try {
-    localStorage.setItem(PING_TARGET_HISTORY_KEY, JSON.stringify(history));
+    keepStored(PING_TARGET_HISTORY_KEY, JSON.stringify(history));
   } catch (error) {
     logFailure("ping history", error);
   }
