@@ -4,6 +4,7 @@ import { LoadingSpinner } from "../kit/progress.tsx";
 import { HostKeyDialog } from "../sessions/questions/host-key-dialog.tsx";
 import { PasswordRetryDialog } from "../sessions/questions/password-retry-dialog.tsx";
 import { useAppStore } from "../state/app-store.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
 import type { DialogId } from "../state/dialogs.ts";
 import type { DialogProps } from "../state/open-dialog.ts";
 import { logFailure } from "../state/page-log.ts";
@@ -37,15 +38,24 @@ async function loadDialog(dialog: DialogId): Promise<void> {
   loadedDialogs.set(dialog, await DIALOGS[dialog]());
 }
 
-/** Opening a dialog should take a frame, not a download. */
+/** Opening a dialog should take a frame, not a download. A window that still waits for its tab loads that first. */
 function preloadDialogs(): () => void {
-  const request = requestIdleCallback(async () => {
-    for (const dialog of Object.keys(DIALOGS) as DialogId[]) {
-      // A dialog that is missing says so when it is opened.
-      await loadDialog(dialog).catch((error) => logFailure("dialogs", error));
-    }
-  });
-  return () => cancelIdleCallback(request);
+  let request: number | undefined;
+  const begin = () => {
+    if (request !== undefined || useConnectionStore.getState().tabs.length === 0) return;
+    request = requestIdleCallback(async () => {
+      for (const dialog of Object.keys(DIALOGS) as DialogId[]) {
+        // A dialog that is missing says so when it is opened.
+        await loadDialog(dialog).catch((error) => logFailure("dialogs", error));
+      }
+    });
+  };
+  const unsubscribe = useConnectionStore.subscribe(begin);
+  begin();
+  return () => {
+    unsubscribe();
+    if (request !== undefined) cancelIdleCallback(request);
+  };
 }
 
 /** Draws a loaded dialog at once: a lazy component would first show its placeholder for a moment. */

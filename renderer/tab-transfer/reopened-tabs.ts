@@ -6,6 +6,7 @@ import { releaseSession } from "../state/session-lifecycle.ts";
 import type { SessionEntry } from "../state/sessions.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import type { TabEntry } from "../state/tabs.ts";
+import { isDetachedWindow } from "../state/window-kind.ts";
 import { useWorkbenchStore } from "../state/workbench-store.ts";
 import { loadTerminals } from "../terminal/use-terminal-screen.ts";
 import { restoreSessionView } from "./tab-state.ts";
@@ -38,6 +39,9 @@ interface OpenTabs {
 export async function restoreTabs(): Promise<void> {
   try {
     const open: OpenTabs | null = JSON.parse(sessionStorage.getItem(STORAGE_KEY) ?? "null");
+    // This window or the tab that it was made for will ask for them, and they take the longest to load. A failure is
+    // told to whoever asks.
+    if (open?.sessions.length || isDetachedWindow) loadTerminals().catch(() => {});
     if (open) await showTabs(open);
   } catch (error) {
     logFailure("tabs", error);
@@ -52,8 +56,6 @@ export async function restoreTabs(): Promise<void> {
 }
 
 async function showTabs({ tabs, sessions, activeTabId, layout = [] }: OpenTabs): Promise<void> {
-  // They are about to be asked for, and take the longest to load; whoever asks gets a failure too.
-  if (sessions.length > 0) loadTerminals().catch(() => {});
   for (const [index, { store }] of LAYOUT_STORES.entries()) store.setState(layout[index] ?? {});
   await Promise.all(sessions.map(restoreView));
   useConnectionStore.setState({
