@@ -18,8 +18,7 @@ import "./status-bar.css";
 export interface StatusBarProps {
   /** The width of the left block, in pixels, which lines up with the side panel. */
   menuWidth: number;
-  bottomPanelVisible: boolean;
-  bottomPanelTab: BottomTab;
+  shownBottomTab: BottomTab | null;
   /** Where quick commands go. */
   sendMode: SendMode;
   quickCommandConnectedCount: number;
@@ -28,8 +27,7 @@ export interface StatusBarProps {
 }
 
 export const StatusBar = memo(function StatusBar(props: StatusBarProps) {
-  const { menuWidth, bottomPanelVisible, bottomPanelTab, onBottomPanelSelect } = props;
-  const shownTab = bottomPanelVisible ? bottomPanelTab : null;
+  const { menuWidth, shownBottomTab: shownTab, onBottomPanelSelect } = props;
   return (
     <footer className="status-bar">
       <div className="status-bar__menu" style={{ width: menuWidth }}>

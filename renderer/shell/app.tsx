@@ -5,6 +5,7 @@ import { useConfirm } from "../kit/question/use-confirm.tsx";
 import { GlobalTooltipHost } from "../kit/tooltip/global-tooltip-host.tsx";
 import { Sidebar } from "../monitor/panel/sidebar.tsx";
 import { useAppStore } from "../state/app-store.ts";
+import { useShownBottomTab } from "../state/bottom-tab.ts";
 import { useText } from "../texts/index.ts";
 import { BottomBar } from "./bottom-bar.tsx";
 import { BottomPanel } from "./bottom-panel.tsx";
@@ -44,6 +45,7 @@ const Panes = memo(function Panes() {
   const sidebarVisible = useAppStore((state) => state.sidebarVisible);
   const terminalVisible = useAppStore((state) => state.terminalVisible);
   const sftpPanelVisible = useAppStore((state) => state.sftpPanelVisible);
+  const shownBottomTab = useShownBottomTab();
   return (
     <main className="app-main">
       {sidebarVisible && (
@@ -59,7 +61,7 @@ const Panes = memo(function Panes() {
             <TerminalView terminalVisible={terminalVisible} />
           </SectionErrorBoundary>
         </section>
-        {sftpPanelVisible && <BottomPanel fillsColumn={!terminalVisible} />}
+        {sftpPanelVisible && <BottomPanel isShown={shownBottomTab !== null} fillsColumn={!terminalVisible} />}
       </div>
     </main>
   );

@@ -1,6 +1,6 @@
 import { StatusBar } from "../chrome/status-bar.tsx";
 import { useAppStore } from "../state/app-store.ts";
-import { selectBottomTab } from "../state/bottom-tab.ts";
+import { selectBottomTab, useShownBottomTab } from "../state/bottom-tab.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { countConnected } from "../state/sessions.ts";
 import { type SendMode, SIDEBAR_DEFAULT_WIDTH, useWorkbenchStore } from "../state/workbench-store.ts";
@@ -9,15 +9,13 @@ import { type SendMode, SIDEBAR_DEFAULT_WIDTH, useWorkbenchStore } from "../stat
 export function BottomBar() {
   const sidebarVisible = useAppStore((state) => state.sidebarVisible);
   const sidebarWidth = useWorkbenchStore((state) => state.sidebarWidth);
-  const bottomPanelVisible = useAppStore((state) => state.sftpPanelVisible);
-  const showsQuickCommands = useAppStore((state) => state.quickCmdPanelVisible);
+  const shownBottomTab = useShownBottomTab();
   const sendMode = useWorkbenchStore((state) => state.sendMode);
   const connectedCount = useConnectionStore(countConnected);
   return (
     <StatusBar
       menuWidth={sidebarVisible ? sidebarWidth : SIDEBAR_DEFAULT_WIDTH}
-      bottomPanelVisible={bottomPanelVisible}
-      bottomPanelTab={showsQuickCommands ? "quickcmd" : "sftp"}
+      shownBottomTab={shownBottomTab}
       sendMode={sendMode}
       quickCommandConnectedCount={connectedCount}
       onBottomPanelSelect={selectBottomTab}

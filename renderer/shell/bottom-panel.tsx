@@ -13,11 +13,11 @@ import { useText } from "../texts/index.ts";
 import { ResizeHandle } from "./resize-handle.tsx";
 
 /** Files and quick commands below the terminal. The one not shown keeps its state. */
-export function BottomPanel({ fillsColumn }: { fillsColumn: boolean }) {
+export function BottomPanel({ isShown, fillsColumn }: { isShown: boolean; fillsColumn: boolean }) {
   const t = useText();
   const showsQuickCommands = useAppStore((state) => state.quickCmdPanelVisible);
   return (
-    <ResizablePanel fillsColumn={fillsColumn}>
+    <ResizablePanel isShown={isShown} fillsColumn={fillsColumn}>
       <div className="bottom-pane" hidden={showsQuickCommands}>
         <SectionErrorBoundary name={t("app.nameFileManager")}>
           <SftpPanel />
@@ -37,7 +37,13 @@ function QuickCommands() {
   return <QuickCmdPanel sendMode={sendMode} />;
 }
 
-function ResizablePanel({ fillsColumn, children }: { fillsColumn: boolean; children: ReactNode }) {
+interface ResizablePanelProps {
+  isShown: boolean;
+  fillsColumn: boolean;
+  children: ReactNode;
+}
+
+function ResizablePanel({ isShown, fillsColumn, children }: ResizablePanelProps) {
   const t = useText();
   const height = useWorkbenchStore((state) => state.bottomPanelHeight);
   const followPointer = (_x: number, y: number) => {
@@ -46,16 +52,18 @@ function ResizablePanel({ fillsColumn, children }: { fillsColumn: boolean; child
   };
   return (
     <>
-      <ResizeHandle
-        orientation="horizontal"
-        label={t("app.resizeBottomPanel")}
-        value={height}
-        min={BOTTOM_PANEL_MIN_HEIGHT}
-        max={getBottomPanelMaxHeight(window.innerHeight)}
-        onDrag={followPointer}
-        onStep={(change) => resizeBottomPanel(height + change)}
-      />
-      <section className="bottom-panel" style={fillsColumn ? { flex: 1 } : { height }}>
+      {isShown && (
+        <ResizeHandle
+          orientation="horizontal"
+          label={t("app.resizeBottomPanel")}
+          value={height}
+          min={BOTTOM_PANEL_MIN_HEIGHT}
+          max={getBottomPanelMaxHeight(window.innerHeight)}
+          onDrag={followPointer}
+          onStep={(change) => resizeBottomPanel(height + change)}
+        />
+      )}
+      <section className="bottom-panel" hidden={!isShown} style={fillsColumn ? { flex: 1 } : { height }}>
         {children}
       </section>
     </>

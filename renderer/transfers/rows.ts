@@ -18,7 +18,8 @@ export function addQueuedRows(newRows: readonly NewRow[]): TransferItem[] {
   const rows = newRows.map(
     (fields): TransferItem => ({ ...fields, id: generateId(), status: "queued", transferred: 0, speed: 0 }),
   );
-  useSftpStore.getState().batchUpdateTransfers(rows);
+  // The list shows the last one first, and the first one starts first.
+  useSftpStore.getState().batchUpdateTransfers(rows.toReversed());
   return rows;
 }
 

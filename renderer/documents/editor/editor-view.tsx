@@ -17,6 +17,7 @@ import { loadFromServer, overwriteFile, useSaveFailures } from "../save-file.ts"
 import { watchEditorKeys } from "./editor-keys.ts";
 import { EditorTabs } from "./editor-tabs.tsx";
 import { EditorToolbar, type WordWrapProps } from "./editor-toolbar.tsx";
+import { EncodingSelect } from "./encoding-select.tsx";
 import "./editor-view.css";
 
 /** The open documents of the active session. The panel draws it while one of them is active. */
@@ -29,8 +30,10 @@ export function EditorView(wordWrap: WordWrapProps) {
   if (!active) return null;
   return (
     <div className="editor-view">
-      <EditorTabs active={active} confirm={confirm} onClickTab={() => editor.current?.focus()} />
-      <EditorToolbar document={active} editor={editor} {...wordWrap} />
+      <header className="editor-view__head">
+        <EditorTabs active={active} confirm={confirm} onClickTab={() => editor.current?.focus()} />
+        <EditorToolbar document={active} editor={editor} {...wordWrap} />
+      </header>
       <SaveFailure document={active} />
       <DocumentPane key={active.id} document={active} editor={editor} wordWrap={wordWrap.wordWrap} />
       {dialog}
@@ -98,7 +101,7 @@ function DocumentPane({ document, editor, wordWrap }: DocumentPaneProps) {
           {remotePath}
         </span>
         <span>{`${t("sftp.line")} ${line} · ${t("sftp.column")} ${column}`}</span>
-        <span>{document.encoding}</span>
+        <EncodingSelect document={document} />
         <span>{document.lineEnding}</span>
         {readOnly && <span className="editor-view__offline">{t("sftp.offlineReadOnly")}</span>}
       </footer>

@@ -1,9 +1,9 @@
-import { useEffect, useEffectEvent, useId, useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { Button } from "../../kit/button.tsx";
 import { useImeCompositionGuard } from "../../kit/composition.ts";
 import { DialogShell } from "../../kit/dialog/dialog-shell.tsx";
 import { SegmentedControl } from "../../kit/segmented-control.tsx";
-import { TextInput } from "../../kit/text-input.tsx";
+import { SuggestionInput } from "../../kit/suggestion-input.tsx";
 import { useAppStore } from "../../state/app-store.ts";
 import type { DialogProps } from "../../state/open-dialog.ts";
 import { useText } from "../../texts/index.ts";
@@ -26,7 +26,6 @@ export function PingMonitorDialog({ onClose }: DialogProps) {
   const [history, setHistory] = useState(loadPingTargetHistory);
   const [tab, setTab] = useState(pingInitialTab);
   const { isComposing, ...composition } = useImeCompositionGuard();
-  const historyId = useId();
   const ping = usePingRun();
   const trace = useTraceRun();
   const target = typed.trim();
@@ -55,30 +54,23 @@ export function PingMonitorDialog({ onClose }: DialogProps) {
       contentClassName="ping-dialog__body"
       onClose={onClose}
       headerActions={
-        <>
-          <TextInput
-            {...composition}
-            className="ping-dialog__target"
-            value={typed}
-            list={historyId}
-            placeholder={t("pingMonitor.targetAddress")}
-            aria-label={t("pingMonitor.targetAddress")}
-            spellCheck={false}
-            readOnly={ping.isRunning || trace.isRunning}
-            data-dialog-initial-focus={pingAutoStart ? undefined : true}
-            onChange={(event) => setTyped(event.target.value)}
-            onKeyDown={(event) => {
-              if (event.key !== "Enter" || isComposing(event)) return;
-              event.preventDefault(); // or the same key would press Stop, which takes the focus
-              start(tab);
-            }}
-          />
-          <datalist id={historyId}>
-            {history.map((host) => (
-              <option key={host} value={host} />
-            ))}
-          </datalist>
-        </>
+        <SuggestionInput
+          {...composition}
+          className="ping-dialog__target"
+          value={typed}
+          suggestions={history}
+          placeholder={t("pingMonitor.targetAddress")}
+          aria-label={t("pingMonitor.targetAddress")}
+          spellCheck={false}
+          readOnly={ping.isRunning || trace.isRunning}
+          data-dialog-initial-focus={pingAutoStart ? undefined : true}
+          onChange={setTyped}
+          onKeyDown={(event) => {
+            if (event.key !== "Enter" || isComposing(event)) return;
+            event.preventDefault(); // or the same key would press Stop, which takes the focus
+            start(tab);
+          }}
+        />
       }
       footer={
         <Button variant="secondary" onClick={onClose}>

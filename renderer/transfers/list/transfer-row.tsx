@@ -1,8 +1,9 @@
 import { ArrowDown, ArrowUp, FolderOpen, type LucideIcon, Pause, Play, RotateCw, X } from "lucide-react";
-import { type CSSProperties, memo } from "react";
+import { memo } from "react";
 import { rootTransferId } from "../../../bridge/transfer-ids.ts";
 import { Button } from "../../kit/button.tsx";
 import { formatSize } from "../../kit/format.ts";
+import { Needle } from "../../kit/needle.tsx";
 import { isRunningTransferStatus, type TransferRecord } from "../../state/transfer-record.ts";
 import { translateCoreFailure, translateFolderPhase } from "../../texts/core-failure.ts";
 import { useText } from "../../texts/index.ts";
@@ -26,7 +27,6 @@ export const TransferRow = memo(function TransferRow({ row }: { row: TransferRec
       className="transfer-row"
       data-direction={direction}
       data-state={isActive ? "active" : isFailedStatus(status) ? "failed" : "completed"}
-      style={{ "--share": `${percent ?? 0}%` } as CSSProperties}
     >
       <Arrow aria-hidden="true" className="transfer-row__arrow" />
       <span className="transfer-row__name" data-tooltip={`${name} ${phase}`.trim()}>
@@ -47,6 +47,7 @@ export const TransferRow = memo(function TransferRow({ row }: { row: TransferRec
       >
         {t(`transferPanel.status.${direction}.${status}`)}
       </span>
+      {!!percent && <Needle className="transfer-row__needle" share={percent / 100} />}
       <span className="transfer-row__actions">
         {buttonsOf(row).map((button, place) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: Resume takes the place of Pause, and with it the focus
