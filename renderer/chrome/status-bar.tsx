@@ -1,4 +1,4 @@
-import { memo, useEffect, useState } from "react";
+import { memo, useSyncExternalStore } from "react";
 import { useShallow } from "zustand/shallow";
 import { FollowDirectorySwitch } from "../files/follow-directory-switch.tsx";
 import { useConfirm } from "../kit/question/use-confirm.tsx";
@@ -12,7 +12,7 @@ import type { SendMode } from "../state/workbench-store.ts";
 import { useText } from "../texts/index.ts";
 import { AppMenuButton } from "./app-menu/app-menu.tsx";
 import { SessionLatency, SessionTimer } from "./session-clock.tsx";
-import { applyWindowPreset, WINDOW_PRESET_EVENT, WINDOW_PRESETS, type WindowPreset } from "./window-presets.ts";
+import { applyWindowPreset, currentWindowPreset, WINDOW_PRESETS } from "./window-presets.ts";
 import "./status-bar.css";
 
 export interface StatusBarProps {
@@ -123,12 +123,7 @@ function SendTarget({ mode, connectedCount: count, onChange }: SendTargetProps) 
 
 function WindowSizeSwitch() {
   const t = useText();
-  const [selected, setSelected] = useState<WindowPreset>("m");
-  useEffect(() => {
-    const follow = (event: CustomEvent<{ preset: WindowPreset }>) => setSelected(event.detail.preset);
-    window.addEventListener(WINDOW_PRESET_EVENT, follow);
-    return () => window.removeEventListener(WINDOW_PRESET_EVENT, follow);
-  }, []);
+  const selected = useSyncExternalStore(followWindowSize, currentWindowPreset);
   return (
     <SegmentedControl
       compact
@@ -142,6 +137,11 @@ function WindowSizeSwitch() {
       }))}
     />
   );
+}
+
+function followWindowSize(onChange: () => void): () => void {
+  window.addEventListener("resize", onChange);
+  return () => window.removeEventListener("resize", onChange);
 }
 
 function SessionSummary() {

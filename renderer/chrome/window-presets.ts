@@ -23,6 +23,17 @@ declare global {
   }
 }
 
+/** The system's frame belongs to the window in some systems and lies around it in others. */
+const FRAME_TOLERANCE = 48;
+
+/** The preset whose size the window has now. */
+export function currentWindowPreset(): WindowPreset | null {
+  const isNear = (actual: number, wanted: number) => Math.abs(actual - wanted) <= FRAME_TOLERANCE;
+  const presets = Object.entries(WINDOW_PRESETS) as [WindowPreset, PresetSize][];
+  const current = presets.find(([, { width, height }]) => isNear(innerWidth, width) && isNear(innerHeight, height));
+  return current?.[0] ?? null;
+}
+
 const LOWEST_BOTTOM_PANEL = 180;
 /** What the rest of the window keeps when a preset sizes the bottom panel. */
 const HEIGHT_ABOVE_BOTTOM_PANEL = 280;

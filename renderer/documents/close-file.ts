@@ -62,7 +62,7 @@ const lastDocumentId = (sessionId: string) => getSessionDocuments(sessionId).at(
 
 const choices = (save: string, discard: string, cancel: string) =>
   [
-    { text: save, value: "save", type: "primary" },
-    { text: discard, value: "discard", type: "secondary" },
     { text: cancel, value: "cancel", type: "secondary" },
+    { text: discard, value: "discard", type: "secondary" },
+    { text: save, value: "save", type: "primary" },
   ] as const;

@@ -22,3 +22,16 @@ export function formatSpeed(bytesPerSecond: number): string {
   if (bytesPerSecond < TIB) return `${(bytesPerSecond / GIB).toFixed(1)}G`;
   return `${(bytesPerSecond / TIB).toFixed(1)}T`;
 }
+
+const TIME = { hour: "2-digit", minute: "2-digit", second: "2-digit", hourCycle: "h23" } as const;
+const TIME_FORMAT = new Intl.DateTimeFormat(undefined, TIME);
+const DATE_TIME_FORMAT = new Intl.DateTimeFormat(undefined, {
+  year: "numeric",
+  month: "2-digit",
+  day: "2-digit",
+  ...TIME,
+});
+
+/** A time of today, in the form that the file list uses. */
+export const formatTime = (time: number): string => TIME_FORMAT.format(time);
+export const formatDateTime = (time: number): string => DATE_TIME_FORMAT.format(time);

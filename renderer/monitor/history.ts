@@ -55,7 +55,10 @@ export function updateHistory(stored: MonitorHistory, update: HistoryUpdate): Mo
   if (selectedIface && selectedIface !== history.selectedIface) history = { ...history, selectedIface, netBars: [] };
   history = appendMatchingNetworkBars(history, netBars, maxLen);
   if (data.topProcesses.length > 0 && !processesEqual(history.rawTopProcesses, data.topProcesses)) {
-    const stable = stabilizeTopProcesses(history.topProcesses, data.topProcesses);
+    // A load is known from the second snapshot on.
+    const isFirst = !history.hasProcessSnapshot && data.topProcesses.every(({ cpu }) => Number(cpu) === 0);
+    const processes = isFirst ? data.topProcesses.map((one) => ({ ...one, cpu: "-" })) : data.topProcesses;
+    const stable = stabilizeTopProcesses(history.topProcesses, processes);
     const topProcesses = processesEqual(history.topProcesses, stable) ? history.topProcesses : stable;
     history = { ...history, topProcesses, rawTopProcesses: data.topProcesses, hasProcessSnapshot: true };
   }

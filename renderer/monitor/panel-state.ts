@@ -5,7 +5,7 @@ export type MonitorPanelState = "waiting" | "collecting" | "failed" | "ready";
 /** Why a card has nothing to show; null when it has. */
 export type MonitorEmptyState = "waiting" | "collecting" | "failed" | "empty" | null;
 
-/** The core holds frames back while a window moves, and needs this long afterwards to catch up. */
+/** The core holds frames back for a window that moves or a tab that is hidden, and needs this long to catch up. */
 const MONITOR_MOVE_SETTLE_MS = 2000;
 
 /** Whether the problem concerns only the process list. */
@@ -18,6 +18,8 @@ export interface PanelStateInput {
   lastFrameAt?: number;
   windowMoving: boolean;
   lastWindowMoveEndAt: number;
+  /** When the session's tab, or its window, was last shown again. */
+  shownAt: number;
   now: number;
 }
 
@@ -30,7 +32,7 @@ export function resolveMonitorPanelState(input: PanelStateInput): MonitorPanelSt
   if (problem && !isProcessChannelProblem(problem)) return "failed";
   if (lastFrameAt === undefined) return "collecting";
   if (!isSampleStale(lastFrameAt, now, MONITOR_STALE_MS)) return "ready";
-  return isMovingOrSettling(input) ? "collecting" : "failed";
+  return now - input.shownAt < MONITOR_MOVE_SETTLE_MS || isMovingOrSettling(input) ? "collecting" : "failed";
 }
 
 export function resolveMonitorEmptyState(

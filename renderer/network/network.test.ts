@@ -63,7 +63,7 @@ test("an address is looked up, pinged, exported and traced", async (t) => {
   assert.equal(core.callsOf("system:write-text-file")[0]?.[1], "seq,latency,ttl\r\n1,12.345,57\r\n2,0,0\r\n3,250,57");
 
   await press("路由跟踪");
-  await page.locator(".ping-dialog__target").fill(" db.example ");
+  await page.locator(".ping-dialog__target input").fill(" db.example ");
   await page.keyboard.press("Enter");
   await waitUntil(() => core.callsOf("system:local-trace-start").length > 0);
   for (const ip of ["10.0.0.1", "10.0.0.2"]) {

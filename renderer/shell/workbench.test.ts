@@ -8,6 +8,8 @@ import { openWorkbenchPage } from "../../tests/support/workbench-page.ts";
 
 const sidePanel = (page: Page) => page.locator(".side-panel");
 const bottomPanel = (page: Page) => page.locator(".bottom-panel");
+/** The files make room for the connections of an empty tab; the commands stay. */
+const showCommands = (page: Page) => page.getByRole("button", { name: "命令", exact: true }).click();
 const sizeOf = async (locator: Locator) => (await locator.boundingBox()) ?? { width: 0, height: 0 };
 
 async function drag(page: Page, handle: Locator, x: number, y: number): Promise<void> {
@@ -19,6 +21,8 @@ async function drag(page: Page, handle: Locator, x: number, y: number): Promise<
 
 test("panes are resized by pointer and keyboard within their limits, and keep their sizes while hidden", async (t) => {
   const { page } = await openWorkbenchPage(t);
+  await bottomPanel(page).waitFor({ state: "hidden" });
+  await showCommands(page);
   const sideHandle = page.getByRole("separator", { name: "调整侧边栏宽度" });
   const bottomHandle = page.getByRole("separator", { name: "调整底部面板高度" });
 
@@ -46,6 +50,7 @@ test("panes are resized by pointer and keyboard within their limits, and keep th
 
 test("a preset sizes the panes for the size that the window ends with, also when that comes late", async (t) => {
   const { page } = await openWorkbenchPage(t);
+  await showCommands(page);
   await page.clock.install({ time: 0 });
   await page.clock.pauseAt(3_600_000);
   await page.getByRole("button", { name: "大", exact: true }).click();

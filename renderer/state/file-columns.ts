@@ -20,7 +20,7 @@ export interface FileColumnsSlice {
 export const SFTP_COLUMN_STORAGE_KEY = "zyravik.sftpColumns.v1";
 const SAVE_DELAY_MS = 300;
 
-const DEFAULT_COLUMN_WIDTHS: ColumnWidths = {
+export const DEFAULT_COLUMN_WIDTHS: ColumnWidths = {
   name: 30,
   size: 80,
   type: 90,

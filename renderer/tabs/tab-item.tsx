@@ -3,6 +3,7 @@ import { type KeyboardEvent, type MouseEvent, memo, useEffect, useRef } from "re
 import { Button } from "../kit/button.tsx";
 import { joinClasses } from "../kit/join-classes.ts";
 import { useAppStore } from "../state/app-store.ts";
+import { isDarkColor, opaqueColor } from "../state/colors.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import type { SessionEntry } from "../state/sessions.ts";
 import type { TabEntry } from "../state/tabs.ts";
@@ -67,7 +68,7 @@ export const TabItem = memo(function TabItem(props: TabItemProps) {
       tabIndex={isActive ? 0 : -1}
       className={joinClasses("tab", isActive && "is-active", isDragging && "is-dragging")}
       style={{ backgroundColor: screenColor }}
-      data-theme={screenColor && (isDark(screenColor) ? "dark" : "light")}
+      data-theme={screenColor && (isDarkColor(opaqueColor(screenColor)) ? "dark" : "light")}
       data-tab-index={index}
       data-tab-id={tab.id}
       draggable
@@ -124,10 +125,4 @@ function StatusDot({ status }: { status?: SessionEntry["status"] }) {
   const t = useText();
   const { look, name } = status ? STATUSES[status] : { look: undefined, name: "tabBar.statusNotConnected" as const };
   return <span className={joinClasses("tab__status", look)} role="img" aria-label={t(name)} />;
-}
-
-/** Whether light text is read better on the colour, given as "#rrggbb". */
-function isDark(color: string): boolean {
-  const [red = 0, green = 0, blue = 0] = [1, 3, 5].map((at) => Number.parseInt(color.slice(at, at + 2), 16));
-  return 0.3 * red + 0.59 * green + 0.11 * blue < 128;
 }

@@ -16,7 +16,8 @@ runtime.use({
   type: "postProcessor",
   name: "singulars",
   process(filled, [key], values) {
-    if (currentLanguage() !== "en-US" || !Object.values(values).includes(1)) return filled;
+    const mayCount = filled.includes("(s)") || Object.values(values).includes(1);
+    if (currentLanguage() !== "en-US" || !mayCount) return filled;
     const text = runtime.getResource("en-US", "translation", key ?? "") ?? filled;
     return runtime.services.interpolator.interpolate(withSingulars(text, values), values, "en-US", {});
   },

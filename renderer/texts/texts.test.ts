@@ -24,6 +24,8 @@ test("English counts one thing in the singular, and leaves the values alone", as
   await switchLanguage("en-US");
   context.after(() => switchLanguage("zh-CN"));
   assert.equal(t("connectionManager.summary", { folders: 21, connections: 1 }), "21 groups, 1 connection");
+  assert.equal(t("app.sshSessions", { count: 1 }), "1 SSH session");
+  assert.equal(t("sftp.confirmDeleteItems", { count: 2 }), "Delete 2 selected files/folders?");
   const names = "1 sessions {{num}} $&";
   assert.equal(t("connectionTree.disconnectFailed", { num: 1, names }), `Failed to disconnect 1 session: ${names}`);
 });

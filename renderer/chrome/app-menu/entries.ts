@@ -1,5 +1,7 @@
+import { useAppStore } from "../../state/app-store.ts";
 import type { PlainTextKey } from "../../texts/keys.ts";
 import { ACTIONS } from "../actions.ts";
+import { currentWindowPreset } from "../window-presets.ts";
 import { type Preview, previewPane, previewTheme } from "./preview.ts";
 
 export interface MenuEntry {
@@ -9,6 +11,8 @@ export interface MenuEntry {
   isDanger?: boolean;
   /** What the pointer resting on the entry shows. */
   preview?: Preview;
+  /** For what is chosen or shown at the moment, or is not. */
+  isOn?: boolean;
   run(): unknown;
 }
 
@@ -51,27 +55,37 @@ function toolsMenu(): MenuEntry[][] {
 }
 
 function displayMenu(): MenuEntry[][] {
+  const { theme, sidebarVisible, terminalVisible, sftpPanelVisible } = useAppStore.getState();
+  const preset = currentWindowPreset();
   return [
     [
-      { ...ACTIONS.lightTheme, text: "appMenu.lightTheme", preview: previewTheme("light") },
-      { ...ACTIONS.darkTheme, text: "appMenu.darkTheme", preview: previewTheme("dark") },
+      { ...ACTIONS.lightTheme, text: "appMenu.lightTheme", isOn: theme !== "dark", preview: previewTheme("light") },
+      { ...ACTIONS.darkTheme, text: "appMenu.darkTheme", isOn: theme === "dark", preview: previewTheme("dark") },
     ],
     [
-      { ...ACTIONS.smallWindow, text: "appMenu.smallWindow" },
-      { ...ACTIONS.mediumWindow, text: "appMenu.mediumWindow" },
-      { ...ACTIONS.largeWindow, text: "appMenu.largeWindow" },
+      { ...ACTIONS.smallWindow, text: "appMenu.smallWindow", isOn: preset === "s" },
+      { ...ACTIONS.mediumWindow, text: "appMenu.mediumWindow", isOn: preset === "m" },
+      { ...ACTIONS.largeWindow, text: "appMenu.largeWindow", isOn: preset === "l" },
     ],
     [
-      { ...ACTIONS.toggleSidebar, text: "appMenu.monitorPanel", hint: "Alt+←", preview: previewPane("sidebarVisible") },
+      {
+        ...ACTIONS.toggleSidebar,
+        text: "appMenu.monitorPanel",
+        isOn: sidebarVisible,
+        hint: "Alt+←",
+        preview: previewPane("sidebarVisible"),
+      },
       {
         ...ACTIONS.toggleTerminal,
         text: "appMenu.terminalPanel",
+        isOn: terminalVisible,
         hint: "Alt+↑",
         preview: previewPane("terminalVisible"),
       },
       {
         ...ACTIONS.toggleSftpPanel,
         text: "appMenu.fileManagerPanel",
+        isOn: sftpPanelVisible,
         hint: "Alt+↓",
         preview: previewPane("sftpPanelVisible"),
       },

@@ -31,7 +31,7 @@ export function handleMenuKey(event: KeyboardEvent, menu: HTMLElement, { showSub
     case "ArrowRight":
       if (!focused.dataset.submenu) return;
       showSubmenu(focused.dataset.submenu);
-      requestAnimationFrame(() => menu.querySelector<HTMLElement>(':scope [role="menu"] [role="menuitem"]')?.focus());
+      requestAnimationFrame(() => menu.querySelector<HTMLElement>(':scope [role="menu"] [role^="menuitem"]')?.focus());
       break;
     case "ArrowLeft":
       if (!submenu?.contains(focused)) return;
@@ -47,7 +47,7 @@ export function handleMenuKey(event: KeyboardEvent, menu: HTMLElement, { showSub
 function moveFocus(focused: HTMLElement, step: 1 | -1): void {
   const menu = focused.closest('[role="menu"]');
   if (!menu) return;
-  const entries = [...menu.querySelectorAll<HTMLElement>('[role="menuitem"]:enabled')].filter(
+  const entries = [...menu.querySelectorAll<HTMLElement>('[role^="menuitem"]:enabled')].filter(
     (entry) => entry.closest('[role="menu"]') === menu,
   );
   entries.at((entries.indexOf(focused) + step) % entries.length)?.focus();

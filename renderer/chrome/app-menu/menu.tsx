@@ -1,3 +1,4 @@
+import { Check } from "lucide-react";
 import { Fragment, type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { Button } from "../../kit/button.tsx";
 import { joinClasses } from "../../kit/join-classes.ts";
@@ -167,11 +168,15 @@ function Entry({ entry, onPointerEnter, onRun }: EntryProps) {
   return (
     <Button
       unstyled
-      role="menuitem"
+      role={entry.isOn === undefined ? "menuitem" : "menuitemcheckbox"}
+      aria-checked={entry.isOn}
       className={joinClasses("app-menu__entry", entry.isDanger && "is-danger")}
       onPointerEnter={onPointerEnter}
       onClick={() => onRun(entry)}
     >
+      {entry.isOn !== undefined && (
+        <Check aria-hidden="true" className="app-menu__check" visibility={entry.isOn ? "visible" : "hidden"} />
+      )}
       {t(entry.text)}
       {entry.hint && <kbd className="app-menu__hint">{entry.hint}</kbd>}
     </Button>

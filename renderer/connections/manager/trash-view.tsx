@@ -2,6 +2,7 @@ import { ArrowLeft, Folder, Info, RotateCcw, Trash as TrashIcon } from "lucide-r
 import { type CSSProperties, useMemo, useRef } from "react";
 import type { ConnectionTrashItem } from "../../../bridge/records/connections.ts";
 import { Button } from "../../kit/button.tsx";
+import { formatDateTime } from "../../kit/format.ts";
 import { useText } from "../../texts/index.ts";
 import { ConnectionIcon } from "../connection-icon.tsx";
 import { useRowWindow } from "../tree/row-window.ts";
@@ -61,7 +62,7 @@ function TrashRow({ item, place, trash }: TrashRowProps) {
         <s>{name}</s>
       </span>
       <span data-tooltip={summary}>{summary}</span>
-      <span className="connection-trash__time">{new Date(item.deletedAt).toLocaleString()}</span>
+      <span className="connection-trash__time">{formatDateTime(item.deletedAt)}</span>
       <span className="connection-trash__actions">
         <Button
           iconOnly

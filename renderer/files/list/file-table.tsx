@@ -2,7 +2,7 @@ import { type CSSProperties, memo } from "react";
 import type { RemoteFileEntry } from "../../../bridge/records/transfers.ts";
 import { joinClasses } from "../../kit/join-classes.ts";
 import { getFileTypeLabel } from "../../remote-fs/file-type-labels.ts";
-import { COLUMNS, type Column, type ColumnVisibility } from "../../state/file-columns.ts";
+import { COLUMNS, type Column, type ColumnVisibility, DEFAULT_COLUMN_WIDTHS } from "../../state/file-columns.ts";
 import { useSftpStore } from "../../state/sftp-store.ts";
 import { type Translate, useText } from "../../texts/index.ts";
 import { RenameField } from "../rename-field.tsx";
@@ -11,13 +11,20 @@ import { type DrawnEntries, type EntryState, entryProps } from "./entry-props.ts
 import { TableHeader } from "./table-header.tsx";
 import "./file-table.css";
 
+/** How far columns of words grow into spare room, in pixels, until the user gives them a width. */
+const ROOMY_WIDTHS: Partial<Record<Column, number>> = { type: 160, owner: 160 };
+
+function trackOf(column: Column, width: number): string {
+  if (column === "name") return `max(100px, ${width}cqw)`;
+  const roomy = width === DEFAULT_COLUMN_WIDTHS[column] && ROOMY_WIDTHS[column];
+  return roomy ? `minmax(${width}px, ${roomy}px)` : `max(50px, ${width}px)`;
+}
+
 export function SftpFileTable({ entries, totalCount, topSpace, totalHeight }: DrawnEntries) {
   const t = useText();
   const widths = useSftpStore((state) => state.columnWidths);
   const visibility = useSftpStore((state) => state.columnVisibility);
-  const track = (column: Column) =>
-    column === "name" ? `max(100px, ${widths.name}cqw)` : `max(50px, ${widths[column]}px)`;
-  const tracks = COLUMNS.filter((column) => visibility[column]).map(track);
+  const tracks = COLUMNS.filter((column) => visibility[column]).map((column) => trackOf(column, widths[column]));
   return (
     <table
       // biome-ignore lint/a11y/noNoninteractiveElementToInteractiveRole: its rows take the focus and can be selected

@@ -58,6 +58,9 @@ function ColumnResizer({ column, label }: { column: Column; label: string }) {
   const drag = useRef<{ x: number; width: number }>(null);
   const { min, max, dragMax, perPixel } = column === "name" ? NAME_LIMITS : PIXEL_LIMITS;
 
+  /** A column can be wider than it was set to. */
+  const shownWidth = ({ parentElement }: Element) =>
+    column === "name" ? width : ((parentElement as HTMLElement | null)?.offsetWidth ?? width);
   const resize = (wanted: number, limit: number) => {
     const { columnWidths, setColumnWidths } = useSftpStore.getState();
     setColumnWidths({ ...columnWidths, [column]: Math.max(min, Math.min(limit, wanted)) });
@@ -65,14 +68,14 @@ function ColumnResizer({ column, label }: { column: Column; label: string }) {
   const startDrag = (event: PointerEvent) => {
     if (event.button !== 0) return;
     event.currentTarget.setPointerCapture(event.pointerId);
-    drag.current = { x: event.clientX, width };
+    drag.current = { x: event.clientX, width: shownWidth(event.currentTarget) };
   };
   const step = (event: KeyboardEvent) => {
     const sign = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
     if (!sign) return;
     event.preventDefault();
     event.stopPropagation();
-    resize(width + sign * (event.shiftKey ? 10 : 1), max);
+    resize(shownWidth(event.currentTarget) + sign * (event.shiftKey ? 10 : 1), max);
   };
 
   return (

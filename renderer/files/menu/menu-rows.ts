@@ -50,7 +50,11 @@ const PRIMARY_TEXTS: Record<SftpFileAction, PlainTextKey> = {
 export function menuRows(menu: MenuInput, t: Translate): Row[] {
   const { entry } = menu;
   const rows = !entry ? blankRows(menu, t) : (entry.type === "directory" ? directoryRows : fileRows)(menu, entry, t);
-  return rows.filter((row) => row !== false);
+  const shown = rows.filter((row) => row !== false);
+  // A section without a row takes its divider with it.
+  return shown.filter(
+    (row, index) => row !== DIVIDER || (index > 0 && shown[index + 1] !== DIVIDER && index + 1 < shown.length),
+  );
 }
 
 function blankRows(menu: MenuInput, t: Translate): Rows {

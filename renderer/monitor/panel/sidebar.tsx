@@ -1,5 +1,6 @@
-import { memo } from "react";
+import { memo, useEffect, useState } from "react";
 import { useShallow } from "zustand/shallow";
+import { formatTime } from "../../kit/format.ts";
 import { type ConnectionState, useConnectionStore } from "../../state/connection-store.ts";
 import { sessionInFront } from "../../state/tabs.ts";
 import { useText } from "../../texts/index.ts";
@@ -34,15 +35,16 @@ export const Sidebar = memo(function Sidebar() {
   );
   const lastWindowMoveEndAt = useMonitorStore((store) => store.lastWindowMoveEndAt);
 
+  const shownAt = useShownAt(sessionId);
   const now = Date.now();
-  const input = { connected, problem, lastFrameAt, lastWindowMoveEndAt, windowMoving: isWindowMoving(), now };
+  const input = { connected, problem, lastFrameAt, lastWindowMoveEndAt, shownAt, windowMoving: isWindowMoving(), now };
   const state = resolveMonitorPanelState(input);
   const hasProcesses = history.topProcesses.length > 0;
   return (
     <section className="monitor-panel" aria-label={t("sidebar.monitorAria")}>
       {state === "failed" && lastFrameAt !== undefined && !isMovingOrSettling(input) && (
         <p key={sessionId} role="status" className="monitor-panel__banner">
-          {t("monitor.staleBanner", { time: new Date(lastFrameAt).toLocaleTimeString() })}
+          {t("monitor.staleBanner", { time: formatTime(lastFrameAt) })}
         </p>
       )}
       <OverviewCard sessionId={sessionId} host={host} record={record} state={state} />
@@ -62,6 +64,19 @@ export const Sidebar = memo(function Sidebar() {
     </section>
   );
 });
+
+function useShownAt(sessionId: string): number {
+  const [shown, setShown] = useState({ sessionId, at: Date.now() });
+  useEffect(() => {
+    const follow = () => !document.hidden && setShown((last) => ({ ...last, at: Date.now() }));
+    document.addEventListener("visibilitychange", follow);
+    return () => document.removeEventListener("visibilitychange", follow);
+  }, []);
+  if (shown.sessionId === sessionId) return shown.at;
+  const now = { sessionId, at: Date.now() };
+  setShown(now);
+  return now.at;
+}
 
 /** Without a session in front, id and host are empty. */
 function selectActiveSession(state: ConnectionState) {

@@ -4,6 +4,7 @@ import { MAX_TRUSTED_DEVICES } from "../../../bridge/limits.ts";
 import { Banner } from "../../kit/banner.tsx";
 import { Button } from "../../kit/button.tsx";
 import { FormSection, PropertyGrid } from "../../kit/field.tsx";
+import { formatDateTime } from "../../kit/format.ts";
 import { joinClasses } from "../../kit/join-classes.ts";
 import { PasswordInput } from "../../kit/password-input.tsx";
 import type { Confirm } from "../../kit/question/confirm.ts";
@@ -107,7 +108,6 @@ function RecoveryForm({ hasRecovery }: { hasRecovery: boolean }) {
 function Devices({ confirm }: { confirm: Confirm }) {
   const t = useText();
   const { devices, isLoading, hasDeviceListFailed } = useVaultStore();
-  const dateOf = (time: number) => new Date(time).toLocaleString();
   return (
     <FormSection
       className="settings-stack"
@@ -129,7 +129,10 @@ function Devices({ confirm }: { confirm: Confirm }) {
               <strong>{device.name}</strong>
               {device.current && ` (${t("settingsExt.currentDevice")})`}
               <p className="settings-hint">
-                {t("settingsExt.deviceDates", { added: dateOf(device.addedAt), used: dateOf(device.lastUsedAt) })}
+                {t("settingsExt.deviceDates", {
+                  added: formatDateTime(device.addedAt),
+                  used: formatDateTime(device.lastUsedAt),
+                })}
               </p>
             </div>
             {!device.current && (

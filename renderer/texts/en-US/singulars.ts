@@ -19,7 +19,15 @@ const SINGULARS: Record<string, string> = {
 const COUNTED_WORDS = new RegExp(`{{(\\w+)}} (${Object.keys(SINGULARS).join("|")})\\b`, "g");
 
 /** Takes a text with its placeholders still in it, so that no value is ever changed. */
-export const withSingulars = (text: string, values: Record<string, unknown>): string =>
-  text.replace(COUNTED_WORDS, (phrase, name: string, words: string) =>
-    values[name] === 1 ? `{{${name}}} ${SINGULARS[words]}` : phrase,
-  );
+export function withSingulars(text: string, values: Record<string, unknown>): string {
+  let count: unknown;
+  return text
+    .replace(COUNTED_WORDS, (phrase, name: string, words: string) =>
+      values[name] === 1 ? `{{${name}}} ${SINGULARS[words]}` : phrase,
+    )
+    .replace(/{{(\w+)}}|(?<=\w)\(s\)/g, (found, name?: string) => {
+      if (name) count = values[name];
+      else if (typeof count === "number") return count === 1 ? "" : "s";
+      return found;
+    });
+}

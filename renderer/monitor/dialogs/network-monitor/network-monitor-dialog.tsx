@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { Button } from "../../../kit/button.tsx";
 import { DialogShell } from "../../../kit/dialog/dialog-shell.tsx";
+import { formatTime } from "../../../kit/format.ts";
 import { useConfirm } from "../../../kit/question/use-confirm.tsx";
 import { SegmentedControl } from "../../../kit/segmented-control.tsx";
 import { TextInput } from "../../../kit/text-input.tsx";
@@ -149,7 +150,7 @@ function FooterNotes({ rows, updatedAt, isTruncated }: SocketsState) {
   return (
     <div className="is-start monitor-dialog__notes">
       <span>{t("networkMonitor.autoRefresh")}</span>
-      {updatedAt && <span>{t("networkMonitor.lastUpdated", { time: new Date(updatedAt).toLocaleTimeString() })}</span>}
+      {updatedAt && <span>{t("networkMonitor.lastUpdated", { time: formatTime(updatedAt) })}</span>}
       {isTruncated && <span data-tone="orange">{t("networkMonitor.truncated", { count: TCP_LINE_LIMIT })}</span>}
       {rows.length > 0 && !rows.some(({ pid }) => pid) && <span>{t("networkMonitor.noProcessInfoHint")}</span>}
     </div>
