@@ -99,8 +99,8 @@ test("a timeout is not believed: the directory tells what became of the change",
   assert.deepEqual(notices, [
     "success: Renamed successfully",
     "error: Rename failed: timeout",
-    "success: Deleted 1 item(s)",
-    `error: Delete failed: 1 item(s)；${root}/c: timeout`,
+    "success: Deleted 1 item",
+    `error: Delete failed: 1 item；${root}/c: timeout`,
     "warning: Result unconfirmed (slow link). The directory was refreshed - please verify before retrying.",
   ]);
 });
@@ -171,7 +171,7 @@ test("a copy that fails stays on the clipboard, and a replaced directory shows i
   await paste(id, root);
   assert.deepEqual(shownNames(), ["new"]);
   assert.deepEqual(clipboardOf(useSftpStore.getState(), id), [`${root}/from/link`]);
-  assert.equal(notices[1], "warning: 1 item(s) not copied; clipboard retained");
+  assert.equal(notices[1], "warning: 1 item not copied; clipboard retained");
 });
 
 test("duplicates and archives get free names, and a hostile name runs nothing", async (t) => {
@@ -194,7 +194,7 @@ test("duplicates and archives get free names, and a hostile name runs nothing", 
   await compress(id, [`${root}/secret`]);
   t.mock.method(ssh, "exec", async () => ""); // The answer of a lost session.
   await compress(id, [report]);
-  const failed = "error: Compress failed 1 item(s)";
+  const failed = "error: Compress failed 1 item";
   assert.deepEqual(notices, ["success: Duplicate created 2", "success: Compressed 3", failed, failed]);
 });
 

@@ -105,7 +105,7 @@ test("a day's work with the packaged program, from the first connection to the q
 
   await button(page, /menu/i).first().click();
   await page.getByRole("menuitem", { name: "Quit" }).click();
-  await page.getByText("You have 1 SSH session(s)").waitFor();
+  await page.getByText("You have 1 SSH session").waitFor();
   await pressToClose(page, "Quit");
   assert.equal(await application.exitCode, 0);
   const settings = JSON.parse(readFileSync(path.join(installDir, "data", "settings.json"), "utf8"));

@@ -5,7 +5,7 @@ import { errorMessage } from "../state/error-message.ts";
 import { notify } from "../state/notify.ts";
 import { queueNoticeForNextBoot } from "../state/pending-notice.ts";
 import { reloadPage } from "../tab-transfer/page-reload.ts";
-import { t } from "../texts/index.ts";
+import { switchLanguage, t } from "../texts/index.ts";
 import type { ConfigBackup } from "./backup-file.ts";
 import { readBackupSource } from "./backup-source.ts";
 import { mergeBackup, selectedChangeCount } from "./merge/merge-backup.ts";
@@ -74,6 +74,8 @@ export async function runImport(
     // Whole lists are written, so they are made of what is stored at this moment.
     const plan = await planImport(request);
     const refusedPreferences = await writePlan(plan);
+    // The notice is for the page that comes next.
+    if (plan.settings) await switchLanguage(plan.settings.language);
     const notes = notesOn(request, plan.regrouped, refusedPreferences);
     queueNoticeForNextBoot({
       type: notes.length > 0 ? "warning" : "success",

@@ -83,6 +83,8 @@ test("clicks and the marquee select, and the columns sort and keep their setting
   assert.deepEqual(await selected(page), []);
 
   await page.getByRole("columnheader", { name: /^Type/ }).click();
+  // It has taken spare room, and grows from there.
+  const typeWidth = (await page.getByRole("columnheader", { name: /^Type/ }).boundingBox())?.width ?? 0;
   await page.getByRole("separator", { name: "Resize Type column" }).focus();
   await press("Shift+ArrowRight");
   assert.deepEqual(await page.locator(".file-list tbody td:nth-child(3)").allTextContents(), [
@@ -96,7 +98,8 @@ test("clicks and the marquee select, and the columns sort and keep their setting
   await page.reload();
   await item(page, a).waitFor();
   assert.equal(await page.getByRole("columnheader", { name: /^Size/ }).count(), 0);
-  assert.equal(await page.getByRole("separator", { name: "Resize Type column" }).getAttribute("aria-valuenow"), "100");
+  const typeResizer = page.getByRole("separator", { name: "Resize Type column" });
+  assert.equal(await typeResizer.getAttribute("aria-valuenow"), `${Math.round(typeWidth) + 10}`);
 });
 
 test("the rename field submits once, and only what the user has changed", async (t) => {

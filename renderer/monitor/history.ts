@@ -21,6 +21,8 @@ export interface MonitorHistory {
   /** As last received, busiest first. */
   rawTopProcesses: readonly TopProcess[];
   hasProcessSnapshot: boolean;
+  /** The first snapshot of a collector has no loads yet. */
+  hasProcessLoads?: boolean;
   /** Empty until one is chosen. */
   selectedIface: string;
   processTotal?: number;
@@ -55,12 +57,11 @@ export function updateHistory(stored: MonitorHistory, update: HistoryUpdate): Mo
   if (selectedIface && selectedIface !== history.selectedIface) history = { ...history, selectedIface, netBars: [] };
   history = appendMatchingNetworkBars(history, netBars, maxLen);
   if (data.topProcesses.length > 0 && !processesEqual(history.rawTopProcesses, data.topProcesses)) {
-    // A load is known from the second snapshot on.
-    const isFirst = !history.hasProcessSnapshot && data.topProcesses.every(({ cpu }) => Number(cpu) === 0);
-    const processes = isFirst ? data.topProcesses.map((one) => ({ ...one, cpu: "-" })) : data.topProcesses;
-    const stable = stabilizeTopProcesses(history.topProcesses, processes);
+    const stable = stabilizeTopProcesses(history.topProcesses, data.topProcesses);
     const topProcesses = processesEqual(history.topProcesses, stable) ? history.topProcesses : stable;
-    history = { ...history, topProcesses, rawTopProcesses: data.topProcesses, hasProcessSnapshot: true };
+    const hasProcessLoads = history.hasProcessSnapshot || data.topProcesses.some(({ cpu }) => Number(cpu) > 0);
+    const rawTopProcesses = data.topProcesses;
+    history = { ...history, topProcesses, rawTopProcesses, hasProcessSnapshot: true, hasProcessLoads };
   }
   const { processTotal = history.processTotal } = data;
   return processTotal === history.processTotal ? history : { ...history, processTotal };

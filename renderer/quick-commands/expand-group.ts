@@ -5,6 +5,19 @@ const EXPAND_DELAY_MS = 500;
 
 let timer: ReturnType<typeof setTimeout> | undefined;
 let openedByHover: string | undefined;
+let hoveredId: string | undefined;
+
+/** The pointer moves on a tag. A tag that has only slid under it stays closed. */
+export function hoverGroup(groupId: string): void {
+  if (hoveredId === groupId) return;
+  hoveredId = groupId;
+  scheduleExpandGroup(groupId);
+}
+
+export function leaveGroup(): void {
+  hoveredId = undefined;
+  cancelExpandGroup();
+}
 
 /** Opens a group whose tag the pointer hovers over, with or without a command in hand. */
 export function scheduleExpandGroup(groupId: string): void {

@@ -11,7 +11,7 @@ import {
   useQuickCommandDrag,
 } from "./drag.ts";
 import { moveGroup, startNewGroup } from "./edit-lists.ts";
-import { cancelExpandGroup, scheduleExpandGroup, toggleGroup } from "./expand-group.ts";
+import { hoverGroup, leaveGroup, toggleGroup } from "./expand-group.ts";
 import { commandsIn, UNGROUPED } from "./list-order.ts";
 import { NewGroupInput } from "./new-group-input.tsx";
 import { openContextMenu } from "./panel-menu.tsx";
@@ -100,8 +100,8 @@ const GroupTag = memo(function GroupTag({ id, name }: { id: string; name: string
           data-quick-command-item={id}
           draggable={isGroup}
           onClick={() => toggleGroup(id)}
-          onPointerEnter={() => scheduleExpandGroup(id)}
-          onPointerLeave={cancelExpandGroup}
+          onPointerMove={() => hoverGroup(id)}
+          onPointerLeave={leaveGroup}
           onKeyDown={isGroup ? move : undefined}
           onContextMenu={isGroup ? (event) => openContextMenu(event, { type: "group", id }) : undefined}
           onDragStart={(event) => handleGroupDragStart(event, id)}

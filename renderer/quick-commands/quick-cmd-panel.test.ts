@@ -51,7 +51,7 @@ test("sent to all sessions, a command reaches the connected ones and says how ma
   await page.getByRole("option", { name: "All (2)" }).click();
   await page.getByRole("button", { name: "Switch", exact: true }).click();
   await button("up").click();
-  await waitForNotice(page, "Sent to 2 session(s)");
+  await waitForNotice(page, "Sent to 2 sessions");
   assert.deepEqual(await sent(2), [
     ["one", "run up\r"],
     ["three", "run up\r"],

@@ -73,7 +73,7 @@ test("Ctrl+W in a live terminal asks first, and closes nothing more while it is 
   };
   await page.locator(".xterm.focus").waitFor();
   await hold();
-  await page.getByText("This will disconnect 1 session(s). Continue?").waitFor();
+  await page.getByText("This will disconnect 1 session. Continue?").waitFor();
   assert.deepEqual(core.callsOf("ssh:disconnect"), []);
   await page.getByRole("dialog").getByRole("button", { name: "Close" }).click();
   await page.getByRole("tab", { name: "web" }).waitFor({ state: "detached" });

@@ -111,13 +111,13 @@ test("closing asks about live sessions, the window's own or the application's, a
   const { page, core } = await openTabs(t, { one: "connecting", two: "disconnected" });
   const question = page.getByRole("dialog");
   core.emit("window:close-requested", { requestId: "window", scope: "window" });
-  await question.getByText("You have 1 SSH session(s). Closing the window").waitFor();
+  await question.getByText("You have 1 SSH session. Closing the window").waitFor();
   await question.getByRole("button", { name: "Cancel" }).click();
   await answered(core, "window", false);
 
   const summary = { sshSessions: 2, rdpSessions: 1, transfers: 0 };
   core.emit("window:close-requested", { requestId: "app", scope: "app", summary });
-  await question.getByText("2 SSH session(s), 1 RDP session(s)").waitFor();
+  await question.getByText("2 SSH sessions, 1 RDP session").waitFor();
   await question.getByRole("button", { name: "Quit" }).click();
   await answered(core, "app", true);
 });

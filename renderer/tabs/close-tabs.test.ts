@@ -59,7 +59,7 @@ test("a tab closes unasked unless its transfers would be cut off, and its shell 
   assert.equal(await requestCloseTab("live", confirm), false);
   assert.equal(tabIds().length, 4);
   assert.deepEqual(asked, [
-    "This session has 3 active transfer(s). Closing the tab will interrupt them. Close anyway?",
+    "This session has 3 active transfers. Closing the tab will interrupt them. Close anyway?",
   ]);
 
   assert.equal(await requestCloseTab("gone", confirm), true);
@@ -73,16 +73,16 @@ test("a tab closes unasked unless its transfers would be cut off, and its shell 
 
 for (const { closes, transfers = [], asks } of [
   { closes: ["gone", "empty"], asks: undefined },
-  { closes: ["live", "joining", "gone", "empty"], asks: "This will disconnect 2 session(s). Continue?" },
+  { closes: ["live", "joining", "gone", "empty"], asks: "This will disconnect 2 sessions. Continue?" },
   {
     closes: ["live", "gone"],
     transfers: [transfer("live", "queued"), transfer("gone", "paused"), transfer("joining", "paused")],
-    asks: "This will disconnect 1 session(s) and interrupt 2 active transfer(s). Continue?",
+    asks: "This will disconnect 1 session and interrupt 2 active transfers. Continue?",
   },
   {
     closes: ["empty", "gone"],
     transfers: [transfer("gone", "paused")],
-    asks: "This will disconnect 0 session(s) and interrupt 1 active transfer(s). Continue?",
+    asks: "This will disconnect 0 sessions and interrupt 1 active transfer. Continue?",
   },
 ]) {
   test(`closing ${closes.join(", ")} asks ${asks ? `"${asks}"` : "nothing"}`, async () => {
@@ -108,6 +108,6 @@ test("changed documents are settled first, and staying with them keeps every tab
   const { asked, confirm } = user(false);
   assert.equal(await requestCloseTab("live", confirm), false);
   assert.equal(await requestCloseTabs(["live", "gone", "empty"], confirm), false);
-  assert.deepEqual(asked, ["You have 1 unsaved remote document(s).", "You have 2 unsaved remote document(s)."]);
+  assert.deepEqual(asked, ["You have 1 unsaved remote document.", "You have 2 unsaved remote documents."]);
   assert.deepEqual([tabIds().length, disconnected()], [4, []]);
 });

@@ -100,7 +100,7 @@ test("one empty tab remains whatever is closed, and pinned tabs stay when others
   assert.deepEqual(await titles(page), ["two", "three"]);
 
   await page.getByRole("button", { name: "Close All Tabs" }).click();
-  await page.getByText("This will disconnect 1 session(s). Continue?").waitFor();
+  await page.getByText("This will disconnect 1 session. Continue?").waitFor();
   assert.equal((await titles(page)).length, 2);
   await page.getByRole("button", { name: "Close", exact: true }).click();
   await isShown(page, "New Tab");

@@ -14,7 +14,7 @@ test("a switch changes every lookup, and the latest choice wins", async () => {
   assert.equal(currentLanguage(), "zh-CN");
 
   await switchLanguage("en-US");
-  assert.equal(question(), "You have 1 SSH session(s). Quitting the app will interrupt them. Continue?");
+  assert.equal(question(), "You have 1 SSH session. Quitting the app will interrupt them. Continue?");
   stop();
   await switchLanguage("zh-CN");
   assert.deepEqual(heard, ["zh-CN", "en-US"]);

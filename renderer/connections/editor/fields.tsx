@@ -106,7 +106,12 @@ export function SecretField(props: SecretFieldProps) {
   const { visibleSecrets, showSecret } = useEditor();
   const { field, control } = useProblem(id);
   const [hasCapsLock, setCapsLock] = useState(false);
-  const watchCapsLock = (event: KeyboardEvent) => setCapsLock(event.getModifierState("CapsLock"));
+  const watchCapsLock = (event: KeyboardEvent) => {
+    const isOn = event.getModifierState("CapsLock");
+    if (event.key !== "CapsLock" || window.zyravik.system.getPlatform() !== "linux") setCapsLock(isOn);
+    // There the key's own events tell what was before it, and it is still on while the key that ends it is held.
+    else if (event.type === "keydown" && !event.repeat) setCapsLock(!isOn);
+  };
   const hint = hasCapsLock && (
     <span className="connection-dialog__caps-lock" role="status">
       <Keyboard aria-hidden="true" />

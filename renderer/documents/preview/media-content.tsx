@@ -18,7 +18,8 @@ export function MediaContent({ preview }: { preview: Preview }) {
       )}
       {/* The browser shows no PDF in a sandbox. The stream server gives a frame nothing but PDFs. */}
       {kind === "pdf" ? (
-        <iframe src={address} title={name} referrerPolicy="no-referrer" />
+        // Without the viewer's side panel, which would be half of the card.
+        <iframe src={`${address}#navpanes=0`} title={name} referrerPolicy="no-referrer" />
       ) : (
         <MediaFrame address={address} name={name} isPicture={kind === "image"} />
       )}

@@ -11,6 +11,7 @@ const ROW_PLACES = [0, 1, 2, 3, 4];
 
 interface ProcessCardProps {
   processes: readonly TopProcess[];
+  hasLoads: boolean;
   threads: number;
   memoryTotal: number;
   emptyState: MonitorEmptyState;
@@ -18,6 +19,7 @@ interface ProcessCardProps {
 
 export const ProcessCard = memo(function ProcessCard({
   processes,
+  hasLoads,
   threads,
   memoryTotal,
   emptyState,
@@ -37,7 +39,12 @@ export const ProcessCard = memo(function ProcessCard({
       </div>
       <div className={joinClasses("monitor-table-body", emptyState !== null && "has-overlay")}>
         {ROW_PLACES.map((place) => (
-          <ProcessRow key={`${place} ${processes[place]?.pid}`} process={processes[place]} memoryTotal={memoryTotal} />
+          <ProcessRow
+            key={`${place} ${processes[place]?.pid}`}
+            process={processes[place]}
+            hasLoad={hasLoads}
+            memoryTotal={memoryTotal}
+          />
         ))}
         {emptyState && <EmptyText state={emptyState} />}
       </div>
@@ -45,7 +52,13 @@ export const ProcessCard = memo(function ProcessCard({
   );
 });
 
-function ProcessRow({ process, memoryTotal }: { process?: TopProcess; memoryTotal: number }) {
+interface ProcessRowProps {
+  process?: TopProcess;
+  hasLoad: boolean;
+  memoryTotal: number;
+}
+
+function ProcessRow({ process, hasLoad, memoryTotal }: ProcessRowProps) {
   // A full CPU meter is one busy thread.
   const cpuShare = Number(process?.cpu) / 100;
   const memoryShare = process && memoryTotal > 0 ? process.memBytes / memoryTotal : 0;
@@ -53,7 +66,7 @@ function ProcessRow({ process, memoryTotal }: { process?: TopProcess; memoryTota
     <div className="monitor-table-row">
       <span data-tooltip={process?.command}>{process?.name ?? "-"}</span>
       <span>
-        {process ? cpuPercentToThreads(process.cpu) : "-"}
+        {process && hasLoad ? cpuPercentToThreads(process.cpu) : "-"}
         {cpuShare > 0 && <Needle inCell tone="green" share={cpuShare} />}
       </span>
       <span>

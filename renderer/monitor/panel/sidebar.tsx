@@ -50,6 +50,7 @@ export const Sidebar = memo(function Sidebar() {
       <OverviewCard sessionId={sessionId} host={host} record={record} state={state} />
       <ProcessCard
         processes={history.topProcesses}
+        hasLoads={history.hasProcessLoads === true}
         threads={totalThreadsOf(record?.cpu.cores)}
         memoryTotal={record?.memory.total ?? 0}
         emptyState={resolveMonitorEmptyState(state, hasProcesses, isProcessChannelProblem(problem))}
