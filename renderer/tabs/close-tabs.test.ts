@@ -58,9 +58,7 @@ test("a tab closes unasked unless its transfers would be cut off, and its shell 
   });
   assert.equal(await requestCloseTab("live", confirm), false);
   assert.equal(tabIds().length, 4);
-  assert.deepEqual(asked, [
-    "This session has 3 active transfers. Closing the tab will interrupt them. Close anyway?",
-  ]);
+  assert.deepEqual(asked, ["This session has 3 active transfers. Closing the tab will interrupt them. Close anyway?"]);
 
   assert.equal(await requestCloseTab("gone", confirm), true);
   assert.equal(await requestCloseTab("empty", confirm), true);
