@@ -1,12 +1,14 @@
 import { randomBytes } from "node:crypto";
 import type { OutgoingHttpHeaders } from "node:http";
+import { showHiddenInName } from "../../bridge/visible-text.ts";
 import { PAGE_ORIGIN } from "../../desktop/types.ts";
+import { getMime } from "./content-types.ts";
 
 /**
  * What a preview's frame shows: one picture, sound or film. It runs in the frame, and speaks to the window around it:
  * that it is there and drew the file, and that it still answers.
  */
-function showMedia(windowOrigin: string): void {
+function showMedia(windowOrigin: string, name: string): void {
   const media = document.querySelector("img, audio, video") as HTMLImageElement | HTMLMediaElement;
   const tell = (message: object) => parent.postMessage(message, windowOrigin);
   addEventListener("message", () => tell({ kind: "alive" }));
@@ -22,26 +24,30 @@ function showMedia(windowOrigin: string): void {
     event.preventDefault();
     tell({ kind: "key", pressed: { key, code, ctrlKey, altKey, shiftKey, metaKey } });
   });
+  media.setAttribute("alt", name); // Shown in place of a picture that cannot be.
   tell({ kind: "ready" });
   media.src = location.href.replace("/view/", "/stream/");
 }
 
 const STYLE = `
-  html, body { height: 100%; margin: 0; overflow: hidden; }
+  html, body { height: 100%; margin: 0; overflow: hidden; color: gray; font: 12px sans-serif; }
   body { display: flex; align-items: center; justify-content: center; }
   img { max-width: 100%; max-height: 100%; object-fit: scale-down; }
   audio { width: 100%; }
   video { width: 100%; height: 100%; }`;
 
 /** None for what is no picture, sound or film. */
-export function mediaPage(contentType: string): { headers: OutgoingHttpHeaders; body: string } | undefined {
-  const [kind = ""] = contentType.split("/");
+export function mediaPage(remotePath: string): { headers: OutgoingHttpHeaders; body: string } | undefined {
+  const [kind = ""] = getMime(remotePath).split("/");
   const element = {
-    image: "<img alt>",
+    image: "<img>",
     audio: "<audio controls autoplay></audio>",
     video: "<video controls autoplay></video>",
   }[kind];
   if (!element) return undefined;
+  const name = showHiddenInName(remotePath.slice(remotePath.lastIndexOf("/") + 1));
+  // Within a script "<" could begin its end.
+  const values = [PAGE_ORIGIN, name].map((value) => JSON.stringify(value).replaceAll("<", "\\u003c"));
   const nonce = randomBytes(16).toString("base64");
   const policy = [
     "default-src 'none'",
@@ -58,6 +64,6 @@ export function mediaPage(contentType: string): { headers: OutgoingHttpHeaders; 
       "Referrer-Policy": "no-referrer",
     },
     body: `<!doctype html><style nonce="${nonce}">${STYLE}</style>${element}
-<script nonce="${nonce}">(${showMedia})(${JSON.stringify(PAGE_ORIGIN)})</script>`,
+<script nonce="${nonce}">(${showMedia})(${values})</script>`,
   };
 }

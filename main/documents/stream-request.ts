@@ -29,7 +29,7 @@ export async function answerStreamRequest(request: IncomingMessage, response: Se
   const path = query.get("path");
   if (!path) return refuse(400, "Missing path");
   if (view === "view") {
-    const page = mediaPage(getMime(path));
+    const page = mediaPage(path);
     return page ? void response.writeHead(200, page.headers).end(page.body) : refuse(404, "Not Found");
   }
   if (!sshManager.isConnected(sessionId)) return refuse(503, "SSH not connected");

@@ -58,6 +58,8 @@ test("a page shows media, and nothing but its own script runs there", async () =
   const [, nonce] = /script-src 'nonce-([^']+)'/.exec(page.headers.get("content-security-policy") ?? "") ?? [];
   assert.ok(nonce && (await page.text()).includes(`<script nonce="${nonce}">`));
   assert.equal((await view("link")).status, 404);
+  const hostile = await (await view("</script><script>alert(1)</script>.png")).text();
+  assert.equal(hostile.split("</script>").length, 2);
 });
 
 test("a token serves its own session, for one hour", async (t) => {
