@@ -8,7 +8,8 @@ const SHELL_TOOLS = `exec 2>/dev/null
 export LC_ALL=C
 lineFeed="
 "
-pause() { sleep "$1"; }
+# Not every sleep takes a part of a second.
+pause() { sleep "$1" || sleep 1; }
 contentOf() { content=$(cat "$1"); }
 if [ "\${BASH_VERSINFO:-0}" -ge 4 ]; then
   # Nobody writes into this pipe.
@@ -17,8 +18,8 @@ if [ "\${BASH_VERSINFO:-0}" -ge 4 ]; then
     IFS= read -r -d "" content <"$1" || content=\${content%"$lineFeed"}
   }
 fi
-limited() { shift; "$@"; }
-command -v timeout >/dev/null && limited() { timeout "$@"; }`;
+limitedTo3s=
+command -v timeout >/dev/null && limitedTo3s="timeout 3"`;
 
 /** Has a server run a script with bash, or else with sh. */
 export const loopCommand = (script: string): string =>

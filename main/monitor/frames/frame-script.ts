@@ -7,8 +7,8 @@ export const NO_PROC_MARKER = "---ZV_NO_PROC---";
 
 /**
  * Prints one frame a second. The counters are read together at the start of a cycle; the slow tools run after them, and
- * only on some cycles. A frame is valid when it follows the last after about a second. That second passes while the
- * tools run: added to it, they would cost a busy server the next frame's rates.
+ * only on some cycles. A frame is valid when it follows the last after about a second. That second includes the tools:
+ * added to it, they would cost a busy server the next frame's rates.
  *
  * A df that ran into the timeout (124, or 143 from BusyBox) is not tried in another form: the next would hang on the
  * same mount, and three waits are longer than the watchdog's patience.
@@ -19,26 +19,28 @@ const FRAME_LOOP = `if [ ! -r /proc/uptime ]; then
   exit
 fi
 seq=0 previous=0 validSeen=0
+readUptime() {
+  read -r now _ </proc/uptime
+  now=$((\${now%.*} * 1000 + 1\${now#*.}0 - 1000))
+}
 while true; do
-  read -r up _ </proc/uptime
+  readUptime
+  upms=$now
   contentOf /proc/net/dev; net=$content
   contentOf /proc/stat; stat=$content
   contentOf /proc/meminfo; mem=$content
   read -r load </proc/loadavg
-  upms=$((\${up%.*} * 1000 + 1\${up#*.}0 - 1000))
   dt=$((previous > 0 ? upms - previous : 0))
   valid=$((dt >= 500 && dt <= 1500))
   warm=$((valid && validSeen < 2))
   validSeen=$((validSeen + valid))
   disk= speeds= conn= route4= route6=
-  isSlow=$((seq < 2 || seq % 10 == 0))
-  if [ $isSlow = 1 ]; then
-    sleep 1 &
-    disk=$(limited 3 df -PB1 -x nfs -x nfs4 -x cifs -x smbfs -x fuse.sshfs)
+  if [ $((seq < 2 || seq % 10 == 0)) = 1 ]; then
+    disk=$(exec $limitedTo3s df -PB1 -x nfs -x nfs4 -x cifs -x smbfs -x fuse.sshfs)
     case $? in
       0) ;;
       124 | 143) disk= ;;
-      *) disk=$(limited 3 sh -c ${shellQuote(PORTABLE_DISK_COMMAND)}) ;;
+      *) disk=$(exec $limitedTo3s sh -c ${shellQuote(PORTABLE_DISK_COMMAND)}) ;;
     esac
   fi
   if [ $((seq < 2 || seq % 60 == 0)) = 1 ]; then
@@ -58,7 +60,10 @@ while true; do
     ---S1--- "$disk" ---SPEED--- "$speeds" ---CONN--- "$conn" ---S1--- "---MON_END--- $seq---" || exit 0
   previous=$upms
   seq=$((seq + 1))
-  if [ $isSlow = 1 ]; then wait; else pause 1; fi
+  readUptime
+  left=$((upms + 1000 - now))
+  part=$((1000 + left % 1000))
+  [ $left -gt 0 ] && pause "$((left / 1000)).\${part#1}"
 done`;
 
 export const FRAME_MONITOR_COMMAND = loopCommand(FRAME_LOOP);

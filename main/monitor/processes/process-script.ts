@@ -155,12 +155,7 @@ if command -v pgrep >/dev/null; then
     case $(tr "\\000" " " <"/proc/$sibling/cmdline") in *zv-proc-collector-v1*) kill -9 "$sibling" ;; esac
   done
 fi
-readParent() {
-  parent=
-  while read -r key value; do
-    [ "$key" = PPid: ] && parent=$value && break
-  done <"/proc/$$/status"
-}
+readParent() { parent=; read -r _ _ _ parent _ <"/proc/$$/stat"; }
 readParent
 firstParent=$parent
 # Others than GNU's print a question mark for a control character.
