@@ -11,8 +11,8 @@ const MONITOR_SHELL_RETRY_MS = 1500;
 const MONITOR_SHELL_MAX_ATTEMPTS = 3;
 const SHELL_BUFFER_MAX = 512 * 1024;
 const LOGGED_CHUNKS = 2;
-/** One comes each second. A server that sends a flood of them must not keep the windows drawing. */
-const MAX_FRAMES_AT_A_TIME = 3;
+/** One comes each second, or a little late. A server that sends a flood of them must not keep the windows drawing. */
+const MAX_LATE_FRAMES = 3;
 
 export interface FrameChannelEvents {
   onOpen(): void;
@@ -31,6 +31,8 @@ export class FrameChannel {
   readonly #parser = new FrameParser();
   #buffer = "";
   #chunkCount = 0;
+  /** Longer ago after a window was moved, when many frames wait. */
+  #framesReadAt = Date.now();
   #isClosed = false;
   #retryTimer: NodeJS.Timeout | undefined;
   #unsubscribes: (() => void)[] = [];
@@ -91,7 +93,9 @@ export class FrameChannel {
       this.lastDataAt = Date.now();
     } else {
       const { frames, rest } = extractMonitorFrames(buffer);
-      for (const frame of frames.slice(-MAX_FRAMES_AT_A_TIME)) this.#parse(frame);
+      const secondsSinceLast = Math.floor((Date.now() - this.#framesReadAt) / 1000);
+      this.#framesReadAt = Date.now();
+      for (const frame of frames.slice(-secondsSinceLast - MAX_LATE_FRAMES)) this.#parse(frame);
       buffer = rest;
     }
     this.#buffer = buffer.slice(-SHELL_BUFFER_MAX);
