@@ -15,7 +15,7 @@ const FILTERS = [{ name: "Keys; $(x)", extensions: ["pem", "ppk"] }];
 const PICKER_CASES = {
   linux: {
     program: "zenity",
-    file: ["--file-selection", "--file-filter=Keys; $(x) | *.pem *.ppk"],
+    file: ["--file-selection", "--title=选择密钥", "--file-filter=Keys; $(x) | *.[pP][eE][mM] *.[pP][pP][kK]"],
     folder: ["--directory"],
     save: ["--save", "--filename=/tmp/名 backup.json"],
   },
@@ -26,13 +26,14 @@ const PICKER_CASES = {
 for (const [platform, { program, ...expected }] of Object.entries(PICKER_CASES)) {
   test(`the pickers of ${platform} ask the system's own`, async (t) => {
     const lastCall = standIn(t, platform as NodeJS.Platform, { [program]: { output: "/home/某人/a b\n" } });
-    const options = { filters: FILTERS };
+    const options = { title: "选择密钥", filters: FILTERS };
     for (const [picker, pick] of Object.entries({
       file: () => pickFile(options),
       folder: () => pickFolder(),
       save: () => pickSavePath({ ...options, defaultPath: "/tmp/名 backup.json" }),
     })) {
-      assert.equal(await pick(), "/home/某人/a b");
+      // A name that was typed without an extension gets the first one.
+      assert.equal(await pick(), picker === "save" ? "/home/某人/a b.pem" : "/home/某人/a b");
       const { args, environment } = lastCall(program);
       for (const word of expected[picker as keyof typeof expected]) assert.ok(args.includes(word), args.join("\n"));
       if (platform !== "win32") continue;

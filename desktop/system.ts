@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { chmodSync, lstatSync, writeFileSync } from "node:fs";
+import { chmodSync, lstatSync, mkdirSync, writeFileSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { setTimeout } from "node:timers/promises";
@@ -136,6 +136,7 @@ export async function createDesktopShortcut(): Promise<void> {
   } else if (process.platform !== "darwin") {
     const folder = (await runProgram("xdg-user-dir", ["DESKTOP"]).catch(() => null))?.output.trim();
     const file = path.join(folder || path.join(os.homedir(), "Desktop"), "Zyravik.desktop");
+    mkdirSync(path.dirname(file), { recursive: true });
     writeFileSync(file, desktopEntry(installation.executablePath, `${icon}.png`));
     chmodSync(file, 0o755);
   }

@@ -76,7 +76,7 @@ export interface Desktop {
   showMessageBox(options: MessageBoxOptions): Promise<number>;
   /** Each picker gives null when the user cancels, and fails with a clear text where the system has no picker. */
   pickFile(options?: PickerOptions): Promise<string | null>;
-  pickFolder(options?: Pick<PickerOptions, "owner">): Promise<string | null>;
+  pickFolder(options?: Pick<PickerOptions, "owner" | "title">): Promise<string | null>;
   pickFileOrFolder(options?: PickerOptions): Promise<string | null>;
   pickSavePath(options?: PickerOptions & { defaultPath?: string }): Promise<string | null>;
   /** Both work through the window that asks, as a rule the one with the focus; without it through any other. */
@@ -213,6 +213,8 @@ export interface FileFilter {
 }
 
 export interface PickerOptions {
+  /** Says what the choice is for. */
+  title?: string;
   filters?: FileFilter[];
   owner?: AppWindow;
 }

@@ -61,7 +61,12 @@ export const monitorChannels = {
 
 export const systemChannels = {
   SYSTEM_SELECT_FILE: request("system:select-file", "system.selectFile", [fileDialogOptions], returns<string | null>()),
-  SYSTEM_SELECT_DIRECTORY: request("system:select-directory", "system.selectDirectory", [], returns<string | null>()),
+  SYSTEM_SELECT_DIRECTORY: request(
+    "system:select-directory",
+    "system.selectDirectory",
+    [fileDialogOptions],
+    returns<string | null>(),
+  ),
   SYSTEM_SELECT_FILE_OR_DIRECTORY: request(
     "system:select-file-or-directory",
     "system.selectFileOrDirectory",

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { findProgram } from "../browser/find-browser.ts";
@@ -9,6 +10,7 @@ type Picker = "file" | "folder" | "save";
 
 interface Choice {
   picker: Picker;
+  title: string;
   filters: FileFilter[];
   /** What a save picker proposes: a whole path. */
   proposal: string;
@@ -23,25 +25,34 @@ interface PickerProgram {
 const patterns = ({ extensions }: FileFilter) =>
   extensions.map((extension) => (extension === "*" ? "*" : `*.${extension}`));
 
+/** Linux tells capitals apart, and a camera names its pictures in capitals. */
+const patternsInAnyCase = (filter: FileFilter) =>
+  patterns(filter).map((pattern) =>
+    pattern.replace(/[a-z]/gi, (letter) => `[${letter.toLowerCase()}${letter.toUpperCase()}]`),
+  );
+
 /** The programs that show the system's own pickers, best first. Each prints the chosen path. */
 const PICKERS: Partial<Record<NodeJS.Platform, PickerProgram[]>> = {
   linux: [
     {
       program: "zenity",
-      args: ({ picker, filters, proposal }) => [
+      args: ({ picker, title, filters, proposal }) => [
         "--file-selection",
+        `--title=${title}`,
         ...{ file: [], folder: ["--directory"], save: ["--save", "--confirm-overwrite"] }[picker],
         `--filename=${picker === "save" ? proposal : os.homedir() + path.sep}`,
-        ...filters.map((filter) => `--file-filter=${filter.name} | ${patterns(filter).join(" ")}`),
+        ...filters.map((filter) => `--file-filter=${filter.name} | ${patternsInAnyCase(filter).join(" ")}`),
       ],
     },
     {
       program: "kdialog",
-      args: ({ picker, filters, proposal }) => [
+      args: ({ picker, title, filters, proposal }) => [
+        "--title",
+        title,
         { file: "--getopenfilename", folder: "--getexistingdirectory", save: "--getsavefilename" }[picker],
         picker === "save" ? proposal : os.homedir(),
         ...(filters.length > 0
-          ? [filters.map((filter) => `${filter.name} (${patterns(filter).join(" ")})`).join("|")]
+          ? [filters.map((filter) => `${filter.name} (${patternsInAnyCase(filter).join(" ")})`).join("|")]
           : []),
       ],
     },
@@ -49,17 +60,18 @@ const PICKERS: Partial<Record<NodeJS.Platform, PickerProgram[]>> = {
   darwin: [
     {
       program: "osascript",
-      args: ({ picker, filters, proposal }) => {
+      args: ({ picker, title, filters, proposal }) => {
         const extensions = filters.flatMap((filter) => filter.extensions);
         const script = {
-          folder: "on run {}\nPOSIX path of (choose folder)\nend",
-          file: `on run {extensions}
-            if extensions is "" then return POSIX path of (choose file)
+          folder: "on run {title}\nPOSIX path of (choose folder with prompt title)\nend",
+          file: `on run {title, extensions}
+            if extensions is "" then return POSIX path of (choose file with prompt title)
             set AppleScript's text item delimiters to ","
-            POSIX path of (choose file of type (text items of extensions))
+            POSIX path of (choose file with prompt title of type (text items of extensions))
             end`,
-          save: `on run {folderPath, fileName}
-            POSIX path of (choose file name default name fileName default location (POSIX file folderPath))
+          save: `on run {title, folderPath, fileName}
+            POSIX path of (choose file name with prompt title default name fileName ¬
+              default location (POSIX file folderPath))
             end`,
         }[picker];
         const words = {
@@ -67,7 +79,7 @@ const PICKERS: Partial<Record<NodeJS.Platform, PickerProgram[]>> = {
           file: [extensions.includes("*") ? "" : extensions.join(",")],
           save: [path.dirname(proposal), path.basename(proposal)],
         }[picker];
-        return ["-e", script, ...words];
+        return ["-e", script, title, ...words];
       },
     },
   ],
@@ -78,8 +90,8 @@ const PICKERS: Partial<Record<NodeJS.Platform, PickerProgram[]>> = {
         const dialog = { file: "OpenFileDialog", folder: "FolderBrowserDialog", save: "SaveFileDialog" }[picker];
         const fields =
           picker === "folder"
-            ? ""
-            : `$picker.Filter = $env:PICK_FILTER; $picker.InitialDirectory = $env:PICK_FOLDER;
+            ? "$picker.Description = $env:PICK_TITLE;"
+            : `$picker.Title = $env:PICK_TITLE; $picker.Filter = $env:PICK_FILTER; $picker.InitialDirectory = $env:PICK_FOLDER;
               $picker.FileName = $env:PICK_NAME;`;
         const result = picker === "folder" ? "SelectedPath" : "FileName";
         return powershell(`Add-Type -AssemblyName System.Windows.Forms;
@@ -87,7 +99,8 @@ const PICKERS: Partial<Record<NodeJS.Platform, PickerProgram[]>> = {
           $picker = New-Object Windows.Forms.${dialog}; ${fields}
           if ($picker.ShowDialog($owner) -eq 'OK') { $picker.${result} } else { exit 1 }`).args;
       },
-      environment: ({ picker, filters, proposal }) => ({
+      environment: ({ picker, title, filters, proposal }) => ({
+        PICK_TITLE: title,
         PICK_FILTER: filters.map((filter) => `${filter.name}|${patterns(filter).join(";")}`).join("|"),
         PICK_FOLDER: path.dirname(proposal),
         PICK_NAME: picker === "save" ? path.basename(proposal) : "",
@@ -96,8 +109,9 @@ const PICKERS: Partial<Record<NodeJS.Platform, PickerProgram[]>> = {
   ],
 };
 
-async function pick(picker: Picker, { filters = [], owner }: PickerOptions, defaultPath = ""): Promise<string | null> {
-  const choice = { picker, filters, proposal: path.resolve(os.homedir(), defaultPath) };
+async function pick(picker: Picker, options: PickerOptions, defaultPath = ""): Promise<string | null> {
+  const { filters = [], owner, title = "Zyravik" } = options;
+  const choice = { picker, title, filters, proposal: path.resolve(os.homedir(), defaultPath) };
   const programs = PICKERS[process.platform] ?? PICKERS.linux ?? [];
   const found = programs.find(({ program }) => findProgram(program));
   if (!found)
@@ -126,8 +140,19 @@ async function pick(picker: Picker, { filters = [], owner }: PickerOptions, defa
 
 export const pickFile = (options: PickerOptions = {}) => pick("file", options);
 export const pickFolder = (options: PickerOptions = {}) => pick("folder", options);
-export const pickSavePath = (options: PickerOptions & { defaultPath?: string } = {}) =>
-  pick("save", options, options.defaultPath);
+
+/** A name without an extension gets the first one of the filters: other pickers would not show the file again. */
+export async function pickSavePath(options: PickerOptions & { defaultPath?: string } = {}): Promise<string | null> {
+  const [extension = "*"] = options.filters?.[0]?.extensions ?? [];
+  for (let proposal = options.defaultPath; ; ) {
+    const chosen = await pick("save", options, proposal);
+    if (!chosen || path.extname(chosen) || extension === "*") return chosen;
+    const completed = `${chosen}.${extension}`;
+    if (!existsSync(completed)) return completed;
+    // The picker has asked about replacing the other name, so it has to ask again.
+    proposal = completed;
+  }
+}
 
 /** No system has a picker for both; as elsewhere, the one for folders stands in. */
-export const pickFileOrFolder = ({ owner }: PickerOptions = {}) => pickFolder({ owner });
+export const pickFileOrFolder = ({ owner, title }: PickerOptions = {}) => pickFolder({ owner, title });

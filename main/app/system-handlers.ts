@@ -28,7 +28,9 @@ export function registerSystemIpcHandlers(desktop: Desktop): void {
     if (file) selectedFilePaths.add(file);
     return file;
   });
-  registerHandle(IPC_CHANNELS.SYSTEM_SELECT_DIRECTORY, ({ window }) => desktop.pickFolder({ owner: window }));
+  registerHandle(IPC_CHANNELS.SYSTEM_SELECT_DIRECTORY, ({ window }, options) =>
+    desktop.pickFolder({ ...options, owner: window }),
+  );
   registerHandle(IPC_CHANNELS.SYSTEM_SELECT_FILE_OR_DIRECTORY, ({ window }, options) =>
     desktop.pickFileOrFolder({ ...options, owner: window }),
   );

@@ -35,7 +35,7 @@ export function BackupRestorePanel() {
   const isLoading = status === "loading";
   const [selection, setSelection] = useState(createConfigBackupSelection);
   const [busy, setBusy] = useState<"export" | "import">();
-  const [dialog, setDialog] = useState<"password" | "reset">();
+  const [dialog, setDialog] = useState<"export" | "set" | "reset">();
   const [preview, setPreview] = useState<ImportPreview>();
   const closeDialog = () => setDialog(undefined);
   const isLocked = isLoading || busy !== undefined;
@@ -58,9 +58,18 @@ export function BackupRestorePanel() {
     if (exportSource) await runExport(exportSource, selection, bundle);
     setBusy(undefined);
   };
+  const askForPassword = async () => {
+    try {
+      const { portableRecoveryAvailable } = await window.zyravik.vault.status();
+      setDialog(portableRecoveryAvailable ? "export" : "set");
+    } catch (error) {
+      notify("error", t("backupRestore.exportFailed", { error: errorMessage(error) }));
+    }
+  };
   const exportFirst = () => {
-    setDialog(canExport ? "password" : undefined);
-    if (!canExport) notify("info", t("backupRestore.nothingSelected"));
+    if (canExport) return askForPassword();
+    closeDialog();
+    notify("info", t("backupRestore.nothingSelected"));
   };
   const chooseImport = async () => {
     setBusy("import");
@@ -107,7 +116,7 @@ export function BackupRestorePanel() {
             loading={busy === "export"}
             disabled={isLocked || !canExport}
             onFocus={rememberStarter}
-            onClick={() => setDialog("password")}
+            onClick={askForPassword}
           >
             {t("backupRestore.exportBackup")}
           </Button>
@@ -137,8 +146,8 @@ export function BackupRestorePanel() {
           {t("backupRestore.resetAction")}
         </Button>
       </FormSection>
-      {dialog === "password" && (
-        <BackupCredentialPasswordDialog mode="export" onSubmit={exportWith} onClose={closeDialog} />
+      {(dialog === "export" || dialog === "set") && (
+        <BackupCredentialPasswordDialog mode={dialog} onSubmit={exportWith} onClose={closeDialog} />
       )}
       {dialog === "reset" && <FactoryResetDialog onExportFirst={exportFirst} onClose={closeDialog} />}
       {preview && <ImportPreviewDialog preview={preview} onClose={() => setPreview(undefined)} />}

@@ -8,21 +8,30 @@ import { useText } from "../texts/index.ts";
 import { BackupDialog } from "./backup-dialog.tsx";
 
 interface CredentialPasswordProps {
-  mode: "export" | "import";
+  /** "set" makes the password that this and every later backup is protected by. */
+  mode: "export" | "import" | "set";
   /** Closes the dialog when the password is right. Its failure is shown in the dialog. */
   onSubmit(password: string): Promise<void>;
   onSkip?(): void;
   onClose(): void;
 }
 
+const TITLES = {
+  export: "backupRestore.credentialPasswordTitleExport",
+  import: "backupRestore.credentialPasswordTitleImport",
+  set: "backupRestore.credentialPasswordTitleSet",
+} as const;
+
 export function BackupCredentialPasswordDialog({ mode, onSubmit, onSkip, onClose }: CredentialPasswordProps) {
   const t = useText();
   const [password, setPassword] = useState("");
+  const [repeated, setRepeated] = useState("");
   const [error, setError] = useState("");
   const [isBusy, setBusy] = useState(false);
 
   const submit = async (event: FormEvent) => {
     event.preventDefault();
+    if (mode === "set" && repeated !== password) return setError(t("settingsExt.passwordMismatch"));
     setError("");
     setBusy(true);
     try {
@@ -37,11 +46,7 @@ export function BackupCredentialPasswordDialog({ mode, onSubmit, onSkip, onClose
     <BackupDialog
       className="backup-dialog"
       modalLayer="backup-credential-password"
-      title={t(
-        mode === "export"
-          ? "backupRestore.credentialPasswordTitleExport"
-          : "backupRestore.credentialPasswordTitleImport",
-      )}
+      title={t(TITLES[mode])}
       isBusy={isBusy}
       onClose={onClose}
       formProps={{ onSubmit: submit }}
@@ -63,7 +68,7 @@ export function BackupCredentialPasswordDialog({ mode, onSubmit, onSkip, onClose
         </>
       }
     >
-      <p>{t("backupRestore.credentialPasswordHint")}</p>
+      <p>{t(mode === "set" ? "backupRestore.credentialPasswordSetHint" : "backupRestore.credentialPasswordHint")}</p>
       <PasswordInput
         data-dialog-initial-focus
         aria-label={t("settingsExt.recoveryPassword")}
@@ -72,6 +77,15 @@ export function BackupCredentialPasswordDialog({ mode, onSubmit, onSkip, onClose
         value={password}
         onChange={(event) => setPassword(event.target.value)}
       />
+      {mode === "set" && (
+        <PasswordInput
+          aria-label={t("settingsExt.confirmPassword")}
+          placeholder={t("settingsExt.confirmPassword")}
+          invalid={Boolean(error)}
+          value={repeated}
+          onChange={(event) => setRepeated(event.target.value)}
+        />
+      )}
       {error && <Banner tone="error">{error}</Banner>}
     </BackupDialog>
   );

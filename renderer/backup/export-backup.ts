@@ -25,6 +25,7 @@ export async function runExport(
     const text = JSON.stringify(backup, null, 2);
     assertReadable(text);
     const path = await system.saveDialog({
+      title: t("backupRestore.exportBackup"),
       defaultPath: `Zyravik_Backup_${now.slice(0, 10)}.json`,
       filters: BACKUP_FILTERS,
     });

@@ -23,7 +23,7 @@ const PROBLEM_TEXTS = {
 export async function chooseBackup(): Promise<ImportPreview | undefined> {
   const { system } = window.zyravik;
   try {
-    const path = await system.selectFile({ filters: BACKUP_FILTERS });
+    const path = await system.selectFile({ title: t("backupRestore.chooseBackup"), filters: BACKUP_FILTERS });
     if (!path) return undefined;
     const backup = parseConfigBackup(await system.readTextFile(path));
     return previewOf(backup, await readBackupSource());

@@ -100,7 +100,7 @@ export function notifyUploaded(completed: number, failed: number, directory: str
 /** Lets the user choose a folder, and uploads it. */
 export async function pickAndUploadFolder(sessionId: string, directory: string): Promise<void> {
   const localPath = await window.zyravik.system
-    .selectDirectory()
+    .selectDirectory({ title: t("sftp.uploadFoldersHere") })
     .catch((error) => notify("error", errorMessage(error)));
   if (!localPath) return;
   const filename = localBasename(localPath);

@@ -7,6 +7,7 @@ const PUBLIC_KEY = /^(?:ssh-|ecdsa-sha2-|sk-)|BEGIN (?:\w+ )?PUBLIC KEY/;
 export async function selectPrivateKeyText(): Promise<string | undefined> {
   const { selectFile, readTextFile } = window.zyravik.system;
   const path = await selectFile({
+    title: t("connectionDialog.privateKeyFilter"),
     filters: [
       { name: t("connectionDialog.privateKeyFilter"), extensions: ["pem", "key", "txt"] },
       { name: t("connectionDialog.allFilesFilter"), extensions: ["*"] },

@@ -129,6 +129,7 @@ async function exportSelected(tree: Tree): Promise<void> {
   const connections = selectedConnections(tree);
   try {
     const path = await saveDialog({
+      title: t("connectionTree.batchExport"),
       defaultPath: `connections-${Date.now()}.json`,
       filters: [{ name: "JSON", extensions: ["json"] }],
     });

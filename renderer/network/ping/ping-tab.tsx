@@ -76,7 +76,11 @@ async function exportCsv(samples: readonly PingSample[], target: string): Promis
   const { system } = window.zyravik;
   try {
     const filters = [{ name: "CSV", extensions: ["csv"] }];
-    const file = await system.saveDialog({ defaultPath: csvFileName(target), filters });
+    const file = await system.saveDialog({
+      title: t("pingMonitor.exportCsv"),
+      defaultPath: csvFileName(target),
+      filters,
+    });
     if (!file) return;
     await system.writeTextFile(file, toCsv(samples));
     notify("success", t("pingMonitor.exported"));

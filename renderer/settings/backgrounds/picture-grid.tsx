@@ -107,7 +107,7 @@ function CustomPicture({ path, isSelected }: { path: string; isSelected: boolean
 async function selectPicture(): Promise<void> {
   try {
     const filters = [{ name: t("settings.backgroundImage"), extensions: PICTURE_EXTENSIONS }];
-    const path = await window.zyravik.system.selectFile({ filters });
+    const path = await window.zyravik.system.selectFile({ title: t("settings.backgroundImage"), filters });
     if (path) applyDraft(addCustomBackground(getDraft(), path));
   } catch (error) {
     notify("error", errorMessage(error) || t("settingsExt.selectImageFailed"));

@@ -14,7 +14,7 @@ export function SftpPage() {
 
   const selectDirectory = async () => {
     try {
-      const defaultLocalPath = await window.zyravik.system.selectDirectory();
+      const defaultLocalPath = await window.zyravik.system.selectDirectory({ title: t("settingsExt.selectDirectory") });
       if (defaultLocalPath) updateSftp({ defaultLocalPath });
     } catch (error) {
       notify("error", errorMessage(error) || t("settingsExt.selectDirectoryFailed"));

@@ -312,6 +312,9 @@ export const settings = {
     saveAndSwitch: "Save and switch",
     credentialPasswordTitleExport: "Enter your credential password",
     credentialPasswordTitleImport: "Enter this backup's credential password",
+    credentialPasswordTitleSet: "Set a credential password",
+    credentialPasswordSetHint:
+      "There is no credential password yet. Set one now: it protects this backup and later ones, and unlocks your data on other computers. Without it, credentials inside the backup cannot be restored.",
     credentialPasswordHint:
       "This is the credential password from Settings → Security. Without it, credentials inside the backup cannot be restored.",
     credentialPasswordPlaceholder: "Credential password (min 8 characters)",

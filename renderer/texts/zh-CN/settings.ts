@@ -295,6 +295,9 @@ export const settings = {
     saveAndSwitch: "保存并切换",
     credentialPasswordTitleExport: "输入你的凭据密码",
     credentialPasswordTitleImport: "输入此备份的凭据密码",
+    credentialPasswordTitleSet: "设置凭据密码",
+    credentialPasswordSetHint:
+      "还没有凭据密码。请现在设置一个：它保护此备份和以后的备份，也可用于在其他电脑上解锁。忘记它，备份中的凭据将无法恢复。",
     credentialPasswordHint: "这是「设置 → 安全」里的凭据密码；忘记它，备份中的凭据将无法恢复。",
     credentialPasswordPlaceholder: "凭据密码（至少 8 位）",
     credentialPasswordWrong: "凭据密码错误，或该备份的凭据包已损坏",
