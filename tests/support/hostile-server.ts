@@ -14,11 +14,13 @@ export interface HostileBehaviour {
   /** In place of the command. Its marks have been sent. */
   exec?(channel: ServerChannel, command: string): void;
   sftp?(sftp: SFTPWrapper): void;
+  /** In place of `sftp`: each packet of the file service as it came, and the channel to answer on. */
+  sftpPacket?(channel: ServerChannel, packet: Buffer): void;
 }
 
 export async function startHostileServer(
   scope: Scope,
-  { connected, shell, exec, sftp }: HostileBehaviour,
+  { connected, shell, exec, sftp, sftpPacket }: HostileBehaviour,
 ): Promise<ConnectionConfig> {
   const { private: privateKey } = ssh2.utils.generateKeyPairSync("ed25519");
   const server = new ssh2.Server({ hostKeys: [privateKey] }, (client) => {
@@ -44,7 +46,12 @@ export async function startHostileServer(
           channel.write(`${id}-out`);
           exec(channel, command);
         });
-        session.on("sftp", (accept, reject) => (sftp ? sftp(accept()) : reject()));
+        if (!sftpPacket) session.on("sftp", (accept, reject) => (sftp ? sftp(accept()) : reject()));
+        // Only asked where nothing listens for "sftp".
+        session.on("subsystem" as "sftp", (accept) => {
+          const channel = accept() as unknown as ServerChannel;
+          channel.on("data", (packet: Buffer) => sftpPacket?.(channel, packet));
+        });
       });
     });
   });

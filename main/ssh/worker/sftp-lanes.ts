@@ -1,7 +1,8 @@
 import type { SFTPWrapper } from "ssh2";
+import { coreFailure } from "../../../bridge/error-kinds.ts";
 import type { Channels } from "./channels.ts";
 import type { Direction, Line } from "./line-window.ts";
-import { sftpLimits } from "./ssh2-internals.ts";
+import { isSftpOpen, sftpLimits } from "./ssh2-internals.ts";
 
 /** The window of one channel limits how much a far server sends at a time; with six of them a line is full. */
 const MAX_LANES = 6;
@@ -27,12 +28,25 @@ export class Lane {
   /** When the latest answer came, or the first of the open requests was sent. */
   lastActivityAt = 0;
   isRetired = false;
+  readonly #waiting = new Set<(error: Error) => void>();
 
   constructor(sftp: SFTPWrapper) {
     this.sftp = sftp;
     const limits = sftpLimits(sftp);
     this.readLength = limits.readLength;
     this.writeLength = limits.writeLength;
+  }
+
+  /** A wrong reply answers nobody, so whoever waits for one has to be told when the channel ends for it. */
+  untilFailure<Result>(task: Promise<Result>): Promise<Result> {
+    const { promise, resolve, reject } = Promise.withResolvers<Result>();
+    this.#waiting.add(reject);
+    task.then(resolve, reject).finally(() => this.#waiting.delete(reject));
+    return promise;
+  }
+
+  fail(error: Error): void {
+    for (const reject of this.#waiting) reject(error);
   }
 }
 
@@ -87,7 +101,7 @@ export class SftpLanes {
     });
     const startedAt = performance.now();
     try {
-      return await task(lane.sftp);
+      return await lane.untilFailure(task(lane.sftp));
     } finally {
       this.#requestMs = Math.max(performance.now() - startedAt, this.#requestMs * 0.9);
       lane.requests -= 1;
@@ -107,7 +121,7 @@ export class SftpLanes {
     });
     const startedAt = performance.now();
     try {
-      return await task(lane, length);
+      return await lane.untilFailure(task(lane, length));
     } finally {
       noteAnswer();
       lane.blocks -= 1;
@@ -168,9 +182,13 @@ export class SftpLanes {
     this.#opening += 1;
     try {
       const sftp = await (isFirst ? this.#channels.sftp() : this.#channels.trySftp());
+      if (!isSftpOpen(sftp)) throw coreFailure("服务器的文件服务应答有误: {}", { values: ["-"] });
       const lane = new Lane(sftp);
       this.#lanes.push(lane);
-      sftp.on("error", () => sftp.end()); // Every request on it fails by itself.
+      sftp.on("error", (error: Error) => {
+        lane.fail(coreFailure("服务器的文件服务应答有误: {}", { values: [error], cause: error }));
+        sftp.end();
+      });
       sftp.once("close", () => {
         this.#lanes = this.#lanes.filter((other) => other !== lane);
       });

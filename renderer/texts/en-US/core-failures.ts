@@ -94,6 +94,7 @@ export const CORE_FAILURES: Record<string, string> = {
   "文件夹的内容过多，无法列出": "The folder holds too much to be listed",
   "文件夹嵌套过深: {}": "The folder is nested too deeply: {}",
   "目录过多，无法搜索": "There are too many folders to search",
+  "服务器的文件服务应答有误: {}": "The server's file service gave a wrong answer: {}",
   命令的输出过多: "The command printed too much",
   "服务器不能执行命令: {}": "The server runs no commands: {}",
   "远程命令失败，退出码 {}": "The remote command failed with exit code {}",
