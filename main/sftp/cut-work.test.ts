@@ -13,7 +13,9 @@ import { startSshServer } from "../../tests/support/ssh-server.ts";
 const CUTS = Number(process.env.TEST_CUTS ?? 3);
 const GENERATIONS = ["one", "two"];
 
-const server = await startSshServer({ after });
+// Its start-up files print, and it allows few channels.
+const server = await startSshServer({ after }, { config: ["MaxSessions 4"] });
+fs.appendFileSync(`${server.home}/.bashrc`, "echo Welcome\n");
 const directory = fs.mkdtempSync(path.join(tmpdir(), "zyravik-cut-work-"));
 after(() => fs.rmSync(directory, { recursive: true, force: true, maxRetries: 5 }));
 const connection = JSON.stringify(server.connection());

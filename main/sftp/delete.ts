@@ -68,8 +68,8 @@ async function deleteEach(
   return result;
 }
 
-/** A server takes 128 KiB as one command. */
-const MAX_COMMAND_LENGTH = 60_000;
+/** A server takes 128 KiB as one command, and each character may need several bytes there. */
+const MAX_COMMAND_LENGTH = 20_000;
 
 function inCommands(paths: string[]): string[][] {
   const groups: string[][] = [];

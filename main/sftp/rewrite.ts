@@ -1,4 +1,4 @@
-import { coreFailure, errorOfKind } from "../../bridge/error-kinds.ts";
+import { coreFailure, kindOf } from "../../bridge/error-kinds.ts";
 import { shellQuote } from "../../bridge/shell-quote.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { quotePath, TREE_COMMAND_TIMEOUT_MS } from "./remote-command.ts";
@@ -83,20 +83,27 @@ export async function rewriteRemoteFile(sessionId: string, source: string, desti
     await run(sessionId, paths, "rewrite");
     repair.drop();
   } catch (error) {
+    // A server that runs no commands has no other way either.
+    if (kindOf(error) === "unsupported") {
+      repair.drop();
+      throw permissionDenied(error);
+    }
     await repair.carryOut();
     throw error;
   }
 }
 
+const permissionDenied = (cause?: unknown) =>
+  coreFailure("服务器拒绝访问：没有权限", { kind: "permission-denied", cause });
+
 async function run(sessionId: string, paths: RewritePaths, step: "rewrite" | "finish"): Promise<void> {
   const command = commandFor(step, paths);
   const { code, output, stderr } = await sshManager.execWithStatus(sessionId, command, TREE_COMMAND_TIMEOUT_MS);
-  // A server that allows nothing but SFTP ends every command with success.
   if (code === 0 && output.endsWith("rewritten")) return;
   const kept = output.split("kept in ")[1];
   if (kept) throw coreFailure("写入文件失败，原内容保存在: {}", { values: [kept], cause: stderr });
-  if (code === 3) throw new Error("拒绝用文件替换远程符号链接");
-  if (code === 2) throw errorOfKind("not-found", "No such file");
-  if (code === 0 || code === 13) throw errorOfKind("permission-denied", "Permission denied");
+  if (code === 3) throw coreFailure("拒绝用文件替换远程符号链接");
+  if (code === 2) throw coreFailure("服务器上没有此文件或目录", { kind: "not-found" });
+  if (code === 13) throw permissionDenied();
   throw coreFailure("写入文件失败，原内容未变: {}", { values: [stderr.trim()] });
 }

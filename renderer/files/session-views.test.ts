@@ -20,6 +20,7 @@ import { releaseSession } from "../state/session-lifecycle.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { useWorkbenchStore } from "../state/workbench-store.ts";
 import { setTerminalCwd, syncCwdFromCommand } from "../terminal/working-directory.ts";
+import { openFromTree } from "./open-entry.ts";
 import { clearSearch, handleSearch, useSearchStore } from "./search.ts";
 import { followSessionViews } from "./session-views.ts";
 import { getSortedFiles } from "./shown-files.ts";
@@ -177,6 +178,14 @@ test("the panel follows the terminal once to each directory", async (t) => {
   await selectDir("/root");
   setTerminalCwd(sessionId, "/var/log");
   assert.equal(shownNames(), "notes");
+});
+
+test("a link to a directory leads there from the tree too", async (t) => {
+  showPanel(t);
+  const sessionId = await connect();
+  core.handlers["sftp:stat"] = () => ({ type: "directory" });
+  await openFromTree(sessionId, { ...remoteEntry("/srv"), type: "symlink" });
+  assert.equal(getCurrentPath(sessionId), "/srv");
 });
 
 test("the panel stays with a shell whose cd has failed", async (t) => {

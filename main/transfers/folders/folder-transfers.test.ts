@@ -14,6 +14,7 @@ import { waitUntil } from "../../../tests/support/wait.ts";
 
 const core = await startTransferCore({ after });
 const { server, limitSpeed } = core;
+const { createLocalStagingPath } = await import("../../sftp/staging.ts");
 process.env.XDG_DATA_HOME = join(server.directory, "data");
 const trashed = () => fs.readdirSync(join(server.directory, "data/Trash/files"));
 
@@ -91,6 +92,15 @@ for (const direction of ["upload", "download"] as const) {
       await assertCopied(places);
     });
   }
+
+  test(`${direction}: a mirror neither copies nor removes what other transfers have staged`, async (t) => {
+    const window = await core.openWindow(t);
+    const [incoming, outgoing] = [createLocalStagingPath("", "one"), createLocalStagingPath("", "two")];
+    const source = { "item/file": "1", [`item/${outgoing}`]: "" };
+    const places = createPlaces(server, source, { [`item/${incoming}`]: "", "item/extra": "" });
+    assert.deepEqual(await window.start(direction, places, { ...folder, policy: "mirror" }).result, { ok: true });
+    assert.deepEqual(namesIn(places.to), [incoming, "file"]);
+  });
 
   test(`${direction}: a file that fails has its reason on its row, and the others arrive`, async (t) => {
     const window = await core.openWindow(t);
