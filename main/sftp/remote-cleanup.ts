@@ -49,7 +49,7 @@ const REMOVE_TREE_SCRIPT = [
   "exec >/dev/null 2>&1",
   'remove() { rm -rf "$1" || { chmod -R u+rwx "$1"; rm -rf "$1"; }; }',
   'remove "$1" && exit',
-  'for seconds in 1 2 4 8 15 30 60; do sleep $seconds; remove "$1" && break; done & exit 1',
+  'for seconds in 1 2 4 8 8 8 8 8 8 8 8 8 8 8 8 8; do sleep $seconds; remove "$1" && break; done & exit 1',
 ].join("; ");
 
 export async function removeStagedTree(sessionId: string, stagingPath: string): Promise<void> {

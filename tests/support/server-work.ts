@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { writeSync } from "node:fs";
+import { readFileSync, writeSync } from "node:fs";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import { startSshCore } from "./ssh-core.ts";
 import { waitUntil } from "./wait.ts";
@@ -19,7 +19,10 @@ const { sftp } = page.zyravik;
 
 if (purpose === "settle") {
   const listHidden = () => spawnSync("find", [`${root}/..`, "-name", ".zyravik-*"], { encoding: "utf8" }).stdout;
-  await waitUntil(() => listHidden() === "");
+  await waitUntil(() => listHidden() === "", { intervalMs: 300 }).catch((error) => {
+    const repairs = readFileSync(`${directory}/server-repairs.json`, "utf8");
+    throw new Error(`${listHidden()}\n${repairs}`, { cause: error });
+  });
   process.exit(0);
 }
 
