@@ -147,6 +147,8 @@ export interface WindowEvents {
   unresponsive: [];
   /** That is over: the page answers again, or has gone. */
   responsive: [];
+  /** A frame in the page has not answered for ten seconds, while the page itself may. */
+  frameHung: [];
   /** A line that the page wrote to its console. */
   console: [level: "debug" | "info" | "warning" | "error", text: string];
 }

@@ -145,7 +145,24 @@ test("media show in frames, each with its own token, and no remote script runs",
   assert.equal(await tab.locator("svg").getAttribute("data-ran"), null);
 });
 
-test("a picture that would take for ever to draw costs its preview, not the window", async (t) => {
+/** One page whose drawing draws the next twelve times, and so on. */
+function endlessPdf(): string {
+  const form = "/Type/XObject/Subtype/Form/BBox[0 0 9 9]";
+  const drawsNext = "/X Do ".repeat(12);
+  const objects = [
+    "<</Type/Catalog/Pages 2 0 R>>",
+    "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+    "<</Type/Page/Parent 2 0 R/MediaBox[0 0 90 90]/Contents 4 0 R/Resources<</XObject<</X 5 0 R>>>>>>",
+    ...Array.from({ length: 10 }, (_, level) => {
+      const resources = `/Resources<</XObject<</X ${level + 5} 0 R>>>>`;
+      return `<<${form}${resources}/Length ${drawsNext.length}>>\nstream\n${drawsNext}\nendstream`;
+    }),
+    `<<${form}/Length 17>>\nstream\n0 0 m 100 100 l S\nendstream`,
+  ];
+  return `%PDF-1.4\n${objects.map((it, index) => `${index + 1} 0 obj\n${it}\nendobj\n`).join("")}trailer\n<</Root 1 0 R>>\n`;
+}
+
+test("a file that would take for ever to draw costs its preview, not the window", async (t) => {
   const copies = Array.from({ length: 9 }, (_, level) => {
     const use = `<use href="#g${level}"/>`;
     return `<g id="g${level + 1}">${use.repeat(10)}</g>`;
@@ -153,15 +170,21 @@ test("a picture that would take for ever to draw costs its preview, not the wind
   const start = '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30">';
   const { page, open } = await browse(t, {
     "bomb.svg": `${start}<defs><path id="g0" d="M0 0h9v9z"/>${copies.join("")}</defs><use href="#g9"/></svg>`,
+    "bomb.pdf": endlessPdf(),
     "logo.svg": `${start}<path d="M0 0h9v9z"/></svg>`,
   });
   const card = page.locator(".media-card");
-  await open("bomb.svg");
-  await card.locator("iframe").waitFor();
-  await page.locator(".xterm:visible").click();
-  await page.keyboard.type("echo $((6 * 7))\n");
-  await page.locator(".xterm-rows:visible").getByText(/^42$/).waitFor();
-  await card.getByText("预览已停止").waitFor();
+  for (const [index, name] of ["bomb.svg", "bomb.pdf"].entries()) {
+    await open(name);
+    await card.locator("iframe").waitFor();
+    await page.locator(".xterm:visible").click();
+    await page.keyboard.type(`echo $((6 * 7 + ${index}))\n`);
+    await page
+      .locator(".xterm-rows:visible")
+      .getByText(`${42 + index}`, { exact: true })
+      .waitFor();
+    await card.getByText("预览已停止").waitFor();
+  }
   await open("logo.svg");
   await waitUntil(async () => (await card.locator("iframe").boundingBox())?.width === 40);
 });

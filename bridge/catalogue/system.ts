@@ -160,6 +160,7 @@ export const systemChannels = {
     returns<[payload: ExternalTabPayload]>(),
   ),
   SYSTEM_WINDOW_MOVE_STATE: event("system:window-move-state", "system.onWindowMoveState", returns<[moving: boolean]>()),
+  SYSTEM_FRAME_HUNG: event("system:frame-hung", "system.onFrameHung", returns<[]>()),
   SYSTEM_SET_WINDOW_SIZE: message("system:set-window-size", "system.setWindowSize", [windowDimension, windowDimension]),
   SYSTEM_SAVE_DIALOG: request(
     "system:save-dialog",

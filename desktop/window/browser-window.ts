@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { EventEmitter } from "node:events";
 import type Protocol from "devtools-protocol";
-import type { Session } from "../browser/connection.ts";
+import type { BrowserConnection, Session } from "../browser/connection.ts";
 import { openPort, PageCall } from "../page/port.ts";
 import {
   type AppWindow,
@@ -13,6 +13,7 @@ import {
   type WindowState,
 } from "../types.ts";
 import { answerFilePaths } from "./file-paths.ts";
+import { watchFrames } from "./frame-watch.ts";
 import { HangDetector } from "./hang-detector.ts";
 import { PageChannel } from "./page-channel.ts";
 import { interceptRequests, type RequestRules } from "./requests.ts";
@@ -25,6 +26,7 @@ const MAX_POLL_DELAY_MS = 2400;
 export interface BrowserWindowParts {
   id: number;
   browser: Session;
+  connection: BrowserConnection;
   page: Session;
   targetId: string;
   frame: WindowFrame;
@@ -41,6 +43,7 @@ export class BrowserWindow implements AppWindow {
   readonly #channel: PageChannel;
   readonly #filePaths: { expectFiles(): void };
   readonly #hangDetector: HangDetector;
+  readonly #endFrameWatch: () => void;
   #title: string;
   #url = "";
   #documentContextId = 0;
@@ -69,6 +72,7 @@ export class BrowserWindow implements AppWindow {
     this.#channel = new PageChannel(parts.page, receiverName);
     this.#filePaths = answerFilePaths(parts.page);
     this.#hangDetector = new HangDetector(parts.page, (isHung) => this.#emit(isHung ? "unresponsive" : "responsive"));
+    this.#endFrameWatch = watchFrames(parts.page, parts.connection, () => this.#emit("frameHung"));
     this.#listenToPage();
     this.#preparePage(receiverName, options);
   }
@@ -201,6 +205,7 @@ export class BrowserWindow implements AppWindow {
     this.#isDestroyed = true;
     clearTimeout(this.#pollTimer);
     this.#hangDetector.stop();
+    this.#endFrameWatch();
     this.#channel.end();
     this.#onReplaced();
     queueMicrotask(() => this.#emit("closed"));

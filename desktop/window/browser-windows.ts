@@ -98,7 +98,8 @@ export class BrowserWindows {
     };
     const { bridgeScript } = rules;
     const hasSystemFrame = await this.#hasSystemFrame;
-    const parts = { id, browser, page, targetId, frame, rules: requestRules, bridgeScript, hasSystemFrame };
+    const { connection } = this.#browser;
+    const parts = { id, browser, connection, page, targetId, frame, rules: requestRules, bridgeScript, hasSystemFrame };
     const window = new BrowserWindow(parts, options);
     this.#windows.set(sessionId, window);
     return window;

@@ -32,6 +32,7 @@ export function installWorkbench(
   offerToCloseWhenHung(window, desktop, async () => (await readSettings(settingsStore)).language);
   installWindowMoveStateSync(window);
   reportMaximizing(window);
+  window.on("frameHung", () => sendToPage(window.id, IPC_CHANNELS.SYSTEM_FRAME_HUNG));
   if (process.env.ZYRAVIK_DEBUG === "1") {
     window.on("console", (level, text) => console.log(`[RENDERER] [${LEVEL_LETTERS[level]}] ${text}`));
   }

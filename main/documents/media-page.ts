@@ -5,13 +5,12 @@ import { PAGE_ORIGIN } from "../../desktop/types.ts";
 import { getMime } from "./content-types.ts";
 
 /**
- * What a preview's frame shows: one picture, sound or film. It runs in the frame, and speaks to the window around it:
- * that it is there and drew the file, and that it still answers.
+ * What a preview's frame shows: one picture, sound or film. It runs in the frame, and tells the window around it when
+ * the file is there, and how large it is.
  */
 function showMedia(windowOrigin: string, name: string): void {
   const media = document.querySelector("img, audio, video") as HTMLImageElement | HTMLMediaElement;
   const tell = (message: object) => parent.postMessage(message, windowOrigin);
-  addEventListener("message", () => tell({ kind: "alive" }));
   const tellShown = () => {
     const { naturalWidth = 0, naturalHeight = 0 } = media as Partial<HTMLImageElement>;
     tell({ kind: "shown", width: naturalWidth, height: naturalHeight });
@@ -25,7 +24,6 @@ function showMedia(windowOrigin: string, name: string): void {
     tell({ kind: "key", pressed: { key, code, ctrlKey, altKey, shiftKey, metaKey } });
   });
   media.setAttribute("alt", name); // Shown in place of a picture that cannot be.
-  tell({ kind: "ready" });
   media.src = location.href.replace("/view/", "/stream/");
 }
 

@@ -1,28 +1,49 @@
-import { Music } from "lucide-react";
+import { Music, TriangleAlert } from "lucide-react";
+import { useEffect, useState } from "react";
+import { ContentState } from "../../kit/content-state.tsx";
+import { useText } from "../../texts/index.ts";
 import { MediaFrame } from "./media-frame.tsx";
 import { previewKindOf } from "./preview-kinds.ts";
 import { frameAddress, type Preview } from "./preview-store.ts";
 
 /** A picture, a sound, a video or a PDF, straight from the stream server. */
 export function MediaContent({ preview }: { preview: Preview }) {
-  const { name } = preview;
-  const kind = previewKindOf(name);
+  const kind = previewKindOf(preview.name);
   const address = frameAddress(preview, kind === "pdf" ? "stream" : "view");
   return (
     <div key={address} className={`preview-media preview-media--${kind}`} data-tooltip-boundary>
+      <Media address={address} name={preview.name} kind={kind} />
+    </div>
+  );
+}
+
+interface MediaProps {
+  address: string;
+  name: string;
+  kind: ReturnType<typeof previewKindOf>;
+}
+
+/** A file of a few lines can keep its frame's process busy for ever. That ends with the frame. */
+function Media({ address, name, kind }: MediaProps) {
+  const t = useText();
+  const [isStopped, setStopped] = useState(false);
+  useEffect(() => window.zyravik.system.onFrameHung(() => setStopped(true)), []);
+  if (isStopped) {
+    return (
+      <ContentState icon={TriangleAlert} title={t("filePreview.stopped")} detail={t("filePreview.stoppedDetail")} />
+    );
+  }
+  // The browser shows no PDF in a sandbox. The stream server gives a frame nothing but PDFs.
+  if (kind === "pdf") return <iframe src={address} title={name} referrerPolicy="no-referrer" />;
+  return (
+    <>
       {kind === "audio" && (
         <>
           <Music aria-hidden="true" />
           <span className="preview-name">{name}</span>
         </>
       )}
-      {/* The browser shows no PDF in a sandbox. The stream server gives a frame nothing but PDFs. */}
-      {kind === "pdf" ? (
-        // Without the viewer's side panel, which would be half of the card.
-        <iframe src={`${address}#navpanes=0`} title={name} referrerPolicy="no-referrer" />
-      ) : (
-        <MediaFrame address={address} name={name} isPicture={kind === "image"} />
-      )}
-    </div>
+      <MediaFrame address={address} name={name} isPicture={kind === "image"} />
+    </>
   );
 }
