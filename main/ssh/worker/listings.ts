@@ -4,6 +4,7 @@ import type { SftpListRow } from "../protocol.ts";
 import { call } from "./call.ts";
 import { failureOf } from "./error-text.ts";
 import { Flow } from "./flow.ts";
+import type { Line, LineWindow } from "./line-window.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
 import type { SftpLanes } from "./sftp-lanes.ts";
 import { postSftpError } from "./sftp-requests.ts";
@@ -28,7 +29,10 @@ const MAX_LONGNAME_LENGTH = 120;
 /** What an entry takes besides its texts. */
 const ROW_SIZE = 100;
 
-export function listings(lanes: SftpLanes): Handlers<"sftp-list-stream" | "sftp-list-stream-cancel"> {
+/** About as long is an answer with a hundred names. */
+const ANSWER_LENGTH = 12 * 1024;
+
+export function listings(lanes: SftpLanes, line: Line): Handlers<"sftp-list-stream" | "sftp-list-stream-cancel"> {
   const streams = new Map<string, AbortController>();
 
   async function stream({ id, path, streamId }: MessageOf<"sftp-list-stream">): Promise<void> {
@@ -62,7 +66,7 @@ export function listings(lanes: SftpLanes): Handlers<"sftp-list-stream" | "sftp-
       await flow.waitForRoom();
     };
     try {
-      await lanes.request((sftp) => readDirectory(sftp, path, take));
+      await lanes.request((sftp) => readDirectory(sftp, path, take, line.down));
       stop.signal.throwIfAborted();
       send();
       post({ type: "sftp-result", id });
@@ -90,14 +94,17 @@ async function readDirectory(
   sftp: SFTPWrapper,
   path: string,
   onRows: (rows: SftpListRow[]) => Promise<void>,
+  window: LineWindow,
 ): Promise<void> {
   const directory = await call<Buffer>((done) => sftp.opendir(path, done));
   const readers: Promise<void>[] = [];
   let end: unknown;
-  const readUntilEnd = async () => {
-    while (end === undefined) {
+  const readUntilEnd = async (isFirst = false) => {
+    for (let mayWait = !isFirst; end === undefined; mayWait = true) {
+      // A small folder shows at once. A large one must not keep a slow line busy for seconds.
+      const noteAnswer = mayWait ? await window.enter(ANSWER_LENGTH) : window.begin(ANSWER_LENGTH);
       try {
-        const entries = await call<FileEntryWithStats[]>((done) => sftp.readdir(directory, done));
+        const entries = await call<FileEntryWithStats[]>((done) => sftp.readdir(directory, done)).finally(noteAnswer);
         await onRows(entries.map(toRow));
         if (readers.length < MAX_READERS) readers.push(readUntilEnd());
       } catch (error) {
@@ -105,7 +112,7 @@ async function readDirectory(
       }
     }
   };
-  for (let count = 0; count < FIRST_READERS; count++) readers.push(readUntilEnd());
+  for (let count = 0; count < FIRST_READERS; count++) readers.push(readUntilEnd(true));
   for (const reader of readers) await reader; // More may join meanwhile.
   sftp.close(directory, () => {});
   if ((end as { code?: number }).code !== END_OF_FILE) throw end;

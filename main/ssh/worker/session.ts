@@ -94,7 +94,7 @@ export class Session {
       ...directChannels(link),
       ...serverListeners(link),
       ...sftpRequests(lanes, channels, line),
-      ...listings(lanes),
+      ...listings(lanes, line),
       ...readRanges(lanes),
       ...transfers(link, lanes),
     };
