@@ -31,30 +31,31 @@ export async function dial(target: Address, proxy: ProxyConfig | undefined, sign
 }
 
 /** Sends what is written in one turn together: a system call for each small packet would cost more than its content. */
-class BatchingSocket extends Socket {
-  #isBatching = false;
-
-  override write(...parameters: unknown[]): boolean {
-    if (!this.#isBatching) {
-      this.#isBatching = true;
-      this.cork();
+function batchWrites(socket: Socket): void {
+  const write = socket.write;
+  let isBatching = false;
+  socket.write = (...parameters: unknown[]) => {
+    if (!isBatching) {
+      isBatching = true;
+      socket.cork();
       setImmediate(() => {
-        this.#isBatching = false;
-        this.uncork();
+        isBatching = false;
+        socket.uncork();
       });
     }
-    return super.write(...(parameters as [Uint8Array]));
-  }
+    return write.apply(socket, parameters as [Uint8Array]);
+  };
 }
 
 async function openSocket({ host, port }: Address, signal: AbortSignal): Promise<Socket> {
   // Without `noDelay` from the start the handshake waits for the acknowledgements of its small packets.
-  const socket = new BatchingSocket({ noDelay: true, keepAlive: true, keepAliveInitialDelay: 60_000 });
+  const socket = new Socket({ noDelay: true, keepAlive: true, keepAliveInitialDelay: 60_000 });
   // Whoever waits for the socket asks it for its error; an unhandled one would end the worker.
   socket.on("error", () => {});
   socket.connect({ host, port, autoSelectFamilyAttemptTimeout: ADDRESS_TIMEOUT_MS });
   try {
     await once(socket, "connect", { signal });
+    batchWrites(socket); // Connecting resets the method.
     return socket;
   } catch (error) {
     socket.destroy();
