@@ -96,6 +96,8 @@ export type SessionControl =
   | { type: "data-ack"; length: number }
   /** This worker's share of the limit, for all its transfers together; 0 for none. */
   | { type: "set-rate-limit"; bytesPerSec: number }
+  /** The request has timed out. What the server has not been asked yet is not asked any more. */
+  | { type: "give-up"; id: number }
   /** Stops every transfer with this id; each ends with its `sftp-error`. */
   | { type: "sftp-cancel"; transferId: string }
   /** Ends the command that was started with this `cancelId`; its request fails. */

@@ -1,4 +1,4 @@
-import { errorFrom, errorOfKind } from "../../bridge/error-kinds.ts";
+import { coreFailure, errorFrom } from "../../bridge/error-kinds.ts";
 import { debugLog } from "../utils/logs.ts";
 import type { MessageToWorker, SshRequest, SshRequestResults, TransferReport, TransferRequest } from "./protocol.ts";
 import { type MessageRoutes, post, type SessionConnection, type SessionTable } from "./session-table.ts";
@@ -106,7 +106,11 @@ export class SessionRequests {
   }
 
   #timeOut(id: number): void {
-    this.reject(id, errorOfKind("timeout", "timeout"));
+    const request = this.#pending.get(id);
+    if (!request) return;
+    post(request.connection, { type: "give-up", id });
+    const text = CHANGING_KINDS.has(request.kind) ? "服务器没有及时应答，操作可能仍会执行" : "服务器没有及时应答";
+    this.reject(id, coreFailure(text, { kind: "timeout" }));
   }
 
   /** Something was heard of a request: its time starts anew. */
@@ -120,7 +124,10 @@ export class SessionRequests {
 
   /** Nothing is expected of the request until it is touched. */
   suspendTimeout(id: number): void {
-    clearTimeout(this.#pending.get(id)?.timer);
+    const request = this.#pending.get(id);
+    if (!request) return;
+    clearTimeout(request.timer);
+    request.onProbeReply = undefined;
   }
 
   /** For an id that is no longer open nothing happens: late answers are dropped. */
@@ -205,6 +212,19 @@ export class SessionRequests {
     this.#pending.get(id)?.route?.onSegment?.(start, size);
   }
 }
+
+/** What these were to change may change all the same when their answer is late. */
+const CHANGING_KINDS: ReadonlySet<string> = new Set<SshRequest["type"]>([
+  "exec",
+  "sftp-mkdir",
+  "sftp-unlink",
+  "sftp-rmdir",
+  "sftp-rename",
+  "sftp-setstat",
+  "sftp-chmod",
+  "sftp-writefile",
+  "sftp-atomic-replace",
+]);
 
 const TRANSFER_KINDS: ReadonlySet<string> = new Set<TransferRequest["type"]>([
   "sftp-put",

@@ -95,7 +95,7 @@ test("a transfer lives on while it or another of its session moves, and ends whe
   const route = { transferId: "t", callback: ({ transferred }: { transferred: number }) => seen.push(transferred) };
   const transfer = { type: "sftp-put", path: "/a", localPath: "/b", transferId: "t" } as const;
   const moving = requests.send("only", transfer, 1000, route);
-  const stalled = assert.rejects(requests.send("only", transfer, 1000, route), /^Error: timeout$/);
+  const stalled = assert.rejects(requests.send("only", transfer, 1000, route), { kind: "timeout" });
   const [{ id } = { id: 0 }] = messages;
   for (const transferred of [1, 2, 3]) {
     t.mock.timers.tick(900);

@@ -51,6 +51,14 @@ describe("a command that was given up", () => {
     server.thaw();
     for (let round = 0; round < 3; round++) await worker.request({ type: "exec", cmd: "sleep 0.1" });
     assert.equal(existsSync(join(server.home, "late")), false);
+
+    server.freeze();
+    const id = worker.newId();
+    worker.send({ type: "sftp-mkdir", id, path: join(server.home, "late") });
+    worker.send({ type: "give-up", id });
+    server.thaw();
+    await assert.rejects(worker.reply(id), { kind: "timeout" });
+    assert.equal(existsSync(join(server.home, "late")), false);
   });
 
   test("after it was sent may still run, and says so", async (t) => {

@@ -1,4 +1,5 @@
 import type { InputAttributes, SFTPWrapper, Stats } from "ssh2";
+import { errorOfKind } from "../../../bridge/error-kinds.ts";
 import { shellQuote } from "../../../bridge/shell-quote.ts";
 import type { Bytes, SftpAttrs, SshRequestResults } from "../protocol.ts";
 import { toAttrs } from "../sftp-attrs.ts";
@@ -30,7 +31,8 @@ type Answers = {
 };
 
 /** What is asked of the server's files, one answer to each question. */
-export function sftpRequests(lanes: SftpLanes, channels: Channels, line: Line): Handlers<Quick> {
+export function sftpRequests(lanes: SftpLanes, channels: Channels, line: Line): Handlers<Quick | "give-up"> {
+  const awaited = new Set<number>();
   const answers: Answers = {
     "sftp-stat": async (sftp, { path }) => toAttrs(await call<Stats>((done) => sftp.stat(path, done))),
     "sftp-lstat": async (sftp, { path }) => toAttrs(await call<Stats>((done) => sftp.lstat(path, done))),
@@ -49,15 +51,21 @@ export function sftpRequests(lanes: SftpLanes, channels: Channels, line: Line): 
     <Type extends Quick>(type: Type) =>
     async (message: MessageOf<Type>) => {
       const { id } = message;
+      awaited.add(id);
       try {
-        const result = await lanes.request<SshRequestResults[Type]>((sftp) => answers[type](sftp, message));
+        const result = await lanes.request<SshRequestResults[Type]>((sftp) => {
+          if (!awaited.has(id)) throw errorOfKind("timeout", "The request was given up before it was sent");
+          return answers[type](sftp, message);
+        });
         post({ type: "sftp-result", id, result });
       } catch (error) {
         postSftpError(id, error);
+      } finally {
+        awaited.delete(id);
       }
     };
   const handlers = (Object.keys(answers) as Quick[]).map((type) => [type, answer(type)]);
-  return Object.fromEntries(handlers);
+  return { ...Object.fromEntries(handlers), "give-up": ({ id }: MessageOf<"give-up">) => awaited.delete(id) };
 }
 
 export function postSftpError(id: number, error: unknown): void {

@@ -95,6 +95,8 @@ export const CORE_FAILURES: Record<string, string> = {
   "文件夹嵌套过深: {}": "The folder is nested too deeply: {}",
   "目录过多，无法搜索": "There are too many folders to search",
   "服务器的文件服务应答有误: {}": "The server's file service gave a wrong answer: {}",
+  服务器没有及时应答: "The server did not answer in time",
+  "服务器没有及时应答，操作可能仍会执行": "The server did not answer in time. The change may still be made",
   命令的输出过多: "The command printed too much",
   "服务器不能执行命令: {}": "The server runs no commands: {}",
   "远程命令失败，退出码 {}": "The remote command failed with exit code {}",
