@@ -450,7 +450,10 @@ test("the browser's keys do nothing, unless the page uses them", async (t) => {
   }`);
   await window.focus();
   await pressUntil(display, "a", async () => (await run<string[]>("keys")).length > 0);
-  const keys = ["ctrl+n", "ctrl+t", "ctrl+w", "ctrl+r", "F5", "ctrl+p", "ctrl+f", "alt+Left", "ctrl+plus"];
+  const keys = [
+    ...["ctrl+n", "ctrl+t", "ctrl+w", "ctrl+r", "F5", "ctrl+p", "ctrl+f", "alt+Left"],
+    ...["ctrl+shift+c", "ctrl+shift+j", "ctrl+shift+a", "shift+Escape", "F1", "F3", "F7", "alt+f", "ctrl+plus"],
+  ];
   for (const key of keys) display.input("key", key);
   await waitUntil(async () => (await run<string[]>("keys")).some((key) => key.startsWith("+")));
   // A page that looks whether a key is taken already sees it free.

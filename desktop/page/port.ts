@@ -162,15 +162,22 @@ export const openPort: OpenPort = (calls, desktop, receiverName, hasSystemFrame,
   // The browser's own menu offers to leave, reload and inspect the page.
   listenLast("contextmenu", (event) => event.preventDefault());
 
-  // The browser carries out what the page leaves of its keys: reload, print, save, find, zoom, history, new windows.
+  // The browser carries out what the page leaves of its keys. It gets those that edit and move in a text, the developer
+  // tools', and none of its many others.
   const isApple = navigator.platform.startsWith("Mac");
+  const belongsToText = ({ key, shiftKey }: KeyboardEvent) =>
+    key.length === 1 ? (shiftKey ? /[vzi]/i : /[acvxyz]/i).test(key) : !/^(Tab|F\d+|Page.*)$/.test(key);
   const swallowBrowserKey = (event: KeyboardEvent) => {
-    const { key, altKey, shiftKey } = event;
-    const isCommand = (isApple ? event.metaKey : event.ctrlKey) && !altKey;
+    const { key, altKey, ctrlKey, shiftKey } = event;
+    const isCommand = (isApple ? event.metaKey : ctrlKey) && !altKey;
     const isBrowserKey = isCommand
-      ? /^([dfghjklnoprstuw\d=+_-]|tab|f5)$/i.test(key) || (shiftKey && key === "Delete")
-      : /^F[13567]$/.test(key) || (altKey && /^(Home|ArrowLeft|ArrowRight)$/.test(key));
-    if (isBrowserKey) event.preventDefault();
+      ? !belongsToText(event) || (shiftKey && key === "Delete")
+      : /^(F([1-9]|10)|Browser.*)$/.test(key) ||
+        (shiftKey && key === "Escape") ||
+        // With Alt a Mac types characters, and so does any keyboard with Ctrl and Alt.
+        (altKey && !ctrlKey && (isApple ? /^Arrow(Left|Right)$/ : /^(.|Home|Arrow.*)$/u).test(key));
+    // The window's menu key makes the browser send the event for a menu.
+    if (isBrowserKey && !(shiftKey && key === "F10")) event.preventDefault();
   };
   listenLast("keydown", swallowBrowserKey);
   // A wheel that has to ask the page first scrolls less smoothly, so it asks only while the zoom key is down.

@@ -273,6 +273,8 @@ export class BrowserWindow implements AppWindow {
     });
     page.on("Page.loadEventFired", () => {
       if (this.#title) this.setTitle(this.#title);
+      // There is nothing to go back to, neither by a key nor by a button of the mouse.
+      page.notify("Page.resetNavigationHistory");
       this.#hangDetector.start();
       this.#emit("ready");
     });

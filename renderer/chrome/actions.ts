@@ -8,6 +8,7 @@ import { type ShortcutId, shortcutFromEvent } from "../state/shortcut-bindings.t
 import { sessionInFront } from "../state/tabs.ts";
 import { useWorkbenchStore } from "../state/workbench-store.ts";
 import { requestCloseTab } from "../tabs/close-tabs.ts";
+import { t } from "../texts/index.ts";
 import { toggleFullscreen } from "./full-screen.ts";
 import { switchTheme } from "./switch-theme.ts";
 import { applyWindowPreset } from "./window-presets.ts";
@@ -48,7 +49,7 @@ export const ACTIONS = {
     shortcut: (event) => /^Ctrl\+[1-9]$/.test(shortcutFromEvent(event)),
     run: ({ event }) => showTab(Number(event.key)),
   },
-  reconnect: { shortcut: "shortcutReconnect", run: () => restartSession(activeSessionId()) },
+  reconnect: { shortcut: "shortcutReconnect", run: reconnect },
   cloneTab: { shortcut: "shortcutCloneTab", run: () => cloneSession(activeSessionId()) },
   toggleFullscreen: { shortcut: "shortcutFullscreen", run: toggleFullscreen },
 
@@ -99,6 +100,15 @@ function closeWhatIsInFront({ event, confirm }: ShortcutContext): boolean | unde
   // A window that shows nothing but an empty tab closes itself.
   if (!tab || (tab.kind === "empty" && tabs.length === 1)) window.zyravik.system.closeCurrentWindow();
   else void requestCloseTab(tab.id, confirm, { asksIfLive: true });
+}
+
+/** In other programs the same key brings a closed tab back; here it would end what runs in the shell. */
+async function reconnect({ confirm }: ShortcutContext): Promise<void> {
+  const sessionId = activeSessionId();
+  const isLive = useConnectionStore.getState().sessions.get(sessionId)?.status === "connected";
+  const message = t("tabClose.disconnectSessions", { count: 1 }) + t("tabClose.confirmContinue");
+  if (isLive && !(await confirm({ title: t("tabBar.reconnect"), message, danger: true }))) return;
+  await restartSession(sessionId);
 }
 
 function openFindBar(): boolean {

@@ -1,5 +1,6 @@
 import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from "lucide-react";
 import { memo } from "react";
+import { createPortal } from "react-dom";
 import { Button } from "../kit/button.tsx";
 import { useAppStore } from "../state/app-store.ts";
 import { NOTIFICATION_DURATIONS, type NotificationItem } from "../state/notifications.ts";
@@ -12,12 +13,14 @@ const ICONS = { info: Info, success: CircleCheck, warning: TriangleAlert, error:
 export function Notifications() {
   const notifications = useAppStore((state) => state.notifications);
   if (notifications.length === 0) return null;
-  return (
+  // In full screen the workbench is a layer of its own, which lies under open dialogs with all that it holds.
+  return createPortal(
     <div className="notifications" aria-live="polite" aria-relevant="additions text">
       {notifications.map((notice) => (
         <Notice key={notice.id} notice={notice} />
       ))}
-    </div>
+    </div>,
+    document.body,
   );
 }
 

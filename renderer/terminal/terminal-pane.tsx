@@ -5,7 +5,7 @@ import { joinClasses } from "../kit/join-classes.ts";
 import { type AppState, useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { useBackgroundPicture } from "./background-picture.ts";
-import { pasteClipboard } from "./clipboard.ts";
+import { copySelection, pasteClipboard } from "./clipboard.ts";
 import { blinkCursor } from "./cursor-blink.ts";
 import { getTerminalMenuPosition, TerminalMenu } from "./terminal-menu.tsx";
 import type { TerminalScreen } from "./terminal-screen.ts";
@@ -45,7 +45,8 @@ export const Terminal = memo(function Terminal({ sessionId, isCurrentTab }: Term
     event.stopPropagation();
     // A program that asked for the mouse has got this click already. Shift keeps it from the program.
     if (!screen || (screen.widget.modes.mouseTrackingMode !== "none" && !event.shiftKey)) return;
-    if (settings.rightClickPaste) pasteClipboard(screen.widget);
+    // The menu key asks for the menu.
+    if (settings.rightClickPaste && event.button >= 0) pasteClipboard(screen.widget);
     else openMenu(event);
   }
 
@@ -56,10 +57,16 @@ export const Terminal = memo(function Terminal({ sessionId, isCurrentTab }: Term
     if (event.type === "auxclick") openMenu(event);
   }
 
-  /** Without a shell there is nothing to complete: the Tab key leads on through the window. */
-  function handleTab(event: KeyboardEvent): void {
+  function handleKey(event: KeyboardEvent): void {
     const status = useConnectionStore.getState().sessions.get(sessionId)?.status;
+    // Without a shell there is nothing to complete: the Tab key leads on through the window.
     if (event.key === "Tab" && status !== "connected") event.stopPropagation();
+    // Ctrl+C alone interrupts the program.
+    const isCopyKey = event.ctrlKey && event.shiftKey && !event.altKey && event.key.toUpperCase() === "C";
+    if (!isCopyKey || event.defaultPrevented || !screen) return;
+    event.preventDefault();
+    event.stopPropagation();
+    void copySelection(screen.widget, "terminal-copy");
   }
 
   const veilOpacity = (1 - Math.min(1, Math.max(0, settings.backgroundOpacity))).toFixed(2);
@@ -74,7 +81,7 @@ export const Terminal = memo(function Terminal({ sessionId, isCurrentTab }: Term
         ref={pane}
         className={joinClasses("terminal-pane", settings.textShadow && "has-glow")}
         style={properties}
-        onKeyDownCapture={handleTab}
+        onKeyDownCapture={handleKey}
         onContextMenuCapture={handleRightClick}
         onMouseDownCapture={handleMiddleButton}
         onAuxClickCapture={handleMiddleButton}

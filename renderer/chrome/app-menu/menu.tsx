@@ -84,7 +84,7 @@ export function AppMenu({ trigger, previousFocus, onClose }: AppMenuProps) {
                   entry={entry}
                   isShown={submenu === entry.text}
                   onPointerEnter={() => showSubmenuSoon(entry.text)}
-                  onToggle={() => showSubmenu(submenu === entry.text ? null : entry.text)}
+                  onPress={(isByKey) => showSubmenu(isByKey && submenu === entry.text ? null : entry.text)}
                   onPreview={previews.show}
                   onLeave={previews.undo}
                   onRun={run}
@@ -112,13 +112,14 @@ interface SubmenuHostProps {
   entry: SubmenuEntry;
   isShown: boolean;
   onPointerEnter(): void;
-  onToggle(): void;
+  /** Under the pointer the submenu may have opened a moment before, and stays. */
+  onPress(isByKey: boolean): void;
   onPreview(preview: Preview): void;
   onLeave(): void;
   onRun(entry: MenuEntry): void;
 }
 
-function SubmenuHost({ entry, isShown, onPointerEnter, onToggle, onPreview, onLeave, onRun }: SubmenuHostProps) {
+function SubmenuHost({ entry, isShown, onPointerEnter, onPress, onPreview, onLeave, onRun }: SubmenuHostProps) {
   const t = useText();
   return (
     <div role="none" className="app-menu__host" onPointerEnter={onPointerEnter}>
@@ -129,7 +130,7 @@ function SubmenuHost({ entry, isShown, onPointerEnter, onToggle, onPreview, onLe
         aria-expanded={isShown}
         data-submenu={entry.text}
         className={joinClasses("app-menu__entry", isShown && "is-open")}
-        onClick={onToggle}
+        onClick={(event) => onPress(event.detail === 0)}
       >
         {t(entry.text)}
         <span className="app-menu__hint" aria-hidden="true">

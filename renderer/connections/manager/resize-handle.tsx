@@ -25,6 +25,11 @@ const clamp = ({ width, height }: DialogSize): DialogSize => ({
   height: Math.max(MIN_SIZE.height, Math.min(height, window.innerHeight - MARGIN)),
 });
 
+function keepInWindow({ style }: HTMLElement, left: number, top: number, { width, height }: DialogSize): void {
+  style.left = `${Math.max(0, Math.min(left, window.innerWidth - MARGIN / 2 - width))}px`;
+  style.top = `${Math.max(0, Math.min(top, window.innerHeight - MARGIN / 2 - height))}px`;
+}
+
 interface ResizeHandleProps {
   dialog: RefObject<HTMLElement | null>;
   size: DialogSize;
@@ -43,13 +48,7 @@ export function ResizeHandle({ dialog, size, onResize }: ResizeHandleProps) {
     if (!element) return;
     // A centred dialog would grow to both sides, away from the pointer.
     const { left, top } = element.getBoundingClientRect();
-    const hold = (resized: DialogSize) =>
-      Object.assign(element.style, {
-        position: "fixed",
-        margin: "0",
-        left: `${Math.max(0, Math.min(left, window.innerWidth - MARGIN / 2 - resized.width))}px`,
-        top: `${Math.max(0, Math.min(top, window.innerHeight - MARGIN / 2 - resized.height))}px`,
-      });
+    Object.assign(element.style, { position: "fixed", margin: "0" });
 
     const listening = new AbortController();
     const move = (event: globalThis.MouseEvent) => {
@@ -57,7 +56,7 @@ export function ResizeHandle({ dialog, size, onResize }: ResizeHandleProps) {
         width: width + event.clientX - press.clientX,
         height: height + event.clientY - press.clientY,
       });
-      hold(resized);
+      keepInWindow(element, left, top, resized);
       onResize(resized);
     };
     document.addEventListener("mousemove", move, { signal: listening.signal });
@@ -74,7 +73,14 @@ export function ResizeHandle({ dialog, size, onResize }: ResizeHandleProps) {
     }[event.key];
     if (!change) return;
     event.preventDefault();
-    onResize(clamp(change));
+    const resized = clamp(change);
+    // It stands where the pointer has put it.
+    const element = dialog.current;
+    if (element?.style.position === "fixed") {
+      const { left, top } = element.getBoundingClientRect();
+      keepInWindow(element, left, top, resized);
+    }
+    onResize(resized);
   };
 
   return (

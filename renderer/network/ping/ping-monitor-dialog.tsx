@@ -64,6 +64,7 @@ export function PingMonitorDialog({ onClose }: DialogProps) {
           spellCheck={false}
           readOnly={ping.isRunning || trace.isRunning}
           data-dialog-initial-focus={pingAutoStart ? undefined : true}
+          onFocus={(event) => event.currentTarget.select()}
           onChange={setTyped}
           onKeyDown={(event) => {
             if (event.key !== "Enter" || isComposing(event)) return;
