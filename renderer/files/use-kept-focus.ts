@@ -19,6 +19,8 @@ export function useKeptFocus(element: RefObject<HTMLElement | null>, isLoading =
       container?.focus({ preventScroll: true });
       isHolding.current = true;
     }
+    // A menu may have given the focus back to a list whose entry had gone by then.
+    if (isLoading && document.activeElement === container) isHolding.current = true;
     isHolding.current &&= document.activeElement === container;
     if (isHolding.current && !isLoading) focusTabStop(container);
   });

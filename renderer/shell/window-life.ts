@@ -18,6 +18,7 @@ import { followUpdates } from "../updates/follow-updates.ts";
 import { answerCloseRequests } from "./close-request.ts";
 import { followCore } from "./core-events.ts";
 import { dragDialogs } from "./dialog-dragging.ts";
+import { recoverLostFocus } from "./lost-focus.ts";
 import { followActiveMonitor } from "./monitor-subscription.ts";
 import { preserveFocus } from "./preserve-focus.ts";
 import { dispatchShortcuts } from "./shortcut-dispatcher.ts";
@@ -44,6 +45,7 @@ export function runWindow(confirm: Confirm): () => void {
     followWindowSize(),
     followPage(),
     preserveFocus(),
+    recoverLostFocus(),
     dragDialogs(),
     dispatchShortcuts(confirm),
   ];

@@ -351,6 +351,17 @@ test("the focus keeps its place when what it was on goes away", async (t) => {
   await rowOf(manager, "three").click({ modifiers: ["Shift"] });
   await press("Clear Selection");
   await isFocused(rowOf(manager, "three"));
+
+  // Three lies between them, and is hidden.
+  const search = manager.getByLabel("Search connections");
+  await search.fill("o");
+  await rowOf(manager, "three").waitFor({ state: "detached" });
+  await rowOf(manager, "one").click();
+  await rowOf(manager, "four").click({ modifiers: ["Shift"] });
+  await manager.getByText("3 selected").waitFor();
+  await search.fill("f");
+  await manager.getByText("3 selected").waitFor({ state: "detached" });
+  await search.fill("");
   await rowOf(manager, "one").click();
   await rowOf(manager, "three").click({ modifiers: ["Shift"] });
   await press("Delete Selected");

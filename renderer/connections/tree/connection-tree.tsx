@@ -1,5 +1,5 @@
 import { CircleAlert, Server } from "lucide-react";
-import { useMemo, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { useStore } from "zustand";
 import type { ConnectionConfig, ConnectionFolder } from "../../../bridge/records/connections.ts";
 import { Button } from "../../kit/button.tsx";
@@ -42,6 +42,10 @@ export function ConnectionTree({ tree, searchQuery, owner }: ConnectionTreeProps
   const t = useText();
   const { isLoaded, failure } = useFreshLibrary();
   const { rows, found } = useRows(tree, searchQuery);
+  useEffect(() => {
+    // What a search hides could otherwise be deleted without being seen.
+    if (found) tree.setState(({ selectedIds }) => ({ selectedIds: selectedIds.intersection(found.connectionIds) }));
+  }, [tree, found]);
   const selectedCount = useStore(tree, ({ selectedIds }) => selectedIds.size);
   const menu = useStore(tree, (view) => view.menu);
   const [folderToDelete, setFolderToDelete] = useState<ConnectionFolder>();

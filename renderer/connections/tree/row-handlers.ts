@@ -15,6 +15,9 @@ export function rowOf(event: { target: EventTarget }, rows: readonly TreeRow[]):
   return row?.kind === "new-folder" ? undefined : row;
 }
 
+const connectionIdsOf = (rows: readonly TreeRow[]): string[] =>
+  rows.flatMap((row) => (row.kind === "connection" ? row.value.id : []));
+
 let isMoving = false;
 
 /** A key that is held down moves on once the last move is stored. */
@@ -58,7 +61,7 @@ export function rowHandlers(tree: Tree, rows: readonly TreeRow[], connect: (conn
         if (!(event.target as Element).closest(".tree-row__arrow")) selectFolder(row.value.id);
         toggleExpandedFolder(row.value.id);
       } else if (event.ctrlKey || event.metaKey) toggleConnection(row.value.id);
-      else if (event.shiftKey) selectRange(row.value.id);
+      else if (event.shiftKey) selectRange(row.value.id, connectionIdsOf(rows));
       else selectConnection(row.value.id);
     },
 

@@ -88,9 +88,10 @@ export function renameNode({ kind, id }: TreeNodeRef, name: string) {
   }));
 }
 
-export function createFolder(name: string, { parentId, anchorId }: NewFolderPlace) {
+/** Answers the new folder's id, or nothing when it could not be stored. */
+export async function createFolder(name: string, { parentId, anchorId }: NewFolderPlace): Promise<string | undefined> {
   const id = generateId();
-  return change((state) => {
+  const isDone = await change((state) => {
     const parent = state.folders.find((folder) => folder.id === parentId)?.id;
     const sortOrder = nextContainerOrder(state, parent ?? ROOT_CONTAINER);
     const folder = { id, name, parentId: parent ?? null, expanded: false, sortOrder };
@@ -99,6 +100,7 @@ export function createFolder(name: string, { parentId, anchorId }: NewFolderPlac
     const placed = moveTreeNode(added, { kind: "folder", id }, anchor, "after", MAX_FOLDER_DEPTH);
     return placed.ok ? placed : { ok: true, state: added };
   });
+  return isDone ? id : undefined;
 }
 
 /** Adds a copy, with all that is stored of the connection, at the end of its folder. */

@@ -21,7 +21,11 @@ export function TreeList({ tree, rows, searchQuery }: TreeListProps) {
   const t = useText();
   const list = useRef<HTMLDivElement>(null);
   const { first, end } = useRowWindow(list, searchQuery);
-  const { heldIndex, onFocus } = useRowFocus(list, rows);
+  const { heldIndex, onFocus } = useRowFocus(
+    list,
+    rows,
+    useStore(tree, (view) => view.selectedFolderId),
+  );
   const expandedFolderIds = useConnectionStore((state) => state.expandedFolderIds);
   const { selectedId, selectedIds, selectedFolderId, menu, nameEdit, dragged, dropPlace } = useStore(tree);
 
@@ -74,15 +78,24 @@ export function TreeList({ tree, rows, searchQuery }: TreeListProps) {
 const isRow = (row: TreeRow, node: NameEdit | undefined): boolean =>
   row.kind === "new-folder" ? row.kind === node?.kind : row.kind === node?.kind && row.value.id === node.id;
 
+const NEW_FOLDER: TreeRow["kind"] = "new-folder";
+
 const keyOf = (row: TreeRow): string => (row.kind === "new-folder" ? row.kind : `${row.kind} ${row.value.id}`);
 
 /**
  * Remembers the row that had the focus last, so that it is drawn wherever the list is scrolled to. When the row goes, or
  * what was typed in it ends, or a menu or question about it, the focus stays on that row.
  */
-function useRowFocus(list: { current: HTMLElement | null }, rows: readonly TreeRow[]) {
+function useRowFocus(
+  list: { current: HTMLElement | null },
+  rows: readonly TreeRow[],
+  selectedFolderId: string | undefined,
+) {
   const [focused, setFocused] = useState<{ key: string; index: number }>();
-  const found = focused ? rows.findIndex((row) => keyOf(row) === focused.key) : -1;
+  const indexOf = (key: string) => rows.findIndex((row) => keyOf(row) === key);
+  let found = focused ? indexOf(focused.key) : -1;
+  // The folder that was just named stands elsewhere than the field for its name.
+  if (focused?.key === NEW_FOLDER && found < 0) found = indexOf(`folder ${selectedFolderId}`);
   if (focused && found >= 0 && found !== focused.index) setFocused({ ...focused, index: found });
   const heldIndex = focused && (found < 0 ? Math.min(focused.index, rows.length - 1) : found);
 

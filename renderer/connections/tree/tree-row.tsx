@@ -38,9 +38,11 @@ export const TreeRowView = memo(function TreeRowView(props: TreeRowViewProps) {
           placeholder={t(row.parentId ? "connectionTree.inputSubGroupName" : "connectionTree.inputGroupName")}
           mayBeEmpty
           onCancel={endEdit}
-          onSubmit={(name) => {
-            endEdit();
-            if (name.trim()) void createFolder(name.trim(), row);
+          onSubmit={async (name) => {
+            // The field stays until the folder is there, which then gets the focus.
+            const id = name.trim() && (await createFolder(name.trim(), row));
+            if (id) tree.getState().selectFolder(id);
+            if (tree.getState().nameEdit?.kind === "new-folder") endEdit();
           }}
         />
       </div>

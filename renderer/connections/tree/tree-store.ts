@@ -3,12 +3,7 @@ import { useConnectionStore } from "../../state/connection-store.ts";
 import type { DropPlace } from "./drop-place.ts";
 import { openFolder } from "./open-folder.ts";
 import { notifyDropRejected } from "./tree-actions.ts";
-import {
-  collectNodesInDisplayOrder,
-  getConnectionFolderDepth,
-  MAX_FOLDER_DEPTH,
-  type TreeNodeRef,
-} from "./tree-order.ts";
+import { getConnectionFolderDepth, MAX_FOLDER_DEPTH, type TreeNodeRef } from "./tree-order.ts";
 
 /** The one name that is being typed into the tree. */
 export type NameEdit = TreeNodeRef | NewFolderPlace;
@@ -48,8 +43,8 @@ export interface TreeView {
   selectConnection(id: string): void;
   /** Adds the connection to the selection, or takes it out. */
   toggleConnection(id: string): void;
-  /** Selects from where the last click was to here, with what lies in closed folders or is hidden by a search. */
-  selectRange(id: string): void;
+  /** Selects from where the last click was to here, out of the connections that are shown. */
+  selectRange(id: string, shownIds: readonly string[]): void;
   selectFolder(id: string | undefined): void;
   /** Begins a folder in another one or at the top level, unless it would lie too deep. */
   startNewFolder(parentId?: string, anchorId?: string): void;
@@ -76,15 +71,12 @@ export const createTree = (): Tree =>
       if (!selectedIds.delete(id)) selectedIds.add(id);
       set({ selectedId: id, selectedIds, lastClickedId: id, selectedFolderId: undefined });
     },
-    selectRange: (id) => {
-      const { lastClickedId, selectedIds, selectConnection } = get();
-      if (!lastClickedId) return selectConnection(id);
-      const ids = collectNodesInDisplayOrder(useConnectionStore.getState()).flatMap(({ kind, value }) =>
-        kind === "connection" ? value.id : [],
-      );
-      const [from = -1, to = -1] = [ids.indexOf(lastClickedId), ids.indexOf(id)].sort((one, other) => one - other);
-      const range = from < 0 ? selectedIds : new Set(ids.slice(from, to + 1));
-      set({ selectedId: id, selectedIds: range, selectedFolderId: undefined });
+    selectRange: (id, shownIds) => {
+      const { lastClickedId = "", selectConnection } = get();
+      const places = [shownIds.indexOf(lastClickedId), shownIds.indexOf(id)];
+      const [from = -1, to = -1] = places.sort((one, other) => one - other);
+      if (from < 0) return selectConnection(id);
+      set({ selectedId: id, selectedIds: new Set(shownIds.slice(from, to + 1)), selectedFolderId: undefined });
     },
     selectFolder: (selectedFolderId) =>
       set({ selectedId: undefined, selectedIds: new Set(), lastClickedId: undefined, selectedFolderId }),

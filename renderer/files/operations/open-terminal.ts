@@ -1,6 +1,7 @@
 import { shellQuote } from "../../../bridge/shell-quote.ts";
 import { isConnected } from "../../remote-fs/active-session.ts";
 import { notify } from "../../state/notify.ts";
+import { focusTerminalInFront } from "../../terminal/terminal-cache.ts";
 import { setTerminalCwd } from "../../terminal/working-directory.ts";
 import { t } from "../../texts/index.ts";
 
@@ -14,5 +15,6 @@ export function openTerminalHere(sessionId: string, directory: string): void {
   } else {
     window.zyravik.ssh.write(sessionId, `cd ${shellQuote(directory)}\r`);
     setTerminalCwd(sessionId, directory);
+    focusTerminalInFront();
   }
 }
