@@ -1,8 +1,10 @@
 import { type RefObject, useLayoutEffect, useRef } from "react";
 
+const TAB_STOP = '[data-path][tabindex="0"]';
+
 /** Focuses the one item of a list or tree that the Tab key would reach. */
 export function focusTabStop(container: HTMLElement | null): void {
-  container?.querySelector<HTMLElement>('[data-path][tabindex="0"]')?.focus({ preventScroll: true });
+  container?.querySelector<HTMLElement>(TAB_STOP)?.focus({ preventScroll: true });
 }
 
 /**
@@ -19,8 +21,9 @@ export function useKeptFocus(element: RefObject<HTMLElement | null>, isLoading =
       container?.focus({ preventScroll: true });
       isHolding.current = true;
     }
-    // A menu may have given the focus back to a list whose entry had gone by then.
-    if (isLoading && document.activeElement === container) isHolding.current = true;
+    // A menu may have given the focus back to a list whose entries had gone by then.
+    const isWaiting = isLoading || !container?.querySelector(TAB_STOP);
+    if (isWaiting && document.activeElement === container) isHolding.current = true;
     isHolding.current &&= document.activeElement === container;
     if (isHolding.current && !isLoading) focusTabStop(container);
   });

@@ -351,17 +351,6 @@ test("the focus keeps its place when what it was on goes away", async (t) => {
   await rowOf(manager, "three").click({ modifiers: ["Shift"] });
   await press("Clear Selection");
   await isFocused(rowOf(manager, "three"));
-
-  // Three lies between them, and is hidden.
-  const search = manager.getByLabel("Search connections");
-  await search.fill("o");
-  await rowOf(manager, "three").waitFor({ state: "detached" });
-  await rowOf(manager, "one").click();
-  await rowOf(manager, "four").click({ modifiers: ["Shift"] });
-  await manager.getByText("3 selected").waitFor();
-  await search.fill("f");
-  await manager.getByText("3 selected").waitFor({ state: "detached" });
-  await search.fill("");
   await rowOf(manager, "one").click();
   await rowOf(manager, "three").click({ modifiers: ["Shift"] });
   await press("Delete Selected");
@@ -381,6 +370,23 @@ test("the focus keeps its place when what it was on goes away", async (t) => {
   await press("Permanently delete one");
   await page.getByRole("dialog", { name: "Delete Permanently" }).getByRole("button", { name: "OK" }).click();
   await isFocused(manager.getByRole("button", { name: "Permanently delete three" }));
+});
+
+test("a range during a search holds only what is shown, and so does the selection of a narrower one", async (t) => {
+  const names = ["db 7", "hidden", "web 7", "mail 77"];
+  const { manager } = await openManager(
+    t,
+    [],
+    names.map((name) => server(name)),
+  );
+  const search = manager.getByLabel("Search connections");
+  await search.fill("7");
+  await rowOf(manager, "hidden").waitFor({ state: "detached" });
+  await rowOf(manager, "db 7").click();
+  await rowOf(manager, "mail 77").click({ modifiers: ["Shift"] });
+  await manager.getByText("3 selected").waitFor();
+  await search.fill("77");
+  await manager.getByText("selected").waitFor({ state: "detached" });
 });
 
 test("a copy is complete and goes last, and what is exported stays sealed", async (t) => {
