@@ -41,9 +41,9 @@ export async function startHostileServer(
         session.on("exec", (accept, reject, { command }) => {
           if (!exec) return reject();
           const channel = accept();
-          const [, id = ""] = /printf %s%s (\w+) -err/.exec(command) ?? [];
-          channel.stderr.write(`${id}-err`);
-          channel.write(`${id}-out`);
+          const [, id = ""] = /;" (\w+) -err/.exec(command) ?? [];
+          channel.stderr.write(`${id}-err 1;`);
+          channel.write(`${id}-out 1;`);
           exec(channel, command);
         });
         if (!sftpPacket) session.on("sftp", (accept, reject) => (sftp ? sftp(accept()) : reject()));

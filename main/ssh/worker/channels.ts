@@ -41,9 +41,12 @@ export class Channels {
   #releasingChannels = 0;
   #sftpRefusal: Error | undefined;
   readonly #releases = new Map<Dispensable, () => boolean>();
+  readonly #isRoot: boolean;
+  readonly #processGroups = new WeakMap<ClientChannel, number>();
 
-  constructor(client: Client) {
+  constructor(client: Client, username: string) {
     this.#client = client;
+    this.#isRoot = username === "root";
   }
 
   get isRunningCommands(): boolean {
@@ -82,12 +85,23 @@ export class Channels {
       throw isTimeout ? coreFailure("服务器没有应答，命令没有执行", { kind: "timeout", cause: error }) : error;
     });
     try {
-      await unlessAborted(startMarked(channel, command), signal);
+      const started = startMarked(channel, command).then((processGroup) => {
+        this.#processGroups.set(channel, processGroup);
+      });
+      await unlessAborted(started, signal);
       return channel;
     } catch (error) {
       endCommand(channel);
       throw signal?.aborted ? outcomeUnknown(error) : error;
     }
+  }
+
+  /** Ends a command that runs, with all that it has started. */
+  end(channel: ClientChannel): void {
+    endCommand(channel);
+    const processGroup = this.#processGroups.get(channel);
+    // OpenSSH passes no signal on to what runs as root.
+    if (this.#isRoot && processGroup) this.exec(`kill -TERM -${processGroup}`).then(endCommand, () => {}); // It is only tried.
   }
 
   async sftp(): Promise<SFTPWrapper> {
@@ -181,12 +195,12 @@ export class Channels {
   }
 }
 
-async function startMarked(channel: ClientChannel, command: string): Promise<void> {
+async function startMarked(channel: ClientChannel, command: string): Promise<number> {
   const { line, outputMark, errorMark } = markCommand(command);
   const output = new StartUpOutput(channel, outputMark);
   const errors = new StartUpOutput(channel.stderr, errorMark);
   await call<void>((started) => startCommand(channel, line, started));
-  await output.ended.catch(() => {
+  return output.ended.catch(() => {
     // An account without a shell, or one that only serves files.
     const reason = errors.lastWords || output.lastWords || "-";
     throw coreFailure("服务器不能执行命令: {}", { kind: "unsupported", values: [reason] });

@@ -70,6 +70,17 @@ describe("a command that was given up", () => {
   });
 });
 
+test("a command of root's ends with all that it has started when it is cancelled", async (t) => {
+  const server = await startSshServer(t);
+  const worker = await SshWorker.connect(t, server.connection({ username: "root" }));
+  const id = worker.newId();
+  worker.send({ type: "exec", id, cmd: "touch begun; (sleep 71.5; true); true", cancelId: "c" });
+  await worker.request({ type: "exec", cmd: "until [ -e begun ]; do sleep 0.05; done" });
+  worker.send({ type: "exec-cancel", cancelId: "c" });
+  await assert.rejects(worker.reply(id), { kind: "cancelled" });
+  await worker.request({ type: "exec", cmd: "while pgrep -f '[s]leep 71.5' >/dev/null; do sleep 0.05; done" });
+});
+
 test("an account that runs no commands says why", async (t) => {
   const refusal = "[ -z \"$SSH_ORIGINAL_COMMAND\" ] && exec bash; echo 'Only terminals here'";
   const server = await startSshServer(t, { config: [`ForceCommand ${refusal}`] });

@@ -2,7 +2,7 @@ import { StringDecoder } from "node:string_decoder";
 import type { ClientChannel } from "ssh2";
 import { coreFailure } from "../../../bridge/error-kinds.ts";
 import type { CommandResult } from "../protocol.ts";
-import { type Channels, endCommand, outcomeUnknown, unlessAborted } from "./channels.ts";
+import { type Channels, outcomeUnknown, unlessAborted } from "./channels.ts";
 import { failureOf } from "./error-text.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
 
@@ -44,7 +44,7 @@ export async function outputOf(channels: Channels, command: string, signal: Abor
     const [output, stderr, { code }] = await unlessAborted(ended, signal);
     return { ...(code === undefined ? {} : { code }), output, stderr };
   } catch (error) {
-    endCommand(channel);
+    channels.end(channel);
     throw signal.aborted ? outcomeUnknown(error) : error;
   }
 }

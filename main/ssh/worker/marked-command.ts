@@ -12,7 +12,7 @@ const asEscape = (character: string) => `\\0${character.charCodeAt(0).toString(8
 export interface MarkedCommand {
   /** What the server's login shell is given. */
   line: string;
-  /** What comes after it on the output is the command's own. */
+  /** After it come the number of the command's process group, a semicolon, and then the command's own output. */
   outputMark: Buffer;
   errorMark: Buffer;
 }
@@ -25,7 +25,7 @@ export function markCommand(command: string): MarkedCommand {
   const id = randomBytes(8).toString("hex");
   // A mark is put together only on the server: a shell that traces its commands must not print it early.
   const script = [
-    `shift; printf %s%s ${id} -err >&2; printf %s%s ${id} -out`,
+    `shift; printf "%s%s $$;" ${id} -err >&2; printf "%s%s $$;" ${id} -out`,
     `export PATH="$PATH:${SYSTEM_DIRECTORIES}"; unset BASH_ENV`,
     command,
   ].join("\n");
@@ -42,8 +42,8 @@ const LAST_WORDS_LENGTH = 300;
 
 /** What comes on an output before the command's own: it never reaches the output's reader. */
 export class StartUpOutput {
-  /** Completes when the command's own output begins; fails when there is none. */
-  readonly ended: Promise<void>;
+  /** Completes with the number of the process group when the command's own output begins; fails when there is none. */
+  readonly ended: Promise<number>;
   #last = Buffer.alloc(0);
 
   constructor(output: Readable, mark: Buffer) {
@@ -57,12 +57,13 @@ export class StartUpOutput {
         }
         const seen = Buffer.concat([this.#last, bytes]);
         const markStart = seen.indexOf(mark);
-        if (markStart < 0) {
+        const markEnd = markStart < 0 ? -1 : seen.indexOf(";", markStart);
+        if (markEnd < 0) {
           this.#last = seen.subarray(-LAST_WORDS_LENGTH);
           return undefined;
         }
-        resolve();
-        return seen.subarray(markStart + mark.length);
+        resolve(Number(seen.toString("latin1", markStart + mark.length, markEnd)));
+        return seen.subarray(markEnd + 1);
       });
     });
     this.ended.catch(() => {}); // Not everybody waits for this.

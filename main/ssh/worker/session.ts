@@ -83,7 +83,7 @@ export class Session {
   }
 
   #registerServices(link: Link): void {
-    const channels = new Channels(link.client);
+    const channels = new Channels(link.client, this.#config.username);
     const line = new Line(link.client);
     const lanes = new SftpLanes(channels, line);
     const services: Handlers<Exclude<MessageToWorker["type"], SessionMessage>> = {

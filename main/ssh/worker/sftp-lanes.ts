@@ -186,12 +186,11 @@ export class SftpLanes {
       const lane = new Lane(sftp);
       this.#lanes.push(lane);
       sftp.on("error", (error: Error) => {
+        this.#drop(lane);
         lane.fail(coreFailure("服务器的文件服务应答有误: {}", { values: [error], cause: error }));
         sftp.end();
       });
-      sftp.once("close", () => {
-        this.#lanes = this.#lanes.filter((other) => other !== lane);
-      });
+      sftp.once("close", () => this.#drop(lane));
     } catch (error) {
       this.#refusedAt = performance.now();
       if (this.#lanes.length === 0 && this.#opening === 1) {
@@ -234,9 +233,13 @@ export class SftpLanes {
     return true;
   }
 
+  #drop(lane: Lane): void {
+    this.#lanes = this.#lanes.filter((other) => other !== lane);
+  }
+
   #retire(lane: Lane): void {
     lane.isRetired = true;
-    this.#lanes = this.#lanes.filter((other) => other !== lane);
+    this.#drop(lane);
     if (lane.blocks + lane.requests === 0) lane.sftp.end();
   }
 }
