@@ -1,6 +1,7 @@
 import { mkdirSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
+import { setImmediate } from "node:timers/promises";
 import { openSecureStorage } from "../../desktop/secure-storage.ts";
 import { claimSingleInstance } from "../../desktop/single-instance.ts";
 import {
@@ -47,7 +48,10 @@ export async function startApplication(reportReady: () => void): Promise<void> {
   // Not beside what follows: loading the core would keep the server's answer waiting until it counts as missing.
   await probeDevServer();
   const profile = mayRunBesideOthers ? createTemporaryProfile() : findProfile(lockDirectory(), getStoreDir());
-  const starting = Promise.all([openDesktop(profile, workbenchPages), openSecureStorage()]);
+  const openingDesktop = openDesktop(profile, workbenchPages);
+  // Loading the core keeps this thread busy. The browser has to be on its way before that.
+  await setImmediate();
+  const starting = Promise.all([openingDesktop, openSecureStorage()]);
   workbench = await import("./workbench.ts");
   const [desktop, secureStorage] = await starting;
   if (updateGuard.box) await whileUserIsAsked(desktop.showMessageBox(updateGuard.box));
