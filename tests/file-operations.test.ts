@@ -18,6 +18,7 @@ import { getCurrentPath, getSelectedPaths } from "../renderer/remote-fs/active-s
 import { selectDir, toggleExpand } from "../renderer/remote-fs/navigation.ts";
 import { useAppStore } from "../renderer/state/app-store.ts";
 import { useConnectionStore } from "../renderer/state/connection-store.ts";
+import type { NotificationInput } from "../renderer/state/notifications.ts";
 import { useSftpStore } from "../renderer/state/sftp-store.ts";
 import { switchLanguage } from "../renderer/texts/index.ts";
 import { HOSTILE_NAME, readTree, type Tree, writeTree } from "./support/remote-tree.ts";
@@ -50,7 +51,11 @@ useConnectionStore.setState({
   activeTabId: "tab",
 });
 const notices: string[] = [];
-useAppStore.setState({ addNotification: ({ type, message }) => void notices.push(`${type}: ${message}`) });
+// Only a slow machine shows what is under way.
+const isOutcome = ({ dedupeKey }: NotificationInput) => dedupeKey === undefined;
+useAppStore.setState({
+  addNotification: (notice) => void (isOutcome(notice) && notices.push(`${notice.type}: ${notice.message}`)),
+});
 ask.confirm = async () => true;
 
 let trees = 0;
