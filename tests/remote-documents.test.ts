@@ -98,7 +98,7 @@ test("a right-click offers Cut, Copy and Paste where there is text, and never th
   assert.equal(isLeftToBrowser, false);
 });
 
-test("the error screen asks before its reload or a quit loses an edit, and can save it", async (t) => {
+test("the error screen asks before a quit loses an edit, and its reload keeps it", async (t) => {
   const { root, page, open } = await browse(t, { "app.conf": "port=80" });
   await open("app.conf");
   await page.locator(".cm-focused").waitFor();
@@ -110,16 +110,16 @@ test("the error screen asks before its reload or a quit loses an edit, and can s
   });
   await page.getByRole("button", { name: "查询此 IP" }).click();
   const reload = page.getByRole("button", { name: "重新加载" });
-  const question = page.getByRole("dialog", { name: "未保存" });
-  await reload.click();
-  await question.getByRole("button", { name: "取消" }).click();
+  await reload.waitFor();
   await page.evaluate(() => void window.zyravik.window.requestAppQuit());
-  await question.getByRole("button", { name: "取消" }).click();
+  await page.getByRole("dialog", { name: "未保存" }).getByRole("button", { name: "取消" }).click();
 
   await reload.click();
-  await question.getByRole("button", { name: "全部保存并关闭" }).click();
-  await page.getByRole("tab", { name: "shop" }).waitFor();
-  assert.equal(readFileSync(`${root}/app.conf`, "utf8"), "#port=80");
+  const editor = page.getByRole("textbox", { name: "app.conf" });
+  await editor.getByText("#port=80").waitFor();
+  assert.equal(readFileSync(`${root}/app.conf`, "utf8"), "port=80");
+  await editor.press("Control+s");
+  await waitUntil(() => readFileSync(`${root}/app.conf`, "utf8") === "#port=80");
 });
 
 test("media show in frames, each with its own token, and no remote script runs", async (t) => {
