@@ -2,7 +2,9 @@ import { useAppStore } from "../state/app-store.ts";
 import { useWorkbenchStore } from "../state/workbench-store.ts";
 import { focusTerminalInFront } from "../terminal/terminal-cache.ts";
 
-const FRAME_BUTTON = ".tool-bar button, .status-bar button";
+const FRAME_BUTTON = [".tool-bar", ".status-bar", ".tab-bar__manager", ".tab-bar__actions", ".command-bar"]
+  .map((bar) => `${bar} button`)
+  .join();
 
 /**
  * Lets the user go on typing where he was after he has pressed a button of the window's frame. A pane that is hidden

@@ -311,7 +311,10 @@ test("no output holds the window up", async (t) => {
 test("binary output says nothing in the console, and letters of any font keep their columns", async (t) => {
   const { page, print } = await openTerminals(t, ["web"]);
   const messages: string[] = [];
-  page.on("console", (message) => messages.push(message.text()));
+  page.on("console", (message) => {
+    // The picture behind the terminal, which only the core could send.
+    if (!message.text().startsWith("Failed to load resource")) messages.push(message.text());
+  });
   print(`${"\x1b[1\x7f\u00ff\x1b]\x18\x1b[?9999y".repeat(50)}\x1b[2J\x1b[H`);
   print("abcdef\x1b[31m|\x1b[0m\r\n\u02ca\u2170\u2307\u2782\u2713\u05d0\x1b[31m|\x1b[0m\r\n中文字\x1b[31m|\x1b[0m");
   await shows(page, "中文字");
