@@ -40,9 +40,9 @@ interface TextSettingProps extends RowProps, Omit<ComponentProps<typeof TextInpu
   onChange?(text: string): void;
 }
 
-export function TextSetting({ label, layout, span, after, onChange, ...input }: TextSettingProps) {
+export function TextSetting({ label, description, layout, span, after, onChange, ...input }: TextSettingProps) {
   return (
-    <SettingRow label={label} layout={layout} span={span} after={after}>
+    <SettingRow label={label} description={description} layout={layout} span={span} after={after}>
       {(id) => (
         <TextInput
           autoComplete="off"

@@ -13,7 +13,7 @@ test("terminals show the draft at once, and come back with all their lines when 
 
   await page.keyboard.press("Control+,");
   await page.getByRole("tab", { name: "Terminal", exact: true }).click();
-  const size = page.getByLabel("Font Size");
+  const size = page.getByLabel("Font size");
   for (const [typed, left] of [
     ["100", "72"],
     ["0x10", "72"],
@@ -29,7 +29,7 @@ test("terminals show the draft at once, and come back with all their lines when 
   assert.equal(await fontSize(), "20px");
   await page.getByLabel("Line height").press("ArrowUp");
   assert.equal(await page.getByLabel("Line height").inputValue(), "1.4");
-  await page.getByLabel("Scrollback Lines").fill("5");
+  await page.getByLabel("Scrollback lines").fill("5");
 
   await page.getByRole("tab", { name: "General" }).click();
   await page.getByLabel("Language").click();

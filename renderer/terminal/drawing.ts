@@ -144,11 +144,15 @@ const PROBE_LENGTH = 200;
  * much. Measures them once more and corrects the space between them.
  */
 export function alignColumns(terminal: Terminal): void {
+  const { _pausedResizeTask: resizeTask, _renderer: renderer } = openWidgetInternals(terminal)._renderService;
   // The rows of a terminal that was hidden until now would only get their new width later.
-  openWidgetInternals(terminal)._renderService._pausedResizeTask.flush();
+  resizeTask.flush();
   const rows = terminal.element?.querySelector(".xterm-rows");
   const firstRow = rows?.firstElementChild;
   if (!rows || !firstRow) return; // the graphics adapter draws, letter by letter
+  // After a change of size the widget would give each letter a space of its own, reckoned for the old columns.
+  renderer.value._setDefaultSpacing();
+  terminal.refresh(0, terminal.rows - 1);
   const probe = document.createElement("span");
   probe.className = "letter-probe";
   probe.textContent = "W".repeat(PROBE_LENGTH);

@@ -26,7 +26,7 @@ export interface OpenWidgetInternals extends WidgetInternals {
     handleSelectionChanged(start: Cell | undefined, end: Cell | undefined, isColumnSelection: boolean): void;
     _pausedResizeTask: { flush(): void };
     /** Of the page's own text, until the graphics adapter draws. */
-    _renderer: { value: { _widthCache: WidgetWidthCache } };
+    _renderer: { value: { _widthCache: WidgetWidthCache; _setDefaultSpacing(): void } };
   };
   _syncTextArea(): void;
 }
@@ -68,6 +68,7 @@ const USED_MEMBERS = [
   ["_coreBrowserService", "window"],
   ["_renderService", "handleSelectionChanged"],
   ["_renderService", "_pausedResizeTask", "flush"],
+  ["_renderService", "_renderer", "value", "_setDefaultSpacing"],
   ...["_font", "_fontSize", "_weight", "_weightBold", "_measure"].map((name) => [
     "_renderService",
     "_renderer",

@@ -8,7 +8,7 @@ import { resolveTerminalScheme, THEME_CURSOR_COLOR } from "../state/terminal-sch
 type TerminalSettings = AppSettings["terminal"];
 
 /** Stand in for the chosen font where the system lacks it. */
-const MONOSPACE_FONTS = '"SF Mono", Menlo, "IBM Plex Mono"';
+export const FALLBACK_FONTS = ["SF Mono", "Menlo", "IBM Plex Mono"];
 const SMOOTH_SCROLL_MS = 120;
 /** The contrast that text keeps at least, whatever colours a program asks for. */
 const MINIMUM_CONTRAST = 4.5;
@@ -17,7 +17,10 @@ export const terminalSettings = ({ settings }: AppState): TerminalSettings =>
   settings?.terminal ?? DEFAULT_SETTINGS.terminal;
 
 export const getFontStack = ({ fontFamily, fontFamilyCN }: TerminalSettings): string =>
-  `"${fontFamily || "Consolas"}", ${MONOSPACE_FONTS}, "${fontFamilyCN || "Microsoft YaHei"}", monospace`;
+  [fontFamily || "Consolas", ...FALLBACK_FONTS, fontFamilyCN || "Microsoft YaHei"]
+    .map((font) => `"${font}"`)
+    .concat("monospace")
+    .join(", ");
 
 export function getCursorStyle({ cursorStyle }: TerminalSettings): "block" | "underline" | "bar" {
   if (cursorStyle === "beam") return "bar";

@@ -1,3 +1,4 @@
+import { useMemo } from "react";
 import { DEFAULT_SETTINGS } from "../../../bridge/records/default-settings.ts";
 import type { AppSettings } from "../../../bridge/records/settings.ts";
 import { Button } from "../../kit/button.tsx";
@@ -6,6 +7,7 @@ import type { Confirm } from "../../kit/question/confirm.ts";
 import { Select } from "../../kit/select/select.tsx";
 import { Switch } from "../../kit/switch.tsx";
 import { THEME_CURSOR_COLOR } from "../../state/terminal-scheme.ts";
+import { fontInUse } from "../../terminal/font-in-use.ts";
 import { type PlainTextKey, useText } from "../../texts/index.ts";
 import { BackgroundSection } from "../backgrounds/background-section.tsx";
 import { ColorSchemeSection } from "../color-schemes/color-scheme-section.tsx";
@@ -103,11 +105,13 @@ function TextSection() {
 function FontSetting({ setting, label }: { setting: keyof typeof FONT_SUGGESTIONS; label: string }) {
   const t = useText();
   const font = useDraft((draft) => draft.terminal[setting]);
+  const used = useMemo(() => (setting === "fontFamily" ? fontInUse(font) : font), [setting, font]);
   const choose = (name: string) => updateTerminal({ [setting]: name || DEFAULT_SETTINGS.terminal[setting] });
   return (
     <TextSetting
       className="settings-font"
       label={label}
+      description={used !== font && t("settingsExt.fontMissing", { font: used })}
       placeholder={t("settingsExt.fontPlaceholder")}
       value={font}
       onChange={choose}

@@ -83,6 +83,7 @@ export const settings = {
     effectsEnabledHint: "关闭后不再播放界面过渡与装饰动画（含欢迎页标语），不影响任何功能",
     categoryLabel: "设置分类",
     textSection: "文字",
+    fontMissing: "本机未安装，实际使用 {{font}}",
     fontWeight: "字重",
     normal: "常规",
     bold: "粗体",

@@ -41,7 +41,7 @@ export const SocketRow = memo(function SocketRow({ socket, isSelected, onClick, 
       <EndpointCells address={socket.localAddress} port={socket.localPort} />
       <EndpointCells address={socket.remoteAddress} port={socket.remotePort} />
       <td className="is-number">{socket.pid ?? "-"}</td>
-      <td data-tooltip={socket.processName}>{socket.processName ?? "-"}</td>
+      <td data-tooltip-overflow>{socket.processName ?? "-"}</td>
       <RateCells {...socket} />
     </tr>
   );
@@ -50,7 +50,7 @@ export const SocketRow = memo(function SocketRow({ socket, isSelected, onClick, 
 function EndpointCells({ address, port }: { address: string; port: number }) {
   return (
     <>
-      <td data-tooltip={address}>{address || "*"}</td>
+      <td data-tooltip-overflow>{address || "*"}</td>
       <td className="is-number">{port || "-"}</td>
     </>
   );
