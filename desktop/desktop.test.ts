@@ -403,6 +403,10 @@ test("windows keep their smallest size and tell of every change of state", async
     [() => window.setFullScreen(false), "normal"],
     [() => window.minimize(), "minimized"],
     [() => window.focus(), "normal"],
+    [() => window.setFullScreen(true), "fullscreen"],
+    [() => window.minimize(), "minimized"],
+    [() => window.focus(), "fullscreen"],
+    [() => window.restore(), "normal"],
   ] as const) {
     await change();
     await waitUntil(() => states.at(-1) === state);

@@ -61,6 +61,8 @@ export class BrowserWindow implements AppWindow {
   #isLeaving = false;
   #geometry: number[] = [];
   #state: WindowState = "normal";
+  /** The browser minimises a large window by way of its normal size, and would bring it back with that. */
+  #minimizedFrom: WindowState = "normal";
   #pollTimer: NodeJS.Timeout | undefined;
 
   constructor(parts: BrowserWindowParts, options: WindowOptions) {
@@ -170,7 +172,11 @@ export class BrowserWindow implements AppWindow {
   }
 
   minimize(): Promise<void> {
-    return this.#changeFrame((frame) => frame.setState("minimized"));
+    return this.#changeFrame(async (frame) => {
+      const { state } = await frame.read();
+      if (state !== "minimized") this.#minimizedFrom = state;
+      await frame.setState("minimized");
+    });
   }
 
   maximize(): Promise<void> {
@@ -364,7 +370,12 @@ export class BrowserWindow implements AppWindow {
       const { state, width, height } = await frame.read();
       if (state !== this.#state) {
         // Under X11 the window gets the keys again, but the browser does not pass them on to the page.
-        if (this.#state === "minimized") this.#parts.page.notify("Page.bringToFront");
+        if (this.#state === "minimized") {
+          this.#parts.page.notify("Page.bringToFront");
+          const formerState = this.#minimizedFrom;
+          this.#minimizedFrom = "normal";
+          if (state === "normal" && formerState !== "normal") return void (await frame.setState(formerState));
+        }
         this.#state = state;
         this.#emit("stateChanged", state);
       }
