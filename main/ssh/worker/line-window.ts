@@ -10,7 +10,7 @@ const MAX_SIZE = 24 * 1024 * 1024;
 const MAX_GROWTH = 0.25;
 const MIN_PIECE_LENGTH = 4096;
 /** Each piece holds up for its own length what is sent after it. */
-const PIECES_IN_FLIGHT = 16;
+const PIECES_IN_FLIGHT = 8;
 const PROBE_INTERVAL_MS = 20;
 /** The windows are adjusted after so many round trips. */
 const SAMPLES = 3;
@@ -35,7 +35,9 @@ export class LineWindow {
   #inFlight = 0;
   /** It was all in use since it was last adjusted: only then does the delay tell whether it may grow. */
   #wasFull = false;
-  /** Until the first congestion it doubles with each round trip. */
+  /** A busy moment alone must not end the start: that takes two adjustments in a row. */
+  #wasCongested = false;
+  /** Until the line is congested it doubles with each round trip. */
   #isStarting = true;
   readonly #flights = new Set<Flight>();
   readonly #waiting: { length: number; resolve(noteAnswer: () => void): void }[] = [];
@@ -104,7 +106,11 @@ export class LineWindow {
     if (!this.#wasFull) return;
     this.#wasFull = false;
     const isCongested = shortestMs > TARGET_DELAY_MS;
-    if (this.#isStarting && !isCongested) return;
+    // The line has more to give than it seemed, as when a busy moment has ended the start too soon.
+    if (longestMs < TARGET_DELAY_MS / 4) this.#isStarting = true;
+    const isConfirmed = isCongested && this.#wasCongested;
+    this.#wasCongested = isCongested;
+    if (this.#isStarting && !isConfirmed) return;
     const delayMs = isCongested ? shortestMs : Math.min(longestMs, TARGET_DELAY_MS);
     const change = (idleMs + TARGET_DELAY_MS) / (idleMs + delayMs) - 1;
     // What was sent since the start of a queue was noticed has to go at once; later small steps are steadier.
