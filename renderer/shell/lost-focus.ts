@@ -42,7 +42,8 @@ export function recoverLostFocus(): () => void {
 function placeLeftOf([last, ...around]: HTMLElement[]): HTMLElement | null {
   if (!last) return null;
   if (last.isConnected && last.matches(":disabled")) {
-    return last.parentElement?.querySelector<HTMLElement>("button:enabled") ?? null;
+    const controls = around.map((element) => element.querySelector<HTMLElement>("button:enabled"));
+    return controls.find((control) => control !== null) ?? null;
   }
   if (last.isConnected) return last.matches(PLACES) && last.checkVisibility() ? last : null;
   const left = around.filter((element) => element.isConnected && element !== document.body);

@@ -74,6 +74,9 @@ test("the terminal keeps the focus while panes come and go, and takes it back wh
   await page.getByRole("separator", { name: "Resize bottom panel" }).focus();
   await page.keyboard.press("Control+e");
   await isTypedInto();
+  // Where there is nothing to press.
+  await page.locator(".tool-bar").click({ position: { x: 300, y: 10 } });
+  await isTypedInto();
 });
 
 test("a window starts with the user's theme and language, and what it saves keeps settings it does not know", async (t) => {
