@@ -86,12 +86,12 @@ test("a page reaches this computer through the bridge alone, and within its limi
 
   await t.test("pages load their own files and the pictures they may see", async () => {
     const policy = await page.evaluate(async () => (await fetch("/")).headers.get("Content-Security-Policy"));
-    const streams = policy?.match(/http:\/\/127\.0\.0\.1:\d+/)?.[0];
+    const streams = policy?.match(/http:\/\/\*\.localhost:\d+/)?.[0];
     assert.equal(
       policy,
       "default-src 'self'; script-src 'self'; style-src 'self' 'unsafe-inline'; worker-src 'self' blob:; " +
-        `img-src 'self' data: blob: zyravik-local: ${streams}; media-src 'self' ${streams}; font-src 'self' data:; ` +
-        `connect-src 'self' ${streams}; frame-src 'self' ${streams}; object-src 'none';`,
+        "img-src 'self' data: blob: zyravik-local:; media-src 'self'; font-src 'self' data:; " +
+        `connect-src 'self'; frame-src 'self' ${streams}; object-src 'none';`,
     );
     const folder = await page.evaluate(() => window.zyravik.system.getBgPath());
     const loads = (file: string) =>

@@ -2,7 +2,8 @@ import { randomUUID } from "node:crypto";
 import { EventEmitter } from "node:events";
 import type Protocol from "devtools-protocol";
 import type { BrowserConnection, Session } from "../browser/connection.ts";
-import { openPort, PageCall } from "../page/port.ts";
+import { PageCall } from "../page/page-call.ts";
+import { pageScript } from "../page/page-script.ts";
 import {
   type AppWindow,
   type Bounds,
@@ -244,14 +245,8 @@ export class BrowserWindow implements AppWindow {
     const { page, targetId, rules, bridgeScript, hasSystemFrame } = this.#parts;
     page.notify("Page.enable");
     page.notify("Runtime.enable");
-    // The page's own scripts never see the binding, and frames inside the page get nothing at all.
     const bindingName = `binding_${receiverName}`;
-    const source = `{
-      const desktop = globalThis.${bindingName};
-      delete globalThis.${bindingName};
-      const calls = ${JSON.stringify(PageCall)};
-      if (globalThis === top) (${openPort})(calls, desktop, "${receiverName}", ${hasSystemFrame}, ${bridgeScript});
-    }`;
+    const source = pageScript({ bindingName, receiverName, hasSystemFrame, bridgeScript });
     page.notify("Runtime.addBinding", { name: bindingName });
     const hasBridge = page.send("Page.addScriptToEvaluateOnNewDocument", { source }).catch(() => {});
     const answerRequest: RequestRules["answerRequest"] = (request) => {

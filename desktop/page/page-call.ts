@@ -1,0 +1,12 @@
+/** What a page tells the desktop: the first letter of each call of the binding. */
+export const PageCall = {
+  opened: "o",
+  message: "m",
+  messagePart: "p",
+  shape: "s",
+  filesNear: "f",
+  outside: "x",
+} as const;
+
+/** Sends the desktop one text: a letter of `PageCall` and what belongs to it. */
+export type CallDesktop = (text: string) => void;
