@@ -40,22 +40,47 @@ export function createListings(table: SessionTable, requests: SessionRequests) {
     }
   }
 
+  function cancelSftpListStream(sessionId: string, streamId: string): void {
+    listings.delete(keyOf(sessionId, streamId));
+    const connection = table.get(sessionId);
+    if (connection) post(connection, { type: "sftp-list-stream-cancel", streamId });
+  }
+
+  /** For a folder that need not be in memory whole. What `onEntries` throws ends the listing. */
+  async function sftpListEach(
+    sessionId: string,
+    path: string,
+    onEntries: (entries: SftpListEntry[]) => void,
+  ): Promise<void> {
+    const streamId = randomUUID();
+    let failure: unknown;
+    const onBatch = (entries: SftpListEntry[]) => {
+      try {
+        onEntries(entries);
+      } catch (error) {
+        failure = error;
+        cancelSftpListStream(sessionId, streamId);
+      }
+    };
+    await list(sessionId, path, { streamId, stallTimeoutMs: REQUEST_TIMEOUT_MS, onBatch }).catch((error) => {
+      throw failure ?? error;
+    });
+    if (failure) throw failure;
+  }
+
   const operations = {
     sftpListStream: (sessionId: string, path: string, streamId: string, onBatch: OnBatch): Promise<void> =>
       list(sessionId, path, { streamId, stallTimeoutMs: SFTP_LIST_STALL_TIMEOUT_MS, onBatch }),
 
+    sftpListEach,
+
     async sftpList(sessionId: string, path: string): Promise<SftpListEntry[]> {
       const batches: SftpListEntry[][] = [];
-      const onBatch: OnBatch = (entries) => void batches.push(entries);
-      await list(sessionId, path, { streamId: randomUUID(), stallTimeoutMs: REQUEST_TIMEOUT_MS, onBatch });
+      await sftpListEach(sessionId, path, (entries) => void batches.push(entries));
       return batches.flat();
     },
 
-    cancelSftpListStream(sessionId: string, streamId: string): void {
-      listings.delete(keyOf(sessionId, streamId));
-      const connection = table.get(sessionId);
-      if (connection) post(connection, { type: "sftp-list-stream-cancel", streamId });
-    },
+    cancelSftpListStream,
   };
 
   const routes = {

@@ -6,6 +6,9 @@ import type { Link } from "./link.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
 import { renewWindow } from "./ssh2-internals.ts";
 
+/** Each takes one of the files that this program may have open, and the server decides how many come. */
+const MAX_SERVER_CONNECTIONS = 1000;
+
 type ForwardMessage = `forwardOut${"" | "-data" | "-end" | "-close"}`;
 
 /** TCP connections from the server to anywhere it can reach. The core holds the local end of each. */
@@ -52,11 +55,16 @@ export function directChannels({ client }: Link): Handlers<ForwardMessage> {
 /** Listeners on the server whose connections are joined to an address that this machine reaches. */
 export function serverListeners({ client }: Link): Handlers<"listenForward" | "unlistenForward"> {
   const targets = new Map<string, { host: string; port: number }>();
+  let openCount = 0;
 
   client.on("tcp connection", ({ destIP, destPort }: TcpConnectionDetails, accept, reject) => {
     const target = targets.get(`${destIP}:${destPort}`);
-    if (!target) return void reject();
+    if (!target || openCount === MAX_SERVER_CONNECTIONS) return void reject();
     const socket = connect({ ...target, noDelay: true, allowHalfOpen: true });
+    openCount += 1;
+    socket.once("close", () => {
+      openCount -= 1;
+    });
     socket.once("error", () => reject());
     socket.once("connect", () => {
       socket.removeAllListeners("error");

@@ -3,12 +3,15 @@ import path from "node:path";
 import { coreFailure, textForUser } from "../../../bridge/error-kinds.ts";
 import { isManagedName } from "../../sftp/staging.ts";
 import { sshManager } from "../../ssh/manager.ts";
+import type { SftpListEntry } from "../../ssh/protocol.ts";
 import { forEachConcurrently } from "../../utils/concurrently.ts";
 import { isRegularFile } from "../file-kinds.ts";
 import type { TransferJob } from "../transfer-job.ts";
 import { resolveArchiveEntryPath } from "./local-paths.ts";
 
 const MAX_LISTINGS = 20;
+/** A folder with more has no end. */
+const MAX_ENTRIES = 3_000_000;
 const MAX_ATTRIBUTE_READS = 32;
 
 /** One file or folder on both sides. */
@@ -90,23 +93,30 @@ export async function collectDirTree(job: TransferJob, onScan: OnScan): Promise<
   let listings = 0;
   await walk(job, tree.dirs, async (directory) => {
     listings += 1;
-    const entries = await sshManager.sftpList(job.spec.sessionId, directory.remotePath).catch((cause) => {
+    const takeEntries = (entries: SftpListEntry[]) => {
+      for (const entry of entries) takeEntry(tree, directory, entry);
+      if (tree.files.length + tree.dirs.length + tree.others.length + tree.refused.length > MAX_ENTRIES) {
+        throw coreFailure("文件夹的内容过多，无法列出", { kind: "too-large" });
+      }
+    };
+    await sshManager.sftpListEach(job.spec.sessionId, directory.remotePath, takeEntries).catch((cause) => {
       throw coreFailure("扫描远程目录失败: {}: {}", { values: [directory.remotePath, cause], cause });
     });
     listings -= 1;
-    for (const { filename, attrs } of entries) {
-      if (filename === "." || filename === ".." || isManagedName(filename)) continue;
-      const remotePath = joinRemote(directory.remotePath, filename);
-      try {
-        const entry = { remotePath, localPath: resolveArchiveEntryPath(directory.localPath, filename) };
-        if (attrs.isDirectory) tree.dirs.push(entry);
-        else if (isRegularFile(attrs)) tree.files.push({ ...entry, size: attrs.size, mtime: attrs.mtime });
-        else tree.others.push(entry);
-      } catch (error) {
-        tree.refused.push({ remotePath, localPath: directory.localPath, error: textForUser(error) });
-      }
-    }
     onScan(tree.files.length, tree.dirs.length, listings);
   });
   return tree;
+}
+
+function takeEntry(tree: RemoteTree, directory: PathPair, { filename, attrs }: SftpListEntry): void {
+  if (filename === "." || filename === ".." || isManagedName(filename)) return;
+  const remotePath = joinRemote(directory.remotePath, filename);
+  try {
+    const entry = { remotePath, localPath: resolveArchiveEntryPath(directory.localPath, filename) };
+    if (attrs.isDirectory) tree.dirs.push(entry);
+    else if (isRegularFile(attrs)) tree.files.push({ ...entry, size: attrs.size, mtime: attrs.mtime });
+    else tree.others.push(entry);
+  } catch (error) {
+    tree.refused.push({ remotePath, localPath: directory.localPath, error: textForUser(error) });
+  }
 }
