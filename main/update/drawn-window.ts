@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from "node:timers/promises";
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import type { AppWindow, Desktop } from "../../desktop/types.ts";
 import { registerOn } from "../ipc/frame.ts";
@@ -64,6 +63,5 @@ async function offerRepair(desktop: Desktop, updater: Updater): Promise<void> {
   const packagePath = await updater.download(url, sha256);
   // No work can be open behind an empty window.
   await updater.install(packagePath, async () => true);
-  await sleep(0);
   await forceQuit();
 }
