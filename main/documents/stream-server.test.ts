@@ -62,7 +62,7 @@ test("a page shows media, and nothing but its own script runs there", async () =
   assert.equal(hostile.split("</script>").length, 2);
 });
 
-test("a token serves its own session, for one hour", async (t) => {
+test("a token serves its own session, until an hour after its last use", async (t) => {
   const statusOf = async (address: string, method = "GET") => (await fetch(address, { method })).status;
   const address = await addressOf("link");
   assert.equal(await statusOf(address, "POST"), 405);
@@ -73,10 +73,17 @@ test("a token serves its own session, for one hour", async (t) => {
   assert.equal(await statusOf(address.replace(id, "other")), 403);
   assert.equal(await statusOf(address), 403);
 
-  const old = await addressOf("link");
-  const later = Date.now() + 3_600_001;
-  t.mock.method(Date, "now", () => later);
-  assert.equal(await statusOf(old), 403);
+  const film = await addressOf("link");
+  let now = Date.now();
+  t.mock.method(Date, "now", () => now);
+  for (const [pauseMs, status] of [
+    [3_000_000, 200],
+    [3_000_000, 200],
+    [3_600_001, 403],
+  ] as const) {
+    now += pauseMs;
+    assert.equal(await statusOf(film), status);
+  }
   assert.equal(await statusOf(await addressOf("link")), 200);
 });
 
