@@ -34,11 +34,12 @@ export function findFilePaths(calls: typeof PageCall, desktop: CallDesktop): Pag
     if (!paths.has(file)) {
       // Each stop costs milliseconds, so one answers for all the files that came together.
       const asked = { files: offered.includes(file) ? offered : [file], answers: [] as (LocalFile | null)[] };
-      offered = [];
       // The desktop is attached as a debugger while files are near: it fills in the answers and lets the page go on.
       // biome-ignore lint/suspicious/noDebugger: no other way gives the path before this function returns
       debugger;
       for (const [index, answer] of asked.answers.entries()) remember(asked.files[index] as File, answer);
+      // Without an answer the desktop is not attached yet, and the page may ask again.
+      if (asked.answers.length > 0) offered = [];
     }
     return paths.get(file) ?? "";
   };

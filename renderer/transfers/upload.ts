@@ -21,6 +21,8 @@ import {
 } from "./rows.ts";
 
 const CONFLICT_CHECK_TIMEOUT_MS = 5000;
+const PATH_ATTEMPTS = 20;
+const PATH_RETRY_MS = 100;
 /** Asked one after another, the targets of many files would take minutes on a far server. */
 const CHECKS_AT_ONCE = 50;
 
@@ -42,6 +44,7 @@ export const uploadDroppedItems = (sessionId: string, { files }: DataTransfer): 
   uploadLocalFiles(sessionId, [...files], getCurrentPath(sessionId));
 
 export async function uploadLocalFiles(sessionId: string, files: readonly File[], directory: string): Promise<void> {
+  await pathsKnown(files);
   const newRows = files.flatMap((file): NewRow[] => {
     const localPath = window.zyravik.system.getPathForFile(file);
     const { name, size, type } = file;
@@ -95,6 +98,14 @@ export async function uploadLocalFiles(sessionId: string, files: readonly File[]
 export function notifyUploaded(completed: number, failed: number, directory: string): void {
   if (completed > 0) notify("success", `${t("sftp.uploaded")} ${completed} → ${directory}`);
   if (failed > 0) notify("error", t("sftp.uploadFailedCount", { count: failed }));
+}
+
+/** On a busy machine a quick drop comes before the desktop is ready to tell paths. */
+async function pathsKnown([first]: readonly File[]): Promise<void> {
+  for (let attempt = 0; first && attempt < PATH_ATTEMPTS; attempt++) {
+    if (window.zyravik.system.getPathForFile(first)) return;
+    await new Promise((resolve) => setTimeout(resolve, PATH_RETRY_MS));
+  }
 }
 
 /** Lets the user choose a folder, and uploads it. */
