@@ -5,3 +5,6 @@
 export function shellQuote(text: string): string {
   return `'${text.replace(/['\\]/g, "'\\$&'")}'`;
 }
+
+/** GNU tar ends with 1 when files have changed while it read them, as logs do. For others that is a failure. */
+export const IS_ONLY_CHANGED = "{ code=$?; [ $code = 1 ] && tar --version | grep -q GNU || exit $code; }";

@@ -20,7 +20,8 @@ export const sshChannels = {
   SSH_RECONNECT: request("ssh:reconnect", "ssh.reconnect", [identifier, connection], returns<string>()),
   /** With `true` the tab is closed for good: the core drops all it keeps for the session, which cannot reconnect. */
   SSH_DISCONNECT: request("ssh:disconnect", "ssh.disconnect", [ownedSession, z.boolean().optional()], returns()),
-  SSH_EXEC: request("ssh:exec", "ssh.exec", [ownedSession, text(MIB, 1)], returns<string>()),
+  /** With `true` the command may take as long as it takes; otherwise it is given up after 30 seconds. */
+  SSH_EXEC: request("ssh:exec", "ssh.exec", [ownedSession, text(MIB, 1), z.boolean().optional()], returns<string>()),
   SSH_WRITE: message("ssh:write", "ssh.write", [ownedSession, text(LONGEST_TERMINAL_INPUT)]),
   SSH_RESIZE: message("ssh:resize", "ssh.resize", [ownedSession, terminalDimension, terminalDimension]),
   /** A callback that needs time for the text answers with a promise: the core sends only so much ahead. */

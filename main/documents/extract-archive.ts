@@ -2,9 +2,10 @@ import path from "node:path/posix";
 import type { ExtractOptions } from "../../bridge/records/transfers.ts";
 import { isSftpPermissionError, requireRemotePathInfo } from "../sftp/path-info.ts";
 import { stagedTree } from "../sftp/remote-cleanup.ts";
-import { quotePath, runRemoteCommand, TREE_COMMAND_TIMEOUT_MS } from "../sftp/remote-command.ts";
+import { quotePath, runRemoteCommand } from "../sftp/remote-command.ts";
 import { runStaged } from "../sftp/staged-operation.ts";
 import { createRemoteStagingPath, stagingName } from "../sftp/staging.ts";
+import { LONG_COMMAND_TIMEOUT_MS } from "../ssh/commands.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { buildRemoteArchiveExtractCommand, detectRemoteArchiveFormat } from "./archive-formats.ts";
 import { mergeInto } from "./merge.ts";
@@ -32,7 +33,7 @@ export async function extractArchive(
   }
 
   const run = (command: string, signal?: AbortSignal) =>
-    runRemoteCommand(sessionId, command, TREE_COMMAND_TIMEOUT_MS, signal);
+    runRemoteCommand(sessionId, command, LONG_COMMAND_TIMEOUT_MS, signal);
   const unpackThrough = (staging: string) => {
     const leftover = stagedTree({ sessionId }, { staging });
     return runStaged(sessionId, leftover, async (signal) => {

@@ -3,8 +3,9 @@ import { coreFailure } from "../../bridge/error-kinds.ts";
 import { shellQuote } from "../../bridge/shell-quote.ts";
 import { requireRemotePathInfo } from "../sftp/path-info.ts";
 import { stagedTree } from "../sftp/remote-cleanup.ts";
-import { quotePath, TREE_COMMAND_TIMEOUT_MS } from "../sftp/remote-command.ts";
+import { quotePath } from "../sftp/remote-command.ts";
 import { defineRepair, type Repair } from "../sftp/repairs.ts";
+import { LONG_COMMAND_TIMEOUT_MS } from "../ssh/commands.ts";
 import { isSessionUnavailableError } from "../ssh/lost-session.ts";
 import { sshManager } from "../ssh/manager.ts";
 
@@ -122,7 +123,7 @@ class RefusedMerge extends Error {}
 async function merge(sessionId: string, { source, target }: MergePaths, isFirst: boolean): Promise<void> {
   const paths = [source, target].map(quotePath).join(" ");
   const command = `sh -c ${shellQuote(MERGE_SCRIPT)} sh ${paths} ${isFirst ? "check" : "finish"}`;
-  const { code, output, stderr } = await sshManager.execWithStatus(sessionId, command, TREE_COMMAND_TIMEOUT_MS);
+  const { code, output, stderr } = await sshManager.execWithStatus(sessionId, command, LONG_COMMAND_TIMEOUT_MS);
   if (code === 0 && output.endsWith("merged")) return;
   if (code === REFUSED) throw new RefusedMerge(stderr.trim());
   if ((await requireRemotePathInfo(sessionId, source)).kind === "missing") return;

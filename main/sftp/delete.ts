@@ -2,11 +2,12 @@ import { randomUUID } from "node:crypto";
 import { coreFailure, errorOfKind, kindOf, textForUser } from "../../bridge/error-kinds.ts";
 import type { DeleteResult, RemoteFileEntry } from "../../bridge/records/transfers.ts";
 import { shellQuote } from "../../bridge/shell-quote.ts";
+import { LONG_COMMAND_TIMEOUT_MS } from "../ssh/commands.ts";
 import { sshManager } from "../ssh/manager.ts";
 import type { SftpListEntry } from "../ssh/protocol.ts";
 import { forEachConcurrently } from "../utils/concurrently.ts";
 import { mapDirectoryEntries } from "./entries.ts";
-import { runRemoteCommand, TREE_COMMAND_TIMEOUT_MS } from "./remote-command.ts";
+import { runRemoteCommand } from "./remote-command.ts";
 
 const MAX_REMOVALS = 8;
 
@@ -101,7 +102,7 @@ done
 /** Gives the reasons of those that could not be deleted, by their place in the list. */
 async function deleteByCommand(sessionId: string, paths: string[], signal: AbortSignal): Promise<Map<number, string>> {
   const command = `sh -c ${shellQuote(DELETE_SCRIPT)} sh ${paths.map(shellQuote).join(" ")}`;
-  const output = await runRemoteCommand(sessionId, command, TREE_COMMAND_TIMEOUT_MS, signal);
+  const output = await runRemoteCommand(sessionId, command, LONG_COMMAND_TIMEOUT_MS, signal);
   const failures = output.split("\0").slice(0, -1);
   return new Map(
     failures.map((failure) => {

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { chmodSync, existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { after, test } from "node:test";
 import { setImmediate } from "node:timers/promises";
 import type { RemoteFileEntry } from "../../bridge/records/transfers.ts";
@@ -156,6 +156,18 @@ test("a replaced file keeps its mode and is never missing; a directory is replac
 
   await core.sshManager.sftpWriteFile(id, `${root}/staged`, "private", 0o600);
   assert.equal(modeOf(`${root}/staged`), "600");
+});
+
+test("what is moved to another disk arrives whole, also in the place of a file, and leaves nothing behind", async (t) => {
+  const root = plant({ "folder/inner/file": "text", "folder/link": "-> inner", file: "new" });
+  const otherDisk = mkdtempSync("/dev/shm/zyravik-disk-");
+  t.after(() => rmSync(otherDisk, { recursive: true }));
+  writeFileSync(`${otherDisk}/file`, "old");
+  server.ownByUser(otherDisk);
+  await sftp.rename(id, `${root}/folder`, `${otherDisk}/moved`);
+  await sftp.rename(id, `${root}/file`, `${otherDisk}/file`, "replace");
+  assert.deepEqual(readTree(otherDisk), { "moved/inner/file": "text", "moved/link": "-> inner", file: "new" });
+  assert.deepEqual(readTree(root), {});
 });
 
 for (const isFast of [true, false]) {

@@ -1,6 +1,7 @@
 import { shellQuote } from "../../bridge/shell-quote.ts";
+import { LONG_COMMAND_TIMEOUT_MS } from "../ssh/commands.ts";
 import { sshManager } from "../ssh/manager.ts";
-import { runRemoteCommand, TREE_COMMAND_TIMEOUT_MS } from "./remote-command.ts";
+import { runRemoteCommand } from "./remote-command.ts";
 
 const MAX_ACCOUNT_ID = 4_294_967_295;
 
@@ -8,7 +9,7 @@ const MAX_ACCOUNT_ID = 4_294_967_295;
 export async function chmod(sessionId: string, path: string, mode: string, isRecursive = false): Promise<void> {
   if (!/^[0-7]{3,4}$/.test(mode)) throw new Error("权限必须是3或4位八进制数字");
   if (!isRecursive) return sshManager.sftpChmod(sessionId, path, Number.parseInt(mode, 8));
-  await runRemoteCommand(sessionId, `chmod -R -- ${mode} ${shellQuote(path)}`, TREE_COMMAND_TIMEOUT_MS);
+  await runRemoteCommand(sessionId, `chmod -R -- ${mode} ${shellQuote(path)}`, LONG_COMMAND_TIMEOUT_MS);
 }
 
 /** `owner` is "user" or "user:group". */

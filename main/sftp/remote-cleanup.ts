@@ -1,9 +1,10 @@
 import path from "node:path/posix";
 import { kindOf } from "../../bridge/error-kinds.ts";
 import { shellQuote } from "../../bridge/shell-quote.ts";
+import { LONG_COMMAND_TIMEOUT_MS } from "../ssh/commands.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { waitAtMost } from "../utils/time-limit.ts";
-import { quotePath, runRemoteCommand, TREE_COMMAND_TIMEOUT_MS } from "./remote-command.ts";
+import { quotePath, runRemoteCommand } from "./remote-command.ts";
 import { defineRepair, type RemoteOwner, type Repair } from "./repairs.ts";
 import { isManagedName } from "./staging.ts";
 
@@ -54,5 +55,5 @@ const REMOVE_TREE_SCRIPT = [
 
 export async function removeStagedTree(sessionId: string, stagingPath: string): Promise<void> {
   const command = `sh -c ${shellQuote(REMOVE_TREE_SCRIPT)} sh ${quotePath(stagingPath)}`;
-  await runRemoteCommand(sessionId, command, TREE_COMMAND_TIMEOUT_MS);
+  await runRemoteCommand(sessionId, command, LONG_COMMAND_TIMEOUT_MS);
 }

@@ -1,9 +1,6 @@
 import { shellQuote } from "../../bridge/shell-quote.ts";
 import { sshManager } from "../ssh/manager.ts";
 
-/** For a command that works through a whole tree, which takes as long as it takes: a lost link ends the wait for it. */
-export const TREE_COMMAND_TIMEOUT_MS = 24 * 60 * 60 * 1000;
-
 /** Gives the standard output. Fails on every exit but 0, also a silent one: half-done work must not pass for done. */
 export async function runRemoteCommand(
   sessionId: string,

@@ -1,10 +1,12 @@
 import path from "node:path/posix";
+import { coreFailure } from "../../bridge/error-kinds.ts";
 import type { PathConflictPolicy } from "../../bridge/records/transfers.ts";
 import { shellQuote } from "../../bridge/shell-quote.ts";
+import { LONG_COMMAND_TIMEOUT_MS } from "../ssh/commands.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { type ExistingPathInfo, requireRemotePathInfo } from "./path-info.ts";
 import { stagedTree } from "./remote-cleanup.ts";
-import { runRemoteCommand, TREE_COMMAND_TIMEOUT_MS } from "./remote-command.ts";
+import { runRemoteCommand } from "./remote-command.ts";
 import { assertReplaceCompatible, isLinkOrSpecial, replaceRemotePath } from "./replace.ts";
 import { runStaged } from "./staged-operation.ts";
 import { createRemoteStagingPath } from "./staging.ts";
@@ -18,12 +20,42 @@ export async function rename(
   if (path.normalize(oldPath) === path.normalize(newPath)) return;
   const source = await requireSource(sessionId, oldPath);
   const destination = await requireRemotePathInfo(sessionId, newPath);
-  if (destination.kind === "missing") return sshManager.sftpRename(sessionId, oldPath, newPath);
+  if (destination.kind !== "missing") {
+    if (policy === "error") throw targetExists(newPath);
+    if (policy === "merge") throw new Error("移动操作不支持合并目录，请使用复制合并");
+    assertReplaceCompatible(source, destination);
+  }
+  const move = (from: string) =>
+    destination.kind === "missing"
+      ? sshManager.sftpRename(sessionId, from, newPath)
+      : replaceRemotePath(sessionId, from, newPath, destination);
+  try {
+    return await move(oldPath);
+  } catch (error) {
+    // No server renames from one disk to another.
+    if (await areOnOneDisk(sessionId, oldPath, path.dirname(newPath))) throw error;
+  }
+  const stagingPath = createRemoteStagingPath(newPath, "move");
+  const moveThroughStaging = async (signal: AbortSignal) => {
+    const command = `cp -a -- ${shellQuote(oldPath)} ${shellQuote(stagingPath)}`;
+    await runRemoteCommand(sessionId, command, LONG_COMMAND_TIMEOUT_MS, signal);
+    await move(stagingPath);
+  };
+  await runStaged(sessionId, stagedTree({ sessionId }, { staging: stagingPath }), moveThroughStaging);
+  await runRemoteCommand(sessionId, `rm -rf -- ${shellQuote(oldPath)}`, LONG_COMMAND_TIMEOUT_MS).catch((cause) => {
+    throw coreFailure("已移动到新位置，但未能删除原来的项目: {}", { values: [cause], cause });
+  });
+}
 
-  if (policy === "error") throw targetExists(newPath);
-  if (policy === "merge") throw new Error("移动操作不支持合并目录，请使用复制合并");
-  assertReplaceCompatible(source, destination);
-  await replaceRemotePath(sessionId, oldPath, newPath, destination);
+/** Also true where nothing can tell: then the server's own answer counts. */
+async function areOnOneDisk(sessionId: string, ...paths: [string, string]): Promise<boolean> {
+  try {
+    const output = await runRemoteCommand(sessionId, `stat -c %d -- ${paths.map(shellQuote).join(" ")}`);
+    const [first, second] = output.trim().split("\n");
+    return first === second;
+  } catch {
+    return true;
+  }
 }
 
 /** Except for a merge, the copy is made under a staging name, so the destination is never seen half written. */
@@ -41,7 +73,7 @@ export async function copy(
   if (isDirectory && !isRecursive) throw new Error("复制目录必须启用递归模式");
   const runCopy = (from: string, to: string, signal?: AbortSignal) => {
     const command = `${isDirectory ? "cp -R" : "cp"} -- ${shellQuote(from)} ${shellQuote(to)}`;
-    return runRemoteCommand(sessionId, command, TREE_COMMAND_TIMEOUT_MS, signal);
+    return runRemoteCommand(sessionId, command, LONG_COMMAND_TIMEOUT_MS, signal);
   };
 
   const destination = await requireRemotePathInfo(sessionId, destinationPath);

@@ -1,7 +1,8 @@
 import { coreFailure, kindOf } from "../../bridge/error-kinds.ts";
 import { shellQuote } from "../../bridge/shell-quote.ts";
+import { LONG_COMMAND_TIMEOUT_MS } from "../ssh/commands.ts";
 import { sshManager } from "../ssh/manager.ts";
-import { quotePath, TREE_COMMAND_TIMEOUT_MS } from "./remote-command.ts";
+import { quotePath } from "./remote-command.ts";
 import { defineRepair } from "./repairs.ts";
 import { createRemoteStagingPath } from "./staging.ts";
 
@@ -98,7 +99,7 @@ const permissionDenied = (cause?: unknown) =>
 
 async function run(sessionId: string, paths: RewritePaths, step: "rewrite" | "finish"): Promise<void> {
   const command = commandFor(step, paths);
-  const { code, output, stderr } = await sshManager.execWithStatus(sessionId, command, TREE_COMMAND_TIMEOUT_MS);
+  const { code, output, stderr } = await sshManager.execWithStatus(sessionId, command, LONG_COMMAND_TIMEOUT_MS);
   if (code === 0 && output.endsWith("rewritten")) return;
   const kept = output.split("kept in ")[1];
   if (kept) throw coreFailure("写入文件失败，原内容保存在: {}", { values: [kept], cause: stderr });

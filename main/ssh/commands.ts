@@ -3,6 +3,8 @@ import type { CommandResult } from "./protocol.ts";
 import { REQUEST_TIMEOUT_MS, type SessionRequests } from "./requests.ts";
 import { post, type SessionTable } from "./session-table.ts";
 
+/** For a command that takes as long as it takes, such as one that works through a tree: a lost link ends the wait. */
+export const LONG_COMMAND_TIMEOUT_MS = 24 * 60 * 60 * 1000;
 /** What the worker gets beyond a command's own time, so that its answer comes before ours. */
 const REPLY_MARGIN_MS = 5000;
 

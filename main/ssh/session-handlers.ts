@@ -9,6 +9,7 @@ import { debugLog, messageOf } from "../utils/logs.ts";
 import { KeyedQueues } from "../utils/serial-queue.ts";
 import { stopAtQuit } from "../utils/stop-at-quit.ts";
 import { onWindowMovement } from "../windows/window-movement.ts";
+import { LONG_COMMAND_TIMEOUT_MS } from "./commands.ts";
 import { mergePersistedKnownHosts, mergeRuntimeSshSettings } from "./connection-record.ts";
 import { isSessionUnavailableError } from "./lost-session.ts";
 import { sshManager } from "./manager.ts";
@@ -111,9 +112,9 @@ export function registerSshIpcHandlers(): void {
   registerOn(IPC_CHANNELS.SSH_WRITE, (_, sessionId, data) => sshManager.write(sessionId, data));
   registerOn(IPC_CHANNELS.SSH_RESIZE, (_, sessionId, cols, rows) => sshManager.resize(sessionId, cols, rows));
   registerOutputAck((_, sessionId, length) => output.acknowledge(sessionId, length));
-  registerHandle(IPC_CHANNELS.SSH_EXEC, async (_, sessionId, command) => {
+  registerHandle(IPC_CHANNELS.SSH_EXEC, async (_, sessionId, command, isLong) => {
     try {
-      return await sshManager.exec(sessionId, command);
+      return await sshManager.exec(sessionId, command, isLong ? LONG_COMMAND_TIMEOUT_MS : undefined);
     } catch (error) {
       if (isSessionUnavailableError(error)) return "";
       throw error;

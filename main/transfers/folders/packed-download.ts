@@ -1,20 +1,19 @@
 import { randomBytes } from "node:crypto";
 import { lstat, rename, rm, stat } from "node:fs/promises";
 import path from "node:path";
-import { shellQuote } from "../../../bridge/shell-quote.ts";
+import { IS_ONLY_CHANGED, shellQuote } from "../../../bridge/shell-quote.ts";
 import { trashItem } from "../../../desktop/system.ts";
 import { cleanUpOnServer } from "../../sftp/remote-cleanup.ts";
-import { runRemoteCommand, TREE_COMMAND_TIMEOUT_MS } from "../../sftp/remote-command.ts";
+import { runRemoteCommand } from "../../sftp/remote-command.ts";
 import { defineRepair } from "../../sftp/repairs.ts";
 import { createLocalStagingPath, PRIVATE_STAGING_MODE } from "../../sftp/staging.ts";
+import { LONG_COMMAND_TIMEOUT_MS } from "../../ssh/commands.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import { debugLog, messageOf } from "../../utils/logs.ts";
 import { unlessMissing } from "../targets.ts";
 import type { TransferJob } from "../transfer-job.ts";
 import { unpackArchive } from "./unpack.ts";
 
-/** GNU tar ends with 1 when files have changed while it read them, as logs do. For others that is a failure. */
-const IS_ONLY_CHANGED = "{ code=$?; [ $code = 1 ] && tar --version | grep -q GNU || exit $code; }";
 const PACKAGE_PATH = /^\/tmp\/zyravik_pkg_[\w-]+_[\w-]+_\d+_[a-z0-9]+\.tar\.gz$/;
 
 /**
@@ -70,7 +69,7 @@ async function pack({ spec, signal }: TransferJob, packagePath: string, rootName
   await runRemoteCommand(
     spec.sessionId,
     `umask 077 && { ${pack} || ${IS_ONLY_CHANGED}; }`,
-    TREE_COMMAND_TIMEOUT_MS,
+    LONG_COMMAND_TIMEOUT_MS,
     signal,
   );
   const output = await runRemoteCommand(spec.sessionId, `stat -c %s ${archive} 2>/dev/null || wc -c < ${archive}`);

@@ -1,4 +1,4 @@
-import { shellQuote } from "../../../bridge/shell-quote.ts";
+import { IS_ONLY_CHANGED, shellQuote } from "../../../bridge/shell-quote.ts";
 import { getCurrentPath } from "../../remote-fs/active-session.ts";
 import { basename, getParentPath } from "../../remote-fs/paths.ts";
 import { remoteTargetExists } from "../../remote-fs/remote-target.ts";
@@ -36,11 +36,12 @@ const PACKED = "zyravik-packed";
 
 async function createArchive(sessionId: string, path: string): Promise<void> {
   const archivePath = await findFreePathBeside(sessionId, path, makeArchiveName);
-  const pack = `tar -czf ${shellQuote(archivePath)} -- ${shellQuote(basename(path))}`;
+  const pack = `{ tar -czf ${shellQuote(archivePath)} -- ${shellQuote(basename(path))} || ${IS_ONLY_CHANGED}; }`;
   // The request also succeeds when the command fails without a word, or the session is lost.
   const output = await window.zyravik.ssh.exec(
     sessionId,
     `cd ${shellQuote(getParentPath(path))} && ${pack} && echo ${PACKED}`,
+    true,
   );
   const isWhole = output.includes(PACKED) && (await remoteTargetExists(sessionId, archivePath));
   if (!isWhole) throw new Error(t("sftp.compressFailed"));

@@ -110,6 +110,7 @@ export const CORE_FAILURES: Record<string, string> = {
   复制目录必须启用递归模式: "A directory can only be copied recursively",
   复制暂存目标类型校验失败: "The copy is not of the same kind as its source",
   "所有者格式应为 user 或 user:group": "The owner must be user or user:group",
+  "已移动到新位置，但未能删除原来的项目: {}": "Moved, but the original could not be deleted: {}",
   拒绝用文件替换目录目标: "A file cannot replace a directory",
   "拒绝用文件替换目录目标: {}": "A file cannot replace the directory {}",
   拒绝用文件替换远程目录: "A file cannot replace a directory",
