@@ -110,12 +110,12 @@ export class LineWindow {
     if (longestMs < TARGET_DELAY_MS / 4) this.#isStarting = true;
     const isConfirmed = isCongested && this.#wasCongested;
     this.#wasCongested = isCongested;
-    if (this.#isStarting && !isConfirmed) return;
+    if (this.#isStarting && !isCongested) return;
     const delayMs = isCongested ? shortestMs : Math.min(longestMs, TARGET_DELAY_MS);
     const change = (idleMs + TARGET_DELAY_MS) / (idleMs + delayMs) - 1;
     // What was sent since the start of a queue was noticed has to go at once; later small steps are steadier.
     this.#resize(this.size * (1 + (this.#isStarting ? change : Math.min(change / 2, MAX_GROWTH))));
-    this.#isStarting = false;
+    if (isConfirmed) this.#isStarting = false;
   }
 
   /** The server has answered all that was sent until then, but for what holds it up. */

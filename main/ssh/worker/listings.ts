@@ -66,7 +66,13 @@ export function listings(lanes: SftpLanes, line: Line): Handlers<"sftp-list-stre
       await flow.waitForRoom();
     };
     try {
-      await lanes.request((sftp) => readDirectory(sftp, path, take, line.down));
+      await lanes.request((sftp, noteAnswer) => {
+        const takeNext = (rows: SftpListRow[]) => {
+          noteAnswer();
+          return take(rows);
+        };
+        return readDirectory(sftp, path, takeNext, line.down);
+      });
       stop.signal.throwIfAborted();
       send();
       post({ type: "sftp-result", id });

@@ -93,7 +93,7 @@ export class Session {
       ...monitors(channels),
       ...directChannels(link),
       ...serverListeners(link),
-      ...sftpRequests(lanes, channels, line),
+      ...sftpRequests(lanes, channels, line, link),
       ...listings(lanes, line),
       ...readRanges(lanes),
       ...transfers(link, lanes),

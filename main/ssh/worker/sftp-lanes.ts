@@ -93,15 +93,18 @@ export class SftpLanes {
     channels.canRelease("files", () => this.#releaseIdle());
   }
 
-  /** For a request whose answer is short. */
-  async request<Result>(task: (sftp: SFTPWrapper) => Promise<Result>): Promise<Result> {
+  /** For a request whose answer is short. One of many steps notes each answer: its lane has not stalled. */
+  async request<Result>(task: (sftp: SFTPWrapper, noteAnswer: () => void) => Promise<Result>): Promise<Result> {
     const lane = await new Promise<Lane>((resolve, reject) => {
       this.#requests.push({ resolve, reject });
       this.#serve();
     });
     const startedAt = performance.now();
     try {
-      return await lane.untilFailure(task(lane.sftp));
+      const noteAnswer = () => {
+        lane.lastActivityAt = performance.now();
+      };
+      return await lane.untilFailure(task(lane.sftp, noteAnswer));
     } finally {
       this.#requestMs = Math.max(performance.now() - startedAt, this.#requestMs * 0.9);
       lane.requests -= 1;

@@ -8,6 +8,7 @@ import type { Channels } from "./channels.ts";
 import { outputOf } from "./commands.ts";
 import { failureOf } from "./error-text.ts";
 import type { Line, LineWindow } from "./line-window.ts";
+import type { Link } from "./link.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
 import { RemoteFile } from "./remote-file.ts";
 import type { SftpLanes } from "./sftp-lanes.ts";
@@ -27,11 +28,20 @@ type Quick =
   | "sftp-atomic-replace";
 
 type Answers = {
-  [Type in Quick]: (sftp: SFTPWrapper, message: MessageOf<Type>) => Promise<SshRequestResults[Type]>;
+  [Type in Quick]: (
+    sftp: SFTPWrapper,
+    message: MessageOf<Type>,
+    noteAnswer: () => void,
+  ) => Promise<SshRequestResults[Type]>;
 };
 
 /** What is asked of the server's files, one answer to each question. */
-export function sftpRequests(lanes: SftpLanes, channels: Channels, line: Line): Handlers<Quick | "give-up"> {
+export function sftpRequests(
+  lanes: SftpLanes,
+  channels: Channels,
+  line: Line,
+  { waitForDrain }: Link,
+): Handlers<Quick | "give-up"> {
   const awaited = new Set<number>();
   const answers: Answers = {
     "sftp-stat": async (sftp, { path }) => toAttrs(await call<Stats>((done) => sftp.stat(path, done))),
@@ -43,8 +53,8 @@ export function sftpRequests(lanes: SftpLanes, channels: Channels, line: Line): 
     "sftp-rename": (sftp, { oldPath, newPath }) => call((done) => sftp.rename(oldPath, newPath, done)),
     "sftp-setstat": (sftp, { path, attrs }) => setAttrs(sftp, path, attrs),
     "sftp-chmod": (sftp, { path, mode }) => call((done) => sftp.chmod(path, mode, done)),
-    "sftp-readfile": (sftp, message) => readFile(sftp, message, line.down),
-    "sftp-writefile": (sftp, message) => writeFile(sftp, message, line.up),
+    "sftp-readfile": (sftp, message, noteAnswer) => readFile(sftp, message, line.down, noteAnswer),
+    "sftp-writefile": (sftp, message, noteAnswer) => writeFile(sftp, message, line.up, waitForDrain, noteAnswer),
     "sftp-atomic-replace": (sftp, message) => replace(sftp, message, channels),
   };
   const answer =
@@ -53,9 +63,9 @@ export function sftpRequests(lanes: SftpLanes, channels: Channels, line: Line): 
       const { id } = message;
       awaited.add(id);
       try {
-        const result = await lanes.request<SshRequestResults[Type]>((sftp) => {
+        const result = await lanes.request<SshRequestResults[Type]>((sftp, noteAnswer) => {
           if (!awaited.has(id)) throw errorOfKind("timeout", "The request was given up before it was sent");
-          return answers[type](sftp, message);
+          return answers[type](sftp, message, noteAnswer);
         });
         post({ type: "sftp-result", id, result });
       } catch (error) {
@@ -101,6 +111,7 @@ async function readFile(
   sftp: SFTPWrapper,
   { id, path, maxBytes }: MessageOf<"sftp-readfile">,
   window: LineWindow,
+  noteAnswer: () => void,
 ): Promise<Bytes> {
   const file = RemoteFile.toRead(path);
   const pieces: Buffer[] = [];
@@ -122,7 +133,7 @@ async function readFile(
       id,
       window,
       () => end,
-      (start, length) => readPiece(handle, start, length),
+      (start, length) => readPiece(handle, start, length).then(noteAnswer),
     );
     return new Uint8Array(Buffer.concat(pieces).subarray(0, end));
   } finally {
@@ -134,6 +145,8 @@ async function writeFile(
   sftp: SFTPWrapper,
   { id, path, content, mode }: MessageOf<"sftp-writefile">,
   window: LineWindow,
+  waitForDrain: Link["waitForDrain"],
+  noteAnswer: () => void,
 ): Promise<undefined> {
   const file = RemoteFile.toWrite(path, { mode });
   try {
@@ -143,7 +156,11 @@ async function writeFile(
       id,
       window,
       () => bytes.length,
-      (start, length) => call((done) => sftp.write(handle, bytes, start, length, start, done)),
+      async (start, length) => {
+        await waitForDrain();
+        await call((done) => sftp.write(handle, bytes, start, length, start, done));
+        noteAnswer();
+      },
     );
     // What somebody has just saved shall survive a power cut there.
     await ifSupported(call((done) => sftp.ext_openssh_fsync(handle, done)));
