@@ -3,7 +3,6 @@ import { createHash } from "node:crypto";
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { after, test } from "node:test";
-import { setTimeout as sleep } from "node:timers/promises";
 import { startSshCore } from "../../tests/support/ssh-core.ts";
 import { startSshServer } from "../../tests/support/ssh-server.ts";
 import { waitUntil } from "../../tests/support/wait.ts";
@@ -74,14 +73,21 @@ test("closing a tab ends its retries", async (t) => {
   const server = await startSshServer(t);
   const page = core.openPage(t);
   const session = await page.connect(server.connection({ autoReconnect: true }));
+  t.mock.timers.enable({ apis: ["setTimeout"] });
   await server.stop();
   server.dropLinks();
+  await session.waitForEvent("retrying 1");
+  t.mock.timers.tick(1000);
   await session.waitForEvent("retrying 2");
   await page.zyravik.ssh.disconnect(session.id);
   await server.start();
-  await sleep(2500); // The next attempt would have come by now.
+  t.mock.timers.tick(3_600_000);
+  t.mock.timers.reset();
+  // A further attempt would have reached the server before this session.
+  await page.connect(server.connection());
   assert.deepEqual(session.events, ["connected", "retrying 1", "retrying 2", "closed intentional_disconnect"]);
-  assert.doesNotMatch(server.log().slice(server.log().lastIndexOf("Server listening")), /Accepted password/);
+  const logSinceRestart = server.log().slice(server.log().lastIndexOf("Server listening"));
+  assert.equal(logSinceRestart.match(/Accepted password/g)?.length, 1);
 });
 
 test("closing a tab ends a session that was started anew just before", async (t) => {
@@ -219,7 +225,7 @@ test("what a shell printed last comes before the report of its end", async (t) =
   session.type("seq 1 100000; exec true\n");
   await session.waitForEvent("closed");
   assert.match(outputAtEnd, /\r\n100000\r\n/);
-  await sleep(20);
+  await page.connect(server.connection()); // Output that is late would be here by now.
   assert.equal(session.output, outputAtEnd);
 });
 

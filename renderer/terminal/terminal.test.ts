@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { randomUUID } from "node:crypto";
 import test, { type TestContext } from "node:test";
 import type { Page } from "playwright-core";
 import { clipboardText } from "../../tests/support/clipboard.ts";
@@ -21,9 +22,9 @@ async function shows(page: Page, text: string | RegExp): Promise<void> {
 }
 /** What the page sends reaches the core in order, so nothing more is in flight once this has arrived. */
 async function settled(core: StandInCore, page: Page): Promise<void> {
-  const before = core.callsOf("system:debug-log").length;
-  await page.evaluate(() => window.zyravik.debugLog("settled"));
-  while (core.callsOf("system:debug-log").length === before) await page.waitForTimeout(10);
+  const mark = `settled ${randomUUID()}`;
+  await page.evaluate((line) => window.zyravik.debugLog(line), mark);
+  await waitUntil(() => core.callsOf("system:debug-log").some(([line]) => String(line).includes(mark)));
 }
 
 test("what is typed reaches the shell; an ended session takes only Enter, and starts anew", async (t) => {
@@ -124,7 +125,7 @@ test("pasted text arrives as one piece with the shell's line ends, and cannot pr
 
   core.handlers["system:clipboard-read"] = () => "from the clipboard";
   await rows(page).click({ button: "right", force: true });
-  while (typed().length < 3) await settled(core, page);
+  await waitUntil(() => typed().length >= 3);
   assert.deepEqual(typed(), [
     "cd /srv\rls\r",
     "\x1b[200~one\rtwo\u241b[201~three\x1b[201~",
@@ -249,7 +250,7 @@ test("open terminals take on new colours and sizes at once", async (t) => {
   const columns = () => Number(core.callsOf("ssh:resize").at(-1)?.[1]);
   const before = columns();
   await change({ fontSize: 24 });
-  while (columns() > before / 1.9) await page.waitForTimeout(10);
+  await waitUntil(() => columns() <= before / 1.9);
   assert.equal(core.callsOf("ssh:resize").length, 2);
 });
 

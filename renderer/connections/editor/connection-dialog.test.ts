@@ -6,6 +6,7 @@ import type { PageOptions } from "../../../tests/support/page.ts";
 import { connection } from "../../../tests/support/records.ts";
 import { StandInCore } from "../../../tests/support/stand-in-core.ts";
 import { openStoredData } from "../../../tests/support/stored-data.ts";
+import { waitUntil } from "../../../tests/support/wait.ts";
 import { openWorkbenchPage } from "../../../tests/support/workbench-page.ts";
 
 const data = await openStoredData();
@@ -129,7 +130,7 @@ test("one save at a time, which nothing interrupts, and a refused one leaves the
   await editFirst(page);
   await dialog.getByLabel("Name", { exact: true }).fill("other");
   await button(dialog, "Save").dblclick();
-  while (answers.length === 0) await page.waitForTimeout(10);
+  await waitUntil(() => answers.length === 1);
   await page.keyboard.press("Escape");
   await page.keyboard.press("Control+Enter");
   assert.ok(await button(dialog, "Cancel").isDisabled());
@@ -139,7 +140,7 @@ test("one save at a time, which nothing interrupts, and a refused one leaves the
   await dialog.getByRole("alert").getByText("Save failed: the disk is full").waitFor();
   assert.equal(await dialog.getByLabel("Name", { exact: true }).inputValue(), "other");
   await dialog.getByLabel("Auth").press("Control+Enter");
-  while (answers.length === 1) await page.waitForTimeout(10);
+  await waitUntil(() => answers.length === 2);
   answers[1]?.();
   await dialog.waitFor({ state: "detached" });
   assert.equal(answers.length, 2);
