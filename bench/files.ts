@@ -83,7 +83,7 @@ async function measureResponsiveness(page: Page, sessionId: string): Promise<voi
   await page.evaluate(sortBy, 0);
 
   await goUp(page);
-  // Were it asked for again, it would be missing.
+  // Under its old name the server no longer has it, so a new request for it would fail.
   await offerUnderNewName(page, "files");
   const { allRowsMs } = await page.evaluate(openDirectory, { path, count: FILE_COUNT });
   report("going back to it, without a request", `${allRowsMs.toFixed(0)} ms`, "100 ms or less");

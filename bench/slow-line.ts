@@ -1,6 +1,6 @@
 /**
- * What a transfer over a slow line leaves to everything else: how much later a key is echoed and a folder is listed than
- * on the same line at rest, and the time of the transfer beside `sftp`, which cares for nothing but itself.
+ * What a transfer over a slow line leaves to everything else: how much later a key is echoed and a folder is listed
+ * than on the same line at rest, and the time of the transfer beside `sftp`, which leaves no room for anything else.
  *
  * `node bench/slow-line.ts 1 up` measures only what matches both words.
  */

@@ -167,7 +167,7 @@ function memoryOf(processId: number): number {
       const stat = readFileSync(`/proc/${name}/stat`, "utf8");
       parents.set(Number(name), Number(stat.slice(stat.lastIndexOf(")") + 2).split(" ")[1]));
     } catch {
-      // It has just ended.
+      // The process has just ended.
     }
   }
   const isOurs = (id: number): boolean => id === processId || (parents.has(id) && isOurs(parents.get(id) ?? 0));

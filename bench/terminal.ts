@@ -69,7 +69,7 @@ try {
     report(name, `${median(switches).toFixed(0)} ms`, "50 ms or less");
   }
 
-  // A page that is driven from here believes itself shown and focused, whatever becomes of its window.
+  // A page with a test driver attached always counts as visible and focused, so the driver is detached.
   await page.context().browser()?.close();
   const { input } = application.display;
   const windowId = input("getactivewindow");
@@ -121,7 +121,7 @@ async function showLog(page: Page, answer: string): Promise<number> {
     (rows, last) =>
       new Promise<number>((resolve) => {
         const startedAt = performance.now();
-        // Looking seldom costs the page nothing.
+        // Reading the rows more often would slow the page down.
         const timer = setInterval(() => {
           if (![...rows.children].some(({ textContent }) => textContent === last)) return;
           clearInterval(timer);

@@ -28,12 +28,13 @@ export interface ImportRequest {
 export function skipCredentials(file: ConfigBackup, selection: ConfigBackupSelection): ImportRequest {
   const backup = selectConfigBackupSections(file, selection);
   const lostSecrets = collectBackupSecrets(backup.connections, backup.sshKeys).slots.length;
-  // Key material that cannot be opened here would keep a later import with the password from bringing it.
+  // A key whose material cannot be decrypted here is stored without it. Otherwise it would count as present, and a
+  // later import with the password would skip it.
   if (backup.credentials) backup.sshKeys &&= backup.sshKeys.map(withoutKeyMaterial);
   return { backup, selection, fileConnections: file.connections, hasSecrets: false, lostSecrets };
 }
 
-/** Brings the secrets under the key of this installation. A wrong password fails with the vault's message. */
+/** Encrypts the secrets with the key of this installation. A wrong password fails with the vault's message. */
 export async function translateCredentials(
   file: ConfigBackup,
   selection: ConfigBackupSelection,
@@ -44,7 +45,8 @@ export async function translateCredentials(
   if (!credentials) throw new Error(t("backupRestore.credentialPasswordWrong"));
   const { slots, values } = collectBackupSecrets(connections, sshKeys);
   const { secrets, skippedSlots } = await window.zyravik.vault.translateSecrets(password, credentials, values);
-  // With an empty secret the user is asked for the password; with one under a foreign key nothing would start.
+  // A secret that could not be decrypted becomes empty: the user is then asked for the password when he connects.
+  // Encrypted with a foreign key, it would fail every attempt to connect.
   const translated = applyBackupSecrets(
     connections,
     sshKeys,
@@ -74,7 +76,7 @@ export async function runImport(
     // Whole lists are written, so they are made of what is stored at this moment.
     const plan = await planImport(request);
     const refusedPreferences = await writePlan(plan);
-    // The notice is for the page that comes next.
+    // The notice appears after the reload, when the page already uses the imported language.
     if (plan.settings) await switchLanguage(plan.settings.language);
     const notes = notesOn(request, plan.regrouped, refusedPreferences);
     queueNoticeForNextBoot({

@@ -38,7 +38,8 @@ function previewOf(backup: ConfigBackup, source: ConfigBackupSource): ImportPrev
   try {
     return { backup, source, merged: mergeBackup(source, backup) };
   } catch (cause) {
-    // The merge is the first to look into the records, and stumbles only over what is none.
+    // Until now only the file's outline was checked. The merge reads the records, and throws when something else stands
+    // in their place.
     throw new BackupFileError("invalid-backup", { cause });
   }
 }

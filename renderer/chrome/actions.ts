@@ -83,7 +83,7 @@ function openTransfers(): void {
 export const isInSelectMenu = (event: KeyboardEvent): boolean =>
   Boolean((event.target as Element).closest?.(".ui-select-menu"));
 
-/** A dialog can be chosen and still have nothing to show, as while it reads the settings. */
+/** Closes a dialog that was opened but shows nothing yet, for instance because it is still reading the settings. */
 export function closeUndrawnDialog(): boolean {
   const { activeDialog, processDetailOpen, setProcessDetailOpen, closeDialog: close } = app();
   if (processDetailOpen) setProcessDetailOpen(false);

@@ -40,7 +40,7 @@ test("the first click into a window in the background undoes nothing that anothe
     core.settings = applyChanges(before, after, core.settings) as AppSettings;
   };
   core.settings = { ...core.settings, language: "en-US" };
-  // The click brings the focus, by which the window asks for the settings, and saves before they are here.
+  // The click focuses the window, which then reads the settings again, and it saves the new theme before they arrive.
   const answer = Promise.withResolvers<void>();
   core.handlers["store:get-settings"] = async () => {
     const { settings } = core;

@@ -10,8 +10,9 @@ declare global {
 export async function toggleFullscreen(): Promise<void> {
   try {
     if (document.fullscreenElement) return await document.exitFullscreen();
-    // Dialogs and the programs in a terminal need the key as much as ever. Held down, it still leaves full screen.
-    // Asked for beforehand, it is theirs from the first moment.
+    // Otherwise the browser would take every press of Escape to leave full screen, and dialogs and terminal programs
+    // would never get one. Holding the key down still leaves full screen. The lock comes first, so that it holds as
+    // soon as the window is full screen.
     await navigator.keyboard.lock(["Escape"]);
     await document.documentElement.requestFullscreen();
   } catch (error) {

@@ -58,7 +58,7 @@ function useMaximized(): boolean {
   useEffect(() => {
     const { isMaximized: read, onMaximizeStateChange } = window.zyravik.window;
     const stop = onMaximizeStateChange(setIsMaximized);
-    // Without an answer the next change tells.
+    // If this fails, the next change of the window corrects the value.
     read().then(setIsMaximized, () => {});
     return stop;
   }, []);

@@ -23,7 +23,7 @@ declare global {
   }
 }
 
-/** The system's frame belongs to the window in some systems and lies around it in others. */
+/** Some systems count the window's frame as part of its size, others do not. */
 const FRAME_TOLERANCE = 48;
 
 /** The preset whose size the window has now. */
@@ -35,7 +35,7 @@ export function currentWindowPreset(): WindowPreset | null {
 }
 
 const LOWEST_BOTTOM_PANEL = 180;
-/** What the rest of the window keeps when a preset sizes the bottom panel. */
+/** Left for the rest of the window when a preset sizes the bottom panel. */
 const HEIGHT_ABOVE_BOTTOM_PANEL = 280;
 
 export function applyWindowPreset(preset: WindowPreset): void {

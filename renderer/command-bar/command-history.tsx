@@ -24,7 +24,7 @@ export function CommandHistory({ onEdit, onRun }: CommandHistoryProps) {
   const close = () => setOpen(false);
   usePressOutside(root, isOpen, close);
 
-  // What is pressed in the list often goes with it; the focus must not.
+  // Pressing an entry often closes the list. The focus then goes to the button that opens it, instead of getting lost.
   const keepFocus = () => root.current?.querySelector("button")?.focus();
   const closeByKey = (event: KeyboardEvent) => {
     if (event.key !== "Escape" || !isOpen) return;

@@ -34,7 +34,7 @@ export const CommandInput = memo(function CommandInput({ sessionId }: { sessionI
     field.current?.focus();
   };
 
-  // The field is about to lose the focus. In the terminal, Enter starts the session anew.
+  // The field is about to be disabled and would lose the focus. The terminal takes it, because Enter reconnects there.
   useLayoutEffect(() => {
     if (isConnected || document.activeElement !== field.current) return;
     terminalInstanceMap.get(sessionId)?.widget.focus();

@@ -4,7 +4,7 @@ import "./connection-icon.css";
 export const getConnectionIconClass = (type: string): string =>
   `connection-icon connection-icon-${type === "rdp" ? "rdp" : "ssh"}`;
 
-/** The mark beside a saved connection: a terminal, or the panes of a remote desktop. */
+/** The icon beside a saved connection: a terminal, or the panes of a remote desktop. */
 export function ConnectionIcon({ type, className }: { type: string; className?: string }) {
   const classes = joinClasses(getConnectionIconClass(type), className);
   if (type === "rdp") {

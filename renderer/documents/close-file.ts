@@ -32,12 +32,12 @@ export async function confirmDirtyRemoteDocuments(
   for (const { id, filename } of dirty) {
     if (!(await saveOrNotify(id, (message) => t("remoteDocument.saveFailed", { filename, message })))) return false;
   }
-  // The user can type while a save runs.
+  // The user may have typed more while the documents were being saved.
   return getDirtyDocuments(sessionIds).length === 0;
 }
 
 async function closeDocuments(sessionId: string, ids: readonly string[], confirm: Confirm): Promise<void> {
-  /** The texts that the user has given up. One that he has edited since is another text. */
+  /** The texts that the user chose to discard. A document that he has edited again since then stays open. */
   const discarded = new Map<string, string>();
   for (const id of ids) {
     const document = getDocument(id);

@@ -32,7 +32,8 @@ const savesInFlight = new Map<string, Promise<void>>();
  * for a user who knows that the file has changed on the server.
  */
 export async function saveRemoteDocument(id: string, { overwrites = false } = {}): Promise<void> {
-  // Sent now, it would carry the old version and be refused as if somebody else had changed the file.
+  // While another save is in flight, this one would carry the old version number, and be refused as if somebody else
+  // had changed the file.
   while (savesInFlight.has(id)) await Promise.allSettled([savesInFlight.get(id)]);
   const saving = write(id, overwrites).finally(() => savesInFlight.delete(id));
   savesInFlight.set(id, saving);

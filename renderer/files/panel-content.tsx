@@ -14,7 +14,7 @@ export function PanelContent({ sessionId, ...wordWrap }: { sessionId: string } &
   const showsPreview = usePreviewStore((state) => state.preview !== null);
   useEffect(() => {
     if (!showsEditor && !showsPreview) return;
-    // The editor or the preview takes the focus with it; the keyboard goes on in the list.
+    // When the editor or the preview closes with the focus in it, the focus moves to the list.
     return () =>
       void requestAnimationFrame(() => document.activeElement === document.body && focusTabStop(area.current));
   }, [showsEditor, showsPreview]);

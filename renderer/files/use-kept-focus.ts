@@ -8,11 +8,11 @@ export function focusTabStop(container: HTMLElement | null): void {
 }
 
 /**
- * A focused row goes when it is scrolled away, renamed or deleted, or its directory is left. The keyboard then goes on
- * at the tab stop; the container holds the focus while there is none, or while rows are still arriving.
+ * A focused row is removed from the page when it is scrolled away, renamed or deleted, or when its directory is left.
+ * The focus then moves to the tab stop, or to the container while there is none or rows are still arriving.
  */
 export function useKeptFocus(element: RefObject<HTMLElement | null>, isLoading = false): void {
-  // Asked while drawing, because afterwards nothing tells where the focus was.
+  // Read during rendering, because afterwards the focused row may already be gone.
   const hadFocus = element.current?.contains(document.activeElement) ?? false;
   const isHolding = useRef(false);
   useLayoutEffect(() => {

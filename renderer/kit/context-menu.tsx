@@ -115,7 +115,7 @@ function useDismissal(element: { current: HTMLElement | null }, onClose: () => v
   });
 
   useEffect(() => {
-    // The click that opened the menu may still be on its way up to the page.
+    // The event that opened the menu may still be bubbling, and must not close it.
     const openedAt = new Event("open").timeStamp;
     const closeOutside = (event: MouseEvent) => {
       if (event.timeStamp > openedAt && !element.current?.contains(event.target as Node)) close.current();

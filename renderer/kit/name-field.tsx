@@ -21,7 +21,7 @@ export function NameField({ name = "", placeholder, mayBeEmpty = false, onSubmit
   const isDone = useRef(false);
   const [isRefused, setRefused] = useState(false);
   const { isComposing, ...composition } = useImeCompositionGuard();
-  // The field loses the focus when it goes, which is no second answer.
+  // Removing the field also takes its focus, which must not count as a second answer.
   const end = (answer: () => void) => {
     if (isDone.current) return;
     isDone.current = true;
@@ -36,7 +36,7 @@ export function NameField({ name = "", placeholder, mayBeEmpty = false, onSubmit
     const input = field.current;
     input?.focus();
     input?.select();
-    // A dialog that closes takes the field along, and the focus never leaves it.
+    // When a dialog closes with the field in it, no blur event is sent.
     return () => leave(input?.value ?? "");
   }, []);
 

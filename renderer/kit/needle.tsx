@@ -2,7 +2,10 @@ import { type CSSProperties, useState } from "react";
 import { joinClasses } from "./join-classes.ts";
 import "./needle.css";
 
-/** A glide takes a dozen frames. Nobody would see them in the few pixels by which an idle server's figures waver. */
+/**
+ * A glide takes a dozen frames. Below this change nobody would notice them, and an idle server's figures waver by a few
+ * pixels all the time.
+ */
 const MIN_GLIDE_PERCENT = 4;
 
 interface NeedleProps {

@@ -9,7 +9,10 @@ interface SuggestionInputProps extends Omit<ComponentProps<typeof TextInput>, "v
   suggestions: readonly string[];
 }
 
-/** A text field that offers earlier texts below it: those that hold what has been typed, or all to a press on it. */
+/**
+ * A text field with earlier texts in a list below it: those that contain what has been typed, or all of them after a
+ * click on the field.
+ */
 export function SuggestionInput({ value, onChange, suggestions, className, ...attributes }: SuggestionInputProps) {
   const root = useRef<HTMLSpanElement>(null);
   const field = useRef<HTMLInputElement>(null);

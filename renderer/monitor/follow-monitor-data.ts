@@ -45,7 +45,8 @@ export function followMonitorData(): () => void {
       if (!isMoving) store.markWindowMoveEnd();
       pipeline.setMoving(isMoving);
     }),
-    // The figures outlast a retry, but not the session's end: at its next start they would pass for a failed collector's.
+    // The figures are kept during a retry, but not after the session's end: at its next start old figures would look as
+    // if the collector had failed.
     onLinkLost((sessionId, status) => status === "disconnected" && forget(sessionId)),
     onSessionReleased(forget),
   ];
@@ -57,7 +58,7 @@ export function followMonitorData(): () => void {
   };
 }
 
-/** An event may still be on its way when the tab goes, and nobody would clear it away. */
+/** Events that arrive after the tab has closed would leave data that nothing clears. */
 const isInThisWindow = (sessionId: string): boolean => useConnectionStore.getState().sessions.has(sessionId);
 
 function connectedSessionIds(): string[] {
@@ -67,7 +68,7 @@ function connectedSessionIds(): string[] {
 
 function showProblem(sessionId: string, reason: MonitorUnavailableReason): void {
   const { channelProblem, setChannelProblem } = useMonitorStore.getState();
-  // The user has been told why no frame comes, and these would name other causes.
+  // The user already knows why there are no figures. These reports would name a different cause.
   const runsNothing = channelProblem.get(sessionId) === "remote-shell-unsupported";
   if (runsNothing && (reason === "shell-closed" || reason === "no-valid-frames")) return;
   setChannelProblem(sessionId, reason);

@@ -60,11 +60,12 @@ export function handleGroupDragStart(event: ElementDrag, groupId: string): void 
 function startDrag(event: ElementDrag, data: string): void {
   event.dataTransfer.setData("text/plain", data);
   event.dataTransfer.effectAllowed = "move";
-  // Heard on the element itself: when another group opens during the drag, it is no longer in the page.
+  // The listener is on the element itself. When another group opens during the drag, the element leaves the page, and
+  // its events no longer bubble.
   event.currentTarget.addEventListener("dragend", endDrag, { once: true });
 }
 
-/** Lets a copy of the tag follow the pointer, for the tag itself is dimmed. */
+/** Shows a copy of the tag under the pointer, because the tag itself is dimmed. */
 function showDragImage({ currentTarget, clientX, clientY, dataTransfer }: ElementDrag): void {
   const { left, top } = currentTarget.getBoundingClientRect();
   const copy = currentTarget.cloneNode(true) as HTMLElement;

@@ -128,7 +128,7 @@ export function focusSoon(selector: string): void {
   requestAnimationFrame(() => document.querySelector<HTMLElement>(selector)?.focus());
 }
 
-/** The same after what was asked about has gone, and perhaps the focus with it. */
+/** Focuses a control after an item was deleted, but only if the focus was lost with the item. */
 function focusIfLost(selector: string): void {
   requestAnimationFrame(() => {
     if (document.activeElement === document.body) document.querySelector<HTMLElement>(selector)?.focus();

@@ -7,7 +7,10 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 let openedByHover: string | undefined;
 let hoveredId: string | undefined;
 
-/** The pointer moves on a tag. A tag that has only slid under it stays closed. */
+/**
+ * Called for moves of the pointer over a tag, and so not for a tag that has moved under a resting pointer, which stays
+ * closed.
+ */
 export function hoverGroup(groupId: string): void {
   if (hoveredId === groupId) return;
   hoveredId = groupId;
@@ -19,12 +22,12 @@ export function leaveGroup(): void {
   cancelExpandGroup();
 }
 
-/** Opens a group whose tag the pointer hovers over, with or without a command in hand. */
+/** Opens a group whose tag the pointer hovers over, also while a command is dragged. */
 export function scheduleExpandGroup(groupId: string): void {
   cancelExpandGroup();
   timer = setTimeout(() => {
     const { expandedGroupId, inlineRename } = useQuickCommandStore.getState();
-    // A name being typed would go with the commands around it.
+    // Another group would replace the commands, and with them the field in which a name is being typed.
     if (expandedGroupId === groupId || inlineRename) return;
     openedByHover = groupId;
     useQuickCommandStore.setState({ expandedGroupId: groupId });
@@ -36,7 +39,7 @@ export function cancelExpandGroup(): void {
   openedByHover = undefined;
 }
 
-/** Whoever clicks a tag to open it may find it open already, by hovering: the click then leaves it open. */
+/** Hovering may have opened the group just before the click that was meant to open it. That click leaves it open. */
 export function toggleGroup(groupId: string): void {
   const isAlreadyOpen = openedByHover === groupId;
   cancelExpandGroup();

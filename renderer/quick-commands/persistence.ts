@@ -72,7 +72,8 @@ export function createQuickCommandPersistence({
       if (isDisposed || stored === undefined) return;
       latest = snapshot(commands, groups);
       clearTimeout(timer);
-      // What to save is decided then: even a change that was taken back may be in flight to the store by now.
+      // Whether there is anything to save is only decided then. A change that was undone meanwhile may already be on
+      // its way to the store, and has to be saved again.
       timer = setTimeout(flush, delayMs);
     },
     /** Takes no more changes; what waits is saved at once. */

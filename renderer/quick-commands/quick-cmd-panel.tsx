@@ -37,7 +37,7 @@ export const QuickCmdPanel = memo(function QuickCmdPanel({ sendMode }: { sendMod
   );
 });
 
-/** A command that kept the focus would run with the next space that was meant for a terminal. */
+/** If a command button kept the focus, the next space typed for the terminal would run it again. */
 function giveFocusBack(): void {
   if (document.activeElement?.matches("[data-quick-command-item]:not(:focus-visible)")) focusTerminalInFront();
 }

@@ -14,7 +14,7 @@ export function RenameInput({ item, name }: { item: PanelItem; name: string }) {
   const cameFrom = useRef<Element | null>(null);
 
   function finish(isAccepted: boolean): void {
-    // The field also loses the focus when it goes.
+    // Removing the field also causes a blur event.
     if (isDone.current) return;
     isDone.current = true;
     if (isAccepted) submitRename(item, text.trim());
@@ -25,7 +25,8 @@ export function RenameInput({ item, name }: { item: PanelItem; name: string }) {
     if ((event.key !== "Enter" && event.key !== "Escape") || isComposing(event)) return;
     event.preventDefault();
     finish(event.key === "Enter");
-    // The menu that led here gives the focus back first, unless that was on the name itself.
+    // If the menu had returned the focus to another element before the field took it, that element gets it back.
+    // Otherwise the renamed item does.
     if (cameFrom.current) (cameFrom.current as HTMLElement).focus();
     else focusSoon(`[data-quick-command-item="${CSS.escape(item.id)}"]`);
   }

@@ -53,10 +53,12 @@ function execOnSession(sessionId: string, text: string): void {
   useAppStore.getState().addCommandHistory(text, sessionId, session.connectionName || session.host);
 }
 
-/** Puts in what the session's connection is: `${host}` anywhere, `$host` only as a whole word. */
+/**
+ * Replaces the variables with the values of the session's connection: `${host}` anywhere, `$host` only as a whole word.
+ */
 export function replaceVars(text: string, host: string, user: string, port: number): string {
   const values = Object.entries({ host, user, port: String(port) });
-  // The values go in through functions, so that a "$&" in one of them is nothing but text.
+  // The values are passed as functions, because "$&" and the like have a meaning in a replacement text.
   const braced = values.reduce((result, [name, value]) => result.replaceAll(`\${${name}}`, () => value), text);
   return values.reduce(
     (result, [name, value]) => result.replace(new RegExp(`\\$${name}(?!\\w)`, "g"), () => value),

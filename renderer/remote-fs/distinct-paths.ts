@@ -2,8 +2,8 @@ import type { RemoteFileEntry } from "../../bridge/records/transfers.ts";
 
 /**
  * Names that are not UTF-8 arrive with U+FFFD for their bytes, so several can read the same, while rows, focus and
- * selection go by the path. The function returned gives each repeat within one listing a path of its own, which the
- * server knows as little as the first.
+ * selection go by the path. The function returned gives each repeat within one listing a path of its own, under which
+ * the server finds nothing, just as under the first.
  */
 export function createDistinctPaths(): (entry: RemoteFileEntry) => RemoteFileEntry {
   const counts = new Map<string, number>();

@@ -1,6 +1,6 @@
 import { byExtension, getLastExt } from "./file-types.ts";
 
-/** Each icon is named after an extension that it stands for; these are the others that borrow it. */
+/** Each icon is named after one extension. These are the other extensions that share it. */
 const BORROWERS: Record<string, string> = {
   wma: "mp3 wav flac ogg aac m4a ape mid opus",
   mp4: "m4v 3gp f4v",

@@ -96,7 +96,10 @@ function fail(sessionId: string, path: string, error: unknown): LoadOutcome {
   return "timeout";
 }
 
-/** A first listing grows on screen. A reload leaves the rows, and so the scroll position, until it has them all. */
+/**
+ * A first listing is shown while it grows. A reload keeps the old rows, and so the scroll position, until the new
+ * listing is complete.
+ */
 async function streamListing(sessionId: string, path: string, signal: AbortSignal): Promise<RemoteFileEntry[]> {
   const { sftp } = window.zyravik;
   const { getFiles, setFiles } = useSftpStore.getState();

@@ -18,7 +18,10 @@ export const useLoadStore = create<{
 
 const epochs = new Map<string, object>();
 
-/** The function returned tells whether the session has lost its link or its tab since, which voids any answer. */
+/**
+ * The function returned tells whether the session has lost its link or its tab since then. An answer that arrives after
+ * that must be ignored.
+ */
 export function watchEpoch(sessionId: string): () => boolean {
   const epoch = epochs.get(sessionId) ?? {};
   epochs.set(sessionId, epoch);

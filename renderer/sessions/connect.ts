@@ -119,7 +119,7 @@ export function firstOutcome(sessionId: string): Promise<ConnectAndWaitResult> {
   });
 }
 
-/** Puts the connection at the head of the recent ones. That it can fail is of no concern to the user. */
+/** Puts the connection at the head of the recent ones. A failure is only logged. */
 export async function recordLastConnected({ id }: ConnectionConfig): Promise<void> {
   const lastConnectedAt = Date.now();
   try {

@@ -25,7 +25,7 @@ export function followSessions(): () => void {
         disconnectReason: info?.reason ?? "unknown_remote_close",
       }),
     ),
-    // The session itself is well.
+    // A failed forward does not end the session.
     tunnel.onStatusChange((_tunnelId, _active, notice) => notice && notify("error", errorMessage(notice))),
     // A Remote Desktop session has no tab that could show its failure.
     rdp.onError((sessionId, error) => {

@@ -10,7 +10,10 @@ import { t } from "../texts/index.ts";
 import { withStoredBackgrounds } from "./backgrounds/backgrounds.ts";
 import { applyDraft, commitDraft, useDraftStore } from "./draft-store.ts";
 
-/** Stores what the user has changed over what is stored by now. Answers whether that was done. */
+/**
+ * Saves the values that the user has changed, and keeps all others as they are stored now. Returns whether that
+ * succeeded.
+ */
 export async function saveDraft(): Promise<boolean> {
   const { draft, baseline, isSaving } = useDraftStore.getState();
   if (isSaving) return false;
@@ -57,7 +60,10 @@ export function mergeNonDraftSettings(draft: AppSettings, stored: AppSettings | 
   };
 }
 
-/** Only the page knows that a password was typed: the core would take one that looks sealed for a sealed one. */
+/**
+ * Encrypted in the page, which knows that the password was typed. The core takes a text that looks encrypted for an
+ * encrypted one.
+ */
 async function sealProxyPassword(draft: AppSettings, baseline: AppSettings): Promise<AppSettings> {
   const { password } = draft.proxy;
   if (!password || password === baseline.proxy.password) return draft;

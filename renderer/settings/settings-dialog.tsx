@@ -64,7 +64,7 @@ function SettingsFrame({ initialTab, onClose }: DialogProps & { initialTab: Sett
 
   const handleClose = async () => {
     if (isBusy) return;
-    // Without a pause, so that whoever closes it to open another dialog finds it gone.
+    // Without changes the dialog closes in the same step, because a caller may open another dialog right after it.
     if (!hasChanges || (await settleDraft(confirm, BEFORE_CLOSING))) close();
   };
   const handleSave = async () => {

@@ -21,7 +21,7 @@ export const BEFORE_BACKUP: QuestionTexts = {
 
 /** Asks what becomes of a changed draft. Answers true once it is saved or discarded. */
 export async function settleDraft(confirm: Confirm, texts: QuestionTexts): Promise<boolean> {
-  // A recording would take the keys that answer the question.
+  // While a shortcut is being recorded, it would receive the keys that answer the question.
   useDraftStore.setState({ recordingId: null });
   const answer = await confirm({
     title: t(texts.title),

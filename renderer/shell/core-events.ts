@@ -35,7 +35,10 @@ export function followCore(): () => void {
   };
 }
 
-/** An open dialog is closed as the user would close it, so that it can ask about its changes; if it stays, so be it. */
+/**
+ * Closes an open dialog as the user would, so that it can ask about its changes. If it stays open, no new connection is
+ * started.
+ */
 function openNewConnection(): void {
   if (document.querySelector(".connection-dialog")) return;
   flushSync(() => closeControlOf(topDialogOverlay())?.click());

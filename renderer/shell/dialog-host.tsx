@@ -20,7 +20,7 @@ export function DialogHost() {
   const activeDialog = useAppStore((state) => state.activeDialog);
   const debugVisible = useWorkbenchStore((state) => state.debugVisible);
   useEffect(preloadDialogs, []);
-  // When a dialog has taken the whole window down with it, the next try begins without it.
+  // When a dialog's failure has replaced the whole window by the error screen, trying again must not open it once more.
   useEffect(() => useAppStore.getState().closeDialog, []);
   return (
     <>
@@ -38,7 +38,7 @@ async function loadDialog(dialog: DialogId): Promise<void> {
   loadedDialogs.set(dialog, await DIALOGS[dialog]());
 }
 
-/** Opening a dialog should take a frame, not a download. A window that still waits for its tab loads that first. */
+/** Opening a dialog should take a frame, not a download. A detached window loads its tab first. */
 function preloadDialogs(): () => void {
   let request: number | undefined;
   const begin = () => {
@@ -76,7 +76,7 @@ function OpenDialog({ dialog }: { dialog: DialogId }) {
   );
 }
 
-/** Sessions ask one after another: nothing changes under the pointer of a user who is about to answer. */
+/** Shows one question at a time, so that nothing changes under the pointer of a user who is about to answer. */
 function FirstQuestion() {
   const question = useSessionQuestions((state) => state.questions[0]);
   if (!question) return null;

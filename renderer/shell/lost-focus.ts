@@ -3,16 +3,19 @@ import { focusTerminalInFront } from "../terminal/terminal-cache.ts";
 
 /** These have the keys while they are open, and give the focus back themselves. */
 const MENUS = '[role="menu"], .ui-select-menu';
-/** Where one types or moves about, unlike a button, which the next space would press. */
+/**
+ * Controls that may get the focus back: text fields, rows of files and terminals. A button may not, because the next
+ * space would press it.
+ */
 const PLACES = "input:enabled, textarea:enabled, [contenteditable=true], [data-path], .terminal-pane__screen";
 
 /**
- * Keys must always lead somewhere. When what had the focus has gone or can no longer be used, or the user has clicked on
- * nothing, the focus goes back to where he was, to what is left around it, or else to the terminal in front. Dialogs
- * look after their own focus.
+ * Keeps the focus from getting lost. When the focused element is removed or disabled, or the user clicks on an empty
+ * area, the focus goes back to that element, to something near it, or else to the terminal in front. Dialogs take care
+ * of their own focus.
  */
 export function recoverLostFocus(): () => void {
-  /** What had the focus last, and all that it lay in. */
+  /** The element that had the focus last, followed by its ancestors. */
   let trail: HTMLElement[] = [];
   const remember = ({ target }: FocusEvent) => {
     if ((target as Element).closest(MENUS)) return;
@@ -21,12 +24,12 @@ export function recoverLostFocus(): () => void {
   };
   const recover = () => {
     const isLost = document.activeElement === document.body && document.hasFocus();
-    // Text that is selected would no longer be.
+    // Moving the focus would clear selected text.
     if (!isLost || topDialogOverlay() || document.querySelector(MENUS) || `${getSelection()}` !== "") return;
     placeLeftOf(trail)?.focus({ preventScroll: true });
     if (document.activeElement === document.body) focusTerminalInFront();
   };
-  // Whoever moves the focus on purpose does so within a frame.
+  // Code that moves the focus itself has done so after one frame.
   const recoverSoon = () => requestAnimationFrame(() => requestAnimationFrame(recover));
   const lose = ({ relatedTarget }: FocusEvent) => void (relatedTarget ?? recoverSoon());
 

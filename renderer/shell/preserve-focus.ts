@@ -7,8 +7,8 @@ const FRAME_BUTTON = [".tool-bar", ".status-bar", ".tab-bar__manager", ".tab-bar
   .join();
 
 /**
- * Lets the user go on typing where he was after he has pressed a button of the window's frame. A pane that is hidden
- * takes the focus in it along; then the terminal in front gets it, at once or when it is shown again.
+ * Lets the user go on typing where he was after he has pressed a button of the window's frame. When a pane is hidden
+ * with the focus in it, the terminal in front gets the focus, at once or when it is shown again.
  */
 export function preserveFocus(): () => void {
   const press = (event: MouseEvent) => {

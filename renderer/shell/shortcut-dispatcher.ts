@@ -23,7 +23,7 @@ function handleKey(event: KeyboardEvent, confirm: Confirm): void {
   const topmostDialog = topDialogOverlay();
   const isClosing = matchesShortcut(event, "shortcutCloseTab", custom) || (topmostDialog && event.key === "Escape");
   if (isClosing && event.repeat) {
-    // A key that is held down would close one thing after the other.
+    // Otherwise a key that is held down would close one tab or dialog after the other.
     event.preventDefault();
     event.stopImmediatePropagation();
     return;

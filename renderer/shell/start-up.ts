@@ -26,7 +26,7 @@ async function loadSettings(): Promise<void> {
   const { store } = window.zyravik;
   const readingSchemes = store.getColorSchemes().catch((error) => {
     logFailure("start-up", "初始化失败:", error);
-    return []; // The settings hold without them.
+    return []; // The settings work without them.
   });
   const settings = await takeLegacyRateLimit(await store.getSettings());
   await showSettings(settings, await readingSchemes);
@@ -44,7 +44,7 @@ export async function refreshWindow(): Promise<void> {
   const now = useAppStore.getState();
   // What the user tries out in the settings dialog stays; when that closes, the window is refreshed.
   if (now.isPreviewingSettings) return;
-  // What he has changed here meanwhile is newer, and by now on its way to the core.
+  // The user has changed a setting here while it was being read. His change is newer, so everything is read again.
   if (now.settings !== before.settings || now.theme !== before.theme) return refreshWindow();
   const hasChanged = keepIfEqual(now.settings, settings) !== now.settings;
   if (hasChanged || keepIfEqual(now.colorSchemes, schemes) !== now.colorSchemes) await showSettings(settings, schemes);

@@ -12,7 +12,8 @@ interface TextMenuState {
 /** Cut, Copy and Paste for a field, an editor or selected text that has no menu of its own. Rendered once per window. */
 export function TextMenuHost() {
   const [menu, setMenu] = useState<TextMenuState | null>(null);
-  // Listens from the start, and so before any question, which would take the menu's Escape for its own.
+  // The listener is registered when the window starts, and so runs before that of a question, which would otherwise be
+  // cancelled by the Escape that closes the menu.
   const closeByKey = useEffectEvent((event: KeyboardEvent) => {
     if (!menu) return;
     if (event.key === "Escape") keepToMenu(event);

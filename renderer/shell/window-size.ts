@@ -4,7 +4,7 @@ import { resizeBottomPanel, useWorkbenchStore } from "../state/workbench-store.t
 const SIDEBAR_PRESET_WIDTHS = { s: 232, m: 248, l: 264 };
 /** By then the window has the preset's size, as a rule. */
 const PRESET_DELAY_MS = 80;
-/** A maximised window takes longer, and has its former size on the way. */
+/** Leaving the maximised state takes longer, and the window has its earlier size for a moment. */
 const PRESET_SETTLE_MS = 2000;
 
 /**

@@ -74,7 +74,7 @@ test("the terminal keeps the focus while panes come and go, and takes it back wh
   await page.getByRole("separator", { name: "Resize bottom panel" }).focus();
   await page.keyboard.press("Control+e");
   await isTypedInto();
-  // Where there is nothing to press.
+  // An empty part of the title bar.
   await page.locator(".tool-bar").click({ position: { x: 300, y: 10 } });
   await isTypedInto();
 });
@@ -144,7 +144,7 @@ test("the debug log shows what the page has noted, filtered and emptied at once"
   await panel.getByRole("button", { name: "Clear" }).click();
   assert.equal(await panel.getByRole("listitem").count(), 0);
 
-  // Whoever opened it by chance does not know the key that closes it.
+  // Somebody who opened the panel by accident does not know the key that closes it.
   await panel.getByRole("button", { name: "Close" }).click();
   await panel.waitFor({ state: "detached" });
   await page.locator(".xterm.focus").waitFor();

@@ -44,7 +44,7 @@ export function logDebug(source: string, ...values: unknown[]): void {
   try {
     window.zyravik.debugLog(`[${source}] ${message}`);
   } catch (error) {
-    // Whoever logs is busy with something more important than the log.
+    // A log that fails must not disturb the code that writes to it.
     console.warn("[page log]", error);
   }
 }

@@ -14,7 +14,7 @@ export function queueNoticeForNextBoot(notice: PendingNotice): void {
   try {
     sessionStorage.setItem(PENDING_NOTICE_KEY, JSON.stringify(notice));
   } catch (error) {
-    // What the notice tells of has been done all the same.
+    // Only the notice is lost, not the work that it reports.
     logFailure("notice", error);
   }
 }

@@ -70,7 +70,8 @@ function persistTransferHistory(): void {
   }
   unsavedRows = undefined;
   removedIds.clear();
-  // Own rows that an earlier save cut off have been appended again, and must not push out newer ones.
+  // This window may append rows again that an earlier save had dropped as too old. Sorting keeps them from pushing out
+  // newer ones.
   const newest = [...history.values()]
     .sort((one, other) => (one.startedAt ?? 0) - (other.startedAt ?? 0))
     .slice(-TRANSFER_HISTORY_LIMIT);

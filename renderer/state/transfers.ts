@@ -79,7 +79,7 @@ export const transferSlice: StateCreator<SftpState, [], [], TransferSlice> = (se
     releaseTransfers: (sessionId) => {
       const transfers = get().transfers.filter((row) => row.sessionId !== sessionId);
       if (transfers.length === get().transfers.length) return;
-      // In place of a save that waits, which would write old rows over those of the other window.
+      // Replaces a pending save, which would overwrite the rows of the other window with older ones.
       schedulePersistTransferHistory(transfers);
       set({ transfers });
     },

@@ -59,7 +59,7 @@ async function sendTabState(handoffId: string, sessionId: string): Promise<void>
   try {
     const state = await captureTabState(sessionId);
     if (!leavingSessions.has(sessionId)) return;
-    // An edit from now on would not arrive.
+    // An edit from now on would not reach the other window.
     useRemoteDocumentStore.getState().setSessionConnected(sessionId, false);
     await system.sendTabState(handoffId, { success: true, state });
   } catch (error) {

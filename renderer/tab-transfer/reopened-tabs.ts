@@ -15,7 +15,7 @@ import { restoreRunningTransfers } from "./transfer-rows.ts";
 /** Kept in the window's session storage, which outlives a reload of its page and nothing else. */
 const STORAGE_KEY = "zyravik:open-tabs";
 
-/** What stands where in the window. */
+/** The stores that hold the layout of the window. */
 const LAYOUT_STORES = [
   {
     store: useAppStore,
@@ -39,8 +39,7 @@ interface OpenTabs {
 export async function restoreTabs(): Promise<void> {
   try {
     const open: OpenTabs | null = JSON.parse(sessionStorage.getItem(STORAGE_KEY) ?? "null");
-    // This window or the tab that it was made for will ask for them, and they take the longest to load. A failure is
-    // told to whoever asks.
+    // Loads the code for terminals early, because it takes the longest. A failure is reported when a terminal needs it.
     if (open?.sessions.length || isDetachedWindow) loadTerminals().catch(() => {});
     if (open) await showTabs(open);
   } catch (error) {

@@ -88,8 +88,9 @@ function closeTabs(tabIds: readonly string[]): void {
 
 async function endSession(sessionId: string): Promise<void> {
   releaseSession(sessionId);
-  // Also when the page takes it for lost: its shell may live on at the server. That it has ended already is no news.
+  // Also for a session that the page considers lost, because its shell may still run on the server. A failure usually
+  // means that it has already ended.
   await window.zyravik.ssh.disconnect(sessionId, true).catch((error) => logFailure("tabs", error));
-  // Again, for what arrived in the meantime, such as its last output.
+  // Released once more, because output and other events may have arrived in the meantime.
   releaseSession(sessionId);
 }

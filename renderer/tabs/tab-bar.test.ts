@@ -30,7 +30,7 @@ test("tabs are chosen and moved with the arrow keys, around the ends, and the fo
   await press("Alt+ArrowRight", "one", ["two", "three", "one"]);
   await press("Alt+ArrowRight", "one", ["two", "three", "one"]);
 
-  // Whoever presses a tab wants to type in its terminal, also when it is shown already.
+  // A click on a tab moves the focus to its terminal, also when the tab was already shown.
   await tab(page, "one").click();
   await focusIsIn(page, ".terminal-pane__screen");
 });

@@ -47,7 +47,7 @@ export const TabItem = memo(function TabItem(props: TabItemProps) {
     hoverSwitch.cancel();
     if (isDraggingActive()) return;
     useConnectionStore.getState().setActiveTab(tab.id);
-    // Whoever presses the tab that is shown wants to go on typing there.
+    // A click on a tab that is already shown also moves the focus to its terminal.
     if (sessionId) terminalInstanceMap.get(sessionId)?.widget.focus();
   }
 
@@ -81,7 +81,7 @@ export const TabItem = memo(function TabItem(props: TabItemProps) {
       onKeyDown={handleKey}
       onPointerEnter={(event) => isDraggingActive() || hoverSwitch.enter(event, tab.id)}
       onPointerLeave={hoverSwitch.cancel}
-      // Whoever opens the menu goes on typing where he was.
+      // Opening the menu must not move the focus.
       onMouseDown={(event) => event.button === 2 && event.preventDefault()}
       onContextMenu={(event) => onOpenMenu(event, tab)}
     >
@@ -100,9 +100,9 @@ export const TabItem = memo(function TabItem(props: TabItemProps) {
           tooltip={closeName}
           aria-label={closeName}
           tabIndex={isActive ? 0 : -1}
-          // Who goes there does not want to see the tab.
+          // Hovering the close button must not switch tabs.
           onPointerEnter={hoverSwitch.cancel}
-          // The focus stays where it is.
+          // A click must not move the focus.
           onMouseDown={(event) => event.preventDefault()}
           onClick={(event) => {
             event.stopPropagation();

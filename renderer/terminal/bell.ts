@@ -15,7 +15,7 @@ export function createBell(pane: HTMLElement): () => void {
     if (!bellEnabled || performance.now() - lastRungAt < SHORTEST_BELL_INTERVAL_MS) return;
     lastRungAt = performance.now();
     pane.classList.remove("is-ringing");
-    void pane.offsetWidth; // a second bell starts the flash anew
+    void pane.offsetWidth; // forces a layout, so that a second bell restarts the animation
     pane.classList.add("is-ringing");
     clearTimeout(flashTimer);
     flashTimer = setTimeout(() => pane.classList.remove("is-ringing"), FLASH_MS);

@@ -19,7 +19,7 @@ export async function copySelection(terminal: Terminal, dedupeKey: string, failu
   }
 }
 
-/** What is typed before the clipboard has answered comes after its text. */
+/** Keys typed before the clipboard has answered are sent after its text. */
 export function pasteClipboard(terminal: Terminal): void {
   terminal.focus();
   const reading = window.zyravik.system.clipboardRead().catch(() => "");

@@ -7,7 +7,7 @@ import { TRANSFER_HISTORY_LIMIT } from "../../state/transfer-history.ts";
 import { UI_PREFERENCE_KEYS, type UiPreferences } from "../ui-preferences.ts";
 import type { IdMap, SectionMerge, SectionMergeStats } from "./merge-by-key.ts";
 
-/** The imported values hold, apart from the window's size and the program's place. */
+/** The imported values win, except for the window's size and the program's location. */
 export function mergeSettings(local: AppSettings, imported: Partial<AppSettings>): SectionMerge<AppSettings> {
   const { window: _window, lastExePath: _path, ...applied } = imported;
   return {
@@ -37,7 +37,7 @@ export function withLocalIds(
   return mapped;
 }
 
-/** The imported values hold, but the two histories only fill the room that the local ones leave. */
+/** The imported values win, but the two histories only fill the room that the local ones leave. */
 export function mergeUiPreferences(local: UiPreferences, imported: UiPreferences): SectionMerge<UiPreferences> {
   const applied = Object.fromEntries(
     UI_PREFERENCE_KEYS.filter((key) => key in imported).map((key) => [key, imported[key]]),

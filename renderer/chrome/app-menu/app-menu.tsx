@@ -11,7 +11,7 @@ export const AppMenuButton = memo(function AppMenuButton() {
   const t = useText();
   const [isOpen, setIsOpen] = useState(false);
   const trigger = useRef<HTMLButtonElement>(null);
-  /** Where one was working when the menu was opened; the focus goes back there. */
+  /** What had the focus when the menu was opened; it gets the focus back. */
   const previousFocus = useRef<HTMLElement | null>(null);
   const name = t("appMenu.trigger");
   const open = () => {

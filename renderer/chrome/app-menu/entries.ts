@@ -9,9 +9,9 @@ export interface MenuEntry {
   /** The key that does the same, by default. */
   hint?: string;
   isDanger?: boolean;
-  /** What the pointer resting on the entry shows. */
+  /** Shown while the pointer is over the entry. */
   preview?: Preview;
-  /** For what is chosen or shown at the moment, or is not. */
+  /** Whether the entry's choice is the current one, or its pane is shown. Not set for plain actions. */
   isOn?: boolean;
   run(): unknown;
 }

@@ -112,7 +112,7 @@ interface SubmenuHostProps {
   entry: SubmenuEntry;
   isShown: boolean;
   onPointerEnter(): void;
-  /** Under the pointer the submenu may have opened a moment before, and stays. */
+  /** A click does not close the submenu, which the pointer may have opened only a moment before; a key does. */
   onPress(isByKey: boolean): void;
   onPreview(preview: Preview): void;
   onLeave(): void;
@@ -184,7 +184,7 @@ function Entry({ entry, onPointerEnter, onRun }: EntryProps) {
   );
 }
 
-/** At most one effect is shown for the pointer's sake; it's taken back before the next, and with the menu. */
+/** At most one preview is shown at a time. It is undone before the next one, and when the menu closes. */
 function usePreviews() {
   const [previews] = useState(() => {
     let revert: (() => void) | undefined;

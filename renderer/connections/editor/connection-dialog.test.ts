@@ -46,7 +46,7 @@ test("a newcomer types a host and a password, and is on the way", async (t) => {
   await dialog.getByLabel("Host").click();
   await page.keyboard.type("192.0.2.7");
   await page.keyboard.press("Enter");
-  // The name came from the host, so that only the password is missing.
+  // The name was filled in from the host, so only the password is missing.
   await isFocused(dialog.getByLabel("Password", { exact: true }));
   assert.equal(await dialog.getByRole("alert").count(), 1);
 

@@ -15,7 +15,7 @@ import {
 import { DEFAULT_RDP_DISPLAY } from "./rdp-display.ts";
 import { type EditorSection, type Problem, validateConnectionConfig } from "./validate-connection.ts";
 
-/** A function gets the record as it is by then. */
+/** A function gets the current record. */
 type Changes = Partial<ConnectionConfig> | ((config: ConnectionConfig) => Partial<ConnectionConfig>);
 
 export interface EditorState extends ConnectionDraft {

@@ -95,7 +95,7 @@ export function NumberField(props: NumberFieldProps) {
 interface SecretFieldProps extends FieldProps {
   value: string | undefined;
   placeholder?: string;
-  /** Fields that take each other's place are shown or hidden together. */
+  /** Fields with the same key are shown as plain text, or hidden, together. */
   visibilityKey?: string;
   onChange(text: string): void;
 }
@@ -109,7 +109,7 @@ export function SecretField(props: SecretFieldProps) {
   const watchCapsLock = (event: KeyboardEvent) => {
     const isOn = event.getModifierState("CapsLock");
     if (event.key !== "CapsLock" || window.zyravik.system.getPlatform() !== "linux") setCapsLock(isOn);
-    // There the key's own events tell what was before it, and it is still on while the key that ends it is held.
+    // On Linux the events of the Caps Lock key itself report the state before the press.
     else if (event.type === "keydown" && !event.repeat) setCapsLock(!isOn);
   };
   const hint = hasCapsLock && (

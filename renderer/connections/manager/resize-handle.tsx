@@ -36,7 +36,7 @@ interface ResizeHandleProps {
   onResize(size: DialogSize): void;
 }
 
-/** The corner by which a dialog gets another size, with the pointer or the arrow keys. */
+/** The corner of a dialog that resizes it, with the pointer or the arrow keys. */
 export function ResizeHandle({ dialog, size, onResize }: ResizeHandleProps) {
   const t = useText();
   const { width, height } = size;
@@ -74,7 +74,7 @@ export function ResizeHandle({ dialog, size, onResize }: ResizeHandleProps) {
     if (!change) return;
     event.preventDefault();
     const resized = clamp(change);
-    // It stands where the pointer has put it.
+    // A dialog that was dragged has a fixed place, and must stay inside the window as it grows.
     const element = dialog.current;
     if (element?.style.position === "fixed") {
       const { left, top } = element.getBoundingClientRect();

@@ -40,7 +40,7 @@ export function dragHandlers(tree: Tree, rows: readonly TreeRow[]) {
       tree.setState({ dragged: ids.map((id) => ({ kind, id })) });
     },
 
-    // Where the pointer arrives and rests, nothing more is heard of it before the drop.
+    // A pointer that stops right after it has entered a row may cause no further event before the drop.
     onDragEnter: handleDragOver,
     onDragOver: handleDragOver,
 
@@ -78,7 +78,7 @@ function placeUnder(
   return dropPlaceOver(row, event.clientY - top, height, { kind, place });
 }
 
-/** A folder learns before the drop that it would lie too deep or in itself. */
+/** Refuses, while still dragging, to nest a folder too deep or inside itself. */
 function mayGoTo({ target, position }: DropPlace, source: TreeNodeRef | undefined): boolean {
   if (source?.kind !== "folder") return true;
   return moveTreeNode(useConnectionStore.getState(), source, target, position, MAX_FOLDER_DEPTH).ok;

@@ -31,7 +31,7 @@ async function moveByKey(node: TreeNodeRef, event: KeyboardEvent): Promise<void>
 
 /** What the pointer and the keyboard do to the rows. They are handled in one place, however many rows there are. */
 export function rowHandlers(tree: Tree, rows: readonly TreeRow[], connect: (connection: ConnectionConfig) => unknown) {
-  // Also what happens in a question that the tree has asked.
+  // React also passes on events from dialogs that the tree has opened, although they lie elsewhere in the page.
   const isElsewhere = ({ target, currentTarget }: { target: EventTarget; currentTarget: Element }) =>
     !currentTarget.contains(target as Element) || (target as Element).closest("input, .batch-bar") !== null;
   const { toggleExpandedFolder } = useConnectionStore.getState();

@@ -21,7 +21,7 @@ import type { NewFolderPlace } from "./tree-store.ts";
 
 type Refusal = Exclude<TreeMoveResult, { ok: true }>["code"];
 
-/** Something that is gone says so by not being there. */
+/** A node or target that no longer exists needs no message: the tree no longer shows it. */
 const REFUSALS: Partial<Record<Refusal, PlainTextKey>> = {
   "max-depth": "connectionTree.maxDepthReached",
   "own-subtree": "connectionTree.dropIntoOwnSubtree",
@@ -33,7 +33,7 @@ export function notifyDropRejected(code: Refusal): void {
   if (text) notify("warning", t(text));
 }
 
-/** Changes the tree and answers whether that was done; the user is told why not. */
+/** Changes the tree and returns whether it did. When a change is refused, the user is told why. */
 async function change(move: (state: ConnectionTreeState) => TreeMoveResult): Promise<boolean> {
   let result: TreeMoveResult | undefined;
   try {

@@ -21,7 +21,7 @@ export function EditorToolbar({ document, editor, wordWrap, onWordWrapChange }: 
   const t = useText();
   const { id, modified, readOnly } = document;
   const save = () => {
-    // The button is about to be disabled, and would take the focus with it.
+    // The button is about to be disabled, and the focus would be lost with it.
     editor.current?.focus();
     void saveFile(id);
   };

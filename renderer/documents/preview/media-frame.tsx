@@ -1,7 +1,7 @@
 import { type CSSProperties, useEffect, useRef, useState } from "react";
 import { PanelProgress } from "../../kit/progress.tsx";
 
-/** What the page in the frame says. */
+/** The messages that the page in the frame sends. */
 type FrameMessage = { kind: "shown"; width: number; height: number } | { kind: "key"; pressed: KeyboardEventInit };
 
 /** A remote picture, sound or film in a page that the stream server makes for it. */

@@ -106,7 +106,10 @@ export function FileList({ sessionId }: { sessionId: string }) {
   );
 }
 
-/** On its way to the rows the Tab key passes the last column, and leaves a narrow table scrolled there. */
+/**
+ * The Tab key passes the header of the last column before it reaches the rows, and so scrolls a narrow table to its
+ * right end. This scrolls back to the names.
+ */
 function showNamesAfterHeader({ target, relatedTarget, currentTarget }: FocusEvent): void {
   if (relatedTarget?.closest("thead") && target.matches("[data-path]:focus-visible")) currentTarget.scrollLeft = 0;
 }

@@ -15,7 +15,9 @@ const LAYOUTS = {
   grid: { rowHeight: GRID_CELL_HEIGHT_PX + GRID_GAP_PX, headerHeight: GRID_GAP_PX, overscan: 3 },
 };
 
-/** Where each session's list stood, for when it comes back after another tab or the editor. */
+/**
+ * The scroll position of each session's list, restored when the list is shown again after another tab or the editor.
+ */
 const scrollPositions = new Map<string, { contentKey: string; offset: number }>();
 onSessionReleased((sessionId) => scrollPositions.delete(sessionId));
 

@@ -31,8 +31,8 @@ export function showCreated(sessionId: string, path: string, like: RemoteFileEnt
 }
 
 /**
- * Call it before an entry is made or renamed. The function returned has the keyboard go on at that entry, wherever the
- * order has put it, unless the user has gone to another one by then.
+ * Call it before an entry is created or renamed. The function returned moves the focus to that entry, wherever it was
+ * sorted, unless the user has moved to another one by then.
  */
 export function rememberPlace(sessionId: string): (newPath: string) => void {
   const place = usePanelStore.getState().activeFilePath;
@@ -91,7 +91,7 @@ export async function showRemoved(sessionId: string, paths: readonly string[]): 
   if (remaining !== getCurrentPath(sessionId)) await enter(sessionId, remaining);
 }
 
-/** The keyboard goes on at the next entry that stays, not at the top of the list. */
+/** Moves the focus to the next remaining entry, not to the top of the list. */
 function moveTabStopAway(isGone: (path: string) => boolean): void {
   const files = getSortedFiles();
   const activeIndex = indexOfPath(files, usePanelStore.getState().activeFilePath);

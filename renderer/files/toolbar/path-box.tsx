@@ -16,7 +16,7 @@ export function PathBox({ sessionId, path }: { sessionId: string; path: string }
   const box = useRef<HTMLDivElement>(null);
   /** The directory in which the typing began; leaving that ends it. */
   const [editedIn, setEditedIn] = useState<string | null>(null);
-  // While a session connects, nobody can say yet where it will begin.
+  // The starting directory is not known while the session connects.
   const isKnown = useSftpStore(({ currentPaths }) => currentPaths.has(sessionId));
   if (editedIn !== null && editedIn !== path) setEditedIn(null);
 

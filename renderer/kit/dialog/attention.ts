@@ -29,7 +29,7 @@ export function followPresses(): () => void {
       wasTyping: key !== undefined && isTyped(key) && isInText(key),
       isBeingHandled: true,
     });
-    // What the press sets off at once comes before this.
+    // Everything that the press causes directly runs before this timer.
     setTimeout(() => {
       lastPress.isBeingHandled = false;
     });
@@ -53,7 +53,9 @@ export function followPresses(): () => void {
   return () => listeners.abort();
 }
 
-/** Lets the user go on until he pauses; then the dialog takes part like any other. */
+/**
+ * Leaves the focus and the keys where they are until the user pauses; from then on the dialog behaves like any other.
+ */
 export function awaitAttention(overlay: HTMLElement): void {
   if (!dialogs.has(overlay)) dialogs.set(overlay, new UnaskedDialog(overlay));
 }
@@ -68,7 +70,7 @@ class UnaskedDialog {
     this.#overlay = overlay;
     const dialog = dialogOf(overlay);
     if (dialog) dialog.inert = true;
-    // A busy page draws it late.
+    // The pause counts only from the frame that shows the dialog, which a busy page draws late.
     requestAnimationFrame(() => this.#awaitPause(performance.now()));
   }
 
@@ -85,7 +87,10 @@ class UnaskedDialog {
     this.#overlay.removeAttribute("data-unseen");
   }
 
-  /** The first key only turns to the dialog. Letters belong to a text that has lost the focus, and so do keys in their flow. */
+  /**
+   * The first key only moves the focus to the dialog's answer. Letters were meant for the text that has just lost the
+   * focus, and so were keys that follow them without a pause: none of these press a button.
+   */
   handle(event: KeyboardEvent | MouseEvent): void {
     const isLate = event.timeStamp < this.#seenAt;
     if (!isLate && (event instanceof MouseEvent || isInText(event))) {

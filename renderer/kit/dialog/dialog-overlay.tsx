@@ -26,7 +26,7 @@ export function DialogOverlay(props: DialogOverlayProps) {
     const overlay = event.currentTarget;
     const onScrollbar = event.clientX >= overlay.clientWidth || event.clientY >= overlay.clientHeight;
     if (event.target !== overlay || onScrollbar) return;
-    // The focus stays with the dialog if it stays open.
+    // Keeps the focus in the dialog, which may stay open.
     event.preventDefault();
     if (!overlay.matches("[data-unseen]")) onClose();
   };

@@ -36,7 +36,7 @@ export function focusFirst(overlay: Element): void {
   const dialog = dialogOf(overlay);
   if (!dialog || !overlay.isConnected || overlay.contains(document.activeElement)) return;
   const control = firstControlOf(dialog);
-  // Of a dialog that came up by itself no answer has the focus: the user may go on typing without looking.
+  // In a dialog that came up by itself no answer gets the focus, because the user may still be typing without looking.
   const mayTakeKeys = !overlay.matches("[data-unasked]") || control?.matches("input");
   (mayTakeKeys && control ? control : dialog).focus();
 }

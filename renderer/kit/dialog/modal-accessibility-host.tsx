@@ -63,14 +63,14 @@ class DialogWatcher {
         continue;
       }
       if (!this.askers.has(overlay)) this.admit(overlay, focusedElement());
-      // A dialog that takes another's place goes back to whoever asked for the first one.
+      // A dialog that replaces another one returns the focus to whatever opened the first one.
       if (!this.askers.get(overlay)?.isConnected && abandoned) this.askers.set(overlay, abandoned);
     }
     const top = topDialogOverlay();
     if (focusedElement() === null && (!top || top.contains(abandoned))) abandoned?.focus();
   }
 
-  /** Where the control that had the focus is gone from a dialog, the focus moves to the control in its place. */
+  /** When the focused control is removed from a dialog, the focus moves to the control that takes its place. */
   replaceFocus(changes: MutationRecord[]): void {
     const { focused } = this;
     if (!focused || focused.isConnected || focusedElement()) return;
@@ -84,7 +84,10 @@ class DialogWatcher {
     queueMicrotask(() => focusFirst(overlay));
   }
 
-  /** Drops the overlays that have gone and answers who had the focus before them, if that is still in the page. */
+  /**
+   * Forgets the overlays that have closed, and returns the element that had the focus before them if it is still in the
+   * page.
+   */
   private forgetClosed(): HTMLElement | null {
     let asker: HTMLElement | null = null;
     for (const [overlay, candidate] of this.askers) {

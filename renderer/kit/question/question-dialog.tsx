@@ -40,7 +40,7 @@ export function QuestionDialog(props: QuestionDialogProps) {
 
 /** Handles the keys before the page does, and takes them only while this question is the topmost one. */
 function useCancelKeys(root: { current: HTMLElement | null }, onCancel: () => void): void {
-  // In place as soon as the question is drawn, so that no key comes too early for what the user sees.
+  // A layout effect, so that the keys work from the first frame that shows the question.
   useLayoutEffect(() => {
     const cancel = (event: KeyboardEvent) => {
       // An input method has its own use for Escape.

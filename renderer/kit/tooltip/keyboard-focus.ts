@@ -1,4 +1,4 @@
-/** Keys that move the focus on purpose. Focus that arrives after any other key, or a press, explains nothing. */
+/** Keys that move the focus on purpose. Focus that moves after any other key, or after a click, shows no tooltip. */
 const KEYBOARD_NAVIGATION_KEYS = new Set([
   "Tab",
   "ArrowDown",

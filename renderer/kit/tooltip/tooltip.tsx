@@ -31,7 +31,7 @@ export function Tooltip({ content, shortcut, delay = TOOLTIP_DELAY_MS, nowrap, c
     };
   }, []);
 
-  // Who types wants to see what lies under it.
+  // Typing hides the tooltip, which may cover the text.
   useEffect(() => {
     if (!visible) return;
     const hideForTyping = () => setVisible(false);

@@ -6,7 +6,7 @@ import { runRemoteScript } from "./remote-script.ts";
 
 export type KillSignal = "TERM" | "KILL";
 
-/** Fixed when the user asks for the kill: another tab may become the active one before the question is answered. */
+/** Remembered from the click, because another tab may be in front by the time the question is answered. */
 export interface KillTarget {
   sessionId: string;
   pid: number;
@@ -14,7 +14,10 @@ export interface KillTarget {
 }
 
 const SIGNAL_NUMBERS = { TERM: 15, KILL: 9 };
-/** A lost session answers with the empty text, just as a bare `kill` that worked. */
+/**
+ * Printed after the signal was sent. Without it, the empty output of a successful `kill` would look like that of a lost
+ * session.
+ */
 const SENT_MARK = "---ZV_SIGNAL_SENT---";
 
 /** Asks, sends the signal and tells the user the outcome. True when the server has delivered it. */

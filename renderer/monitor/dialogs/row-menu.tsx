@@ -1,7 +1,7 @@
 import type { KeyboardEvent, MouseEvent } from "react";
 import { ContextMenu, ContextMenuDivider, ContextMenuItem } from "../../kit/context-menu.tsx";
 
-/** The room that a menu is left towards the window's right and bottom edges. */
+/** The largest size of a menu: it opens at least this far from the window's right and bottom edges. */
 const MENU_ROOM_PX = { width: 200, height: 260 };
 const KEYBOARD_MENU_OFFSET_PX = 160;
 

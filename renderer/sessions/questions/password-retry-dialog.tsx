@@ -41,7 +41,8 @@ export function PasswordRetryDialog({ info, onClose }: PasswordRetryDialogProps)
   }
 
   const { name, host } = info.connection;
-  // In the terminal of another session the user may be typing something that is no password.
+  // While another session is in front, the user may be typing into its terminal. The dialog then starts on Cancel, not
+  // in the password field.
   const [isInFront] = useState(() => sessionInFront(useConnectionStore.getState()) === info.sessionId);
   return (
     <QuestionDialog

@@ -19,7 +19,7 @@ test("only the attempt that the password was typed for decides whether it is kep
 
   core.handlers["ssh:reconnect"] = () => Promise.reject(new Error("the vault is locked"));
   await retry("never tried");
-  // The page was busy, and hears of the outcome as early as of the start.
+  // As on a busy page, which receives the outcome together with the answer to its request.
   core.handlers["ssh:reconnect"] = async (_sessionId: string, { password }: { password: string }) => {
     assert.equal(password, "sealed right");
     await null;

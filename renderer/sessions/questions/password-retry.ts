@@ -3,7 +3,10 @@ import { errorMessage } from "../../state/error-message.ts";
 import { logFailure } from "../../state/page-log.ts";
 import type { PasswordRetryInfo } from "../../state/session-questions.ts";
 
-/** Tries the session again with another password. That is kept with the connection, if wanted, once it has let us in. */
+/**
+ * Tries the session again with another password. If the user wants that, it is saved with the connection once the login
+ * has succeeded.
+ */
 export async function retryWithPassword(
   { sessionId, connection }: PasswordRetryInfo,
   password: string,
@@ -19,7 +22,8 @@ export async function retryWithPassword(
     disconnectReason: undefined,
   });
   try {
-    // Sealed here, where it is known to be typed: the core would take one that looks sealed for a sealed one.
+    // Encrypted here, where it is certain that the password was typed. The core takes a text that looks encrypted for
+    // an encrypted one.
     const sealed = await system.encryptPassword(password);
     const start = ssh.reconnect(sessionId, { ...connection, password: sealed, authMethod: "password" });
     if (isRemembered) void keepPassword(connection.id, sealed, isAuthenticated(sessionId, start));
@@ -29,7 +33,10 @@ export async function retryWithPassword(
   }
 }
 
-/** How the attempt ends. A page that was busy hears of that together with its start, so it listens before. */
+/**
+ * Waits for the end of the attempt. It listens from before the start, because a busy page may receive both events
+ * together.
+ */
 function isAuthenticated(sessionId: string, start: Promise<unknown>): Promise<boolean> {
   const { ssh } = window.zyravik;
   return new Promise((resolve) => {
@@ -53,7 +60,7 @@ async function keepPassword(connectionId: string, password: string, authenticate
     const { changeConnection } = useConnectionStore.getState();
     await changeConnection(connectionId, () => ({ password, authMethod: "password" }));
   } catch (error) {
-    // Next time the user is asked again.
+    // The session is connected all the same. The next login asks for the password again.
     logFailure("password", error);
   }
 }

@@ -75,7 +75,7 @@ const cell = (name: string, className?: string | false) => ({
 function CustomPicture({ path, isSelected }: { path: string; isSelected: boolean }) {
   const t = useText();
   const [isMissing, setMissing] = useState(false);
-  // The file may be back when the user chooses it again.
+  // The picture's file may exist again by now.
   const choose = () => {
     setMissing(false);
     updateTerminal({ backgroundImage: path });

@@ -15,7 +15,7 @@ export function schemeName({ id, name }: ColorScheme): string {
   return t(id === "default-light" ? "settingsExt.schemeDefaultLight" : "settingsExt.schemeDefaultDark");
 }
 
-/** One of the two default schemes brings its tone along, or the theme would overrule the choice. */
+/** Choosing one of the two default schemes also sets the tone. Otherwise the theme would decide between the two. */
 export function chooseScheme(colorSchemeId: string): void {
   const draft = getDraft();
   const backgroundTone = colorSchemeId === "default-light" ? "light" : "dark";

@@ -49,7 +49,7 @@ export function ProxyPage() {
   );
 }
 
-/** The stored password is sealed and never goes into the box: what stands there was typed. */
+/** The stored password is encrypted and never shown in the field. Whatever the field holds was typed by the user. */
 function ProxyPassword() {
   const t = useText();
   const password = useDraft((draft) => draft.proxy.password);

@@ -103,7 +103,7 @@ function recordShortcut(id: ShortcutId): () => void {
   const handleKey = (event: KeyboardEvent) => {
     event.preventDefault();
     event.stopImmediatePropagation();
-    // The Enter that pressed the button may still be down.
+    // The Enter that pressed the button may still be held down and repeat.
     if (event.repeat || isComposing(event) || INCOMPLETE_KEYS.includes(event.key)) return;
     if (event.key === "Escape") setRecording(null);
     else capture(id, shortcutFromEvent(event));

@@ -36,7 +36,7 @@ export function useVault() {
         try {
           await window.zyravik.vault.setupAuto();
         } catch (reason) {
-          // Known from here on: the vault is still to be made, and a master password can do it.
+          // The vault does not exist yet. Showing this status lets the user create it with a master password.
           setStatus(found);
           throw reason;
         }
@@ -64,7 +64,7 @@ export function useVault() {
     read,
     unlock: (password: string) => withPassword(window.zyravik.vault.unlock, password),
     setup: (password: string, repeated: string) => {
-      // One that is too short need not be repeated to learn that.
+      // A password that is too short is reported before the repetition is compared.
       const isDifferent = password.length >= MIN_VAULT_PASSWORD_LENGTH && password !== repeated;
       if (isDifferent) setError(t("credentialVault.passwordsDiffer"));
       else withPassword(window.zyravik.vault.setup, password);

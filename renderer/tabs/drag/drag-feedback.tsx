@@ -19,7 +19,7 @@ const TAB_DRAG_GUIDE_STEPS = [
   },
 ] as const;
 
-/** Says what releasing the dragged tab would do. */
+/** Tells the user what happens when he drops the tab here. */
 export function DragGuide() {
   const t = useText();
   const activeStep = useTabDrag(

@@ -80,7 +80,7 @@ export function handleTabsAreaDragLeave({ currentTarget, relatedTarget }: TabDra
     hoverChannel?.postMessage(false);
     resetDrag();
   } else if (ownDrag && !relatedTarget) {
-    // Within the window the next drag-over would tell how far the pointer is.
+    // If the pointer is still inside the window, the next drag-over event corrects this.
     useTabDrag.setState({ isOutside: true });
   }
 }
@@ -99,7 +99,8 @@ export function handleTabsAreaDrop(event: TabDragEvent): void {
 export function handleDragEnd(event: TabDragEvent): void {
   const { lastPointer, isOverOtherBar } = ownDrag ?? {};
   const { draggedTabId, isOutside } = useTabDrag.getState();
-  // Where this window saw the pointer last, releasing it would have been a drop: the user has pressed Escape.
+  // The pointer was last seen in a place that accepts the tab, so a release there would have been a drop. Without one,
+  // the user has pressed Escape.
   const isCancelled =
     lastPointer &&
     Math.hypot(event.clientX - lastPointer.clientX, event.clientY - lastPointer.clientY) <= POINTER_TOLERANCE_PX;

@@ -3,7 +3,7 @@ import type { ProcessInfo } from "../../../state/process-info.ts";
 
 /**
  * While the pointer is on the kill buttons the rows keep their places, so that a click reaches the process it was aimed
- * at; their figures go on changing. Another `viewKey`, as for a new filter, lets them go.
+ * at; their figures go on changing. A change of `viewKey`, for instance by a new filter, sorts them again.
  */
 export function useHeldOrder(rows: readonly ProcessInfo[], viewKey: string) {
   const [held, setHeld] = useState<{ rows: readonly ProcessInfo[]; viewKey: string }>();
