@@ -25,21 +25,26 @@ async function loadTexts(): Promise<void> {
   if (query.get("lang") === "en-US") await switchLanguage("en-US").catch((error) => logFailure("texts", error));
 }
 
-if (query.get("mode") === "update-monitor") {
-  const { UpdateMonitorWindow } = await import("./updates/progress-window.tsx");
-  await loadTexts();
-  page.render(<UpdateMonitorWindow />);
-} else {
-  await Promise.all([restoreTabs(), loadTexts()]);
-  page.render(
-    <>
-      <ErrorBoundary>
-        <CredentialVaultGate>
-          <ModalAccessibilityHost />
-          <App />
-        </CredentialVaultGate>
-      </ErrorBoundary>
-      <TextMenuHost />
-    </>,
-  );
+/** Nothing here may be awaited by the module itself: what is loaded later needs this module to have ended. */
+async function drawPage(): Promise<void> {
+  if (query.get("mode") === "update-monitor") {
+    const { UpdateMonitorWindow } = await import("./updates/progress-window.tsx");
+    await loadTexts();
+    page.render(<UpdateMonitorWindow />);
+  } else {
+    await Promise.all([restoreTabs(), loadTexts()]);
+    page.render(
+      <>
+        <ErrorBoundary>
+          <CredentialVaultGate>
+            <ModalAccessibilityHost />
+            <App />
+          </CredentialVaultGate>
+        </ErrorBoundary>
+        <TextMenuHost />
+      </>,
+    );
+  }
 }
+
+void drawPage();
