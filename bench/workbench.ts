@@ -10,7 +10,7 @@ export const median = (values: number[]): number =>
 export const report = (name: string, figure: string, goal: string) =>
   console.log(name.padEnd(44), figure.padEnd(30), goal);
 
-/** Opens a session in a new tab and answers with its id. */
+/** Opens a session in a new tab and returns its id. */
 export async function connect(page: Page, connectionName = "bench"): Promise<string> {
   const connected = page.evaluate(
     () => new Promise<string>((resolve) => void window.zyravik.ssh.onConnected((sessionId) => resolve(sessionId))),

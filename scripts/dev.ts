@@ -10,7 +10,8 @@ const CORE_FOLDERS = ["main", "bridge", "desktop"];
 const SETTLE_MS = 200;
 
 const port = await findFreePort();
-// The page has the application's own address, so it has to be told where its changes come from.
+// The page is loaded from the application's own address, so it has to be told the address of the server that sends the
+// changes.
 const pages = await createServer({
   configFile: path.join(root, "vite.config.ts"),
   server: { host: "127.0.0.1", port, strictPort: true, ws: { protocol: "ws", host: "127.0.0.1", clientPort: port } },

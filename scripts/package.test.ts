@@ -16,7 +16,7 @@ test("the package runs where it is unpacked, but not while it is being replaced"
   const resetRequest = path.join(installDir, "data", "factory-reset.pending");
   mkdirSync(path.dirname(marker));
   writeFileSync(resetRequest, "");
-  // A clock that was set back keeps it fresh however slow this machine is.
+  // A start time in the future keeps the marker valid, however slow this machine is.
   writeFileSync(marker, JSON.stringify({ targetVersion: "2.0.0", startedAt: Date.now() + 3_600_000 }));
   const refused = await startPackagedProgram(t, installDir);
   const { home, display } = refused;
@@ -51,7 +51,7 @@ test("the package runs where it is unpacked, but not while it is being replaced"
   application.process.kill("SIGTERM");
   assert.equal(await application.exitCode, 0);
 
-  // On a stick such as most are, the browser could make none of its links.
+  // Most memory sticks have a file system without symbolic links, so the data must not need any.
   const data = readdirSync(path.join(installDir, "data"), { recursive: true, withFileTypes: true });
   assert.deepEqual(
     data.filter((entry) => !entry.isFile() && !entry.isDirectory()),

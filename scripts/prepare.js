@@ -105,7 +105,7 @@ function preparePage() {
     const { status, stderr } = spawnSync(path.join(modules, ".bin/node"), vite, options);
     if (status === 0) return;
     if (!stderr?.includes("another Vite build")) {
-      rmSync(built, { force: true }); // or the next command would take what was written for a build
+      rmSync(built, { force: true }); // otherwise the next command would take the incomplete files for a finished build
       console.error(`${stderr ?? ""}The page could not be built.`);
       process.exit(1);
     }
@@ -118,7 +118,7 @@ function modifiedAt(file) {
   return statSync(file).mtimeMs;
 }
 
-/** A folder's own time tells of files that were removed. */
+/** The folder's own time is included, because it changes when a file is removed. */
 function youngestIn(item) {
   const stats = statSync(item);
   if (!stats.isDirectory()) return stats.mtimeMs;
@@ -161,7 +161,7 @@ function installSystemPackages(purpose, packages) {
 }
 
 function findProgram(name) {
-  // Servers lie where only root looks.
+  // Servers are installed in folders that are only on root's search path.
   const folders = [...(process.env.PATH ?? "").split(path.delimiter), "/usr/sbin", "/sbin"];
   return folders.some((folder) => existsSync(path.join(folder, name)));
 }

@@ -15,7 +15,7 @@ const data = await openStoredData();
 after(data.remove);
 data.registerHandlers();
 
-/** Runs a window against the stores of this process, and answers with what it says it has stored. */
+/** Runs a window against the stores of this process, and returns what it says it has stored. */
 function runWindow(options: LibraryWindowOptions): Promise<LibraryWindowReport> {
   const { store } = data.openBridgedPage().zyravik;
   const requests = store as unknown as Record<string, (...args: unknown[]) => Promise<unknown>>;
@@ -33,7 +33,7 @@ function runWindow(options: LibraryWindowOptions): Promise<LibraryWindowReport> 
   });
 }
 
-/** In a small library the windows meet at every turn. */
+/** In a small library the two windows often change the same records. */
 for (const [count, folderCount, steps] of [
   [1000, 100, STEPS],
   [20, 6, 4 * STEPS],

@@ -27,7 +27,7 @@ test("a new server's key is trusted and its password mended once; from then on i
   await page.keyboard.press("Enter");
   await page.getByText(server.knownHosts[0]?.fingerprint ?? "").waitFor();
   await page.getByRole("button", { name: "接受并保存" }).click();
-  // Who gives up can think again: the focus is where Enter tries once more.
+  // After cancelling, the terminal has the focus, where Enter tries again.
   await page.getByRole("button", { name: "取消" }).click();
   await page.locator(".xterm.focus:visible", { hasText: "按 Enter 重新连接" }).waitFor();
   await page.keyboard.press("Enter");

@@ -8,7 +8,7 @@ test("in full screen Escape stays with dialogs and terminals, until it is held d
   const { display, mainPage } = await startApplication(t);
   const page = await mainPage();
   await page.getByRole("button", { name: "新建连接" }).waitFor();
-  // A page that is watched fills its window only.
+  // With a test driver attached, a page in full screen fills only its window, so the driver is detached.
   await page.context().browser()?.close();
   const fillsScreen = () => /Geometry: 1600x1000/.test(display.input("getactivewindow", "getwindowgeometry"));
 

@@ -86,7 +86,7 @@ test("an installed program updates itself, keeps its connections, and survives a
 
   // The check at the start has to find nothing, or it would take the place of the one that is asked for below.
   await waitForSlowStep(() => checks === 2);
-  // Its core is whole, so that only the window can tell.
+  // Only the page of this version is broken. Its core works, so that only the window can detect the failure.
   const [script = ""] =
     /assets\/start-[^"]+\.js/.exec(readFileSync(path.join(installDir, "app/dist/renderer/index.html"), "utf8")) ?? [];
   await publish("100.0.0", { [`app/dist/renderer/${script}`]: "throw new Error('broken');" });

@@ -50,7 +50,7 @@ test("what is typed for a shell answers no question that comes up meanwhile, and
   await page.locator(".xterm-rows:visible").getByText("one two and three and four and five and six and 42").waitFor();
   const question = page.getByRole("dialog", { name: "File already exists" });
   await question.waitFor();
-  // After a pause the question has the focus, and still nobody has looked.
+  // After a pause the question has the focus, but the user may still not have noticed it.
   await question.and(page.locator(":focus")).waitFor();
   display.input("type", "--delay", "50", "ls -l ");
   display.input("key", "Return");

@@ -9,7 +9,7 @@ terminal.loadAddon(fit);
 const element = document.getElementById("terminal") as HTMLElement;
 
 Object.assign(globalThis, {
-  /** Takes so many copies of the text in; answers with the milliseconds that it took. */
+  /** Takes so many copies of the text in; returns the milliseconds that it took. */
   async feed(text: string, copies: number, width: number, height: number): Promise<number> {
     Object.assign(element.style, { width: `${width}px`, height: `${height}px` });
     if (!terminal.element) terminal.open(element);

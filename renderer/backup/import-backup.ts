@@ -137,7 +137,7 @@ async function checkLists(lists: Parameters<typeof window.zyravik.store.checkImp
   }
 }
 
-/** Answers with the number of preferences that could not be stored. */
+/** Returns the number of preferences that could not be stored. */
 async function writePlan(plan: Awaited<ReturnType<typeof planImport>>): Promise<number> {
   const { store, keystore, sftp } = window.zyravik;
   const { quickCommands, quickCommandGroups, source } = plan;

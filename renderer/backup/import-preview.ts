@@ -19,7 +19,7 @@ const PROBLEM_TEXTS = {
   "format-mismatch": "backupRestore.formatMismatch",
 } as const;
 
-/** Lets the user choose a backup file. Answers with nothing when he cancels, or has been told why it is of no use. */
+/** Lets the user choose a backup file. Returns nothing when he cancels, or has been told why it is of no use. */
 export async function chooseBackup(): Promise<ImportPreview | undefined> {
   const { system } = window.zyravik;
   try {

@@ -27,7 +27,7 @@ export function readUiPreferences(): UiPreferences {
   return preferences;
 }
 
-/** Answers with the number of values that the storage refused. */
+/** Returns the number of values that the storage refused. */
 export function writeUiPreferences(preferences: UiPreferences): number {
   let failures = 0;
   for (const key of UI_PREFERENCE_KEYS) {

@@ -15,7 +15,7 @@ interface ThemeDependencies {
 let themeChangePending = false;
 
 /**
- * Switches this window to a theme and saves the choice; a theme that can't be saved is taken back. Answers whether the
+ * Switches this window to a theme and saves the choice; a theme that can't be saved is taken back. Returns whether the
  * theme is in place. One switch runs at a time, whichever control starts it.
  */
 export async function changeTheme(theme: Theme, dependencies: ThemeDependencies): Promise<boolean> {

@@ -34,7 +34,7 @@ export function useCommandLine(sessionId: string) {
     setLine({ ...lineOf(value), suggestions: matches.slice(0, SUGGESTION_COUNT) });
   }
 
-  /** Answers whether the key was for the bar. */
+  /** Returns whether the key was for the bar. */
   function takeKey({ key, shiftKey }: KeyboardEvent): boolean {
     if (key === "Enter") submit();
     else if (line.suggestions.length > 0) return takeSuggestionKey(key, shiftKey);

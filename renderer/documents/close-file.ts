@@ -16,7 +16,7 @@ export async function closeAllFiles(sessionId: string, confirm: Confirm): Promis
   useRemoteDocumentStore.getState().setActiveDocument(sessionId, lastDocumentId(sessionId));
 }
 
-/** Asked before session tabs close, or without a list before the window does. Answers whether closing may go on. */
+/** Asked before session tabs close, or without a list before the window does. Returns whether closing may go on. */
 export async function confirmDirtyRemoteDocuments(
   sessionIds: readonly string[] | undefined,
   confirm: Confirm,

@@ -47,7 +47,7 @@ export async function waitForSaves(sessionId: string): Promise<void> {
   while (saves().length > 0) await Promise.allSettled(saves());
 }
 
-/** Answers whether the save succeeded; a failure is notified in the caller's words. */
+/** Returns whether the save succeeded; a failure is notified in the caller's words. */
 export async function saveOrNotify(
   id: string,
   describeFailure: (error: string) => string,

@@ -13,7 +13,7 @@ export class ProcessListThrottle {
     this.#onDelayedList = onDelayedList;
   }
 
-  /** Answers with the list to show now. An empty list changes nothing. */
+  /** Returns the list to show now. An empty list changes nothing. */
   offer(list: TopProcess[]): TopProcess[] {
     if (list.length === 0) return this.#visible;
     if (this.#timer === undefined) this.#publish(list);

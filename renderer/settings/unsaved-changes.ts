@@ -19,7 +19,7 @@ export const BEFORE_BACKUP: QuestionTexts = {
   save: "backupRestore.saveAndSwitch",
 };
 
-/** Asks what becomes of a changed draft. Answers true once it is saved or discarded. */
+/** Asks what becomes of a changed draft. Returns true once it is saved or discarded. */
 export async function settleDraft(confirm: Confirm, texts: QuestionTexts): Promise<boolean> {
   // While a shortcut is being recorded, it would receive the keys that answer the question.
   useDraftStore.setState({ recordingId: null });

@@ -4,7 +4,7 @@ import type { AppSettings } from "../../bridge/records/settings.ts";
 /** Older versions kept the speed limit of transfers here, in MB/s. */
 const STORAGE_KEY = "zv.transferRateMBps";
 
-/** Moves a speed limit of an older version into the settings, unless they have one; answers with the settings in force. */
+/** Moves a speed limit of an older version into the settings, unless they have one; returns the settings in force. */
 export async function takeLegacyRateLimit(settings: AppSettings): Promise<AppSettings> {
   const megabytes = Number(localStorage.getItem(STORAGE_KEY));
   if (!(megabytes > 0 && megabytes < Number.POSITIVE_INFINITY)) return settings;

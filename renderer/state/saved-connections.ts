@@ -19,7 +19,7 @@ export interface SavedConnectionSlice {
   loadConnections(): Promise<void>;
   /**
    * Changes connections and folders, on the page at once and then in the store. Other windows may have changed them
-   * meanwhile, so the change is worked out once more on what is stored. Answers whether there was anything to change.
+   * meanwhile, so the change is worked out once more on what is stored. Returns whether there was anything to change.
    * Rejects when it can't be stored; the page then shows the library as it was.
    */
   changeLibrary(change: LibraryChange): Promise<boolean>;

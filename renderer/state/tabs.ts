@@ -27,9 +27,9 @@ export interface TabSlice {
   /** Inserts the tab, without a position at the end, and shows it. */
   addTab(tab: TabEntry, position?: number): void;
   addEmptyTab(): string;
-  /** Gives a window without tabs an empty one; answers with the first tab's id. */
+  /** Gives a window without tabs an empty one; returns the first tab's id. */
   ensureEmptyTab(): string;
-  /** Opens a session in the empty tab it was started from; answers whether that tab was there and empty. */
+  /** Opens a session in the empty tab it was started from; returns whether that tab was there and empty. */
   replaceEmptyTab(id: string, tab: Omit<SessionTab, "id">): boolean;
   removeTab(id: string): void;
   setActiveTab(id: string): void;

@@ -67,14 +67,18 @@ function coalesceScrollEvents(
   };
 }
 
-/** Whenever text scrolls, the widget draws every row again for the sake of the selection, in hidden terminals too. */
+/**
+ * Whenever text scrolls, the widget draws every row again in case the selection has moved, even without a selection and
+ * in hidden terminals.
+ */
 function skipEmptySelectionRendering({ _renderService: service }: OpenWidgetInternals): void {
   const draw = service.handleSelectionChanged.bind(service);
   let wasSelected = false;
   service.handleSelectionChanged = (start, end, isColumnSelection) => {
     const isSelected = Boolean(start && end);
     if (isSelected) draw(start, end, isColumnSelection);
-    // Told of none at all, the widget would keep the last one in mind and draw it again when its size changes.
+    // The end of a selection is passed on as an empty one. Otherwise the widget would draw the old selection again when
+    // its size changes.
     else if (wasSelected) draw([0, 0], [0, 0], false);
     wasSelected = isSelected;
   };
@@ -94,7 +98,7 @@ function throttleFloodRendering(internals: OpenWidgetInternals, isFlooded: () =>
     const callbacks = [...waiting.values()];
     waiting.clear();
     for (const callback of callbacks) callback(time);
-    // What the browser makes of it belongs to the frame, and comes before the next task.
+    // The browser's own layout and painting run before the next task, so they are part of the time measured.
     void scheduler.postTask(
       () => {
         const frameMs = performance.now() - drawnAt;
@@ -124,7 +128,8 @@ function throttleFloodRendering(internals: OpenWidgetInternals, isFlooded: () =>
   });
   Object.defineProperty(internals._coreBrowserService, "window", { get: () => throttledWindow });
 
-  // The text area follows the cursor. Moved at once, it would have the page laid out between the frames as well.
+  // The widget moves its text area along with the cursor. Moving it only with the next frame saves a layout of the page
+  // for every write.
   const moveTextArea = internals._syncTextArea.bind(internals);
   let isMoving = false;
   internals._syncTextArea = () => {
@@ -140,17 +145,17 @@ function throttleFloodRendering(internals: OpenWidgetInternals, isFlooded: () =>
 const PROBE_LENGTH = 200;
 
 /**
- * The widget knows the width of its letters only to a 64th of a pixel, so that a wide row ends in half a letter too
- * much. Measures them once more and corrects the space between them.
+ * The widget rounds the width of its letters to a 64th of a pixel, so that a wide row becomes up to half a letter too
+ * long. This measures the letters more exactly and corrects the space between them.
  */
 export function alignColumns(terminal: Terminal): void {
   const { _pausedResizeTask: resizeTask, _renderer: renderer } = openWidgetInternals(terminal)._renderService;
-  // The rows of a terminal that was hidden until now would only get their new width later.
+  // A terminal that was hidden until now resizes its rows with a delay. This does it now.
   resizeTask.flush();
   const rows = terminal.element?.querySelector(".xterm-rows");
   const firstRow = rows?.firstElementChild;
   if (!rows || !firstRow) return; // the graphics adapter draws, letter by letter
-  // After a change of size the widget would give each letter a space of its own, reckoned for the old columns.
+  // After a change of size the widget would still use the letter spacing that it calculated for the old columns.
   renderer.value._setDefaultSpacing();
   terminal.refresh(0, terminal.rows - 1);
   const probe = document.createElement("span");

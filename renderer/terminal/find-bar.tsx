@@ -9,7 +9,7 @@ import { useText } from "../texts/index.ts";
 import { terminalInstanceMap } from "./terminal-cache.ts";
 import "./find-bar.css";
 
-/** Output or a new size that arrives on the way ends a smooth movement, and the match would stay out of view. */
+/** Output or a change of size would stop smooth scrolling half-way, and the match would stay out of view. */
 function withoutSmoothScrolling<Result>({ options }: Terminal, scroll: () => Result): Result {
   const duration = options.smoothScrollDuration;
   options.smoothScrollDuration = 0;
@@ -40,7 +40,7 @@ export function FindBar({ sessionId }: { sessionId: string }) {
       const search = () => terminal?.search[direction](text, { caseSensitive, regex });
       setIsFound(text && terminal ? withoutSmoothScrolling(terminal.widget, search) : undefined);
     } catch {
-      setIsFound(undefined); // an expression that isn't finished yet
+      setIsFound(undefined); // not a valid expression yet
     }
   }
 

@@ -2,7 +2,7 @@ import { WebglAddon } from "@xterm/addon-webgl";
 import type { Terminal } from "@xterm/xterm";
 import { logFailure } from "../state/page-log.ts";
 
-/** These only pretend to be graphics adapters, and are slower at it than the page's own drawing. */
+/** Adapters that are emulated in software. They are slower than the page's own drawing. */
 const SOFTWARE_ADAPTERS = /SwiftShader|llvmpipe|softpipe|Basic Render/i;
 
 export const graphics = detectGraphics();

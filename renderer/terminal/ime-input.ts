@@ -32,7 +32,8 @@ export function installImeFallback(terminal: Terminal, send: (text: string) => v
     element.addEventListener(type, () => (isSent = false), { capture: true });
   }
   area.addEventListener("keypress", (event) => {
-    // The character would reach the area next, and could be taken for text that nobody has sent.
+    // Otherwise the browser would also put the character into the text area, where it would look like text that was not
+    // sent yet.
     if (isSent) event.preventDefault();
   });
 
@@ -41,7 +42,8 @@ export function installImeFallback(terminal: Terminal, send: (text: string) => v
   });
   area.addEventListener("compositionend", ({ data }) => {
     isComposing = false;
-    // The terminal would read the area in a later task. Keys that are waiting by now would come before that.
+    // Sent at once, because the terminal would read the text area only in a later task, after keys that are already
+    // waiting.
     if (data) send(data);
     empty();
   });
@@ -59,7 +61,8 @@ export function installImeFallback(terminal: Terminal, send: (text: string) => v
     const { type, key, keyCode } = event;
     if (type !== "keydown" || isComposing || !area.value) return true;
     if (key === "Enter" && unsentText === area.value) send(unsentText);
-    // The terminal compares the area before and after a key of an input method, and takes less text for a deletion.
+    // The terminal compares the text before and after a key of an input method, and sends a deletion when it has become
+    // shorter.
     if (key === "Enter" || keyCode === IME_KEY_CODE) empty();
     return true;
   });

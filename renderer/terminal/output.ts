@@ -16,8 +16,8 @@ window.zyravik.ssh.onData((sessionId, text) => {
 });
 
 /**
- * Hands a session's output to its terminal, what has waited first. The handler's answer tells when the terminal has
- * parsed the text: that is what lets more of it come. The function returned ends it.
+ * Hands a session's output to its terminal, starting with what has waited. The handler's promise resolves when the
+ * terminal has parsed the text; only then does the core send more. The function returned ends it.
  */
 export function registerSshDataHandler(sessionId: string, handler: OutputHandler): () => void {
   outputHandlers.set(sessionId, handler);

@@ -7,7 +7,7 @@ import { initializeTerminalCwd, isTerminalCwdTracked } from "./working-directory
 import type { TerminalWriteScheduler } from "./write-scheduler.ts";
 
 const LEAVE_ALTERNATE_SCREEN = "\x1b[?1049l";
-/** The mouse to the user, and every other mode, the colours and the scrolling range to their start. */
+/** Switches mouse reporting off, and resets all other modes, the colours and the scrolling range. */
 const RESET_MODES = "\x1b[?1000l\x1b[?1002l\x1b[?1003l\x1b[?1006l\x1b[!p";
 
 /** Prints each change of the session in its terminal, in its place among the output. The function returned ends that. */
@@ -28,7 +28,7 @@ export function followSessionStatus(
     shown = { signature, status: session.status };
     const { status } = session;
     if (previousStatus === "connected" && status !== "connected") void output.run(() => resetModes(terminal));
-    // The text of another terminal says already what had become of the session.
+    // The text taken over from another terminal already ends with this status.
     const isTold = isFirst && snapshot && !snapshot.isRecentOutput;
     if (!isTold) void output.run(() => renderTerminalStatus(terminal, session, previousStatus));
     // A session that came from another page has brought its directory along.
@@ -39,7 +39,7 @@ export function followSessionStatus(
   return useConnectionStore.subscribe(({ sessions }) => follow(sessions.get(sessionId)));
 }
 
-/** A full-screen program whose shell has gone can no longer do this itself. */
+/** A full-screen program that ended with its session could not restore the terminal's modes itself. */
 function resetModes(terminal: Terminal): void {
   terminal.write(terminal.buffer.active.type === "alternate" ? LEAVE_ALTERNATE_SCREEN + RESET_MODES : RESET_MODES);
 }

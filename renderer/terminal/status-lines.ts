@@ -43,7 +43,10 @@ export function renderTerminalStatus(
   }
 }
 
-/** An error can quote whoever answered, before any key was checked. Its text must not steer the terminal. */
+/**
+ * An error may contain text from a server whose key was not checked yet. Control characters in it must not reach the
+ * terminal.
+ */
 const asPlainLine = (text: string): string => text.replace(/[\p{Cc}\s]+/gu, " ").trim();
 
 /** What has happened, and how to go on. */
@@ -51,7 +54,7 @@ function writeEnd(terminal: Terminal, ...lines: string[]): void {
   writeStatus(terminal, ...lines, t("terminal.enterReconnects"));
 }
 
-/** Five attempts to connect are one line. */
+/** Repeated attempts to connect print only one line. */
 function writeOnce(terminal: Terminal, text: string): void {
   if (getLastTerminalLine(terminal) !== text) writeStatus(terminal, text);
 }

@@ -9,7 +9,7 @@ import { syncCwdFromCommand } from "./working-directory.ts";
 export function createTerminalInput(sessionId: string, terminal: Terminal): (text: string) => void {
   let awaitedEcho: IDisposable | undefined;
 
-  /** The command line is whole once the shell answers Enter with a new line: until then its echo may lag behind. */
+  /** The command line is read when the shell answers Enter with a new line. Before that its echo may be incomplete. */
   function followCommandLine(): void {
     const marker = terminal.registerMarker();
     awaitedEcho?.dispose();
@@ -40,10 +40,12 @@ export function createTerminalInput(sessionId: string, terminal: Terminal): (tex
   };
 }
 
-/** What the user has done to a terminal since something that still has to arrive before it. */
+/** Input held back in a terminal, because an earlier paste is still waiting for its text. */
 const heldInput = new WeakMap<Terminal, (() => void)[]>();
 
-/** Puts in what is still on its way, and only then what is typed from now on. */
+/**
+ * Waits for a value, such as the clipboard's text, and puts it in. What is typed meanwhile is held back and follows it.
+ */
 export async function holdInput<Value>(
   terminal: Terminal,
   arriving: Promise<Value>,
@@ -59,7 +61,7 @@ export async function holdInput<Value>(
   const value = await arriving;
   heldInput.delete(terminal);
   putIn(value);
-  // One of these may have to wait itself, and the rest with it.
+  // One of these steps may start waiting in turn. The remaining steps are then held back with it.
   for (const [index, step] of held.entries()) {
     step();
     const next = heldInput.get(terminal);
@@ -70,18 +72,19 @@ export async function holdInput<Value>(
 }
 
 /**
- * A key that did something in the window means nothing to the program in the terminal: the Ctrl+4 that shows the fourth
- * tab would end it. Only Ctrl with a letter does both, as shells and full-screen programs can't do without.
+ * Whether a key was used by a shortcut of the window and must not reach the program in the terminal too: the Ctrl+4
+ * that shows the fourth tab would end it. Only Ctrl with a letter does both, because shells and full-screen programs
+ * need these keys.
  */
 export function isTakenByShortcut(event: KeyboardEvent): boolean {
   const isControlCharacter = event.ctrlKey && !event.shiftKey && !event.altKey && /^[a-z]$/i.test(event.key);
   return event.type === "keydown" && event.defaultPrevented && !isControlCharacter;
 }
 
-/** Puts a text in as if it had been typed, or as one piece where the program knows pasted text from typed. */
+/** Pastes a text. Programs that have asked for it are told where the pasted text begins and ends. */
 export function pasteIntoTerminal(terminal: Terminal, text: string): void {
   if (!text || !terminal.textarea) return;
-  // A program that was told where the paste ends would take what follows an end hidden in the text for typed.
+  // An end marker hidden in the text would make the program take the rest for typed keys.
   terminal.paste(terminal.modes.bracketedPasteMode ? text.replaceAll("\x1b", "\u241b") : text);
   terminal.clearSelection();
 }

@@ -43,7 +43,7 @@ export const Terminal = memo(function Terminal({ sessionId, isCurrentTab }: Term
   function handleRightClick(event: MouseEvent): void {
     event.preventDefault();
     event.stopPropagation();
-    // A program that asked for the mouse has got this click already. Shift keeps it from the program.
+    // A program that uses the mouse has already received this click, unless Shift was held.
     if (!screen || (screen.widget.modes.mouseTrackingMode !== "none" && !event.shiftKey)) return;
     // The menu key asks for the menu.
     if (settings.rightClickPaste && event.button >= 0) pasteClipboard(screen.widget);
@@ -59,7 +59,7 @@ export const Terminal = memo(function Terminal({ sessionId, isCurrentTab }: Term
 
   function handleKey(event: KeyboardEvent): void {
     const status = useConnectionStore.getState().sessions.get(sessionId)?.status;
-    // Without a shell there is nothing to complete: the Tab key leads on through the window.
+    // Without a shell, the Tab key moves the focus on as in any other control.
     if (event.key === "Tab" && status !== "connected") event.stopPropagation();
     // Ctrl+C alone interrupts the program.
     const isCopyKey = event.ctrlKey && event.shiftKey && !event.altKey && event.key.toUpperCase() === "C";
@@ -118,7 +118,8 @@ function useAppearance(screen: TerminalScreen | undefined, hasPicture: boolean):
 
   useEffect(() => {
     if (!screen || appliedScrollback.current === scrollback) return;
-    // Lines that are dropped don't come back, and whoever types 50000 has typed 5 first.
+    // The limit is not applied while it is typed in the settings: on the way to 50000 it is 5 for a moment, and the
+    // lines dropped then would be lost.
     if (isPreview) return;
     appliedScrollback.current = scrollback;
     screen.widget.options.scrollback = scrollback;
@@ -145,15 +146,15 @@ function useCursor(screen: TerminalScreen | undefined, sessionId: string, isCurr
     let isWanted = true;
     let stopWaiting: (() => void) | undefined;
     let focused = document.activeElement;
-    // A dialog that has closed in this very update has yet to give the focus back.
+    // A dialog that closes in the same update returns the focus only after this effect.
     queueMicrotask(() => {
       focused = document.activeElement;
     });
     // A dialog that closes gives the focus back to whoever opened it.
     const isFromDialog = topDialogOverlay() !== null;
-    // One that is shown for the first time cannot take the focus before it is drawn.
+    // A terminal cannot take the focus before it is drawn for the first time.
     void screen.opened.then(() => {
-      // The click that chose the tab moves the focus itself first.
+      // The click that selected the tab moves the focus to the tab first.
       if (isWanted) frame = requestAnimationFrame(takeFocus);
     });
     function takeFocus(): void {
@@ -162,7 +163,7 @@ function useCursor(screen: TerminalScreen | undefined, sessionId: string, isCurr
         return;
       }
       const isChoosingTabs = focused?.matches('[role="tab"][aria-selected="true"]:focus-visible');
-      // Who has gone on to another place by now types there.
+      // If the user has moved the focus elsewhere by now, it stays there.
       const isInPlace = document.activeElement === focused || document.activeElement === document.body;
       if (isFromDialog || (isInPlace && !isChoosingTabs)) screen?.widget.focus();
     }
@@ -173,8 +174,8 @@ function useCursor(screen: TerminalScreen | undefined, sessionId: string, isCurr
     };
   }, [screen, isCurrentTab]);
 
-  // What had the focus before a question about the server may be gone: then whoever answered it wants to type here, if
-  // only the Enter that tries again.
+  // The element that had the focus before a question about the server may be gone. The terminal then takes the focus,
+  // also after a failure, because Enter reconnects.
   useEffect(() => {
     if (screen && isCurrentTab && status !== "connecting" && isFocusFree()) screen.widget.focus();
   }, [screen, isCurrentTab, status]);

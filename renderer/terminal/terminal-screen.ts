@@ -80,8 +80,8 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
   const stopFollowing = followSessionStatus(sessionId, widget, output, snapshot);
 
   const input = createTerminalInput(sessionId, widget);
-  // While the snapshot is taken in, these are answers to what a program asked the terminal before: it has them, and a
-  // shell would take them for typed.
+  // While the snapshot is replayed, the terminal answers queries that programs sent long ago. They have their answers,
+  // and a shell would take these for typed keys.
   widget.onData((text) => isReplaying || input(text));
   const ring = createBell(host);
   widget.onBell(() => isReplaying || ring());
@@ -93,7 +93,7 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
       void copySelection(widget, "terminal-copy-select", "terminal-copy-select-error");
     }
   });
-  // The pointer does not leave a terminal that is hidden from under it.
+  // A terminal that is hidden under the pointer gets no event that the pointer has left it.
   pane.addEventListener("focusout", linkHandler.leave);
   pane.addEventListener("paste", pasteEvent, { capture: true });
 
@@ -104,7 +104,7 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
     reduceRendering(widget, output.isDraining);
     installImeFallback(widget, input);
     switchGraphics = createGraphicsSwitch(widget, fitNow);
-    // Only text of the page can glow.
+    // A glow is only possible when the page draws the text.
     switchGraphics(!terminalSettings(useAppStore.getState()).textShadow);
     opened.resolve();
     logDebug("TERMINAL", `opened ${sessionId}`);

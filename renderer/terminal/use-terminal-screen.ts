@@ -21,7 +21,7 @@ export function useTerminalScreen(sessionId: string, pane: RefObject<HTMLElement
     });
     arriving.catch((error) => setFailure({ error }));
     const unregister = registerSshDataHandler(sessionId, (text) =>
-      // At once where possible: the event of the session's end may come right behind its last words.
+      // Written at once if possible, because the event of the session's end may follow right after its last output.
       opened ? opened.write(text) : arriving.then((screen) => screen?.write(text)),
     );
     return () => {

@@ -7,7 +7,7 @@ import { resolveTerminalScheme, THEME_CURSOR_COLOR } from "../state/terminal-sch
 
 type TerminalSettings = AppSettings["terminal"];
 
-/** Stand in for the chosen font where the system lacks it. */
+/** Used when the system does not have the chosen font. */
 export const FALLBACK_FONTS = ["SF Mono", "Menlo", "IBM Plex Mono"];
 const SMOOTH_SCROLL_MS = 120;
 /** The contrast that text keeps at least, whatever colours a program asks for. */

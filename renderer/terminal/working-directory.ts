@@ -92,7 +92,7 @@ async function canEnter(sessionId: string, directory: string): Promise<boolean> 
   for (const delayMs of LOOKS_AFTER_MS) {
     await new Promise((resolve) => setTimeout(resolve, delayMs));
     try {
-      // Only who may enter a directory sees what is in it, itself among that.
+      // "/." can only be read in a directory that the user may enter.
       return (await window.zyravik.sftp.stat(sessionId, `${directory}/.`)).type === "directory";
     } catch (error) {
       if (kindOf(error) !== "not-found") return false;
@@ -120,7 +120,7 @@ function showInFileManager(sessionId: string, path: string): void {
   setSyncPath(sessionId, path);
 }
 
-// Switched on again, the file manager goes where each terminal has gone meanwhile.
+// When following is switched on again, the file manager opens the directory that each terminal is in by now.
 useSftpStore.subscribe(({ syncEnabled }, before) => {
   if (!syncEnabled || before.syncEnabled) return;
   for (const [sessionId, { cwd }] of trackedDirectories) if (cwd) showInFileManager(sessionId, cwd);

@@ -27,7 +27,7 @@ async function getDefaultDownloadPath(): Promise<string> {
     await system.ensureDir(directory);
     return directory;
   } catch {
-    // Where this one cannot be created either, the user learns of that.
+    // If this folder cannot be created either, the caller notifies the user.
     return system.getPlatform() === "win32" ? "C:\\Users\\Public\\Desktop\\zvdownload" : "/home/Desktop/zvdownload";
   }
 }

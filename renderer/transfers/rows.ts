@@ -18,7 +18,7 @@ export function addQueuedRows(newRows: readonly NewRow[]): TransferItem[] {
   const rows = newRows.map(
     (fields): TransferItem => ({ ...fields, id: generateId(), status: "queued", transferred: 0, speed: 0 }),
   );
-  // The list shows the last one first, and the first one starts first.
+  // Added in reverse, because the list shows the last row at the top, and the first transfer should start first.
   useSftpStore.getState().batchUpdateTransfers(rows.toReversed());
   return rows;
 }

@@ -76,7 +76,7 @@ export function followTakenOver(sessionId: string, items: readonly TransferItem[
         sessionId,
         uploads.map(({ remotePath }) => remotePath),
       );
-      // A paused one may take until tomorrow.
+      // Paused transfers are not waited for: they may stay paused for days.
       if (!transfers.some(({ id, status }) => ids.has(id) && status !== "paused")) tellOutcomes(untold.splice(0));
       if (ids.size === 0) stop();
     }),

@@ -55,7 +55,7 @@ function ConflictDialog(props: Conflict & { onAnswer(action: UploadConflictActio
             aria-describedby={hintId + action}
             onClick={() => onAnswer(action)}
             data-dialog-initial-focus={action === "skip" || undefined}
-            // A held key must not answer the questions that follow.
+            // A key that is held down must not answer the next questions too.
             onKeyDown={(event) => event.repeat && event.key !== "Tab" && event.preventDefault()}
           >
             {t(`sftp.conflict${name}`)}

@@ -14,7 +14,7 @@ export interface TunnelState {
   pendingTunnelIds: readonly string[];
   /** Loads the list, and again after status events, until the function returned is called. */
   follow(): () => void;
-  /** Answers whether the rule was created, and started if it starts by itself. */
+  /** Returns whether the rule was created, and started if it starts by itself. */
   create(rule: TunnelConfig): Promise<boolean>;
   toggle(rule: TunnelConfig): Promise<void>;
   remove(rule: TunnelConfig): Promise<void>;

@@ -56,7 +56,7 @@ function poll<Answer>(
       const answer = await ask();
       if (!isStopped) onAnswer(answer);
     } catch {
-      // The next request may get through.
+      // A failed request is ignored; the next one follows soon.
     }
     setTimeout(run, intervalMs);
   };

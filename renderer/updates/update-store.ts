@@ -76,7 +76,7 @@ export async function installUpdate(): Promise<void> {
   try {
     await window.zyravik.updater.install(packagePath);
   } catch (error) {
-    // The user has chosen to finish his work first.
+    // The user has cancelled the restart to finish his work first.
     if (kindOf(error) === "cancelled") setState({ phase: "downloaded" });
     else fail(friendlyUpdateFailureReason(errorMessage(error)));
   }

@@ -13,7 +13,7 @@ const RAIL_TICKS = Array.from({ length: 28 }, (_, tick) => tick);
 /** The place of a part in its row, by which the style sheet staggers its animation. */
 const place = (index: number) => ({ "--place": index }) as CSSProperties;
 
-/** The product's name and slogan, as an instrument that comes on line. */
+/** The product's name and slogan, animated like an instrument that is switched on. */
 export const ParticleSlogan = memo(function ParticleSlogan({ text }: { text: string }) {
   const t = useText();
   const block = useRef<HTMLDivElement>(null);
@@ -39,7 +39,7 @@ export const ParticleSlogan = memo(function ParticleSlogan({ text }: { text: str
         <span>
           {[...BRAND_NAME].map((letter, index) => (
             <span
-              // biome-ignore lint/suspicious/noArrayIndexKey: a letter is its place
+              // biome-ignore lint/suspicious/noArrayIndexKey: a letter has no identity beyond its position
               key={index}
               className={index < BRAND_PREFIX_LENGTH ? "slogan__letter" : "slogan__letter is-accent"}
               style={place(index)}
@@ -82,7 +82,7 @@ export function SloganWord({ value, offset }: { value: string; offset: number })
   return (
     <span>
       {characters.map((character, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: a letter is its place
+        // biome-ignore lint/suspicious/noArrayIndexKey: a letter has no identity beyond its position
         <span key={index} className="slogan__glyph" style={place(offset + index)} data-character={character} />
       ))}
     </span>

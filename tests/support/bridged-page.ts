@@ -34,7 +34,7 @@ export function openBridgedPage({ query = "", isAttached = true } = {}) {
   });
 
   if (isAttached) attachPage(window);
-  // With this side's own JSON and Error, tests can compare what the page received with plain values.
+  // The page shares JSON and Error with the test, so that tests can compare what it received with plain values.
   const context = vm.createContext({ JSON, Error, reportError: (error: unknown) => events.emit("pageError", error) });
   page.send = (text) => {
     const { url } = state;

@@ -24,7 +24,7 @@ export async function startHostileServer(
 ): Promise<ConnectionConfig> {
   const { private: privateKey } = ssh2.utils.generateKeyPairSync("ed25519");
   const server = new ssh2.Server({ hostKeys: [privateKey] }, (client) => {
-    client.on("error", () => {}); // A client that leaves in the middle is nothing new here.
+    client.on("error", () => {}); // Clients that disconnect at any moment are expected here.
     client.on("authentication", (login) => login.accept());
     client.on("ready", () => {
       connected?.(client);

@@ -5,7 +5,7 @@ import { type Browser, type BrowserContextOptions, chromium, type Page } from "p
 import { buildPage } from "./page-build.ts";
 import { LONGEST_WAIT_MS } from "./wait.ts";
 
-/** Secure as the application's own origin is, so that the page may do all that it may do there. */
+/** A secure origin, like that of the application, so that the page has the same browser features. */
 const ORIGIN = "https://page.localhost";
 const BROWSERS = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge"];
 /** The browser reads only one such list, so this one repeats what matters of Playwright's own. */
@@ -17,7 +17,7 @@ const DISABLED_FEATURES = [
 ];
 
 let browser: Promise<Browser> | undefined;
-// Said here, it holds for the whole file; inside a test it would end the browser with that test.
+// Registered at the top, so that the browser ends with the file. Inside a test it would end with that test.
 after(async () => (await browser)?.close());
 
 export interface PageOptions extends BrowserContextOptions {

@@ -27,7 +27,7 @@ export function mergeByKey<Item extends { id: string }>(local: Item[], keyOf: (i
   const stats: SectionMergeStats = { added: 0, skipped: 0 };
   const idMap = new Map<string, string>();
 
-  /** Adds what `create` makes, unless there is a match; answers with the place of that match. */
+  /** Adds what `create` makes, unless there is a match; returns the place of that match. */
   function offer(imported: Item, create: () => Item): number | undefined {
     const place = places.get(keyOf(imported));
     const match = place === undefined ? undefined : result[place];

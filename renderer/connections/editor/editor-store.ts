@@ -50,7 +50,7 @@ export interface EditorState extends ConnectionDraft {
   showSection(section: EditorSection): void;
   showSecret(fieldId: string, isVisible: boolean): void;
   isDirty(): boolean;
-  /** Shows what is wrong, or answers with the record to save. */
+  /** Shows what is wrong, or returns the record to save. */
   validate(): ConnectionConfig | undefined;
 }
 

@@ -88,7 +88,7 @@ export function renameNode({ kind, id }: TreeNodeRef, name: string) {
   }));
 }
 
-/** Answers the new folder's id, or nothing when it could not be stored. */
+/** Returns the new folder's id, or nothing when it could not be stored. */
 export async function createFolder(name: string, { parentId, anchorId }: NewFolderPlace): Promise<string | undefined> {
   const id = generateId();
   const isDone = await change((state) => {

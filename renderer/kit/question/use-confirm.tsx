@@ -24,7 +24,7 @@ export interface ConfirmButton<Value extends string = string> {
 }
 
 interface Confirm {
-  /** Answers with the value of the button pressed, or false when the question was cancelled. */
+  /** Returns the value of the button pressed, or false when the question was cancelled. */
   <Value extends string>(
     options: ConfirmOptions & { buttons: readonly ConfirmButton<Value>[] },
   ): Promise<Value | false>;

@@ -23,7 +23,7 @@ export function chooseScheme(colorSchemeId: string): void {
   applyDraft({ ...draft, colorSchemeId, terminal });
 }
 
-/** Replaces the scheme of its id, or adds it. Answers whether it is stored. */
+/** Replaces the scheme of its id, or adds it. Returns whether it is stored. */
 export async function saveScheme(scheme: ColorScheme): Promise<boolean> {
   const isSaved = await changeList("settingsExt.colorSchemeSaveFailed", scheme.id, () =>
     storeSchemes((schemes) => {

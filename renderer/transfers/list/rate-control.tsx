@@ -20,7 +20,7 @@ useAppStore.subscribe(({ settings }, before) => {
   }
 });
 
-/** Whatever is no number above 0 removes the limit. */
+/** Any text that is not a number above 0 removes the limit. */
 function applyRate(text: string): void {
   const typed = Number(text);
   const megabytes = Number.isFinite(typed) && typed > 0 ? Math.min(typed, MAX_RATE_MB) : 0;

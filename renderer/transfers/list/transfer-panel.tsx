@@ -32,7 +32,7 @@ export function TransferPanel() {
     const closeOnPressOutside = ({ target }: MouseEvent) => {
       // A question of the list itself, such as that of "Cancel all", leaves it open.
       if (!(target instanceof Element) || target.closest(".transfer-panel, .dialog-overlay")) return;
-      // A field that is removed with the focus in it would not apply its text.
+      // Moves the focus out of the list first, because a focused field that is removed would not apply its text.
       if (root.current?.contains(document.activeElement)) trigger.current?.focus();
       setOpen(false);
     };
@@ -76,11 +76,11 @@ export function TransferPanel() {
 function TransferPopover({ onClose }: { onClose(): void }) {
   const t = useText();
   const { filter, batchAction } = usePopoverStore();
-  // Typing comes first, however many rows change.
+  // Deferred, so that typing stays quick while thousands of rows change.
   const groups = rowsByFilter(useDeferredValue(useSftpStore((state) => state.transfers)));
   const closeOnEscape = (event: KeyboardEvent) => event.key === "Escape" && onClose();
   const element = useRef<HTMLDivElement>(null);
-  // A button goes with its row, or with what it was for; the keyboard then goes on at the filters.
+  // A focused button may disappear, alone or with its row. The focus then moves to the filters.
   const focused = useRef<Element>(null);
   useEffect(() => {
     if (focused.current?.isConnected !== false) return;
