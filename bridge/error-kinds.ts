@@ -11,6 +11,8 @@ export type ErrorKind =
   | "too-large"
   | "cancelled"
   | "paused"
+  /** Nothing is left from which a transfer could be continued. */
+  | "expired"
   /** A value breaks the rules of its record or channel. */
   | "invalid"
   /** Somebody else has changed what would be overwritten. */

@@ -4,8 +4,10 @@
  */
 import { readFileSync } from "node:fs";
 import { glob } from "node:fs/promises";
+import { CORE_FAILURES } from "../renderer/texts/en-US/core-failures.ts";
 import { enUS } from "../renderer/texts/en-US/index.ts";
 import { zhCN } from "../renderer/texts/zh-CN/index.ts";
+import { checkCoreSentences } from "./core-sentences.ts";
 
 type Group = { readonly [key: string]: string | Group };
 
@@ -47,7 +49,7 @@ export function findUnknownKeys(source: string, texts: Group = zhCN): string[] {
 }
 
 if (import.meta.main) {
-  const problems = compareLanguages(zhCN, enUS);
+  const problems = [...compareLanguages(zhCN, enUS), ...(await checkCoreSentences(CORE_FAILURES))];
   for await (const path of glob("renderer/**/*.{ts,tsx}", { exclude: ["renderer/texts/**", "**/*.test.*"] })) {
     problems.push(...findUnknownKeys(readFileSync(path, "utf8")).map((key) => `${path}: there is no text ${key}`));
   }

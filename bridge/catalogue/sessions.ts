@@ -1,5 +1,5 @@
 import { z } from "zod";
-import type { ErrorKind } from "../error-kinds.ts";
+import type { ErrorKind, Sentence } from "../error-kinds.ts";
 import {
   type ConnectionConfig,
   connectionInputSchema,
@@ -61,6 +61,6 @@ export const tunnelChannels = {
   TUNNEL_STATUS: event(
     "tunnel:status",
     "tunnel.onStatusChange",
-    returns<[tunnelId: string, active: boolean, notice?: string]>(),
+    returns<[tunnelId: string, active: boolean, notice?: string, sentence?: Sentence]>(),
   ),
 };

@@ -4,13 +4,14 @@ import os from "node:os";
 import path from "node:path";
 import { buffer } from "node:stream/consumers";
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
+import { coreFailure } from "../../bridge/error-kinds.ts";
 import { MAX_TEXT_FILE_BYTES } from "../../bridge/limits.ts";
 import { showHiddenInName } from "../../bridge/visible-text.ts";
 import { installation } from "../../desktop/installation.ts";
 import { openFile, showInFolder, trashItem } from "../../desktop/system.ts";
 import type { Desktop } from "../../desktop/types.ts";
 import { registerHandle, registerOn } from "../ipc/frame.ts";
-import { debugLog, messageOf } from "../utils/logs.ts";
+import { debugLog } from "../utils/logs.ts";
 import { replaceFile } from "../utils/replace-file.ts";
 import { OpenedFiles } from "./opened-files.ts";
 
@@ -51,7 +52,7 @@ export function registerSystemIpcHandlers(desktop: Desktop): void {
     try {
       await openFile(file);
     } catch (error) {
-      throw new Error(`系统没有可打开该类型文件的程序（${messageOf(error)}）`, { cause: error });
+      throw coreFailure("系统没有可打开该类型文件的程序（{}）", { values: [error], cause: error });
     }
   });
   registerHandle(IPC_CHANNELS.SYSTEM_WRITE_TEXT_FILE, (_event, file, content) => writeTextFile(file, content));

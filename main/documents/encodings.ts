@@ -1,5 +1,6 @@
 import { isUtf8 } from "node:buffer";
 import iconv from "iconv-lite";
+import { coreFailure } from "../../bridge/error-kinds.ts";
 import type { RemoteDocumentContent, RemoteDocumentEncoding } from "../../bridge/records/transfers.ts";
 
 type DecodedDocument = Omit<RemoteDocumentContent, "version">;
@@ -116,14 +117,14 @@ function unencodableError(text: string, readBack: string, encoding: RemoteDocume
   while (text[index] === readBack[index]) index++;
   const [character] = text.slice(index, index + 2);
   if (character === REPLACEMENT_CHARACTER) return undecodedError(text, index);
-  return new Error(
-    `第 ${lineOf(text, index)} 行的字符“${character}”无法用 ${encoding} 编码保存，请删除它或改用其他编码`,
-  );
+  return coreFailure("第 {} 行的字符“{}”无法用 {} 编码保存，请删除它或改用其他编码", {
+    values: [lineOf(text, index), character, encoding],
+  });
 }
 
 const undecodedError = (text: string, index: number) =>
-  new Error(
-    `第 ${lineOf(text, index)} 行含有无法解码的字节（显示为 ${REPLACEMENT_CHARACTER}），保存会破坏它们，拒绝覆盖`,
-  );
+  coreFailure("第 {} 行含有无法解码的字节（显示为 {}），保存会破坏它们，拒绝覆盖", {
+    values: [lineOf(text, index), REPLACEMENT_CHARACTER],
+  });
 
 const lineOf = (text: string, index: number) => text.slice(0, index).split(/\r\n?|\n/).length;

@@ -1,4 +1,5 @@
 import path from "node:path/posix";
+import { coreFailure } from "../../bridge/error-kinds.ts";
 import type { ExtractOptions } from "../../bridge/records/transfers.ts";
 import { isSftpPermissionError, requireRemotePathInfo } from "../sftp/path-info.ts";
 import { stagedTree } from "../sftp/remote-cleanup.ts";
@@ -21,15 +22,15 @@ export async function extractArchive(
   { overwrite, permissions }: ExtractOptions,
 ): Promise<void> {
   const format = detectRemoteArchiveFormat(archivePath);
-  if (!format) throw new Error("不支持的压缩格式");
-  if (permissions !== undefined && !/^[0-7]{3,4}$/.test(permissions)) throw new Error("权限必须是3或4位八进制数字");
+  if (!format) throw coreFailure("不支持的压缩格式");
+  if (permissions !== undefined && !/^[0-7]{3,4}$/.test(permissions)) throw coreFailure("权限必须是3或4位八进制数字");
   // With a slash at its end, a link would pass for the directory that it points to.
   const target = path.normalize(targetPath).replace(/\/$/, "");
-  if (target === "") throw new Error("拒绝解压到根目录");
+  if (target === "") throw coreFailure("拒绝解压到根目录");
   const existing = await requireRemotePathInfo(sessionId, target);
   if (existing.kind !== "missing") {
-    if (existing.kind !== "directory") throw new Error("解压目标已存在且不是目录");
-    if (!overwrite) throw new Error("解压目标已存在，且未启用覆盖");
+    if (existing.kind !== "directory") throw coreFailure("解压目标已存在且不是目录");
+    if (!overwrite) throw coreFailure("解压目标已存在，且未启用覆盖");
   }
 
   const run = (command: string, signal?: AbortSignal) =>

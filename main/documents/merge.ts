@@ -22,21 +22,21 @@ import { sshManager } from "../ssh/manager.ts";
 const MERGE_SCRIPT = `
 is_directory() { [ -d "$1" ] && [ ! -L "$1" ]; }
 exists() { [ -e "$1" ] || [ -L "$1" ]; }
-refuse() { printf '%s: %s\\n' "$1" "$2" >&2; exit 3; }
+refuse() { printf '%s\\n' "$2" >&2; exit "$1"; }
 
 check() {
   [ -r "$1" ] && [ -w "$1" ] && [ -x "$1" ] || chmod u+rwx "$1"
-  [ -x "$2" ] || refuse "没有权限写入目录" "$2"
+  [ -x "$2" ] || refuse 10 "$2"
   for new in "$1"/* "$1"/.[!.]* "$1"/..?*; do
     exists "$new" || continue
     old="$2/\${new##*/}"
     if is_directory "$old"; then
-      is_directory "$new" || refuse "拒绝用文件替换目录目标" "$old"
+      is_directory "$new" || refuse 11 "$old"
       check "$new" "$old"
     elif [ ! -w "$2" ]; then
-      refuse "没有权限写入目录" "$2"
+      refuse 10 "$2"
     elif [ -k "$2" ] && [ ! -O "$2" ] && [ -e "$old" ] && [ ! -O "$old" ] && [ "$(id -u)" != 0 ]; then
-      refuse "没有权限替换文件" "$old"
+      refuse 12 "$old"
     fi
   done
 }
@@ -82,16 +82,20 @@ if exists "$1"; then exit 4; fi
 printf merged
 `;
 
-const REFUSED = 3;
+/** By the exit code of the script. The path is what it has printed. */
+const REFUSALS = new Map<unknown, (path: string) => Error>([
+  [10, (path) => coreFailure("没有权限写入目录: {}", { values: [path] })],
+  [11, (path) => coreFailure("拒绝用文件替换目录目标: {}", { values: [path] })],
+  [12, (path) => coreFailure("没有权限替换文件: {}", { values: [path] })],
+]);
 
 interface MergePaths extends Record<string, string> {
   source: string;
   target: string;
 }
 
-const unfinishedMerge = defineRepair("finish-merge", (sessionId, paths: MergePaths) => merge(sessionId, paths, false), {
-  isRetried: true,
-});
+const finishMerge = async (sessionId: string, paths: MergePaths) => void (await merge(sessionId, paths, false));
+const unfinishedMerge = defineRepair("finish-merge", finishMerge, { isRetried: true });
 
 /**
  * Moves all that the directory `source` holds into the directory `target`. Once that has begun, nothing of it is thrown
@@ -102,31 +106,29 @@ export async function mergeInto(sessionId: string, source: string, target: strin
   // One replaces the other in the same write.
   leftover.drop();
   const unfinished = await unfinishedMerge({ sessionId }, { source, target }).record();
+  let refusal: Error | undefined;
   try {
-    await merge(sessionId, { source, target }, true);
+    refusal = await merge(sessionId, { source, target }, true);
     unfinished.drop();
   } catch (error) {
-    if (error instanceof RefusedMerge) {
-      unfinished.drop();
-      await stagedTree({ sessionId }, { staging: source }).carryOut();
-      throw error;
-    }
     await unfinished.carryOut();
     if (!isSessionUnavailableError(error)) throw error;
     throw coreFailure("连接已断开，解压出的文件会在重新连接后全部放入目标目录", { kind: "session-unavailable" });
   }
+  if (!refusal) return;
+  await stagedTree({ sessionId }, { staging: source }).carryOut();
+  throw refusal;
 }
 
-/** Nothing was changed. */
-class RefusedMerge extends Error {}
-
-async function merge(sessionId: string, { source, target }: MergePaths, isFirst: boolean): Promise<void> {
+/** Gives the reason when the merge was refused before anything was changed. */
+async function merge(sessionId: string, { source, target }: MergePaths, isFirst: boolean): Promise<Error | undefined> {
   const paths = [source, target].map(quotePath).join(" ");
   const command = `sh -c ${shellQuote(MERGE_SCRIPT)} sh ${paths} ${isFirst ? "check" : "finish"}`;
   const { code, output, stderr } = await sshManager.execWithStatus(sessionId, command, LONG_COMMAND_TIMEOUT_MS);
-  if (code === 0 && output.endsWith("merged")) return;
-  if (code === REFUSED) throw new RefusedMerge(stderr.trim());
-  if ((await requireRemotePathInfo(sessionId, source)).kind === "missing") return;
+  if (code === 0 && output.endsWith("merged")) return undefined;
+  const refusal = REFUSALS.get(code)?.(stderr.trim());
+  if (refusal) return refusal;
+  if ((await requireRemotePathInfo(sessionId, source)).kind === "missing") return undefined;
   const rest = await showRest(sessionId, source, target);
   throw coreFailure("部分文件未能放入目标目录，它们保留在: {}", { values: [rest], cause: stderr });
 }

@@ -15,7 +15,7 @@ import { sessionScope } from "../ssh/scopes.ts";
 import { assertNoUndecodedBytes, decodeRemoteDocument, encodeRemoteDocument } from "./encodings.ts";
 
 const MAX_REMOTE_DOCUMENT_BYTES = 16 * 1024 * 1024;
-const TOO_LARGE_TO_OPEN = "文件过大，编辑器最多打开 16 MB";
+const tooLargeToOpen = () => coreFailure("文件过大，编辑器最多打开 16 MB");
 
 export async function readDocument(sessionId: string, path: string, hint?: string): Promise<RemoteDocumentContent> {
   const { bytes, version } = await readRemoteDocumentBytes(sessionId, path);
@@ -66,11 +66,11 @@ export async function writeFile(sessionId: string, path: string, text: string): 
 async function readRemoteDocumentBytes(sessionId: string, path: string) {
   const { size, mtime, mode, isFile } = await sshManager.sftpStat(sessionId, path);
   // Opening a pipe would block the server's SFTP process, and a save would replace a device with a file.
-  if (mode !== 0 && !isFile) throw new Error("不是普通文件，无法打开");
-  if (size > MAX_REMOTE_DOCUMENT_BYTES) throw new Error(TOO_LARGE_TO_OPEN);
+  if (mode !== 0 && !isFile) throw coreFailure("不是普通文件，无法打开");
+  if (size > MAX_REMOTE_DOCUMENT_BYTES) throw tooLargeToOpen();
   // The file may have grown since, or name no true size. One that is cut at the limit would be saved back cut.
   const bytes = await sshManager.sftpReadFileBuffer(sessionId, path, MAX_REMOTE_DOCUMENT_BYTES + 1);
-  if (bytes.length > MAX_REMOTE_DOCUMENT_BYTES) throw new Error(TOO_LARGE_TO_OPEN);
+  if (bytes.length > MAX_REMOTE_DOCUMENT_BYTES) throw tooLargeToOpen();
   return { bytes, version: createRemoteDocumentVersion(bytes, mtime) };
 }
 
@@ -98,7 +98,7 @@ async function writeRemoteBufferAtomically(
   bytes: Buffer,
   check?: () => Promise<void>,
 ): Promise<RemoteDocumentVersion> {
-  if (bytes.length > MAX_REMOTE_DOCUMENT_BYTES) throw new Error("文件过大，编辑器最多保存 16 MB");
+  if (bytes.length > MAX_REMOTE_DOCUMENT_BYTES) throw coreFailure("文件过大，编辑器最多保存 16 MB");
   const isNew = (await requireRemotePathInfo(sessionId, path)).kind === "missing";
   let isStaged = false;
   const save = (stagingPath: string) =>
@@ -106,7 +106,8 @@ async function writeRemoteBufferAtomically(
       await sshManager.sftpWriteFileBuffer(sessionId, stagingPath, bytes, isNew ? undefined : PRIVATE_STAGING_MODE);
       isStaged = true;
       const { size } = await sshManager.sftpStat(sessionId, stagingPath);
-      if (size !== bytes.length) throw new Error(`保存后大小校验失败: expected ${bytes.length}, got ${size}`);
+      if (size !== bytes.length)
+        throw coreFailure("保存后大小校验失败: expected {}, got {}", { values: [bytes.length, size] });
       await check?.();
       await commitRemoteStagingFile(sessionId, stagingPath, path);
       // Where the old file got the new content, it has a time of its own.

@@ -2,6 +2,7 @@ import type { ChildProcess } from "node:child_process";
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
+import { coreFailure } from "../../bridge/error-kinds.ts";
 import { getIpFamily, normalizeHostInput } from "../../bridge/hosts.ts";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import { decryptPassword } from "../store/stores.ts";
@@ -69,9 +70,9 @@ export class RdpManager {
   async #connect(sessionId: string, config: ConnectionConfig, pageId: number): Promise<void> {
     const host = normalizeHostInput(config.host);
     const { port, username } = config;
-    if (this.#platform !== "win32") throw new Error("RDP 远程桌面仅支持 Windows 系统");
+    if (this.#platform !== "win32") throw coreFailure("RDP 远程桌面仅支持 Windows 系统");
     const password = config.password && decryptPassword(config.password);
-    if (!password) throw new Error("RDP 连接需要密码");
+    if (!password) throw coreFailure("RDP 连接需要密码");
     debugLog(`[rdp] connecting ${sessionId} → ${username}@${host}:${port}`);
     const running = this.#activeSessions.get(sessionId);
     if (running) running.pageId = pageId;
@@ -80,7 +81,7 @@ export class RdpManager {
     try {
       await this.#credentials.store(sessionId, host, username, password);
     } catch (error) {
-      throw new Error(`无法保存远程桌面凭据: ${messageOf(error)}`);
+      throw coreFailure("无法保存远程桌面凭据: {}", { values: [error] });
     }
     let tempDir: string | undefined;
     let client: ChildProcess;

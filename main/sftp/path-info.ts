@@ -1,4 +1,4 @@
-import { errorOfKind, kindOf, textForUser } from "../../bridge/error-kinds.ts";
+import { coreFailure, kindOf, textForUser } from "../../bridge/error-kinds.ts";
 import type { RemoteFileEntry, RemotePathInfo } from "../../bridge/records/transfers.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { messageOf } from "../utils/logs.ts";
@@ -30,6 +30,6 @@ export async function requireRemotePathInfo(sessionId: string, path: string): Pr
     return { kind: entry.type, entry };
   } catch (error) {
     if (isSftpPathNotFoundError(error)) return { kind: "missing" };
-    throw messageOf(error) ? error : errorOfKind(kindOf(error), `无法检查远程路径: ${path}`);
+    throw messageOf(error) ? error : coreFailure("无法检查远程路径: {}", { values: [path], kind: kindOf(error) });
   }
 }

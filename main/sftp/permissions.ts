@@ -1,3 +1,4 @@
+import { coreFailure } from "../../bridge/error-kinds.ts";
 import { shellQuote } from "../../bridge/shell-quote.ts";
 import { LONG_COMMAND_TIMEOUT_MS } from "../ssh/commands.ts";
 import { sshManager } from "../ssh/manager.ts";
@@ -7,7 +8,7 @@ const MAX_ACCOUNT_ID = 4_294_967_295;
 
 /** `mode` is three or four octal digits. */
 export async function chmod(sessionId: string, path: string, mode: string, isRecursive = false): Promise<void> {
-  if (!/^[0-7]{3,4}$/.test(mode)) throw new Error("权限必须是3或4位八进制数字");
+  if (!/^[0-7]{3,4}$/.test(mode)) throw coreFailure("权限必须是3或4位八进制数字");
   if (!isRecursive) return sshManager.sftpChmod(sessionId, path, Number.parseInt(mode, 8));
   await runRemoteCommand(sessionId, `chmod -R -- ${mode} ${shellQuote(path)}`, LONG_COMMAND_TIMEOUT_MS);
 }
@@ -15,7 +16,7 @@ export async function chmod(sessionId: string, path: string, mode: string, isRec
 /** `owner` is "user" or "user:group". */
 export async function chown(sessionId: string, path: string, owner: string): Promise<void> {
   const names = owner.trim().split(":");
-  if (names.length > 2 || !names[0]) throw new Error("所有者格式应为 user 或 user:group");
+  if (names.length > 2 || !names[0]) throw coreFailure("所有者格式应为 user 或 user:group");
   if (!names.every(isAccountName)) throw new Error("Invalid owner/group");
   await runRemoteCommand(sessionId, `chown -- ${shellQuote(names.join(":"))} ${shellQuote(path)}`);
 }

@@ -1,3 +1,4 @@
+import { coreFailure } from "../../bridge/error-kinds.ts";
 import { shellQuote } from "../../bridge/shell-quote.ts";
 import { sshManager } from "../ssh/manager.ts";
 
@@ -10,7 +11,9 @@ export async function runRemoteCommand(
 ): Promise<string> {
   const { code, output, stderr } = await sshManager.execWithStatus(sessionId, command, timeoutMs, signal);
   if (code === 0) return output;
-  throw new Error(stderr.trim() || (code === undefined ? "远程命令被中止" : `远程命令失败，退出码 ${code}`));
+  if (stderr.trim()) throw new Error(stderr.trim());
+  if (code === undefined) throw coreFailure("远程命令被中止");
+  throw coreFailure("远程命令失败，退出码 {}", { values: [code] });
 }
 
 /** A relative path must not pass for an option, nor for tar's "host:file". */

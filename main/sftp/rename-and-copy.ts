@@ -22,7 +22,7 @@ export async function rename(
   const destination = await requireRemotePathInfo(sessionId, newPath);
   if (destination.kind !== "missing") {
     if (policy === "error") throw targetExists(newPath);
-    if (policy === "merge") throw new Error("移动操作不支持合并目录，请使用复制合并");
+    if (policy === "merge") throw coreFailure("移动操作不支持合并目录，请使用复制合并");
     assertReplaceCompatible(source, destination);
   }
   const move = (from: string) =>
@@ -66,11 +66,11 @@ export async function copy(
   isRecursive: boolean,
   policy: PathConflictPolicy = "error",
 ): Promise<void> {
-  if (path.normalize(sourcePath) === path.normalize(destinationPath)) throw new Error("源路径与目标路径不能相同");
+  if (path.normalize(sourcePath) === path.normalize(destinationPath)) throw coreFailure("源路径与目标路径不能相同");
   const source = await requireSource(sessionId, sourcePath);
-  if (isLinkOrSpecial(source)) throw new Error(`不支持复制此类型: ${sourcePath}`);
+  if (isLinkOrSpecial(source)) throw coreFailure("不支持复制此类型: {}", { values: [sourcePath] });
   const isDirectory = source.kind === "directory";
-  if (isDirectory && !isRecursive) throw new Error("复制目录必须启用递归模式");
+  if (isDirectory && !isRecursive) throw coreFailure("复制目录必须启用递归模式");
   const runCopy = (from: string, to: string, signal?: AbortSignal) => {
     const command = `${isDirectory ? "cp -R" : "cp"} -- ${shellQuote(from)} ${shellQuote(to)}`;
     return runRemoteCommand(sessionId, command, LONG_COMMAND_TIMEOUT_MS, signal);
@@ -80,7 +80,7 @@ export async function copy(
   if (destination.kind !== "missing") {
     if (policy === "error") throw targetExists(destinationPath);
     if (policy === "merge") {
-      if (!isDirectory || destination.kind !== "directory") throw new Error("合并策略只适用于两个目录");
+      if (!isDirectory || destination.kind !== "directory") throw coreFailure("合并策略只适用于两个目录");
       await runCopy(`${sourcePath}/.`, destinationPath);
       return;
     }
@@ -91,7 +91,7 @@ export async function copy(
   const copyThroughStaging = async (signal: AbortSignal) => {
     await runCopy(sourcePath, stagingPath, signal);
     const staged = await requireRemotePathInfo(sessionId, stagingPath);
-    if (staged.kind !== source.kind) throw new Error("复制暂存目标类型校验失败");
+    if (staged.kind !== source.kind) throw coreFailure("复制暂存目标类型校验失败");
     if (destination.kind === "missing") await sshManager.sftpRename(sessionId, stagingPath, destinationPath);
     else await replaceRemotePath(sessionId, stagingPath, destinationPath, destination);
   };
@@ -100,8 +100,8 @@ export async function copy(
 
 async function requireSource(sessionId: string, sourcePath: string): Promise<ExistingPathInfo> {
   const source = await requireRemotePathInfo(sessionId, sourcePath);
-  if (source.kind === "missing") throw new Error(`源路径不存在: ${sourcePath}`);
+  if (source.kind === "missing") throw coreFailure("源路径不存在: {}", { values: [sourcePath] });
   return source;
 }
 
-const targetExists = (target: string) => new Error(`目标路径已存在: ${target}`);
+const targetExists = (target: string) => coreFailure("目标路径已存在: {}", { values: [target] });

@@ -1,5 +1,5 @@
 import path from "node:path/posix";
-import { kindOf } from "../../bridge/error-kinds.ts";
+import { coreFailure, kindOf } from "../../bridge/error-kinds.ts";
 import { isSessionUnavailableError } from "../ssh/lost-session.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { deleteRemotePath } from "./delete.ts";
@@ -13,11 +13,11 @@ type Kind = Pick<ExistingPathInfo, "kind">;
 
 /** Only a file replaces a file, and a directory a directory. */
 export function assertReplaceCompatible(source: Kind, destination: Kind): void {
-  if (isLinkOrSpecial(source)) throw new Error("拒绝用符号链接或特殊文件替换目标");
+  if (isLinkOrSpecial(source)) throw coreFailure("拒绝用符号链接或特殊文件替换目标");
   if ((source.kind === "directory") !== (destination.kind === "directory")) {
-    throw new Error(source.kind === "directory" ? "拒绝用目录替换非目录目标" : "拒绝用文件替换目录目标");
+    throw coreFailure(source.kind === "directory" ? "拒绝用目录替换非目录目标" : "拒绝用文件替换目录目标");
   }
-  if (isLinkOrSpecial(destination)) throw new Error("拒绝替换符号链接或特殊文件");
+  if (isLinkOrSpecial(destination)) throw coreFailure("拒绝替换符号链接或特殊文件");
 }
 
 export const isLinkOrSpecial = ({ kind }: Kind): boolean => kind === "symlink" || kind === "other";

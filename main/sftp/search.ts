@@ -61,7 +61,7 @@ export async function search(
         if (state.cancelled || results.length >= MAX_RESULTS) return;
         await searchDirectory(directory, depth < MAX_DEPTH ? nextLevel : undefined);
       });
-      if (state.cancelled) throw Object.assign(new Error("搜索已取消"), { name: "AbortError" });
+      if (state.cancelled) throw Object.assign(coreFailure("搜索已取消"), { name: "AbortError" });
       level = nextLevel;
     }
     return results;

@@ -1,5 +1,5 @@
 import type { Socket } from "node:net";
-import { errorFrom, errorOfKind } from "../../bridge/error-kinds.ts";
+import { coreFailure, errorFrom } from "../../bridge/error-kinds.ts";
 import type { Bytes } from "./protocol.ts";
 import { post, type SessionTable } from "./session-table.ts";
 import type { SessionStreams } from "./streams.ts";
@@ -71,7 +71,7 @@ export function createDirectChannels(table: SessionTable, streams: SessionStream
         buffered.push(bytes);
         bufferedBytes += bytes.length;
         if (bufferedBytes <= MAX_BUFFERED_BYTES) return;
-        abort(new Error("forwardOut 握手前缓冲超过限制"));
+        abort(coreFailure("forwardOut 握手前缓冲超过限制"));
       };
       const open = () => {
         isOpen = true;
@@ -97,7 +97,7 @@ export function createDirectChannels(table: SessionTable, streams: SessionStream
             case "forwardOut-resume":
               return void (isOpen && socket.resume());
             case "forwardOut-closed":
-              return close(new Error("forwardOut 在握手前关闭"), { isGraceful: true });
+              return close(coreFailure("forwardOut 在握手前关闭"), { isGraceful: true });
             case "forwardOut-error":
             case "exec-error":
               return close(errorFrom(message));
@@ -105,7 +105,7 @@ export function createDirectChannels(table: SessionTable, streams: SessionStream
         },
         fail: close,
       });
-      const timer = setTimeout(() => abort(errorOfKind("timeout", "forwardOut 超时")), OPEN_TIMEOUT_MS);
+      const timer = setTimeout(() => abort(coreFailure("forwardOut 超时", { kind: "timeout" })), OPEN_TIMEOUT_MS);
 
       const send = (message: Parameters<typeof post>[1], transfer?: ArrayBuffer[]) => {
         if (!hasEnded) post(connection, message, transfer);
@@ -122,7 +122,7 @@ export function createDirectChannels(table: SessionTable, streams: SessionStream
         failure = error;
       });
       socket.on("drain", noteDrained).on("close", noteDrained);
-      socket.on("close", () => abort(failure ?? new Error("本地连接在 forwardOut 握手前关闭")));
+      socket.on("close", () => abort(failure ?? coreFailure("本地连接在 forwardOut 握手前关闭")));
       post(connection, { type: "forwardOut", id, host, port, ...(initial && { initial: new Uint8Array(initial) }) });
       await promise;
     },

@@ -1,4 +1,4 @@
-import { errorFrom, errorOfKind } from "../../bridge/error-kinds.ts";
+import { coreFailure, errorFrom } from "../../bridge/error-kinds.ts";
 import { type MessageRoutes, post, type SessionTable } from "./session-table.ts";
 import type { SessionStreams } from "./streams.ts";
 
@@ -29,7 +29,7 @@ export function createMonitorChannels(table: SessionTable, streams: SessionStrea
     const fail = (error: Error) => finish(() => reject(error));
     const timer = setTimeout(() => {
       post(connection, { type: `monitor-${kind}-close` }); // It may still open, and nobody would read it.
-      fail(errorOfKind("timeout", `monitor ${kind} 打开超时`));
+      fail(coreFailure("monitor {} 打开超时", { values: [kind], kind: "timeout" }));
     }, OPEN_TIMEOUT_MS);
     const id = streams.open(connection, {
       handle(message) {

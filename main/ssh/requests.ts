@@ -109,8 +109,11 @@ export class SessionRequests {
     const request = this.#pending.get(id);
     if (!request) return;
     post(request.connection, { type: "give-up", id });
-    const text = CHANGING_KINDS.has(request.kind) ? "服务器没有及时应答，操作可能仍会执行" : "服务器没有及时应答";
-    this.reject(id, coreFailure(text, { kind: "timeout" }));
+    const mayStillHappen = CHANGING_KINDS.has(request.kind);
+    this.reject(
+      id,
+      coreFailure(mayStillHappen ? "服务器没有及时应答，操作可能仍会执行" : "服务器没有及时应答", { kind: "timeout" }),
+    );
   }
 
   /** Something was heard of a request: its time starts anew. */

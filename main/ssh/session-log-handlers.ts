@@ -1,6 +1,7 @@
 import { readdir, readFile, stat, unlink } from "node:fs/promises";
 import path from "node:path";
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
+import { coreFailure } from "../../bridge/error-kinds.ts";
 import type { SessionLogEntry } from "../../bridge/records/services.ts";
 import { openFile } from "../../desktop/system.ts";
 import { registerHandle } from "../ipc/frame.ts";
@@ -34,10 +35,10 @@ async function listSessionLogs(): Promise<SessionLogEntry[]> {
 
 async function readSessionLog(id: string): Promise<string> {
   try {
-    if ((await stat(logPath(id))).size > MAX_LOG_READ_BYTES) throw new Error("日志超过 16 MB，请在日志目录中查看");
+    if ((await stat(logPath(id))).size > MAX_LOG_READ_BYTES) throw coreFailure("日志超过 16 MB，请在日志目录中查看");
     return await readFile(logPath(id), "utf8");
   } catch (cause) {
-    throw new Error(`读取日志失败: ${messageOf(cause)}`, { cause });
+    throw coreFailure("读取日志失败: {}", { values: [cause], cause });
   }
 }
 
@@ -45,7 +46,7 @@ async function deleteSessionLog(id: string): Promise<void> {
   try {
     await unlink(logPath(id));
   } catch (cause) {
-    throw new Error(`删除日志失败: ${messageOf(cause)}`, { cause });
+    throw coreFailure("删除日志失败: {}", { values: [cause], cause });
   }
 }
 

@@ -1,5 +1,5 @@
 import path from "node:path/posix";
-import { kindOf } from "../../bridge/error-kinds.ts";
+import { coreFailure, kindOf } from "../../bridge/error-kinds.ts";
 import type { Bytes, SftpAttrs } from "./protocol.ts";
 import type { SessionRequests } from "./requests.ts";
 
@@ -69,8 +69,8 @@ export function createSftpRequests(requests: SessionRequests) {
         if (kindOf(error) === "not-found") return;
         throw error;
       }
-      if (replaced.isDirectory) throw new Error("拒绝用文件替换远程目录");
-      if (replaced.isSymbolicLink) throw new Error("拒绝用文件替换远程符号链接");
+      if (replaced.isDirectory) throw coreFailure("拒绝用文件替换远程目录");
+      if (replaced.isSymbolicLink) throw coreFailure("拒绝用文件替换远程符号链接");
 
       const staged = await sftpLstat(sessionId, stagingPath);
       const changes: SftpAttributeChanges = {};

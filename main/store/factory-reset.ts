@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { readdir, readFile, rm } from "node:fs/promises";
 import path from "node:path";
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
+import { coreFailure } from "../../bridge/error-kinds.ts";
 import { registerHandle } from "../ipc/frame.ts";
 import { prepareStoreDir } from "../utils/data-directory.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
@@ -36,7 +37,7 @@ const factoryResetMarkerPath = () => path.join(prepareStoreDir(), RESET_MARKER);
 export function registerFactoryResetHandler({ restartAtExit }: { restartAtExit(): void }): void {
   registerHandle(IPC_CHANNELS.APP_FACTORY_RESET, async () => {
     const window = getAliveWindow();
-    if (window && !(await mayApplicationClose(window))) throw new Error("已取消退出");
+    if (window && !(await mayApplicationClose(window))) throw coreFailure("已取消退出");
     // Not before the consent: whatever ends the application during the question must not reset it.
     await replaceFile(factoryResetMarkerPath(), new Date().toISOString());
     debugLog("[factory-reset] 标记已写入，准备重启应用");

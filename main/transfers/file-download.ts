@@ -23,17 +23,17 @@ export async function downloadSingleFile(job: TransferJob): Promise<void> {
 
 export async function resumeDownload(job: TransferJob, stored: StoredTransfer): Promise<void> {
   let record = stored;
-  const refuse = async (reason: string, ...values: unknown[]): Promise<never> => {
+  const refuse = async (reason: Error): Promise<never> => {
     await discardRecord(record);
-    throw coreFailure(reason, { values });
+    throw reason;
   };
   const { size, mtime } = await sshManager.sftpStatQuick(record.sessionId, record.remotePath);
-  if (size !== record.remoteSize) return refuse("远程文件大小已变更，无法续传");
-  if (mtime !== record.remoteMtime) return refuse("远程文件修改时间已变更，无法续传");
+  if (size !== record.remoteSize) return refuse(coreFailure("远程文件大小已变更，无法续传"));
+  if (mtime !== record.remoteMtime) return refuse(coreFailure("远程文件修改时间已变更，无法续传"));
 
   const destinationPath = record.destinationPath ?? record.localPath;
   const stagingPath = record.destinationPath ? record.localPath : createLocalStagingPath(destinationPath, record.id);
-  if (!isManagedLocalStagingPath(stagingPath, destinationPath)) return refuse("续传暂存路径无效");
+  if (!isManagedLocalStagingPath(stagingPath, destinationPath)) return refuse(coreFailure("续传暂存路径无效"));
   let stagedSize = 0;
   try {
     // Such a record names the partly written destination itself.
@@ -44,9 +44,9 @@ export async function resumeDownload(job: TransferJob, stored: StoredTransfer): 
     }
     if (record.singleStreamOffset > 0) stagedSize = (await stat(stagingPath)).size;
   } catch (error) {
-    return refuse("本地文件不可用: {}", error);
+    return refuse(coreFailure("本地文件不可用: {}", { values: [error] }));
   }
-  if (stagedSize < record.singleStreamOffset) return refuse("本地文件不完整");
+  if (stagedSize < record.singleStreamOffset) return refuse(coreFailure("本地文件不完整"));
 
   const completedSegments = record.completedSegments.filter(({ start, size }) => start + size <= stagedSize);
   await fetch(job, { ...record, stagingPath, completedSegments });
@@ -63,7 +63,8 @@ function fetch(job: TransferJob, state: TransferState): Promise<void> {
 
     const { remoteSize: size } = state;
     const staged = await stat(stagingPath);
-    if (staged.size !== size) throw new Error(`下载后大小校验失败: expected ${size}, got ${staged.size}`);
+    if (staged.size !== size)
+      throw coreFailure("下载后大小校验失败: expected {}, got {}", { values: [size, staged.size] });
     await applyLocalMtime(stagingPath, state.remoteMtime);
     await commitLocalStagingFile(stagingPath, destinationPath);
   });

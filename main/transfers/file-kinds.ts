@@ -1,3 +1,4 @@
+import { coreFailure } from "../../bridge/error-kinds.ts";
 import type { SftpAttrs } from "../ssh/protocol.ts";
 
 const FILE_TYPE_BITS = 0o170000;
@@ -7,6 +8,6 @@ export const isRegularFile = ({ isFile, mode }: SftpAttrs): boolean => isFile ||
 
 /** Takes attributes read with links followed. A pipe or a device has the size 0, and would arrive as an empty file. */
 export function assertDownloadable(source: SftpAttrs): void {
-  if (source.isDirectory) throw new Error("不支持下载指向目录的符号链接");
-  if (!isRegularFile(source)) throw new Error("不支持下载特殊文件");
+  if (source.isDirectory) throw coreFailure("不支持下载指向目录的符号链接");
+  if (!isRegularFile(source)) throw coreFailure("不支持下载特殊文件");
 }

@@ -15,9 +15,6 @@ export type TransferState = Omit<StoredTransfer, "status" | "lastUpdatedAt"> & {
 /** What an upload and a download of one file share for a request to the worker. */
 export type FileProgress = Omit<SegmentedFileRequest, "localPath" | "remotePath">;
 
-/** A record that can no longer be continued. */
-export class TransferExpiredError extends Error {}
-
 /** The state of a transfer that begins at the first byte. */
 export function initialState(
   { spec }: TransferJob,

@@ -1,8 +1,9 @@
 import { stat } from "node:fs/promises";
+import { coreFailure } from "../../bridge/error-kinds.ts";
 import { commitRemoteStagingFile, writeStagingFile } from "../sftp/replace.ts";
 import { createRemoteStagingPath } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
-import { initialState, runFileTransfer, TransferExpiredError, type TransferState } from "./file-run.ts";
+import { initialState, runFileTransfer, type TransferState } from "./file-run.ts";
 import { discardRecord } from "./resumable-transfers.ts";
 import { remoteStagingMode, touchRemoteFiles, unlessMissing } from "./targets.ts";
 import type { TransferJob } from "./transfer-job.ts";
@@ -40,7 +41,7 @@ export async function resumeUpload(job: TransferJob, record: StoredTransfer): Pr
     return job.complete({ transferred: size });
   }
   await discardRecord(record);
-  throw new TransferExpiredError("远端暂存文件不存在，无法续传（请重新上传）");
+  throw coreFailure("远端暂存文件不存在，无法续传（请重新上传）", { kind: "expired" });
 }
 
 function send(job: TransferJob, state: TransferState): Promise<void> {
@@ -59,7 +60,8 @@ function send(job: TransferJob, state: TransferState): Promise<void> {
     const { stagingPath } = state;
     await commitRemoteStagingFile(sessionId, stagingPath, remotePath, async () => {
       const staged = await sshManager.sftpStat(sessionId, stagingPath);
-      if (staged.size !== size) throw new Error(`上传后大小校验失败: expected ${size}, got ${staged.size}`);
+      if (staged.size !== size)
+        throw coreFailure("上传后大小校验失败: expected {}, got {}", { values: [size, staged.size] });
       if (staged.mtime !== mtime) await touchRemoteFiles(sessionId, [{ remotePath: stagingPath, mtime }]);
     });
   });

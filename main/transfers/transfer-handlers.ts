@@ -1,5 +1,5 @@
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
-import { kindOf } from "../../bridge/error-kinds.ts";
+import { kindOf, textForUser } from "../../bridge/error-kinds.ts";
 import type { TransferCallResult } from "../../bridge/records/transfers.ts";
 import { rootTransferId } from "../../bridge/transfer-ids.ts";
 import { type IpcEvent, registerHandle } from "../ipc/frame.ts";
@@ -9,7 +9,6 @@ import { sshManager } from "../ssh/manager.ts";
 import { onBeforeDisconnect } from "../ssh/scopes.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { stopAtQuit } from "../utils/stop-at-quit.ts";
-import { TransferExpiredError } from "./file-run.ts";
 import { discardResumableTransfers, getResumableTransfers, loadResumableTransfers } from "./resumable-transfers.ts";
 import { claimTarget } from "./target-claims.ts";
 import {
@@ -88,9 +87,9 @@ async function answer(
     if (kind === "session-unavailable") return { ok: false, disconnected: true };
     if (kind === "paused") return { ok: false, paused: true };
     if (kind === "cancelled") return { ok: false, cancelled: true };
-    if (!(error instanceof TransferExpiredError)) throw error;
+    if (kind !== "expired") throw error;
     const item = route.snapshots.get(transferId);
-    if (item) route.onProgress({ ...item, sessionId, status: "failed", canResume: false, error: error.message });
+    if (item) route.onProgress({ ...item, sessionId, status: "failed", canResume: false, error: textForUser(error) });
     return { ok: false, expired: true };
   } finally {
     route.close();

@@ -1,4 +1,4 @@
-import { errorOfKind, textForUser } from "../../bridge/error-kinds.ts";
+import { coreFailure, textForUser } from "../../bridge/error-kinds.ts";
 import type { TransferItem } from "../../bridge/records/transfers.ts";
 import { sessionUnavailableError } from "../ssh/lost-session.ts";
 
@@ -22,8 +22,8 @@ export interface TransferListener {
 export type TerminationReason = "pause" | "cancel" | "disconnect";
 
 const STOP_ERRORS: Record<TerminationReason, () => Error> = {
-  pause: () => errorOfKind("paused", "传输已暂停"),
-  cancel: () => errorOfKind("cancelled", "传输已取消"),
+  pause: () => coreFailure("传输已暂停", { kind: "paused" }),
+  cancel: () => coreFailure("传输已取消", { kind: "cancelled" }),
   disconnect: () => sessionUnavailableError("连接已断开"),
 };
 const STOP_STATUSES = { pause: "paused", cancel: "cancelled", disconnect: "failed" } as const;

@@ -8,7 +8,6 @@ import { sessionUnavailableError } from "../ssh/lost-session.ts";
 import { debugLog } from "../utils/logs.ts";
 import { waitAtMost } from "../utils/time-limit.ts";
 import { downloadSingleFile, resumeDownload } from "./file-download.ts";
-import { TransferExpiredError } from "./file-run.ts";
 import { resumeUpload, uploadFile } from "./file-upload.ts";
 import { downloadDirectory } from "./folders/folder-download.ts";
 import { uploadDirectory } from "./folders/folder-upload.ts";
@@ -78,11 +77,11 @@ export function download(
 export async function resumeTransfer(sessionId: string, id: string, listener: TransferListener): Promise<void> {
   const requeued = queue.resumeQueued(sessionId, id);
   if (requeued !== undefined) return requeued;
-  if (isTransferActive(id)) throw new Error("传输 ID 已在使用");
+  if (isTransferActive(id)) throw coreFailure("传输 ID 已在使用");
   const stored = transferStore.get(id);
-  if (!stored) throw new TransferExpiredError("找不到传输记录");
+  if (!stored) throw coreFailure("找不到传输记录", { kind: "expired" });
   const connectionId = requireConnectionId(sessionId);
-  if (!mayClaim(stored, connectionId)) throw new Error("该续传记录属于另一台服务器，无法在此连接继续");
+  if (!mayClaim(stored, connectionId)) throw coreFailure("该续传记录属于另一台服务器，无法在此连接继续");
 
   const record = { ...stored, sessionId, connectionId };
   transferStore.save(record);
@@ -96,8 +95,8 @@ export async function resumeTransfer(sessionId: string, id: string, listener: Tr
 /** Completes when the transfer has stopped, or has ended before it could. */
 export async function pauseTransfer(transferId: string): Promise<void> {
   const job = queue.get(transferId);
-  if (!job) throw new Error("找不到活动传输");
-  if (!job.isResumable) throw new Error("该传输不支持暂停");
+  if (!job) throw coreFailure("找不到活动传输");
+  if (!job.isResumable) throw coreFailure("该传输不支持暂停");
   if (!queue.isRunning(transferId)) return queue.pauseQueued(transferId);
   job.stop("pause");
   await queue.completion(transferId)?.catch((error) => {

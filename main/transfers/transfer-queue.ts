@@ -1,3 +1,4 @@
+import { coreFailure } from "../../bridge/error-kinds.ts";
 import type { TransferJob } from "./transfer-job.ts";
 
 interface Entry {
@@ -41,7 +42,7 @@ export class TransferCoordinator {
 
   /** A job that is stopped while it waits is run at once, without a slot: all that is left for it is to clean up. */
   enqueue(job: TransferJob, run: () => Promise<void>): Promise<void> {
-    if (this.#entries.has(job.spec.id)) throw new Error("传输 ID 已在使用");
+    if (this.#entries.has(job.spec.id)) throw coreFailure("传输 ID 已在使用");
     const entry: Entry = { job, state: "queued", run, completion: Promise.withResolvers() };
     this.#entries.set(job.spec.id, entry);
     job.signal.addEventListener("abort", () => {
@@ -64,7 +65,7 @@ export class TransferCoordinator {
   resumeQueued(sessionId: string, transferId: string): Promise<void> | undefined {
     const entry = this.#entries.get(transferId);
     if (entry?.state !== "paused") return undefined;
-    if (entry.job.spec.sessionId !== sessionId) throw new Error("传输记录不属于当前会话");
+    if (entry.job.spec.sessionId !== sessionId) throw coreFailure("传输记录不属于当前会话");
     this.#append(entry);
     return entry.completion.promise;
   }

@@ -1,11 +1,10 @@
 import { readFileSync } from "node:fs";
 import path from "node:path";
-import { kindOf } from "../../bridge/error-kinds.ts";
+import { coreFailure, kindOf, textForUser } from "../../bridge/error-kinds.ts";
 import type { UpdateCheckResult } from "../../bridge/records/services.ts";
 import { installation } from "../../desktop/installation.ts";
 import { probeWritableDir } from "../utils/data-directory.ts";
 import { fetchText } from "../utils/http.ts";
-import { messageOf } from "../utils/logs.ts";
 import { readJsonObject } from "../utils/read-json.ts";
 import {
   BUILD_ID_PATTERN,
@@ -48,12 +47,12 @@ export async function checkForUpdate(metadataUrl: string): Promise<UpdateCheckRe
   try {
     return evaluateManifest(await fetchManifest(metadataUrl));
   } catch (error) {
-    return failure(classifyUpdateError(error), messageOf(error));
+    return failure(classifyUpdateError(error), error);
   }
 }
 
-function failure(errorKind: UpdateErrorKind, error: string): UpdateCheckResult {
-  return { hasUpdate: false, version: "", changelog: "", url: "", error, errorKind };
+function failure(errorKind: UpdateErrorKind, error: unknown): UpdateCheckResult {
+  return { hasUpdate: false, version: "", changelog: "", url: "", error: textForUser(error), errorKind };
 }
 
 function classifyUpdateError(error: unknown): UpdateErrorKind {
@@ -64,21 +63,21 @@ function classifyUpdateError(error: unknown): UpdateErrorKind {
 async function fetchManifest(address: string): Promise<UpdateManifest> {
   const limits = { maxBytes: MAX_UPDATE_METADATA_BYTES, idleTimeoutMs: METADATA_IDLE_TIMEOUT_MS };
   const { status, body } = await fetchText(address, limits).catch((cause) => {
-    if (kindOf(cause) === "too-large") throw new Error("更新信息响应过大", { cause });
-    if (kindOf(cause) === "timeout" && !cause.code) throw new Error("超时", { cause });
+    if (kindOf(cause) === "too-large") throw coreFailure("更新信息响应过大", { cause });
+    if (kindOf(cause) === "timeout" && !cause.code) throw coreFailure("超时", { cause });
     throw cause;
   });
   if (status !== 200) throw new CheckError("network", `HTTP ${status}`);
   try {
     return Object(JSON.parse(body));
   } catch (cause) {
-    throw new Error("JSON 解析失败", { cause });
+    throw coreFailure("JSON 解析失败", { cause });
   }
 }
 
 function evaluateManifest(manifest: UpdateManifest): UpdateCheckResult {
   const [version, changelog] = [textOf(manifest.version), textOf(manifest.changelog)];
-  if (!version) return failure("manifest", "服务器返回的版本号为空");
+  if (!version) return failure("manifest", coreFailure("服务器返回的版本号为空"));
   const order = compareVersion(version, installation.version);
   const hasUpdate = order > 0 || (order === 0 && isChangedBuild(manifest));
   const release = { hasUpdate, version, changelog, minVersion: manifest.minVersion, forced: manifest.forced === true };
@@ -89,13 +88,13 @@ function evaluateManifest(manifest: UpdateManifest): UpdateCheckResult {
 
   const sha256 = textOf(manifest.sha256).toLowerCase();
   if (!manifest.url || !SHA256_PATTERN.test(sha256)) {
-    return { ...failure("manifest", "更新信息缺少有效的下载地址或 SHA256"), version, changelog };
+    return { ...failure("manifest", coreFailure("更新信息缺少有效的下载地址或 SHA256")), version, changelog };
   }
   const url = requireHttpsUrl(textOf(manifest.url));
   try {
     verifyUpdateMetadata({ ...manifest, url }, readPublicKey);
   } catch (cause) {
-    throw new CheckError("signature", messageOf(cause), { cause });
+    throw new CheckError("signature", textForUser(cause), { cause });
   }
   if (installation.isInstalled && !probeWritableDir(path.dirname(installation.executablePath))) return manualInstall;
   return { ...release, url, sha256, manualInstallRequired: false };
@@ -119,6 +118,6 @@ function readPublicKey(): string {
   try {
     return readFileSync(securityFilePath("publicKey"), "utf8");
   } catch (cause) {
-    throw new Error("安全更新未配置：缺少发布公钥", { cause });
+    throw coreFailure("安全更新未配置：缺少发布公钥", { cause });
   }
 }

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { writeFile } from "node:fs/promises";
-import { kindOf } from "../../bridge/error-kinds.ts";
+import { coreFailure, kindOf } from "../../bridge/error-kinds.ts";
 import { request } from "../utils/http.ts";
 import { requireHttpsUrl } from "./manifest.ts";
 
@@ -21,12 +21,12 @@ export async function downloadFile(address: string, destination: string, onProgr
       await writeFile(destination, withProgress(body, Number(headers["content-length"]), onProgress));
       return null;
     }).catch((cause) => {
-      throw kindOf(cause) === "timeout" ? new Error("下载超时", { cause }) : cause;
+      throw kindOf(cause) === "timeout" ? coreFailure("下载超时", { cause }) : cause;
     });
     if (location === null) return;
     url = requireHttpsUrl(new URL(location, url));
   }
-  throw new Error("更新下载重定向过多");
+  throw coreFailure("更新下载重定向过多");
 }
 
 async function* withProgress(pieces: AsyncIterable<Buffer>, totalBytes: number, onProgress: ProgressListener) {

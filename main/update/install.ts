@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { constants, existsSync } from "node:fs";
 import { cp, readdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { errorOfKind } from "../../bridge/error-kinds.ts";
+import { coreFailure } from "../../bridge/error-kinds.ts";
 import { installation } from "../../desktop/installation.ts";
 import { runProgram } from "../../desktop/run-program.ts";
 import { getStoreDir, probeWritableDir } from "../utils/data-directory.ts";
@@ -25,18 +25,18 @@ export async function startInstallation(
   targetVersion: string,
   mayQuit: () => Promise<boolean>,
 ): Promise<void> {
-  if (!installation.isInstalled) throw new Error("从源码运行时无法在应用内更新");
+  if (!installation.isInstalled) throw coreFailure("从源码运行时无法在应用内更新");
   const installDir = path.dirname(installation.executablePath);
   if (!probeWritableDir(installDir)) {
-    throw new Error("安装目录需要管理员权限，无法在应用内更新：请从官网下载最新版安装包覆盖安装");
+    throw coreFailure("安装目录需要管理员权限，无法在应用内更新：请从官网下载最新版安装包覆盖安装");
   }
-  if (!existsSync(path.join(installDir, INSTALLER))) throw new Error("独立更新辅助程序缺失");
+  if (!existsSync(path.join(installDir, INSTALLER))) throw coreFailure("独立更新辅助程序缺失");
 
   const config = describeInstallation(installDir, packagePath, targetVersion);
   // The copy takes seconds. Made before the question, it leaves no time to begin new work after the answer.
   const runtimeDir = await createRuntime(installDir);
   try {
-    if (!(await mayQuit())) throw errorOfKind("cancelled", "已取消退出");
+    if (!(await mayQuit())) throw coreFailure("已取消退出", { kind: "cancelled" });
     await startInstaller(runtimeDir, config);
   } catch (error) {
     await rm(runtimeDir, { recursive: true, force: true }).catch(() => {}); // the next install removes it
@@ -74,7 +74,7 @@ async function createRuntime(installDir: string): Promise<string> {
       await Promise.allSettled((await readdir(root)).map((name) => rm(path.join(root, name), { recursive: true })));
       await copyRuntime(installDir, runtimeDir);
       const { code } = await runProgram(path.join(runtimeDir, RUNTIME), ["--version"]);
-      if (code !== 0) throw new Error("更新运行时副本不完整");
+      if (code !== 0) throw coreFailure("更新运行时副本不完整");
       return runtimeDir;
     } catch (error) {
       failures.push(error);
@@ -90,7 +90,7 @@ async function copyRuntime(installDir: string, runtimeDir: string): Promise<void
     const options = { recursive: true, filter, mode: constants.COPYFILE_FICLONE };
     await cp(path.join(installDir, name), path.join(runtimeDir, name), options);
   }
-  if (!existsSync(path.join(runtimeDir, RUNTIME))) throw new Error("更新运行时副本不完整");
+  if (!existsSync(path.join(runtimeDir, RUNTIME))) throw coreFailure("更新运行时副本不完整");
 }
 
 async function startInstaller(runtimeDir: string, config: UpdateHelperConfig): Promise<void> {

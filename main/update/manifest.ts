@@ -1,4 +1,5 @@
 import { createPublicKey, type KeyObject, verify } from "node:crypto";
+import { coreFailure } from "../../bridge/error-kinds.ts";
 
 /** What the service says about the newest release. Until it is verified, any member may hold anything. */
 export type UpdateManifest = Partial<
@@ -25,7 +26,7 @@ export function compareVersion(a: string, b: string): number {
 /** Returns the address in its normalised form, which is the one that is signed. */
 export function requireHttpsUrl(address: string | URL): string {
   const url = URL.parse(address);
-  if (url?.protocol !== "https:") throw new Error("更新地址必须使用 HTTPS");
+  if (url?.protocol !== "https:") throw coreFailure("更新地址必须使用 HTTPS");
   return url.href;
 }
 
@@ -40,16 +41,16 @@ export const buildUpdateBuildSignaturePayload = (manifest: UpdateManifest): stri
 
 /** Fails unless the holder of the key has signed the manifest. */
 export function verifyUpdateMetadata(manifest: UpdateManifest, readPublicKey: () => string): void {
-  if (!manifest.signature) throw new Error("更新信息缺少有效的 Ed25519 签名");
+  if (!manifest.signature) throw coreFailure("更新信息缺少有效的 Ed25519 签名");
   const publicKey = createPublicKey(readPublicKey());
   if (!isSigned(buildUpdateSignaturePayload(manifest), manifest.signature, publicKey)) {
-    throw new Error("更新信息签名验证失败");
+    throw coreFailure("更新信息签名验证失败");
   }
   if (!("buildId" in manifest || "buildSignature" in manifest)) return;
   const isBuildSigned =
     BUILD_ID_PATTERN.test(textOf(manifest.buildId)) &&
     isSigned(buildUpdateBuildSignaturePayload(manifest), manifest.buildSignature, publicKey);
-  if (!isBuildSigned) throw new Error("更新构建标识签名验证失败");
+  if (!isBuildSigned) throw coreFailure("更新构建标识签名验证失败");
 }
 
 function isSigned(payload: string, signature: unknown, publicKey: KeyObject): boolean {

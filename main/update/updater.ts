@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { mkdir, rm } from "node:fs/promises";
 import path from "node:path";
 import type { Unsubscribe } from "../../bridge/catalogue.ts";
-import { errorOfKind } from "../../bridge/error-kinds.ts";
+import { coreFailure } from "../../bridge/error-kinds.ts";
 import type { UpdateCheckResult, UpdateProgressEvent } from "../../bridge/records/services.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { checkForUpdate } from "./check.ts";
@@ -37,7 +37,7 @@ export class Updater {
   /** The approval, and with it a downloaded package, is lost only to a check that succeeds with another answer. */
   async check(metadataUrl = resolveUpdateUrl()): Promise<UpdateCheckResult> {
     void cleanUpdateDir(path.basename(this.#approved?.packagePath ?? ""));
-    if (!metadataUrl) throw new Error("此版本未设置更新服务");
+    if (!metadataUrl) throw coreFailure("此版本未设置更新服务");
     const info = await checkForUpdate(requireHttpsUrl(metadataUrl));
     if (info.error !== undefined) return info;
     if (!info.sha256) this.#approved = null;
@@ -50,7 +50,7 @@ export class Updater {
   async download(url: string, sha256: string): Promise<string> {
     const approved = this.#approved;
     if (requireHttpsUrl(url) !== approved?.info.url || sha256.toLowerCase() !== approved.info.sha256) {
-      throw new Error("更新包未通过本次更新检查");
+      throw coreFailure("更新包未通过本次更新检查");
     }
     if (!approved.packagePath || !existsSync(approved.packagePath)) {
       approved.downloadInFlight ??= this.#downloadPackage(approved).finally(() => {
@@ -70,8 +70,8 @@ export class Updater {
       await mkdir(getUpdateDir(), { recursive: true });
       reportProgress(0);
       await downloadFile(approved.info.url, destination, reportProgress);
-      if ((await sha256File(destination)) !== approved.info.sha256) throw new Error("SHA256 校验失败");
-      if (this.#approved !== approved) throw new Error("更新包未通过本次更新检查");
+      if ((await sha256File(destination)) !== approved.info.sha256) throw coreFailure("SHA256 校验失败");
+      if (this.#approved !== approved) throw coreFailure("更新包未通过本次更新检查");
       reportProgress(100);
       return destination;
     } catch (error) {
@@ -86,7 +86,7 @@ export class Updater {
    * `mayQuit` says no.
    */
   async install(packagePath: string, mayQuit: () => Promise<boolean>): Promise<void> {
-    if (this.#isInstalling) throw errorOfKind("cancelled", "更新已在安装中");
+    if (this.#isInstalling) throw coreFailure("更新已在安装中", { kind: "cancelled" });
     this.#isInstalling = true;
     try {
       const file = path.resolve(packagePath);
@@ -102,13 +102,13 @@ export class Updater {
   async #verifyPackage(file: string): Promise<UpdateCheckResult> {
     const approved = this.#approved;
     if (path.extname(file).toLowerCase() !== ".zip" || !file.startsWith(getUpdateDir() + path.sep)) {
-      throw new Error("升级包路径不合法");
+      throw coreFailure("升级包路径不合法");
     }
-    if (file !== approved?.packagePath) throw new Error("升级包未通过完整性校验");
-    if (!existsSync(file)) throw new Error("升级包不存在");
+    if (file !== approved?.packagePath) throw coreFailure("升级包未通过完整性校验");
+    if (!existsSync(file)) throw coreFailure("升级包不存在");
     if ((await sha256File(file)) !== approved.info.sha256) {
       approved.packagePath = undefined;
-      throw new Error("升级包在下载后已被修改，拒绝安装");
+      throw coreFailure("升级包在下载后已被修改，拒绝安装");
     }
     return approved.info;
   }

@@ -1,4 +1,4 @@
-import type { ErrorKind } from "../../bridge/error-kinds.ts";
+import { type ErrorKind, errorFrom } from "../../bridge/error-kinds.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { notify } from "../state/notify.ts";
@@ -26,7 +26,9 @@ export function followSessions(): () => void {
       }),
     ),
     // A failed forward does not end the session.
-    tunnel.onStatusChange((_tunnelId, _active, notice) => notice && notify("error", errorMessage(notice))),
+    tunnel.onStatusChange((_tunnelId, _active, error, sentence) => {
+      if (error) notify("error", errorMessage(errorFrom({ error, ...(sentence && { sentence }) })));
+    }),
     // A Remote Desktop session has no tab that could show its failure.
     rdp.onError((sessionId, error) => {
       logFailure("RENDER", "rdp onError:", sessionId, error);

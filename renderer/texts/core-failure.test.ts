@@ -1,9 +1,7 @@
 import assert from "node:assert/strict";
-import { globSync, readFileSync } from "node:fs";
 import { test } from "node:test";
 import { coreFailure, sentenceOf } from "../../bridge/error-kinds.ts";
 import { sayCoreFailure, translateCoreFailure } from "./core-failure.ts";
-import { CORE_FAILURES } from "./en-US/core-failures.ts";
 import { switchLanguage } from "./index.ts";
 
 test("the English interface gives the core's reasons in English, with their values", async () => {
@@ -15,10 +13,8 @@ test("the English interface gives the core's reasons in English, with their valu
     "Cannot create the remote directory: The target already exists: /文",
     "没有译文",
   ]);
-  assert.equal(
-    translateCoreFailure("隧道自动启动失败：web（启动隧道失败: EADDRINUSE）、db（启动隧道失败: EACCES）"),
-    "Tunnel auto-start failed: web (EADDRINUSE), db (EACCES)",
-  );
+  assert.equal(translateCoreFailure("远程路径不能为空"), "The remote path must not be empty");
+  assert.equal(translateCoreFailure("甲、乙（丙）"), "甲、乙（丙）");
 });
 
 test("a failure keeps its values apart from its words, which are said in the language in force", async (t) => {
@@ -29,15 +25,12 @@ test("a failure keeps its values apart from its words, which are said in the lan
   t.after(() => switchLanguage("zh-CN"));
   await switchLanguage("en-US");
   assert.equal(sayCoreFailure(sentence), "Cannot create the remote directory: The target already exists: /文 {}");
+  const [web, db] = ["EADDRINUSE", "EACCES"].map((value, index) => {
+    const error = coreFailure("启动隧道失败: {}", { values: [value] });
+    return coreFailure("{}（{}）", { values: [["web", "db"][index], error] });
+  });
+  const forwards = coreFailure("隧道自动启动失败：{}", { values: [coreFailure("{}、{}", { values: [web, db] })] });
+  assert.equal(sayCoreFailure(sentenceOf(forwards) ?? [""]), "Tunnel auto-start failed: web (EADDRINUSE), db (EACCES)");
   await switchLanguage("zh-CN");
   assert.equal(sayCoreFailure(sentence), error.message);
-});
-
-test("every translated sentence is still one of the core's", () => {
-  const files = globSync("{main,bridge,desktop}/**/*.ts", { exclude: ["**/*.test.ts"] });
-  const source = files.map((file) => readFileSync(file, "utf8")).join("");
-  // "不能为空" follows a field's label.
-  const wordsOf = (sentence: string) => sentence.split(/\{\}|: |[（）、]|(?=不能为空)/);
-  const isStale = (sentence: string) => wordsOf(sentence).some((words) => !source.includes(words));
-  assert.deepEqual(Object.keys(CORE_FAILURES).filter(isStale), []);
 });

@@ -21,6 +21,7 @@ export const translateFolderPhase = (phase: string): string => translate(phase, 
 function translate(message: string, sentences: Record<string, string>): string {
   if (currentLanguage() !== "en-US" || message.length > MAX_SENTENCE_LENGTH) return message;
   for (const [chinese, english] of Object.entries(sentences)) {
+    if (!/\p{Script=Han}/u.test(chinese)) continue; // Without words of its own, it would fit any text.
     const pattern = new RegExp(`^${chinese.split(VALUE).map(RegExp.escape).join("(.+?)")}$`, "s");
     const values = pattern.exec(message)?.slice(1);
     // A value may be the failure that caused this one.

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { compareLanguages, findUnknownKeys } from "../../scripts/check-texts.ts";
+import { checkSentences } from "../../scripts/core-sentences.ts";
 import { currentLanguage, hasText, onLanguageChanged, splitAtEmphasis, switchLanguage, t } from "./index.ts";
 
 test("a switch changes every lookup, and the latest choice wins", async () => {
@@ -57,4 +58,19 @@ test("the check finds what differs between the languages, and keys without a tex
   ]);
   const source = `t("app.quit"); label: "app.quits"; t(\`app.deep.\${which}\`); t(\`app.deeper.\${which}\`); "app.json"`;
   assert.deepEqual(findUnknownKeys(source, chinese), ["app.quits", `app.deeper.\${which}`]);
+});
+
+test("the check finds what the core says without English, and Chinese that is thrown in another way", () => {
+  const source = `
+    throw coreFailure(isFile ? "无法读取: {}" : "已取消", { values: [path] });
+    throw coreFailure(text);
+    throw new Error(\`无法读取: \${path}\`);
+    const result = { error: "超时" };
+  `;
+  assert.deepEqual(checkSentences(source, { "无法读取: {}": "Cannot read", 已取消: "Cancelled" }, new Set()), [
+    '"无法读取: {}" has other values in English',
+    "coreFailure needs its sentence written out",
+    '"无法读取: {}" must be thrown by coreFailure',
+    '"超时" has no English',
+  ]);
 });

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { IPC_CHANNELS } from "../../../bridge/catalogue.ts";
-import { errorOfKind } from "../../../bridge/error-kinds.ts";
+import { coreFailure } from "../../../bridge/error-kinds.ts";
 import type { ExternalSessionTab, ExternalTabPayload, TabState } from "../../../bridge/records/windows.ts";
 import type { AppWindow } from "../../../desktop/types.ts";
 import { sessionAccess } from "../../ipc/access.ts";
@@ -15,7 +15,7 @@ import { Scope } from "../../utils/scope.ts";
 
 /** Counts anew with each step that the move makes, so that a busy machine only takes longer. */
 const STALL_TIMEOUT_MS = 20_000;
-const TIMEOUT_TEXT = "新窗口没能在 20 秒内就绪，请重试（多次失败可重启应用）";
+const timeoutFailure = () => coreFailure("新窗口没能在 20 秒内就绪，请重试（多次失败可重启应用）", { kind: "timeout" });
 
 /** By hand-off id. */
 export const pendingWindowHandoffs = new Map<string, PendingWindowHandoff>();
@@ -42,7 +42,7 @@ export class PendingWindowHandoff implements SessionHandoff {
   #state: TabState | undefined;
 
   constructor(source: AppWindow, tab: ExternalTabPayload) {
-    if (tab.kind === "session" && sessionHandoffs.has(tab.sessionId)) throw new Error("该标签正在移动");
+    if (tab.kind === "session" && sessionHandoffs.has(tab.sessionId)) throw coreFailure("该标签正在移动");
     this.source = source;
     this.tab = tab;
     this.outcome = this.#outcome.promise;
@@ -55,9 +55,9 @@ export class PendingWindowHandoff implements SessionHandoff {
 
     sessionHandoffs.set(tab.sessionId, this);
     this.#scope.defer(() => sessionHandoffs.delete(tab.sessionId));
-    this.#scope.defer(sessionScope(tab.sessionId).defer(() => this.fail(new Error("该标签已关闭"))));
+    this.#scope.defer(sessionScope(tab.sessionId).defer(() => this.fail(coreFailure("该标签已关闭"))));
     // Once it has sent the state, the source is not needed any more.
-    this.#whenGone(source, "documentGone", () => this.#state || this.fail(new Error("原窗口已关闭")));
+    this.#whenGone(source, "documentGone", () => this.#state || this.fail(coreFailure("原窗口已关闭")));
   }
 
   get targetPageId(): number | undefined {
@@ -75,14 +75,14 @@ export class PendingWindowHandoff implements SessionHandoff {
 
   #noteProgress(): void {
     clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => this.fail(errorOfKind("timeout", TIMEOUT_TEXT)), STALL_TIMEOUT_MS);
+    this.#timer = setTimeout(() => this.fail(timeoutFailure()), STALL_TIMEOUT_MS);
   }
 
   setTarget(window: AppWindow): void {
     this.#target = window;
     this.#noteProgress();
     this.#scope.defer(window.on("fileRequested", () => this.#noteProgress()));
-    this.#whenGone(window, "crashed", () => this.fail(new Error("目标窗口在显示标签前已关闭")));
+    this.#whenGone(window, "crashed", () => this.fail(coreFailure("目标窗口在显示标签前已关闭")));
     this.#scope.defer(window.on("loadFailed", (reason) => this.fail(new Error(reason))));
   }
 

@@ -1,4 +1,5 @@
 import { IPC_CHANNELS } from "../../../bridge/catalogue.ts";
+import { coreFailure, sentenceOf } from "../../../bridge/error-kinds.ts";
 import { sessionAccess } from "../../ipc/access.ts";
 import { registerHandle } from "../../ipc/frame.ts";
 import { sendToPage } from "../../ipc/pages.ts";
@@ -29,16 +30,19 @@ async function startConfiguredTunnels(sessionId: string): Promise<void> {
     const failures = await tunnelManager.startConfigured(sessionId, tunnels);
     const [first] = failures;
     if (!first || !sshManager.isConnected(sessionId)) return; // A lost session brings its forwards back by itself.
-    const detail = failures.map(({ name, error }) => `${name}（${error}）`).join("、");
-    debugLog(`[tunnel] auto-start failures for ${sessionId}: ${detail}`);
-    notifyStatus(sessionId, first.id, false, `隧道自动启动失败：${detail}`);
+    const details = failures
+      .map(({ name, error }) => coreFailure("{}（{}）", { values: [name, error] }))
+      .reduce((list, next) => coreFailure("{}、{}", { values: [list, next] }));
+    debugLog(`[tunnel] auto-start failures for ${sessionId}: ${messageOf(details)}`);
+    notifyStatus(sessionId, first.id, false, coreFailure("隧道自动启动失败：{}", { values: [details] }));
   } catch (error) {
     debugLog(`[tunnel] auto-start failed for ${sessionId}: ${messageOf(error)}`);
   }
 }
 
-function notifyStatus(sessionId: string, tunnelId: string, isActive: boolean, notice?: string): void {
+function notifyStatus(sessionId: string, tunnelId: string, isActive: boolean, failure?: Error): void {
   const pageId = sessionAccess.ownerOf(sessionId);
   if (pageId === undefined) return;
-  sendToPage(pageId, IPC_CHANNELS.TUNNEL_STATUS, tunnelId, isActive, ...(notice === undefined ? [] : [notice]));
+  if (!failure) sendToPage(pageId, IPC_CHANNELS.TUNNEL_STATUS, tunnelId, isActive);
+  else sendToPage(pageId, IPC_CHANNELS.TUNNEL_STATUS, tunnelId, isActive, failure.message, sentenceOf(failure));
 }

@@ -1,4 +1,5 @@
 import { createServer, type Server, type Socket } from "node:net";
+import { coreFailure } from "../../../bridge/error-kinds.ts";
 import type { TunnelConfig } from "../../../bridge/records/connections.ts";
 import { debugLog, messageOf } from "../../utils/logs.ts";
 import { KeyedQueues } from "../../utils/serial-queue.ts";
@@ -20,7 +21,7 @@ interface ActiveTunnel {
 export interface TunnelStartFailure {
   id: string;
   name: string;
-  error: string;
+  error: unknown;
 }
 
 type StatusListener = (sessionId: string, tunnelId: string, active: boolean) => void;
@@ -70,7 +71,7 @@ export class TunnelManager {
       try {
         await this.start(sessionId, config.id);
       } catch (error) {
-        failures.push({ id: config.id, name: config.name, error: messageOf(error) });
+        failures.push({ id: config.id, name: config.name, error });
       }
     }
     return failures;
@@ -148,7 +149,7 @@ export class TunnelManager {
 
   async #start(sessionId: string, tunnelId: string): Promise<void> {
     const tunnel = this.#tunnels.get(sessionId)?.get(tunnelId);
-    if (!tunnel) throw new Error("隧道不存在");
+    if (!tunnel) throw coreFailure("隧道不存在");
     if (tunnel.status === "active") return;
     const { config } = tunnel;
     try {
@@ -165,7 +166,7 @@ export class TunnelManager {
     } catch (error) {
       await closeLocalResources(tunnel);
       this.#setStatus(sessionId, tunnel, "error");
-      throw new Error(`启动隧道失败: ${messageOf(error)}`, { cause: error });
+      throw coreFailure("启动隧道失败: {}", { values: [error], cause: error });
     }
   }
 

@@ -1,6 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes, scryptSync } from "node:crypto";
 import fs from "node:fs";
 import path from "node:path";
+import { coreFailure } from "../../../bridge/error-kinds.ts";
 
 const ALGORITHM = "aes-256-gcm";
 const KEY_LENGTH = 32;
@@ -42,7 +43,7 @@ export class LegacyCipher {
         // Sealed with the other key, or damaged.
       }
     }
-    throw new Error("密码解密失败：不支持的加密格式或数据已损坏");
+    throw coreFailure("密码解密失败：不支持的加密格式或数据已损坏");
   }
 
   *#keys(): Generator<Buffer> {

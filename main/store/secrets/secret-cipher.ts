@@ -1,3 +1,4 @@
+import { coreFailure } from "../../../bridge/error-kinds.ts";
 import { isLegacyFormat, isStoredSecret, SAFE_PREFIX } from "../../../bridge/stored-secrets.ts";
 import type { SecureStorage } from "../../../desktop/types.ts";
 import { debugLog, messageOf } from "../../utils/logs.ts";
@@ -40,7 +41,7 @@ export class SecretCipher {
     if (secret === "") return "";
     if (isPortable(secret)) return openVault().decrypt(secret);
     if (secret.startsWith(SAFE_PREFIX)) {
-      if (!secureStorage.isAvailable) throw new Error("当前系统无法解密已保存的凭据");
+      if (!secureStorage.isAvailable) throw coreFailure("当前系统无法解密已保存的凭据");
       return secureStorage.decrypt(Buffer.from(secret.slice(SAFE_PREFIX.length), "base64"));
     }
     if (isLegacyFormat(secret)) return legacyCipher.decrypt(secret);

@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import { coreFailure } from "../../../bridge/error-kinds.ts";
 import type {
   CredentialBundle,
   SecretTranslationResult,
@@ -23,8 +24,6 @@ import {
 } from "./trusted-devices.ts";
 
 export const VAULT_FILE_KINDS = { metadata: "record" } as const;
-
-const BUNDLE_FAILURE = "凭据密码错误，或该备份的凭据包已损坏";
 
 /**
  * Owns the data key under which every secret at rest is sealed. The key is in memory only; on the disk it lies wrapped
@@ -80,7 +79,7 @@ export class CredentialVault {
 
   revokeDevice(id: string): Promise<void> {
     return this.#operations.run(async () => {
-      if (id === this.#currentDeviceId) throw new Error("不能撤销当前正在使用的设备");
+      if (id === this.#currentDeviceId) throw coreFailure("不能撤销当前正在使用的设备");
       const metadata = this.#requireMetadata();
       const remaining = getDeviceRecords(metadata).filter((device) => device.id !== id);
       await this.#write(withDevices(metadata, remaining));
@@ -96,7 +95,7 @@ export class CredentialVault {
   resetAuto(): Promise<void> {
     return this.#operations.run(async () => {
       await this.#retryAutoUnlock();
-      if (this.isUnlocked || this.#metadata?.wrappedKey) throw new Error("当前凭据库不允许无恢复重置");
+      if (this.isUnlocked || this.#metadata?.wrappedKey) throw coreFailure("当前凭据库不允许无恢复重置");
       if (!this.#secureStorage.isAvailable) await this.#secureStorage.giveUpKeyRing();
       await this.#startWithoutPassword();
     });
@@ -105,7 +104,7 @@ export class CredentialVault {
   /** Sets the vault up with a recovery password, by which other computers can open it too. */
   setup(password: string): Promise<void> {
     return this.#operations.run(async () => {
-      if (this.#metadata) throw new Error("凭据库已经初始化");
+      if (this.#metadata) throw coreFailure("凭据库已经初始化");
       await this.#startWith(randomBytes(KEY_LENGTH), password);
     });
   }
@@ -141,7 +140,8 @@ export class CredentialVault {
   translateSecrets(password: string, bundle: CredentialBundle, secrets: string[]): Promise<SecretTranslationResult> {
     return this.#operations.run(async () => {
       const wrapped = { salt: bundle.kdf.salt, wrappedKey: bundle.wrappedDataKey };
-      const bundleKey = await unwrapKey(password, wrapped, BUNDLE_FAILURE);
+      const bundleKey = await unwrapKey(password, wrapped);
+      if (!bundleKey) throw coreFailure("凭据密码错误，或该备份的凭据包已损坏");
       if (!this.#dataKey) {
         await this.#startWith(bundleKey, password);
         return { adopted: true, secrets, skippedSlots: [] };
@@ -159,7 +159,7 @@ export class CredentialVault {
   }
 
   decrypt(secret: string): string {
-    if (!isPortable(secret)) throw new Error("不是便携凭据格式");
+    if (!isPortable(secret)) throw coreFailure("不是便携凭据格式");
     return openSecret(this.#requireKey(), secret).toString("utf8");
   }
 
@@ -175,12 +175,12 @@ export class CredentialVault {
 
   #requireMetadata(): VaultMetadata {
     const metadata = this.#metadata;
-    if (!metadata) throw new Error("凭据库尚未初始化");
+    if (!metadata) throw coreFailure("凭据库尚未初始化");
     return metadata;
   }
 
   #requireKey(): Buffer {
-    if (!this.#dataKey) throw new Error("凭据库尚未解锁");
+    if (!this.#dataKey) throw coreFailure("凭据库尚未解锁");
     return this.#dataKey;
   }
 
@@ -213,7 +213,7 @@ export class CredentialVault {
   }
 
   async #startWithoutPassword(): Promise<void> {
-    if (!this.#secureStorage.isAvailable) throw new Error("当前系统无法使用安全自动登录");
+    if (!this.#secureStorage.isAvailable) throw coreFailure("当前系统无法使用安全自动登录");
     await this.#startWith(randomBytes(KEY_LENGTH));
   }
 
@@ -236,8 +236,9 @@ export class CredentialVault {
   async #unlock(password: string): Promise<void> {
     const metadata = this.#requireMetadata();
     const recovery = recoveryWrap(metadata);
-    if (!recovery) throw new Error("此凭据库未设置跨电脑恢复密码");
-    const dataKey = await unwrapKey(password, recovery, "主密码错误或凭据库已损坏");
+    if (!recovery) throw coreFailure("此凭据库未设置跨电脑恢复密码");
+    const dataKey = await unwrapKey(password, recovery);
+    if (!dataKey) throw coreFailure("主密码错误或凭据库已损坏");
     try {
       if (!this.#currentDeviceId && this.#secureStorage.isAvailable) {
         const device = createDeviceRecord(this.#secureStorage, dataKey);

@@ -1,5 +1,6 @@
 import { createCipheriv, createDecipheriv, randomBytes, scrypt } from "node:crypto";
 import { promisify } from "node:util";
+import { coreFailure } from "../../../bridge/error-kinds.ts";
 import { MIN_VAULT_PASSWORD_LENGTH } from "../../../bridge/limits.ts";
 
 const SCRYPT_N = 32_768;
@@ -25,18 +26,18 @@ export function seal(key: Uint8Array, plain: Uint8Array): string {
 /** Fails for a text that was changed or sealed under another key. */
 export function open(key: Uint8Array, text: string): Buffer {
   const [iv, tag, sealed, ...extra] = text.split(".").map((part) => Buffer.from(part, "base64"));
-  if (!iv || !tag || !sealed || extra.length > 0) throw new Error("凭据库数据格式无效");
+  if (!iv || !tag || !sealed || extra.length > 0) throw coreFailure("凭据库数据格式无效");
   const decipher = createDecipheriv("aes-256-gcm", key, iv, { authTagLength: 16 }).setAuthTag(tag);
   try {
     return Buffer.concat([decipher.update(sealed), decipher.final()]);
   } catch (cause) {
-    throw new Error("已保存的凭据无法解密，请重新输入", { cause });
+    throw coreFailure("已保存的凭据无法解密，请重新输入", { cause });
   }
 }
 
 /** Derives the password's key, away from the event thread, and overwrites it as soon as `use` is done. */
 async function withWrappingKey<Result>(password: string, salt: Buffer, use: (key: Buffer) => Result): Promise<Result> {
-  if (password.length < MIN_VAULT_PASSWORD_LENGTH) throw new Error("主密码至少需要 8 个字符");
+  if (password.length < MIN_VAULT_PASSWORD_LENGTH) throw coreFailure("主密码至少需要 8 个字符");
   const key = await deriveKey(password, salt, KEY_LENGTH, { ...SCRYPT_PARAMETERS, maxmem: SCRYPT_MAX_MEMORY });
   try {
     return use(key);
@@ -57,17 +58,17 @@ export async function wrapKey(password: string, key: Uint8Array): Promise<Wrappe
   return { salt: salt.toString("base64"), wrappedKey };
 }
 
-/** Fails with `failure` when the password is wrong or the key damaged. The caller overwrites the key after its use. */
-export function unwrapKey(password: string, { salt, wrappedKey }: WrappedKey, failure: string): Promise<Buffer> {
+/** Gives nothing when the password is wrong or the key damaged. The caller overwrites the key after its use. */
+export function unwrapKey(password: string, { salt, wrappedKey }: WrappedKey): Promise<Buffer | undefined> {
   return withWrappingKey(password, Buffer.from(salt, "base64"), (wrappingKey) => {
     let key: Buffer;
     try {
       key = open(wrappingKey, wrappedKey);
-    } catch (cause) {
-      throw new Error(failure, { cause });
+    } catch {
+      return undefined;
     }
     if (key.length === KEY_LENGTH) return key;
     key.fill(0);
-    throw new Error(failure);
+    return undefined;
   });
 }

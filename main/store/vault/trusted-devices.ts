@@ -1,5 +1,6 @@
 import { createHash, randomUUID } from "node:crypto";
 import os from "node:os";
+import { coreFailure } from "../../../bridge/error-kinds.ts";
 import { MAX_TRUSTED_DEVICES } from "../../../bridge/limits.ts";
 import type { SecureStorage } from "../../../desktop/types.ts";
 import { KEY_LENGTH } from "./sealed-text.ts";
@@ -45,7 +46,7 @@ export function withDevices(metadata: VaultMetadata, devices: DeviceRecord[]): V
 }
 
 export function createDeviceRecord(secureStorage: SecureStorage, dataKey: Buffer): DeviceRecord {
-  if (!secureStorage.isAvailable) throw new Error("当前系统无法创建安全自动登录记录");
+  if (!secureStorage.isAvailable) throw coreFailure("当前系统无法创建安全自动登录记录");
   const now = Date.now();
   return {
     id: randomUUID(),

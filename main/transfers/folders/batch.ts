@@ -1,6 +1,6 @@
 import { rename, stat } from "node:fs/promises";
 import { setTimeout as sleep } from "node:timers/promises";
-import { kindOf, textForUser } from "../../../bridge/error-kinds.ts";
+import { coreFailure, kindOf, textForUser } from "../../../bridge/error-kinds.ts";
 import { commitLocalStagingFile, removeManagedStagingFile } from "../../sftp/local-staging.ts";
 import { removeRemoteStagingFile } from "../../sftp/remote-cleanup.ts";
 import { commitRemoteStagingFile, writeStagingFile } from "../../sftp/replace.ts";
@@ -78,7 +78,7 @@ async function runBatchTransfers(batch: Batch, attempt: Attempt): Promise<void> 
       await attempt(batch, file, { localPath, remotePath, size, transferId, signal, timeoutMs, onProgress });
     } catch (cause) {
       if (kindOf(cause) !== "timeout") throw cause;
-      throw new Error(`文件传输超时（${Math.round(timeoutMs / 1000)}s）：已放弃该文件`, { cause });
+      throw coreFailure("文件传输超时（{}s）：已放弃该文件", { values: [Math.round(timeoutMs / 1000)], cause });
     }
   };
 

@@ -48,7 +48,7 @@ export const downloadDirectory = (job: TransferJob, policy: ConflictPolicy): Pro
       rows.onDone(entry, entry.error);
     }
 
-    if (rows.failed.size > 0) throw new Error(`目录下载有 ${rows.failed.size} 个文件失败`);
+    if (rows.failed.size > 0) throw coreFailure("目录下载有 {} 个文件失败", { values: [rows.failed.size] });
     assertExtrasRemoved(remainingExtras);
     job.complete({
       filename: files.length > 0 ? `完成 ${files.length} 项` : "完成 (空目录)",
@@ -58,7 +58,7 @@ export const downloadDirectory = (job: TransferJob, policy: ConflictPolicy): Pro
 
 async function assertRemoteDirectory({ spec: { sessionId, remotePath } }: TransferJob): Promise<void> {
   try {
-    if (!(await sshManager.sftpStat(sessionId, remotePath)).isDirectory) throw new Error("远端路径不是目录");
+    if (!(await sshManager.sftpStat(sessionId, remotePath)).isDirectory) throw coreFailure("远端路径不是目录");
   } catch (cause) {
     throw coreFailure("无法读取远端目录信息，无法开始下载: {}", { values: [cause], cause });
   }
@@ -77,7 +77,7 @@ function scan(job: TransferJob): Promise<RemoteTree> {
 function assertNoCollisions({ dirs, files, others }: RemoteTree): void {
   const collisions = findLocalPathCollisions([...dirs, ...files, ...others].map(({ localPath }) => localPath));
   if (collisions.length === 0) return;
-  throw new Error(`远程目录包含本地文件系统无法区分的同名路径: ${collisions.slice(0, 3).join(", ")}`);
+  throw coreFailure("远程目录包含本地文件系统无法区分的同名路径: {}", { values: [collisions.slice(0, 3).join(", ")] });
 }
 
 /** A link to a regular file is fetched as that file. */

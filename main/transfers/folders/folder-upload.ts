@@ -31,7 +31,7 @@ export const uploadDirectory = (job: TransferJob, policy: ConflictPolicy): Promi
 
     rows.announce(files);
     await sftpBatchUpload({ job, files, listener: rows, isNewFolder });
-    if (rows.failed.size > 0) throw new Error(`目录上传有 ${rows.failed.size} 个文件失败`);
+    if (rows.failed.size > 0) throw coreFailure("目录上传有 {} 个文件失败", { values: [rows.failed.size] });
     assertExtrasRemoved(remainingExtras);
     job.complete({ filename: `完成 ${files.length} 项`, size: files.length, transferred: files.length, hidden: true });
   });

@@ -1,4 +1,5 @@
 import path from "node:path";
+import { coreFailure } from "../../../bridge/error-kinds.ts";
 
 const IS_WINDOWS = process.platform === "win32";
 const IGNORES_CASE = IS_WINDOWS || process.platform === "darwin";
@@ -10,10 +11,10 @@ export const entryNameParts = (name: string, isWindows = IS_WINDOWS): string[] =
 /** Where a name that a server or an archive sent goes below a directory. No name leads outside of it. */
 export function resolveArchiveEntryPath(directory: string, name: string, isWindows = IS_WINDOWS): string {
   const system = isWindows ? path.win32 : path.posix;
-  if (name === "" || name.includes("\0")) throw new Error("归档包含无效路径");
-  if (system.isAbsolute(name)) throw new Error(`归档包含绝对路径: ${name}`);
+  if (name === "" || name.includes("\0")) throw coreFailure("归档包含无效路径");
+  if (system.isAbsolute(name)) throw coreFailure("归档包含绝对路径: {}", { values: [name] });
   const parts = entryNameParts(name, isWindows);
-  if (parts.includes("..")) throw new Error(`归档路径越界: ${name}`);
+  if (parts.includes("..")) throw coreFailure("归档路径越界: {}", { values: [name] });
   return system.join(system.resolve(directory), ...parts);
 }
 

@@ -1,6 +1,6 @@
 import { readdir, rmdir } from "node:fs/promises";
 import path from "node:path";
-import { textForUser } from "../../../bridge/error-kinds.ts";
+import { coreFailure, textForUser } from "../../../bridge/error-kinds.ts";
 import { trashItem } from "../../../desktop/system.ts";
 import { isManagedName } from "../../sftp/staging.ts";
 import { sshManager } from "../../ssh/manager.ts";
@@ -42,7 +42,7 @@ class Removals {
 /** For the end of a mirror: its files are in place, but it is no mirror while extras remain. */
 export function assertExtrasRemoved(failures: string[]): void {
   if (failures.length === 0) return;
-  throw new Error(`镜像有 ${failures.length} 个多余项目未能删除: ${failures.slice(0, 3).join(", ")}`);
+  throw coreFailure("镜像有 {} 个多余项目未能删除: {}", { values: [failures.length, failures.slice(0, 3).join(", ")] });
 }
 
 /** Deletes from the remote tree what the local one lacks, and gives the failures. */

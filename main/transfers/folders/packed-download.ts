@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { lstat, rename, rm, stat } from "node:fs/promises";
 import path from "node:path";
+import { coreFailure } from "../../../bridge/error-kinds.ts";
 import { IS_ONLY_CHANGED, shellQuote } from "../../../bridge/shell-quote.ts";
 import { trashItem } from "../../../desktop/system.ts";
 import { cleanUpOnServer } from "../../sftp/remote-cleanup.ts";
@@ -44,15 +45,16 @@ export async function downloadAsTar(job: TransferJob): Promise<void> {
       onProgress: ({ transferred, speed = 0 }) => job.report({ transferred, speed }),
     });
     const archive = await stat(archivePath);
-    if (archive.size !== size) throw new Error(`压缩包大小校验失败: expected ${size}, got ${archive.size}`);
+    if (archive.size !== size)
+      throw coreFailure("压缩包大小校验失败: expected {}, got {}", { values: [size, archive.size] });
 
     job.report({ filename: "解压中...", transferred: size, speed: 0 });
     const onFile = () => job.report({ filename: `解压 ${++fileCount} 项` });
     await unpackArchive({ archivePath, directory: extractionPath, rootName, signal: job.signal, onFile });
     const unpacked = path.join(extractionPath, rootName);
-    if (!(await stat(unpacked)).isDirectory()) throw new Error("归档缺少预期的根目录");
+    if (!(await stat(unpacked)).isDirectory()) throw coreFailure("归档缺少预期的根目录");
     if (await unlessMissing(lstat(localPath))) {
-      if (!isReplacing) throw new Error("目标目录在解压期间被重新创建，拒绝覆盖");
+      if (!isReplacing) throw coreFailure("目标目录在解压期间被重新创建，拒绝覆盖");
       await trashItem(localPath);
     }
     await rename(unpacked, localPath);
@@ -74,7 +76,7 @@ async function pack({ spec, signal }: TransferJob, packagePath: string, rootName
   );
   const output = await runRemoteCommand(spec.sessionId, `stat -c %s ${archive} 2>/dev/null || wc -c < ${archive}`);
   const size = Number.parseInt(output, 10);
-  if (!(size > 0)) throw new Error("远程打包失败：压缩包为空");
+  if (!(size > 0)) throw coreFailure("远程打包失败：压缩包为空");
   return size;
 }
 

@@ -77,7 +77,7 @@ export async function collectLocalDirTree(job: TransferJob): Promise<Tree> {
     }
   });
   if (unsupported.length > 0) {
-    throw new Error(`目录包含不支持的符号链接或特殊文件: ${unsupported.slice(0, 3).join(", ")}`);
+    throw coreFailure("目录包含不支持的符号链接或特殊文件: {}", { values: [unsupported.slice(0, 3).join(", ")] });
   }
   await forEachConcurrently(tree.files, MAX_ATTRIBUTE_READS, async (file) => {
     job.signal.throwIfAborted();

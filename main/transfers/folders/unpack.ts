@@ -3,6 +3,7 @@ import { copyFile, mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { pipeline } from "node:stream/promises";
 import { createGunzip } from "node:zlib";
+import { coreFailure } from "../../../bridge/error-kinds.ts";
 import { applyLocalMtime } from "../targets.ts";
 import { entryNameParts, localPathKey, resolveArchiveEntryPath } from "./local-paths.ts";
 
@@ -35,14 +36,15 @@ export async function unpackArchive({ archivePath, directory, rootName, signal, 
 
   function placeOf(name: string): string {
     const [root = ""] = entryNameParts(name);
-    if (localPathKey(root) !== localPathKey(rootName)) throw new Error(`归档路径不属于目标目录: ${name}`);
+    if (localPathKey(root) !== localPathKey(rootName))
+      throw coreFailure("归档路径不属于目标目录: {}", { values: [name] });
     return resolveArchiveEntryPath(directory, name);
   }
 
   /** Every further name of a file with several is an entry that points to the first. */
   function originalOf({ header }: Entry) {
     const original = seen.get(localPathKey(placeOf(header.linkname ?? "")));
-    if (!original || original.kind === "directory") throw new Error("归档包含无效路径");
+    if (!original || original.kind === "directory") throw coreFailure("归档包含无效路径");
     return original;
   }
 
@@ -56,7 +58,8 @@ export async function unpackArchive({ archivePath, directory, rootName, signal, 
     const earlier = seen.get(localPathKey(localPath));
     if (earlier && kind === "skipped") return;
     const isRepeatedDirectory = kind === "directory" && earlier?.localPath === localPath;
-    if (earlier && earlier.kind !== "skipped" && !isRepeatedDirectory) throw new Error(`归档包含冲突路径: ${name}`);
+    if (earlier && earlier.kind !== "skipped" && !isRepeatedDirectory)
+      throw coreFailure("归档包含冲突路径: {}", { values: [name] });
     seen.set(localPathKey(localPath), { localPath, kind });
 
     if (kind === "directory") await ensureDirectory(localPath);

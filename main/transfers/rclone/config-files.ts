@@ -3,6 +3,7 @@ import { createPrivateKey, randomUUID } from "node:crypto";
 import { lstatSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { coreFailure } from "../../../bridge/error-kinds.ts";
 import type { ConnectionConfig, KnownHostEntry } from "../../../bridge/records/connections.ts";
 import { hasLineBreak } from "../../../bridge/records/rules.ts";
 import { decryptPassword } from "../../store/stores.ts";
@@ -42,7 +43,7 @@ export class RcloneConfigFiles {
       `user = ${safeConfigValue(username, "用户名")}`,
     ];
     const knownHostLines = buildRcloneKnownHosts(knownHosts);
-    if (!knownHostLines) throw new Error("rclone 高速传输需要先通过 SSH 主机指纹验证；请重新连接并确认主机密钥");
+    if (!knownHostLines) throw coreFailure("rclone 高速传输需要先通过 SSH 主机指纹验证；请重新连接并确认主机密钥");
     const login = await this.#login(program);
     const lines = [
       `[${this.remoteName}]`,
@@ -91,7 +92,7 @@ function readableKey(key: string, passphrase: string): { key: string; passphrase
 }
 
 function safeConfigValue(value: string, label: string): string {
-  if (hasLineBreak(value)) throw new Error(`${label}包含非法换行符`);
+  if (hasLineBreak(value)) throw coreFailure("{}包含非法换行符", { values: [label] });
   return value;
 }
 
@@ -99,7 +100,7 @@ export function buildRcloneKnownHosts(entries: KnownHostEntry[]): string {
   const lines = entries.map(({ host, port, keyType, keyBase64 }) => {
     if (!keyType || !keyBase64) return "";
     const isValid = /^[A-Za-z0-9@._+-]+$/.test(keyType) && /^[A-Za-z0-9+/]+={0,2}$/.test(keyBase64);
-    if (!isValid) throw new Error("主机密钥记录格式无效");
+    if (!isValid) throw coreFailure("主机密钥记录格式无效");
     safeConfigValue(host, "主机");
     return `${port === 22 ? host : `[${host}]:${port}`} ${keyType} ${keyBase64}\n`;
   });

@@ -1,4 +1,4 @@
-import { errorOfKind, kindOf } from "../../../bridge/error-kinds.ts";
+import { coreFailure, errorOfKind, kindOf } from "../../../bridge/error-kinds.ts";
 import type { ConnectionConfig } from "../../../bridge/records/connections.ts";
 import type { RcloneProgress } from "../../../bridge/records/transfers.ts";
 import { sessionUnavailableError } from "../../ssh/lost-session.ts";
@@ -35,7 +35,7 @@ class RcloneManager {
     options: RcloneTransferOptions,
     onProgress: (progress: RcloneProgress) => void,
   ): void {
-    if (this.#activeTransfers.has(transferId)) throw new Error("传输 ID 已在使用");
+    if (this.#activeTransfers.has(transferId)) throw coreFailure("传输 ID 已在使用");
     const stop = new AbortController();
     const transfer = { sessionId, progress: INITIAL_PROGRESS, stop };
     const files = new RcloneConfigFiles(connection);

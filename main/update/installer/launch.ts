@@ -1,5 +1,6 @@
 import type { ChildProcess } from "node:child_process";
 import { setTimeout as sleep } from "node:timers/promises";
+import { coreFailure } from "../../../bridge/error-kinds.ts";
 import { EMPTY_WINDOW_EXIT_CODE, FIRST_START_VARIABLE } from "../first-start.ts";
 import { startCommand } from "../program-layout.ts";
 import { startDetached } from "../start-detached.ts";
@@ -19,7 +20,7 @@ export async function launchNewVersion(installDir: string): Promise<number | und
     stdio: ["ignore", "ignore", "ignore", "ipc"],
   });
   const { promise: processId, resolve, reject } = Promise.withResolvers<number | undefined>();
-  const timer = setTimeout(() => reject(new Error("新版本没有显示窗口")), START_TIMEOUT_MS);
+  const timer = setTimeout(() => reject(coreFailure("新版本没有显示窗口")), START_TIMEOUT_MS);
   child.on("message", (message) => {
     if (message === "started") resolve(child.pid);
     else timer.refresh(); // the user is being asked something
@@ -27,8 +28,8 @@ export async function launchNewVersion(installDir: string): Promise<number | und
   child.once("exit", (code, signal) => {
     // The user may have been quicker, and it has handed over to that instance.
     if (code === 0) resolve(undefined);
-    else if (code === EMPTY_WINDOW_EXIT_CODE) reject(new Error("新版本没有显示窗口"));
-    else reject(new Error(`新版本无法启动（${signal ?? `退出码 ${code}`}）`));
+    else if (code === EMPTY_WINDOW_EXIT_CODE) reject(coreFailure("新版本没有显示窗口"));
+    else reject(coreFailure("新版本无法启动（{}）", { values: [signal ?? `退出码 ${code}`] }));
   });
   try {
     return await processId;

@@ -7,7 +7,7 @@ export const CORE_FAILURES: Record<string, string> = {
   "远程文件自打开后已发生变化，拒绝覆盖":
     "The file has changed on the server since it was opened and was not overwritten",
   "远程文件已被删除，拒绝覆盖": "The file has been deleted on the server",
-  "保存后大小校验失败: {}": "The saved file has the wrong size: {}",
+  "保存后大小校验失败: expected {}, got {}": "The saved file has the wrong size: expected {}, got {}",
   "第 {} 行的字符“{}”无法用 {} 编码保存，请删除它或改用其他编码":
     'Line {}: "{}" cannot be saved as {}. Remove it or choose another encoding',
   "第 {} 行含有无法解码的字节（显示为 {}），保存会破坏它们，拒绝覆盖":
@@ -29,7 +29,14 @@ export const CORE_FAILURES: Record<string, string> = {
   原窗口已关闭: "The source window has gone",
   目标窗口在显示标签前已关闭: "The window was closed before it showed the tab",
 
+  // Live figures and session logs
+  "monitor {} 打开超时": "The server did not open the channel for the live figures in time ({})",
+  "日志超过 16 MB，请在日志目录中查看": "The log is larger than 16 MB; read it in the folder of the logs",
+  "读取日志失败: {}": "Cannot read the log: {}",
+  "删除日志失败: {}": "Cannot delete the log: {}",
+
   // Updates and feedback
+  此版本未设置反馈服务: "This build has no feedback service",
   此版本未设置更新服务: "This build has no update service",
   "更新地址必须使用 HTTPS": "The update address must use HTTPS",
   更新信息响应过大: "The update information is too large",
@@ -46,6 +53,13 @@ export const CORE_FAILURES: Record<string, string> = {
   从源码运行时无法在应用内更新: "A program that runs from its sources cannot update itself",
   "安装目录需要管理员权限，无法在应用内更新：请从官网下载最新版安装包覆盖安装":
     "The installation folder needs administrator rights. Download the latest version from the website and install it",
+  更新已在安装中: "The update is being installed already",
+  服务器返回的版本号为空: "The update information has no version",
+  "更新信息缺少有效的下载地址或 SHA256": "The update information has no valid address or digest",
+  "安全更新未配置：缺少发布公钥": "This build has no key to check updates with",
+  "更新信息缺少有效的 Ed25519 签名": "The update information has no valid signature",
+  更新信息签名验证失败: "The signature of the update information is wrong",
+  更新构建标识签名验证失败: "The signature of the update's build is wrong",
   独立更新辅助程序缺失: "The update installer is missing",
   更新运行时副本不完整: "The installer's copy of the program is incomplete",
   "新版本无法启动（{}）": "The new version could not start ({})",
@@ -83,11 +97,11 @@ export const CORE_FAILURES: Record<string, string> = {
   "不支持上传特殊文件: {}": "A special file cannot be uploaded: {}",
 
   // File operations
+  搜索已取消: "The search was cancelled",
   尚未连接到服务器: "Not connected to the server",
   服务器上没有此文件或目录: "There is no such file or directory on the server",
   "服务器拒绝访问：没有权限": "Permission denied by the server",
   服务器未能完成此操作: "The server could not do this",
-  远程路径不能为空: "The remote path must not be empty",
   远程命令被中止: "The remote command was aborted",
   "服务器没有应答，命令没有执行": "The server did not answer, and the command was not carried out",
   "命令没有及时完成，可能仍会执行": "The command did not finish in time and may still be carried out",
@@ -125,7 +139,7 @@ export const CORE_FAILURES: Record<string, string> = {
     "The server names no size for this file, which holds more than 16 MB, so it cannot be downloaded",
   连接配置不存在: "The connection no longer exists",
   "系统没有可打开该类型文件的程序（{}）": "No program on this system opens this kind of file ({})",
-  "压缩包大小校验失败: {}": "The downloaded archive has the wrong size: {}",
+  "压缩包大小校验失败: expected {}, got {}": "The downloaded archive has the wrong size: expected {}, got {}",
   "远程打包失败：压缩包为空": "Packing on the server gave an empty archive",
   "目标目录在解压期间被重新创建，拒绝覆盖": "The target folder exists and was not overwritten",
   归档缺少预期的根目录: "The archive lacks the folder that was asked for",
@@ -137,6 +151,12 @@ export const CORE_FAILURES: Record<string, string> = {
   连接已断开: "The connection was lost",
   续传暂存路径无效: "The path of the partial file is not valid",
   传输记录不属于当前会话: "The transfer belongs to another session",
+  传输已暂停: "The transfer was paused",
+  传输已取消: "The transfer was cancelled",
+  "rclone 高速传输需要先通过 SSH 主机指纹验证；请重新连接并确认主机密钥":
+    "rclone needs a host key that you have accepted: connect again and confirm it",
+  "{}包含非法换行符": "{} holds a line break",
+  主机密钥记录格式无效: "The record of the host key is not valid",
   "传输 ID 已在使用": "The transfer is running already",
   不支持下载指向目录的符号链接: "A symbolic link to a directory cannot be downloaded",
   不支持下载特殊文件: "A special file cannot be downloaded",
@@ -150,8 +170,8 @@ export const CORE_FAILURES: Record<string, string> = {
   "远端暂存文件不存在，无法续传（请重新上传）": "The partial file is gone from the server; upload it again",
   本地文件不完整: "The local file is incomplete",
   "本地文件不可用: {}": "The local file is not available: {}",
-  "上传后大小校验失败: {}": "The uploaded file has the wrong size: {}",
-  "下载后大小校验失败: {}": "The downloaded file has the wrong size: {}",
+  "上传后大小校验失败: expected {}, got {}": "The uploaded file has the wrong size: expected {}, got {}",
+  "下载后大小校验失败: expected {}, got {}": "The downloaded file has the wrong size: expected {}, got {}",
   "文件传输超时（{}s）：已放弃该文件": "The file was given up after {} s",
   "创建远程目录失败: {}": "Cannot create the remote directory: {}",
   "扫描远程目录失败: {}: {}": "Cannot scan the remote directory {}: {}",
@@ -167,6 +187,7 @@ export const CORE_FAILURES: Record<string, string> = {
   主密码错误或凭据库已损坏: "Wrong credential password, or the credential vault is damaged",
   "凭据密码错误，或该备份的凭据包已损坏": "Wrong credential password, or the backup's credential bundle is damaged",
   "主密码至少需要 8 个字符": "The credential password must have at least 8 characters",
+  不是便携凭据格式: "The credentials are not in the portable format",
   不能撤销当前正在使用的设备: "The device in use cannot be revoked",
   当前凭据库不允许无恢复重置: "This credential vault can still be opened and is not reset",
   凭据库已经初始化: "The credential vault is set up already",
@@ -189,6 +210,26 @@ export const CORE_FAILURES: Record<string, string> = {
   隧道不存在: "There is no such tunnel",
   "启动隧道失败: {}": "{}", // the page says what was tried
   "隧道自动启动失败：{}": "Tunnel auto-start failed: {}",
-  "{}（启动隧道失败: {}）、{}": "{} ({}), {}",
-  "{}（启动隧道失败: {}）": "{} ({})",
+  "{}（{}）": "{} ({})",
+  "{}、{}": "{}, {}",
+  "forwardOut 握手前缓冲超过限制": "Too much was sent before the server had opened the forward",
+  "forwardOut 在握手前关闭": "The server closed the forward before it was open",
+  "forwardOut 超时": "The server did not open the forward in time",
+  "本地连接在 forwardOut 握手前关闭": "The local connection ended before the server had opened the forward",
+
+  // Rules of a record, after the name of the field
+  "{}不能为空": "{} must not be empty",
+  "{}过长": "{} is too long",
+  "{}必须是字符串": "{} must be a text",
+  用户名格式无效: "The username is not valid",
+  主机格式无效: "The host is not valid",
+  非动态隧道必须指定远端端口: "This tunnel needs a remote port",
+  标识符: "The identifier",
+  本地路径: "The local path",
+  远程路径: "The remote path",
+  主机: "The host",
+  主机密钥哈希: "The hash of the host key",
+  主机指纹: "The fingerprint of the host key",
+  跳板主机: "The jump host",
+  连接名称: "The name of the connection",
 };
