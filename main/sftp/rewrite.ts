@@ -4,7 +4,7 @@ import { LONG_COMMAND_TIMEOUT_MS } from "../ssh/commands.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { quotePath } from "./remote-command.ts";
 import { defineRepair } from "./repairs.ts";
-import { createRemoteStagingPath } from "./staging.ts";
+import { createRemoteStagingPath, withoutStagingNames } from "./staging.ts";
 
 /*
  * Writes the file $1 into the existing file $2, which keeps its inode and with it owner, group and all else. $3 is a
@@ -106,5 +106,5 @@ async function run(sessionId: string, paths: RewritePaths, step: "rewrite" | "fi
   if (code === 3) throw coreFailure("拒绝用文件替换远程符号链接");
   if (code === 2) throw coreFailure("服务器上没有此文件或目录", { kind: "not-found" });
   if (code === 13) throw permissionDenied();
-  throw coreFailure("写入文件失败，原内容未变: {}", { values: [stderr.trim()] });
+  throw coreFailure("写入文件失败，原内容未变: {}", { values: [withoutStagingNames(stderr.trim())] });
 }

@@ -7,6 +7,10 @@ const MAX_ID_LENGTH = 48;
 const MANAGED_NAME =
   /^\.zyravik-[\w-]{1,48}-[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}\.part$/i;
 
+/** The words of a server's command for the user, who knows the folder but not the names that we use in it. */
+export const withoutStagingNames = (text: string): string =>
+  text.replace(/\/?\.zyravik-[\w-]+-[0-9a-f-]{36}\.part(\.new|\.old)?(\.part)?/g, "");
+
 export const isManagedName = (name: string): boolean => MANAGED_NAME.test(name);
 
 /** For a staging file that will replace another: nobody else may read it before it has that file's own mode. */

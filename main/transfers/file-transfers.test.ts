@@ -140,7 +140,7 @@ for (const direction of ["upload", "download"] as const) {
     const disk = `/proc/${server.pid}/root${places.targetDir}`;
     fs.writeFileSync(`${disk}/item`, "old");
     const transfer = window.start(direction, direction === "upload" ? places : { ...places, to: `${disk}/item` });
-    await assert.rejects(transfer.result, /no space left on device/i);
+    await assert.rejects(transfer.result, /服务器磁盘空间不足|no space left on device/i);
     assert.equal(transfer.row()?.status, "failed");
     await window.sftp.discardResumableTransfers(window.session.id, [], true);
     await waitUntil(() => namesIn(disk).length === 1);

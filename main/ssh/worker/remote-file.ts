@@ -1,5 +1,8 @@
+import { dirname } from "node:path/posix";
 import ssh2, { type InputAttributes, type SFTPWrapper } from "ssh2";
+import { coreFailure } from "../../../bridge/error-kinds.ts";
 import { call } from "./call.ts";
+import { SFTP_FAILURE } from "./error-text.ts";
 import type { Lane } from "./sftp-lanes.ts";
 import { isSftpOpen } from "./ssh2-internals.ts";
 
@@ -75,4 +78,18 @@ export class RemoteFile {
     // The first one makes or empties the file; only then may others write to it.
     return this.#laterMode === READ ? open(READ) : this.#first.then(() => open(this.#laterMode));
   }
+}
+
+/** The protocol has no status for a full disk, and servers call it just "Failure". A write has at most `maxLength`. */
+export async function explainWriteFailure(
+  sftp: SFTPWrapper,
+  path: string,
+  maxLength: number,
+  cause: { code?: number },
+): Promise<never> {
+  if (cause.code !== SFTP_FAILURE) throw cause;
+  const disk = await call<{ f_bavail: number; f_frsize: number }>((done) =>
+    sftp.ext_openssh_statvfs(dirname(path), done as never),
+  ).catch(() => undefined); // Not every server can tell.
+  throw disk && disk.f_bavail * disk.f_frsize < maxLength ? coreFailure("服务器磁盘空间不足", { cause }) : cause;
 }

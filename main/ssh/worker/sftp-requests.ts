@@ -10,7 +10,7 @@ import { failureOf } from "./error-text.ts";
 import type { Line, LineWindow } from "./line-window.ts";
 import type { Link } from "./link.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
-import { RemoteFile } from "./remote-file.ts";
+import { explainWriteFailure, RemoteFile } from "./remote-file.ts";
 import type { SftpLanes } from "./sftp-lanes.ts";
 
 type Quick =
@@ -158,7 +158,9 @@ async function writeFile(
       () => bytes.length,
       async (start, length) => {
         await waitForDrain();
-        await call((done) => sftp.write(handle, bytes, start, length, start, done));
+        await call((done) => sftp.write(handle, bytes, start, length, start, done)).catch((error) =>
+          explainWriteFailure(sftp, path, MAX_PIECE_LENGTH, error),
+        );
         noteAnswer();
       },
     );

@@ -67,7 +67,9 @@ export async function downloadAsTar(job: TransferJob): Promise<void> {
 /** Gives the size of the package. Other users of the server cannot read it. */
 async function pack({ spec, signal }: TransferJob, packagePath: string, rootName: string): Promise<number> {
   const [archive, parent, root] = [packagePath, path.posix.dirname(spec.remotePath), rootName].map(shellQuote);
-  const pack = `tar --exclude='.zyravik-*.part' -czf ${archive} -C ${parent} -- ${root}`;
+  // Small systems have a tar without it.
+  const exclude = `$(tar --help 2>&1 | grep -q -e --exclude && echo "--exclude=.zyravik-*.part")`;
+  const pack = `tar ${exclude} -czf ${archive} -C ${parent} -- ${root}`;
   await runRemoteCommand(
     spec.sessionId,
     `umask 077 && { ${pack} || ${IS_ONLY_CHANGED}; }`,

@@ -102,6 +102,7 @@ export const CORE_FAILURES: Record<string, string> = {
   服务器上没有此文件或目录: "There is no such file or directory on the server",
   "服务器拒绝访问：没有权限": "Permission denied by the server",
   服务器未能完成此操作: "The server could not do this",
+  服务器磁盘空间不足: "The server's disk is full",
   远程命令被中止: "The remote command was aborted",
   "服务器没有应答，命令没有执行": "The server did not answer, and the command was not carried out",
   "命令没有及时完成，可能仍会执行": "The command did not finish in time and may still be carried out",

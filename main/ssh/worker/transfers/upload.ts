@@ -1,10 +1,7 @@
-import { dirname } from "node:path/posix";
 import type { ResumePlan } from "../../protocol.ts";
 import { call } from "../call.ts";
-import { SFTP_FAILURE } from "../error-text.ts";
 import { type MessageOf, post } from "../messages.ts";
-import { RemoteFile } from "../remote-file.ts";
-import type { Lane } from "../sftp-lanes.ts";
+import { explainWriteFailure, RemoteFile } from "../remote-file.ts";
 import { moveBlocks, type TransferContext } from "./blocks.ts";
 import { LocalFile } from "./local-file.ts";
 import { Progress } from "./progress.ts";
@@ -32,7 +29,7 @@ export async function upload(
       await context.waitForDrain();
       context.stop.signal.throwIfAborted();
       const written = call((answer) => lane.sftp.write(handle, bytes, 0, bytes.length, block.start, answer)).catch(
-        (error) => explainWriteFailure(lane, path, error),
+        (error) => explainWriteFailure(lane.sftp, path, lane.writeLength, error),
       );
       // A file that goes in one piece is closed within the same round trip.
       await Promise.all([written, block.length === local.size && remote.finish(mtime)]);
@@ -52,17 +49,4 @@ export async function upload(
     remote.close();
     await local.close();
   }
-}
-
-/** The protocol has no status for a full disk, and servers call it just "Failure". */
-async function explainWriteFailure(
-  { sftp, writeLength }: Lane,
-  path: string,
-  cause: { code?: number },
-): Promise<never> {
-  if (cause.code !== SFTP_FAILURE) throw cause;
-  const disk = await call<{ f_bavail: number; f_frsize: number }>((done) =>
-    sftp.ext_openssh_statvfs(dirname(path), done as never),
-  ).catch(() => undefined); // Not every server can tell.
-  throw disk && disk.f_bavail * disk.f_frsize < writeLength ? new Error("No space left on device", { cause }) : cause;
 }
