@@ -14,7 +14,9 @@ import { FactoryResetDialog } from "./factory-reset-dialog.tsx";
 import { chooseBackup, type ImportPreview } from "./import-preview.ts";
 import { ImportPreviewDialog } from "./import-preview-dialog.tsx";
 import {
+  type BackupData,
   CONFIG_BACKUP_SECTIONS,
+  type ConfigBackupSelection,
   type ConfigBackupSource,
   createConfigBackupSelection,
   getConfigBackupSectionCount,
@@ -41,15 +43,7 @@ export function BackupRestorePanel() {
   const isLocked = isLoading || busy !== undefined;
   const canExport = exportSource !== undefined && Object.values(selection).includes(true);
 
-  // The button that starts an export or an import is disabled meanwhile, and loses the focus by that.
-  const starter = useRef<HTMLElement>(undefined);
-  const isIdle = !busy && !dialog && !preview;
-  useEffect(() => {
-    if (isIdle && document.activeElement === document.body) starter.current?.focus();
-  }, [isIdle]);
-  const rememberStarter = ({ currentTarget }: FocusEvent<HTMLElement>) => {
-    starter.current = currentTarget;
-  };
+  const rememberStarter = useStarterFocus(!busy && !dialog && !preview);
 
   const exportWith = async (password: string) => {
     const bundle = await window.zyravik.vault.exportBundle(password);
@@ -95,19 +89,7 @@ export function BackupRestorePanel() {
             onClick={load}
           />
         </div>
-        <ul className="backup-sections">
-          {CONFIG_BACKUP_SECTIONS.map((section) => (
-            <li key={section}>
-              <Checkbox
-                label={t(`backupRestore.sections.${section}`)}
-                checked={selection[section]}
-                disabled={isLocked}
-                onChange={(isChosen) => setSelection(updateSelection(selection, section, isChosen))}
-              />
-              <strong>{exportSource ? getConfigBackupSectionCount(exportSource, section) : "-"}</strong>
-            </li>
-          ))}
-        </ul>
+        <SectionList source={exportSource} selection={selection} disabled={isLocked} onChange={setSelection} />
         <div className="backup-line">
           <p>{t("backupRestore.credentialsAlwaysIncluded")}</p>
           <Button
@@ -153,6 +135,47 @@ export function BackupRestorePanel() {
       {preview && <ImportPreviewDialog preview={preview} onClose={() => setPreview(undefined)} />}
     </>
   );
+}
+
+interface SectionListProps {
+  source: Partial<BackupData> | undefined;
+  selection: ConfigBackupSelection;
+  disabled: boolean;
+  onChange(selection: ConfigBackupSelection): void;
+}
+
+/** The sections that an export can hold, with the number of their items. */
+function SectionList({ source, selection, disabled, onChange }: SectionListProps) {
+  const t = useText();
+  return (
+    <ul className="backup-sections">
+      {CONFIG_BACKUP_SECTIONS.map((section) => (
+        <li key={section}>
+          <Checkbox
+            label={t(`backupRestore.sections.${section}`)}
+            checked={selection[section]}
+            disabled={disabled}
+            onChange={(isChosen) => onChange(updateSelection(selection, section, isChosen))}
+          />
+          <strong>{source ? getConfigBackupSectionCount(source, section) : "-"}</strong>
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+/**
+ * A button that starts an export or an import is disabled meanwhile, and so loses the focus. It gets the focus back
+ * when the panel is idle again. The function returned is for the buttons' `onFocus`.
+ */
+function useStarterFocus(isIdle: boolean) {
+  const starter = useRef<HTMLElement>(undefined);
+  useEffect(() => {
+    if (isIdle && document.activeElement === document.body) starter.current?.focus();
+  }, [isIdle]);
+  return ({ currentTarget }: FocusEvent<HTMLElement>) => {
+    starter.current = currentTarget;
+  };
 }
 
 /** What an export would write of the data as it was last read. */

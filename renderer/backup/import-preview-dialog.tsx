@@ -12,6 +12,7 @@ import type { ImportPreview } from "./import-preview.ts";
 import { selectedChangeCount } from "./merge/merge-backup.ts";
 import {
   CONFIG_BACKUP_SECTIONS,
+  type ConfigBackupSelection,
   createImportSelection,
   getConfigBackupSectionCount,
   hasSecretSections,
@@ -22,13 +23,12 @@ const COUNT_COLUMNS = ["localCount", "backupCount", "addedCount", "skippedCount"
 
 /** Shows what a backup would add, and imports the sections that the user chooses. */
 export function ImportPreviewDialog({ preview, onClose }: { preview: ImportPreview; onClose(): void }) {
-  const { backup, source, merged } = preview;
+  const { backup, merged } = preview;
   const t = useText();
   const { confirm, dialog: question } = useConfirm();
   const [selection, setSelection] = useState(() => createImportSelection(backup));
   const [isAskingPassword, setAskingPassword] = useState(false);
   const [isBusy, setBusy] = useState(false);
-  const local = useMemo(() => stripDefaultConfiguration(source), [source]);
   const trustedHosts = (backup.connections ?? []).flatMap(({ knownHosts }) => knownHosts ?? []).length;
   const hasItems = CONFIG_BACKUP_SECTIONS.some(
     (section) => selection[section] && getConfigBackupSectionCount(backup, section) > 0,
@@ -64,39 +64,7 @@ export function ImportPreviewDialog({ preview, onClose }: { preview: ImportPrevi
         </Button>
       }
     >
-      <Table>
-        <thead>
-          <tr>
-            <th>{t("backupRestore.dataType")}</th>
-            {COUNT_COLUMNS.map((column) => (
-              <th key={column} className="is-number">
-                {t(`backupRestore.${column}`)}
-              </th>
-            ))}
-          </tr>
-        </thead>
-        <tbody>
-          {CONFIG_BACKUP_SECTIONS.map((section) => {
-            const count = getConfigBackupSectionCount(backup, section);
-            return (
-              <tr key={section} className={count === 0 ? "is-empty" : undefined}>
-                <th scope="row">
-                  <Checkbox
-                    label={t(`backupRestore.sections.${section}`)}
-                    checked={selection[section]}
-                    disabled={count === 0 || isBusy}
-                    onChange={(isChosen) => setSelection(updateSelection(selection, section, isChosen))}
-                  />
-                </th>
-                <td className="is-number">{getConfigBackupSectionCount(local, section)}</td>
-                <td className="is-number">{count}</td>
-                <td className="is-number">{merged.stats[section].added}</td>
-                <td className="is-number">{merged.stats[section].skipped}</td>
-              </tr>
-            );
-          })}
-        </tbody>
-      </Table>
+      <PreviewTable preview={preview} selection={selection} disabled={isBusy} onChange={setSelection} />
       <div className="backup-dialog__notes">
         <p>{t("backupRestore.importPolicy")}</p>
         <p>{t(backup.credentials ? "backupRestore.backupHasCredentials" : "backupRestore.backupHasNoCredentials")}</p>
@@ -112,5 +80,54 @@ export function ImportPreviewDialog({ preview, onClose }: { preview: ImportPrevi
       )}
       {question}
     </BackupDialog>
+  );
+}
+
+interface PreviewTableProps {
+  preview: ImportPreview;
+  selection: ConfigBackupSelection;
+  disabled: boolean;
+  onChange(selection: ConfigBackupSelection): void;
+}
+
+/** For each section how many items there are here and in the backup, and what an import would do with them. */
+function PreviewTable({ preview, selection, disabled, onChange }: PreviewTableProps) {
+  const { backup, source, merged } = preview;
+  const t = useText();
+  const local = useMemo(() => stripDefaultConfiguration(source), [source]);
+  return (
+    <Table>
+      <thead>
+        <tr>
+          <th>{t("backupRestore.dataType")}</th>
+          {COUNT_COLUMNS.map((column) => (
+            <th key={column} className="is-number">
+              {t(`backupRestore.${column}`)}
+            </th>
+          ))}
+        </tr>
+      </thead>
+      <tbody>
+        {CONFIG_BACKUP_SECTIONS.map((section) => {
+          const count = getConfigBackupSectionCount(backup, section);
+          return (
+            <tr key={section} className={count === 0 ? "is-empty" : undefined}>
+              <th scope="row">
+                <Checkbox
+                  label={t(`backupRestore.sections.${section}`)}
+                  checked={selection[section]}
+                  disabled={count === 0 || disabled}
+                  onChange={(isChosen) => onChange(updateSelection(selection, section, isChosen))}
+                />
+              </th>
+              <td className="is-number">{getConfigBackupSectionCount(local, section)}</td>
+              <td className="is-number">{count}</td>
+              <td className="is-number">{merged.stats[section].added}</td>
+              <td className="is-number">{merged.stats[section].skipped}</td>
+            </tr>
+          );
+        })}
+      </tbody>
+    </Table>
   );
 }

@@ -1,6 +1,7 @@
 /**
  * React's functions for elements, as the page's views are compiled to them. Names of files, processes and hosts come
- * from elsewhere and show up everywhere, so every text that an element shows passes through here.
+ * from servers and are shown everywhere, so every text that an element shows passes through here, where invisible
+ * characters are made visible.
  */
 import type { Key } from "react";
 import * as development from "react/jsx-dev-runtime";

@@ -1,6 +1,6 @@
 import type { Ref, RefCallback } from "react";
 
-/** One `ref` that tells several holders of the same element. */
+/** One ref callback that sets several refs to the same element. */
 export function mergeRefs<Element>(...refs: (Ref<Element> | undefined)[]): RefCallback<Element> {
   return (element) => {
     const endings = refs.map((ref) => {

@@ -28,8 +28,8 @@ export function TextAreaInput(props: ComponentProps<"textarea"> & TextControlLoo
 }
 
 /**
- * The user who turns to another window for a moment has not left the field, though the browser says so, and does not
- * enter it anew when he comes back.
+ * When the user switches to another window and back, the browser reports that the field has lost and regained the
+ * focus. Here that counts as neither leaving nor entering the field.
  */
 function useFieldFocus<Field extends Element>(onFocus?: FocusEventHandler<Field>, onBlur?: FocusEventHandler<Field>) {
   const isWindowAway = useRef(false);

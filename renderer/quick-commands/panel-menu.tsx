@@ -40,7 +40,7 @@ export function PanelMenu({ confirm, sendMode }: PanelMenuProps) {
   if (!menu) return null;
   return (
     <ContextMenu
-      // Another place is another menu, which takes the focus anew.
+      // A menu at another place is a new component, so that it takes the focus again.
       key={`${menu.x} ${menu.y} ${menu.target?.id}`}
       ref={(element) => {
         if (element) keepInsideWindow(element);

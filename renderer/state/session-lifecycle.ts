@@ -3,9 +3,8 @@ import { logFailure } from "./page-log.ts";
 import type { SessionEntry } from "./sessions.ts";
 
 /*
- * Whatever keeps something per session says here, beside the code that keeps it, when it lets go. A listener may be
- * called again for the same session, and for one that it knows nothing of. Each `on…` returns the function that
- * unsubscribes.
+ * Code that keeps data per session registers here, beside that data, when to release it. A listener may be called again
+ * for the same session, and for one that it knows nothing of. Each `on…` returns the function that unsubscribes.
  */
 
 type Listener<Details extends unknown[]> = (sessionId: string, ...details: Details) => unknown;

@@ -1,8 +1,9 @@
 import { useAppStore } from "./app-store.ts";
 
 /**
- * Calls the listener when the settings dialog has gone. The dialog reads stored data without showing it, and the core
- * takes a page's last read for what the page holds: whoever saves from an older copy has to read again.
+ * Calls the listener when the settings dialog has gone. The dialog reads stored data that the page does not take over,
+ * but the core assumes that a page holds what it has read last. Code that saves from an older copy has to read the data
+ * again first.
  */
 export const onSettingsClosed = (listener: () => unknown): (() => void) =>
   useAppStore.subscribe((now, before) => {

@@ -1,7 +1,7 @@
 import { SearchAddon } from "@xterm/addon-search";
 import { Unicode11Addon } from "@xterm/addon-unicode11";
 import { WebLinksAddon } from "@xterm/addon-web-links";
-import { Terminal } from "@xterm/xterm";
+import { type ITerminalInitOnlyOptions, type ITerminalOptions, Terminal } from "@xterm/xterm";
 import widgetStyles from "@xterm/xterm/css/xterm.css?inline";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
@@ -49,26 +49,9 @@ export interface TerminalScreen {
  */
 export function createTerminalScreen(sessionId: string, host: HTMLElement): TerminalScreen {
   const pane = createShadowTree(host);
-  const state = useAppStore.getState();
   const linkHandler = createLinkHandler();
   const snapshot = takeTerminalSnapshot(sessionId);
-  const widget = new Terminal({
-    ...widgetOptions(state),
-    scrollback: terminalSettings(state).scrollback || DEFAULT_SCROLLBACK_LINES,
-    cols: 120,
-    rows: 40,
-    ...snapshot?.size,
-    allowProposedApi: true, // for the widths of characters
-    allowTransparency: true,
-    linkHandler,
-    logLevel: "off", // it would report each malformed sequence, and binary output is full of them
-  });
-  const search = new SearchAddon();
-  widget.loadAddon(search);
-  widget.loadAddon(new WebLinksAddon((_event, address) => openLink(address)));
-  widget.loadAddon(new Unicode11Addon());
-  widget.unicode.activeVersion = "11";
-  speedUpPrinting(widget);
+  const { widget, search } = createWidget({ ...snapshot?.size, linkHandler });
 
   const output = createTerminalWriteScheduler(limitOutput(widget));
   const { write, capture } = createTerminalRecorder(widget, output);
@@ -86,7 +69,7 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
   const ring = createBell(host);
   widget.onBell(() => isReplaying || ring());
   widget.onSelectionChange(() => {
-    // A match found by the find bar is selected too, while that has the focus.
+    // The find bar selects its matches too, but then it has the focus.
     const isOwnSelection = document.activeElement === host;
     const isWanted = terminalSettings(useAppStore.getState()).copyOnSelect;
     if (isOwnSelection && isWanted) {
@@ -95,7 +78,8 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
   });
   // A terminal that is hidden under the pointer gets no event that the pointer has left it.
   pane.addEventListener("focusout", linkHandler.leave);
-  pane.addEventListener("paste", pasteEvent, { capture: true });
+  const paste = (event: ClipboardEvent) => pasteEvent(widget, event);
+  pane.addEventListener("paste", paste, { capture: true });
 
   const opened = Promise.withResolvers<void>();
   let switchGraphics: ((isWanted: boolean) => void) | undefined;
@@ -113,14 +97,6 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
 
   terminalInstanceMap.set(sessionId, { widget, search, output, capture, reportSize: grid.reportSize });
 
-  function pasteEvent(event: ClipboardEvent): void {
-    const text = event.clipboardData?.getData("text/plain");
-    if (!text) return;
-    event.preventDefault();
-    event.stopPropagation();
-    pasteIntoTerminal(widget, text);
-  }
-
   return {
     widget,
     opened: opened.promise,
@@ -131,7 +107,7 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
       stopFollowing();
       linkHandler.leave();
       grid.dispose();
-      pane.removeEventListener("paste", pasteEvent, { capture: true });
+      pane.removeEventListener("paste", paste, { capture: true });
       terminalInstanceMap.delete(sessionId);
       const keepText = async () => {
         if (!hasTab(sessionId)) return;
@@ -145,6 +121,35 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
       });
     },
   };
+}
+
+function createWidget(options: ITerminalOptions & ITerminalInitOnlyOptions) {
+  const state = useAppStore.getState();
+  const widget = new Terminal({
+    ...widgetOptions(state),
+    scrollback: terminalSettings(state).scrollback || DEFAULT_SCROLLBACK_LINES,
+    cols: 120,
+    rows: 40,
+    allowProposedApi: true, // for the widths of characters
+    allowTransparency: true,
+    logLevel: "off", // it would report each malformed sequence, and binary output is full of them
+    ...options,
+  });
+  const search = new SearchAddon();
+  widget.loadAddon(search);
+  widget.loadAddon(new WebLinksAddon((_event, address) => openLink(address)));
+  widget.loadAddon(new Unicode11Addon());
+  widget.unicode.activeVersion = "11";
+  speedUpPrinting(widget);
+  return { widget, search };
+}
+
+function pasteEvent(widget: Terminal, event: ClipboardEvent): void {
+  const text = event.clipboardData?.getData("text/plain");
+  if (!text) return;
+  event.preventDefault();
+  event.stopPropagation();
+  pasteIntoTerminal(widget, text);
 }
 
 const hasTab = (sessionId: string): boolean => findSessionTab(useConnectionStore.getState(), sessionId) !== undefined;

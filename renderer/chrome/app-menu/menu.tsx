@@ -29,9 +29,9 @@ export function AppMenu({ trigger, previousFocus, onClose }: AppMenuProps) {
     menu.current?.querySelector<HTMLElement>('[role="menuitem"]')?.focus();
   }, []);
 
-  const close = (heir: HTMLElement | null) => {
+  const close = (focusTarget: HTMLElement | null) => {
     previews.undo();
-    heir?.focus({ preventScroll: true });
+    focusTarget?.focus({ preventScroll: true });
     onClose();
   };
   const closeAndRestoreFocus = () => close(previousFocus.current ?? trigger.current);

@@ -76,18 +76,10 @@ export function ConnectionManagerDialog({ onClose }: { onClose(): void }) {
               onChange={setSearchQuery}
             />
             {view === "connections" && (
-              <>
-                <HeaderButton
-                  name={t("connectionTree.newGroup")}
-                  icon={<FolderPlus aria-hidden="true" />}
-                  onClick={() => newFolder(tree.getState().selectedFolderId)}
-                />
-                <HeaderButton
-                  name={t("connectionTree.newConnection")}
-                  icon={<Plus aria-hidden="true" />}
-                  onClick={() => newConnection()}
-                />
-              </>
+              <NewItemButtons
+                onNewFolder={() => newFolder(tree.getState().selectedFolderId)}
+                onNewConnection={() => newConnection()}
+              />
             )}
           </>
         }
@@ -174,6 +166,24 @@ function goToFirstHit(event: KeyboardEvent<HTMLInputElement>): void {
   if (event.key !== "ArrowDown" || !hit) return;
   event.preventDefault();
   hit.focus();
+}
+
+function NewItemButtons({ onNewFolder, onNewConnection }: { onNewFolder(): void; onNewConnection(): void }) {
+  const t = useText();
+  return (
+    <>
+      <HeaderButton
+        name={t("connectionTree.newGroup")}
+        icon={<FolderPlus aria-hidden="true" />}
+        onClick={onNewFolder}
+      />
+      <HeaderButton
+        name={t("connectionTree.newConnection")}
+        icon={<Plus aria-hidden="true" />}
+        onClick={onNewConnection}
+      />
+    </>
+  );
 }
 
 function HeaderButton({ name, icon, onClick }: { name: string; icon: ReactNode; onClick(): void }) {

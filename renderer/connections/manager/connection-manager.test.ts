@@ -82,7 +82,7 @@ async function drag(page: Page, from: Locator, to: Locator, share: number): Prom
   assert.ok(start && end);
   await page.mouse.move(start.x + 60, start.y + start.height / 2);
   await page.mouse.down();
-  // A quick hand comes to rest where it arrives, without a last small move there.
+  // Like a quick hand, the pointer stops where it arrives, without a further small move.
   await page.mouse.move(end.x + 80, end.y + end.height * share, { steps: 2 });
 }
 

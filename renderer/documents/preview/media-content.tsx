@@ -23,7 +23,10 @@ interface MediaProps {
   kind: ReturnType<typeof previewKindOf>;
 }
 
-/** A file of a few lines can keep its frame's process busy for ever. That ends with the frame. */
+/**
+ * Even a small file can keep the browser drawing for ever. The core then reports that the frame hangs, and removing the
+ * frame ends its process.
+ */
 function Media({ address, name, kind }: MediaProps) {
   const t = useText();
   const [isStopped, setStopped] = useState(false);

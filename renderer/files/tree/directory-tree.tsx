@@ -1,19 +1,18 @@
-import { type KeyboardEvent, useCallback, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { type KeyboardEvent, type RefObject, useCallback, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { useScroller } from "../../kit/use-scroller.ts";
 import { useVirtualList } from "../../kit/virtual-list.ts";
 import { useCurrentPath } from "../../remote-fs/active-session.ts";
-import { selectDir, toggleExpand } from "../../remote-fs/navigation.ts";
+import { toggleExpand } from "../../remote-fs/navigation.ts";
 import { getParentPath, isInside } from "../../remote-fs/paths.ts";
 import { getTree, isDirectory, useTree } from "../../remote-fs/tree-store.ts";
 import { listingKey, NONE } from "../../state/remote-files.ts";
 import { useSftpStore } from "../../state/sftp-store.ts";
 import { useText } from "../../texts/index.ts";
-import { commands } from "../commands.ts";
-import { getSftpNavigationIndex, isSftpContextMenuKey, menuPositionOf } from "../navigation-keys.ts";
 import { usePanelStore } from "../panel-store.ts";
 import { focusTabStop, useKeptFocus } from "../use-kept-focus.ts";
-import { openTreeMenu, TreeItem } from "./tree-item.tsx";
+import { TreeItem } from "./tree-item.tsx";
+import { handleTreeKeyDown } from "./tree-keys.ts";
 import { createTreeFlattener } from "./tree-rows.ts";
 import "./directory-tree.css";
 
@@ -27,91 +26,42 @@ export function DirectoryTree({ sessionId }: { sessionId: string }) {
   const scroller = useRef<HTMLDivElement>(null);
   const tree = useTree(sessionId);
   const currentPath = useCurrentPath(sessionId);
-  const fileCache = useSftpStore((state) => state.fileCache);
   const renamedPath = usePanelStore(({ inlineRename }) => (inlineRename?.isInTree ? inlineRename.path : undefined));
-  const [flatten] = useState(createTreeFlattener);
-  const rows = useMemo(
-    () => flatten(tree, (path) => fileCache.get(listingKey(sessionId, path)) ?? NONE),
-    [flatten, tree, fileCache, sessionId],
-  );
+  const rows = useRows(sessionId);
   const indexOf = useCallback((path: string) => rows.findIndex(({ entry }) => entry.path === path), [rows]);
-
-  const { viewport, reveal } = useScroller(scroller);
-  const offset = Math.min(viewport.scrollOffset, (rows.length - 1) * ROW_HEIGHT_PX);
-  const range = useVirtualList(rows.length, ROW_HEIGHT_PX, viewport.height, offset, OVERSCAN_ROWS);
-  const revealRow = useCallback(
-    (index: number, spareRows: number) => {
-      const top = PADDING_PX + index * ROW_HEIGHT_PX;
-      reveal(index === 0 ? 0 : top, top + (1 + spareRows) * ROW_HEIGHT_PX);
-    },
-    [reveal],
-  );
+  const { range, firstVisibleIndex, height, revealRow } = useRowWindow(scroller, rows.length);
   useKeptFocus(scroller);
 
-  const [treeActivePath, setTreeActivePath] = useState(currentPath);
-  useLayoutEffect(() => setTreeActivePath(currentPath), [currentPath]);
+  const [activePath, setActivePath] = useState(currentPath);
+  useLayoutEffect(() => setActivePath(currentPath), [currentPath]);
   // An item that was renamed or deleted hands the tab stop to its parent.
   const activeIndex = useMemo(
-    () => Math.max(indexOf(treeActivePath), indexOf(getParentPath(treeActivePath))),
-    [indexOf, treeActivePath],
+    () => Math.max(indexOf(activePath), indexOf(getParentPath(activePath))),
+    [indexOf, activePath],
   );
   const isActiveDrawn = activeIndex >= range.startIndex && activeIndex < range.endIndex;
-  const tabStopIndex = isActiveDrawn ? activeIndex : Math.ceil(offset / ROW_HEIGHT_PX);
+  const tabStopIndex = isActiveDrawn ? activeIndex : firstVisibleIndex;
 
-  // The current directory is kept in view while listings arrive and the panel is resized, until the user takes over.
-  const isFollowing = useRef(true);
-  const stopFollowing = () => {
-    isFollowing.current = false;
-  };
   const currentIndex = useMemo(() => indexOf(currentPath), [indexOf, currentPath]);
-  const followedPath = useRef(currentPath);
-  useLayoutEffect(() => {
-    isFollowing.current ||= followedPath.current !== currentPath;
-    followedPath.current = currentPath;
-    if (isFollowing.current && currentIndex >= 0 && viewport.height > 0) revealRow(currentIndex, 0);
-  }, [currentPath, currentIndex, viewport.height, revealRow]);
+  const stopFollowing = useCurrentRowInView(currentPath, currentIndex, height, revealRow);
 
   const toggle = useCallback(
     (path: string) => {
       const isClosing = getTree(sessionId).expandedDirs.has(path);
-      if (isClosing) setTreeActivePath((active) => (isInside(active, path) ? path : active));
+      if (isClosing) setActivePath((active) => (isInside(active, path) ? path : active));
       void toggleExpand(sessionId, path);
     },
     [sessionId],
   );
-
-  const focusTreeItem = (index: number) => {
+  const focusRow = (index: number) => {
     const row = rows[index];
     if (!row) return;
     flushSync(() => {
-      setTreeActivePath(row.entry.path);
+      setActivePath(row.entry.path);
       // With a row to spare, since a long name among the new rows brings a scroll bar.
       revealRow(index, 1);
     });
     focusTabStop(scroller.current);
-  };
-
-  const handleTreeItemKeyDown = (event: KeyboardEvent) => {
-    const { key, shiftKey } = event;
-    const item = event.target as HTMLElement;
-    const index = indexOf(item.dataset.path ?? "");
-    const row = rows[index];
-    if (!row) return;
-    const { entry, depth, isOpen } = row;
-    const target = getSftpNavigationIndex(key, index, rows.length, "list");
-    if (target !== null) focusTreeItem(target);
-    else if (key === "ArrowRight" && isDirectory(entry)) {
-      if (!isOpen) toggle(entry.path);
-      else if (rows[index + 1]?.depth === depth + 1) focusTreeItem(index + 1);
-    } else if (key === "ArrowLeft") {
-      if (isOpen) toggle(entry.path);
-      else focusTreeItem(indexOf(getParentPath(entry.path)));
-    } else if (key === "Enter" || key === " ") {
-      if (isDirectory(entry)) void selectDir(entry.path);
-      else commands.openFromTree(entry);
-    } else if (isSftpContextMenuKey(key, shiftKey)) openTreeMenu(entry, ...menuPositionOf(item));
-    else return;
-    event.preventDefault();
   };
 
   return (
@@ -121,7 +71,7 @@ export function DirectoryTree({ sessionId }: { sessionId: string }) {
       className="directory-tree"
       tabIndex={-1}
       aria-label={t("sftp.remoteFileTree")}
-      onKeyDown={handleTreeItemKeyDown}
+      onKeyDown={(event: KeyboardEvent) => handleTreeKeyDown(event, { rows, indexOf, focusRow, toggle })}
       onKeyDownCapture={stopFollowing}
       onPointerDown={stopFollowing}
       onWheel={stopFollowing}
@@ -135,15 +85,58 @@ export function DirectoryTree({ sessionId }: { sessionId: string }) {
             key={row.entry.path}
             {...row}
             isSelected={row.entry.path === currentPath && isDirectory(row.entry)}
-            isActive={row.entry.path === treeActivePath}
+            isActive={row.entry.path === activePath}
             isTabStop={range.startIndex + drawnIndex === tabStopIndex}
             isLoading={tree.treeLoading.has(row.entry.path)}
             isRenamed={row.entry.path === renamedPath}
-            onFocus={setTreeActivePath}
+            onFocus={setActivePath}
             onToggle={toggle}
           />
         ))}
       </div>
     </div>
   );
+}
+
+/** The items of the tree from top to bottom. */
+function useRows(sessionId: string) {
+  const tree = useTree(sessionId);
+  const fileCache = useSftpStore((state) => state.fileCache);
+  const [flatten] = useState(createTreeFlattener);
+  return useMemo(
+    () => flatten(tree, (path) => fileCache.get(listingKey(sessionId, path)) ?? NONE),
+    [flatten, tree, fileCache, sessionId],
+  );
+}
+
+/** Which rows are drawn, and how to scroll one into view. */
+function useRowWindow(scroller: RefObject<HTMLElement | null>, rowCount: number) {
+  const { viewport, reveal } = useScroller(scroller);
+  const offset = Math.min(viewport.scrollOffset, (rowCount - 1) * ROW_HEIGHT_PX);
+  const range = useVirtualList(rowCount, ROW_HEIGHT_PX, viewport.height, offset, OVERSCAN_ROWS);
+  const revealRow = useCallback(
+    (index: number, spareRows = 0) => {
+      const top = PADDING_PX + index * ROW_HEIGHT_PX;
+      reveal(index === 0 ? 0 : top, top + (1 + spareRows) * ROW_HEIGHT_PX);
+    },
+    [reveal],
+  );
+  return { range, firstVisibleIndex: Math.ceil(offset / ROW_HEIGHT_PX), height: viewport.height, revealRow };
+}
+
+/**
+ * Keeps the current directory in view while listings arrive and the panel is resized. The function returned ends that
+ * until another directory is opened; it is called when the user moves about in the tree himself.
+ */
+function useCurrentRowInView(path: string, index: number, height: number, revealRow: (index: number) => void) {
+  const isFollowing = useRef(true);
+  const followedPath = useRef(path);
+  useLayoutEffect(() => {
+    isFollowing.current ||= followedPath.current !== path;
+    followedPath.current = path;
+    if (isFollowing.current && index >= 0 && height > 0) revealRow(index);
+  }, [path, index, height, revealRow]);
+  return () => {
+    isFollowing.current = false;
+  };
 }

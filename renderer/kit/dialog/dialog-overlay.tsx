@@ -19,6 +19,9 @@ function ignoreOverlayClose(): void {}
 /**
  * A backdrop over the whole window. It is put at the end of the page, so that a question lies above the dialog that
  * asks it, whichever pane draws it and whether that pane is shown.
+ *
+ * It does not use the browser's modal `<dialog>`. That makes everything outside the dialog unusable, including the
+ * buttons of notices, and takes the focus at once, even while the user is typing elsewhere.
  */
 export function DialogOverlay(props: DialogOverlayProps) {
   const { className, modalLayer, isUnasked, onClose = ignoreOverlayClose, children } = props;

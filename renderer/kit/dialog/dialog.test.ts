@@ -19,8 +19,8 @@ test("a question inside a dialog keeps the focus, closes alone and returns the f
   const dialog = page.getByRole("dialog", { name: "新建连接" });
   await isFocused(dialog.getByLabel("名称"));
 
-  const asker = button(dialog, "保存");
-  await asker.focus();
+  const opener = button(dialog, "保存");
+  await opener.focus();
   await page.keyboard.press("Enter");
   const question = page.getByRole("dialog", { name: "确认" });
   await isFocused(button(question, "确定"));
@@ -40,7 +40,7 @@ test("a question inside a dialog keeps the focus, closes alone and returns the f
 
   await page.keyboard.press("Escape");
   await question.waitFor({ state: "detached" });
-  await isFocused(asker);
+  await isFocused(opener);
   await dialog.locator("[data-dialog-close]").click();
   await isFocused(button(page, "Dialog"));
 });

@@ -33,7 +33,7 @@ export function ModalAccessibilityHost() {
 
 class DialogWatcher {
   /** The overlays seen so far, each with the element that had the focus before it came. */
-  private readonly askers = new Map<Element, HTMLElement | null>();
+  private readonly openers = new Map<Element, HTMLElement | null>();
   private focused: HTMLElement | null = null;
   private titles = 0;
 
@@ -44,14 +44,14 @@ class DialogWatcher {
   readonly rememberFocus = ({ target, relatedTarget }: FocusEvent): void => {
     this.focused = target as HTMLElement;
     const overlay = (target as Element).closest(".dialog-overlay");
-    if (overlay && !this.askers.has(overlay) && !overlay.contains(relatedTarget as Node | null)) {
+    if (overlay && !this.openers.has(overlay) && !overlay.contains(relatedTarget as Node | null)) {
       this.admit(overlay, relatedTarget as HTMLElement | null);
     }
   };
 
   synchronize(): void {
     const overlays = document.getElementsByClassName("dialog-overlay");
-    if (overlays.length === 0 && this.askers.size === 0) return;
+    if (overlays.length === 0 && this.openers.size === 0) return;
 
     const abandoned = this.forgetClosed();
     for (const overlay of overlays) {
@@ -62,9 +62,9 @@ class DialogWatcher {
         awaitAttention(overlay as HTMLElement);
         continue;
       }
-      if (!this.askers.has(overlay)) this.admit(overlay, focusedElement());
+      if (!this.openers.has(overlay)) this.admit(overlay, focusedElement());
       // A dialog that replaces another one returns the focus to whatever opened the first one.
-      if (!this.askers.get(overlay)?.isConnected && abandoned) this.askers.set(overlay, abandoned);
+      if (!this.openers.get(overlay)?.isConnected && abandoned) this.openers.set(overlay, abandoned);
     }
     const top = topDialogOverlay();
     if (focusedElement() === null && (!top || top.contains(abandoned))) abandoned?.focus();
@@ -79,8 +79,8 @@ class DialogWatcher {
     if (removal && topDialogOverlay()?.contains(removal.target)) focusInPlaceOf(focused, removal);
   }
 
-  private admit(overlay: Element, asker: HTMLElement | null): void {
-    this.askers.set(overlay, asker);
+  private admit(overlay: Element, opener: HTMLElement | null): void {
+    this.openers.set(overlay, opener);
     queueMicrotask(() => focusFirst(overlay));
   }
 
@@ -89,13 +89,13 @@ class DialogWatcher {
    * page.
    */
   private forgetClosed(): HTMLElement | null {
-    let asker: HTMLElement | null = null;
-    for (const [overlay, candidate] of this.askers) {
+    let opener: HTMLElement | null = null;
+    for (const [overlay, candidate] of this.openers) {
       if (overlay.isConnected) continue;
-      this.askers.delete(overlay);
-      if (candidate?.isConnected) asker = candidate;
+      this.openers.delete(overlay);
+      if (candidate?.isConnected) opener = candidate;
     }
-    return asker;
+    return opener;
   }
 
   private describe(dialog: HTMLElement): void {

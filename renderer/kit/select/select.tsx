@@ -25,7 +25,7 @@ export interface SelectProps<Value extends string = string> {
   density?: "default" | "compact" | "inline";
   disabled?: boolean;
   invalid?: boolean;
-  /** Keeps the tooltips of what lies around it away. */
+  /** Keeps the tooltips of surrounding elements from showing over the select. */
   tooltipBoundary?: boolean;
   menuAlign?: "start" | "end";
 }

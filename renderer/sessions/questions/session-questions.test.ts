@@ -67,7 +67,7 @@ test("servers ask about their keys one after another, and each answer is given t
   await button(page, "Accept Once").click();
   await asks("three.test");
   await settles();
-  // The first key only turns to the question.
+  // The first key only moves the focus to the question.
   await page.keyboard.press("Escape");
   await page.keyboard.press("Escape");
   await page.getByRole("dialog").waitFor({ state: "detached" });
