@@ -20,7 +20,7 @@ onLanguageChanged((language) => {
 const query = new URLSearchParams(location.search);
 const page = createRoot(document.getElementById("root") as HTMLElement);
 
-/** Comes before the first frame, so that none speaks the wrong language. */
+/** Runs before the first frame, so that no text appears in the wrong language. */
 async function loadTexts(): Promise<void> {
   if (query.get("lang") === "en-US") await switchLanguage("en-US").catch((error) => logFailure("texts", error));
 }

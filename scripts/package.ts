@@ -51,7 +51,7 @@ function writeSecurityFiles(): void {
   write("build", JSON.stringify({ version, buildId: randomUUID() }));
   write("service", JSON.stringify({ serviceUrl, website }));
   if (!options["public-key"]) return;
-  // Exported anew, so that a private key given by mistake is not shipped.
+  // Derives the public key, so that a private key given by mistake is not shipped.
   const key = createPublicKey(readFileSync(options["public-key"]));
   if (key.asymmetricKeyType !== "ed25519") throw new Error("The public key must be an Ed25519 key");
   write("publicKey", key.export({ type: "spki", format: "pem" }).toString());

@@ -24,7 +24,9 @@ test("a quit counts the transfers and keeps what they need to go on; a kill leav
   const files = Array.from({ length: 60 }, (_, index) => [`item/${index}`, randomBytes(100_000)]);
   const folder = createPlaces(server, Object.fromEntries(files));
 
-  /** Starts the application and, in it, the three transfers: anew, or where the last start left them. */
+  /**
+   * Starts the application and, in it, the three transfers: from their beginning, or where the last start left them.
+   */
   async function run(isResumed: boolean, bytesPerSecond: number, hasFolder = true) {
     const application = await startApplication(t, { display, home });
     const page = await application.mainPage();

@@ -62,7 +62,9 @@ export async function translateCredentials(
   };
 }
 
-/** Merges the backup into the stored data and loads the page anew. The user is told of every other end. */
+/**
+ * Merges the backup into the stored data and reloads the page. In every other case the user is notified of the outcome.
+ */
 export async function runImport(
   request: ImportRequest,
   confirm: Confirm,

@@ -8,7 +8,7 @@ import { notify } from "../state/notify.ts";
 import { t as text, useText } from "../texts/index.ts";
 import type { PlainTextKey } from "../texts/keys.ts";
 
-/** Ends a live session, or starts an ended one anew. */
+/** Ends a live session, or reconnects an ended one. */
 export function ConnectionToggle({ sessionId }: { sessionId: string }) {
   const t = useText();
   const status = useConnectionStore(({ sessions }) => sessions.get(sessionId)?.status);

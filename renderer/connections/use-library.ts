@@ -7,7 +7,7 @@ import { notify } from "../state/notify.ts";
 import { logFailure } from "../state/page-log.ts";
 import { t } from "../texts/index.ts";
 
-/** Reads the library anew for each view that is shown. */
+/** Reads the library again for each view that is shown. */
 export function useFreshLibrary(): { isLoaded: boolean; failure: string | undefined } {
   const [isLoaded, setLoaded] = useState(false);
   const [failure, setFailure] = useState<string>();

@@ -11,7 +11,7 @@ import { showProperties } from "./operations/properties.ts";
 import { refreshViews } from "./operations/refresh.ts";
 import { submitRename } from "./operations/rename.ts";
 
-/** Operations show their own failures, so nobody waits for them. */
+/** Operations show their own failures, so their promises are not awaited. */
 const inActiveSession =
   <Arguments extends unknown[]>(operation: (sessionId: string, ...args: Arguments) => unknown) =>
   (...args: Arguments): void => {

@@ -3,7 +3,7 @@ import { useState } from "react";
 /** How long after a composition its last key may still arrive, in milliseconds. */
 const END_GUARD_MS = 16;
 /** The key code that browsers give to keys which an input method takes. */
-const IME_KEY_CODE = 229;
+export const IME_KEY_CODE = 229;
 
 interface ComposedKey {
   readonly isComposing?: boolean;

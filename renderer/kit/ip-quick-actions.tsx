@@ -10,7 +10,7 @@ interface IpQuickActionsProps {
   onTrace(): void;
 }
 
-/** Small buttons beside an IP address. A press on one says nothing to the row or card around it. */
+/** Small buttons beside an IP address. Their clicks do not reach the row or card around them. */
 export function IpQuickActions({ onLookup, onPing, onTrace }: IpQuickActionsProps) {
   const t = useText();
   const action = (name: string, icon: ReactNode, run: () => void) => {

@@ -102,7 +102,7 @@ const CommandButton = memo(function CommandButton(props: CommandButtonProps) {
     joinClasses(state.cmdId === id && "is-dragged", state.cmdOverId === id && "lands-before"),
   );
 
-  // A press elsewhere ends the typing of a name. Nobody means to run what happens to be under the pointer then.
+  // A click elsewhere ends the renaming. It must not also run the command that happens to be under the pointer.
   const endsRename = useRef(false);
 
   function run(event: MouseEvent): void {

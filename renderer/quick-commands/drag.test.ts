@@ -10,7 +10,8 @@ async function pointAt(page: Page, element: Locator, share: number): Promise<voi
   assert.ok(box);
   const [x, y] = [box.x + box.width * share, box.y + box.height / 2];
   await page.mouse.move(x, y, { steps: 4 });
-  // The browser tells of entering an element first, and of being over it only then.
+  // The browser sends the event for entering an element first, and the one for moving over it only after a further
+  // move.
   await page.mouse.move(x, y + 1);
 }
 

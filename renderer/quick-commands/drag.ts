@@ -5,7 +5,9 @@ import { cancelExpandGroup, scheduleExpandGroup } from "./expand-group.ts";
 import { commandsIn, moveToGroup, placeAtEnd, placeBefore, placeGroupBeside, UNGROUPED } from "./list-order.ts";
 import { changeLists, useQuickCommandStore } from "./quick-command-store.ts";
 
-/** What is being dragged, and where it would land: a drop goes where the mark stood, wherever the pointer is. */
+/**
+ * What is being dragged, and where it would land: a drop goes to the marked place, even if the pointer has moved on.
+ */
 interface QuickCommandDragState {
   cmdId: string | null;
   /** The command in front of which the dragged one would land. */

@@ -2,8 +2,8 @@ import { useConnectionStore } from "../state/connection-store.ts";
 import { emitLinkLost } from "../state/session-lifecycle.ts";
 
 /**
- * Starts an ended session anew under its id; its tab and terminal stay. False when its saved connection is gone.
- * Rejects when the core refuses to begin.
+ * Reconnects an ended session under its id; its tab and terminal stay. False when its saved connection is gone. Rejects
+ * when the core refuses to begin.
  */
 export async function reconnectSession(sessionId: string): Promise<boolean> {
   const { sessions, connections, updateSession } = useConnectionStore.getState();

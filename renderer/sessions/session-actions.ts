@@ -12,7 +12,7 @@ export function connectionOf(sessionId: string): ConnectionConfig | undefined {
   return connections.find(({ id }) => id === sessions.get(sessionId)?.connectionId);
 }
 
-/** Starts a session anew under its id. A core that refuses leaves it disconnected, and the user notified. */
+/** Reconnects a session under its id. If the core refuses, the session stays disconnected and the user is notified. */
 export async function restartSession(sessionId: string): Promise<void> {
   try {
     await reconnectSession(sessionId);

@@ -45,7 +45,7 @@ function preloadDialogs(): () => void {
     if (request !== undefined || useConnectionStore.getState().tabs.length === 0) return;
     request = requestIdleCallback(async () => {
       for (const dialog of Object.keys(DIALOGS) as DialogId[]) {
-        // A dialog that is missing says so when it is opened.
+        // The user is told of this failure when he opens the dialog.
         await loadDialog(dialog).catch((error) => logFailure("dialogs", error));
       }
     });

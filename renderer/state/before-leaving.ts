@@ -6,7 +6,7 @@ const saves = new Set<Save>();
 
 /**
  * For what is saved a moment after the last change: `save` is called at once before the window closes or its page
- * loads anew. The function returned takes it back.
+ * reloads. The function returned unregisters it.
  */
 export function onLeaving(save: Save): () => void {
   saves.add(save);

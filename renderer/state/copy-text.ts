@@ -1,6 +1,6 @@
 /**
  * Puts a text on the clipboard. That is done when the function returns, so a later copy wins and a paste gets the text,
- * even if the page is busy. Only where the browser wants to see the user act first, the core does it a moment later.
+ * even if the page is busy. Only when the browser demands a user action first, the core copies the text a moment later.
  */
 export async function copyText(text: string): Promise<void> {
   if (!copyAtOnce(text)) await window.zyravik.system.clipboardWrite(text);

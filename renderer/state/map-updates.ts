@@ -1,4 +1,4 @@
-/** The same map when it has none of these keys, so that nothing is drawn anew. */
+/** The same map when it has none of these keys, so that nothing is drawn again. */
 export function withoutKeys<Value>(
   map: ReadonlyMap<string, Value>,
   isDropped: (key: string) => boolean,

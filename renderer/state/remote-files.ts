@@ -23,7 +23,7 @@ export interface RemoteFilesSlice {
   setBookmarks(bookmarks: Readonly<Record<string, readonly string[]>>): void;
 }
 
-/** One empty list for all, so that a view that selects it is not drawn anew. */
+/** One empty list for all, so that a view that selects it is not drawn again. */
 export const NONE: readonly never[] = [];
 
 export const listingKey = (sessionId: string, path: string): string => `${sessionId}:${path}`;

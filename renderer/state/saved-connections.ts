@@ -41,7 +41,7 @@ export const savedConnectionSlice: StateCreator<ConnectionState, [], [], SavedCo
   /** One request about the library after another, so that what is shown last is also what was read last. */
   function inTurn<Result>(task: () => Promise<Result>): Promise<Result> {
     const result = lastTask.then(task);
-    lastTask = result.catch(() => {}); // told to whoever asked for it
+    lastTask = result.catch(() => {}); // the caller handles the failure
     return result;
   }
 

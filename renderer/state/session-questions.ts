@@ -45,7 +45,7 @@ export function endQuestion(id: string): void {
   useSessionQuestions.setState(({ questions }) => ({ questions: questions.filter((question) => question.id !== id) }));
 }
 
-/** The attempt that asked is over: whatever the user would answer now, nobody waits for it. */
+/** Drops the questions of an attempt that has ended and no longer waits for an answer. */
 export function dropQuestions(sessionId: string): void {
   const { questions } = useSessionQuestions.getState();
   const remaining = questions.filter(({ info }) => info.sessionId !== sessionId);

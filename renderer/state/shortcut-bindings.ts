@@ -37,7 +37,7 @@ export const SHORTCUT_DEFINITIONS = [
 /** The user's own combinations by shortcut id, as the settings hold them. */
 export type CustomBindings = Readonly<Record<string, string>> | undefined;
 
-/** The part of a key press that a binding speaks of. */
+/** The part of a key press that is compared with a binding. */
 export type KeyPress = Pick<KeyboardEvent, "key" | "ctrlKey" | "shiftKey" | "altKey" | "metaKey">;
 
 const KEY_NAMES = new Map([

@@ -28,7 +28,7 @@ export async function storeLibrary(before: ConnectionLibrary, after: ConnectionL
     await saveFolders(after.folders, before.folders);
 }
 
-/** Every record of a folder that was ordered anew carries the time, also where its place is the old one. */
+/** Reordering a folder writes the time into all its records, also into those that have not moved. */
 function isSameButForTime(one: ConnectionConfig, other: ConnectionConfig | undefined): boolean {
   return one === other || JSON.stringify({ ...one, updatedAt: 0 }) === JSON.stringify({ ...other, updatedAt: 0 });
 }

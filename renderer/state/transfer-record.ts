@@ -27,7 +27,7 @@ export const EMPTY_TRANSFER: Omit<TransferRecord, "id"> = {
 };
 
 export function mergeTransfer(row: TransferRecord | undefined, update: TransferUpdate): TransferRecord {
-  // Late progress does not reopen a row. A historical one only looks finished when its page was loaded anew.
+  // Late progress does not reopen a row. A historical one only looks finished when its page was reloaded.
   const isFinished = row && !row.isHistorical && !isRunningTransferStatus(row.status);
   if (isFinished && update.status === "transferring") return row;
   const hasNewStatus = update.status !== undefined && update.status !== row?.status;

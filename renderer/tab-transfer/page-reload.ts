@@ -10,8 +10,8 @@ import { captureTabCopy, captureTabState } from "./tab-state.ts";
 const COPY_DELAY_MS = 1000;
 
 /**
- * Loads the window's page anew. The next one shows its tabs as they are now. Only about unsaved text that would get lost
- * on the way the user is asked; false when he wants to stay for it.
+ * Reloads the window's page, which then shows the same tabs again. The user is asked only if unsaved text would get
+ * lost; returns false when he cancels.
  */
 export async function reloadPage(confirm: Confirm): Promise<boolean> {
   const { system, ssh } = window.zyravik;

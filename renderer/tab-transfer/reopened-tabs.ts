@@ -33,7 +33,7 @@ interface OpenTabs {
 }
 
 /**
- * The core keeps a window's sessions while its page loads anew. This brings their tabs back as they were, before
+ * The core keeps a window's sessions while its page reloads. This brings their tabs back as they were, before
  * anything is drawn, and keeps note of them from then on.
  */
 export async function restoreTabs(): Promise<void> {

@@ -5,7 +5,7 @@ const HALF_BLINK_MS = 500;
 
 /**
  * Makes the terminal's cursor blink while it rests. The terminal's own animation, which the style sheet turns off,
- * would have the page styled anew in every frame, all day long. The function returned leaves a steady cursor.
+ * would have the page styled again in every frame, all day long. The function returned leaves a steady cursor.
  */
 export function blinkCursor(terminal: Terminal): () => void {
   let isHidden = false;

@@ -1,7 +1,7 @@
 import type { Terminal } from "@xterm/xterm";
 import { type OpenWidgetInternals, openWidgetInternals, type WidgetWidthCache } from "./widget-internals.ts";
 
-/** Between two frames of a flood, which nobody can read line by line. */
+/** Between two frames during a flood of output, which nobody can read line by line. */
 const FLOOD_FRAME_MS = 100;
 /** Frames of binary output are costly. At most this share of the time goes into them, so that its end comes soon. */
 const MAX_DRAWING_SHARE = 0.2;

@@ -28,7 +28,7 @@ function detectGraphics(): { description: string; isAdapter: boolean } {
 
 /**
  * Lets the graphics adapter draw an open terminal, which joins the lines of frames and bars across its rows. The widths
- * of its columns differ a little from those of the page's own drawing, so `onChanged` has to fit the terminal anew.
+ * of its columns differ a little from those of the page's own drawing, so `onChanged` has to fit the terminal again.
  */
 export function createGraphicsSwitch(terminal: Terminal, onChanged: () => void): (isWanted: boolean) => void {
   let addon: WebglAddon | undefined;

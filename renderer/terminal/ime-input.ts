@@ -1,8 +1,6 @@
 import type { Terminal } from "@xterm/xterm";
+import { IME_KEY_CODE } from "../kit/composition.ts";
 import { isTakenByShortcut } from "./terminal-input.ts";
-
-/** The key code that browsers give to keys which an input method takes. */
-const IME_KEY_CODE = 229;
 
 /**
  * Sends text that reaches an open terminal's text area without becoming input by itself: from dictation, or an input

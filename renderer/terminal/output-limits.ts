@@ -9,7 +9,7 @@ const PLAIN_SLICE_LENGTH = 4096;
 const NOT_PLAIN = /\x1b(?!\[[\d;:]*[mK])|[\x07\x80-\x9f]/;
 /** In UTF-16 units. The longest that means something is a flag made of tags, with 14. */
 const MAX_CELL_LENGTH = 16;
-/** Every colour that is set has the terminal styled anew, so one command may name the palette only once. */
+/** Every colour that is set has the terminal styled again, so one command may name the palette only once. */
 const PALETTE_SIZE = 256;
 const COLOR_COMMANDS = [
   { command: 4, maxFields: 2 * PALETTE_SIZE },

@@ -5,7 +5,7 @@ import { errorMessage } from "../state/error-message.ts";
 import { getLogicalLine } from "./terminal-text.ts";
 import { syncCwdFromCommand } from "./working-directory.ts";
 
-/** Sends what the user types to the session's shell; Enter starts an ended session anew. */
+/** Sends what the user types to the session's shell; Enter reconnects an ended session. */
 export function createTerminalInput(sessionId: string, terminal: Terminal): (text: string) => void {
   let awaitedEcho: IDisposable | undefined;
 

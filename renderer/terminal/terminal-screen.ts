@@ -37,7 +37,10 @@ export interface TerminalScreen {
   /** Writes output, in order; settles once the terminal has it. */
   write(text: string): Promise<void>;
   fitNow(): void;
-  /** Whether the text glows. The terminal that comes to the front says so anew, to be drawn in the fastest way. */
+  /**
+   * Whether the text glows. Called again for each terminal that comes to the front, so that it uses the fastest way of
+   * drawing.
+   */
   setGlow(isGlowing: boolean): void;
   /** Ends the terminal. Its text stays for another one of the session, as long as the session has a tab. */
   dispose(): void;
@@ -155,8 +158,8 @@ function pasteEvent(widget: Terminal, event: ClipboardEvent): void {
 const hasTab = (sessionId: string): boolean => findSessionTab(useConnectionStore.getState(), sessionId) !== undefined;
 
 /**
- * A flood of output replaces every row of the terminal in every frame. In a tree of its own that concerns neither the
- * style sheets of the page nor whoever watches the page for changes.
+ * A flood of output replaces every row of the terminal in every frame. Inside a shadow tree these changes affect
+ * neither the page's style sheets nor its mutation observers.
  */
 function createShadowTree(host: HTMLElement): HTMLElement {
   const tree = host.shadowRoot ?? host.attachShadow({ mode: "open", delegatesFocus: true });

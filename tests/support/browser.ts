@@ -8,7 +8,7 @@ import { startCommand } from "../../main/update/program-layout.ts";
 import { startDisplay, type TestDisplay } from "./display.ts";
 import { LONGEST_WAIT_MS, waitUntil } from "./wait.ts";
 
-/** What is started here ends with it: a test, as a rule. */
+/** Ends everything that was started for it. Usually a test. */
 export type Owner = { after(cleanup: () => unknown): void };
 
 export interface ApplicationOptions {
@@ -80,7 +80,7 @@ export async function startApplication(t: Owner, options: ApplicationOptions = {
       await waitUntil(() => context?.pages().some((page) => page.url().startsWith("https://zyravik.localhost/")));
       const [page] = context?.pages() ?? [];
       if (!page) throw new Error("The window has gone again");
-      // What comes after a crash can only be reached anew.
+      // After a crash the driver has to connect again to reach the new page.
       page.once("crash", () => {
         context = undefined;
       });

@@ -26,7 +26,7 @@ export async function moveTabOut(application: RunningApplication, tab: Locator):
   await dragUntilGone(tab, async () => {
     await placeWindow(application, tab.page(), UPPER_PLACE);
     const drag = await grabTab(application, tab);
-    // Through the window, as a hand would: the page hears nothing of a pointer that jumps out of it.
+    // Moves through the window like a hand, because the page gets no event from a pointer that jumps out of it.
     await drag.moveTo(
       { x: drag.origin.x + 600, y: drag.origin.y + 250 },
       tab.page().locator(".tab-bar.is-drag-outside"),

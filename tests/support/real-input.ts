@@ -1,7 +1,10 @@
 import type { Locator, Page } from "playwright-core";
 import type { TestDisplay } from "./display.ts";
 
-/** A driver lets its page believe that it always has the focus. From now on it has it only with its window. */
+/**
+ * A test driver makes its page behave as if it always had the focus. After this call the page has the focus only when
+ * its window has it.
+ */
 export async function useRealFocus(page: Page): Promise<void> {
   const devtools = await page.context().newCDPSession(page);
   await devtools.send("Emulation.setFocusEmulationEnabled", { enabled: false });

@@ -332,7 +332,10 @@ function hasEnded({ exitCode, signalCode }: ChildProcess): boolean {
   return exitCode !== null || signalCode !== null;
 }
 
-/** Not one of those that the system gives to whoever asks for any port: such a one would soon be somebody else's. */
+/**
+ * A port outside the range from which the system assigns ports, because another process could soon be given such a
+ * port.
+ */
 export async function freePort(): Promise<number> {
   for (;;) {
     const port = randomInt(10_000, 32_768);

@@ -37,7 +37,7 @@ async function connect(page: Page, core: StandInCore): Promise<void> {
   core.send = (text) => {
     sending = sending
       .then(() => page.evaluate((message) => (globalThis as unknown as ReceivingPage).receiveFromCore(message), text))
-      .catch(() => {}); // the page has gone, or is loading anew
+      .catch(() => {}); // the page has gone, or is reloading
   };
 }
 

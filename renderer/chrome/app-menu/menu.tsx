@@ -17,7 +17,7 @@ interface AppMenuProps {
   onClose(): void;
 }
 
-/** The open menu. It is built anew at every opening, so that it offers what is there by then. */
+/** The open menu. It is built again each time it opens, so that its entries are up to date. */
 export function AppMenu({ trigger, previousFocus, onClose }: AppMenuProps) {
   const t = useText();
   const [groups] = useState(mainMenu);

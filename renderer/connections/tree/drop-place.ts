@@ -65,7 +65,7 @@ export function dropLineOf(rows: readonly TreeRow[], place: DropPlace): { index:
   const depth = rows[index]?.depth;
   if (depth === undefined || position === "into") return undefined;
   if (position === "before") return { index, depth };
-  // After an open folder comes after all that lies in it.
+  // The place after an open folder is below everything in that folder.
   const next = rows.findIndex((row, at) => at > index && row.depth <= depth);
   return { index: next < 0 ? rows.length : next, depth };
 }

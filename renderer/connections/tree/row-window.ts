@@ -26,7 +26,7 @@ export function useRowWindow(list: RefObject<HTMLElement | null>, searchQuery: s
     const measure = () => {
       const rowHeight = Number.parseFloat(getComputedStyle(rows).getPropertyValue("--row-menu"));
       const scrolledOut = scroller.getBoundingClientRect().top - rows.getBoundingClientRect().top;
-      // In steps, so that not every row that comes into view draws the list anew.
+      // In steps, so that the list is not drawn again for every single row that comes into view.
       const stepSize = rowHeight * SPARE_ROWS;
       const offset = Math.floor(scrolledOut / stepSize) * stepSize;
       const viewportSize = scroller.clientHeight + stepSize;

@@ -48,7 +48,7 @@ export function nextContainerOrder(state: ConnectionTreeState, containerId: stri
   return entries.reduce((next, { order }) => Math.max(next, order + 1), 0);
 }
 
-/** Moves one folder or connection and numbers the containers that it leaves and enters anew. */
+/** Moves one folder or connection, and renumbers the containers that it leaves and enters. */
 export function moveTreeNode(
   state: ConnectionTreeState,
   source: TreeNodeRef,
@@ -206,7 +206,7 @@ const idsByKind = (refs: readonly TreeNodeRef[]) => ({
   connection: new Set(refs.flatMap(({ kind, id }) => (kind === "connection" ? id : []))),
 });
 
-/** What can't be reached through its folder lies in the root, so that nothing is ever out of sight. */
+/** A node whose folder is missing, or is part of a cycle, is shown in the root, so that nothing is ever hidden. */
 function containerOf({ kind, value }: TreeNode, folders: ReadonlyMap<string, ConnectionFolder>): string {
   const id = kind === "folder" ? value.parentId : value.folderId;
   const isReachable = id && folders.has(id) && !(kind === "folder" && liesInItself(value, folders));

@@ -28,7 +28,7 @@ export const closeExtractDialog = (): void => useExtractStore.setState({ archive
 /** The dialog closes at once; the outcome is notified. */
 export async function handleExtract(archive: RemoteArchive, typedDir: string, options: ExtractOptions): Promise<void> {
   closeExtractDialog();
-  // What is typed without a leading slash lies in the directory on the screen.
+  // A path without a leading slash is relative to the directory that is shown.
   const targetDir = resolvePath(getCurrentPath(archive.sessionId), typedDir.trim());
   try {
     const extraction = window.zyravik.sftp.extractArchive(archive.sessionId, archive.path, targetDir, options);

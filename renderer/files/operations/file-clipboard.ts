@@ -54,7 +54,7 @@ export async function paste(sessionId: string, directory: string): Promise<void>
   distrustListings(sessionId, [...targets.values()]);
   const currentPath = getCurrentPath(sessionId);
   const changed = [directory, ...(isMove ? parentsOf(sources) : [])];
-  // It may lie in a directory that was replaced.
+  // The current directory may be inside one that was replaced.
   if (isInside(currentPath, directory)) changed.push(currentPath);
   await reloadDirectories(sessionId, changed);
 }

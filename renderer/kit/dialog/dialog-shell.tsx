@@ -86,7 +86,7 @@ export function DialogShell(props: DialogShellProps) {
     </>
   );
 
-  // A dialog drawn by this one is another form: its submission says nothing about this one.
+  // React also passes on the submit events of dialogs that this one has opened.
   const submit = (event: FormEvent<HTMLFormElement>) => {
     if (event.target === event.currentTarget) formProps?.onSubmit?.(event as never);
   };

@@ -11,7 +11,7 @@ export interface ConfirmOptions {
   danger?: boolean;
   /** Enter cancels it too, without the look. */
   startsOnCancel?: boolean;
-  /** Nobody in this window has asked for what the question is about. */
+  /** The question does not follow from something that the user has just done in this window. */
   isUnasked?: boolean;
   confirmText?: string;
   cancelText?: string;

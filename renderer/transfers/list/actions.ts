@@ -71,7 +71,7 @@ function markQueuedCancelled(rows: readonly TransferRecord[]): void {
   useSftpStore.getState().batchUpdateTransfers(queued.map(({ id }) => ({ id, status: "cancelled" })));
 }
 
-/** Whether it has completed. */
+/** Returns whether the transfer has completed. */
 async function resumeTransfer(row: TransferRecord): Promise<boolean> {
   const sessionId = sessionFor(row, "transferPanel.resumeNeedsConnection");
   const result = await window.zyravik.sftp.resume(sessionId, row.id);
@@ -88,7 +88,7 @@ function markExpired({ id }: TransferRecord): void {
   updateTransfer(id, { status: "failed", canResume: false, error: t("transferPanel.resumeExpired") });
 }
 
-/** Downloads anew, in a row of its own. Whether it has completed. */
+/** Downloads again, in a new row. Returns whether the download has completed. */
 async function retryTransfer(row: TransferRecord): Promise<boolean> {
   if (row.direction === "upload") throw new Error(t("transferPanel.uploadRetryUnsupported"));
   const { remotePath, localPath, size } = row;
