@@ -3,12 +3,8 @@ import type { Client, ClientChannel, SFTPWrapper } from "ssh2";
 import { coreFailure, kindOf } from "../../../bridge/error-kinds.ts";
 import { type Answer, call } from "./call.ts";
 import { markCommand, StartUpOutput } from "./marked-command.ts";
-import { openCommandChannel, sendSignal, startCommand } from "./ssh2-internals.ts";
+import { type LibraryError, openCommandChannel, sendSignal, startCommand } from "./ssh2-internals.ts";
 
-/** An error of the library when the server opens no further channel. */
-interface OpenFailure extends Error {
-  reason?: number;
-}
 const ADMINISTRATIVELY_PROHIBITED = 1;
 /** A server still counts a closed channel until it has cleaned up after its command. */
 const SERVER_CLEAN_UP_MS = 100;
@@ -152,7 +148,7 @@ export class Channels {
         return await call<Channel>(start);
       } catch (error) {
         this.#activeCommands -= weight;
-        const { reason } = error as OpenFailure;
+        const { reason } = error as LibraryError;
         const isFull = typeof reason === "number" && reason !== ADMINISTRATIVELY_PROHIBITED;
         const isRoomComing = () => this.#activeCommands + this.#releasingChannels > 0;
         if (isFull && this.#releaseOne(isPatient && isRoomComing() ? "transfer speed" : displaces)) {

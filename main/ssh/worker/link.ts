@@ -10,7 +10,7 @@ import { errorText } from "./error-text.ts";
 import { describeHostKey, isTrusted } from "./host-key.ts";
 import { type Account, agentPath, authentication } from "./login.ts";
 import { onWake } from "./sleep.ts";
-import { resetKeepalive, sendKeepalive } from "./ssh2-internals.ts";
+import { keepaliveTimeout, type LibraryError, resetKeepalive, sendKeepalive } from "./ssh2-internals.ts";
 
 /** A server that somebody is logged in to. */
 export interface Link {
@@ -123,7 +123,7 @@ function logIn(login: Login, opened: Client[]): Promise<Client> {
       resolve(client);
     });
     // Stays for the life of the connection: an unhandled error ends the worker.
-    client.on("error", (error: Error & { level?: string }) => {
+    client.on("error", (error: LibraryError) => {
       // The library goes on with the next way to log in when a key or the agent fails.
       const isFinal = error.level !== "agent" && !/^Error (while )?signing/.test(error.message);
       if (!isFinal) {
@@ -186,7 +186,7 @@ function probeAfterSleep(client: Client, transport: Duplex): void {
   const stop = onWake(() => {
     clearTimeout(limit);
     limit = setTimeout(() => {
-      client.emit("error", Object.assign(new Error("Keepalive timeout"), { level: "client-timeout" }));
+      client.emit("error", keepaliveTimeout());
     }, WAKE_PROBE_TIMEOUT_MS);
     transport.once("data", () => clearTimeout(limit));
     sendKeepalive(client);
@@ -218,7 +218,7 @@ function createDrainWaiter(socket: Duplex): Link["waitForDrain"] {
 function closing(client: Client, socket: Duplex): Link["closed"] {
   return new Promise((resolve) => {
     let reason: string | undefined;
-    client.on("error", (error: Error & { level?: string }) => {
+    client.on("error", (error: LibraryError) => {
       reason ??= error.message;
       if (error.level === "client-timeout") socket.destroy();
     });

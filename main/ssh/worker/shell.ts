@@ -1,9 +1,10 @@
-import type { ClientChannel, ShellOptions } from "ssh2";
+import type { ClientChannel } from "ssh2";
 import type { SshWorkerConfig } from "../protocol.ts";
+import { call } from "./call.ts";
 import { Charset } from "./charset.ts";
 import type { Link } from "./link.ts";
 import { post } from "./messages.ts";
-import { limitReadBuffer } from "./ssh2-internals.ts";
+import { limitReadBuffer, openShell } from "./ssh2-internals.ts";
 import { TerminalOutput } from "./terminal-output.ts";
 
 export interface TerminalSize {
@@ -71,14 +72,9 @@ export class Shell {
 }
 
 async function openChannel({ client }: Link, config: SshWorkerConfig, size: TerminalSize): Promise<ClientChannel> {
+  const window = { ...size, height: 0, width: 0, term: config.termType || "xterm-256color" };
   const open = (agentForward: boolean) =>
-    new Promise<ClientChannel>((resolve, reject) => {
-      const term = config.termType || "xterm-256color";
-      const options: ShellOptions & { agentForward: boolean } = { agentForward };
-      client.shell({ ...size, height: 0, width: 0, term }, options, (error, channel) =>
-        error ? reject(error) : resolve(channel),
-      );
-    });
+    call<ClientChannel>((opened) => openShell(client, window, agentForward, opened));
   if (!config.agentForward) return open(false);
   // A server that forbids forwarding still gives a shell.
   return open(true).catch((error) => (/agent forwarding/.test(error.message) ? open(false) : Promise.reject(error)));
