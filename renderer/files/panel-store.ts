@@ -19,8 +19,8 @@ interface PanelState {
   activeFilePath: string | null;
   /** An entry that the list is to bring into view, with the focus if that is in the list. */
   wantedPath: string | null;
-  /** The index from which Shift selects a range; -1 for none. */
-  lastClickedIndex: number;
+  /** The entry from which Shift selects a range, wherever a reload or another order puts it. */
+  anchorPath: string | null;
   /** The grid's hover card, and where it stands in the window. */
   gridTooltip: { entry: RemoteFileEntry; x: number; y: number } | null;
   inlineRename: InlineRename | null;
@@ -33,7 +33,7 @@ export const usePanelStore = create<PanelState>(() => ({
   sortDirection: "asc",
   activeFilePath: null,
   wantedPath: null,
-  lastClickedIndex: -1,
+  anchorPath: null,
   gridTooltip: null,
   inlineRename: null,
 }));

@@ -82,7 +82,11 @@ test("clicks and the marquee select, and the columns sort and keep their setting
   await page.mouse.click(x + 20, y + 70);
   assert.deepEqual(await selected(page), []);
 
+  // A range starts at the clicked file, wherever another order has put it.
+  await item(page, a).click();
   await page.getByRole("columnheader", { name: /^Type/ }).click();
+  await item(page, c).click({ modifiers: ["Shift"] });
+  assert.deepEqual(await selected(page), [a, c]);
   // It has taken spare room, and grows from there.
   const typeWidth = (await page.getByRole("columnheader", { name: /^Type/ }).boundingBox())?.width ?? 0;
   await page.getByRole("separator", { name: "Resize Type column" }).focus();

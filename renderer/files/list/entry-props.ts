@@ -3,7 +3,6 @@ import type { RemoteFileEntry } from "../../../bridge/records/transfers.ts";
 import { commands } from "../commands.ts";
 import { setActiveFilePath, usePanelStore } from "../panel-store.ts";
 import { isInTextField } from "../rename-field.tsx";
-import { getSortedFiles, indexOfPath } from "../shown-files.ts";
 import { handleFileClick } from "./selection.ts";
 
 /** How one entry is drawn, as a row or as a cell. */
@@ -40,7 +39,7 @@ export function entryProps({ entry, isSelected, isTabStop, isRenamed }: EntrySta
       event.preventDefault();
       event.stopPropagation();
       event.currentTarget.focus({ preventScroll: true });
-      usePanelStore.setState({ lastClickedIndex: indexOfPath(getSortedFiles(), entry.path) });
+      usePanelStore.setState({ anchorPath: entry.path });
       commands.openContextMenu(entry, false, event.clientX, event.clientY);
     }),
   };

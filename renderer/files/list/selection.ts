@@ -3,7 +3,7 @@ import type { RemoteFileEntry } from "../../../bridge/records/transfers.ts";
 import { getActiveSessionId } from "../../remote-fs/active-session.ts";
 import { useSftpStore } from "../../state/sftp-store.ts";
 import { usePanelStore } from "../panel-store.ts";
-import { getSelection, getSortedFiles, indexOfPath } from "../shown-files.ts";
+import { getSelection, getSortedFiles } from "../shown-files.ts";
 
 export function setSelection(paths: readonly string[]): void {
   const sessionId = getActiveSessionId();
@@ -21,29 +21,31 @@ function getSftpRangePaths(paths: readonly string[], anchorIndex: number, target
   return first < 0 || last >= paths.length ? [] : paths.slice(first, last + 1);
 }
 
-function selectOne(path: string, index: number, toggle: boolean): void {
+function selectOne(path: string, toggle: boolean): void {
   const selection = toggle ? getSelection() : [];
   setSelection(selection.includes(path) ? selection.filter((other) => other !== path) : [...selection, path]);
-  usePanelStore.setState({ lastClickedIndex: index });
+  usePanelStore.setState({ anchorPath: path });
 }
 
 export function handleFileClick(
   { path }: RemoteFileEntry,
   { shiftKey, ctrlKey, metaKey }: Pick<MouseEvent, "shiftKey" | "ctrlKey" | "metaKey">,
 ): void {
-  const files = getSortedFiles();
-  const index = indexOfPath(files, path);
-  const anchor = Math.min(usePanelStore.getState().lastClickedIndex, files.length - 1);
+  const paths = shownPaths();
+  const anchor = paths.indexOf(usePanelStore.getState().anchorPath ?? "");
   usePanelStore.setState({ activeFilePath: path });
-  if (shiftKey && anchor >= 0) setSelection(getSftpRangePaths(shownPaths(), anchor, index));
-  else selectOne(path, index, ctrlKey || metaKey);
+  if (shiftKey && anchor >= 0) setSelection(getSftpRangePaths(paths, anchor, paths.indexOf(path)));
+  else selectOne(path, ctrlKey || metaKey);
 }
 
-/** For the keyboard. Extending leaves the anchor where it is. */
+/** For the keyboard. Extending leaves the anchor where it is; without one it starts at the focused entry. */
 export function selectFileIndex(index: number, extend: boolean, toggle: boolean): void {
-  const entry = getSortedFiles()[index];
-  const anchor = usePanelStore.getState().lastClickedIndex;
-  if (!entry) return;
-  if (extend) setSelection(getSftpRangePaths(shownPaths(), anchor >= 0 ? anchor : index, index));
-  else selectOne(entry.path, index, toggle);
+  const paths = shownPaths();
+  const target = paths[index];
+  if (target === undefined) return;
+  if (!extend) return selectOne(target, toggle);
+  const { anchorPath, activeFilePath } = usePanelStore.getState();
+  const anchor = [anchorPath, activeFilePath].find((path) => path !== null && paths.includes(path)) ?? target;
+  usePanelStore.setState({ anchorPath: anchor });
+  setSelection(getSftpRangePaths(paths, paths.indexOf(anchor), index));
 }
