@@ -58,6 +58,25 @@ test("what is typed for a shell answers no question that comes up meanwhile, and
   assert.equal(readFileSync(remote, "utf8"), "of the server");
 });
 
+test("a command that is typed while its session still connects never runs in part", async (t) => {
+  const server = await startSshServer(t);
+  const { application, page } = await openConnectedWindow(t, server.connection({ name: "shop" }));
+  const { display } = application;
+  await useRealFocus(page);
+  await page.getByRole("button", { name: "New tab", exact: true }).click();
+  await pointAt(display, page.getByRole("button", { name: "Connect shop" }));
+  display.input("click", "1");
+  const command = "; touch part".repeat(12);
+  display.input("type", "--delay", "40", command);
+  display.input("key", "Return", "sleep", "0.7");
+  const rows = page.locator(".xterm-rows:visible");
+  await rows.getByText(/^tester\$/).first().waitFor();
+  display.input("type", "echo whole");
+  display.input("key", "Return");
+  await rows.getByText("whole", { exact: true }).waitFor();
+  assert.equal(existsSync(path.join(server.home, "part")), false);
+});
+
 test("after a rename in a long folder the keyboard goes on at the renamed file, and Delete removes that one", async (t) => {
   const server = await startSshServer(t);
   const inHome = (name: string) => path.join(server.home, name);

@@ -1,4 +1,5 @@
 import type { IDisposable, Terminal } from "@xterm/xterm";
+import { hasLostBeginning, loseTyped } from "../kit/dialog/attention.ts";
 import { reconnectSession } from "../sessions/reconnect.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { errorMessage } from "../state/error-message.ts";
@@ -23,13 +24,18 @@ export function createTerminalInput(sessionId: string, terminal: Terminal): (tex
   const send = (text: string) => {
     const status = useConnectionStore.getState().sessions.get(sessionId)?.status;
     const isEnter = text === "\r" || text === "\n";
+    // Among these are the answers that a program asks of the terminal itself.
+    const isSequence = text.startsWith("\x1b");
     if (status === "connected") {
+      if (!isSequence && hasLostBeginning()) return;
       if (isEnter) followCommandLine();
       window.zyravik.ssh.write(sessionId, text);
     } else if (isEnter && (status === "disconnected" || status === "error")) {
       reconnectSession(sessionId).catch((error) =>
         useConnectionStore.getState().updateSession(sessionId, { status: "error", error: errorMessage(error) }),
       );
+    } else if (!isSequence) {
+      loseTyped();
     }
   };
   return (text) => {

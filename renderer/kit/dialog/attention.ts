@@ -17,6 +17,16 @@ const lastPress = { time: Number.NEGATIVE_INFINITY, wasTyping: false, isBeingHan
 /** Whether a question that is asked now comes while the user types a text, and not as the answer to a key or a click. */
 export const comesUnasked = (): boolean => lastPress.wasTyping && !lastPress.isBeingHandled;
 
+/**
+ * Whether the beginning of what the user types without a pause has reached nobody, as when the terminal it was meant for
+ * was not there yet. The rest may mean something else then: the end of a command can be a command of its own.
+ */
+let isBeginningLost = false;
+export const hasLostBeginning = (): boolean => isBeginningLost;
+export const loseTyped = (): void => {
+  isBeginningLost = true;
+};
+
 const dialogs = new WeakMap<Element, UnaskedDialog>();
 
 /** Follows what the user presses, before anything else in the page does. The function returned ends it. */
@@ -24,6 +34,8 @@ export function followPresses(): () => void {
   const follow = (event: KeyboardEvent | MouseEvent) => {
     const key = event instanceof KeyboardEvent ? event : undefined;
     if (key && MODIFIERS.includes(key.key)) return;
+    const isTypedOn = key !== undefined && isTyped(key) && key.timeStamp - lastPress.time < PAUSE_MS;
+    isBeginningLost = (isTypedOn && isBeginningLost) || (key?.target === document.body && isLetter(key));
     Object.assign(lastPress, {
       time: event.timeStamp,
       wasTyping: key !== undefined && isTyped(key) && isInText(key),
@@ -98,8 +110,7 @@ class UnaskedDialog {
       return;
     }
     const isInFlow = isLate || event.timeStamp - this.#lastTypedAt < PAUSE_MS;
-    const isLetter = event instanceof KeyboardEvent && /^[^ ]$/u.test(event.key) && isTyped(event);
-    if (this.#hasUserTurnedToIt && !isInFlow && !isLetter) return;
+    if (this.#hasUserTurnedToIt && !isInFlow && !(event instanceof KeyboardEvent && isLetter(event))) return;
     keepFromPage(event);
     this.#hasUserTurnedToIt = !isInFlow && event instanceof KeyboardEvent && !isTyped(event);
     if (this.#hasUserTurnedToIt) {
@@ -118,6 +129,8 @@ function keepFromPage(event: Event): void {
 
 const isTyped = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean =>
   !ctrlKey && !altKey && !metaKey && /^(.|Enter|Backspace|Delete|Arrow.*)$/u.test(key);
+
+const isLetter = (event: KeyboardEvent): boolean => /^[^ ]$/u.test(event.key) && isTyped(event);
 
 function isInText(event: Event): boolean {
   const target = event.composedPath()[0];
