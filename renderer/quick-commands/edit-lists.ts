@@ -59,16 +59,18 @@ export async function copyCommandText({ command }: QuickCommand): Promise<void> 
 }
 
 export async function deleteCommand(commandId: string, confirm: Confirm): Promise<void> {
-  const question = { title: t("quickCmd.deleteConfirm"), message: t("quickCmd.deleteThisCmd"), danger: true };
-  if (!(await confirm(question))) return;
+  const name = panel.getState().commands.find(({ id }) => id === commandId)?.name ?? "";
+  const message = t("quickCmd.deleteThisCmd", { name });
+  if (!(await confirm({ title: t("quickCmd.deleteConfirm"), message, danger: true }))) return;
   changeLists({ commands: panel.getState().commands.filter(({ id }) => id !== commandId) });
   focusIfLost(".quick-commands__add-command");
 }
 
 /** The commands of the group stay, without a group. */
 export async function deleteGroup(groupId: string, confirm: Confirm): Promise<void> {
-  const question = { title: t("quickCmd.deleteGroup"), message: t("quickCmdExt.deleteGroupMessage"), danger: true };
-  if (!(await confirm(question))) return;
+  const name = panel.getState().groups.find(({ id }) => id === groupId)?.name ?? "";
+  const message = t("quickCmdExt.deleteGroupMessage", { name });
+  if (!(await confirm({ title: t("quickCmd.deleteGroup"), message, danger: true }))) return;
   const { commands, groups, expandedGroupId } = panel.getState();
   if (expandedGroupId === groupId) panel.setState({ expandedGroupId: null });
   changeLists({

@@ -109,7 +109,7 @@ test("commands stay in reach when their group is deleted", async (t) => {
   await shows("one");
   assert.equal(await tag("Ungrouped").count(), 0);
   await choose(tag("a"), "Delete Group");
-  await page.getByText("Deleting a group does not delete its commands.").waitFor();
+  await page.getByText('Delete the group "a"? Its commands are kept.').waitFor();
   await page
     .getByRole("dialog")
     .getByRole("button", { name: /OK|Delete/ })
@@ -139,7 +139,7 @@ test("Alt and the arrow keys move commands and groups, and the focus stays with 
   await button("a1").press("ContextMenu");
   await page.keyboard.press("End");
   await page.keyboard.press("Enter");
-  await page.getByText("Delete this quick command?").waitFor();
+  await page.getByText('Delete the quick command "a1"?').waitFor();
   await page.keyboard.press("Tab");
   await page.keyboard.press("Enter");
   await shows("b1");

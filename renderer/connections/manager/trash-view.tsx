@@ -80,7 +80,7 @@ function TrashRow({ item, place, trash }: TrashRowProps) {
           tooltip={t("connectionTrash.purge")}
           aria-label={t("connectionTrash.purgeAria", { name })}
           disabled={isPending}
-          onClick={() => trash.purge(item.trashId)}
+          onClick={() => trash.purge(item.trashId, name)}
         />
       </span>
     </li>

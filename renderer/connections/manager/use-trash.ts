@@ -47,9 +47,9 @@ export function useTrash(confirm: Confirm) {
       notify("success", t("connectionManager.restoreSuccess"));
     });
 
-  const purge = async (trashId: string) => {
+  const purge = async (trashId: string, name: string) => {
     const title = t("connectionManager.purgeTitle");
-    if (!(await confirm({ title, message: t("connectionManager.purgeMessage"), danger: true }))) return;
+    if (!(await confirm({ title, message: t("connectionManager.purgeMessage", { name }), danger: true }))) return;
     await actOn(trashId, "deleteFailed", async () => {
       await store.deleteConnectionTrash(trashId);
       await load();

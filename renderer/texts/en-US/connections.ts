@@ -191,7 +191,7 @@ export const connections = {
     backToList: "Back to connections",
     emptyTrash: "Empty Trash",
     purgeTitle: "Delete Permanently",
-    purgeMessage: "This cannot be undone. Continue?",
+    purgeMessage: 'Delete "{{name}}" permanently? This cannot be undone.',
     emptyTrashMessage: "All items in Trash will be permanently deleted. This cannot be undone.",
     loadTrashFailed: "Failed to load Trash: {{message}}",
     restoreSuccess: "Connection restored",

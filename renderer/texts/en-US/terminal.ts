@@ -107,7 +107,7 @@ export const terminal = {
     noConnectedSession: "No connected sessions",
     connectToServerFirst: "Please connect to a server first",
     deleteConfirm: "Delete Confirmation",
-    deleteThisCmd: "Delete this quick command?",
+    deleteThisCmd: 'Delete the quick command "{{name}}"?',
   },
   quickCmdExt: {
     saveFailed: "Failed to save quick commands: {{detail}}",
@@ -115,7 +115,7 @@ export const terminal = {
     defaultGroup: "Group {{index}}",
     ungrouped: "Ungrouped",
     sentToSessions: "Sent to {{count}} session(s)",
-    deleteGroupMessage: "Deleting a group does not delete its commands.",
+    deleteGroupMessage: 'Delete the group "{{name}}"? Its commands are kept.',
     duplicateName: "{{name}} (copy)",
     loading: "Loading quick commands…",
     loadError: "Failed to load quick commands",

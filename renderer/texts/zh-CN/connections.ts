@@ -188,7 +188,7 @@ export const connections = {
     backToList: "返回连接列表",
     emptyTrash: "清空回收站",
     purgeTitle: "彻底删除",
-    purgeMessage: "彻底删除后无法恢复，确定继续？",
+    purgeMessage: "「{{name}}」彻底删除后无法恢复，确定继续？",
     emptyTrashMessage: "回收站中的所有项目将被彻底删除，此操作无法恢复。",
     loadTrashFailed: "加载回收站失败: {{message}}",
     restoreSuccess: "连接已恢复",

@@ -101,7 +101,7 @@ export const terminal = {
     noConnectedSession: "没有已连接的会话",
     connectToServerFirst: "请先连接到服务器",
     deleteConfirm: "删除确认",
-    deleteThisCmd: "删除此快捷命令？",
+    deleteThisCmd: "删除快捷命令「{{name}}」？",
   },
   quickCmdExt: {
     saveFailed: "快捷命令保存失败：{{detail}}",
@@ -109,7 +109,7 @@ export const terminal = {
     defaultGroup: "分组 {{index}}",
     ungrouped: "未分组",
     sentToSessions: "已发送到 {{count}} 个会话",
-    deleteGroupMessage: "删除分组不会删除其中的命令。",
+    deleteGroupMessage: "删除分组「{{name}}」？其中的命令不会被删除。",
     duplicateName: "{{name}} (副本)",
     loading: "正在加载快捷命令…",
     loadError: "快捷命令加载失败",
