@@ -70,7 +70,10 @@ test("a command that is typed while its session still connects never runs in par
   display.input("type", "--delay", "40", command);
   display.input("key", "Return", "sleep", "0.7");
   const rows = page.locator(".xterm-rows:visible");
-  await rows.getByText(/^tester\$/).first().waitFor();
+  await rows
+    .getByText(/^tester\$/)
+    .first()
+    .waitFor();
   display.input("type", "echo whole");
   display.input("key", "Return");
   await rows.getByText("whole", { exact: true }).waitFor();

@@ -43,7 +43,10 @@ export function selectFileIndex(index: number, extend: boolean, toggle: boolean)
   const paths = shownPaths();
   const target = paths[index];
   if (target === undefined) return;
-  if (!extend) return selectOne(target, toggle);
+  if (!extend) {
+    selectOne(target, toggle);
+    return;
+  }
   const { anchorPath, activeFilePath } = usePanelStore.getState();
   const anchor = [anchorPath, activeFilePath].find((path) => path !== null && paths.includes(path)) ?? target;
   usePanelStore.setState({ anchorPath: anchor });
