@@ -60,6 +60,7 @@ export class BrowserWindow implements AppWindow {
   #isDestroyed = false;
   /** While the desktop itself changes the page, no question is asked. */
   #isLeaving = false;
+  #hasCrashed = false;
   #geometry: number[] = [];
   #state: WindowState = "normal";
   /** The browser minimises a large window by way of its normal size, and would bring it back with that. */
@@ -277,6 +278,8 @@ export class BrowserWindow implements AppWindow {
       // There is nothing to go back to, neither by a key nor by a button of the mouse.
       page.notify("Page.resetNavigationHistory");
       this.#hangDetector.start();
+      if (this.#hasCrashed) void this.#takeKeysAgain();
+      this.#hasCrashed = false;
       this.#emit("ready");
     });
     page.on("Page.javascriptDialogOpening", ({ type }) => {
@@ -284,6 +287,7 @@ export class BrowserWindow implements AppWindow {
       if (type === "beforeunload" && !this.#isLeaving) this.#emit("closeRequested");
     });
     page.on("Inspector.targetCrashed", () => {
+      this.#hasCrashed = true;
       this.#hangDetector.stop();
       this.#channel.end();
       this.#leaveDocument();
@@ -296,6 +300,13 @@ export class BrowserWindow implements AppWindow {
     page.on("Runtime.exceptionThrown", ({ exceptionDetails: { text, exception } }) => {
       this.#emit("console", "error", exception?.description ?? text);
     });
+  }
+
+  /** The page that follows a crashed one has the focus of its window, but the browser passes no keys on to it. */
+  async #takeKeysAgain(): Promise<void> {
+    const { page } = this.#parts;
+    const answer = await page.send("Runtime.evaluate", { expression: "document.hasFocus()" }).catch(() => undefined);
+    if (answer?.result.value) page.notify("Page.bringToFront");
   }
 
   #leaveDocument(): void {
