@@ -50,17 +50,20 @@ test("a round of file work by keyboard alone, each step ending with the focus ba
   await isOn("/d.log");
 
   await press("Space", "Control+c", "Control+v");
-  await page.getByRole("dialog").getByRole("button", { name: "重命名" }).press("Enter");
+  const conflict = page.getByRole("dialog");
+  await conflict.and(page.locator(":focus")).waitFor();
+  await press("Tab"); // The question has come up by itself: the first key only turns to it.
+  await conflict.getByRole("button", { name: "重命名" }).press("Enter");
   await row("/d_copy.log").waitFor();
   await isOn("/d.log");
 
   await choose("新建文件");
   await answer("new.txt");
-  await row("/new.txt").waitFor();
+  await isOn("/new.txt");
   await press("Alt+Enter");
-  await page.getByRole("dialog").getByText(`${root}/d.log`).waitFor();
+  await page.getByRole("dialog").getByText(`${root}/new.txt`).waitFor();
   await press("Escape");
-  await isOn("/d.log");
+  await isOn("/new.txt");
 
   assert.deepEqual(readTree(root), { "a.log": "a", "b2.log": "b", "d.log": "d", "d_copy.log": "d", "new.txt": "" });
   assert.equal(statSync(`${root}/b2.log`).mode & 0o777, 0o640);
