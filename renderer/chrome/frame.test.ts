@@ -14,10 +14,10 @@ test("the app menu shows a theme while the pointer rests on it, and keeps it onl
   const { page, core } = await openWorkbenchPage(t);
   await page.locator('[data-theme="light"] .tool-bar').waitFor();
   const savedBefore = core.callsOf("store:save-settings").length;
-  const entry = (name: string) => page.getByRole("menuitem", { name, exact: true });
+  const entry = (name: string) => page.getByRole("menuitemcheckbox", { name, exact: true });
 
   await page.getByRole("button", { name: "菜单" }).click();
-  await entry("显示").click();
+  await page.getByRole("menuitem", { name: "显示" }).click();
   await entry("暗色主题").hover();
   assert.equal(await themeOf(page), "dark");
   await entry("中窗口").hover();
@@ -58,7 +58,8 @@ test("the first click into a window in the background undoes nothing that anothe
 test("the app menu is worked by keyboard alone and gives the focus back", async (t) => {
   const { page } = await openWorkbenchPage(t);
   const trigger = page.getByRole("button", { name: "菜单" });
-  const focused = (name: string) => page.getByRole("menuitem", { name }).and(page.locator(":focus")).waitFor();
+  const focused = (name: string) =>
+    page.locator('[role^="menuitem"]', { hasText: name }).and(page.locator(":focus")).waitFor();
   await trigger.focus();
   await page.keyboard.press("Enter");
   await page.getByRole("menu").waitFor();
