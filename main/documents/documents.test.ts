@@ -167,6 +167,14 @@ for (const isParentWritable of [true, false]) {
   });
 }
 
+test("with a mode for files, unpacked directories can still be entered", async () => {
+  const root = plant({});
+  sh(plant({ "folder/deep/file": "x" }), `tar -czf ${root}/a.tgz .`);
+  await sftp.extractArchive(id, `${root}/a.tgz`, `${root}/out`, { overwrite: false, permissions: "640" });
+  const modes = ["", "/folder/deep", "/folder/deep/file"].map((name) => attributesOf(`${root}/out${name}`).mode);
+  assert.deepEqual(modes, ["750", "750", "640"]);
+});
+
 test("a refused or failed extraction leaves everything as it was", async () => {
   const root = plant({
     "site/same.txt": "old",

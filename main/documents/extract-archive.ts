@@ -39,7 +39,7 @@ export async function extractArchive(
     const leftover = stagedTree({ sessionId }, { staging });
     return runStaged(sessionId, leftover, async (signal) => {
       await run(buildRemoteArchiveExtractCommand(format, archivePath, staging), signal);
-      if (permissions) await run(`chmod -R ${permissions} ${quotePath(staging)}`, signal);
+      if (permissions) await run(setModes(permissions, quotePath(staging)), signal);
       if (existing.kind === "missing") await sshManager.sftpRename(sessionId, staging, target);
       else await mergeInto(sessionId, staging, target, leftover);
     });
@@ -56,4 +56,12 @@ export async function extractArchive(
     return unpackThrough(inside);
   }
   await unpackThrough(beside);
+}
+
+/** Who may read a directory may also enter it: with 644 alone, nobody could reach what it holds. */
+function setModes(permissions: string, directory: string): string {
+  const mode = Number.parseInt(permissions, 8);
+  const directoryMode = (mode | ((mode & 0o444) >> 2)).toString(8);
+  const setFiles = `find ${directory} ! -type d ! -type l -exec chmod ${permissions} {} +`;
+  return `chmod -R ${directoryMode} ${directory} && ${setFiles}`;
 }

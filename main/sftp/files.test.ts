@@ -1,11 +1,21 @@
 import assert from "node:assert/strict";
-import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  chownSync,
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { after, test } from "node:test";
 import { setImmediate } from "node:timers/promises";
 import type { RemoteFileEntry } from "../../bridge/records/transfers.ts";
 import { HOSTILE_NAME, readTree, type Tree, writeTree } from "../../tests/support/remote-tree.ts";
 import { startSshCore } from "../../tests/support/ssh-core.ts";
-import { startSshServer } from "../../tests/support/ssh-server.ts";
+import { startSshServer, USER_ID } from "../../tests/support/ssh-server.ts";
 
 const core = await startSshCore({ after });
 const { registerFileIpcHandlers } = await import("./file-handlers.ts");
@@ -156,6 +166,21 @@ test("a replaced file keeps its mode and is never missing; a directory is replac
 
   await core.sshManager.sftpWriteFile(id, `${root}/staged`, "private", 0o600);
   assert.equal(modeOf(`${root}/staged`), "600");
+});
+
+test("a file that the user may write is replaced also where he may make none, by a copy and by a move", async () => {
+  const root = plant({ copied: "new", moved: "newer", "locked/shared": "old" });
+  const shared = `${root}/locked/shared`;
+  chownSync(shared, 0, USER_ID);
+  chmodSync(shared, 0o664);
+  chmodSync(`${root}/locked`, 0o555);
+  const before = readdirSync(server.home);
+  await sftp.copy(id, `${root}/copied`, shared, false, "replace");
+  assert.equal(readFileSync(shared, "utf8"), "new");
+  await sftp.rename(id, `${root}/moved`, shared, "replace");
+  assert.deepEqual(readTree(root), { copied: "new", "locked/shared": "newer" });
+  assert.deepEqual([statSync(shared).uid, modeOf(shared)], [0, "664"]);
+  assert.deepEqual(readdirSync(server.home), before);
 });
 
 test("what is moved to another disk arrives whole, also in the place of a file, and leaves nothing behind", async (t) => {

@@ -9,7 +9,7 @@ import { stagedTree } from "./remote-cleanup.ts";
 import { runRemoteCommand } from "./remote-command.ts";
 import { assertReplaceCompatible, isLinkOrSpecial, replaceRemotePath } from "./replace.ts";
 import { runStaged } from "./staged-operation.ts";
-import { createRemoteStagingPath } from "./staging.ts";
+import { createRemoteStagingPath, stagingName } from "./staging.ts";
 
 export async function rename(
   sessionId: string,
@@ -58,6 +58,10 @@ async function areOnOneDisk(sessionId: string, ...paths: [string, string]): Prom
   }
 }
 
+/** The user may write to a file in a directory where he may make none. */
+const mayWriteTo = async (sessionId: string, directory: string): Promise<boolean> =>
+  (await runRemoteCommand(sessionId, `[ -w ${shellQuote(directory)} ] || echo no`)) === "";
+
 /** Except for a merge, the copy is made under a staging name, so the destination is never seen half written. */
 export async function copy(
   sessionId: string,
@@ -87,7 +91,8 @@ export async function copy(
     assertReplaceCompatible(source, destination);
   }
 
-  const stagingPath = createRemoteStagingPath(destinationPath, "copy");
+  const isLocked = destination.kind === "file" && !(await mayWriteTo(sessionId, path.dirname(destinationPath)));
+  const stagingPath = isLocked ? stagingName("copy") : createRemoteStagingPath(destinationPath, "copy");
   const copyThroughStaging = async (signal: AbortSignal) => {
     await runCopy(sourcePath, stagingPath, signal);
     const staged = await requireRemotePathInfo(sessionId, stagingPath);

@@ -86,6 +86,8 @@ export async function replaceRemotePath(
       return await sshManager.sftpMoveOver(sessionId, sourcePath, destinationPath);
     } catch (error) {
       if (isSessionUnavailableError(error) || kindOf(error) === "timeout") throw error;
+      // The user may write to the file, but not exchange it.
+      if (isSftpPermissionError(error)) return rewriteRemoteFile(sessionId, sourcePath, destinationPath);
     }
   }
 
