@@ -52,7 +52,7 @@ test("a round of file work by keyboard alone, each step ending with the focus ba
   await press("Space", "Control+c", "Control+v");
   const conflict = page.getByRole("dialog");
   await conflict.and(page.locator(":focus")).waitFor();
-  await press("Tab"); // The question has come up by itself: the first key only turns to it.
+  await press("Tab"); // The question has come up by itself, so the first key only moves the focus to it.
   await conflict.getByRole("button", { name: "重命名" }).press("Enter");
   await row("/d_copy.log").waitFor();
   await isOn("/d.log");

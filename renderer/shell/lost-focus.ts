@@ -51,7 +51,7 @@ function placeLeftOf([last, ...around]: HTMLElement[]): HTMLElement | null {
   if (last.isConnected) return last.matches(PLACES) && last.checkVisibility() ? last : null;
   const left = around.filter((element) => element.isConnected && element !== document.body);
   for (const element of left) {
-    // Files lie around nothing but what was in their own panel.
+    // The focused file is a good place only if the lost element was in the file manager too.
     const files = element.closest(".sftp-panel") && element;
     const entry = files?.querySelector<HTMLElement>('[data-path][tabindex="0"]');
     if (entry || element.matches("[tabindex]")) return entry ?? element;

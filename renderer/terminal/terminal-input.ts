@@ -24,7 +24,7 @@ export function createTerminalInput(sessionId: string, terminal: Terminal): (tex
   const send = (text: string) => {
     const status = useConnectionStore.getState().sessions.get(sessionId)?.status;
     const isEnter = text === "\r" || text === "\n";
-    // Among these are the answers that a program asks of the terminal itself.
+    // Sequences are always sent, because some are answers of the terminal that a program is waiting for.
     const isSequence = text.startsWith("\x1b");
     if (status === "connected") {
       if (!isSequence && hasLostBeginning()) return;

@@ -100,7 +100,10 @@ export function notifyUploaded(completed: number, failed: number, directory: str
   if (failed > 0) notify("error", t("sftp.uploadFailedCount", { count: failed }));
 }
 
-/** On a busy machine a quick drop comes before the desktop is ready to tell paths. */
+/**
+ * Waits until the desktop can tell the paths of dropped files. On a busy machine that may take a moment after the
+ * start.
+ */
 async function pathsKnown([first]: readonly File[]): Promise<void> {
   for (let attempt = 0; first && attempt < PATH_ATTEMPTS; attempt++) {
     if (window.zyravik.system.getPathForFile(first)) return;

@@ -18,8 +18,8 @@ const lastPress = { time: Number.NEGATIVE_INFINITY, wasTyping: false, isBeingHan
 export const comesUnasked = (): boolean => lastPress.wasTyping && !lastPress.isBeingHandled;
 
 /**
- * Whether the beginning of what the user types without a pause has reached nobody, as when the terminal it was meant for
- * was not there yet. The rest may mean something else then: the end of a command can be a command of its own.
+ * Whether the first keys of what the user is typing were lost, for instance because the terminal was not ready yet. The
+ * rest must then be dropped up to the next pause, because the end of a command may be a different command.
  */
 let isBeginningLost = false;
 export const hasLostBeginning = (): boolean => isBeginningLost;
