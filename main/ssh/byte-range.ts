@@ -24,7 +24,7 @@ export function createByteRanges(table: SessionTable, streams: SessionStreams) {
       if (!Number.isSafeInteger(start) || !Number.isSafeInteger(end) || start < 0 || end < start) {
         throw new Error("Invalid SFTP byte range");
       }
-      const connection = table.requireConnected(sessionId);
+      const link = table.requireConnected(sessionId);
       const { promise, resolve, reject } = Promise.withResolvers<void>();
       let hasEnded = false;
 
@@ -37,7 +37,7 @@ export function createByteRanges(table: SessionTable, streams: SessionStreams) {
       };
       const stop = (error: unknown) =>
         finish(() => {
-          post(connection, { type: "sftp-read-range-cancel", id });
+          post(link, { type: "sftp-read-range-cancel", id });
           reject(error);
         });
       const abort = () => stop(abortError("SFTP range read cancelled"));
@@ -50,7 +50,7 @@ export function createByteRanges(table: SessionTable, streams: SessionStreams) {
         }
       };
 
-      const id = streams.open(connection, {
+      const id = streams.open(link, {
         handle(message) {
           switch (message.type) {
             case "sftp-read-range-data":
@@ -67,7 +67,7 @@ export function createByteRanges(table: SessionTable, streams: SessionStreams) {
         abort();
       } else {
         signal?.addEventListener("abort", abort, { once: true });
-        post(connection, { type: "sftp-read-range", id, path, start, end });
+        post(link, { type: "sftp-read-range", id, path, start, end });
       }
       await promise;
     },

@@ -19,8 +19,8 @@ export function createCommands(table: SessionTable, requests: SessionRequests) {
     const message = { type: "exec", cmd, timeoutMs } as const;
     if (!signal) return requests.send(sessionId, message, timeoutMs + REPLY_MARGIN_MS);
     signal.throwIfAborted();
-    const [connection, cancelId] = [table.requireConnected(sessionId), randomUUID()];
-    const cancel = () => post(connection, { type: "exec-cancel", cancelId });
+    const [link, cancelId] = [table.requireConnected(sessionId), randomUUID()];
+    const cancel = () => post(link, { type: "exec-cancel", cancelId });
     signal.addEventListener("abort", cancel);
     try {
       return await requests.send(sessionId, { ...message, cancelId }, timeoutMs + REPLY_MARGIN_MS);

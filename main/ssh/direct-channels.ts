@@ -32,7 +32,7 @@ export function createDirectChannels(table: SessionTable, streams: SessionStream
       { initial, onOpen }: DirectChannelOptions = {},
     ): Promise<void> {
       socket.pause();
-      const connection = table.requireConnected(sessionId);
+      const link = table.requireConnected(sessionId);
       const { promise, resolve, reject } = Promise.withResolvers<void>();
       let isOpen = false;
       let hasEnded = false;
@@ -52,7 +52,7 @@ export function createDirectChannels(table: SessionTable, streams: SessionStream
       };
 
       const abort = (error: Error) => {
-        if (!hasEnded) post(connection, { type: "forwardOut-close", id });
+        if (!hasEnded) post(link, { type: "forwardOut-close", id });
         close(error);
       };
 
@@ -78,12 +78,12 @@ export function createDirectChannels(table: SessionTable, streams: SessionStream
         clearTimeout(timer);
         onOpen?.();
         for (const bytes of buffered.splice(0)) void toClient(bytes);
-        if (socket.readableEnded) post(connection, { type: "forwardOut-end", id });
+        if (socket.readableEnded) post(link, { type: "forwardOut-end", id });
         socket.resume();
         resolve();
       };
 
-      const id = streams.open(connection, {
+      const id = streams.open(link, {
         handle(message) {
           switch (message.type) {
             case "forwardOut-ready":
@@ -108,7 +108,7 @@ export function createDirectChannels(table: SessionTable, streams: SessionStream
       const timer = setTimeout(() => abort(coreFailure("forwardOut 超时", { kind: "timeout" })), OPEN_TIMEOUT_MS);
 
       const send = (message: Parameters<typeof post>[1], transfer?: ArrayBuffer[]) => {
-        if (!hasEnded) post(connection, message, transfer);
+        if (!hasEnded) post(link, message, transfer);
       };
       let failure: Error | undefined;
       socket.on("data", (read: Buffer<ArrayBuffer>) => {
@@ -123,7 +123,7 @@ export function createDirectChannels(table: SessionTable, streams: SessionStream
       });
       socket.on("drain", noteDrained).on("close", noteDrained);
       socket.on("close", () => abort(failure ?? coreFailure("本地连接在 forwardOut 握手前关闭")));
-      post(connection, { type: "forwardOut", id, host, port, ...(initial && { initial: new Uint8Array(initial) }) });
+      post(link, { type: "forwardOut", id, host, port, ...(initial && { initial: new Uint8Array(initial) }) });
       await promise;
     },
   };

@@ -10,7 +10,7 @@ import type { MessageFromWorker, SshWorkerConfig } from "./protocol.ts";
 import { ReconnectLadder } from "./reconnect-ladder.ts";
 import type { SessionRequests } from "./requests.ts";
 import type { SessionEvents } from "./session-events.ts";
-import { type MessageRoutes, post, type SessionConnection, type SessionTable } from "./session-table.ts";
+import { type MessageRoutes, post, type SessionLink, type SessionTable } from "./session-table.ts";
 import { armWatchdog } from "./watchdog.ts";
 import { startWorkerThread } from "./worker-thread.ts";
 
@@ -41,10 +41,10 @@ export interface LifeCycleParts {
   /** What the other parts do with the worker's messages. */
   routes: Omit<MessageRoutes, keyof SessionLifeCycle["routes"]>;
   /** A worker has started; its shell does not yet run. */
-  workerStarted(connection: SessionConnection): void;
-  shellOpened(connection: SessionConnection): void;
-  /** Fails whatever still runs over the connection. */
-  linkLost(connection: SessionConnection, error: Error): void;
+  workerStarted(link: SessionLink): void;
+  shellOpened(link: SessionLink): void;
+  /** Fails whatever still runs over the link. */
+  linkLost(link: SessionLink, error: Error): void;
   sessionEnded(sessionId: string): void;
 }
 
@@ -68,7 +68,7 @@ export class SessionLifeCycle {
   constructor(parts: LifeCycleParts, services: SessionServices) {
     this.#parts = parts;
     this.#services = services;
-    parts.requests.observe({ sending: (connection) => this.#watch(connection), settled: () => {} });
+    parts.requests.observe({ sending: (link) => this.#watch(link), settled: () => {} });
   }
 
   readonly operations = {
@@ -83,17 +83,17 @@ export class SessionLifeCycle {
     disconnect: (sessionId: string): Promise<void> => this.#disconnect(sessionId),
 
     respondHostKey: (sessionId: string, accept: boolean): void => {
-      const connection = this.#parts.table.get(sessionId);
-      const question = connection?.openHostKeyQuestion;
-      if (!connection || !question) return; // An answer given twice must not count for the next host on the way.
-      connection.openHostKeyQuestion = undefined;
+      const link = this.#parts.table.get(sessionId);
+      const question = link?.openHostKeyQuestion;
+      if (!link || !question) return; // An answer given twice must not count for the next host on the way.
+      link.openHostKeyQuestion = undefined;
       if (accept) {
         const { host, port, hostHash: hash, fingerprint, keyType, keyBase64 } = question;
         const accepted = { host, port, hash, fingerprint, keyType, keyBase64, acceptedAt: Date.now() };
         this.#acceptedKeys.set(sessionId, [...(this.#acceptedKeys.get(sessionId) ?? []), accepted]);
       }
-      post(connection, { type: "host-key-response", accept });
-      if (!connection.isRetired) this.#startConnectTimeout(connection);
+      post(link, { type: "host-key-response", accept });
+      if (!link.isRetired) this.#startConnectTimeout(link);
     },
 
     /** For a page that takes over, or was loaded again, while the session waits for an answer. */
@@ -134,7 +134,7 @@ export class SessionLifeCycle {
       setImmediate(() => this.#reportEnd(sessionId, { error: `Worker:${messageOf(error)}` }));
       return;
     }
-    const connection: SessionConnection = {
+    const link: SessionLink = {
       sessionId,
       worker,
       config: { ...config },
@@ -146,127 +146,126 @@ export class SessionLifeCycle {
       recentOutput: "",
       activityCount: 0,
     };
-    this.#startConnectTimeout(connection);
-    table.put(connection);
-    this.#listen(connection);
-    this.#parts.workerStarted(connection);
+    this.#startConnectTimeout(link);
+    table.put(link);
+    this.#listen(link);
+    this.#parts.workerStarted(link);
   }
 
   /** Counts while the server is awaited, not while the user looks at its key. */
-  #startConnectTimeout(connection: SessionConnection): void {
-    const timeoutMs = (connection.config.connectTimeout || DEFAULT_CONNECT_TIMEOUT_MS) + CONNECT_TIMEOUT_MARGIN_MS;
-    const onTimeout = () => this.#lose(connection, { error: "timeout", kind: "timeout" }, { lossText: "timeout" });
-    connection.connectTimer = setTimeout(onTimeout, timeoutMs);
+  #startConnectTimeout(link: SessionLink): void {
+    const timeoutMs = (link.config.connectTimeout || DEFAULT_CONNECT_TIMEOUT_MS) + CONNECT_TIMEOUT_MARGIN_MS;
+    const onTimeout = () => this.#lose(link, { error: "timeout", kind: "timeout" }, { lossText: "timeout" });
+    link.connectTimer = setTimeout(onTimeout, timeoutMs);
   }
 
-  #listen(connection: SessionConnection): void {
-    const { worker, sessionId, config } = connection;
+  #listen(link: SessionLink): void {
+    const { worker, sessionId, config } = link;
     const routes = { ...this.#parts.routes, ...this.routes } as Record<
       string,
       (message: unknown, from: unknown) => unknown
     >;
     worker.on("message", (message: MessageFromWorker) => {
-      if (connection.isRetired) return;
-      if (!UNSOLICITED_MESSAGES.has(message.type)) connection.activityCount += 1;
+      if (link.isRetired) return;
+      if (!UNSOLICITED_MESSAGES.has(message.type)) link.activityCount += 1;
       let taken: unknown;
       try {
-        taken = routes[message.type]?.(message, connection);
+        taken = routes[message.type]?.(message, link);
       } catch (error) {
         debugLog("[ssh]", `"${message.type}" failed sessionId=${sessionId}: ${messageOf(error)}`);
       }
       if (!("flow" in message)) return;
-      const acknowledge = () => post(connection, { type: "flow-taken", ...message.flow });
+      const acknowledge = () => post(link, { type: "flow-taken", ...message.flow });
       if (taken instanceof Promise) taken.then(acknowledge, acknowledge);
       else acknowledge();
     });
     worker.on("error", (error) => {
       debugLog("[ssh]", `worker crashed sessionId=${sessionId}: ${messageOf(error)}`);
-      this.#lose(connection, { error: messageOf(error) }, { lossText: "worker err" });
+      this.#lose(link, { error: messageOf(error) }, { lossText: "worker err" });
     });
     worker.on("exit", (code) => {
       const details = `sessionId=${sessionId} code=${code} host=${config.host}`;
       const current = this.#parts.table.get(sessionId);
-      if (current && current !== connection) {
+      if (current && current !== link) {
         debugLog(`[ssh] stale worker exit ignored ${details}`);
       } else {
-        const isSettled = connection.isRetired || connection.status === "connected";
-        debugLog(`[ssh] worker exit ${details} settled=${isSettled} intentional=${connection.isDisconnecting}`);
+        const isSettled = link.isRetired || link.status === "connected";
+        debugLog(`[ssh] worker exit ${details} settled=${isSettled} intentional=${link.isDisconnecting}`);
       }
-      const retry = this.#retryIfAwaited(connection);
+      const retry = this.#retryIfAwaited(link);
       const lossText = `worker exit (code=${code})`;
-      this.#lose(connection, { closed: { reason: "connection_lost" } }, { retry, lossText });
+      this.#lose(link, { closed: { reason: "connection_lost" } }, { retry, lossText });
     });
   }
 
   readonly routes = {
-    connected: (_, connection) => {
-      clearTimeout(connection.connectTimer);
-      connection.status = "connected";
-      this.#ladder.reset(connection.sessionId);
-      this.#parts.shellOpened(connection);
-      this.#parts.events.emit(connection.sessionId, "connected", connection.isReconnect);
+    connected: (_, link) => {
+      clearTimeout(link.connectTimer);
+      link.status = "connected";
+      this.#ladder.reset(link.sessionId);
+      this.#parts.shellOpened(link);
+      this.#parts.events.emit(link.sessionId, "connected", link.isReconnect);
     },
-    data: ({ data }, connection) => {
-      connection.recentOutput = (connection.recentOutput + data).slice(-RECENT_OUTPUT_LENGTH);
-      this.#parts.events.emit(connection.sessionId, "data", data);
-      post(connection, { type: "data-ack", length: data.length });
+    data: ({ data }, link) => {
+      link.recentOutput = (link.recentOutput + data).slice(-RECENT_OUTPUT_LENGTH);
+      this.#parts.events.emit(link.sessionId, "data", data);
+      post(link, { type: "data-ack", length: data.length });
     },
-    "host-key-verify": (question, connection) => {
-      clearTimeout(connection.connectTimer);
-      connection.openHostKeyQuestion = question;
-      this.#parts.events.emit(connection.sessionId, "host-key-verify", question);
+    "host-key-verify": (question, link) => {
+      clearTimeout(link.connectTimer);
+      link.openHostKeyQuestion = question;
+      this.#parts.events.emit(link.sessionId, "host-key-verify", question);
     },
-    error: ({ error, kind }, connection) => {
-      const { sessionId, config } = connection;
+    error: ({ error, kind }, link) => {
+      const { sessionId, config } = link;
       debugLog("[ssh]", `worker error sessionId=${sessionId} host=${config.host}: ${error.slice(0, 6000)}`);
-      this.#lose(connection, { error, kind }, { retry: this.#retryIfAwaited(connection) });
+      this.#lose(link, { error, kind }, { retry: this.#retryIfAwaited(link) });
     },
-    closed: (message, connection) => {
-      const closed = classifySshClose(connection.recentOutput, message);
+    closed: (message, link) => {
+      const closed = classifySshClose(link.recentOutput, message);
       let retry: LossOptions["retry"] = "never";
-      if (closed.reason === "connection_lost") retry = this.#retryIfAwaited(connection);
+      if (closed.reason === "connection_lost") retry = this.#retryIfAwaited(link);
       else if (closed.reason === "idle_timeout") retry = "always";
-      this.#lose(connection, { closed }, { retry });
+      this.#lose(link, { closed }, { retry });
     },
     debug: ({ message }, { sessionId }) => debugLog("[ssh]", `worker sessionId=${sessionId}: ${message}`),
   } satisfies Partial<MessageRoutes>;
 
   /** A request that still waits shows that the user is in the middle of something. */
-  #retryIfAwaited(connection: SessionConnection): LossOptions["retry"] {
-    return this.#parts.requests.hasOpen(connection) ? "always" : "as configured";
+  #retryIfAwaited(link: SessionLink): LossOptions["retry"] {
+    return this.#parts.requests.hasOpen(link) ? "always" : "as configured";
   }
 
   /** The link has ended, for whatever reason: it is tried again, or the session ends with it. */
-  #lose(connection: SessionConnection, ending: Ending, { retry = "as configured", lossText }: LossOptions = {}): void {
-    if (connection.isRetired) return;
-    const { sessionId } = connection;
+  #lose(link: SessionLink, ending: Ending, { retry = "as configured", lossText }: LossOptions = {}): void {
+    if (link.isRetired) return;
+    const { sessionId } = link;
     const { events, table } = this.#parts;
     const errorText = "error" in ending ? ending.error : "";
-    const upcoming =
-      retry !== "never" && this.#ladder.schedule(connection, { errorText, isForced: retry === "always" });
-    this.#retire(connection, lossText);
+    const upcoming = retry !== "never" && this.#ladder.schedule(link, { errorText, isForced: retry === "always" });
+    this.#retire(link, lossText);
     if (upcoming) {
-      connection.status = "connecting";
+      link.status = "connecting";
       events.emit(sessionId, "retrying", upcoming);
       events.emit(sessionId, "lost");
       return;
     }
-    table.delete(connection);
+    table.delete(link);
     const details = "closed" in ending ? ending.closed : {};
     this.#reportEnd(
       sessionId,
-      connection.isDisconnecting ? { closed: { ...details, reason: "intentional_disconnect" } } : ending,
+      link.isDisconnecting ? { closed: { ...details, reason: "intentional_disconnect" } } : ending,
     );
   }
 
   /** Ends the worker's thread and fails what it still had to answer. */
-  #retire(connection: SessionConnection, lossText = "SSH disconnected"): void {
-    connection.isRetired = true;
-    clearTimeout(connection.connectTimer);
-    clearTimeout(connection.watchdogTimer);
-    this.#parts.linkLost(connection, sessionUnavailableError(lossText));
-    void connection.worker.terminate();
-    connection.retired.resolve();
+  #retire(link: SessionLink, lossText = "SSH disconnected"): void {
+    link.isRetired = true;
+    clearTimeout(link.connectTimer);
+    clearTimeout(link.watchdogTimer);
+    this.#parts.linkLost(link, sessionUnavailableError(lossText));
+    void link.worker.terminate();
+    link.retired.resolve();
   }
 
   #reportEnd(sessionId: string, ending: Ending): void {
@@ -279,7 +278,7 @@ export class SessionLifeCycle {
     this.#parts.sessionEnded(sessionId);
   }
 
-  async #reconnect(lost: SessionConnection, isWanted: () => boolean): Promise<void> {
+  async #reconnect(lost: SessionLink, isWanted: () => boolean): Promise<void> {
     try {
       const config = await this.#services.mergePersistedKnownHosts(lost.config);
       if (isWanted()) this.#startConnect(lost.sessionId, config, true);
@@ -292,33 +291,31 @@ export class SessionLifeCycle {
 
   async #disconnect(sessionId: string): Promise<void> {
     this.#ladder.reset(sessionId);
-    const connection = this.#parts.table.get(sessionId);
-    if (!connection) return;
+    const link = this.#parts.table.get(sessionId);
+    if (!link) return;
     const closed: SshCloseInfo = { reason: "intentional_disconnect" };
-    if (connection.isRetired) {
+    if (link.isRetired) {
       // It was waiting for its next attempt, so there is nothing to close.
-      this.#parts.table.delete(connection);
+      this.#parts.table.delete(link);
       this.#reportEnd(sessionId, { closed });
       return;
     }
-    connection.isDisconnecting = true;
-    clearTimeout(connection.connectTimer);
-    post(connection, { type: "disconnect" });
-    const deadline = setTimeout(() => this.#lose(connection, { closed }), DISCONNECT_TIMEOUT_MS);
-    await connection.retired.promise;
+    link.isDisconnecting = true;
+    clearTimeout(link.connectTimer);
+    post(link, { type: "disconnect" });
+    const deadline = setTimeout(() => this.#lose(link, { closed }), DISCONNECT_TIMEOUT_MS);
+    await link.retired.promise;
     clearTimeout(deadline);
   }
 
-  #watch(connection: SessionConnection): void {
-    armWatchdog(connection, {
-      isWaiting: () => !connection.isRetired && !connection.isDisconnecting && this.#parts.requests.hasOpen(connection),
+  #watch(link: SessionLink): void {
+    armWatchdog(link, {
+      isWaiting: () => !link.isRetired && !link.isDisconnecting && this.#parts.requests.hasOpen(link),
       onDeadLink: (silentMs) => {
         const seconds = Math.round(silentMs / 1000);
-        debugLog(
-          `[ssh] 判定链路假死：sessionId=${connection.sessionId} ${seconds}s 无任何消息且有在途请求 → 主动断开并重连`,
-        );
+        debugLog(`[ssh] 判定链路假死：sessionId=${link.sessionId} ${seconds}s 无任何消息且有在途请求 → 主动断开并重连`);
         const closed: SshCloseInfo = { reason: "connection_lost", description: "stalled" };
-        this.#lose(connection, { closed }, { retry: "always", lossText: "timeout" });
+        this.#lose(link, { closed }, { retry: "always", lossText: "timeout" });
       },
     });
   }

@@ -27,13 +27,13 @@ export function createListings(table: SessionTable, requests: SessionRequests) {
     { streamId, stallTimeoutMs, onBatch }: { streamId: string; stallTimeoutMs: number; onBatch: OnBatch },
   ): Promise<void> {
     const key = keyOf(sessionId, streamId);
-    const connection = table.requireConnected(sessionId);
+    const link = table.requireConnected(sessionId);
     const listing = { onBatch, openBatches: 0 };
     listings.set(key, listing);
     try {
       await requests.send(sessionId, { type: "sftp-list-stream", path, streamId }, stallTimeoutMs);
     } catch (error) {
-      post(connection, { type: "sftp-list-stream-cancel", streamId }); // After a timeout it would go on.
+      post(link, { type: "sftp-list-stream-cancel", streamId }); // After a timeout it would go on.
       throw error;
     } finally {
       if (listings.get(key) === listing) listings.delete(key);
@@ -42,8 +42,8 @@ export function createListings(table: SessionTable, requests: SessionRequests) {
 
   function cancelSftpListStream(sessionId: string, streamId: string): void {
     listings.delete(keyOf(sessionId, streamId));
-    const connection = table.get(sessionId);
-    if (connection) post(connection, { type: "sftp-list-stream-cancel", streamId });
+    const link = table.get(sessionId);
+    if (link) post(link, { type: "sftp-list-stream-cancel", streamId });
   }
 
   /** For a folder that need not be in memory whole. What `onEntries` throws ends the listing. */

@@ -38,10 +38,10 @@ export function createSSHConnectionManager(services: SessionServices) {
       routes: { ...requests.routes, ...streams.routes, ...monitors.routes, ...listings.routes, ...capacity.routes },
       workerStarted: terminals.prepare,
       shellOpened: terminals.applyHold,
-      linkLost(connection, error) {
-        requests.rejectAllOf(connection, error);
-        streams.failAllOf(connection, error);
-        monitors.dropLink(connection.sessionId);
+      linkLost(link, error) {
+        requests.rejectAllOf(link, error);
+        streams.failAllOf(link, error);
+        monitors.dropLink(link.sessionId);
       },
       sessionEnded: monitors.dropSession,
     },

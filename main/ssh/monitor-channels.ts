@@ -24,14 +24,14 @@ export function createMonitorChannels(table: SessionTable, streams: SessionStrea
   }
 
   function open(sessionId: string, kind: "shell" | "process", cmd: string): Promise<void> {
-    const connection = table.requireConnected(sessionId);
+    const link = table.requireConnected(sessionId);
     const { promise, resolve, reject } = Promise.withResolvers<void>();
     const fail = (error: Error) => finish(() => reject(error));
     const timer = setTimeout(() => {
-      post(connection, { type: `monitor-${kind}-close` }); // It may still open, and nobody would read it.
+      post(link, { type: `monitor-${kind}-close` }); // It may still open, and nobody would read it.
       fail(coreFailure("monitor {} 打开超时", { values: [kind], kind: "timeout" }));
     }, OPEN_TIMEOUT_MS);
-    const id = streams.open(connection, {
+    const id = streams.open(link, {
       handle(message) {
         if (message.type === `monitor-${kind}-ready`) finish(resolve);
         else if ("error" in message) fail(errorFrom(message));
@@ -43,13 +43,13 @@ export function createMonitorChannels(table: SessionTable, streams: SessionStrea
       streams.end(id);
       settle();
     };
-    post(connection, { type: `monitor-${kind}-open`, id, cmd });
+    post(link, { type: `monitor-${kind}-open`, id, cmd });
     return promise;
   }
 
   const close = (sessionId: string, kind: "shell" | "process") => {
-    const connection = table.get(sessionId);
-    if (connection) post(connection, { type: `monitor-${kind}-close` });
+    const link = table.get(sessionId);
+    if (link) post(link, { type: `monitor-${kind}-close` });
   };
 
   const operations = {

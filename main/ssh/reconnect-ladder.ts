@@ -1,5 +1,5 @@
 import type { SshRetryInfo } from "../../bridge/records/sessions.ts";
-import type { SessionConnection } from "./session-table.ts";
+import type { SessionLink } from "./session-table.ts";
 
 const RECONNECT_DELAYS_MS = [1000, 2000, 4000, 8000, 15_000, 30_000, 30_000, 30_000];
 
@@ -20,17 +20,17 @@ export interface RetryRequest {
 /** Starts lost sessions again, up to eight times with growing delays. */
 export class ReconnectLadder {
   readonly #retries = new Map<string, RetryState>();
-  readonly #reconnect: (connection: SessionConnection, isWanted: () => boolean) => void;
+  readonly #reconnect: (link: SessionLink, isWanted: () => boolean) => void;
 
-  /** `reconnect` puts a new connection in the place of the lost one, unless it is no longer wanted by then. */
-  constructor(reconnect: (connection: SessionConnection, isWanted: () => boolean) => void) {
+  /** `reconnect` puts a new link in the place of the lost one, unless it is no longer wanted by then. */
+  constructor(reconnect: (link: SessionLink, isWanted: () => boolean) => void) {
     this.#reconnect = reconnect;
   }
 
   /** Nothing when the session is not tried again. */
-  schedule(connection: SessionConnection, { errorText = "", isForced }: RetryRequest): SshRetryInfo | undefined {
-    const { sessionId, config } = connection;
-    if (connection.isDisconnecting || (!isForced && !config.autoReconnect)) return undefined;
+  schedule(link: SessionLink, { errorText = "", isForced }: RetryRequest): SshRetryInfo | undefined {
+    const { sessionId, config } = link;
+    if (link.isDisconnecting || (!isForced && !config.autoReconnect)) return undefined;
     if (PERMANENT_FAILURE_PATTERN.test(errorText)) return undefined;
 
     const attempts = (this.#retries.get(sessionId)?.attempts ?? 0) + 1;
@@ -39,7 +39,7 @@ export class ReconnectLadder {
       this.#retries.delete(sessionId);
       return undefined;
     }
-    const timer = setTimeout(() => this.#reconnect(connection, () => this.#retries.get(sessionId) === retry), delay);
+    const timer = setTimeout(() => this.#reconnect(link, () => this.#retries.get(sessionId) === retry), delay);
     const retry: RetryState = { attempts, timer };
     this.#retries.set(sessionId, retry);
     return { attempts, delay };

@@ -1,7 +1,7 @@
 import { coreFailure, errorFrom } from "../../bridge/error-kinds.ts";
 import { debugLog } from "../utils/logs.ts";
 import type { MessageToWorker, SshRequest, SshRequestResults, TransferReport, TransferRequest } from "./protocol.ts";
-import { type MessageRoutes, post, type SessionConnection, type SessionTable } from "./session-table.ts";
+import { type MessageRoutes, post, type SessionLink, type SessionTable } from "./session-table.ts";
 
 export const REQUEST_TIMEOUT_MS = 30_000;
 /** A line that takes longer to answer a probe counts as silent. */
@@ -21,7 +21,7 @@ export interface TransferProgressRoute {
 }
 
 interface PendingRequest {
-  readonly connection: SessionConnection;
+  readonly link: SessionLink;
   readonly kind: RequestMessage["type"];
   timer: NodeJS.Timeout;
   /** Starts the time in which something must be heard of the request. */
@@ -34,8 +34,8 @@ interface PendingRequest {
 }
 
 export interface RequestObserver {
-  sending(connection: SessionConnection, kind: RequestMessage["type"]): void;
-  settled(connection: SessionConnection, kind: RequestMessage["type"]): void;
+  sending(link: SessionLink, kind: RequestMessage["type"]): void;
+  settled(link: SessionLink, kind: RequestMessage["type"]): void;
 }
 
 /** The requests that wait for an answer of a worker, each with its time limit. */
@@ -43,8 +43,8 @@ export class SessionRequests {
   readonly #table: SessionTable;
   readonly #pending = new Map<number, PendingRequest>();
   readonly #observers: RequestObserver[] = [];
-  /** Counts the signs of life of all transfers of a connection. */
-  readonly #transferActivity = new WeakMap<SessionConnection, number>();
+  /** Counts the signs of life of all transfers of a link. */
+  readonly #transferActivity = new WeakMap<SessionLink, number>();
   #lastId = 0;
 
   constructor(table: SessionTable) {
@@ -68,22 +68,20 @@ export class SessionRequests {
     timeoutMs = REQUEST_TIMEOUT_MS,
     route?: TransferProgressRoute,
   ): Promise<ResultOf<Message>> {
-    const connection = this.#table.requireConnected(sessionId);
+    const link = this.#table.requireConnected(sessionId);
     const id = this.nextId();
     const { promise, resolve, reject } = Promise.withResolvers<unknown>();
     const startTimer = () =>
-      isTransfer(message.type)
-        ? this.#startTransferTimer(id, connection, timeoutMs)
-        : this.#startTimer(id, connection, timeoutMs);
+      isTransfer(message.type) ? this.#startTransferTimer(id, link, timeoutMs) : this.#startTimer(id, link, timeoutMs);
     const timer = startTimer();
-    this.#pending.set(id, { connection, kind: message.type, timer, startTimer, route, resolve, reject });
-    for (const observer of this.#observers) observer.sending(connection, message.type);
-    post(connection, { ...message, id } as unknown as MessageToWorker);
+    this.#pending.set(id, { link, kind: message.type, timer, startTimer, route, resolve, reject });
+    for (const observer of this.#observers) observer.sending(link, message.type);
+    post(link, { ...message, id } as unknown as MessageToWorker);
     return (await promise) as ResultOf<Message>;
   }
 
   /** An answer may wait on a slow line, so half of the time counts only once a probe has come back over it. */
-  #startTimer(id: number, connection: SessionConnection, timeoutMs: number): NodeJS.Timeout {
+  #startTimer(id: number, link: SessionLink, timeoutMs: number): NodeJS.Timeout {
     return setTimeout(() => {
       const request = this.#pending.get(id);
       if (!request) return;
@@ -92,15 +90,15 @@ export class SessionRequests {
         clearTimeout(request.timer);
         request.timer = setTimeout(() => this.#timeOut(id), timeoutMs / 2);
       };
-      post(connection, { type: "keepalive", id });
+      post(link, { type: "keepalive", id });
     }, timeoutMs / 2);
   }
 
   /** On a slow line a file waits behind the blocks of others, and is not stalled while those move. */
-  #startTransferTimer(id: number, connection: SessionConnection, timeoutMs: number): NodeJS.Timeout {
-    const activity = this.#transferActivity.get(connection);
+  #startTransferTimer(id: number, link: SessionLink, timeoutMs: number): NodeJS.Timeout {
+    const activity = this.#transferActivity.get(link);
     return setTimeout(() => {
-      if (this.#transferActivity.get(connection) === activity) this.#timeOut(id);
+      if (this.#transferActivity.get(link) === activity) this.#timeOut(id);
       else this.touch(id);
     }, timeoutMs);
   }
@@ -108,7 +106,7 @@ export class SessionRequests {
   #timeOut(id: number): void {
     const request = this.#pending.get(id);
     if (!request) return;
-    post(request.connection, { type: "give-up", id });
+    post(request.link, { type: "give-up", id });
     const mayStillHappen = CHANGING_KINDS.has(request.kind);
     this.reject(
       id,
@@ -143,17 +141,17 @@ export class SessionRequests {
     this.#settle(id)?.reject(error);
   }
 
-  hasOpen(connection: SessionConnection): boolean {
-    return this.#pending.values().some((request) => request.connection === connection);
+  hasOpen(link: SessionLink): boolean {
+    return this.#pending.values().some((request) => request.link === link);
   }
 
-  rejectAllOf(connection: SessionConnection, error: Error): void {
-    const lost = [...this.#pending].filter(([, request]) => request.connection === connection);
+  rejectAllOf(link: SessionLink, error: Error): void {
+    const lost = [...this.#pending].filter(([, request]) => request.link === link);
     if (lost.length === 0) return;
     for (const [id] of lost) this.reject(id, error);
     const kinds = [...new Set(lost.map(([, { kind }]) => kind))].join(",");
     debugLog(
-      `[ssh] reject pending: reason=${error.message} sessionId=${connection.sessionId} count=${lost.length} kinds=${kinds}`,
+      `[ssh] reject pending: reason=${error.message} sessionId=${link.sessionId} count=${lost.length} kinds=${kinds}`,
     );
   }
 
@@ -162,14 +160,14 @@ export class SessionRequests {
     if (!request) return undefined;
     clearTimeout(request.timer);
     this.#pending.delete(id);
-    for (const observer of this.#observers) observer.settled(request.connection, request.kind);
+    for (const observer of this.#observers) observer.settled(request.link, request.kind);
     return request;
   }
 
   #noteTransferActivity(id: number): void {
     const request = this.#pending.get(id);
     if (!request || !isTransfer(request.kind)) return;
-    this.#transferActivity.set(request.connection, (this.#transferActivity.get(request.connection) ?? 0) + 1);
+    this.#transferActivity.set(request.link, (this.#transferActivity.get(request.link) ?? 0) + 1);
   }
 
   #progress = (report: Extract<TransferReport, { transferred: number }>): void => {

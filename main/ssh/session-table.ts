@@ -4,8 +4,8 @@ import type { HostKeyInfo, SshSessionStatus } from "../../bridge/records/session
 import { sessionUnavailableError } from "./lost-session.ts";
 import type { MessageFromWorker, MessageToWorker } from "./protocol.ts";
 
-/** One worker's time with a session. A reconnect puts a new record in the place of the old one. */
-export interface SessionConnection {
+/** One SSH connection of a session, with the worker that owns it. A reconnect makes a new one. */
+export interface SessionLink {
   readonly sessionId: string;
   readonly worker: Worker;
   /** As the session was started: secrets are still sealed. */
@@ -29,39 +29,38 @@ export interface SessionConnection {
 
 /** Every session that the core knows, in the order in which they were opened. */
 export class SessionTable {
-  readonly #connections = new Map<string, SessionConnection>();
+  readonly #links = new Map<string, SessionLink>();
 
-  get(sessionId: string): SessionConnection | undefined {
-    return this.#connections.get(sessionId);
+  get(sessionId: string): SessionLink | undefined {
+    return this.#links.get(sessionId);
   }
 
-  all(): SessionConnection[] {
-    return [...this.#connections.values()];
+  all(): SessionLink[] {
+    return [...this.#links.values()];
   }
 
-  put(connection: SessionConnection): void {
-    this.#connections.set(connection.sessionId, connection);
+  put(link: SessionLink): void {
+    this.#links.set(link.sessionId, link);
   }
 
-  delete(connection: SessionConnection): boolean {
-    return this.isCurrent(connection) && this.#connections.delete(connection.sessionId);
+  delete(link: SessionLink): boolean {
+    return this.isCurrent(link) && this.#links.delete(link.sessionId);
   }
 
-  isCurrent(connection: SessionConnection): boolean {
-    return this.#connections.get(connection.sessionId) === connection;
+  isCurrent(link: SessionLink): boolean {
+    return this.#links.get(link.sessionId) === link;
   }
 
-  requireConnected(sessionId: string): SessionConnection {
-    const connection = this.#connections.get(sessionId);
-    if (!connection) throw sessionUnavailableError("SSH not found");
-    if (connection.status !== "connected")
-      throw sessionUnavailableError(`SSH status: ${connection.status}`, "尚未连接到服务器");
-    return connection;
+  requireConnected(sessionId: string): SessionLink {
+    const link = this.#links.get(sessionId);
+    if (!link) throw sessionUnavailableError("SSH not found");
+    if (link.status !== "connected") throw sessionUnavailableError(`SSH status: ${link.status}`, "尚未连接到服务器");
+    return link;
   }
 }
 
 /** Sends a message to the session's worker. One that has ended takes it and does nothing. */
-export function post({ worker }: SessionConnection, message: MessageToWorker, transfer?: ArrayBuffer[]): void {
+export function post({ worker }: SessionLink, message: MessageToWorker, transfer?: ArrayBuffer[]): void {
   worker.postMessage(message, transfer);
 }
 
@@ -70,7 +69,7 @@ export function post({ worker }: SessionConnection, message: MessageToWorker, tr
  * has returned, or the promise that it returned has settled.
  */
 export type MessageRoutes<Type extends MessageFromWorker["type"] = MessageFromWorker["type"]> = {
-  [Name in Type]: (message: MessageOf<Name>, connection: SessionConnection) => unknown;
+  [Name in Type]: (message: MessageOf<Name>, link: SessionLink) => unknown;
 };
 
 export type MessageOf<Name extends MessageFromWorker["type"]> = MessageFromWorker extends infer Message

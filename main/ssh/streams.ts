@@ -1,7 +1,7 @@
 import { errorFrom } from "../../bridge/error-kinds.ts";
 import type { MessageFromWorker } from "./protocol.ts";
 import type { SessionRequests } from "./requests.ts";
-import type { MessageRoutes, SessionConnection } from "./session-table.ts";
+import type { MessageRoutes, SessionLink } from "./session-table.ts";
 
 type MessageWithId = Extract<MessageFromWorker, { id: number }>;
 
@@ -15,15 +15,15 @@ export interface StreamHandler {
 /** What flows over time between the core and a worker, each stream under an id of its own. */
 export class SessionStreams {
   readonly #requests: SessionRequests;
-  readonly #streams = new Map<number, StreamHandler & { connection: SessionConnection }>();
+  readonly #streams = new Map<number, StreamHandler & { link: SessionLink }>();
 
   constructor(requests: SessionRequests) {
     this.#requests = requests;
   }
 
-  open(connection: SessionConnection, handler: StreamHandler): number {
+  open(link: SessionLink, handler: StreamHandler): number {
     const id = this.#requests.nextId();
-    this.#streams.set(id, { ...handler, connection });
+    this.#streams.set(id, { ...handler, link });
     return id;
   }
 
@@ -32,8 +32,8 @@ export class SessionStreams {
     this.#streams.delete(id);
   }
 
-  failAllOf(connection: SessionConnection, error: Error): void {
-    const lost = [...this.#streams].filter(([, stream]) => stream.connection === connection);
+  failAllOf(link: SessionLink, error: Error): void {
+    const lost = [...this.#streams].filter(([, stream]) => stream.link === link);
     for (const [id] of lost) this.#streams.delete(id);
     for (const [, stream] of lost) stream.fail(error);
   }

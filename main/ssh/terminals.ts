@@ -1,4 +1,4 @@
-import { post, type SessionConnection, type SessionTable } from "./session-table.ts";
+import { post, type SessionLink, type SessionTable } from "./session-table.ts";
 
 /** Between two sessions that go on after a window has moved, so that their held output does not come at once. */
 const RESUME_STEP_MS = 40;
@@ -13,17 +13,17 @@ export function createTerminals(table: SessionTable) {
   /** A new shell starts with the size that its window has, whoever opened it. */
   const sizes = new Map<string, TerminalSize>();
   const heldSessions = new Set<string>();
-  const pausedWorkers = new WeakSet<SessionConnection>();
+  const pausedWorkers = new WeakSet<SessionLink>();
   const resumeTimers = new Set<NodeJS.Timeout>();
   let isEverySessionHeld = false;
 
   /** Output can be held for several reasons at a time; the worker is paused by the first and resumed after the last. */
-  function applyHold(connection: SessionConnection): void {
-    const shouldPause = isEverySessionHeld || heldSessions.has(connection.sessionId);
-    if (shouldPause === pausedWorkers.has(connection) || !table.isCurrent(connection)) return;
-    if (shouldPause) pausedWorkers.add(connection);
-    else pausedWorkers.delete(connection);
-    post(connection, { type: shouldPause ? "pause-data" : "resume-data" });
+  function applyHold(link: SessionLink): void {
+    const shouldPause = isEverySessionHeld || heldSessions.has(link.sessionId);
+    if (shouldPause === pausedWorkers.has(link) || !table.isCurrent(link)) return;
+    if (shouldPause) pausedWorkers.add(link);
+    else pausedWorkers.delete(link);
+    post(link, { type: shouldPause ? "pause-data" : "resume-data" });
   }
 
   const connectedSessions = () => table.all().filter(({ status }) => status === "connected");
@@ -36,14 +36,14 @@ export function createTerminals(table: SessionTable) {
     operations: {
       /** Dropped unless the session is connected: what was typed at one shell must not reach the next. */
       write(sessionId: string, data: string): void {
-        const connection = table.get(sessionId);
-        if (connection?.status === "connected") post(connection, { type: "write", data });
+        const link = table.get(sessionId);
+        if (link?.status === "connected") post(link, { type: "write", data });
       },
 
       resize(sessionId: string, cols: number, rows: number): void {
         sizes.set(sessionId, { cols, rows });
-        const connection = table.get(sessionId);
-        if (connection) post(connection, { type: "resize", cols, rows });
+        const link = table.get(sessionId);
+        if (link) post(link, { type: "resize", cols, rows });
       },
 
       terminalSize: (sessionId: string): TerminalSize | undefined => sizes.get(sessionId),
@@ -52,23 +52,23 @@ export function createTerminals(table: SessionTable) {
       holdOutput(sessionId: string, isHeld: boolean): void {
         if (isHeld) heldSessions.add(sessionId);
         else heldSessions.delete(sessionId);
-        const connection = table.get(sessionId);
-        if (connection) applyHold(connection);
+        const link = table.get(sessionId);
+        if (link) applyHold(link);
       },
 
       pauseAllData(): void {
         cancelResumes();
         isEverySessionHeld = true;
-        for (const connection of connectedSessions()) applyHold(connection);
+        for (const link of connectedSessions()) applyHold(link);
       },
 
       resumeAllData(): void {
         cancelResumes();
         isEverySessionHeld = false;
-        for (const [position, connection] of connectedSessions().entries()) {
+        for (const [position, link] of connectedSessions().entries()) {
           const timer = setTimeout(() => {
             resumeTimers.delete(timer);
-            applyHold(connection);
+            applyHold(link);
           }, position * RESUME_STEP_MS);
           resumeTimers.add(timer);
         }
@@ -76,9 +76,9 @@ export function createTerminals(table: SessionTable) {
     },
 
     /** Before the shell opens. */
-    prepare(connection: SessionConnection): void {
-      const size = sizes.get(connection.sessionId);
-      if (size) post(connection, { type: "resize", ...size });
+    prepare(link: SessionLink): void {
+      const size = sizes.get(link.sessionId);
+      if (size) post(link, { type: "resize", ...size });
     },
     applyHold,
     forget(sessionId: string): void {

@@ -3,13 +3,13 @@ import { test } from "node:test";
 import { recordSessions } from "../../tests/support/recorded-session.ts";
 import { ReconnectLadder } from "./reconnect-ladder.ts";
 import { SessionRequests } from "./requests.ts";
-import type { SessionConnection } from "./session-table.ts";
+import type { SessionLink } from "./session-table.ts";
 import { createTerminals } from "./terminals.ts";
 import { armWatchdog } from "./watchdog.ts";
 
 const oneSession = () => {
   const { table, sessions } = recordSessions("only");
-  const { connection, messages } = sessions[0] as { connection: SessionConnection; messages: { id: number }[] };
+  const { connection, messages } = sessions[0] as { connection: SessionLink; messages: { id: number }[] };
   return { table, connection, messages };
 };
 

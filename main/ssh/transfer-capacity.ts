@@ -1,6 +1,6 @@
 import { debugLog } from "../utils/logs.ts";
 import { isTransfer, type SessionRequests } from "./requests.ts";
-import { type MessageRoutes, post, type SessionConnection, type SessionTable } from "./session-table.ts";
+import { type MessageRoutes, post, type SessionLink, type SessionTable } from "./session-table.ts";
 
 export const SFTP_TRANSFER_TIMEOUT_MS = 300_000;
 /** Chunked uploads of batch jobs at once. */
@@ -12,38 +12,38 @@ export function createTransferCapacity(table: SessionTable, requests: SessionReq
   let lastLinkBps = 0;
   const chunkedSlots = new Slots(BATCH_CHUNKED_CONCURRENCY);
 
-  const transferring = new Map<SessionConnection, number>();
-  const shares = new WeakMap<SessionConnection, number>();
+  const transferring = new Map<SessionLink, number>();
+  const shares = new WeakMap<SessionLink, number>();
 
   /** The limit holds for all sessions together, so those that are transferring divide it among themselves. */
   function shareRateLimit(): void {
     const bytesPerSec = rateLimit / Math.max(1, transferring.size);
-    for (const connection of transferring.keys()) {
-      if ((shares.get(connection) ?? 0) === bytesPerSec) continue;
-      shares.set(connection, bytesPerSec);
-      post(connection, { type: "set-rate-limit", bytesPerSec });
+    for (const link of transferring.keys()) {
+      if ((shares.get(link) ?? 0) === bytesPerSec) continue;
+      shares.set(link, bytesPerSec);
+      post(link, { type: "set-rate-limit", bytesPerSec });
     }
   }
 
   requests.observe({
-    sending(connection, kind) {
+    sending(link, kind) {
       if (!isTransfer(kind)) return;
-      const running = transferring.get(connection) ?? 0;
-      transferring.set(connection, running + 1);
+      const running = transferring.get(link) ?? 0;
+      transferring.set(link, running + 1);
       if (running === 0) shareRateLimit();
     },
-    settled(connection, kind) {
+    settled(link, kind) {
       if (!isTransfer(kind)) return;
-      const running = (transferring.get(connection) ?? 1) - 1;
-      transferring.set(connection, running);
+      const running = (transferring.get(link) ?? 1) - 1;
+      transferring.set(link, running);
       // The next file of a batch follows at once; only a session that stays idle gives its share away.
-      if (running === 0) setImmediate(releaseShare, connection);
+      if (running === 0) setImmediate(releaseShare, link);
     },
   });
 
-  function releaseShare(connection: SessionConnection): void {
-    if (transferring.get(connection) !== 0) return;
-    transferring.delete(connection);
+  function releaseShare(link: SessionLink): void {
+    if (transferring.get(link) !== 0) return;
+    transferring.delete(link);
     shareRateLimit();
   }
 

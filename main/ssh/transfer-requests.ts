@@ -38,8 +38,8 @@ export function createTransferRequests(
   async function send(sessionId: string, request: SegmentedFileRequest, message: TransferMessage): Promise<void> {
     const { transferId, signal, timeoutMs = timeoutForSize(request.size), onProgress, onPlan, onSegment } = request;
     signal.throwIfAborted();
-    const connection = table.requireConnected(sessionId);
-    const cancel = () => post(connection, { type: "sftp-cancel", transferId });
+    const link = table.requireConnected(sessionId);
+    const cancel = () => post(link, { type: "sftp-cancel", transferId });
     signal.addEventListener("abort", cancel);
     try {
       await requests.send(sessionId, message, timeoutMs, { transferId, callback: onProgress, onPlan, onSegment });

@@ -1,4 +1,4 @@
-import { post, type SessionConnection } from "./session-table.ts";
+import { post, type SessionLink } from "./session-table.ts";
 
 const DEAD_LINK_TIMEOUT_MS = 90_000;
 const DEAD_LINK_CHECK_INTERVAL_MS = 15_000;
@@ -15,22 +15,22 @@ export interface WatchdogCallbacks {
  *
  * Silence is counted in ticks and not by the clock, so that a computer that slept does not lose its sessions on waking.
  */
-export function armWatchdog(connection: SessionConnection, callbacks: WatchdogCallbacks): void {
-  if (connection.watchdogTimer) return;
+export function armWatchdog(link: SessionLink, callbacks: WatchdogCallbacks): void {
+  if (link.watchdogTimer) return;
   let silentMs = 0;
-  let lastActivityCount = connection.activityCount;
+  let lastActivityCount = link.activityCount;
 
   const tick = () => {
-    connection.watchdogTimer = undefined;
+    link.watchdogTimer = undefined;
     if (!callbacks.isWaiting()) return;
-    silentMs = connection.activityCount === lastActivityCount ? silentMs + DEAD_LINK_CHECK_INTERVAL_MS : 0;
-    lastActivityCount = connection.activityCount;
+    silentMs = link.activityCount === lastActivityCount ? silentMs + DEAD_LINK_CHECK_INTERVAL_MS : 0;
+    lastActivityCount = link.activityCount;
     if (silentMs >= DEAD_LINK_TIMEOUT_MS) return callbacks.onDeadLink(silentMs);
-    if (silentMs > 0) post(connection, { type: "keepalive" });
+    if (silentMs > 0) post(link, { type: "keepalive" });
     schedule();
   };
   const schedule = () => {
-    connection.watchdogTimer = setTimeout(tick, DEAD_LINK_CHECK_INTERVAL_MS).unref();
+    link.watchdogTimer = setTimeout(tick, DEAD_LINK_CHECK_INTERVAL_MS).unref();
   };
   schedule();
 }

@@ -1,7 +1,7 @@
 import type { Worker } from "node:worker_threads";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import type { MessageToWorker } from "../../main/ssh/protocol.ts";
-import { type SessionConnection, SessionTable } from "../../main/ssh/session-table.ts";
+import { type SessionLink, SessionTable } from "../../main/ssh/session-table.ts";
 
 /** Sessions whose workers only record the messages that they get, for tests of timing and fairness. */
 export function recordSessions(...sessionIds: string[]) {
@@ -9,7 +9,7 @@ export function recordSessions(...sessionIds: string[]) {
   const sessions = sessionIds.map((sessionId) => {
     const messages: MessageToWorker[] = [];
     const worker = { postMessage: (message: MessageToWorker) => messages.push(message) } as unknown as Worker;
-    const connection: SessionConnection = {
+    const connection: SessionLink = {
       sessionId,
       worker,
       config: { autoReconnect: true } as ConnectionConfig,

@@ -4,8 +4,8 @@ import { call } from "./call.ts";
 import { Charset } from "./charset.ts";
 import type { Link } from "./link.ts";
 import { post } from "./messages.ts";
+import { ShellOutput } from "./shell-output.ts";
 import { limitReadBuffer, openShell } from "./ssh2-internals.ts";
-import { TerminalOutput } from "./terminal-output.ts";
 
 export interface TerminalSize {
   rows: number;
@@ -16,7 +16,7 @@ export interface TerminalSize {
 export class Shell {
   readonly #channel: ClientChannel;
   readonly #charset: Charset;
-  readonly #output: TerminalOutput;
+  readonly #output: ShellOutput;
 
   static async open(link: Link, config: SshWorkerConfig, size: TerminalSize): Promise<Shell> {
     try {
@@ -30,7 +30,7 @@ export class Shell {
     this.#channel = channel;
     this.#charset = new Charset(encoding);
     limitReadBuffer(channel);
-    this.#output = new TerminalOutput(channel, this.#charset, (data) => post({ type: "data", data }));
+    this.#output = new ShellOutput(channel, this.#charset, (data) => post({ type: "data", data }));
   }
 
   write(text: string): void {

@@ -15,7 +15,7 @@ const MAX_IN_FLIGHT_LENGTH = 256 * 1024;
  * While it is paused, or the core lags behind, it holds the output, and soon it stops reading, so that the server has
  * to wait.
  */
-export class TerminalOutput {
+export class ShellOutput {
   readonly #source: Readable;
   readonly #charset: Charset;
   readonly #send: (text: string) => void;
