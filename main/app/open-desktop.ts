@@ -23,7 +23,7 @@ export async function openDesktop(
     openOutside: openExternalIfAllowed,
     iconPath: APP_ICON,
     devtoolsPort: devtoolsPort === undefined ? undefined : Number(devtoolsPort),
-    log: (text) => debugLog("desktop", text),
+    log: (text) => debugLog("[desktop]", text),
   });
   const desktop = await starting.catch((error) => {
     if (error instanceof DesktopMissingError) return endFailedStart(error.message);

@@ -49,13 +49,13 @@ export function pageAddress({ theme, language }: Pick<AppSettings, "theme" | "la
 function bringPageBack(window: AppWindow, settingsStore: SettingsStore, identity: Query) {
   let cameBackAt = 0;
   const reload = async () => {
-    debugLog("[window] the page's process has ended");
+    debugLog("[window]", "the page's process has ended");
     if (Date.now() - cameBackAt < COMES_BACK_AFTER_MS) return;
     cameBackAt = Date.now();
     await window.load(pageAddress(await readSettings(settingsStore), identity));
   };
   window.on("crashed", () => {
-    reload().catch((error) => debugLog(`[window] the page could not be reloaded: ${messageOf(error)}`));
+    reload().catch((error) => debugLog("[window]", `the page could not be reloaded: ${messageOf(error)}`));
   });
 }
 
@@ -64,7 +64,7 @@ export async function readSettings(settingsStore: SettingsStore): Promise<AppSet
   try {
     return await settingsStore.get();
   } catch (error) {
-    debugLog(`[window] ${messageOf(error)}`);
+    debugLog("[window]", messageOf(error));
     return DEFAULT_SETTINGS;
   }
 }

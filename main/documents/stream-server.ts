@@ -10,7 +10,7 @@ let server: Server | undefined;
 /** Serves remote files to the previews of the pages. When it cannot listen, the application goes on without previews. */
 export async function startStreamServer(): Promise<number> {
   const starting = createServer((request, response) => void answerStreamRequest(request, response));
-  starting.on("error", (error) => debugLog(`[stream] ${messageOf(error)}`));
+  starting.on("error", (error) => debugLog("[stream]", messageOf(error)));
   try {
     await once(starting.listen(0, "127.0.0.1"), "listening");
     server = starting;

@@ -11,5 +11,5 @@ export function isTrustedRendererUrl(address: string): boolean {
 /** Links in a page, also those that a server printed, open outside: on the web or as mail, and nothing else. */
 export function openExternalIfAllowed(address: string): void {
   if (!["http:", "https:", "mailto:"].includes(URL.parse(address)?.protocol ?? "")) return;
-  openAddress(address).catch((error) => debugLog(`[window] ${messageOf(error)}`));
+  openAddress(address).catch((error) => debugLog("[window]", messageOf(error)));
 }

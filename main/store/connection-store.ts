@@ -174,7 +174,7 @@ export class ConnectionStore {
     try {
       await this.#file.write(content);
     } catch (error) {
-      debugLog(`[ConnectionStore] ${messageOf(error)}`);
+      debugLog("[ConnectionStore]", messageOf(error));
     }
   }
 }

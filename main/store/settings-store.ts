@@ -46,7 +46,7 @@ export class SettingsStore {
     }
     if (broken.length > 0 || sealed !== settings) {
       // On a full disk the settings can still be read, and the next reading tries again.
-      await this.save(sealed).catch((error) => debugLog(`[SettingsStore] ${messageOf(error)}`));
+      await this.save(sealed).catch((error) => debugLog("[SettingsStore]", messageOf(error)));
     }
     return sealed;
   }

@@ -99,7 +99,9 @@ async function startInstaller(runtimeDir: string, config: UpdateHelperConfig): P
   // How the last update ended would pass for the end of this one.
   for (const file of [config.progressPath, config.failurePath]) await rm(file, { force: true });
   await allFilesWritten();
-  await createConfigSnapshot(config.dataDir).catch((error) => debugLog(`[updater] no snapshot: ${messageOf(error)}`));
+  await createConfigSnapshot(config.dataDir).catch((error) =>
+    debugLog("[updater]", `no snapshot: ${messageOf(error)}`),
+  );
   await writeInProgress(config, Date.now()).catch((error) =>
     debugLog(`[updater] 写更新进行中标记失败：${messageOf(error)}`),
   );
@@ -110,7 +112,7 @@ async function startInstaller(runtimeDir: string, config: UpdateHelperConfig): P
     await rm(config.inProgressPath, { force: true });
     throw error;
   }
-  debugLog(`[updater] installer started: ${installer} in ${runtimeDir}`);
+  debugLog("[updater]", `installer started: ${installer} in ${runtimeDir}`);
 }
 
 async function startMonitor(runtimeDir: string, progressPath: string): Promise<void> {

@@ -27,7 +27,7 @@ export async function createUpdateMonitorWindow(desktop: Desktop): Promise<void>
   let hasFailed = false;
   registerProgressHandlers(progressPath, () => {
     // By now the user may be looking at something else.
-    if (!hasFailed) window.focus().catch((error) => debugLog(`[updater] ${messageOf(error)}`));
+    if (!hasFailed) window.focus().catch((error) => debugLog("[updater]", messageOf(error)));
     hasFailed = true;
   });
   registerOn(IPC_CHANNELS.UPDATER_SET_MONITOR_HEIGHT, async ({ pageId }, height) => {
@@ -39,7 +39,7 @@ export async function createUpdateMonitorWindow(desktop: Desktop): Promise<void>
   window.on("crashed", () => window.destroy());
   await window.load(`/?mode=update-monitor&theme=${isDark ? "dark" : "light"}&lang=${language}`);
   // Only an open page can tell where the displays are.
-  await centre(window, desktop).catch((error) => debugLog(`[updater] ${messageOf(error)}`));
+  await centre(window, desktop).catch((error) => debugLog("[updater]", messageOf(error)));
 }
 
 async function centre(window: AppWindow, desktop: Desktop): Promise<void> {

@@ -21,7 +21,7 @@ export function guardUpdateInProgress(dataDir: string): StartVerdict {
   try {
     rmSync(inProgressPath, { force: true });
   } catch (error) {
-    debugLog(`[updater] ${messageOf(error)}`);
+    debugLog("[updater]", messageOf(error));
   }
   // A failure is reported by the windows.
   return hasFailed ? { mayStart: true } : { mayStart: true, box: abandonedBox(ageMs) };

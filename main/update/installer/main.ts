@@ -72,5 +72,5 @@ async function waitForExit(processId: number): Promise<void> {
 }
 
 function log(error: unknown): void {
-  debugLog("installer", messageOf(error));
+  debugLog("[installer]", messageOf(error));
 }

@@ -47,6 +47,6 @@ export class InstallerStatus {
 
   /** A heartbeat in flight must not bring back a marker that was removed. */
   #inOrder(write: () => Promise<void>): Promise<void> {
-    return this.#writes.run(write).catch((error) => debugLog("installer", messageOf(error)));
+    return this.#writes.run(write).catch((error) => debugLog("[installer]", messageOf(error)));
   }
 }
