@@ -38,7 +38,7 @@ async function readSessionLog(id: string): Promise<string> {
     if ((await stat(logPath(id))).size > MAX_LOG_READ_BYTES) throw coreFailure("日志超过 16 MB，请在日志目录中查看");
     return await readFile(logPath(id), "utf8");
   } catch (cause) {
-    throw coreFailure("读取日志失败: {}", { values: [cause], cause });
+    throw coreFailure("读取日志失败: {}", { values: [messageOf(cause)], cause });
   }
 }
 
@@ -46,7 +46,7 @@ async function deleteSessionLog(id: string): Promise<void> {
   try {
     await unlink(logPath(id));
   } catch (cause) {
-    throw coreFailure("删除日志失败: {}", { values: [cause], cause });
+    throw coreFailure("删除日志失败: {}", { values: [messageOf(cause)], cause });
   }
 }
 
