@@ -98,6 +98,11 @@ test("a reload and a crash in the middle of a day's work lose nothing and put no
   await crashed;
   page = await application.mainPage();
   await checkDay();
+  const arrival = await page.evaluateHandle(() => ({
+    key: new Promise((resolve) => addEventListener("keydown", resolve, { once: true })),
+  }));
+  application.display.input("key", "Shift_L");
+  await arrival.evaluate(({ key }) => key.then(() => {}));
 
   await tabsOf(page).nth(1).click();
   await editor(page).press("Control+s");
