@@ -18,7 +18,11 @@ export type ErrorKind =
   /** Somebody else has changed what would be overwritten. */
   | "changed"
   /** The server itself has refused the login; not a proxy or a jump host, where another password would not help. */
-  | "authentication";
+  | "authentication"
+  /** Another attempt to connect would fail alike: an unreadable key, a host key that nobody trusts, a proxy's refusal. */
+  | "permanent"
+  /** The network, or the host itself, gives no connection. */
+  | "unreachable";
 
 export function errorOfKind(kind: ErrorKind | undefined, text: string, options?: ErrorOptions): Error {
   return Object.assign(new Error(text, options), kind && { kind });
@@ -67,6 +71,9 @@ const BUILT_IN_KINDS = new Map<unknown, ErrorKind>([
   ["EACCES", "permission-denied"],
   ["EPERM", "permission-denied"],
   ["ETIMEDOUT", "timeout"],
+  ...["ENOTFOUND", "EAI_AGAIN", "ECONNREFUSED", "ECONNRESET", "EHOSTUNREACH", "ENETUNREACH", "EHOSTDOWN", "EPIPE"].map(
+    (code) => [code, "unreachable"] as const,
+  ),
   ["TimeoutError", "timeout"],
   ["AbortError", "cancelled"],
   ["ValidationError", "invalid"],

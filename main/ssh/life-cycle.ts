@@ -241,8 +241,8 @@ export class SessionLifeCycle {
     if (link.isRetired) return;
     const { sessionId } = link;
     const { events, table } = this.#parts;
-    const errorText = "error" in ending ? ending.error : "";
-    const upcoming = retry !== "never" && this.#ladder.schedule(link, { errorText, isForced: retry === "always" });
+    const failure = "error" in ending ? { errorText: ending.error, kind: ending.kind } : {};
+    const upcoming = retry !== "never" && this.#ladder.schedule(link, { ...failure, isForced: retry === "always" });
     this.#retire(link, lossText);
     if (upcoming) {
       link.status = "connecting";

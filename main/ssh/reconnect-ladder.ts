@@ -1,9 +1,12 @@
+import type { ErrorKind } from "../../bridge/error-kinds.ts";
 import type { SshRetryInfo } from "../../bridge/records/sessions.ts";
 import type { SessionLink } from "./session-table.ts";
 
 const RECONNECT_DELAYS_MS = [1000, 2000, 4000, 8000, 15_000, 30_000, 30_000, 30_000];
 
 /** A server that refused the login, or a key that nobody trusts, will not change its mind. */
+const PERMANENT_KINDS: readonly (ErrorKind | undefined)[] = ["authentication", "permanent"];
+/** For a failure without a kind: then a server or the library has said in words alone what is wrong. */
 const PERMANENT_FAILURE_PATTERN = /authentication|password|publickey|keyboard|not verify host key/i;
 
 interface RetryState {
@@ -13,6 +16,7 @@ interface RetryState {
 
 export interface RetryRequest {
   errorText?: string;
+  kind?: ErrorKind | undefined;
   /** Also for a session that does not reconnect by itself, because something was waiting on it. */
   isForced: boolean;
 }
@@ -28,10 +32,10 @@ export class ReconnectLadder {
   }
 
   /** Nothing when the session is not tried again. */
-  schedule(link: SessionLink, { errorText = "", isForced }: RetryRequest): SshRetryInfo | undefined {
+  schedule(link: SessionLink, { errorText = "", kind, isForced }: RetryRequest): SshRetryInfo | undefined {
     const { sessionId, config } = link;
     if (link.isDisconnecting || (!isForced && !config.autoReconnect)) return undefined;
-    if (PERMANENT_FAILURE_PATTERN.test(errorText)) return undefined;
+    if (kind ? PERMANENT_KINDS.includes(kind) : PERMANENT_FAILURE_PATTERN.test(errorText)) return undefined;
 
     const attempts = (this.#retries.get(sessionId)?.attempts ?? 0) + 1;
     const delay = RECONNECT_DELAYS_MS[attempts - 1];

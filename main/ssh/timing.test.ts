@@ -34,6 +34,10 @@ test("a lost session is tried eight times with growing delays, and anew after it
   for (const errorText of ["Permission denied (publickey)", "Not verify host key", "Authentication failed"]) {
     assert.equal(ladder.schedule(connection, { errorText, isForced: true }), undefined);
   }
+  assert.equal(ladder.schedule(connection, { kind: "permanent", isForced: true }), undefined);
+  const hostNotFound = { errorText: "getaddrinfo ENOTFOUND password.example.com", kind: "unreachable" } as const;
+  assert.ok(ladder.schedule(connection, { ...hostNotFound, isForced: true }));
+  ladder.reset("only");
 });
 
 test("a link is dead after 90 silent seconds with a request waiting, and not because it was silent before", (t) => {

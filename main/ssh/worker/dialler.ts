@@ -1,5 +1,6 @@
 import { once } from "node:events";
 import { isIPv4, isIPv6, Socket } from "node:net";
+import { errorOfKind } from "../../../bridge/error-kinds.ts";
 import type { ProxyConfig } from "../../../bridge/records/connections.ts";
 
 export interface Address {
@@ -85,9 +86,9 @@ async function askSocksProxy(socket: Socket, target: Address, { username, passwo
   if (method === NAME_AND_PASSWORD) {
     socket.write(Buffer.concat([Buffer.from([1]), withLength(username ?? ""), withLength(password ?? "")]));
     const [, status] = await read(socket, 2);
-    if (status !== 0) throw new Error("SOCKS5 proxy: Authentication failed");
+    if (status !== 0) throw errorOfKind("permanent", "SOCKS5 proxy: Authentication failed");
   } else if (method !== NO_LOGIN) {
-    throw new Error("SOCKS5 proxy: Authentication failed, it accepts none of the offered methods");
+    throw errorOfKind("permanent", "SOCKS5 proxy: Authentication failed, it accepts none of the offered methods");
   }
 
   const port = Buffer.alloc(2);

@@ -133,12 +133,12 @@ function logIn(login: Login, opened: Client[]): Promise<Client> {
       // A strict server does not refuse the last password that it allows, it hangs up.
       const reason = error.message.replace(/^Too many authentication failures/, "Authentication failed: $&");
       const isRefused = error.level === "client-authentication" || LOGIN_REFUSAL.test(reason);
-      const kind = isServer && isRefused ? "authentication" : undefined;
+      const kind = isRefused ? (isServer ? "authentication" : "permanent") : undefined;
       reject(refusal ?? errorOfKind(kind, authWarning ? `${reason}: ${authWarning}` : reason, { cause: error }));
     });
     client.on("close", () => reject(refusal ?? new Error("Connection lost before handshake and login were complete")));
     client.on("change password", (prompt) => {
-      refusal = new Error(`The server demands a new password: ${prompt}`);
+      refusal = errorOfKind("permanent", `The server demands a new password: ${prompt}`);
       client.end();
     });
 
@@ -155,7 +155,10 @@ function logIn(login: Login, opened: Client[]): Promise<Client> {
       }),
       hostVerifier: (key: Buffer, verify: (isValid: boolean) => void) => {
         checkHostKey(describeHostKey(hop.host, hop.port, key)).then((isAccepted) => {
-          if (!isAccepted) refusal = new Error(`Host key verification failed: could not verify host key of ${address}`);
+          if (!isAccepted) {
+            const text = `Host key verification failed: could not verify host key of ${address}`;
+            refusal = errorOfKind("permanent", text);
+          }
           verify(isAccepted);
         }, reject);
       },
@@ -257,7 +260,7 @@ class PausableTimeout {
 
   resume(): void {
     this.#startedAt = performance.now();
-    const end = () => this.#controller.abort(new Error(this.reason));
+    const end = () => this.#controller.abort(errorOfKind("timeout", this.reason));
     this.#timer = setTimeout(end, this.#remainingMs);
   }
 

@@ -1,10 +1,9 @@
 import { createPrivateKey, type KeyObject } from "node:crypto";
 import ssh2, { type ParsedKey } from "ssh2";
+import { errorOfKind } from "../../../bridge/error-kinds.ts";
 
 /**
  * Reads a private key in any form that users have: OpenSSH's own, PEM, PuTTY's and PKCS#8, which the key store writes.
- *
- * What it throws names the public key method, so that nobody tries the same key again and again.
  */
 export function readPrivateKey(text: string, passphrase: string): ParsedKey {
   try {
@@ -18,7 +17,7 @@ export function readPrivateKey(text: string, passphrase: string): ParsedKey {
     const reason = error instanceof Error ? error.message : String(error);
     const isLocked = /passphrase|decrypt|integrity check|MAC mismatch/i.test(reason);
     const summary = isLocked ? "wrong passphrase for the private key" : "Unable to parse private key";
-    throw new Error(`publickey: ${summary} (${reason})`, { cause: error });
+    throw errorOfKind("permanent", `publickey: ${summary} (${reason})`, { cause: error });
   }
 }
 
