@@ -3,8 +3,8 @@ import { type SftpListStreamRegistry, sftpListStreamAccess, sftpSearchAccess } f
 import { registerHandle, registerOn } from "../ipc/frame.ts";
 import { setListingCanceller } from "../ipc/listings.ts";
 import { pageCaughtUp, sendToPage } from "../ipc/pages.ts";
-import { sshManager } from "../ssh/manager.ts";
 import { stopAtQuit } from "../utils/stop-at-quit.ts";
+import { createDirectory } from "./create-directory.ts";
 import { cancelDeletions, deletePaths } from "./delete.ts";
 import { toEntryRow } from "./entries.ts";
 import { cancelListDirStream, listDir, listDirStream } from "./listing.ts";
@@ -19,7 +19,7 @@ export function registerFileIpcHandlers(): void {
   registerHandle(IPC_CHANNELS.SFTP_LIST, (_, ...args) => listDir(...args));
   registerHandle(IPC_CHANNELS.SFTP_STAT, (_, ...args) => stat(...args));
   registerHandle(IPC_CHANNELS.SFTP_PATH_INFO, (_, ...args) => pathInfo(...args));
-  registerHandle(IPC_CHANNELS.SFTP_MKDIR, (_, ...args) => sshManager.sftpMkdir(...args));
+  registerHandle(IPC_CHANNELS.SFTP_MKDIR, (_, ...args) => createDirectory(...args));
   registerHandle(IPC_CHANNELS.SFTP_DELETE, (_, ...args) => deletePaths(...args));
   registerOn(IPC_CHANNELS.SFTP_DELETE_CANCEL, (_, sessionId) => cancelDeletions(sessionId));
   registerHandle(IPC_CHANNELS.SFTP_RENAME, (_, ...args) => rename(...args));

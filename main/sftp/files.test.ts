@@ -122,6 +122,14 @@ test("every operation acts on a hostile name and runs nothing", async () => {
   assert.ok(!existsSync(`${server.home}/hacked`));
 });
 
+test("a folder whose name is taken is not made, and the failure says so", async () => {
+  const root = plant({ "folder/file": "kept" });
+  for (const name of ["folder", "folder/file"])
+    await assert.rejects(sftp.mkdir(id, `${root}/${name}`), /目标路径已存在/);
+  await assert.rejects(sftp.mkdir(id, `${root}/none/new`), { kind: "not-found" });
+  assert.deepEqual(readTree(root), { "folder/file": "kept" });
+});
+
 test("a refused rename or copy changes nothing and leaves nothing behind", async () => {
   const tree = { file: "1", other: "2", "folder/a": "3", "folder/inner/b": "4", link: "-> file" };
   const root = plant(tree);

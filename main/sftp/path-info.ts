@@ -33,3 +33,5 @@ export async function requireRemotePathInfo(sessionId: string, path: string): Pr
     throw messageOf(error) ? error : coreFailure("无法检查远程路径: {}", { values: [path], kind: kindOf(error) });
   }
 }
+
+export const targetExists = (target: string): Error => coreFailure("目标路径已存在: {}", { values: [target] });

@@ -4,7 +4,7 @@ import type { PathConflictPolicy } from "../../bridge/records/transfers.ts";
 import { shellQuote } from "../../bridge/shell-quote.ts";
 import { LONG_COMMAND_TIMEOUT_MS } from "../ssh/commands.ts";
 import { sshManager } from "../ssh/manager.ts";
-import { type ExistingPathInfo, requireRemotePathInfo } from "./path-info.ts";
+import { type ExistingPathInfo, requireRemotePathInfo, targetExists } from "./path-info.ts";
 import { stagedTree } from "./remote-cleanup.ts";
 import { runRemoteCommand } from "./remote-command.ts";
 import { assertReplaceCompatible, isLinkOrSpecial, replaceRemotePath } from "./replace.ts";
@@ -108,5 +108,3 @@ async function requireSource(sessionId: string, sourcePath: string): Promise<Exi
   if (source.kind === "missing") throw coreFailure("源路径不存在: {}", { values: [sourcePath] });
   return source;
 }
-
-const targetExists = (target: string) => coreFailure("目标路径已存在: {}", { values: [target] });

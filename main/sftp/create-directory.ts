@@ -1,0 +1,16 @@
+import { kindOf } from "../../bridge/error-kinds.ts";
+import { sshManager } from "../ssh/manager.ts";
+import { requireRemotePathInfo, targetExists } from "./path-info.ts";
+
+export async function createDirectory(sessionId: string, path: string): Promise<void> {
+  try {
+    await sshManager.sftpMkdir(sessionId, path);
+  } catch (error) {
+    // The protocol has no status for a name that is taken, and servers call it just "Failure".
+    const isTaken = await requireRemotePathInfo(sessionId, path).then(
+      ({ kind }) => kind !== "missing",
+      () => false,
+    );
+    throw isTaken && kindOf(error) === undefined ? targetExists(path) : error;
+  }
+}
