@@ -96,6 +96,7 @@ test("a day's work with the packaged program, from the first connection to the q
   await openSettings("backup");
   await button(page, "Export Backup").click();
   await page.getByPlaceholder("Credential password").fill("correct horse");
+  await page.getByPlaceholder("Confirm password").fill("correct horse");
   await page.keyboard.press("Enter");
   await waitUntil(() => existsSync(backup));
   const exported = readFileSync(backup, "utf8");
