@@ -14,8 +14,9 @@ const FORMER_PROCESS_TIMEOUT_MS = 5000;
 const LOCK_TIMEOUT_MS = 10_000;
 
 /**
- * Makes this process the one instance of a directory, or notifies the running one of this start. One that is
- * ending has no window to show any more: the start waits for its end and takes its place.
+ * Makes this process the one instance of a directory. Gives null when another one runs: it has been notified, and its
+ * `onSecondStart` has run. One that is ending has no window to show any more: the start waits for its end and takes its
+ * place.
  */
 export async function claimSingleInstance(
   directory: string,

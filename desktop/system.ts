@@ -67,6 +67,7 @@ export async function trashItem(item: string): Promise<void> {
   await trash(item, { glob: false });
 }
 
+/** Fails with the system's own words when no program opens the file. */
 export async function openFile(file: string): Promise<void> {
   lstatSync(file);
   await openWithSystem(file);

@@ -232,17 +232,13 @@ export interface Tray {
   destroy(): void;
 }
 
-/**
- * `desktop/single-instance.ts`: `claimSingleInstance(directory, onSecondStart): Promise<SingleInstance | null>`. Null
- * means that another instance holds the directory; it has been notified, and its `onSecondStart` has run.
- */
 export interface SingleInstance {
   release(): void;
 }
 
 /**
- * `desktop/secure-storage.ts`: `openSecureStorage(): Promise<SecureStorage>`. One key per user lies in the system's key
- * ring or, without one, in a file that only this user can read; all else happens in memory, at once.
+ * One key per user lies in the system's key ring or, without one, in a file that only this user can read; all else
+ * happens in memory, at once.
  */
 export interface SecureStorage {
   readonly isAvailable: boolean;
@@ -255,19 +251,7 @@ export interface SecureStorage {
   decrypt(bytes: Uint8Array): string;
 }
 
-/**
- * `desktop/system.ts`, all without the browser:
- * - `showErrorBox(title: string, text: string): Promise<void>`, also for failures before the desktop has started
- * - `trashItem(path: string): Promise<void>`
- * - `openFile(path: string): Promise<void>`, fails with the system's text when no program opens it
- * - `showInFolder(path: string): Promise<void>`
- * - `openAddress(address: string): Promise<void>`
- * - `userDataDirectory(): string`, the system's per-user place for this application's data
- * - `createDesktopShortcut(): Promise<void>`
- * - `restartAtExit(): void`, starts the application again, with the same arguments, as soon as this process has ended
- *
- * `desktop/installation.ts`: `installation`, where the running program's parts lie.
- */
+/** Where the running program's parts lie. */
 export interface Installation {
   /** False when it runs from its source tree. */
   readonly isInstalled: boolean;

@@ -325,24 +325,7 @@ export class BrowserWindow implements AppWindow {
     } else if (kind === PageCall.messagePart) {
       this.#unfinished.push(text);
     } else if (kind === PageCall.opened) {
-      this.#url = text;
-      this.#unfinished = [];
-      this.#leaveDocument();
-      if (text.startsWith(`${PAGE_ORIGIN}/`)) {
-        this.#hasDocument = true;
-        this.#channel.open(this.#documentContextId);
-      } else {
-        // The browser's own page, which it shows in place of an answer without a text.
-        this.#replacedLoaderId = this.#loaderId;
-        this.#onReplaced();
-        // `load` reports that by itself.
-        if (!this.#isLeaving) {
-          this.#channel.end();
-          this.#emit("loadFailed", "the page is missing");
-        }
-      }
-      // Without a sign of the user the browser closes the window and asks nobody.
-      this.#parts.page.notify("Runtime.evaluate", { expression: "0", userGesture: true });
+      this.#enterDocument(text);
     } else if (kind === PageCall.shape) {
       this.#handleGeometry(text.split(",").map(Number));
     } else if (kind === PageCall.filesNear) {
@@ -350,6 +333,27 @@ export class BrowserWindow implements AppWindow {
     } else if (kind === PageCall.outside) {
       this.#parts.rules.openOutside(text);
     }
+  }
+
+  #enterDocument(address: string): void {
+    this.#url = address;
+    this.#unfinished = [];
+    this.#leaveDocument();
+    if (address.startsWith(`${PAGE_ORIGIN}/`)) {
+      this.#hasDocument = true;
+      this.#channel.open(this.#documentContextId);
+    } else {
+      // The browser's own page, which it shows in place of an answer without a text.
+      this.#replacedLoaderId = this.#loaderId;
+      this.#onReplaced();
+      // `load` reports that by itself.
+      if (!this.#isLeaving) {
+        this.#channel.end();
+        this.#emit("loadFailed", "the page is missing");
+      }
+    }
+    // Until the page has seen an action of the user, the browser closes the window without asking the page.
+    this.#parts.page.notify("Runtime.evaluate", { expression: "0", userGesture: true });
   }
 
   #handleGeometry(shape: number[]): void {

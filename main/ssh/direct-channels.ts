@@ -1,8 +1,8 @@
 import type { Socket } from "node:net";
 import { coreFailure, errorFrom } from "../../bridge/error-kinds.ts";
 import type { Bytes } from "./protocol.ts";
-import { post, type SessionTable } from "./session-table.ts";
-import type { SessionStreams } from "./streams.ts";
+import { post, type SessionLink, type SessionTable } from "./session-table.ts";
+import type { SessionStreams, StreamHandler } from "./streams.ts";
 
 const OPEN_TIMEOUT_MS = 30_000;
 const MAX_BUFFERED_BYTES = 1024 * 1024;
@@ -32,99 +32,137 @@ export function createDirectChannels(table: SessionTable, streams: SessionStream
       { initial, onOpen }: DirectChannelOptions = {},
     ): Promise<void> {
       socket.pause();
-      const link = table.requireConnected(sessionId);
-      const { promise, resolve, reject } = Promise.withResolvers<void>();
-      let isOpen = false;
-      let hasEnded = false;
-      const buffered: Bytes[] = [];
-      let bufferedBytes = 0;
-
-      /** The channel is of no more use. What the client has not read yet still reaches it, when it ended in order. */
-      const close = (error: Error, { isGraceful = false } = {}) => {
-        if (hasEnded) return;
-        hasEnded = true;
-        clearTimeout(timer);
-        streams.end(id);
-        reject(error); // Does nothing once the channel has been open.
-        if (!isOpen && onOpen) return;
-        if (isGraceful) socket.destroySoon();
-        else socket.destroy();
-      };
-
-      const abort = (error: Error) => {
-        if (!hasEnded) post(link, { type: "forwardOut-close", id });
-        close(error);
-      };
-
-      /** Settles when the client has taken what it was sent, or is gone. */
-      let drained: PromiseWithResolvers<void> | undefined;
-      const toClient = (bytes: Bytes): unknown => {
-        if (!socket.writable || socket.write(bytes)) return undefined;
-        drained ??= Promise.withResolvers();
-        return drained.promise;
-      };
-      const noteDrained = () => {
-        drained?.resolve();
-        drained = undefined;
-      };
-      const hold = (bytes: Bytes) => {
-        buffered.push(bytes);
-        bufferedBytes += bytes.length;
-        if (bufferedBytes <= MAX_BUFFERED_BYTES) return;
-        abort(coreFailure("forwardOut 握手前缓冲超过限制"));
-      };
-      const open = () => {
-        isOpen = true;
-        clearTimeout(timer);
-        onOpen?.();
-        for (const bytes of buffered.splice(0)) void toClient(bytes);
-        if (socket.readableEnded) post(link, { type: "forwardOut-end", id });
-        socket.resume();
-        resolve();
-      };
-
-      const id = streams.open(link, {
-        handle(message) {
-          switch (message.type) {
-            case "forwardOut-ready":
-              return open();
-            case "forwardOut-data":
-              return isOpen ? toClient(message.data) : hold(message.data);
-            case "forwardOut-end":
-              return void socket.end();
-            case "forwardOut-pause":
-              return void socket.pause();
-            case "forwardOut-resume":
-              return void (isOpen && socket.resume());
-            case "forwardOut-closed":
-              return close(coreFailure("forwardOut 在握手前关闭"), { isGraceful: true });
-            case "forwardOut-error":
-            case "exec-error":
-              return close(errorFrom(message));
-          }
-        },
-        fail: close,
-      });
-      const timer = setTimeout(() => abort(coreFailure("forwardOut 超时", { kind: "timeout" })), OPEN_TIMEOUT_MS);
-
-      const send = (message: Parameters<typeof post>[1], transfer?: ArrayBuffer[]) => {
-        if (!hasEnded) post(link, message, transfer);
-      };
-      let failure: Error | undefined;
-      socket.on("data", (read: Buffer<ArrayBuffer>) => {
-        // The bytes of a read mostly fill a buffer of their own, which changes hands without being copied.
-        const data = read.buffer.byteLength === read.byteLength ? read : new Uint8Array(read);
-        send({ type: "forwardOut-data", id, data }, [data.buffer]);
-      });
-      // Also a connection that is not being read tells of its end, and that may be before the channel is open.
-      socket.on("end", () => isOpen && send({ type: "forwardOut-end", id }));
-      socket.on("error", (error) => {
-        failure = error;
-      });
-      socket.on("drain", noteDrained).on("close", noteDrained);
-      socket.on("close", () => abort(failure ?? coreFailure("本地连接在 forwardOut 握手前关闭")));
-      post(link, { type: "forwardOut", id, host, port, ...(initial && { initial: new Uint8Array(initial) }) });
-      await promise;
+      const channel = new DirectChannel(table.requireConnected(sessionId), streams, socket, onOpen);
+      await channel.open(host, port, initial);
     },
   };
+}
+
+type StreamMessage = Parameters<StreamHandler["handle"]>[0];
+
+/** A client's connection, and the channel on which it goes on. */
+class DirectChannel {
+  readonly #link: SessionLink;
+  readonly #streams: SessionStreams;
+  readonly #socket: Socket;
+  readonly #onOpen: (() => void) | undefined;
+  readonly #id: number;
+  readonly #timer: NodeJS.Timeout;
+  readonly #opening = Promise.withResolvers<void>();
+  #isOpen = false;
+  #hasEnded = false;
+  /** What the far side has sent before the client may read. */
+  #early: Bytes[] = [];
+  #earlyBytes = 0;
+  #drained: PromiseWithResolvers<void> | undefined;
+
+  constructor(link: SessionLink, streams: SessionStreams, socket: Socket, onOpen: (() => void) | undefined) {
+    this.#link = link;
+    this.#streams = streams;
+    this.#socket = socket;
+    this.#onOpen = onOpen;
+    this.#id = streams.open(link, {
+      handle: (message) => this.#handle(message),
+      fail: (error) => this.#close(error),
+    });
+    const onTimeout = () => this.#abort(coreFailure("forwardOut 超时", { kind: "timeout" }));
+    this.#timer = setTimeout(onTimeout, OPEN_TIMEOUT_MS);
+    this.#listenToClient();
+  }
+
+  open(host: string, port: number, initial?: Buffer): Promise<void> {
+    const start = initial && { initial: new Uint8Array(initial) };
+    post(this.#link, { type: "forwardOut", id: this.#id, host, port, ...start });
+    return this.#opening.promise;
+  }
+
+  #listenToClient(): void {
+    const socket = this.#socket;
+    const id = this.#id;
+    let failure: Error | undefined;
+    socket.on("data", (read: Buffer<ArrayBuffer>) => {
+      if (this.#hasEnded) return;
+      // The bytes of a read mostly fill a buffer of their own, which changes hands without being copied.
+      const data = read.buffer.byteLength === read.byteLength ? read : new Uint8Array(read);
+      post(this.#link, { type: "forwardOut-data", id, data }, [data.buffer]);
+    });
+    // Also a connection that is not being read tells of its end, and that may be before the channel is open.
+    socket.on("end", () => {
+      if (this.#isOpen && !this.#hasEnded) post(this.#link, { type: "forwardOut-end", id });
+    });
+    socket.on("error", (error) => {
+      failure = error;
+    });
+    socket.on("drain", () => this.#noteDrained());
+    socket.on("close", () => {
+      this.#noteDrained();
+      this.#abort(failure ?? coreFailure("本地连接在 forwardOut 握手前关闭"));
+    });
+  }
+
+  #handle(message: StreamMessage): unknown {
+    switch (message.type) {
+      case "forwardOut-ready":
+        return this.#join();
+      case "forwardOut-data":
+        return this.#isOpen ? this.#toClient(message.data) : this.#keep(message.data);
+      case "forwardOut-end":
+        return void this.#socket.end();
+      case "forwardOut-pause":
+        return void this.#socket.pause();
+      case "forwardOut-resume":
+        return void (this.#isOpen && this.#socket.resume());
+      case "forwardOut-closed":
+        return this.#close(coreFailure("forwardOut 在握手前关闭"), { isGraceful: true });
+      case "forwardOut-error":
+      case "exec-error":
+        return this.#close(errorFrom(message));
+    }
+    return undefined;
+  }
+
+  #join(): void {
+    this.#isOpen = true;
+    clearTimeout(this.#timer);
+    this.#onOpen?.();
+    for (const bytes of this.#early.splice(0)) void this.#toClient(bytes);
+    if (this.#socket.readableEnded) post(this.#link, { type: "forwardOut-end", id: this.#id });
+    this.#socket.resume();
+    this.#opening.resolve();
+  }
+
+  #keep(bytes: Bytes): void {
+    this.#early.push(bytes);
+    this.#earlyBytes += bytes.length;
+    if (this.#earlyBytes > MAX_BUFFERED_BYTES) this.#abort(coreFailure("forwardOut 握手前缓冲超过限制"));
+  }
+
+  /** Settles when the client has taken what it was sent, or is gone. */
+  #toClient(bytes: Bytes): Promise<void> | undefined {
+    if (!this.#socket.writable || this.#socket.write(bytes)) return undefined;
+    this.#drained ??= Promise.withResolvers();
+    return this.#drained.promise;
+  }
+
+  #noteDrained(): void {
+    this.#drained?.resolve();
+    this.#drained = undefined;
+  }
+
+  #abort(error: Error): void {
+    if (!this.#hasEnded) post(this.#link, { type: "forwardOut-close", id: this.#id });
+    this.#close(error);
+  }
+
+  /** The channel is of no more use. What the client has not read yet still reaches it, when it ended in order. */
+  #close(error: Error, { isGraceful = false } = {}): void {
+    if (this.#hasEnded) return;
+    this.#hasEnded = true;
+    clearTimeout(this.#timer);
+    this.#streams.end(this.#id);
+    this.#opening.reject(error); // Does nothing once the channel has been open.
+    if (!this.#isOpen && this.#onOpen) return;
+    if (isGraceful) this.#socket.destroySoon();
+    else this.#socket.destroy();
+  }
 }
