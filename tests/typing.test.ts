@@ -58,7 +58,7 @@ test("what is typed for a shell answers no question that comes up meanwhile, and
   assert.equal(readFileSync(remote, "utf8"), "of the server");
 });
 
-test("a command that is typed while its session still connects never runs in part", async (t) => {
+test("half a command never runs: not the end when its session still connects, nor the beginning before a cd", async (t) => {
   const server = await startSshServer(t);
   const { application, page } = await openConnectedWindow(t, server.connection({ name: "shop" }));
   const { display } = application;
@@ -77,6 +77,13 @@ test("a command that is typed while its session still connects never runs in par
   display.input("type", "echo whole");
   display.input("key", "Return");
   await rows.getByText("whole", { exact: true }).waitFor();
+
+  display.input("type", "touch part ");
+  await page.locator("[role=grid]").getByText(".ssh").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Open Terminal Here" }).click();
+  display.input("type", "basename $PWD");
+  display.input("key", "Return");
+  await rows.getByText(".ssh", { exact: true }).waitFor();
   assert.equal(existsSync(path.join(server.home, "part")), false);
 });
 

@@ -5,6 +5,9 @@ import { focusTerminalInFront } from "../../terminal/terminal-cache.ts";
 import { setTerminalCwd } from "../../terminal/working-directory.ts";
 import { t } from "../../texts/index.ts";
 
+/** Ctrl+E and Ctrl+U: a half-typed command would take the `cd` for its arguments, and `rm -r` the directory with it. */
+const CLEAR_LINE = "\x05\x15";
+
 /** Types a `cd` into the session's terminal. */
 export function openTerminalHere(sessionId: string, directory: string): void {
   if (!isConnected(sessionId)) {
@@ -13,7 +16,7 @@ export function openTerminalHere(sessionId: string, directory: string): void {
     // The terminal acts on Ctrl+U or Ctrl+C before the shell sees any quotes, and the rest would run as a command.
     notify("error", t("sftp.openTerminalUnsafePath"));
   } else {
-    window.zyravik.ssh.write(sessionId, `cd ${shellQuote(directory)}\r`);
+    window.zyravik.ssh.write(sessionId, `${CLEAR_LINE}cd ${shellQuote(directory)}\r`);
     setTerminalCwd(sessionId, directory);
     focusTerminalInFront();
   }
