@@ -14,15 +14,12 @@ const MEMBER_ROWS = Object.values(CATALOGUE)
   .filter(({ member, kind }) => !(member === "sftp.listDirStream" && kind === "event"))
   .map((entry): MemberRow => [entry.member, entry.kind, entry.name, entry.kind === "event" ? 0 : entry.args.length]);
 
-/** Runs in the page as its own text, so it uses nothing from outside itself. */
-function exposeZyravik(
-  port: PagePort,
-  rows: MemberRow[],
-  announcedEvents: readonly string[],
-  floodEvent: string,
-  longestWrite: number,
-  platform: string,
-) {
+/*
+ * The functions below run in the page as their own text, so each of them uses nothing from outside itself.
+ */
+
+/** Sends calls to the core, and brings its answers and events to whoever waits for them. */
+function connectPort(port: PagePort, announcedEvents: readonly string[], floodEvent: string) {
   const waiting = new Map<number, { channel: string; resolve(result: unknown): void; reject(error: Error): void }>();
   const listeners = new Map<string, Set<{ callback: Callback }>>();
   let lastId = 0;
@@ -87,13 +84,25 @@ function exposeZyravik(
     call?.reject(Object.assign(new Error(`Error invoking remote method '${call.channel}': ${error}`), details));
   };
 
-  const members: Record<string, Member> = {};
+  for (const channel of announcedEvents) announce(channel);
+  return { post, request, listen };
+}
+
+type Wire = ReturnType<typeof connectPort>;
+type Members = Record<string, Member>;
+
+function createMembers({ post, request, listen }: Wire, rows: MemberRow[]): Members {
+  const members: Members = {};
   for (const [member, kind, channel, argumentCount] of rows) {
     if (kind === "request") members[member] = (...args) => request(channel, args.slice(0, argumentCount));
     else if (kind === "message") members[member] = (...args) => post(0, channel, args.slice(0, argumentCount));
     else members[member] = (callback: Callback) => listen(channel, callback);
   }
+  return members;
+}
 
+/** What does more than to pass its arguments on, or needs no core. */
+function replaceMembers(members: Members, port: PagePort, { listen }: Wire, longestWrite: number, platform: string) {
   const {
     "sftp.listDirStream": listDirStream,
     "sftp.download": download,
@@ -148,7 +157,10 @@ function exposeZyravik(
   };
   members["system.getPathForFile"] = (file: File) => port.pathForFile(file);
   members["system.getPlatform"] = () => platform;
+}
 
+/** Makes `sftp.rename` the member `rename` of `zyravik.sftp`. */
+function publishMembers(members: Members): void {
   const zyravik: Record<string, Member | Record<string, Member>> = {};
   for (const [path, member] of Object.entries(members)) {
     const [group = path, name] = path.split(".");
@@ -161,16 +173,12 @@ function exposeZyravik(
       Object.fromEntries(Object.entries(zyravik).map(([name, group]) => [name, Object.freeze(group)])),
     ),
   });
-  for (const channel of announcedEvents) announce(channel);
 }
 
 /** The function that gives every page its `zyravik` object, as text for the desktop to run there. */
-export const bridgeScript = `(port) => (${exposeZyravik})(port, ${[
-  MEMBER_ROWS,
-  ANNOUNCED_EVENTS,
-  FLOOD_EVENT,
-  LONGEST_TERMINAL_INPUT,
-  process.platform,
-]
-  .map((value) => JSON.stringify(value))
-  .join(", ")})`;
+export const bridgeScript = `(port) => {
+  const wire = (${connectPort})(port, ${JSON.stringify(ANNOUNCED_EVENTS)}, ${JSON.stringify(FLOOD_EVENT)});
+  const members = (${createMembers})(wire, ${JSON.stringify(MEMBER_ROWS)});
+  (${replaceMembers})(members, port, wire, ${LONGEST_TERMINAL_INPUT}, ${JSON.stringify(process.platform)});
+  (${publishMembers})(members);
+}`;
