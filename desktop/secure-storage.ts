@@ -22,7 +22,7 @@ export async function openSecureStorage(
 ): Promise<SecureStorage> {
   const keyFile = path.join(directory, "storage.key");
   const ringMarker = path.join(directory, "storage.key-is-in-the-key-ring");
-  // A folder that cannot be written keeps nobody out: the user has a password instead.
+  // Without a folder to write to there is no stored key; the user then opens the vault with a password.
   const findKeys = async () => (await readKeys(ring, keyFile, ringMarker).catch(() => [])).map(nameKey);
   let keys = await findKeys();
   return {

@@ -25,7 +25,7 @@ interface PickerProgram {
 const patterns = ({ extensions }: FileFilter) =>
   extensions.map((extension) => (extension === "*" ? "*" : `*.${extension}`));
 
-/** Linux tells capitals apart, and a camera names its pictures in capitals. */
+/** File names are case-sensitive on Linux, and cameras write their endings in capitals. */
 const patternsInAnyCase = (filter: FileFilter) =>
   patterns(filter).map((pattern) =>
     pattern.replace(/[a-z]/gi, (letter) => `[${letter.toLowerCase()}${letter.toUpperCase()}]`),

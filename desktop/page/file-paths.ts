@@ -19,7 +19,7 @@ export function findFilePaths(calls: typeof PageCall, desktop: CallDesktop): Pag
   const onFilesNear = () => desktop(calls.filesNear);
   addEventListener("dragenter", (event) => event.dataTransfer?.types.includes("Files") && onFilesNear(), true);
   addEventListener("click", (event) => (event.target as HTMLInputElement).type === "file" && onFilesNear(), true);
-  // A chooser that is no part of the document sends its click to nobody.
+  // A click on a chooser outside the document reaches no listener of the document.
   HTMLInputElement.prototype.click = function () {
     if (this.type === "file") onFilesNear();
     HTMLElement.prototype.click.call(this);

@@ -13,7 +13,7 @@ export function reportGeometry(calls: typeof PageCall, desktop: CallDesktop, has
     Object.defineProperty(window, "outerHeight", { get });
   }
 
-  // No event tells a page that its window moves.
+  // Pages get no event when their window moves.
   let shape = "";
   let pollTimer = 0;
   const pollGeometry = () => {

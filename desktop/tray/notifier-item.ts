@@ -16,7 +16,7 @@ export async function createNotifierItem(options: TrayOptions): Promise<Tray> {
     await bus.export(ITEM_PATH, describeItem(options));
     await bus.export(MENU_PATH, describeMenu(options));
     await register(bus);
-    // A panel that was started again asks nobody; its icons have to come back by themselves.
+    // A panel that was started again does not ask for the icons, so they have to register with it again.
     await bus.watch(`type='signal',member='NameOwnerChanged',arg0='${WATCHER}'`);
     bus.connection.on("message", ({ member, body }: { member?: string; body?: unknown[] }) => {
       if (member === "NameOwnerChanged" && body?.[0] === WATCHER && body[2]) register(bus).catch(() => {});

@@ -5,7 +5,7 @@ import { recordCrash } from "../utils/logs.ts";
 /** Says why the application cannot start, and ends it. */
 export async function endFailedStart(reason: string): Promise<never> {
   recordCrash("start", reason);
-  // A box would keep the process alive, and with it the installer from rolling back.
+  // An error box would keep this process running, and the installer waits for its end before it rolls back.
   if (isInstallerWaiting()) console.error(reason);
   else await showErrorBox("Zyravik 无法启动", reason);
   process.exit(1);

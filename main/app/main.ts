@@ -5,7 +5,7 @@ import { installCrashHandler } from "../utils/logs.ts";
 let isReady = false;
 installCrashHandler({
   isReady: () => isReady,
-  // A box would keep the process alive, and with it the installer from rolling back.
+  // An error box would keep this process running, and the installer waits for its end before it rolls back.
   showErrorBox: (title, text) => (isInstallerWaiting() ? undefined : showErrorBox(title, text)),
 });
 

@@ -30,6 +30,6 @@ export const detectRemoteArchiveFormat = (name: string): ArchiveFormat | undefin
 
 export function buildRemoteArchiveExtractCommand(format: ArchiveFormat, archive: string, directory: string): string {
   const [from, to] = [quotePath(archive), quotePath(directory)];
-  // Asked for "a[1].zip", unzip would unpack "a1.zip". Not every server's unzip knows a way to escape that.
+  // unzip takes its argument as a pattern: for "a[1].zip" it would unpack "a1.zip". Not every version can escape that.
   return format.wildcards?.test(archive) ? `${format.command("/dev/stdin", to)} <${from}` : format.command(from, to);
 }

@@ -11,7 +11,7 @@ const MONITOR_CONNECT_POLL_MS = 500;
 const MONITOR_CONNECT_WAIT_MS = 60_000;
 const MONITOR_FIRST_FRAME_GRACE_MS = 30_000;
 const MONITOR_STALL_MS = 8000;
-/** The first silence is mended without a word. */
+/** The first failure is not reported: the collector only tries again. */
 const FAILURES_BEFORE_REPORT = 2;
 
 export interface CollectorOptions {

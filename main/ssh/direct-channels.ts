@@ -86,7 +86,7 @@ class DirectChannel {
       const data = read.buffer.byteLength === read.byteLength ? read : new Uint8Array(read);
       post(this.#link, { type: "forwardOut-data", id, data }, [data.buffer]);
     });
-    // Also a connection that is not being read tells of its end, and that may be before the channel is open.
+    // "end" also comes while the socket is paused, so it may come before the channel is open.
     socket.on("end", () => {
       if (this.#isOpen && !this.#hasEnded) post(this.#link, { type: "forwardOut-end", id });
     });

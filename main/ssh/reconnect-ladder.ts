@@ -4,7 +4,7 @@ import type { SessionLink } from "./session-table.ts";
 
 const RECONNECT_DELAYS_MS = [1000, 2000, 4000, 8000, 15_000, 30_000, 30_000, 30_000];
 
-/** A server that refused the login, or a key that nobody trusts, will not change its mind. */
+/** After a refused login or an untrusted host key, another attempt would fail in the same way. */
 const PERMANENT_KINDS: readonly (ErrorKind | undefined)[] = ["authentication", "permanent"];
 /** For a failure without a kind: then a server or the library has said in words alone what is wrong. */
 const PERMANENT_FAILURE_PATTERN = /authentication|password|publickey|keyboard|not verify host key/i;

@@ -21,7 +21,7 @@ export function createRemoteForwards(requests: SessionRequests) {
       try {
         return await requests.send(sessionId, request, ANSWER_TIMEOUT_MS);
       } catch (error) {
-        // A slow server may still come to it, and would keep a port open that nobody knows of.
+        // A slow server may still open the port later, and nothing would ever close it.
         if (kindOf(error) === "timeout") unlistenForward(sessionId, bindAddr, bindPort).catch(() => {});
         throw error;
       }

@@ -11,7 +11,7 @@ type WithoutId<Message> = Message extends { id: number } ? Omit<Message, "id"> :
 export type RequestMessage = WithoutId<SshRequest>;
 type ResultOf<Message extends RequestMessage> = SshRequestResults[Message["type"]];
 
-/** Who hears how a transfer gets on. */
+/** Receives the progress of a transfer. */
 export interface TransferProgressRoute {
   transferId: string;
   callback(report: Extract<TransferReport, { transferred: number }>): void;
@@ -24,7 +24,7 @@ interface PendingRequest {
   readonly link: SessionLink;
   readonly kind: RequestMessage["type"];
   timer: NodeJS.Timeout;
-  /** Starts the time in which something must be heard of the request. */
+  /** Starts the time limit for the next message about the request. */
   startTimer(): NodeJS.Timeout;
   /** Set while the request's time stands still until the line has answered a probe. */
   onProbeReply?: (() => void) | undefined;
@@ -61,7 +61,7 @@ export class SessionRequests {
     return this.#lastId;
   }
 
-  /** Fails at once when the session is not connected, and with "timeout" when nothing is heard in time. */
+  /** Fails at once when the session is not connected, and with "timeout" when no answer comes in time. */
   async send<const Message extends RequestMessage>(
     sessionId: string,
     message: Message,
@@ -114,7 +114,7 @@ export class SessionRequests {
     );
   }
 
-  /** Something was heard of a request: its time starts anew. */
+  /** A message about the request has arrived: its time limit starts again. */
   touch(id: number): void {
     const request = this.#pending.get(id);
     if (!request) return;

@@ -2,7 +2,7 @@
 const CHUNK_LENGTH = 64 * 1024;
 /** So much may be in flight to a page, counted per session: a flood in one tab must not hold up the others. */
 const MAX_IN_FLIGHT = 256 * 1024;
-/** Enough for whoever types, and next to nothing of a flood. */
+/** Enough for the echo of typed keys, and very little of a flood. */
 const SLOW_CHUNK_LENGTH = 4 * 1024;
 /** Above the first length the worker pauses, and below the second it resumes. */
 const HIGH_WATER_MARK = 256 * 1024;

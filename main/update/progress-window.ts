@@ -63,7 +63,7 @@ function readLiveProgress(progressPath: string): UpdateProgressRecord | null {
   const hasEnded = (record: UpdateProgressRecord | null) => record?.phase === "done" || record?.phase === "failed";
   const record = readProgress(progressPath);
   if (!record?.installerPid || hasEnded(record) || isProcessAlive(record.installerPid)) return record;
-  // It may have written its last word just before it ended.
+  // It may have written its last state just before it ended.
   const last = readProgress(progressPath);
   return hasEnded(last) ? last : { ...record, phase: "failed", percent: 100, reason: "The installer has ended early" };
 }

@@ -122,7 +122,7 @@ export function installCrashHandler({ isReady, showErrorBox }: CrashReporter): v
     try {
       await showErrorBox("Zyravik 启动失败", `程序在启动阶段遇到错误，无法继续运行。\n\n${summary}${whereToLook}`);
     } catch {
-      // The exit code still tells.
+      // The exit code still shows the failure.
     }
     process.exit(1);
   }

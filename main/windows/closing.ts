@@ -34,7 +34,7 @@ export function installWindowCloseGuard(window: AppWindow): void {
   window.on("closeRequested", () => void requestWindowClose(window));
   window.on("crashed", forgetPage);
   window.on("closed", forgetPage);
-  // A page that was loaded again knows nothing of the question; the user may ask anew.
+  // A page that was loaded again has lost the question; the user can close the window once more.
   window.on("ready", () => pendingRequests.get(window.id)?.settle(false));
 }
 

@@ -9,7 +9,7 @@ const FORCED_EXIT_AFTER_MS = 5000;
 const shown: { desktop?: Desktop; tray?: Tray | null; mainWindow?: AppWindow } = {};
 export const keepUntilQuit = (parts: typeof shown): unknown => Object.assign(shown, parts);
 
-/** The window that speaks for the application: the main window, or else the oldest one. */
+/** The window that shows what concerns the whole application: the main window, or else the oldest one. */
 export function getAliveWindow(): AppWindow | undefined {
   return shown.mainWindow?.isDestroyed === false ? shown.mainWindow : openWindows()[0];
 }

@@ -8,7 +8,7 @@ type ServiceRecords = readonly (GeoLookupResult | null)[];
 const EARTH_RADIUS_KM = 6371;
 const SAME_PLACE_KM = 100;
 
-/** Drops what speaks of another address. Without `address`, the one that most services report is meant. */
+/** Drops results for another address. Without `address`, the one that most services report is meant. */
 export function keepMatchingResponses(records: ServiceRecords, address?: string): ServiceRecords {
   const expected = address === undefined ? mostReportedKey(records) : normalizeIpKey(address);
   return records.map((record) => (record && normalizeIpKey(record.query) === expected ? record : null));

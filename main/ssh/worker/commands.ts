@@ -57,7 +57,7 @@ function exitOf(channel: ClientChannel): Promise<{ code?: number; signal?: strin
   });
 }
 
-/** All that a command says, unless it says more than anybody would read. */
+/** The whole output of a command, up to a limit. */
 function textOf(stream: NodeJS.ReadableStream): Promise<string> {
   const decoder = new StringDecoder("utf8");
   let text = "";

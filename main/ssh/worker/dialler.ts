@@ -98,7 +98,7 @@ async function askSocksProxy(socket: Socket, target: Address, { username, passwo
   if (reply !== 0) {
     throw new Error(`SOCKS5 proxy: ${REFUSALS[reply] ?? `error ${reply}`} (${target.host}:${target.port})`);
   }
-  // The address that the proxy itself uses follows; nobody needs it, but it must be read away.
+  // The address that the proxy itself uses follows. It is not needed, but must be read before the server's first bytes.
   const length = kind === 1 ? 4 : kind === 4 ? 16 : ((await read(socket, 1))[0] ?? 0);
   await read(socket, length + 2);
 }

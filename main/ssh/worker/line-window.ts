@@ -220,7 +220,7 @@ export class Line {
     this.#idleMs[0] = Math.min(this.#idleMs[0] ?? roundTripMs, roundTripMs);
     for (const window of [this.up, this.down]) window.forgetStuck(sentAt);
     if (this.#drain(now, roundTripMs)) return;
-    if (sentAt < this.#adjustedAt) return; // It knows nothing of the windows as they are now.
+    if (sentAt < this.#adjustedAt) return; // This probe was sent before the windows got their present size.
     this.#roundTripsMs.push(roundTripMs);
     if (this.#roundTripsMs.length < SAMPLES) return;
     const idleMs = this.#idleRoundTripMs;

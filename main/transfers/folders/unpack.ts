@@ -22,7 +22,7 @@ interface Entry extends AsyncIterable<Uint8Array> {
   resume(): unknown;
 }
 
-/** Unpacks the folders and regular files of an archive that nobody vouches for. */
+/** Unpacks the folders and regular files of an untrusted archive. */
 export async function unpackArchive({ archivePath, directory, rootName, signal, onFile }: Unpacking): Promise<void> {
   const { default: tar } = await import("tar-stream");
   const seen = new Map<string, { localPath: string; kind: "directory" | "file" | "skipped" }>();
@@ -68,13 +68,13 @@ export async function unpackArchive({ archivePath, directory, rootName, signal, 
     await ensureDirectory(path.dirname(localPath));
     if (original) await copyFile(original.localPath, localPath);
     else await writeFile(localPath, entry, { flag: "wx" });
-    // An incremental run tells by it that the file is the same.
+    // An incremental run recognises an unchanged file by this time.
     await applyLocalMtime(localPath, (entry.header.mtime?.getTime() ?? 0) / 1000);
   }
 
   await ensureDirectory(directory);
   const [gunzip, reader] = [createGunzip(), tar.extract()];
-  // A failure on either side tears the other down, so only the first one tells the reason.
+  // A failure on either side makes the other fail too, so only the first one names the reason.
   const failures: unknown[] = [];
   const note = (error: unknown) => void failures.push(error);
   gunzip.once("error", note);

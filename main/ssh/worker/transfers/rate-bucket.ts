@@ -62,7 +62,7 @@ export class RateBucket {
     this.#fill();
     while (this.#waiting.length > 0 && (this.#bytesPerSec === 0 || this.#available > 0)) {
       const next = this.#waiting.shift();
-      this.#available -= next?.length ?? 0; // It may go below nothing; whoever comes next waits for it.
+      this.#available -= next?.length ?? 0; // It may become negative; the next piece then waits for longer.
       next?.resolve();
     }
     if (this.#waiting.length === 0) return;
