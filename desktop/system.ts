@@ -62,7 +62,7 @@ export async function showErrorBox(title: string, text: string): Promise<void> {
 }
 
 export async function trashItem(item: string): Promise<void> {
-  lstatSync(item); // the trash takes a missing item for a success
+  lstatSync(item); // the package reports success for a missing item
   const { default: trash } = await import("trash");
   await trash(item, { glob: false });
 }

@@ -110,7 +110,7 @@ async function launch(
 
   const connection = new BrowserConnection(child.stdio[4] as Readable, child.stdio[3] as Writable);
   const isUp = connection.browser.send("Browser.getVersion");
-  isUp.catch(() => {}); // said below
+  isUp.catch(() => {}); // reported below
   prepare({
     connection,
     ended: exitCode.then(() => {}),
@@ -120,7 +120,7 @@ async function launch(
       await isUp;
       if (address === FIRST_ADDRESS) return;
       const messenger = spawn(browserPath, [...common, `--app=${address}`], { stdio: "ignore", detached });
-      // Left alone with the profile, it would become a browser itself.
+      // When the running browser ends meanwhile, this start would become a browser itself.
       const kill = () => void messenger.kill();
       void exitCode.then(kill);
       process.once("exit", kill);

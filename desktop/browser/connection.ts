@@ -23,7 +23,7 @@ export class BrowserConnection {
   readonly #sessions = new Map<string, Session>();
   #lastId = 0;
   #isClosed = false;
-  /** Speaks for the browser as a whole. */
+  /** For commands and events of the browser as a whole. */
   readonly browser: Session;
 
   constructor(input: Readable, output: Writable) {

@@ -49,7 +49,7 @@ function ownerOf(profileDirectory: string): number | null {
   }
 }
 
-/** The id in an old lock may have passed on to any other program. */
+/** The system may have given the process id of an old lock to another program. */
 function usesProfile(processId: number, profileDirectory: string): boolean {
   const command =
     process.platform === "linux"
@@ -82,7 +82,7 @@ function take(preferences: Preferences, wanted: Preferences): boolean {
   return hasChanged;
 }
 
-/** The browser starts with new preferences when it finds its file damaged. So do we. */
+/** A damaged file counts as empty, as it does for the browser. */
 function readJson(file: string): unknown {
   try {
     return Object(JSON.parse(readFileSync(file, "utf8")));

@@ -154,5 +154,5 @@ export async function pickSavePath(options: PickerOptions & { defaultPath?: stri
   }
 }
 
-/** No system has a picker for both; as elsewhere, the one for folders stands in. */
+/** No system has a picker for both, so this shows the one for folders. */
 export const pickFileOrFolder = ({ owner, title }: PickerOptions = {}) => pickFolder({ owner, title });

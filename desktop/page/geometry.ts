@@ -19,7 +19,7 @@ export function reportGeometry(calls: typeof PageCall, desktop: CallDesktop, has
   const pollGeometry = () => {
     clearTimeout(pollTimer);
     const current = [screenX, screenY, outerWidth, outerHeight].join();
-    // A new document does not know its window at once.
+    // The window's position and size are not available at once in a new document.
     const hasChanged = outerWidth > 0 && current !== shape;
     if (hasChanged) desktop(calls.shape + current);
     shape = current;

@@ -1,4 +1,4 @@
-/** What a page tells the desktop: the first letter of each call of the binding. */
+/** The kinds of calls from a page to the desktop. Each call begins with this letter. */
 export const PageCall = {
   opened: "o",
   message: "m",

@@ -43,7 +43,7 @@ export function openPort(
     send(text) {
       let start = 0;
       while (text.length - start > PART_LENGTH) {
-        // Half a character would not survive the way.
+        // A surrogate pair that is cut in two would not arrive intact.
         const isCut = /[\uD800-\uDBFF]/.test(text[start + PART_LENGTH - 1] ?? "");
         const end = start + PART_LENGTH - (isCut ? 1 : 0);
         desktop(calls.messagePart + text.slice(start, end));

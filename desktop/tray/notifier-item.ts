@@ -9,7 +9,7 @@ const WATCHER = "org.kde.StatusNotifierWatcher";
 /** A tray icon as Linux desktops know it: an object on the session bus that the panel asks for its looks and menu. */
 export async function createNotifierItem(options: TrayOptions): Promise<Tray> {
   const bus = dbus.sessionBus();
-  // A bus that goes takes the panel's icon with it; the windows stay.
+  // When the bus ends, the icon disappears; the windows stay.
   bus.connection.on("error", () => {});
   try {
     await bus.getId(); // the bus talks only to those who have introduced themselves
@@ -58,7 +58,7 @@ function describeItem({ iconPath, tooltip, onDoubleClick }: TrayOptions): Define
       Menu: read("o", MENU_PATH),
     },
     methods: {
-      // Panels tell of one kind of click only.
+      // Panels report only one kind of click.
       Activate: { in: place, handler: () => onDoubleClick() },
       SecondaryActivate: { in: place, handler: () => {} },
       ContextMenu: { in: place, handler: () => {} },

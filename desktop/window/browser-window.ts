@@ -48,7 +48,7 @@ export class BrowserWindow implements AppWindow {
   #title: string;
   #url = "";
   #documentContextId = 0;
-  /** Counts the documents. While there is none, it names the next. */
+  /** Counts the documents. Between two documents it is the number of the next. */
   #documentId = 1;
   #hasDocument = false;
   #loaderId = "";
@@ -98,7 +98,7 @@ export class BrowserWindow implements AppWindow {
   }
 
   on<Name extends keyof WindowEvents>(name: Name, listener: (...args: WindowEvents[Name]) => void): Unsubscribe {
-    // Each call counts on its own, also with the same listener, and a failure costs neither the others nor what follows.
+    // The same listener may subscribe several times, and an error in one listener must not stop the others.
     const own = (...args: WindowEvents[Name]) => {
       try {
         listener(...args);

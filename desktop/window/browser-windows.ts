@@ -183,7 +183,7 @@ export class BrowserWindows {
   }
 }
 
-/** Under X11 the window manager draws the frames. The browser knows which one runs, and notes 23 when none does. */
+/** Under X11 the window manager draws the frames. The browser reports its number, which is 23 when none runs. */
 async function hasWindowManager(browser: Session): Promise<boolean> {
   try {
     const { histogram } = await browser.send("Browser.getHistogram", { name: "Linux.WindowManager" });

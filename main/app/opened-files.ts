@@ -17,7 +17,7 @@ export class OpenedFiles {
   }
 
   async #removeOldFiles(): Promise<void> {
-    // Earlier versions kept them in the second one, and for ever.
+    // Earlier versions kept them in the second folder, and never removed them.
     for (const directory of [this.#directory, path.join(os.homedir(), ".zyravik", "tmp")]) {
       await fs.rm(directory, { recursive: true, force: true }).catch((error) => {
         debugLog("[opened-files]", messageOf(error)); // On Windows a program may still hold one.

@@ -45,7 +45,7 @@ export async function startApplication(reportReady: () => void): Promise<void> {
     return refuseStart(updateGuard.box);
   }
 
-  // Not beside what follows: loading the core would keep the server's answer waiting until it counts as missing.
+  // Before the core is loaded, not at the same time: loading keeps this thread so busy that the answer would time out.
   await probeDevServer();
   const profile = mayRunBesideOthers ? createTemporaryProfile() : findProfile(lockDirectory(), getStoreDir());
   const openingDesktop = openDesktop(profile, workbenchPages);
@@ -55,7 +55,7 @@ export async function startApplication(reportReady: () => void): Promise<void> {
   workbench = await import("./workbench.ts");
   const [desktop, secureStorage] = await starting;
   if (updateGuard.box) await whileUserIsAsked(desktop.showMessageBox(updateGuard.box));
-  // No store has touched its file yet: what this start would make of the defaults must not pass for the user's own.
+  // Before any store writes its defaults, which would look like the user's own configuration.
   if (isStoreDirChangeCheckEnabled()) await whileUserIsAsked(offerPreviousConfiguration(desktop));
   await workbench.openWorkbench(desktop, secureStorage, reportReady);
 }
@@ -106,7 +106,7 @@ function installExitHandlers(reportReady: () => void) {
   for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const) {
     process.on(signal, () => {
       Q(signal);
-      reportReady(); // what fails from now on is no failed start
+      reportReady(); // a later failure is not counted as a failed start
       void forceQuit();
     });
   }

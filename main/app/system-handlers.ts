@@ -68,7 +68,7 @@ export function registerSystemIpcHandlers(desktop: Desktop): void {
   registerOn(IPC_CHANNELS.SYSTEM_DEBUG_LOG, (_event, text) => debugLog("[renderer]", text));
 }
 
-/** Counts while it reads: a device or a growing file holds more than its size says. */
+/** Checks the limit while it reads: a device or a growing file gives more than the size that it reports. */
 async function readTextFile(file: string): Promise<string> {
   const bytes = await buffer(createReadStream(file, { end: MAX_TEXT_FILE_BYTES }));
   if (bytes.length > MAX_TEXT_FILE_BYTES) throw new Error("Text file exceeds the 16 MB limit");
@@ -81,7 +81,7 @@ async function writeTextFile(file: string, content: string): Promise<void> {
   const replaced = await fs.stat(target).catch(() => undefined);
   await replaceFile(target, content, replaced?.mode ?? 0o666);
   if (!replaced) return;
-  // The content is safe by now. Where the disk knows no such rights, or the file was another user's, it stays ours.
+  // The content is written by now. If the disk has no owners, or the file was another user's, it now belongs to this user.
   await fs.chmod(target, replaced.mode).catch(() => {});
   await fs.chown(target, replaced.uid, replaced.gid).catch(() => {});
 }

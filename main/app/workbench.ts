@@ -52,7 +52,7 @@ export async function openWorkbench(
   await startStreamServer();
   const mainWindow = await createMainWindow(desktop, settingsStore);
   keepUntilQuit({ mainWindow });
-  // An installer that waits takes the start for good only when the page has drawn itself.
+  // A waiting installer counts the start as successful only when the page has drawn itself.
   if (!isInstallerWaiting()) reportReady();
   void followFirstPage(desktop, mainWindow, updater, reportReady);
   reportDamagedFiles(desktop, readLanguage);

@@ -63,7 +63,7 @@ export class CommandHistoryStore {
       const value = this.#opened.read(isHistory);
       return isRecord(value) ? value.history : value;
     } catch {
-      // Typing must go on, so what cannot be read makes room for a new file.
+      // New commands must still be stored, so a file that cannot be read is replaced by a new one.
       setAside(this.#opened.path);
       return undefined;
     }

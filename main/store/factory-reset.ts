@@ -120,7 +120,7 @@ async function writeRemaining(marker: string, { failed }: FactoryResetResult): P
   try {
     await replaceFile(marker, JSON.stringify({ remaining: failed.map(({ name }) => name) }));
   } catch (error) {
-    // On a full disk the marker would go on asking for everything; better that something old stays.
+    // On a full disk the marker would ask for a whole reset at every start. It is better to leave some old files.
     await rm(marker, { force: true });
     throw error;
   }

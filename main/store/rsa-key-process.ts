@@ -6,5 +6,5 @@ process.once("message", (options: RSAKeyPairOptions) => {
     process.send?.(error ? { error: error.message } : { publicKey, privateKey });
   });
 });
-// An orderly exit would wait for the key.
+// A normal exit would wait until the key is made.
 process.on("disconnect", () => process.kill(process.pid, "SIGKILL"));

@@ -10,7 +10,7 @@ import { forceQuit, getAliveWindow } from "./quitting.ts";
 const DEAD_PAGE_TIMEOUT_MS = 10_000;
 /** A page that stops listening for good has lost its question; one that only listens anew has not. */
 const GONE_HANDLER_TIMEOUT_MS = 1000;
-/** A question that no dialog answers comes back sooner than this. */
+/** When an answer takes longer, the page is showing a dialog. */
 const SHOW_QUESTION_AFTER_MS = 300;
 
 interface PendingCloseRequest {

@@ -5,7 +5,7 @@ import { cleanupBeforeQuit } from "../utils/stop-at-quit.ts";
 
 const FORCED_EXIT_AFTER_MS = 5000;
 
-/** What has to go before the services do. */
+/** Ended before the services. */
 const shown: { desktop?: Desktop; tray?: Tray | null; mainWindow?: AppWindow } = {};
 export const keepUntilQuit = (parts: typeof shown): unknown => Object.assign(shown, parts);
 

@@ -89,7 +89,7 @@ async function takeOverTab(
 }
 
 async function readReattachData(sessionId: string): Promise<ReattachData | null> {
-  // The settings keep keys that they do not define.
+  // This key is not in the schema of the settings, which keep unknown keys.
   const settings: object = await readSettings(settingsStore);
   const { sidebarVisible = true, sftpPanelVisible = true } = settings as Partial<ReattachData>;
   for (const { id, tab, state } of pendingWindowHandoffs.values()) {
