@@ -17,7 +17,7 @@ const TEXTS = new Map<unknown, string>([
 
 const STAGED_NAME = /[\\/]\.zyravik-[^\\/]*$/;
 
-/** None for what is no such failure. */
+/** Gives nothing for any other failure. */
 export function systemFailureSentence(error: unknown): Sentence | undefined {
   const { code, path } = (error ?? {}) as { code?: unknown; path?: unknown };
   const text = TEXTS.get(code);

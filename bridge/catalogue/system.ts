@@ -140,7 +140,7 @@ export const systemChannels = {
   ),
   /** Before a page is loaded anew: what its sessions do from now on waits for the next page. */
   SYSTEM_HOLD_SESSIONS: request("system:hold-sessions", "system.holdSessions", [], returns()),
-  /** Without a terminal's text it is the copy that is there after a crash. */
+  /** A state without the terminals' text is the copy that is kept in case of a crash. */
   SYSTEM_KEEP_TAB: request(
     "system:keep-tab",
     "system.keepTab",

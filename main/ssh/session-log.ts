@@ -9,7 +9,7 @@ export const logDir = (): string => path.join(getStoreDir(), "logs");
 export const logPath = (id: string): string => path.join(logDir(), `${parse(sessionLogId, id)}.log`);
 export const createLogDir = () => mkdir(logDir(), { recursive: true, mode: 0o700 });
 
-/** A disk that has stopped must not fill the memory: what comes above this length is missing in the log. */
+/** When a disk has stalled, output beyond this length is left out of the log, so that it does not fill the memory. */
 const MAX_WAITING_LENGTH = 32 * 1024 * 1024;
 
 /** What each session has printed while its file was being written to. */

@@ -18,7 +18,7 @@ export function handleSocks5Connection(socket: Socket, openDestination: OpenDest
   let pending: Buffer = Buffer.alloc(0);
   let isGreeted = false;
 
-  /** A client that says no more before it has asked for anything. */
+  /** A client that closes before it has made a request. */
   const leave = () => socket.end();
   const refuse = (answer: Uint8Array) => {
     socket.off("data", read);
@@ -68,7 +68,7 @@ function readRequest(bytes: Buffer): Request | Reply | "incomplete" {
 
   const address = { 1: 4, 3: bytes[4], 4: 16 }[addressType as 1 | 3 | 4];
   if (addressType === 3 && address === undefined) return "incomplete";
-  if (!address) return Reply.UNKNOWN_ADDRESS; // A name without characters is none either.
+  if (!address) return Reply.UNKNOWN_ADDRESS; // An empty name is not valid either.
   const start = addressType === 3 ? 5 : 4;
   const end = start + address;
   if (bytes.length < end + 2) return "incomplete";

@@ -40,7 +40,7 @@ function usable(kind: string, wanted: readonly string[], supported: readonly str
   return known;
 }
 
-/** A server with several keys shall show the one that the user already knows. */
+/** Known key types come first, so that a server with several keys offers the one that the user has accepted. */
 function hostKeyOrder(knownKeys: readonly KnownHostEntry[]): string[] {
   const isKnown = (algorithm: string) =>
     knownKeys.some(({ keyType }) => keyType === (algorithm.startsWith("rsa-sha2-") ? "ssh-rsa" : algorithm));

@@ -11,7 +11,7 @@ const SERVER_CLEAN_UP_MS = 100;
 /** Most commands end sooner. Who has waited longer has another channel closed. */
 const PATIENCE_MS = 1000;
 
-/** What can be missed for a while when the server allows no more channels; the first of them goes first. */
+/** What can do without its channel for a while when the server allows no more, in the order in which they are closed. */
 const DISPENSABLE = ["transfer speed", "processes", "figures", "files"] as const;
 type Dispensable = (typeof DISPENSABLE)[number];
 
@@ -155,20 +155,20 @@ export class Channels {
           this.#releasingChannels += 1;
         }
         if (isFull && isRoomComing()) {
-          // What displaces nothing can wait for as long as it takes.
+          // A command that closes no other channel waits without a limit.
           isPatient = await this.#nextEnd(displaces === "transfer speed" ? undefined : PATIENCE_MS);
         } else if (isFull && retriesLeft > 0) {
           retriesLeft -= 1;
           await sleep(SERVER_CLEAN_UP_MS);
         } else {
-          this.#wakeNextWaiter(); // Whoever waits has nothing to wait for either.
+          this.#wakeNextWaiter(); // The others that wait would not get a channel either.
           throw error;
         }
       }
     }
   }
 
-  /** The last thing that may be missed is given up only after all before it. */
+  /** Closes the first channel that can be missed, in the order of `DISPENSABLE` up to `last`. */
   #releaseOne(last: Dispensable): boolean {
     const candidates = DISPENSABLE.slice(0, DISPENSABLE.indexOf(last) + 1);
     return candidates.some((what) => this.#releases.get(what)?.() ?? false);

@@ -14,7 +14,7 @@ const SFTP_STATUS_KINDS = new Map<unknown, ErrorKind>([
   [8, "unsupported"],
 ]);
 
-/** A server may have words of its own, which then say more. */
+/** Only the standard texts are replaced: a server's own text says more. */
 const SFTP_STATUS_SENTENCES = new Map<unknown, [standardWords: string, sentence: string]>([
   [2, ["No such file", "服务器上没有此文件或目录"]],
   [3, ["Permission denied", "服务器拒绝访问：没有权限"]],

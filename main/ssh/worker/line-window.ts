@@ -1,12 +1,12 @@
 import type { Client } from "ssh2";
 import { sendKeepalive } from "./ssh2-internals.ts";
 
-/** How much later a typed key may be echoed because of all that moves beside it. */
+/** How much later a typed key may be echoed because of transfers on the same connection. */
 const TARGET_DELAY_MS = 80;
 const FIRST_SIZE = 32 * 1024;
 const MIN_SIZE = 8 * 1024;
 const MAX_SIZE = 24 * 1024 * 1024;
-/** After the start, as a share and for each round trip. */
+/** The largest growth of a window in one round trip, as a share of its size; does not apply during the start. */
 const MAX_GROWTH = 0.25;
 const MIN_PIECE_LENGTH = 4096;
 /** Each piece holds up for its own length what is sent after it. */
@@ -18,7 +18,7 @@ const SAMPLES = 3;
 const IDLE_DELAY_PERIOD_MS = 30_000;
 /** A transfer that runs for long lets its queue run empty now and then, so that this is measured anew. */
 const DRAIN_INTERVAL_MS = 20_000;
-/** What the server has had for so long without an answer no longer waits on the line, but for its disk or for ever. */
+/** After this time without an answer, a request waits for the server's disk, not for the line. */
 const STUCK_AFTER_MS = 1000;
 
 export type Direction = "up" | "down";

@@ -20,16 +20,16 @@ const END_OF_FILE = 1;
 const BATCH_INTERVAL_MS = 50;
 const MAX_BATCH_SIZE = 1024 * 1024;
 
-/** Twice what a folder holds that can still be worked with. */
+/** Twice the size of the largest folders that the page can show. */
 const MAX_ENTRIES = 2_000_000;
 /** In characters, against names that no real file system has. */
 const MAX_NAMES_LENGTH = 400_000_000;
-/** The owner and the group stand before this. */
+/** The owner and the group come earlier in the line. */
 const MAX_LONGNAME_LENGTH = 120;
 /** What an entry takes besides its texts. */
 const ROW_SIZE = 100;
 
-/** About as long is an answer with a hundred names. */
+/** The usual length of an answer with a hundred names. */
 const ANSWER_LENGTH = 12 * 1024;
 
 export function listings(lanes: SftpLanes, line: Line): Handlers<"sftp-list-stream" | "sftp-list-stream-cancel"> {

@@ -129,7 +129,7 @@ export class Session {
   async #disconnect(): Promise<void> {
     if (this.#abortController.signal.aborted) return;
     this.#abortController.abort(new Error("The session was ended"));
-    this.#shell?.flushAll(); // What is still held belongs before the end.
+    this.#shell?.flushAll(); // Output that was held back comes before the message that the session has ended.
     if (this.#link) {
       this.#link.end();
       await Promise.race([this.#link.closed, new Promise((resolve) => setTimeout(resolve, DISCONNECT_TIMEOUT_MS))]);

@@ -1,5 +1,5 @@
 const TICK_MS = 10_000;
-/** A busy thread is late too, but not by so much. */
+/** A timer that fires later than this shows that the computer slept. A busy thread delays timers by less. */
 const SLEEP_THRESHOLD_MS = 20_000;
 
 /** Calls back each time after the computer has slept. The function returned ends it. */

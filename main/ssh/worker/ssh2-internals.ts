@@ -121,7 +121,7 @@ export function sendKeepalive(client: Client, onReply?: () => void): void {
  */
 export function openCommandChannel(client: Client, opened: Answer<ClientChannel>): void {
   const { _chanMgr, _protocol } = client as unknown as PrivateClient;
-  // It looks for the type when it is told how the opening went.
+  // The library reads this member when the server has answered.
   const answer = Object.assign(
     (error: Error | null | undefined, channel: Channel) => opened(error, channel as ClientChannel),
     {

@@ -52,11 +52,11 @@ export async function sftpBatchUpload(batch: Batch): Promise<void> {
     await uploadOne(batch, file, request);
     if (file.mtime >= 1) uploaded.push(file);
   });
-  // Each file got its time as it was sent. The oldest shows best whether this server applies it.
+  // Each file got its modification time as it was sent. Some servers ignore it, which the oldest file shows best.
   const { sessionId } = batch.job.spec;
   const [oldest] = uploaded.sort((one, other) => one.mtime - other.mtime);
   if (!oldest) return;
-  const stored = await sshManager.sftpStat(sessionId, oldest.remotePath).catch(() => undefined); // Then set them all.
+  const stored = await sshManager.sftpStat(sessionId, oldest.remotePath).catch(() => undefined); // Without an answer, all times are set again.
   if (stored?.mtime !== Math.floor(oldest.mtime)) await touchRemoteFiles(sessionId, uploaded);
 }
 

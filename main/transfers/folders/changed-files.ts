@@ -27,7 +27,7 @@ export async function filterUnchangedFiles(
   let done = 0;
   await forEachConcurrently(files, MAX_COMPARISONS, async (file) => {
     signal.throwIfAborted();
-    const target = await readTarget(file).catch(() => undefined); // The transfer will say what is wrong with it.
+    const target = await readTarget(file).catch(() => undefined); // The transfer itself will report the failure.
     if (target && isSameContent(file, target)) unchanged.add(file);
     onProgress?.(++done, files.length);
   });

@@ -58,7 +58,7 @@ export async function removeRemoteExtras(
     return present.map(({ remotePath }) => remotePath).filter((remotePath) => !kept.has(remotePath));
   };
   const removals = new Removals(job);
-  // Such a name may lead anywhere.
+  // A name from the server may lead out of the folder.
   removals.failures.push(...target.refused.map(({ remotePath, error }) => `${remotePath}: ${error}`));
 
   const files = extrasOf([...target.files, ...target.others], source.files);

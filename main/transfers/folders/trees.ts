@@ -10,7 +10,7 @@ import type { TransferJob } from "../transfer-job.ts";
 import { resolveArchiveEntryPath } from "./local-paths.ts";
 
 const MAX_LISTINGS = 20;
-/** A folder with more has no end. */
+/** More than any real folder holds: such a listing would never end. */
 const MAX_ENTRIES = 3_000_000;
 const MAX_ATTRIBUTE_READS = 32;
 
