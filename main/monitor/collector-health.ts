@@ -4,19 +4,22 @@ const MONITOR_PROCESS_SILENCE_MS = 15_000;
 const MONITOR_PROCESS_SILENCE_MAX_MS = 120_000;
 const PROCESS_SILENCE_FACTOR = 2.5;
 
-/** What a session's collectors have learnt about its server. Each hands it on to the next, until the link ends. */
+/**
+ * What is known about the health of a session's server. Each new collector of the session continues with it, until the
+ * connection ends.
+ */
 export class CollectorHealth {
   rebuildsWithoutFrame = 0;
-  /** Between the last two process blocks; none before the first. */
+  /** Time between the last two process blocks; undefined before the first. */
   processBlockGapMs: number | undefined;
   #backOffUntil = 0;
 
-  /** The watchdog leaves a server alone for a while once it has been reported. */
+  /** After a problem has been reported, the watchdog does not reopen the server's channels for a while. */
   get isBackingOff(): boolean {
     return Date.now() < this.#backOffUntil;
   }
 
-  /** A server with many processes takes long for each block, so the threshold follows its pace. */
+  /** A server with many processes needs longer for each block, so the threshold depends on the last interval. */
   get processSilenceThresholdMs(): number {
     if (this.processBlockGapMs === undefined) return MONITOR_PROCESS_FIRST_BLOCK_GRACE_MS;
     const thresholdMs = Math.round(this.processBlockGapMs * PROCESS_SILENCE_FACTOR);

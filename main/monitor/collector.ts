@@ -18,7 +18,7 @@ export interface CollectorOptions {
   sessionId: string;
   services: MonitorServices;
   health: CollectorHealth;
-  /** The figures to start from. */
+  /** The initial data, which is shown until new data arrives. */
   record: MonitorData;
   isViewed(): boolean;
   onRecord(record: MonitorData): void;
@@ -28,7 +28,7 @@ export interface CollectorOptions {
   onNeverConnected(): void;
 }
 
-/** Watches one server over two channels of a session, and keeps the record of its latest figures. */
+/** Monitors one server over two SSH channels of a session, and keeps the latest data. */
 export class Collector {
   readonly latency: LatencySampler;
   readonly #options: CollectorOptions;
@@ -37,7 +37,10 @@ export class Collector {
   readonly #watchdog: NodeJS.Timeout;
   #connectPoll: NodeJS.Timeout | undefined;
   #record: MonitorData;
-  /** The last process block, or the last opening of their channel if that is later; 0 before it is first opened. */
+  /**
+   * When the last process block arrived or the process channel was last opened, whichever is later. 0 before the
+   * channel is first opened.
+   */
   #processesHeardAt = 0;
   #silentReopens = 0;
 

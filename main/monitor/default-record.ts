@@ -1,6 +1,6 @@
 import type { MonitorData } from "../../bridge/records/monitoring.ts";
 
-/** Before any figures have come. The CPU timestamp is 0, which tells the page that no frame has arrived. */
+/** The record before any data has arrived. The CPU timestamp 0 tells the page that there has been no frame yet. */
 export function createDefaultRecord(): MonitorData {
   const timestamp = Date.now();
   return {

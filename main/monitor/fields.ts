@@ -1,6 +1,9 @@
 export const fieldsOf = (line: string): string[] => line.trim().split(/\s+/);
 
-/** The number that a field begins with, or 0. A server's "1e999" would reach the page as null. */
+/**
+ * Parses the number at the start of a field. Gives 0 if there is none or it is infinite, like "1e999": JSON would turn
+ * infinity into null.
+ */
 export function numberOrZero(field: string | undefined): number {
   const value = Number.parseFloat(field ?? "");
   return Number.isFinite(value) ? value : 0;

@@ -5,7 +5,10 @@ const TICK_MS = 1000;
 const TICKS_PER_PING = 5;
 const PING_TIMEOUT_MS = 3000;
 
-/** Pings a session's host from this machine while a window views the session, whatever way the SSH link takes. */
+/**
+ * Pings a session's host directly from this machine while a window views the session, even if the SSH connection goes
+ * through a proxy or a jump host.
+ */
 export class LatencySampler {
   latest: MonitorData["ping"] | undefined;
   readonly #timer: NodeJS.Timeout;

@@ -1,8 +1,8 @@
 import { shellQuote } from "../../bridge/shell-quote.ts";
 
 /**
- * What a loop needs most often. Bash waits and reads files by itself; any other shell starts a process for each.
- * `contentOf` puts a file's text into `content`, without its last line feed.
+ * Shell settings and functions that the monitoring scripts share. Bash waits and reads files with builtins; any other
+ * shell starts a process each time. `contentOf` reads a file into `content`, without the final line feed.
  */
 const SHELL_TOOLS = `exec 2>/dev/null
 export LC_ALL=C
@@ -21,6 +21,6 @@ fi
 limitedTo3s=
 command -v timeout >/dev/null && limitedTo3s="timeout 3"`;
 
-/** Has a server run a script with bash, or else with sh. */
+/** The command that runs a script on the server with bash, or with sh if there is no bash. */
 export const loopCommand = (script: string): string =>
   `exec "$(command -v bash || command -v sh)" -c ${shellQuote(`${SHELL_TOOLS}\n${script}`)}`;

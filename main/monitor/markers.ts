@@ -1,6 +1,6 @@
 /**
- * Where a marker stands at the start of a line; -1 when it does not. Anywhere else it is part of a name, and any user
- * of the server can name a process or a mount point.
+ * The position of a marker at the start of a line, or -1. Matches elsewhere in a line are ignored, because any user of
+ * the server can put the marker into the name of a process or a mount point.
  */
 export function indexOfMarker(text: string, marker: string, from = 0): number {
   let index = text.indexOf(marker, from);
@@ -8,7 +8,7 @@ export function indexOfMarker(text: string, marker: string, from = 0): number {
   return index;
 }
 
-/** The text before the first marker and after it; without one, all of it comes before. */
+/** Splits the text at the first marker. Without a marker, `before` is the whole text. */
 export function cutAtMarker(text: string, marker: string): [before: string, after: string] {
   const index = indexOfMarker(text, marker);
   return index < 0 ? [text, ""] : [text.slice(0, index), text.slice(index + marker.length)];

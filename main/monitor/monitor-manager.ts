@@ -9,15 +9,15 @@ const MAX_CACHED_SESSIONS = 20;
 
 type Subscriber = (data: MonitorData) => void;
 
-/** A server that is watched. Its collector runs over the link of one session, the source, for all its subscribers. */
+/** A monitored server. One collector serves all subscribers, over the SSH connection of one session: the source. */
 interface Target {
   readonly key: string | null;
-  /** By session id. The source stays the source when its own subscriber leaves. */
+  /** By session id. The source session remains the source even after its own subscriber has left. */
   readonly subscribers: Map<string, Subscriber>;
   source?: { sessionId: string; collector: Collector };
 }
 
-/** Runs one collector for each server, however many sessions lead to it. */
+/** Runs one collector per server, which all sessions with that server share. */
 export class MonitorManager {
   readonly #services: MonitorServices;
   readonly #targets = new Set<Target>();
@@ -29,7 +29,7 @@ export class MonitorManager {
     this.#services = services;
   }
 
-  /** Makes `onData` the session's subscriber. Where a collector runs already, it gets the last record at once. */
+  /** Subscribes the session. If a collector is already running, `onData` receives the latest record immediately. */
   start(sessionId: string, onData: Subscriber): void {
     const key = getMonitorTargetKey(this.#services.ssh.getConnectionConfig(sessionId));
     const running = this.#targetOf(sessionId) ?? this.#connectedTarget(key);
@@ -42,14 +42,19 @@ export class MonitorManager {
     if (cached) onData(cached);
   }
 
-  /** The collector ends with its last subscriber. The cached record stays, for the next one to start from. */
+  /**
+   * Stops the collector when its last subscriber leaves. The cached record is kept as the next collector's initial
+   * data.
+   */
   stop(sessionId: string): void {
     const target = this.#targetOf(sessionId);
     target?.subscribers.delete(sessionId);
     if (target?.subscribers.size === 0) this.#stopCollector(target);
   }
 
-  /** The session's link is gone. If it was a source, another session of that server takes over. */
+  /**
+   * Called when the session's connection is lost. If it was the source, another session with that server takes over.
+   */
   invalidateSession(sessionId: string): void {
     this.stop(sessionId);
     this.#health.delete(sessionId);
@@ -111,7 +116,10 @@ export class MonitorManager {
     target.source?.collector.stop();
   }
 
-  /** Goes on over the source's link while that is up and subscribed, else over the first one that is, if any. */
+  /**
+   * Starts a new collector on the source session if that is still connected and subscribed, or else on the first
+   * session that is, if any.
+   */
   #replaceCollector(target: Target): void {
     this.#stopCollector(target);
     const candidates = [...target.subscribers.keys()].filter(this.#services.ssh.isConnected);

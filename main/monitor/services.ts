@@ -1,7 +1,7 @@
 import type { LocalPingResult, MonitorUnavailableReason } from "../../bridge/records/monitoring.ts";
 import type { SSHConnectionManager } from "../ssh/manager.ts";
 
-/** What the monitors need of the rest of the core. */
+/** The functions of the rest of the core that monitoring uses. */
 export interface MonitorServices {
   ssh: Pick<
     SSHConnectionManager,
@@ -13,6 +13,6 @@ export interface MonitorServices {
   >;
   isWindowMoving(): boolean;
   ping(host: string, timeoutMs: number): Promise<LocalPingResult>;
-  /** Called each time that the problem is seen. */
+  /** Called every time the problem occurs, not only the first time. */
   reportProblem(sessionId: string, reason: MonitorUnavailableReason): void;
 }

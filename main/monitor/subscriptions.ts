@@ -3,7 +3,9 @@ import { debugLog, messageOf } from "../utils/logs.ts";
 import { MonitorManager } from "./monitor-manager.ts";
 import type { MonitorServices } from "./services.ts";
 
-/** So that switching between tabs does not start the scripts on the server anew each time. */
+/**
+ * How long a monitor keeps running without subscribers, so that switching between tabs does not restart its scripts.
+ */
 const MONITOR_IDLE_STOP_MS = 60_000;
 
 export interface MonitorPages {
@@ -11,12 +13,12 @@ export interface MonitorPages {
   sendProblem(pageId: number, sessionId: string, reason: MonitorUnavailableReason): void;
 }
 
-/** Which windows follow which session's monitor. */
+/** Tracks which windows are subscribed to the monitor of each session. */
 export class MonitorSubscriptions {
   readonly #manager: MonitorManager;
   readonly #pages: MonitorPages;
   readonly #isWindowMoving: () => boolean;
-  /** Page ids by session id; no set is empty. */
+  /** Page ids by session id. A session without subscribers has no entry. */
   readonly #subscribers = new Map<string, Set<number>>();
   readonly #pendingStops = new Map<string, NodeJS.Timeout>();
   readonly #notifiedProblems = new Map<string, Set<MonitorUnavailableReason>>();
@@ -42,7 +44,7 @@ export class MonitorSubscriptions {
     }
   }
 
-  /** Builds a new collector, unless other sessions use the present one. A problem that persists is reported again. */
+  /** Starts a new collector, unless other sessions use the current one. A problem that persists is reported again. */
   restart(sessionId: string, pageId: number): void {
     this.#stopMonitor(sessionId);
     this.subscribe(sessionId, pageId);
@@ -61,7 +63,9 @@ export class MonitorSubscriptions {
     for (const sessionId of this.#subscribers.keys()) this.unsubscribe(sessionId, pageId);
   }
 
-  /** The windows stay subscribed; they ask again once the session is back. */
+  /**
+   * Called when the connection is lost. The windows stay subscribed, and request the monitor again after a reconnect.
+   */
   linkLost(sessionId: string): void {
     this.#manager.invalidateSession(sessionId);
     this.#stopMonitor(sessionId);
@@ -87,7 +91,7 @@ export class MonitorSubscriptions {
     for (const pageId of this.#subscribers.get(sessionId) ?? []) this.#pages.sendData(pageId, sessionId, data);
   }
 
-  /** Once for each reason, until the session's monitor is stopped. */
+  /** Reports each reason only once until the session's monitor is stopped. */
   #notifyProblem(sessionId: string, reason: MonitorUnavailableReason): void {
     const notified = this.#notifiedProblems.get(sessionId) ?? new Set();
     if (notified.has(reason)) return;

@@ -31,7 +31,7 @@ function pingCommand(host: string, timeoutMs: number): { program: string; args: 
   }
   const killAfterMs = timeoutMs + 2000;
   if (process.platform === "darwin") {
-    // Here -W counts milliseconds, and IPv6 has a program of its own, which has no option for the wait.
+    // On macOS, -W is in milliseconds, and IPv6 needs the separate program ping6, which has no timeout option.
     return isIpv6
       ? { program: "ping6", args: ["-c", "1", host], killAfterMs }
       : { program: "ping", args: ["-c", "1", "-W", `${timeoutMs}`, host], killAfterMs };
@@ -40,7 +40,7 @@ function pingCommand(host: string, timeoutMs: number): { program: string; args: 
 }
 
 function parsePingOutput(output: string): LocalPingResult {
-  // Only after "=" or "<": the first line names the host, and "db1.msk.example" holds "1.ms".
+  // Match only after "=" or "<": the first line contains the host name, and "db1.msk.example" contains "1.ms".
   const latency = Number(/[=<]\s*(\d[\d.]*)\s*ms/i.exec(output)?.[1]);
   const ttl = Number(/(?:ttl|hlim)=(\d+)/i.exec(output)?.[1] ?? 0);
   return { latency: Number.isFinite(latency) ? latency : -1, ttl };

@@ -1,6 +1,6 @@
 /**
- * How to start a program of this computer whose output we read: it speaks English, and may lie where an ordinary
- * account does not look for it.
+ * The environment for local programs whose output we parse: they must print English, and may lie in directories that
+ * are not in an ordinary user's PATH.
  */
 export const readableEnvironment = (): NodeJS.ProcessEnv =>
   process.platform === "win32"

@@ -16,7 +16,7 @@ interface TraceCommand {
 
 const activeTraces = new Map<string, ChildProcess>();
 
-/** Without hops there may be a reason in the words of the program that found none. */
+/** If no hop was found, `reason` may contain the error message of the traceroute program. */
 type OnDone = (hasHops: boolean, reason?: string) => void;
 
 /** Traces the route to a host with the system's own program, and reports each hop as soon as it is printed. */
@@ -35,11 +35,11 @@ export function localTraceStreaming(
 export function cancelTrace(traceId: string): void {
   const child = activeTraces.get(traceId);
   activeTraces.delete(traceId);
-  // A program that could not be started has no process id, and a signal without one reaches our own process group.
+  // A program that could not be started has no process id, and kill() would then signal our own process group.
   if (child?.pid) child.kill();
 }
 
-/** In the order in which they are tried. */
+/** The traceroute commands of this system, in the order in which they are tried. */
 function traceCommands(host: string, maxHops: string): TraceCommand[] {
   const isIpv6 = getIpFamily(host) === 6;
   const family = isIpv6 ? ["-6"] : [];
@@ -54,7 +54,7 @@ function traceCommands(host: string, maxHops: string): TraceCommand[] {
   return [
     { program: "traceroute", args: [...family, ...options], parseLine: parseTraceLine },
     { program: "tracepath", args: [...family, "-n", "-m", maxHops, host], parseLine: parseTracepathLine },
-    // That of GNU inetutils, which never looks up names and refuses "-n".
+    // The traceroute of GNU inetutils never resolves names, and rejects "-n".
     { program: "traceroute", args: ["-m", maxHops, "-w", "2", host], parseLine: parseTraceLine },
   ];
 }

@@ -10,7 +10,10 @@ import { cancelTrace, localTraceStreaming } from "./local-trace.ts";
 
 const MAX_HOPS = 20;
 
-/** By page. The events name no trace, so a page hears only of its latest one, and of that only until it stops it. */
+/**
+ * The current trace of each page. The events carry no trace id, so a page receives only those of its latest trace, and
+ * none after it has stopped that trace.
+ */
 const currentTraces = new Map<number, { id: string }>();
 
 export function registerNetworkIpcHandlers(): void {
@@ -35,7 +38,7 @@ function startTrace(pageId: number, host: string): string {
   const trace = { id: "" };
   currentTraces.set(pageId, trace);
 
-  // The hops are located side by side, and sent in the order of the route.
+  // Locations are looked up concurrently, but the hops are sent in the order of the route.
   let sent: Promise<void> = Promise.resolve();
   const sendInOrder = <Value>(pending: Promise<Value> | Value, send: (value: Value) => unknown) => {
     sent = Promise.all([pending, sent]).then(([value]) => {

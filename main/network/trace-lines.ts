@@ -1,7 +1,7 @@
 import { isIP } from "node:net";
 import type { TraceHop } from "../../bridge/records/monitoring.ts";
 
-/** The hop on a line of traceroute or tracert; none on their headings. */
+/** Parses the hop on a line of traceroute or tracert output. Gives null for heading lines. */
 export function parseTraceLine(line: string): TraceHop | null {
   const [, hop, rest] = /^\s*(\d+)\s+(\S.*)$/.exec(line.replaceAll("\r", "")) ?? [];
   if (!hop || !rest) return null;
@@ -9,7 +9,7 @@ export function parseTraceLine(line: string): TraceHop | null {
   return { hop: Number(hop), host: address, ip: address, latencies: rest.split(/\s{2,}/).flatMap(latencyOf) };
 }
 
-/** tracepath writes a colon after the hop's number. Its line "1?:" is about this computer, and no hop. */
+/** tracepath prints a colon after the hop number. Its line "1?:" describes this computer, and is not a hop. */
 export const parseTracepathLine = (line: string): TraceHop | null => parseTraceLine(line.replace(/^(\s*\d+):/, "$1"));
 
 function extractTraceAddress(text: string): string {

@@ -9,7 +9,7 @@ interface Ticks {
   idle: number;
 }
 
-/** Turns the tick counters of one frame after another into busy shares. */
+/** Computes the CPU usage from the tick counters of successive frames. */
 export class CpuMeter {
   #previous: { all: Ticks; cores: Ticks[] } | undefined;
 
@@ -28,7 +28,10 @@ export class CpuMeter {
   }
 }
 
-/** User, nice, system, idle, iowait, irq, softirq and steal; the guest times after them are part of the first two. */
+/**
+ * Reads user, nice, system, idle, iowait, irq, softirq and steal. The guest times after them are skipped, because user
+ * and nice already include them.
+ */
 function ticksOf(line: string): Ticks {
   const figures = fieldsOf(line).slice(1, 9).map(numberOrZero);
   const [, , , idle = 0, iowait = 0] = figures;

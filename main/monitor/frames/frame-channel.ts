@@ -11,7 +11,10 @@ const MONITOR_SHELL_RETRY_MS = 1500;
 const MONITOR_SHELL_MAX_ATTEMPTS = 3;
 const SHELL_BUFFER_MAX = 512 * 1024;
 const LOGGED_CHUNKS = 2;
-/** One comes each second, or a little late. A server that sends a flood of them must not keep the windows drawing. */
+/**
+ * How many frames are accepted beyond one per second, since some arrive late. The limit keeps a server that sends a
+ * flood of frames from making the windows redraw all the time.
+ */
 const MAX_LATE_FRAMES = 3;
 
 export interface FrameChannelEvents {
@@ -20,9 +23,12 @@ export interface FrameChannelEvents {
   onProblem(reason: MonitorUnavailableReason): void;
 }
 
-/** The channel on which one run of the frame loop prints. */
+/** Runs the frame script on an SSH channel of the session, and parses what it prints. */
 export class FrameChannel {
-  /** When a frame was last parsed or held back, or else when the channel was asked to open; 0 before that. */
+  /**
+   * When a frame was last parsed, or when data was last buffered while a window was being moved. Before that, when the
+   * channel was asked to open; 0 if it never was.
+   */
   lastDataAt = 0;
   hasParsedFrame = false;
   readonly #sessionId: string;
@@ -31,7 +37,7 @@ export class FrameChannel {
   readonly #parser = new FrameParser();
   #buffer = "";
   #chunkCount = 0;
-  /** Longer ago after a window was moved, when many frames wait. */
+  /** When the buffered frames were last read. Reading pauses while a window is being moved, so many may be waiting. */
   #framesReadAt = Date.now();
   #isClosed = false;
   #retryTimer: NodeJS.Timeout | undefined;
@@ -72,7 +78,8 @@ export class FrameChannel {
       return;
     }
     if (this.#isClosed) return;
-    // Only now: nothing has been missed yet, and an earlier listener could hear the former channel close.
+    // Subscribe only after opening: no data has been missed yet, and an earlier listener could receive the close event
+    // of the previous channel.
     this.#unsubscribes = [
       ssh.onMonitorShellData(this.#sessionId, (chunk) => this.#receive(chunk)),
       ssh.onMonitorShellClose(this.#sessionId, () => {

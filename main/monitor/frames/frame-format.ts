@@ -8,7 +8,7 @@ export interface MonitorFrameMeta {
   /** Counts from 0 at each start of the loop. */
   seq: number;
   uptimeMs: number;
-  /** Since the frame before, by the server's clock. */
+  /** Time since the previous frame, by the server's clock. */
   dtMs: number;
   /** One of the first two valid frames. */
   warm: boolean;
@@ -22,7 +22,7 @@ export interface MonitorFrame {
   meta: MonitorFrameMeta;
 }
 
-/** Cuts the complete frames out of a channel's text. A torn or garbled one is dropped. */
+/** Extracts the complete frames from a channel's output. Truncated or corrupt frames are dropped. */
 export function extractMonitorFrames(buffer: string): { frames: MonitorFrame[]; rest: string } {
   const frames: MonitorFrame[] = [];
   let rest = buffer;
@@ -37,7 +37,7 @@ export function extractMonitorFrames(buffer: string): { frames: MonitorFrame[]; 
   }
 }
 
-/** Before the header may stand what a login script printed, or the tail of a torn frame. */
+/** Finds the frame's header, which may follow the output of a login script or the end of a truncated frame. */
 function findFrame(text: string): MonitorFrame | undefined {
   const frame = FRAME_HEADER.test(text) ? text : text.slice(text.lastIndexOf("\nMON2 ") + 1);
   const meta = parseMonitorFrameMeta(frame);
@@ -53,7 +53,7 @@ function parseMonitorFrameMeta(frame: string): MonitorFrameMeta | undefined {
 
 export type FrameSections = Record<"stat" | "memory" | "network" | "load" | "disk" | "speed", string>;
 
-/** The connection summary, which ends a frame, is not interpreted. */
+/** Splits a frame into its sections. The connection summary at the end is ignored. */
 export function splitMonitorFrameSections(frame: string): FrameSections | undefined {
   const parts = frame.split(SECTION_SEPARATOR).map(withoutLeadingLineBreaks);
   if (parts.length !== 7) return undefined;

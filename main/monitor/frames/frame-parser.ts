@@ -7,17 +7,17 @@ import { type MonitorFrame, splitMonitorFrameSections } from "./frame-format.ts"
 import { parseMemory } from "./memory.ts";
 import { NetworkMeter } from "./network.ts";
 
-/** What a frame replaces in the record. Only some frames list the disks. */
+/** The part of the monitoring record that a frame updates. Only some frames include the disks. */
 export type FrameFigures = Pick<MonitorData, "cpu" | "memory" | "network" | "load" | "uptime"> &
   Partial<Pick<MonitorData, "disk">>;
 
-/** Reads the frames of one run of the loop, in order. */
+/** Parses the frames of one run of the frame script, in order. */
 export class FrameParser {
   readonly #cpu = new CpuMeter();
   readonly #network = new NetworkMeter();
   #lastSeq = -1;
 
-  /** A repeated or incomplete frame gives nothing and changes nothing. */
+  /** Returns undefined for a repeated or incomplete frame, which leaves the state unchanged. */
   parseMonitorFrame({ frame, meta }: MonitorFrame): FrameFigures | undefined {
     if (meta.seq <= this.#lastSeq) return undefined;
     const sections = splitMonitorFrameSections(frame);

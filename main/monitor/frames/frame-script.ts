@@ -2,16 +2,16 @@ import { PORTABLE_DISK_COMMAND } from "../../../bridge/remote-disks.ts";
 import { shellQuote } from "../../../bridge/shell-quote.ts";
 import { loopCommand } from "../loop-command.ts";
 
-/** What is printed, on a line of its own, in place of the frames. */
+/** Printed on a line of its own, instead of frames, when the server has no readable /proc/uptime. */
 export const NO_PROC_MARKER = "---ZV_NO_PROC---";
 
 /**
- * Prints one frame a second. The counters are read together at the start of a cycle; the slow tools run after them, and
- * only on some cycles. A frame is valid when it follows the last after about a second. That second includes the tools:
- * added to it, they would cost a busy server the next frame's rates.
+ * Prints one frame per second. Each cycle first reads all counters together, and then runs the slow tools, which only
+ * some cycles need. A frame is valid if it starts about one second after the previous one. The time that the tools take
+ * is therefore subtracted from the pause; otherwise a busy server's next frame would be late, and would give no rates.
  *
- * A df that ran into the timeout (124, or 143 from BusyBox) is not tried in another form: the next would hang on the
- * same mount, and three waits are longer than the watchdog's patience.
+ * If df times out (exit status 124, or 143 with BusyBox), it is not tried again with other options: that would hang on
+ * the same mount, and three timeouts take longer than the watchdog allows.
  */
 const FRAME_LOOP = `if [ ! -r /proc/uptime ]; then
   # Put together here, so that a shell which echoes its command reports no problem.

@@ -9,7 +9,7 @@ export function parseMemory(meminfo: string): MonitorData["memory"] {
   const cached = bytesOf("Cached");
   const swapTotal = bytesOf("SwapTotal");
   const swapFree = bytesOf("SwapFree");
-  // Kernels before 3.14 do not say what is available.
+  // Kernels before 3.14 do not report MemAvailable.
   const used = total - (bytesOf("MemAvailable") || free + buffers + cached);
   return {
     total,

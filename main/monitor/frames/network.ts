@@ -6,7 +6,7 @@ import { cutAtMarker } from "../markers.ts";
 import { parseDefaultRouteInterface } from "./default-route.ts";
 import type { MonitorFrameMeta } from "./frame-format.ts";
 
-/** A rate more than a quarter above the link's speed is an error of the counters. */
+/** Converts a link's speed to its highest plausible rate. More than 25% above the link's speed is a counter error. */
 const CEILING_BYTES_PER_MBPS = 125_000 * 1.25;
 const MAX_RATE_INTERVAL_MS = 10_000;
 const SPIKE_FACTOR = 8;
@@ -20,10 +20,10 @@ interface Counters {
 
 type Rates = Pick<NetworkInterfaceStats, "rxRate" | "txRate" | "warm">;
 
-/** An interface as it was at the last frame that gave rates, with its last raw rates. */
+/** An interface's counters at the last frame that gave rates, and its most recent unfiltered rates. */
 type RateBase = Counters & { rxHistory: number[]; txHistory: number[] };
 
-/** Turns the byte counters of one frame after another into rates, by the server's clock alone. */
+/** Computes transfer rates from the byte counters of successive frames, using only the server's clock. */
 export class NetworkMeter {
   #base: { uptimeMs: number; interfaces: Map<string, RateBase> } | undefined;
   #speedsMbps = new Map<string, number>();
@@ -52,14 +52,14 @@ export class NetworkMeter {
       };
       return describeInterface(counters, rates);
     });
-    // After an invalid frame the next valid one measures from the base before it.
+    // An invalid frame does not replace the base, so the next valid frame is compared with the last valid one.
     if (ratesReady || !this.#base) this.#base = { uptimeMs: meta.uptimeMs, interfaces: nextBase };
 
     const defaultInterface = parseDefaultRouteInterface(...cutAtMarker(routes, "---ROUTE6---"));
     return { interfaces, timestamp: Date.now(), defaultInterface, ratesReady };
   }
 
-  /** 0 for a frame that gives no rates. */
+  /** The time since the base frame, or 0 if this frame gives no rates. */
   #intervalMs({ valid, uptimeMs, dtMs }: MonitorFrameMeta): number {
     if (!valid || !this.#base) return 0;
     const sinceBaseMs = uptimeMs - this.#base.uptimeMs;
@@ -93,7 +93,7 @@ function describeInterface(counters: Counters, rates: Rates | undefined): Networ
   };
 }
 
-/** While the rates warm up, a single value far above those before it counts as 0. */
+/** In the first valid frames, a single value far above the previous ones is taken for an error and counts as 0. */
 function rejectIsolatedNetworkSpike(value: number, previous: number[], isWarm: boolean): number {
   if (!isWarm || previous.length < 2) return value;
   const baseline = previous.toSorted((one, other) => one - other)[Math.floor(previous.length / 2)] ?? 0;
@@ -101,7 +101,7 @@ function rejectIsolatedNetworkSpike(value: number, previous: number[], isWarm: b
   return value > limit && (previous.at(-1) ?? 0) <= limit ? 0 : value;
 }
 
-/** Pairs of name and Mbps; a virtual interface has a speed of 0 or -1. */
+/** Parses pairs of interface name and speed in Mbps. Virtual interfaces, which report 0 or -1, are left out. */
 function parseInterfaceSpeeds(text: string): Map<string, number> {
   const pairs = Array.from(
     text.matchAll(/(\S+)\s+(\S+)/g),

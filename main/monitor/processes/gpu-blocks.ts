@@ -4,7 +4,7 @@ import { indexOfMarker } from "../markers.ts";
 const GPU_BEGIN = "---GPU---";
 const GPU_END = "---GPU_END---";
 
-/** Takes the complete GPU blocks out of a channel's text, and leaves the text around them. */
+/** Extracts the complete GPU blocks from a channel's output. `rest` is the text around them. */
 export function extractGpuBlocks(buffer: string): { blocks: string[]; rest: string } {
   const blocks: string[] = [];
   let rest = buffer;
@@ -17,7 +17,7 @@ export function extractGpuBlocks(buffer: string): { blocks: string[]; rest: stri
   }
 }
 
-/** One device for each uuid, by index. */
+/** One device per UUID, sorted by index. */
 export function parseNvidiaSmiCsv(text: string): GpuDevice[] {
   const devices = new Map<string, GpuDevice>();
   for (const line of text.split("\n")) {
@@ -30,6 +30,6 @@ export function parseNvidiaSmiCsv(text: string): GpuDevice[] {
   return [...devices.values()].sort((one, other) => one.index - other.index);
 }
 
-/** What the tool cannot measure reads "[N/A]". */
+/** nvidia-smi prints "[N/A]" for a value that it cannot measure. */
 const parseNumeric = (cell: string): number | undefined =>
   cell !== "" && Number.isFinite(Number(cell)) ? Number(cell) : undefined;

@@ -6,12 +6,15 @@ import { PROC_TOP_LIMIT } from "./process-script.ts";
 
 const PROC_BEGIN = "---PROC_BEGIN---";
 const PROC_END = "---PROC_END---";
-/** Not a blank, since paths hold blanks. */
+/** A control character, because paths may contain spaces. */
 const PROC_FIELD_SEP = "\x1f";
-/** The total and the process are not read at the same instant, so a busy process may seem to use more than there is. */
+/**
+ * Total and per-process CPU times are not read at the same instant, so a busy process may seem to use slightly more
+ * than all CPUs together.
+ */
 const MAX_CPU_OVERSHOOT = 1.05;
 
-/** Cuts the complete blocks out of a channel's text, and drops what lies between them. */
+/** Extracts the complete blocks from a channel's output, and drops the text between them. */
 export function extractProcessBlocks(buffer: string): { blocks: string[]; rest: string } {
   const blocks: string[] = [];
   let rest = buffer;
@@ -23,7 +26,7 @@ export function extractProcessBlocks(buffer: string): { blocks: string[]; rest: 
   return { blocks, rest };
 }
 
-/** The well-formed rows, in the collector's order. */
+/** Parses the rows of a block and keeps their order. Malformed rows are skipped. */
 export function parseProcessOutput(block: string, maxCpuPercent: number): TopProcess[] {
   const lines = block.replaceAll("\r", "").split("\n");
   return lines.flatMap((line) => parseRow(line.trim(), maxCpuPercent) ?? []).slice(0, PROC_TOP_LIMIT);

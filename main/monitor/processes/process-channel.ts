@@ -6,17 +6,20 @@ import { extractProcessBlocks, parseProcessOutput, parseProcessTotal } from "./p
 import { PROCESS_MONITOR_COMMAND } from "./process-script.ts";
 
 const PROCESS_BUFFER_MAX = 1024 * 1024;
-/** Stands in for the number of CPUs until a frame has told it. */
+/** The number of CPUs that is assumed until a frame has reported it. */
 const ASSUMED_CORES = 100;
 
 export interface ProcessChannelEvents {
-  /** 0 while it is not known. */
+  /** The number of CPUs, or 0 while it is unknown. */
   coreCount(): number;
   onProcesses(figures: Pick<MonitorData, "topProcesses" | "processTotal">): void;
   onGpus(figures: Pick<MonitorData, "gpu">): void;
 }
 
-/** The channel on which the process loop prints. A failure is only logged: the watchdog notices the silence. */
+/**
+ * Runs the process script on an SSH channel and parses its output. Failures are only logged, because the watchdog
+ * reopens a silent channel.
+ */
 export class ProcessChannel {
   readonly #sessionId: string;
   readonly #ssh: MonitorServices["ssh"];
@@ -30,7 +33,7 @@ export class ProcessChannel {
     this.#events = events;
   }
 
-  /** Takes the place of the channel that is open. */
+  /** Opens the channel, and closes the previous one first. */
   open(): void {
     this.close();
     const unsubscribe = this.#ssh.onMonitorProcessData(this.#sessionId, (chunk) => this.#receive(chunk));
@@ -57,7 +60,7 @@ export class ProcessChannel {
     for (const block of processes.blocks) this.#applyProcessBlock(block);
   }
 
-  /** One failed run of the tool does not make the GPUs vanish. */
+  /** Keeps the known GPUs when a single run of nvidia-smi fails. */
   #applyGpuBlock(block: string): void {
     const devices = parseNvidiaSmiCsv(block);
     if (devices.length > 0) this.#events.onGpus({ gpu: { vendor: "nvidia", devices, sampledAt: Date.now() } });

@@ -3,12 +3,14 @@ import { loopCommand } from "../loop-command.ts";
 export const PROC_TOP_LIMIT = 200;
 
 /**
- * Prints the busiest processes at each "." in its input; the largest at first. Before that come the CPU's ticks and the
- * lines of each process's stat file, each line behind the file's name: a process may call itself anything, also with
- * line feeds. Its name ends at the last ")".
+ * Reads samples that each end with a line ".", and prints the busiest processes after each one. After the first sample,
+ * which has no earlier one to compare with, it prints those that use the most memory. A sample holds the total CPU
+ * ticks and the lines of each process's stat file. Each line is prefixed with the file's name, because a process name
+ * may contain anything, even line feeds. The name ends at the last ")".
  *
- * The program stands in single quotes and so holds none. It also runs under mawk and BusyBox: no `length` of an array,
- * and large numbers are printed with %.0f. A block is printed at once, since mawk does not buffer it here.
+ * The program is passed in single quotes, so it must not contain any. It must also run under mawk and BusyBox: they
+ * lack `length` of an array, and need %.0f to print large numbers. Each block is printed with one call, because mawk
+ * does not buffer its output here.
  */
 const SELECTION_AWK = String.raw`
 # Most processes sleep, and their lines stay the same.
@@ -137,10 +139,13 @@ BEGIN {
 }`;
 
 /**
- * Closing a channel does not end its command, so the loop ends itself: when printing fails, when its parent changes
- * (read from the kernel, since $PPID keeps its first value), or when the next collector of the connection kills it.
- * That one knows it among its siblings, the terminal's shell for one, by the mark in this very text. It prints
- * before it kills: one that was replaced while it started ends there, and spares its successor.
+ * Closing an SSH channel does not end its command, so the loop must end itself. It ends when printing fails, when its
+ * parent process changes (read from /proc, since $PPID keeps its first value), or when the next collector on the same
+ * connection kills it.
+ *
+ * That collector recognizes the old one among the connection's processes, such as the terminal's shell, by the marker
+ * "zv-proc-collector" in this script. It prints a line before it kills anything: if it was itself replaced while it
+ * started, printing fails, and it ends without killing its successor.
  */
 const PROCESS_LOOP = `cd /proc || exit
 page=$(getconf PAGESIZE || awk '/^MMUPageSize/ { print $2 * 1024; exit }' /proc/self/smaps)

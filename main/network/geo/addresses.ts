@@ -2,7 +2,7 @@ import { BlockList, isIP } from "node:net";
 import { normalizeHostInput } from "../../../bridge/hosts.ts";
 import { LOCAL_NETWORK_LABEL, RESERVED_ADDRESS_LABEL } from "../../../bridge/records/geo-labels.ts";
 
-/** Stands for the public address of this computer. */
+/** An empty text or "*" stands for the public address of this computer. */
 export const isOwnAddress = (text: string): boolean => text === "" || text === "*";
 
 export const isLookupTarget = (text: string): boolean => isOwnAddress(text) || isIP(normalizeHostInput(text)) !== 0;
@@ -36,13 +36,16 @@ function familyOf(address: string) {
   return address.includes(":") ? "ipv6" : "ipv4";
 }
 
-/** What stands in place of the city for an address that no service could locate, and that none is told. */
+/**
+ * The label that is shown instead of a city for a private or reserved address. No service could locate such an address,
+ * so it is not sent to any.
+ */
 export function nonPublicIpLabel(address: string): string | undefined {
   const withoutZone = address.replace(/%.*/, "");
   return NON_PUBLIC_RANGES.find(({ ranges }) => ranges.check(withoutZone, familyOf(withoutZone)))?.label;
 }
 
-/** The same text for every way to write one address; empty for what is no address. */
+/** The canonical form of an IP address, so that different spellings compare equal. Empty if the text is no address. */
 export function normalizeIpKey(text: string): string {
   const address = normalizeHostInput(text).toLowerCase();
   const family = isIP(address);

@@ -1,6 +1,6 @@
 const CACHE_MAX = 500;
 
-/** When it is full, the entry that was stored first makes room. */
+/** A cache whose entries expire. When it is full, the entry that was stored first is removed. */
 export class ExpiringCache<Value> {
   readonly #entries = new Map<string, { value: Value; expiresAt: number }>();
 

@@ -10,7 +10,7 @@ import { EMPTY_FULL, GEO_SERVICES, type GeoService, record } from "./services.ts
 const REQUEST_TIMEOUT_MS = 5000;
 const RESPONSE_LIMIT = 1024 * 1024;
 const COMPLETE_CACHE_TTL = 5 * 60_000;
-/** For a result that a service did not contribute to: it may soon be back. */
+/** For a result that lacks the answer of a service. It expires soon, because the service may be available again. */
 const DEGRADED_CACHE_TTL = 30_000;
 const BASIC_CACHE_TTL = 60_000;
 
@@ -22,7 +22,10 @@ interface LookupOptions {
   services?: readonly GeoService[];
 }
 
-/** Where an address is and who runs it, as the services agree. Never fails: null when none of them knows. */
+/**
+ * Combines what the services report about the location and operator of an address. Never fails: gives null if none of
+ * them knows the address.
+ */
 export async function geoipLookupWithFallback(
   text: string,
   fetch: typeof fetchText,
@@ -47,7 +50,7 @@ export async function geoipLookupWithFallback(
   return result;
 }
 
-/** The short form that a hop of a trace shows. */
+/** Looks up the short form of the location, which is shown beside a traceroute hop. */
 export async function geoipLookup(
   text: string,
   fetch: typeof fetchText,

@@ -2,13 +2,13 @@ import type { GeoLookupResult } from "../../../bridge/records/monitoring.ts";
 import { normalizeIpKey } from "./addresses.ts";
 import { normalizeCountryCode } from "./services.ts";
 
-/** What each service said, in the order of the services; null for one that said nothing of use. */
+/** The result of each service, in the order of `GEO_SERVICES`; null for a service without a usable answer. */
 type ServiceRecords = readonly (GeoLookupResult | null)[];
 
 const EARTH_RADIUS_KM = 6371;
 const SAME_PLACE_KM = 100;
 
-/** Drops results for another address. Without `address`, the one that most services report is meant. */
+/** Drops results for another address. Without `address`, the address that most services report is expected. */
 export function keepMatchingResponses(records: ServiceRecords, address?: string): ServiceRecords {
   const expected = address === undefined ? mostReportedKey(records) : normalizeIpKey(address);
   return records.map((record) => (record && normalizeIpKey(record.query) === expected ? record : null));
@@ -43,7 +43,7 @@ export function mergeGeo(records: ServiceRecords): GeoLookupResult | null {
   };
 }
 
-/** The second service names places in Chinese, so it is taken unless the two others agree against it. */
+/** Prefers the second service, whose place names are Chinese, unless the two others agree on a different location. */
 function selectLocation([first, second, third]: ServiceRecords): GeoLookupResult | null | undefined {
   if (!second) return first ?? third;
   if (!first || !third) return second;

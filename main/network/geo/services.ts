@@ -2,15 +2,15 @@ import type { GeoLookupResult } from "../../../bridge/records/monitoring.ts";
 
 export interface GeoService {
   origin: string;
-  /** `address` is percent-encoded, and empty when the service is to name the caller's own. */
+  /** `address` is percent-encoded. If it is empty, the service looks up the caller's own address. */
   pathFor(address: string): string;
   parse(answer: Answer): GeoLookupResult | null;
 }
 
-/** A service may send anything under any name. */
+/** The JSON object that a service returned. Any field may be missing or have any type. */
 export type Answer = Record<string, unknown>;
 
-/** Who receives a looked-up address; the README names them too. The order is that of their precedence. */
+/** The services that receive looked-up addresses, in order of precedence. The README lists them too. */
 export const GEO_SERVICES: readonly GeoService[] = [
   { origin: "https://api.ipapi.is", pathFor: (ip) => (ip ? `/?ip=${ip}` : "/"), parse: parseGeoService1 },
   { origin: "https://ipwho.is", pathFor: (ip) => `/${ip}?lang=zh-CN`, parse: parseGeoService2 },
