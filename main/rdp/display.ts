@@ -3,14 +3,14 @@ import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 const DEFAULT_RDP_WIDTH = 1600;
 const DEFAULT_RDP_HEIGHT = 1200;
 
-/** How large the remote desktop is shown, and whether it sees the local drives. */
+/** The display size of the remote desktop, and whether it can access the local drives. */
 export interface ResolvedRdpDisplay {
-  /** A fixed window size was chosen. */
+  /** Whether the user chose a fixed window size. */
   customResolution: boolean;
   width: number;
   height: number;
   redirectDrives: boolean;
-  /** The remote desktop is scaled to the client's window. */
+  /** Whether the remote desktop is scaled to the client's window. */
   adaptive: boolean;
 }
 
@@ -30,7 +30,7 @@ function resolveRdpDimension(value: unknown, fallback: number, min: number, max:
   return Number.isInteger(value) && (value as number) >= min && (value as number) <= max ? (value as number) : fallback;
 }
 
-/** The client's arguments where it needs no profile. */
+/** The client's command-line arguments when no .rdp profile is needed. */
 export function buildDirectMstscArgs(host: string, port: number, display: ResolvedRdpDisplay): string[] {
   const size = display.customResolution ? [`/w:${display.width}`, `/h:${display.height}`] : ["/f"];
   return [`/v:${host}:${port}`, ...size];

@@ -19,6 +19,7 @@ export function registerRdpIpcHandlers(manager: RdpManager = rdpManager): void {
     if (!manager.isOwner(sessionId, pageId)) throw new Error("RDP session is not owned by this window");
     await manager.disconnect(sessionId);
   });
-  // Not after the tunnels: a silent server would use up the time in which the stored passwords must be removed.
+  // This must not wait for the tunnels: an unresponsive server would use up the time that is left to remove the stored
+  // passwords.
   stopAtQuit("services", () => manager.disconnectAll());
 }

@@ -12,7 +12,7 @@ import { buildDirectMstscArgs, buildRdpFileContent, resolveRdpDisplay } from "./
 import { StoredCredentials } from "./stored-credentials.ts";
 import { runCommand, startProgram } from "./system-programs.ts";
 
-/** Each is given the page to notify: the one that asked for the session last. */
+/** `pageId` is the page to notify: the one that requested the session last. */
 export interface RdpCallbacks {
   onConnected?(sessionId: string, pageId: number): void;
   onClosed?(sessionId: string, pageId: number): void;
@@ -23,7 +23,7 @@ interface RdpSessionEntry {
   pageId: number;
   host: string;
   process: ChildProcess;
-  /** Holds the profile that the client was started with. */
+  /** The directory of the .rdp profile that the client was started with. */
   tempDir?: string;
 }
 
@@ -32,7 +32,9 @@ export class RdpManager {
   readonly #platform: NodeJS.Platform;
   readonly #activeSessions = new Map<string, RdpSessionEntry>();
   readonly #credentials = new StoredCredentials();
-  /** The starts and ends of one session follow one another, however fast they are asked for. */
+  /**
+   * Runs the connects and disconnects of one session one after another, even if they are requested at the same time.
+   */
   readonly #queues = new KeyedQueues();
   #callbacks: RdpCallbacks = {};
 
@@ -52,7 +54,7 @@ export class RdpManager {
     return this.#activeSessions.get(sessionId)?.pageId === pageId;
   }
 
-  /** Completes when the client runs. A session that already runs under this id ends first. */
+  /** Completes when the client is running. If the session is already running, it is closed first. */
   connect(sessionId: string, config: ConnectionConfig, pageId: number): Promise<void> {
     return this.#queues.run(sessionId, () => this.#connect(sessionId, config, pageId));
   }
@@ -61,7 +63,7 @@ export class RdpManager {
     return this.#queues.run(sessionId, () => this.#disconnect(sessionId));
   }
 
-  /** Also ends what is still being started. */
+  /** Also closes sessions that are still being started. */
   async disconnectAll(): Promise<void> {
     const sessionIds = new Set([...this.#activeSessions.keys(), ...this.#queues.busyKeys]);
     await Promise.all([...sessionIds].map((sessionId) => this.disconnect(sessionId)));
@@ -115,13 +117,13 @@ export class RdpManager {
     if (!session) return;
     this.#activeSessions.delete(sessionId);
     const { pid } = session.process;
-    // By its process id, so that no other client window is touched. It may have ended by itself meanwhile.
+    // Ended by process id, so that no other client window is closed. The client may already have exited by itself.
     if (pid !== undefined) await runCommand("taskkill", ["/F", "/PID", String(pid)]).catch(() => {});
     await this.#cleanUp(sessionId, session.host, session.tempDir);
     this.#callbacks.onClosed?.(sessionId, session.pageId);
   }
 
-  /** The client has ended by itself. A session that was ended or replaced meanwhile is left alone. */
+  /** Called when the client exits by itself. Does nothing if the session was closed or replaced in the meantime. */
   async #closeSession(sessionId: string, client: ChildProcess): Promise<void> {
     const session = this.#activeSessions.get(sessionId);
     if (session?.process !== client) return;
@@ -130,7 +132,7 @@ export class RdpManager {
     this.#callbacks.onClosed?.(sessionId, session.pageId);
   }
 
-  /** Leaves neither credential nor profile behind. */
+  /** Removes the stored credential and the profile. */
   async #cleanUp(sessionId: string, host: string, tempDir: string | undefined): Promise<void> {
     await Promise.all([
       this.#credentials.release(sessionId, host),

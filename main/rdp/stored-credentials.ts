@@ -2,8 +2,8 @@ import { SerialQueue } from "../utils/serial-queue.ts";
 import { runCommand } from "./system-programs.ts";
 
 /**
- * The credentials that the system's Remote Desktop client finds for its hosts. The system keeps one for each host, so
- * it stays until the last session with that host has ended.
+ * Stores credentials where the system's Remote Desktop client looks for them. The system keeps only one per host, so it
+ * is removed when the last session with that host has ended.
  */
 export class StoredCredentials {
   readonly #users = new Map<string, Set<string>>();
@@ -26,7 +26,7 @@ export class StoredCredentials {
     users.delete(sessionId);
     await this.#queue.run(async () => {
       if (users.size > 0) return;
-      // The client has had its use of it; a credential that is already gone is as good.
+      // The client no longer needs the credential, and it does not matter if it has already been removed.
       await runCommand("cmdkey", [`/delete:TERMSRV/${host}`]).catch(() => {});
     });
   }

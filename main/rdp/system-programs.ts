@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 
 const COMMAND_TIMEOUT_MS = 5000;
 
-/** Runs one of the system's programs to its end, without a window. Fails with what it wrote to its error output. */
+/** Runs a system program without a window and waits until it exits. Fails with the program's error output. */
 export async function runCommand(command: string, args: string[]): Promise<void> {
   const program = spawn(command, args, {
     windowsHide: true,
@@ -20,7 +20,7 @@ export async function runCommand(command: string, args: string[]): Promise<void>
   if (code !== 0) throw new Error(complaint.trim() || `${command} exited with code ${code}`);
 }
 
-/** Starts a program that lives on its own, also when we end. Completes when it runs. */
+/** Starts a program that keeps running after this process exits. Completes when it has started. */
 export async function startProgram(command: string, args: string[]): Promise<ChildProcess> {
   const program = spawn(command, args, { detached: true, stdio: "ignore" });
   await new Promise<void>((resolve, reject) => {

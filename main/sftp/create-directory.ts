@@ -6,7 +6,7 @@ export async function createDirectory(sessionId: string, path: string): Promise<
   try {
     await sshManager.sftpMkdir(sessionId, path);
   } catch (error) {
-    // The protocol has no status for a name that is taken, and servers call it just "Failure".
+    // SFTP has no status code for an existing name, and servers report only "Failure".
     const isTaken = await requireRemotePathInfo(sessionId, path).then(
       ({ kind }) => kind !== "missing",
       () => false,

@@ -11,10 +11,10 @@ import { runRemoteCommand } from "./remote-command.ts";
 
 const MAX_REMOVALS = 8;
 
-/** What stops the deletions that run, by their session. */
+/** The abort controllers of the running deletions, by session id. */
 const running = new Map<string, Set<AbortController>>();
 
-/** What is gone already stays so; the rest of each deletion fails as cancelled. */
+/** Files that are already deleted stay deleted; the rest of each deletion fails as cancelled. */
 export function cancelDeletions(sessionId: string): void {
   for (const stop of running.get(sessionId) ?? []) stop.abort(errorOfKind("cancelled", "Deletion cancelled"));
 }
@@ -31,7 +31,7 @@ export async function deletePaths(sessionId: string, paths: string[], isFast = f
   }
 }
 
-/** Deletes every path that can be deleted: with one command for many, or one after another over SFTP. */
+/** Deletes every path that can be deleted, either many at a time with a shell command, or one by one over SFTP. */
 async function deleteEach(
   sessionId: string,
   paths: string[],
@@ -50,7 +50,8 @@ async function deleteEach(
       fail(path, error);
     }
   };
-  // A name that is not UTF-8 is listed with U+FFFD. `rm -f` would find nothing under it and report success.
+  // Names that are not valid UTF-8 are listed with U+FFFD. `rm -f` would not find such a name, and would report
+  // success.
   const isUnknown = (path: string) => path.includes("\uFFFD");
   const known = isFast ? paths.filter((path) => !isUnknown(path)) : [];
   for (const group of inCommands(known)) {
@@ -69,7 +70,7 @@ async function deleteEach(
   return result;
 }
 
-/** A server takes 128 KiB as one command, and each character may need several bytes there. */
+/** Servers accept commands of up to 128 KiB, and each character may need several bytes there. */
 const MAX_COMMAND_LENGTH = 20_000;
 
 function inCommands(paths: string[]): string[][] {
@@ -87,7 +88,7 @@ function inCommands(paths: string[]): string[][] {
   return groups;
 }
 
-/** Only when something could not be deleted is each path that may be left tried alone, for its own reason. */
+/** First deletes all paths at once. If that fails, tries the remaining paths one by one to get the reason for each. */
 const DELETE_SCRIPT = `
 rm -rf -- "$@" 2>/dev/null && exit
 index=0
@@ -99,7 +100,7 @@ for path; do
 done
 `;
 
-/** Gives the reasons of those that could not be deleted, by their place in the list. */
+/** Returns the reason for each path that could not be deleted, by its index in `paths`. */
 async function deleteByCommand(sessionId: string, paths: string[], signal: AbortSignal): Promise<Map<number, string>> {
   const command = `sh -c ${shellQuote(DELETE_SCRIPT)} sh ${paths.map(shellQuote).join(" ")}`;
   const output = await runRemoteCommand(sessionId, command, LONG_COMMAND_TIMEOUT_MS, signal);
@@ -112,12 +113,12 @@ async function deleteByCommand(sessionId: string, paths: string[], signal: Abort
   );
 }
 
-/** No server keeps a longer path; a folder that seems to go deeper has no bottom. */
+/** No server supports longer paths. If one seems to, its directories are probably nested without end. */
 const MAX_PATH_LENGTH = 8192;
-/** So many entries of a folder are removed before more of it is read. */
+/** How many entries of a directory are listed and removed before more of them are listed. */
 const ENTRIES_AT_A_TIME = 1000;
 
-/** Removes a file, a link, or a directory with all it holds, over SFTP. Fails on the first failure. */
+/** Removes a file, a link, or a directory with all its contents over SFTP. Stops at the first failure. */
 export async function deleteRemotePath(sessionId: string, path: string, signal?: AbortSignal): Promise<void> {
   const { isDirectory } = await sshManager.sftpLstat(sessionId, path);
   await (isDirectory
@@ -125,11 +126,17 @@ export async function deleteRemotePath(sessionId: string, path: string, signal?:
     : sshManager.sftpUnlink(sessionId, path));
 }
 
-/** Removes a tree that may be endless in each direction, and so is never held in memory whole. */
+/**
+ * Removes a directory tree. A hostile server can make it endlessly deep or wide, so it is never held in memory as a
+ * whole.
+ */
 class TreeRemoval {
   readonly #sessionId: string;
   readonly #signal: AbortSignal | undefined;
-  /** Directories whose entries are removed beside each other. Below these it goes on one by one. */
+  /**
+   * The number of directories whose entries are being removed in parallel. It is limited; in all further directories,
+   * entries are removed one by one.
+   */
   #parallelDirectories = 0;
 
   constructor(sessionId: string, signal: AbortSignal | undefined) {
@@ -162,7 +169,7 @@ class TreeRemoval {
   }
 }
 
-/** The first entries of a directory, or all when there are few. */
+/** Lists the first entries of a directory, or all of them if there are few. */
 async function listSome(sessionId: string, path: string): Promise<{ entries: RemoteFileEntry[]; isWhole: boolean }> {
   const listed: SftpListEntry[][] = [];
   let count = 0;

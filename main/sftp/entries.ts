@@ -1,7 +1,7 @@
 import type { EntryRow, RemoteFileEntry } from "../../bridge/records/transfers.ts";
 import type { SftpAttrs, SftpListEntry } from "../ssh/protocol.ts";
 
-/** In the system's locale, but always of one width, which fits the list's column. */
+/** Uses the system's locale, with a fixed number of digits, so that all dates fit the column of the file list. */
 const DATE_FORMAT = new Intl.DateTimeFormat(undefined, {
   year: "numeric",
   month: "2-digit",
@@ -12,7 +12,10 @@ const DATE_FORMAT = new Intl.DateTimeFormat(undefined, {
   hourCycle: "h23",
 });
 
-/** Formatting a date is the slowest part of an entry, and files that were unpacked or copied together share theirs. */
+/**
+ * A cache, because formatting the date is the slowest part of creating an entry. Files that were unpacked or copied
+ * together often have the same date.
+ */
 const dateTexts = new Map<number, string>();
 const MAX_DATE_TEXTS = 4096;
 
@@ -26,7 +29,7 @@ function formatDate(seconds: number): string {
   return text;
 }
 
-/** The entries of a directory as the page sees them, in the server's order and without "." and "..". */
+/** Converts directory entries for the page. Keeps the server's order, and leaves out "." and "..". */
 export function mapDirectoryEntries(directory: string, listed: SftpListEntry[]): RemoteFileEntry[] {
   const prefix = directory.endsWith("/") ? directory : `${directory}/`;
   return listed

@@ -61,7 +61,7 @@ export function registerFileIpcHandlers(): void {
   stopAtQuit("services", cancelAllSearches);
 }
 
-/** While a request is registered, its page can cancel it, and it ends with that page. */
+/** Registers a request while it runs, so that its page can cancel it, and it is cancelled when the page closes. */
 async function whileRegistered<Result>(
   registry: SftpListStreamRegistry,
   request: Parameters<SftpListStreamRegistry["register"]>,

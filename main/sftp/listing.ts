@@ -6,7 +6,10 @@ import { forEachConcurrently } from "../utils/concurrently.ts";
 import { mapDirectoryEntries } from "./entries.ts";
 
 const MAX_LINK_READS = 8;
-/** About 64 KB as a message: what the pipe to the page carries best, and terminal output fits in between. */
+/**
+ * About 64 KB per message. That size is efficient for the pipe to the page, and lets terminal output through in
+ * between.
+ */
 const MAX_BATCH_LENGTH = 500;
 
 const activeListings = new Map<string, { isCancelled: boolean }>();
@@ -17,7 +20,7 @@ export async function listDir(sessionId: string, path: string): Promise<RemoteFi
   return entries;
 }
 
-/** Hands the entries on as they arrive, one batch after another, and completes after the last. */
+/** Delivers the entries in batches as they arrive, and completes after the last batch. */
 export async function listDirStream(
   sessionId: string,
   path: string,
@@ -56,7 +59,7 @@ export function cancelListDirStream(sessionId: string, requestId: string): void 
   sshManager.cancelSftpListStream(sessionId, requestId);
 }
 
-/** Gives each symbolic link its `target`, in place. Never fails. */
+/** Sets the `target` of each symbolic link in `entries`. Never fails. */
 export function fillSymlinkTargets(sessionId: string, entries: RemoteFileEntry[]): Promise<void> {
   const links = entries.filter(({ type }) => type === "symlink");
   return forEachConcurrently(links, MAX_LINK_READS, async (link) => {

@@ -1,7 +1,7 @@
 import { chmod, chown, lstat, rename, unlink } from "node:fs/promises";
 import { coreFailure, kindOf } from "../../bridge/error-kinds.ts";
 
-/** Moves a finished staging file over its destination, whose mode and owner it takes. */
+/** Replaces the destination with a finished staging file, which takes over the destination's mode and owner. */
 export async function commitLocalStagingFile(stagingPath: string, destinationPath: string): Promise<void> {
   try {
     await inheritAttributes(stagingPath, destinationPath);
@@ -18,13 +18,13 @@ async function inheritAttributes(stagingPath: string, destinationPath: string): 
 
   const staged = await lstat(stagingPath);
   const hasOtherOwner = process.platform !== "win32" && (staged.uid !== replaced.uid || staged.gid !== replaced.gid);
-  // First, because a new owner takes the setuid and setgid bits away.
+  // The owner is changed first, because that clears the setuid and setgid bits.
   if (hasOtherOwner) await chown(stagingPath, replaced.uid, replaced.gid);
   const mode = replaced.mode & 0o7777;
   if (hasOtherOwner || (staged.mode & 0o7777) !== mode) await chmod(stagingPath, mode);
 }
 
-/** Says whether the file was removed. Only for a path that `resolveDiscardableStagingPath` gave. */
+/** Returns whether the file was removed. Pass only paths that `resolveDiscardableStagingPath` returned. */
 export const removeManagedStagingFile = (stagingPath: string): Promise<boolean> =>
   unlink(stagingPath).then(
     () => true,

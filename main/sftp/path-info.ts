@@ -14,7 +14,7 @@ export const isSftpPermissionError = (error: unknown): boolean => kindOf(error) 
 export const stat = async (sessionId: string, path: string): Promise<RemoteFileEntry> =>
   statEntry(path, await sshManager.sftpStat(sessionId, path));
 
-/** What the path itself is; a symbolic link is not followed. Never fails. */
+/** Describes the path itself, without following a symbolic link. Never fails. */
 export async function pathInfo(sessionId: string, path: string): Promise<RemotePathInfo> {
   try {
     return await requireRemotePathInfo(sessionId, path);
@@ -23,7 +23,7 @@ export async function pathInfo(sessionId: string, path: string): Promise<RemoteP
   }
 }
 
-/** Like `pathInfo`, but fails when the path can be neither confirmed nor ruled out. */
+/** Like `pathInfo`, but fails if it cannot be determined whether the path exists. */
 export async function requireRemotePathInfo(sessionId: string, path: string): Promise<KnownPathInfo> {
   try {
     const entry = statEntry(path, await sshManager.sftpLstat(sessionId, path));

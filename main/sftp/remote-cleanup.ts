@@ -8,24 +8,27 @@ import { quotePath, runRemoteCommand } from "./remote-command.ts";
 import { defineRepair, type RemoteOwner, type Repair } from "./repairs.ts";
 import { isManagedName } from "./staging.ts";
 
-/** A cancelled job does not keep its row and its slot for a server that is slow to answer. */
+/**
+ * How long a cancelled job waits for its cleanup. After that its row and its slot are freed, even if the server has not
+ * answered.
+ */
 const REMOVAL_WAIT_MS = 3000;
-/** How long work gets to clean up on the server before its link is closed. */
+/** How long running operations may clean up on the server before the connection is closed. */
 export const CLEANUP_TIMEOUT_MS = 1500;
 
-/** What a transfer or a save has written under a staging name. */
+/** Removes the staging file of a transfer or a save. */
 export const stagingFile = defineRepair("remove-file", async (sessionId, { staging }: { staging: string }) => {
   assertManaged(staging);
   await sshManager.sftpUnlink(sessionId, staging).catch(unlessMissing);
 });
 
-/** What a command has staged. */
+/** Removes the staging file or directory of a command. */
 export const stagedTree = defineRepair("remove-tree", (sessionId, { staging }: { staging: string }) => {
   assertManaged(staging);
   return removeStagedTree(sessionId, staging);
 });
 
-/** Carries a repair out, and waits only so long for the server. False when that refuses. */
+/** Carries out a repair, but waits only `REMOVAL_WAIT_MS` for the server. Returns false if the server refuses. */
 export const cleanUpOnServer = async (repair: Repair): Promise<boolean> =>
   (await waitAtMost(REMOVAL_WAIT_MS, repair.carryOut())) ?? true;
 
@@ -36,15 +39,16 @@ export const unlessMissing = (error: unknown): undefined => {
   if (kindOf(error) !== "not-found") throw error;
 };
 
-/** The path may come from a stored record, and everything under it is about to be deleted. */
+/** A safeguard: the path may come from a stored record, and everything under it is about to be deleted. */
 function assertManaged(staging: string): void {
   if (!isManagedName(path.basename(staging))) throw new Error(`Refuse to remove ${staging}`);
 }
 
 /*
- * The tree may hold directories that their owner can't write to. And its command may still be filling it: no signal
- * reaches the commands of a lost link, nor root's. Then the removal is repeated in the background, for two minutes.
- * It prints nothing, so that it outlasts a closed link.
+ * The tree may contain directories that their owner cannot write to. The command that created it may also still be
+ * writing to it, since no signal reaches a command after its connection is lost, or one that runs as root. The removal
+ * is then repeated in the background for two minutes. The script prints nothing, so that it keeps running after the
+ * connection is closed.
  */
 const REMOVE_TREE_SCRIPT = [
   "exec >/dev/null 2>&1",

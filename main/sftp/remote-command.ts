@@ -3,7 +3,10 @@ import { shellQuote } from "../../bridge/shell-quote.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { withoutStagingNames } from "./staging.ts";
 
-/** Gives the standard output. Fails on every exit but 0, also a silent one: half-done work must not pass for done. */
+/**
+ * Returns the standard output. Fails on any exit code but 0, even without an error message, so that incomplete work is
+ * never taken for complete.
+ */
 export async function runRemoteCommand(
   sessionId: string,
   command: string,
@@ -17,5 +20,5 @@ export async function runRemoteCommand(
   throw coreFailure("远程命令失败，退出码 {}", { values: [code] });
 }
 
-/** A relative path must not pass for an option, nor for tar's "host:file". */
+/** Prefixes a relative path with "./", so that it cannot be taken for an option, or for tar's "host:file" syntax. */
 export const quotePath = (path: string): string => shellQuote(path.startsWith("/") ? path : `./${path}`);

@@ -32,7 +32,7 @@ export async function rename(
   try {
     return await move(oldPath);
   } catch (error) {
-    // No server renames from one disk to another.
+    // A server cannot rename a file from one file system to another.
     if (await areOnOneDisk(sessionId, oldPath, path.dirname(newPath))) throw error;
   }
   const stagingPath = createRemoteStagingPath(newPath, "move");
@@ -47,7 +47,7 @@ export async function rename(
   });
 }
 
-/** Also true where nothing can tell: then the server's own answer counts. */
+/** Also returns true if this cannot be determined. The server's own error is then reported. */
 async function areOnOneDisk(sessionId: string, ...paths: [string, string]): Promise<boolean> {
   try {
     const output = await runRemoteCommand(sessionId, `stat -c %d -- ${paths.map(shellQuote).join(" ")}`);
@@ -58,11 +58,14 @@ async function areOnOneDisk(sessionId: string, ...paths: [string, string]): Prom
   }
 }
 
-/** The user may write to a file in a directory where he may make none. */
+/** Checks whether the user may create files in the directory. Being allowed to write to a file in it is not enough. */
 const mayWriteTo = async (sessionId: string, directory: string): Promise<boolean> =>
   (await runRemoteCommand(sessionId, `[ -w ${shellQuote(directory)} ] || echo no`)) === "";
 
-/** Except for a merge, the copy is made under a staging name, so the destination is never seen half written. */
+/**
+ * The copy is made under a staging name, so that an incomplete destination is never visible. Merging into an existing
+ * directory is the exception.
+ */
 export async function copy(
   sessionId: string,
   sourcePath: string,

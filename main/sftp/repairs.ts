@@ -11,12 +11,15 @@ import { debugLog, messageOf } from "../utils/logs.ts";
 import { readJsonObject } from "../utils/read-json.ts";
 
 /*
- * Work on a server can be cut short between two steps: the link is lost, or this program is killed. Whoever starts such
- * work records first what then has to be put right. It is carried out as soon as a session to that account is up, also
- * after a restart.
+ * An operation on a server can be interrupted between two steps, because the connection is lost or this program is
+ * killed. Before such an operation starts, it records the repair that an interruption would make necessary. The repair
+ * is carried out as soon as a session with the same account is connected, even after a restart.
  */
 
-/** The account that something was left on. Of a session that is gone, only its saved connection may still be known. */
+/**
+ * Identifies the account on which files were left behind. After a session has ended, only its saved connection may
+ * still be known.
+ */
 export interface RemoteOwner {
   sessionId: string;
   connectionId?: string | undefined;
@@ -31,15 +34,15 @@ const recordSchema = z.strictObject({
 type RepairRecord = z.infer<typeof recordSchema>;
 
 interface RepairKind {
-  /** Does nothing when there is nothing left to put right. */
+  /** Must do nothing if there is nothing left to repair. */
   carryOut(sessionId: string, paths: never): Promise<unknown>;
-  /** What the server refuses is tried again with each new session; otherwise it is given up. */
+  /** Whether a repair that the server refuses is tried again with each new session. Otherwise it is given up. */
   isRetried: boolean;
 }
 
 const kinds = new Map<string, RepairKind>();
 const records = new Map<string, RepairRecord>();
-/** Their work still runs, or they are being carried out. */
+/** The ids of repairs whose operation is still running, or that are being carried out. */
 const inUse = new Set<string>();
 let file: JsonFile | undefined;
 
@@ -48,14 +51,16 @@ export const connectionIdFor = (sessionId: string): string | undefined => sshMan
 const accountOf = ({ host, port, username, proxyJump = [] }: ConnectionConfig) =>
   [...proxyJump.map((jump) => `${jump.host}:${jump.port}`), `${username}@${host}:${port}`].join(" ");
 
-/** Whether the paths of a transfer or a record mean the same files as those of a session. */
+/** Whether the owner's paths refer to the same files as those of the other session. */
 export function isOnSameServer({ sessionId, connectionId }: RemoteOwner, otherSessionId: string): boolean {
   const [config, other] = [sessionId, otherSessionId].map(sshManager.getConnectionConfig);
   if (sessionId === otherSessionId || !other) return sessionId === otherSessionId;
   return config ? accountOf(config) === accountOf(other) : connectionId === other.id;
 }
 
-/** Gives the function that makes repairs of one kind. The paths are all that is kept of one. */
+/**
+ * Defines a kind of repair, and returns the function that creates repairs of that kind. Only their paths are stored.
+ */
 export function defineRepair<Paths extends Record<string, string>>(
   kind: string,
   carryOut: (sessionId: string, paths: Paths) => Promise<unknown>,
@@ -77,7 +82,10 @@ export class Repair {
     this.#record = { kind, paths, connectionId: connectionId ?? config?.id, account: config && accountOf(config) };
   }
 
-  /** From now on it is carried out even if this program ends. Completes when that is on the disk. */
+  /**
+   * Stores the repair, so that it is carried out even if this program is killed. Completes when it has been written to
+   * disk.
+   */
   async record(): Promise<this> {
     inUse.add(this.#id);
     records.set(this.#id, this.#record);
@@ -85,13 +93,16 @@ export class Repair {
     return this;
   }
 
-  /** The work has ended well, and there is nothing to put right. */
+  /** Discards the repair, because the operation has succeeded. */
   drop(): void {
     this.#isDropped = true;
     forget(this.#id);
   }
 
-  /** Now, or when the server can be reached again. False when the server refuses. Never fails. */
+  /**
+   * Carries out the repair now, or when the server can be reached again. Returns false if the server refuses. Never
+   * fails.
+   */
   async carryOut(): Promise<boolean> {
     if (this.#isDropped) return true;
     records.set(this.#id, this.#record);
@@ -126,7 +137,7 @@ const connectedSessionsOf = (record: RepairRecord) =>
 
 function isOnServerOf({ account, connectionId }: RepairRecord, sessionId: string): boolean {
   const config = sshManager.getConnectionConfig(sessionId);
-  // The connection may since have been given another host, where the same paths are other files.
+  // The saved connection may have been changed to another host, where the same paths are different files.
   return config !== undefined && (account ? account === accountOf(config) : connectionId === config.id);
 }
 
@@ -137,9 +148,9 @@ function forget(id: string): void {
 
 let isFileEmpty = true;
 
-/** The work goes on without its record where that cannot be written, as on a full disk. */
+/** If the record cannot be written, for example on a full disk, the operation continues without it. */
 async function save(): Promise<void> {
-  // Most repairs are carried out at once, and nobody else ever has to know of them.
+  // Most repairs are carried out or dropped at once, so an empty file need not be written again.
   if (records.size === 0 && isFileEmpty) return;
   isFileEmpty = records.size === 0;
   await file
@@ -147,7 +158,7 @@ async function save(): Promise<void> {
     .catch((error) => debugLog("[sftp]", `failed to save the repairs: ${messageOf(error)}`));
 }
 
-/** Reads what former runs of the program have left to put right. */
+/** Loads the repairs that earlier runs of the program have left. */
 export function loadRepairs(): void {
   file = new JsonFile(path.join(getStoreDir(), "server-repairs.json"), 0);
   for (const [id, value] of Object.entries(readJsonObject(file.path) ?? {})) {

@@ -11,7 +11,7 @@ import { createRemoteStagingPath } from "./staging.ts";
 
 type Kind = Pick<ExistingPathInfo, "kind">;
 
-/** Only a file replaces a file, and a directory a directory. */
+/** A file may replace only a file, and a directory only a directory. */
 export function assertReplaceCompatible(source: Kind, destination: Kind): void {
   if (isLinkOrSpecial(source)) throw coreFailure("拒绝用符号链接或特殊文件替换目标");
   if ((source.kind === "directory") !== (destination.kind === "directory")) {
@@ -25,8 +25,8 @@ export const isLinkOrSpecial = ({ kind }: Kind): boolean => kind === "symlink" |
 const parentOf = (file: string) => path.dirname(path.normalize(file));
 
 /**
- * Writes new content to a staging path, or to one in the user's home where he may write to an existing destination but
- * not beside it. Gives the path.
+ * Writes new content to a staging path beside the destination, and returns that path. If the user may write to an
+ * existing destination but not to its directory, the staging path is in the user's home directory.
  */
 export async function writeStagingFile(
   besidePath: string,
@@ -45,10 +45,11 @@ export async function writeStagingFile(
 }
 
 /**
- * Puts a staging file in its destination's place, with the mode and owner of a file that was there. That is one step,
- * except where only the file's own owner could do it: then its content is exchanged.
+ * Replaces the destination with a staging file, which takes over the mode and owner of an existing file. The
+ * replacement is atomic, unless only the file's owner would be allowed to do that: then the content of the existing
+ * file is overwritten.
  *
- * `check` may refuse at the last moment.
+ * `check` can reject the replacement at the last moment by throwing.
  */
 export async function commitRemoteStagingFile(
   sessionId: string,
@@ -71,7 +72,7 @@ const unlessDenied = (request: Promise<void>): Promise<boolean> =>
     (error) => (isSftpPermissionError(error) ? false : Promise.reject(error)),
   );
 
-/** Puts the source in the place of an existing destination, which is kept until that has succeeded. */
+/** Replaces an existing destination with the source. The old destination is kept until that has succeeded. */
 export async function replaceRemotePath(
   sessionId: string,
   sourcePath: string,
@@ -86,12 +87,12 @@ export async function replaceRemotePath(
       return await sshManager.sftpMoveOver(sessionId, sourcePath, destinationPath);
     } catch (error) {
       if (isSessionUnavailableError(error) || kindOf(error) === "timeout") throw error;
-      // The user may write to the file, but not exchange it.
+      // The user may write to the file, but not replace it.
       if (isSftpPermissionError(error)) return rewriteRemoteFile(sessionId, sourcePath, destinationPath);
     }
   }
 
-  // Not every server exchanges files in one step, and none does so with directories.
+  // Not every server can replace a file atomically, and none can replace a directory that way.
   const backupPath = createRemoteStagingPath(destinationPath, "replace-backup");
   const repair = await replacedPath({ sessionId }, { backupPath, sourcePath, destinationPath }).record();
   try {
@@ -108,18 +109,21 @@ interface ReplacedPaths extends Record<string, string> {
   destinationPath: string;
 }
 
-/** Ends a replacement that may have stopped anywhere: what was set aside goes, or comes back if nothing took its place. */
+/**
+ * Completes a replacement that may have been interrupted at any step. The backup is deleted, or restored if nothing has
+ * taken its place.
+ */
 const replacedPath = defineRepair(
   "restore-replaced",
   async (sessionId, { backupPath, sourcePath, destinationPath }: ReplacedPaths) => {
     const kindAt = async (remotePath: string) => (await requireRemotePathInfo(sessionId, remotePath)).kind;
     if ((await kindAt(backupPath)) === "missing") return;
-    // Over SFTP a rename never replaces anything.
+    // An SFTP rename never overwrites an existing file.
     if ((await kindAt(destinationPath)) === "missing") {
       return sshManager.sftpRename(sessionId, backupPath, destinationPath);
     }
     if ((await kindAt(sourcePath)) !== "missing") {
-      // Somebody else has put something there meanwhile.
+      // Someone else has created a file at the destination in the meantime.
       return sshManager.sftpRename(sessionId, backupPath, `${destinationPath}.old`);
     }
     await removeStagedTree(sessionId, backupPath).catch(() => deleteRemotePath(sessionId, backupPath));

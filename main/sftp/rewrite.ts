@@ -7,11 +7,13 @@ import { defineRepair } from "./repairs.ts";
 import { createRemoteStagingPath, withoutStagingNames } from "./staging.ts";
 
 /*
- * Writes the file $1 into the existing file $2, which keeps its inode and with it owner, group and all else. $3 is a
- * free name: "$3.new" is the new content and "$3.old" the old one, for as long as they are needed.
+ * Writes the content of file $1 into the existing file $2, which keeps its inode, and therefore its owner, group and
+ * other attributes. $3 is an unused path: "$3.new" holds the new content and "$3.old" the old content while they are
+ * needed.
  *
- * The script outlives a lost link. Where it was ended itself, `finish` completes what it had begun. It may run beside a
- * script that still works: both then write the same bytes to the same places.
+ * The script keeps running after the connection is lost. If the script itself was killed, `finish` completes its work.
+ * It is safe to run `finish` while the first script is still working, since both write the same bytes to the same
+ * positions.
  */
 const REWRITE_SCRIPT = `
 trap '' HUP PIPE
@@ -74,9 +76,9 @@ const unfinishedRewrite = defineRepair(
   { isRetried: true },
 );
 
-/** Moves a file's content into an existing file, for a user who may write that file but not replace it. */
+/** Moves a file's content into an existing file, for a user who may write to that file but not replace it. */
 export async function rewriteRemoteFile(sessionId: string, source: string, destination: string): Promise<void> {
-  // Beside the source, because that is where the user may write.
+  // The working files are placed beside the source, because the user is allowed to write there.
   const work = createRemoteStagingPath(source, "rewrite");
   const paths = { source, destination, work };
   const repair = await unfinishedRewrite({ sessionId }, paths).record();
@@ -84,7 +86,7 @@ export async function rewriteRemoteFile(sessionId: string, source: string, desti
     await run(sessionId, paths, "rewrite");
     repair.drop();
   } catch (error) {
-    // A server that runs no commands has no other way either.
+    // If the server runs no commands, there is no other way to write the file.
     if (kindOf(error) === "unsupported") {
       repair.drop();
       throw permissionDenied(error);

@@ -11,12 +11,15 @@ import { isSftpPathNotFoundError, isSftpPermissionError } from "./path-info.ts";
 const MAX_DEPTH = 5;
 const MAX_RESULTS = 200;
 const MAX_LISTINGS = 8;
-/** On one level, still to be searched. */
+/** The maximum number of directories on one level that are waiting to be searched. */
 const MAX_DIRECTORIES = 200_000;
 
 const activeSearches = new Map<string, { cancelled: boolean }>();
 
-/** The entries below the root whose name holds the query, level by level. Links are reported but not entered. */
+/**
+ * Finds the entries below the root whose name contains the query, level by level. Symbolic links are reported but not
+ * followed.
+ */
 export async function search(
   sessionId: string,
   rootPath: string,
@@ -29,7 +32,7 @@ export async function search(
   const wanted = query.toLocaleLowerCase();
   const results: RemoteFileEntry[] = [];
 
-  /** Each batch is searched as it comes: a directory may be larger than the memory. */
+  /** Searches each batch of entries as it arrives, because a directory listing may not fit into memory. */
   const searchDirectory = async (directory: string, nextLevel: string[] | undefined) => {
     const matches: RemoteFileEntry[] = [];
     const streamId = randomUUID();
@@ -48,7 +51,7 @@ export async function search(
       if (!isSkipped && kindOf(error) !== "cancelled") throw error;
     }
     if ((nextLevel?.length ?? 0) > MAX_DIRECTORIES) throw coreFailure("目录过多，无法搜索", { kind: "too-large" });
-    matches.splice(Math.max(0, MAX_RESULTS - results.length)); // Other directories may have brought some meanwhile.
+    matches.splice(Math.max(0, MAX_RESULTS - results.length)); // Parallel searches may have added results.
     results.push(...matches);
     await fillSymlinkTargets(sessionId, matches);
   };
@@ -70,7 +73,7 @@ export async function search(
   }
 }
 
-/** Takes effect when the listings in flight have ended. */
+/** Takes effect when the running directory listings have ended. */
 export function cancelSearch(sessionId: string, requestId: string): void {
   const state = activeSearches.get(`${sessionId}:${requestId}`);
   if (state) state.cancelled = true;

@@ -14,9 +14,11 @@ interface StagedOperation {
 const running = new Set<StagedOperation>();
 
 /**
- * Runs work that fills a staging path on a server and then puts it in place. `leftover` removes what it has staged when
- * the work fails: at once, or when the server can be reached again. The signal aborts before the link is closed on
- * purpose; a command that nobody stops would run on and fill a path that nobody removes.
+ * Runs an operation that writes to a staging path on a server and then moves the result into place. If it fails,
+ * `leftover` removes the staged files, either immediately or when the server can be reached again.
+ *
+ * The signal aborts before the connection is closed on purpose. Otherwise a remote command would keep running, and
+ * would write files that nobody removes.
  */
 export async function runStaged<Result>(
   sessionId: string,

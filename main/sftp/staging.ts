@@ -7,13 +7,15 @@ const MAX_ID_LENGTH = 48;
 const MANAGED_NAME =
   /^\.zyravik-[\w-]{1,48}-[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}\.part$/i;
 
-/** The words of a server's command for the user, who knows the folder but not the names that we use in it. */
+/**
+ * Removes staging names from a server's error message. The user knows the directory, but not our temporary names in it.
+ */
 export const withoutStagingNames = (text: string): string =>
   text.replace(/\/?\.zyravik-[\w-]+-[0-9a-f-]{36}\.part(\.new|\.old)?(\.part)?/g, "");
 
 export const isManagedName = (name: string): boolean => MANAGED_NAME.test(name);
 
-/** For a staging file that will replace another: nobody else may read it before it has that file's own mode. */
+/** The mode of a staging file that will replace another file. Nobody else may read it until it has that file's mode. */
 export const PRIVATE_STAGING_MODE = 0o600;
 
 /** The UUID makes the name unique; the id only tells which operation wrote it. */
@@ -28,7 +30,7 @@ export const createLocalStagingPath = (destination: string, operationId: string)
 export const createRemoteStagingPath = (destination: string, operationId: string): string =>
   path.posix.join(path.posix.dirname(destination), stagingName(operationId));
 
-/** Whether the path is a staging file of ours beside the destination. Cleanup deletes nothing else. */
+/** Whether the path is one of our staging files beside the destination. Cleanup deletes nothing else. */
 export function isManagedLocalStagingPath(stagingPath: string, destinationPath: string): boolean {
   const directoryOf = (file: string) => {
     const directory = path.dirname(path.resolve(file));
@@ -37,12 +39,15 @@ export function isManagedLocalStagingPath(stagingPath: string, destinationPath: 
   return directoryOf(stagingPath) === directoryOf(destinationPath) && isManagedName(path.basename(stagingPath));
 }
 
-/** A relative path lies in the user's home, for a destination beside which he may not write. */
+/**
+ * A relative path is in the user's home directory. It is used when the user may not write to the destination's
+ * directory.
+ */
 export const isManagedRemoteStagingPath = (stagingPath: string, destinationPath: string): boolean =>
   [".", path.posix.dirname(path.posix.normalize(destinationPath))].includes(path.posix.dirname(stagingPath)) &&
   isManagedName(path.posix.basename(stagingPath));
 
-/** For paths that come from a stored record: the staging path if it may be deleted. */
+/** Returns the staging path if it may be deleted, and null otherwise. Use it for paths from a stored record. */
 export function resolveDiscardableStagingPath(stagingPath?: string, destinationPath?: string): string | null {
   return stagingPath && destinationPath && isManagedLocalStagingPath(stagingPath, destinationPath) ? stagingPath : null;
 }
