@@ -2,9 +2,9 @@ import { quotePath } from "../sftp/remote-command.ts";
 
 interface ArchiveFormat {
   suffixes: string[];
-  /** What the program takes for a pattern in the archive's name, quoted or not. */
+  /** Matches file names in which the program would interpret characters as wildcards, even if they are quoted. */
   wildcards?: RegExp;
-  /** Takes both paths quoted. */
+  /** Both paths must already be quoted. */
   command(archive: string, directory: string): string;
 }
 
@@ -30,6 +30,7 @@ export const detectRemoteArchiveFormat = (name: string): ArchiveFormat | undefin
 
 export function buildRemoteArchiveExtractCommand(format: ArchiveFormat, archive: string, directory: string): string {
   const [from, to] = [quotePath(archive), quotePath(directory)];
-  // unzip takes its argument as a pattern: for "a[1].zip" it would unpack "a1.zip". Not every version can escape that.
+  // unzip treats its argument as a pattern: for "a[1].zip" it would unpack "a1.zip". Not every version can escape such
+  // characters, so the archive is passed as standard input.
   return format.wildcards?.test(archive) ? `${format.command("/dev/stdin", to)} <${from}` : format.command(from, to);
 }

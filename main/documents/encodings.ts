@@ -15,7 +15,7 @@ const BYTE_ORDER_MARKS = [
 
 const LINE_BREAKS: Record<LineEnding, string> = { LF: "\n", CRLF: "\r\n", CR: "\r" };
 
-/** The first alias of each is the name of its codec. */
+/** The first name of each encoding is the one that iconv-lite uses. */
 const ENCODING_ALIASES: Record<RemoteDocumentEncoding, [codec: iconv.Encoding, ...others: string[]]> = {
   "UTF-8": ["utf8", "utf-8"],
   "UTF-16LE": ["utf16le", "utf-16le"],
@@ -28,17 +28,17 @@ const ENCODING_ALIASES: Record<RemoteDocumentEncoding, [codec: iconv.Encoding, .
   "Latin-1": ["latin1", "latin-1", "iso88591", "iso-8859-1"],
 };
 
-/** What stands in a text for bytes that did not decode. */
+/** Replaces bytes that could not be decoded. */
 const REPLACEMENT_CHARACTER = "\uFFFD";
 
-/** Never fails. The hint counts only for bytes that have no byte order mark and are not UTF-8. */
+/** Never fails. The hint is used only if the bytes have no byte order mark and are not valid UTF-8. */
 export function decodeRemoteDocument(bytes: Buffer, hint?: string): DecodedDocument {
   const { bom, encoding, content: body } = detectEncoding(bytes, hint);
   const content = decode(body, encoding);
   return { content, encoding, bom, lineEnding: detectLineEnding(content) };
 }
 
-/** Fails when the encoding cannot hold the text. A byte order mark is written only with the encoding that owns it. */
+/** Fails if the encoding cannot represent the text. A byte order mark is written only if it belongs to the encoding. */
 export function encodeRemoteDocument(
   text: string,
   encoding: RemoteDocumentEncoding,
@@ -53,7 +53,7 @@ export function encodeRemoteDocument(
   return mark ? Buffer.concat([mark.bytes, bytes]) : bytes;
 }
 
-/** Fails when saving `text` would write replacement characters over bytes of `original` that did not decode. */
+/** Fails if saving `text` would overwrite undecodable bytes of `original` with replacement characters. */
 export function assertNoUndecodedBytes(
   text: string,
   original: Buffer,
@@ -63,9 +63,9 @@ export function assertNoUndecodedBytes(
   if (index < 0) return;
   const { bom, encoding, content: body } = detectEncoding(original, hint);
   const decoded = decode(body, encoding);
-  // A file may also hold the character itself, and then it comes back as the same bytes.
+  // The file may contain real replacement characters. They are encoded as the same bytes again, so nothing is lost.
   if (!decoded.includes(REPLACEMENT_CHARACTER) || encode(decoded, encoding).equals(body)) return;
-  // After an earlier save the file may be in an encoding that nothing in its bytes tells.
+  // An earlier save may have used an encoding that cannot be detected from the file's bytes.
   if (bom === "none" && countOf(REPLACEMENT_CHARACTER, text) <= countOwnReplacementCharacters(body, savedAs)) return;
   throw undecodedError(text, index);
 }
@@ -101,7 +101,7 @@ const encode = (text: string, encoding: RemoteDocumentEncoding): Buffer =>
   iconv.encode(text, ENCODING_ALIASES[encoding][0]);
 
 function decode(bytes: Buffer, encoding: RemoteDocumentEncoding): string {
-  // iconv-lite would drop the odd last byte of UTF-16 without a trace.
+  // iconv-lite would silently drop an incomplete last character of UTF-16.
   if (encoding.startsWith("UTF-16")) return new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes);
   return iconv.decode(bytes, ENCODING_ALIASES[encoding][0], { stripBOM: false });
 }

@@ -12,8 +12,9 @@ import { buildRemoteArchiveExtractCommand, detectRemoteArchiveFormat } from "./a
 import { mergeInto } from "./merge.ts";
 
 /**
- * Unpacks with the server's own tools into an empty staging directory. The target is touched only when that has
- * succeeded: a missing one is the staging directory renamed, an existing one gets its contents.
+ * Unpacks the archive with the server's own tools into an empty staging directory. The target is changed only after
+ * that has succeeded: if it does not exist, the staging directory is renamed to it, and otherwise the files are moved
+ * into it.
  */
 export async function extractArchive(
   sessionId: string,
@@ -24,7 +25,7 @@ export async function extractArchive(
   const format = detectRemoteArchiveFormat(archivePath);
   if (!format) throw coreFailure("不支持的压缩格式");
   if (permissions !== undefined && !/^[0-7]{3,4}$/.test(permissions)) throw coreFailure("权限必须是3或4位八进制数字");
-  // With a slash at its end, a link would pass for the directory that it points to.
+  // The trailing slash is removed, because with it a symbolic link would be treated as the directory that it points to.
   const target = path.normalize(targetPath).replace(/\/$/, "");
   if (target === "") throw coreFailure("拒绝解压到根目录");
   const existing = await requireRemotePathInfo(sessionId, target);
@@ -50,7 +51,7 @@ export async function extractArchive(
     await sshManager.sftpMkdir(sessionId, beside);
   } catch (error) {
     if (existing.kind === "missing" || !isSftpPermissionError(error)) throw error;
-    // As with a home directory, the user may write to the target but not beside it.
+    // The user may write to the target but not to its parent directory, as is usual for a home directory.
     const inside = path.join(target, stagingName("extract"));
     await sshManager.sftpMkdir(sessionId, inside);
     return unpackThrough(inside);
@@ -58,7 +59,10 @@ export async function extractArchive(
   await unpackThrough(beside);
 }
 
-/** Who may read a directory may also enter it: with 644 alone, nobody could reach what it holds. */
+/**
+ * Sets the modes of the unpacked files. Directories also get execute permission for everyone who may read them: with
+ * mode 644, nobody could access their contents.
+ */
 function setModes(permissions: string, directory: string): string {
   const mode = Number.parseInt(permissions, 8);
   const directoryMode = (mode | ((mode & 0o444) >> 2)).toString(8);

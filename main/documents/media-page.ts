@@ -5,8 +5,8 @@ import { PAGE_ORIGIN } from "../../desktop/types.ts";
 import { getMime } from "./content-types.ts";
 
 /**
- * What a preview's frame shows: one picture, sound or film. It runs in the frame, and tells the window around it when
- * the file is there, and how large it is.
+ * Runs inside a preview's frame, and shows one image, audio file or video. It tells the parent window when the file has
+ * loaded, and its size.
  */
 function showMedia(windowOrigin: string, name: string): void {
   const media = document.querySelector("img, audio, video") as HTMLImageElement | HTMLMediaElement;
@@ -16,14 +16,14 @@ function showMedia(windowOrigin: string, name: string): void {
     tell({ kind: "shown", width: naturalWidth, height: naturalHeight });
   };
   for (const event of ["load", "loadedmetadata", "error"]) media.addEventListener(event, tellShown);
-  // The window has its own use for these keys, and the browser must have none.
+  // These keys are shortcuts of the parent window, so they are passed on to it, and the browser must not handle them.
   addEventListener("keydown", (event) => {
     const { key, code, ctrlKey, altKey, shiftKey, metaKey } = event;
     if (!ctrlKey && !altKey && !metaKey && !/^(Escape|F\d+)$/.test(key)) return;
     event.preventDefault();
     tell({ kind: "key", pressed: { key, code, ctrlKey, altKey, shiftKey, metaKey } });
   });
-  media.setAttribute("alt", name); // Shown in place of a picture that cannot be.
+  media.setAttribute("alt", name); // Shown if the image cannot be displayed.
   media.src = location.href.replace("/view/", "/stream/");
 }
 
@@ -34,7 +34,7 @@ const STYLE = `
   audio { width: 100%; }
   video { width: 100%; height: 100%; }`;
 
-/** None for what is no picture, sound or film. */
+/** The HTML page that displays a file, or undefined if it is not an image, audio file or video. */
 export function mediaPage(remotePath: string): { headers: OutgoingHttpHeaders; body: string } | undefined {
   const [kind = ""] = getMime(remotePath).split("/");
   const element = {
@@ -44,7 +44,7 @@ export function mediaPage(remotePath: string): { headers: OutgoingHttpHeaders; b
   }[kind];
   if (!element) return undefined;
   const name = showHiddenInName(remotePath.slice(remotePath.lastIndexOf("/") + 1));
-  // Within a script "<" could begin its end.
+  // "<" is escaped, because "</script>" in a value would end the script.
   const values = [PAGE_ORIGIN, name].map((value) => JSON.stringify(value).replaceAll("<", "\\u003c"));
   const nonce = randomBytes(16).toString("base64");
   const policy = [

@@ -10,14 +10,16 @@ import { isSessionUnavailableError } from "../ssh/lost-session.ts";
 import { sshManager } from "../ssh/manager.ts";
 
 /*
- * Runs on the server, where names are bytes: many archives hold names that are not UTF-8.
+ * The merge runs on the server, because many archives contain file names that are not valid UTF-8, and the shell there
+ * handles names as bytes.
  *
- * `check` looks for all that would stop `merge` half-way, before anything is changed. `merge` only renames, so each old
- * file is replaced in one step, and a link is replaced and never followed. A directory that is on both sides stays the
- * old one, with its owner and mode.
+ * `check` looks for everything that could stop `merge` halfway, before anything is changed. `merge` only renames, so
+ * each existing file is replaced atomically, and symbolic links are replaced, never followed. If a directory exists on
+ * both sides, the existing one is kept, with its owner and mode.
  *
- * Trees have thousands of directories, so the shell starts no program for each: it only names what is to be moved, and
- * one other process does that. Two merges of the same directories may run side by side; each does what is left to do.
+ * Trees can have thousands of directories, so the shell does not start a program for each one. It only prints what has
+ * to be moved, and a single other process moves it. Two merges of the same directories may run at the same time; each
+ * does what is left to do.
  */
 const MERGE_SCRIPT = `
 is_directory() { [ -d "$1" ] && [ ! -L "$1" ]; }
@@ -82,7 +84,7 @@ if exists "$1"; then exit 4; fi
 printf merged
 `;
 
-/** By the exit code of the script. The path is what it has printed. */
+/** The errors by the script's exit code. `path` is what the script has printed. */
 const REFUSALS = new Map<unknown, (path: string) => Error>([
   [10, (path) => coreFailure("没有权限写入目录: {}", { values: [path] })],
   [11, (path) => coreFailure("拒绝用文件替换目录目标: {}", { values: [path] })],
@@ -98,12 +100,12 @@ const finishMerge = async (sessionId: string, paths: MergePaths) => void (await 
 const unfinishedMerge = defineRepair("finish-merge", finishMerge, { isRetried: true });
 
 /**
- * Moves all that the directory `source` holds into the directory `target`. Once that has begun, nothing of it is thrown
- * away: after a lost link it is completed, and what cannot be moved stays in a directory that the user can see.
- * `leftover` would have removed the source.
+ * Moves the contents of the directory `source` into the directory `target`. Once files are being moved, none is
+ * deleted: after a lost connection the merge is completed later, and files that cannot be moved are kept in a directory
+ * that the user can see. `leftover` is the repair that would have deleted `source`.
  */
 export async function mergeInto(sessionId: string, source: string, target: string, leftover: Repair): Promise<void> {
-  // One replaces the other in the same write.
+  // Both changes to the stored repairs are written to disk together, so one of the two is always recorded.
   leftover.drop();
   const unfinished = await unfinishedMerge({ sessionId }, { source, target }).record();
   let refusal: Error | undefined;
@@ -120,7 +122,7 @@ export async function mergeInto(sessionId: string, source: string, target: strin
   throw refusal;
 }
 
-/** Gives the reason when the merge was refused before anything was changed. */
+/** Returns the reason if the merge was refused before anything was changed. */
 async function merge(sessionId: string, { source, target }: MergePaths, isFirst: boolean): Promise<Error | undefined> {
   const paths = [source, target].map(quotePath).join(" ");
   const command = `sh -c ${shellQuote(MERGE_SCRIPT)} sh ${paths} ${isFirst ? "check" : "finish"}`;
@@ -133,7 +135,7 @@ async function merge(sessionId: string, { source, target }: MergePaths, isFirst:
   throw coreFailure("部分文件未能放入目标目录，它们保留在: {}", { values: [rest], cause: stderr });
 }
 
-/** Gives what could not be moved a name that the user can see. */
+/** Renames the directory with the files that could not be moved, so that the user can see it. */
 async function showRest(sessionId: string, source: string, target: string): Promise<string> {
   for (let count = 1; ; count++) {
     const rest = path.join(path.dirname(source), `${path.basename(target)}.unpacked${count > 1 ? count : ""}`);

@@ -22,7 +22,7 @@ export async function readDocument(sessionId: string, path: string, hint?: strin
   return { ...decodeRemoteDocument(bytes, hint || encodingOf(sessionId)), version };
 }
 
-/** With an expected version, the file is replaced only while it still is that version. */
+/** With `expectedVersion`, the file is replaced only if it has not changed since that version. */
 export async function writeDocument(
   sessionId: string,
   path: string,
@@ -42,8 +42,9 @@ export async function writeDocument(
 }
 
 /**
- * What each session's saves were about to put in place, by path, until the server has confirmed it. After a lost answer
- * the file holds the user's own text, and the next save must not take that for somebody else's change.
+ * The versions that saves were about to write, by session and path, until the server has confirmed them. If the
+ * confirmation was lost, the file may already contain the user's own text, and the next save must not report that as a
+ * change by someone else.
  */
 const unconfirmedSaves = new Map<string, Map<string, Set<string>>>();
 
@@ -68,7 +69,8 @@ async function readRemoteDocumentBytes(sessionId: string, path: string) {
   // Opening a pipe would block the server's SFTP process, and a save would replace a device with a file.
   if (mode !== 0 && !isFile) throw coreFailure("不是普通文件，无法打开");
   if (size > MAX_REMOTE_DOCUMENT_BYTES) throw tooLargeToOpen();
-  // The file may have grown since, or name no true size. One that is cut at the limit would be saved back cut.
+  // The file may have grown, or its reported size may be wrong. If it were cut off at the limit, the next save would
+  // overwrite it with the incomplete text.
   const bytes = await sshManager.sftpReadFileBuffer(sessionId, path, MAX_REMOTE_DOCUMENT_BYTES + 1);
   if (bytes.length > MAX_REMOTE_DOCUMENT_BYTES) throw tooLargeToOpen();
   return { bytes, version: createRemoteDocumentVersion(bytes, mtime) };
@@ -91,7 +93,10 @@ async function readUnchanged(
   return bytes;
 }
 
-/** `check` may refuse. It runs when the new bytes are on the server, so that little can happen between it and the rename. */
+/**
+ * `check` can reject the save by throwing. It runs after the upload, so that little can happen between it and the
+ * rename.
+ */
 async function writeRemoteBufferAtomically(
   sessionId: string,
   path: string,
@@ -110,14 +115,14 @@ async function writeRemoteBufferAtomically(
         throw coreFailure("保存后大小校验失败: expected {}, got {}", { values: [bytes.length, size] });
       await check?.();
       await commitRemoteStagingFile(sessionId, stagingPath, path);
-      // Where the old file got the new content, it has a time of its own.
+      // Ask for the modification time again: it is new if the content of the old file was overwritten.
       return createRemoteDocumentVersion(bytes, (await sshManager.sftpStat(sessionId, path)).mtime);
     });
   try {
     return await save(createRemoteStagingPath(path, "editor"));
   } catch (error) {
     if (isNew || isStaged || !isSftpPermissionError(error)) throw error;
-    // The user may write to the file but not beside it.
+    // The user may write to the file, but not create files in its directory.
     return save(stagingName("editor"));
   }
 }

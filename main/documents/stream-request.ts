@@ -7,15 +7,15 @@ import { getMime } from "./content-types.ts";
 import { mediaPage } from "./media-page.ts";
 import { acceptStreamToken } from "./stream-tokens.ts";
 
-/** Both ends are included. */
+/** Both offsets are inclusive. */
 interface ByteRange {
   start: number;
   end: number;
 }
 
 /**
- * Answers `/stream/<session id>?path=…&token=…` with the remote file, or with one range of it, and `/view/…` with a page
- * that shows it.
+ * Answers `/stream/<session id>?path=…&token=…` with the remote file or one byte range of it, and `/view/…` with an
+ * HTML page that displays the file.
  */
 export async function answerStreamRequest(request: IncomingMessage, response: ServerResponse): Promise<void> {
   const refuse = (status: number, text: string, headers = {}) => void response.writeHead(status, headers).end(text);
@@ -46,13 +46,13 @@ export async function answerStreamRequest(request: IncomingMessage, response: Se
   } catch (error) {
     if (clientGone.signal.aborted) return;
     debugLog("[stream]", messageOf(error));
-    // Once the headers are out, only a cut connection tells the client that the body is incomplete.
+    // Once the headers have been sent, only a closed connection tells the client that the body is incomplete.
     if (response.headersSent) response.destroy();
     else refuse(kindOf(error) === "not-found" ? 404 : 500, "");
   }
 }
 
-/** Only a single range is served. */
+/** Parses a Range header. Only a single range is supported. */
 export function parseByteRange(header: string, size: number): ByteRange | undefined {
   const [, first, second] = /^bytes=(\d*)-(\d*)$/.exec(header) ?? [];
   if (size <= 0 || (!first && !second)) return undefined;
@@ -63,7 +63,7 @@ export function parseByteRange(header: string, size: number): ByteRange | undefi
   return start <= end ? { start, end } : undefined;
 }
 
-/** Returns the bytes that have to follow, if any. */
+/** Sends the status and headers. Returns the range of bytes to send as the body, if any. */
 function writeHead(request: IncomingMessage, response: ServerResponse, path: string, size: number) {
   const headers = { ...contentHeaders(request, path), "Accept-Ranges": "bytes", "Cache-Control": "no-cache" };
   const isHead = request.method === "HEAD";
@@ -83,8 +83,9 @@ function writeHead(request: IncomingMessage, response: ServerResponse, path: str
 }
 
 /**
- * A remote file must never run as a page: its script could read the token in its own address. The browser's PDF viewer
- * does not start in a sandbox, so whatever a frame asks for is declared a PDF, and all else is sandboxed.
+ * A remote file must never run as a web page, because its scripts could read the token in the page's URL. The browser's
+ * PDF viewer does not start in a sandbox. Files requested by a frame are therefore always declared as PDF, and
+ * everything else is sandboxed.
  */
 function contentHeaders(request: IncomingMessage, path: string): OutgoingHttpHeaders {
   const type = request.headers["sec-fetch-dest"] === "iframe" ? "application/pdf" : getMime(path);
@@ -96,7 +97,7 @@ function contentHeaders(request: IncomingMessage, path: string): OutgoingHttpHea
   };
 }
 
-/** The remote read pauses whenever the client does. */
+/** Reading from the server pauses while the client is not ready for more data. */
 function sendRange(response: ServerResponse, sessionId: string, path: string, range: ByteRange, signal: AbortSignal) {
   return sshManager.sftpReadRange(sessionId, path, range.start, range.end, {
     onData: (bytes) => response.write(bytes),

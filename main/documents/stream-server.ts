@@ -7,7 +7,10 @@ import { revokeStreamTokens } from "./stream-tokens.ts";
 
 let server: Server | undefined;
 
-/** Serves remote files to the previews of the pages. When it cannot listen, the application goes on without previews. */
+/**
+ * Starts the server that provides remote files to the previews. If it cannot listen, the application runs without
+ * previews.
+ */
 export async function startStreamServer(): Promise<number> {
   const starting = createServer((request, response) => void answerStreamRequest(request, response));
   starting.on("error", (error) => debugLog("[stream]", messageOf(error)));
@@ -15,7 +18,7 @@ export async function startStreamServer(): Promise<number> {
     await once(starting.listen(0, "127.0.0.1"), "listening");
     server = starting;
   } catch {
-    // Logged above.
+    // The "error" listener has logged the failure.
   }
   return getStreamPort();
 }
@@ -26,5 +29,5 @@ export function stopStreamServer(): void {
   revokeStreamTokens();
 }
 
-/** 0 while the server is not running. */
+/** The server's port, or 0 while it is not running. */
 export const getStreamPort = (): number => (server?.address() as AddressInfo | undefined)?.port ?? 0;

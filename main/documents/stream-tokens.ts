@@ -4,7 +4,7 @@ const TOKEN_LIFETIME_MS = 3_600_000;
 
 const streamTokens = new Map<string, { sessionId: string; expiresAt: number }>();
 
-/** A new token that lets any number of requests read the session's files, until none has come for an hour. */
+/** Creates a token that allows reading the session's files. It expires after an hour without requests. */
 export function getStreamToken(sessionId: string): string {
   const now = Date.now();
   for (const [token, { expiresAt }] of streamTokens) if (expiresAt < now) streamTokens.delete(token);
@@ -13,11 +13,11 @@ export function getStreamToken(sessionId: string): string {
   return token;
 }
 
-/** A token that is presented for another session is revoked. */
+/** Checks a token. If it is used for a different session, it is revoked. */
 export function acceptStreamToken(token: string, sessionId: string): boolean {
   const grant = streamTokens.get(token);
   const isValid = grant?.sessionId === sessionId && Date.now() <= grant.expiresAt;
-  // A film that plays for hours asks for one piece after the other.
+  // Each request extends the lifetime, because a long video is requested in many parts while it plays.
   if (isValid) grant.expiresAt = Date.now() + TOKEN_LIFETIME_MS;
   else streamTokens.delete(token);
   return isValid;

@@ -42,7 +42,9 @@ class CheckError extends Error {
   }
 }
 
-/** Asks the service for its newest release. Only a result with a digest is verified and may be downloaded. */
+/**
+ * Asks the update service for the latest release. Only a result with a digest has been verified and may be downloaded.
+ */
 export async function checkForUpdate(metadataUrl: string): Promise<UpdateCheckResult> {
   try {
     return evaluateManifest(await fetchManifest(metadataUrl));
@@ -106,7 +108,7 @@ function requiresManualInstall(manifest: UpdateManifest): boolean {
   return VERSION_PATTERN.test(minVersion) && compareVersion(installation.version, minVersion) < 0;
 }
 
-/** A release can be built again under the same version number. */
+/** Detects a new build of the installed version, since a release can be built again under the same version number. */
 function isChangedBuild(manifest: UpdateManifest): boolean {
   const buildId = textOf(manifest.buildId).toLowerCase();
   if (!BUILD_ID_PATTERN.test(buildId)) return false;

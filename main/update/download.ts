@@ -11,7 +11,7 @@ const LIMITS = { idleTimeoutMs: 30_000, maxBytes: Number.POSITIVE_INFINITY };
 
 type ProgressListener = (percent: number) => void;
 
-/** Streams a file to the disk over HTTPS. What a failure leaves of it is the caller's to remove. */
+/** Downloads a file to disk over HTTPS. After a failure, the caller must remove the incomplete file. */
 export async function downloadFile(address: string, destination: string, onProgress: ProgressListener): Promise<void> {
   let url = requireHttpsUrl(address);
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {

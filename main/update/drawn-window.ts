@@ -6,7 +6,7 @@ import { forceQuit } from "../windows/quitting.ts";
 import { EMPTY_WINDOW_EXIT_CODE, isInstallerWaiting } from "./first-start.ts";
 import type { Updater } from "./updater.ts";
 
-/** A busy machine can take long. A page that has reported an error rarely gets further. */
+/** Rendering can take long on a busy machine, but a page that has reported an error rarely recovers. */
 const DRAWING_TIMEOUT_MS = 90_000;
 const TIMEOUT_AFTER_ERROR_MS = 15_000;
 
@@ -17,8 +17,9 @@ export function registerDrawnHandler(): void {
 }
 
 /**
- * Follows the first window until its page has drawn itself. A release whose page is broken goes back to the installer,
- * or else the core looks for the next release, since no button of that page can.
+ * Waits until the page of the first window has rendered. If it does not, a waiting installer is told to restore the
+ * previous version. Without an installer, the core itself offers a newer release, because the user cannot do so in an
+ * empty window.
  */
 export async function followFirstPage(
   desktop: Desktop,
@@ -61,7 +62,7 @@ async function offerRepair(desktop: Desktop, updater: Updater): Promise<void> {
   });
   if (answer !== 0) return;
   const packagePath = await updater.download(url, sha256);
-  // No work can be open behind an empty window.
+  // An empty window cannot contain unsaved work, so there is no need to ask.
   await updater.install(packagePath, async () => true);
   await forceQuit();
 }

@@ -5,7 +5,7 @@ import { messageOf } from "../utils/logs.ts";
 import { parseJsonObject } from "../utils/read-json.ts";
 import { postJson, serviceEndpoint } from "./service.ts";
 
-/** Sends what the user wrote to the service. A failure is part of the result. */
+/** Sends the user's feedback to the service. A failure is returned, not thrown. */
 export async function submitFeedback(input: FeedbackInput): Promise<FeedbackResult> {
   const endpoint = serviceEndpoint("feedback");
   if (!endpoint) return { ok: false, error: "此版本未设置反馈服务" };
@@ -14,7 +14,7 @@ export async function submitFeedback(input: FeedbackInput): Promise<FeedbackResu
     content: input.content,
     system_info: input.system_info ?? `${installation.version} · ${process.platform} ${process.arch}`,
     contact: input.contact ?? "",
-    company: "", // the service drops what has it filled in: only a robot would
+    company: "", // a hidden field that only bots fill in; the service discards such submissions
   };
   try {
     reloadSystemProxy();

@@ -9,7 +9,7 @@ import { postJson, serviceEndpoint } from "./service.ts";
 const STATE_FILE = "telemetry.json";
 const POST_TIMEOUT_MS = 8000;
 
-/** Builds that are being developed or tested are not counted. */
+/** Development and test builds are not counted. */
 export const isTelemetryAllowed = (): boolean =>
   installation.isInstalled &&
   !process.env.ZYRAVIK_DEV_STORE_DIR &&
@@ -20,7 +20,10 @@ export const detectChannel = (): "setup" | "portable" =>
     ? "setup"
     : "portable";
 
-/** Tells the service of a setup installation once for each version, of a portable copy at every start. It never fails. */
+/**
+ * Reports an installation to the service: once per version if it was set up by the installer, and at every start if it
+ * is a portable copy. Never fails.
+ */
 export async function reportInstallEvent(): Promise<void> {
   const endpoint = isTelemetryAllowed() && serviceEndpoint("install-event");
   if (!endpoint) return;

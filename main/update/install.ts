@@ -19,7 +19,7 @@ import { getUpdateDir } from "./update-folder.ts";
 
 const INSTALLER = path.join(APPLICATION, "main", "update", "installer", "main.ts");
 
-/** Hands a verified package over to the installer, and opens the window that shows its progress. */
+/** Starts the installer with a verified package, and opens the window that shows its progress. */
 export async function startInstallation(
   packagePath: string,
   targetVersion: string,
@@ -33,7 +33,8 @@ export async function startInstallation(
   if (!existsSync(path.join(installDir, INSTALLER))) throw coreFailure("独立更新辅助程序缺失");
 
   const config = describeInstallation(installDir, packagePath, targetVersion);
-  // The copy takes seconds. Made before the question, it leaves no time to begin new work after the answer.
+  // Copying takes several seconds. It is done before the user is asked, so that no new work can be started after the
+  // answer.
   const runtimeDir = await createRuntime(installDir);
   try {
     if (!(await mayQuit())) throw coreFailure("已取消退出", { kind: "cancelled" });
@@ -61,16 +62,17 @@ function describeInstallation(installDir: string, packagePath: string, targetVer
   };
 }
 
-/** The installer and its window cannot run from the files that they replace. */
+/** Copies the runtime, because the installer and its window cannot run from the files that they replace. */
 async function createRuntime(installDir: string): Promise<string> {
-  // Some systems run nothing from a home. What runs from the installation's own folder is running now.
+  // Some systems do not allow programs to run from a home directory. The installation's own directory must allow it,
+  // since this program runs from there.
   const roots = [path.join(USER_DATA_DIR, "update-runtime"), path.join(installDir, ".update-runtime")];
   const failures: unknown[] = [];
   for (const root of roots) {
     const runtimeDir = path.join(root, randomUUID());
     try {
       makePrivateDirectory(root);
-      // A copy that is still in use stays until the next install.
+      // Copies that are still in use cannot be removed. The next installation tries again.
       await Promise.allSettled((await readdir(root)).map((name) => rm(path.join(root, name), { recursive: true })));
       await copyRuntime(installDir, runtimeDir);
       const { code } = await runProgram(path.join(runtimeDir, RUNTIME), ["--version"]);
@@ -96,7 +98,7 @@ async function copyRuntime(installDir: string, runtimeDir: string): Promise<void
 async function startInstaller(runtimeDir: string, config: UpdateHelperConfig): Promise<void> {
   const configPath = path.join(getUpdateDir(), `zyravik-update-${randomUUID()}.json`);
   await writeFile(configPath, JSON.stringify(config));
-  // How the last update ended would pass for the end of this one.
+  // The result of the previous update must not be taken for the result of this one.
   for (const file of [config.progressPath, config.failurePath]) await rm(file, { force: true });
   await allFilesWritten();
   await createConfigSnapshot(config.dataDir).catch((error) =>

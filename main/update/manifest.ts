@@ -1,7 +1,7 @@
 import { createPublicKey, type KeyObject, verify } from "node:crypto";
 import { coreFailure } from "../../bridge/error-kinds.ts";
 
-/** What the service says about the newest release. Until it is verified, any member may hold anything. */
+/** The service's description of the latest release. Until it has been verified, any field may contain anything. */
 export type UpdateManifest = Partial<
   Record<
     "version" | "url" | "sha256" | "minVersion" | "forced" | "changelog" | "signature" | "buildId" | "buildSignature",
@@ -16,14 +16,14 @@ const BASE64_PATTERN = /^[A-Za-z0-9+/]+={0,2}$/;
 
 export const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
 
-/** Orders by the first three numbers; what follows the digits of a part is ignored. */
+/** Compares the first three numbers of two versions. Anything after the digits of a part is ignored. */
 export function compareVersion(a: string, b: string): number {
   const numberAt = (version: string, index: number) => Number(version.split(".")[index]?.match(/^\d+/)?.[0] ?? 0);
   const differences = [0, 1, 2].map((index) => numberAt(a, index) - numberAt(b, index));
   return Math.sign(differences.find(Boolean) ?? 0);
 }
 
-/** Returns the address in its normalised form, which is the one that is signed. */
+/** Returns the normalized URL, which is the form that is signed. */
 export function requireHttpsUrl(address: string | URL): string {
   const url = URL.parse(address);
   if (url?.protocol !== "https:") throw coreFailure("更新地址必须使用 HTTPS");
@@ -39,7 +39,7 @@ export function buildUpdateSignaturePayload(manifest: UpdateManifest): string {
 export const buildUpdateBuildSignaturePayload = (manifest: UpdateManifest): string =>
   `${buildUpdateSignaturePayload(manifest)}\n${textOf(manifest.buildId)}`;
 
-/** Fails unless the holder of the key has signed the manifest. */
+/** Fails unless the manifest has a valid signature. */
 export function verifyUpdateMetadata(manifest: UpdateManifest, readPublicKey: () => string): void {
   if (!manifest.signature) throw coreFailure("更新信息缺少有效的 Ed25519 签名");
   const publicKey = createPublicKey(readPublicKey());

@@ -14,9 +14,12 @@ const FIRST_HEIGHT = 172;
 const MIN_HEIGHT = 120;
 const MAX_HEIGHT = 400;
 
-/** Opens the only window of a process that shows the installer's progress. It needs no store and no vault. */
+/**
+ * Opens the window that shows the installer's progress, in a process of its own that uses neither the stores nor the
+ * vault.
+ */
 export async function createUpdateMonitorWindow(desktop: Desktop): Promise<void> {
-  // This process runs from a copy of the installation, so the application's data directory is not its own.
+  // This process runs from a copy of the installation, so its own data directory is not that of the application.
   const progressPath = process.env.ZYRAVIK_UPDATE_PROGRESS_PATH || stateFilesIn(getStoreDir()).progressPath;
   const settings = readJsonObject(path.join(path.dirname(progressPath), "settings.json"));
   const isDark = settings?.theme === "dark";
@@ -26,7 +29,7 @@ export async function createUpdateMonitorWindow(desktop: Desktop): Promise<void>
 
   let hasFailed = false;
   registerProgressHandlers(progressPath, () => {
-    // By now the user may be looking at something else.
+    // The window is focused, because the user may have switched to another one.
     if (!hasFailed) window.focus().catch((error) => debugLog("[updater]", messageOf(error)));
     hasFailed = true;
   });
@@ -38,7 +41,7 @@ export async function createUpdateMonitorWindow(desktop: Desktop): Promise<void>
   window.on("closeRequested", () => window.destroy());
   window.on("crashed", () => window.destroy());
   await window.load(`/?mode=update-monitor&theme=${isDark ? "dark" : "light"}&lang=${language}`);
-  // Only an open page can tell where the displays are.
+  // The positions of the displays are known only once a page is open.
   await centre(window, desktop).catch((error) => debugLog("[updater]", messageOf(error)));
 }
 
@@ -58,12 +61,15 @@ export function registerProgressHandlers(progressPath: string, onFailure = () =>
   registerHandle(IPC_CHANNELS.UPDATER_IS_PROCESS_ALIVE, (_event, processId) => isProcessAlive(Number(processId)));
 }
 
-/** An installer that was killed cannot report that. */
+/**
+ * Reads the installer's progress. An installer that was killed cannot report its failure, so a record of a dead process
+ * counts as failed.
+ */
 function readLiveProgress(progressPath: string): UpdateProgressRecord | null {
   const hasEnded = (record: UpdateProgressRecord | null) => record?.phase === "done" || record?.phase === "failed";
   const record = readProgress(progressPath);
   if (!record?.installerPid || hasEnded(record) || isProcessAlive(record.installerPid)) return record;
-  // It may have written its last state just before it ended.
+  // The installer may have written its final state just before it exited.
   const last = readProgress(progressPath);
   return hasEnded(last) ? last : { ...record, phase: "failed", percent: 100, reason: "The installer has ended early" };
 }

@@ -8,7 +8,7 @@ import { SECURITY_FILES } from "./program-layout.ts";
 export const securityFilePath = (file: keyof typeof SECURITY_FILES): string =>
   path.join(installation.resourcesDirectory, "security", SECURITY_FILES[file]);
 
-/** The addresses are given when the program is packaged. A build without them sends nothing. */
+/** The addresses are set when the program is packaged. A build without them sends nothing. */
 function readAddress(name: "serviceUrl" | "website"): string {
   const address = readJsonObject(securityFilePath("service"))?.[name];
   return typeof address === "string" ? address : "";
@@ -16,7 +16,7 @@ function readAddress(name: "serviceUrl" | "website"): string {
 
 export const officialWebsite = (): string => readAddress("website");
 
-/** Empty when the build has no service. */
+/** The address of a service endpoint, or an empty string if the build has no service. */
 export function serviceEndpoint(name: "latest" | "install-event" | "feedback"): string {
   const serviceUrl = readAddress("serviceUrl").replace(/\/$/, "");
   return serviceUrl && `${serviceUrl}/api/${name}`;

@@ -9,7 +9,7 @@ import { readJsonObject } from "../utils/read-json.ts";
 const SNAPSHOT_DIR_NAME = ".update-safety";
 const KEEP_SNAPSHOTS = 2;
 
-/** Copies the configuration files aside before an update. */
+/** Backs up the configuration files before an update. */
 export async function createConfigSnapshot(dataDir: string): Promise<void> {
   const present = CONFIGURATION_FILES.filter((name) => existsSync(path.join(dataDir, name)));
   if (present.length === 0) return;
@@ -20,7 +20,7 @@ export async function createConfigSnapshot(dataDir: string): Promise<void> {
     present.map((name) => copyFile(path.join(dataDir, name), path.join(dir, name))),
   );
   const files = present.filter((_name, index) => copies[index]?.status === "fulfilled");
-  // An empty folder would hide the snapshot before it.
+  // An empty snapshot would be taken for the latest one, and hide the previous one.
   if (files.length === 0) return rm(dir, { recursive: true });
   await writeFile(path.join(dir, "manifest.json"), JSON.stringify({ at, files }));
   const outdated = (await listSnapshots(dataDir)).slice(KEEP_SNAPSHOTS);
@@ -37,7 +37,7 @@ async function listSnapshots(dataDir: string): Promise<string[]> {
     .map(({ name }) => path.join(root, name));
 }
 
-/** Warns once when files that the newest snapshot holds have gone missing. It never fails. */
+/** Warns once if files of the latest snapshot are missing from the data directory. Never fails. */
 export async function warnOfMissingConfiguration(dataDir: string, desktop: Pick<Desktop, "showMessageBox">) {
   try {
     const [snapshot] = await listSnapshots(dataDir);

@@ -1,7 +1,9 @@
 import { type ChildProcess, type SpawnOptions, spawn } from "node:child_process";
 import { once } from "node:events";
 
-/** Starts a program that outlives this process. Fails with the system's text when it cannot be started. */
+/**
+ * Starts a program that keeps running after this process exits. Fails with the system's error if it cannot be started.
+ */
 export async function startDetached(
   [program, ...args]: [program: string, ...args: string[]],
   options: SpawnOptions,

@@ -5,10 +5,10 @@ import { readInProgress, readUpdateFailure, stateFilesIn } from "./state-files.t
 
 const UPDATE_IN_PROGRESS_GRACE_MS = 120_000;
 
-/** The box is what the user has to read first. */
+/** `box` is a message that the user must see before anything else. */
 export type StartVerdict = { mayStart: true; box?: MessageBoxOptions } | { mayStart: false; box: MessageBoxOptions };
 
-/** Refuses the start while an installer is at work, and warns once of one that never finished. */
+/** Prevents the application from starting while an installer is running. Warns once if an installer never finished. */
 export function guardUpdateInProgress(dataDir: string): StartVerdict {
   const { inProgressPath, failurePath } = stateFilesIn(dataDir);
   const marker = readInProgress(inProgressPath);
@@ -23,7 +23,7 @@ export function guardUpdateInProgress(dataDir: string): StartVerdict {
   } catch (error) {
     debugLog("[updater]", messageOf(error));
   }
-  // A failure is reported by the windows.
+  // The windows report a failed update, so no message is needed here.
   return hasFailed ? { mayStart: true } : { mayStart: true, box: abandonedBox(ageMs) };
 }
 

@@ -3,14 +3,14 @@ import type { UpdateFailureRecord, UpdateProgressRecord } from "../../bridge/rec
 import { readJsonObject } from "../utils/read-json.ts";
 import { replaceFile } from "../utils/replace-file.ts";
 
-/** The files in the data directory through which the core, the installer and the progress window talk. */
+/** The files in the data directory through which the core, the installer and the progress window communicate. */
 export const stateFilesIn = (dataDir: string) => ({
   failurePath: path.join(dataDir, "update-failed.json"),
   inProgressPath: path.join(dataDir, "update-in-progress.json"),
   progressPath: path.join(dataDir, "update-progress.json"),
 });
 
-/** What the installer is started with, as a JSON file. */
+/** The installer's configuration, which is passed as a JSON file. */
 export interface UpdateHelperConfig extends ReturnType<typeof stateFilesIn> {
   /** The installer waits for this process to end. */
   currentProcessId: number;
@@ -25,7 +25,7 @@ export interface UpdateHelperConfig extends ReturnType<typeof stateFilesIn> {
   telemetryEnabled: boolean;
 }
 
-/** Keeps the application from starting for as long as the installer renews its heartbeat. */
+/** Prevents the application from starting while the installer renews the marker's heartbeat. */
 export interface UpdateInProgressMarker {
   targetVersion?: string;
   currentProcessId?: number;

@@ -9,7 +9,7 @@ const UPDATE_PACKAGE_MAX_AGE_MS = 7 * 24 * 60 * 60 * 1000;
 /** Holds downloaded packages and the installer's working files. */
 export const getUpdateDir = (): string => path.join(getStoreDir(), ".updates");
 
-/** Removes what earlier updates left behind, and returns how many entries that were. It never fails. */
+/** Removes the files of earlier updates, and returns the number of removed entries. Never fails. */
 export async function cleanUpdateDir(sparedName: string): Promise<number> {
   const folder = getUpdateDir();
   let count = 0;

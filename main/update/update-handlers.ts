@@ -13,13 +13,13 @@ import { officialWebsite, resolveUpdateUrl, serviceEndpoint } from "./service.ts
 import { readUpdateFailure, stateFilesIn } from "./state-files.ts";
 import { Updater } from "./updater.ts";
 
-/** One for all windows, and for the core itself. */
+/** Shared by all windows and the core itself. */
 export const updater = new Updater();
 
 /** Long enough for the windows to show that the installation has begun. */
 const QUIT_DELAY_MS = 500;
 
-/** Updates and feedback: all that the windows have to do with the maker's service. */
+/** Registers the handlers for updates and feedback, which are everything that uses the maker's service. */
 export function registerUpdateIpcHandlers(): void {
   const { failurePath, progressPath } = stateFilesIn(getStoreDir());
   forwardProgress();

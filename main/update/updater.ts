@@ -13,7 +13,7 @@ import { requireHttpsUrl } from "./manifest.ts";
 import { resolveUpdateUrl } from "./service.ts";
 import { cleanUpdateDir, getUpdateDir } from "./update-folder.ts";
 
-/** A release whose signature a check has verified. */
+/** A release whose signature was verified by a check. */
 interface ApprovedUpdate {
   info: UpdateCheckResult;
   /** Set once a download has matched the digest. */
@@ -23,7 +23,10 @@ interface ApprovedUpdate {
 
 type ProgressListener = (event: UpdateProgressEvent) => void;
 
-/** Leads from the check to the installer. One instance serves all windows, so what one approved holds for the others. */
+/**
+ * Checks for, downloads and installs updates. All windows share one instance, so a release that was approved for one
+ * window is approved for all.
+ */
 export class Updater {
   #approved: ApprovedUpdate | null = null;
   #isInstalling = false;
@@ -34,7 +37,10 @@ export class Updater {
     return () => this.#listeners.delete(listener);
   }
 
-  /** The approval, and with it a downloaded package, is lost only to a check that succeeds with another answer. */
+  /**
+   * Checks for an update. The approved release and its downloaded package are kept until another check succeeds with a
+   * different result.
+   */
   async check(metadataUrl = resolveUpdateUrl()): Promise<UpdateCheckResult> {
     void cleanUpdateDir(path.basename(this.#approved?.packagePath ?? ""));
     if (!metadataUrl) throw coreFailure("此版本未设置更新服务");
@@ -82,8 +88,8 @@ export class Updater {
   }
 
   /**
-   * Starts the installer, which waits for this process to end: the caller quits. Fails with the kind "cancelled" when
-   * `mayQuit` says no.
+   * Starts the installer, which waits for this process to exit, so the caller must quit afterwards. Fails with the kind
+   * "cancelled" if `mayQuit` returns false.
    */
   async install(packagePath: string, mayQuit: () => Promise<boolean>): Promise<void> {
     if (this.#isInstalling) throw coreFailure("更新已在安装中", { kind: "cancelled" });

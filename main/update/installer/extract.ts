@@ -5,14 +5,14 @@ import { type ZipEntry, ZipFile } from "node:zlib";
 import { messageOf } from "../../utils/logs.ts";
 import { ENTRY, RUNTIME, STARTER } from "../program-layout.ts";
 
-/** Unpacks an update package. The windows explain a failure by the words of its text. */
+/** Unpacks an update package. The windows choose their explanation of a failure by the text of the error. */
 export async function extractPackage(packagePath: string, extractDir: string): Promise<void> {
   let archive: ZipFile | undefined;
   try {
     archive = await ZipFile.open(packagePath);
     for (const entry of archive.valuesSync()) await extractEntry(entry, extractDir);
   } catch (cause) {
-    // What the disk refuses is no fault of the package.
+    // An error of the file system does not mean that the package is invalid.
     if ((cause as NodeJS.ErrnoException).syscall) throw cause;
     throw new Error(`Invalid package: ${messageOf(cause)}`, { cause });
   } finally {
@@ -25,7 +25,7 @@ export async function extractPackage(packagePath: string, extractDir: string): P
 
 async function extractEntry(entry: ZipEntry, extractDir: string): Promise<void> {
   const target = path.resolve(extractDir, entry.name);
-  // A link could lead a later entry anywhere.
+  // Symbolic links are rejected, because a later entry could be written through one to any place.
   if (entry.isSymlink || !(target + path.sep).startsWith(extractDir + path.sep)) {
     throw new Error(`unsafe path ${entry.name}`);
   }

@@ -5,13 +5,16 @@ import { EMPTY_WINDOW_EXIT_CODE, FIRST_START_VARIABLE } from "../first-start.ts"
 import { startCommand } from "../program-layout.ts";
 import { startDetached } from "../start-detached.ts";
 
-/** For as long as the new version says nothing. It notices an empty window itself, in less time. */
+/**
+ * How long the installer waits without a message from the new version. It is longer than the new version itself takes
+ * to detect an empty window.
+ */
 const START_TIMEOUT_MS = 180_000;
 const END_TIMEOUT_MS = 10_000;
 
 /**
- * Starts the installed version and returns its process id once its window has drawn itself and spoken with the core.
- * When it does not come to that, it is ended, and this fails.
+ * Starts the installed version, and returns its process id once its window has rendered and reached the core. If that
+ * does not happen, the process is ended and this fails.
  */
 export async function launchNewVersion(installDir: string): Promise<number | undefined> {
   const child = await startDetached(startCommand(installDir), {
@@ -26,7 +29,7 @@ export async function launchNewVersion(installDir: string): Promise<number | und
     else timer.refresh(); // the user is being asked something
   });
   child.once("exit", (code, signal) => {
-    // The user may have been quicker, and it has handed over to that instance.
+    // The user may already have started the application. The new process then hands over to that instance and exits.
     if (code === 0) resolve(undefined);
     else if (code === EMPTY_WINDOW_EXIT_CODE) reject(coreFailure("新版本没有显示窗口"));
     else reject(coreFailure("新版本无法启动（{}）", { values: [signal ?? `退出码 ${code}`] }));

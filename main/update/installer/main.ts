@@ -1,6 +1,7 @@
 /**
- * The update installer: a process of its own, run from a copy of the installation while the application is not running.
- * Wherever it fails or is killed, the starter finds one whole version, and the data directory is never touched.
+ * The update installer. It is a separate process that runs from a copy of the installation while the application is not
+ * running. Even if it fails or is killed at any point, the start script finds one complete version. It never changes
+ * the user's data.
  */
 import { readFile, rm } from "node:fs/promises";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -45,7 +46,7 @@ async function recover(error: unknown): Promise<void> {
   let reason = messageOf(error);
   let rolledBack = true;
   await status.blockStarts();
-  // On a full disk this makes room for the rollback, for the report and for the old version's own files.
+  // On a full disk, this frees space for the rollback, the report and the files of the old version.
   await removeWorkingFiles();
   try {
     await swap.rollBack();

@@ -7,7 +7,10 @@ import { type UpdateHelperConfig, writeInProgress } from "../state-files.ts";
 
 const HEARTBEAT_INTERVAL_MS = 5000;
 
-/** Writes the files that other processes follow the installer by. One that cannot be written stops nothing. */
+/**
+ * Writes the files from which other processes read the installer's status. A failed write does not stop the
+ * installation.
+ */
 export class InstallerStatus {
   readonly #config: UpdateHelperConfig;
   readonly #startedAt = Date.now();
@@ -18,7 +21,10 @@ export class InstallerStatus {
     this.#config = config;
   }
 
-  /** Keeps the marker fresh. Should the installer die, the marker ages and the application starts again. */
+  /**
+   * Prevents the application from starting, by renewing a marker file. If the installer dies, the marker expires and
+   * the application can start again.
+   */
   blockStarts(): Promise<void> {
     const renew = () => this.#inOrder(() => writeInProgress(this.#config, this.#startedAt));
     clearInterval(this.#heartbeat);
@@ -45,7 +51,7 @@ export class InstallerStatus {
     await this.report({ phase: "failed", percent: 100, reason });
   }
 
-  /** A heartbeat in flight must not bring back a marker that was removed. */
+  /** Writes are queued, so that a heartbeat that is still being written cannot restore a marker that was removed. */
   #inOrder(write: () => Promise<void>): Promise<void> {
     return this.#writes.run(write).catch((error) => debugLog("[installer]", messageOf(error)));
   }

@@ -10,7 +10,9 @@ const PARALLEL_FLUSHES = 32;
 const copy = (from: string, to: string) => cp(from, to, { recursive: true, mode: constants.COPYFILE_FICLONE });
 const remove = (item: string) => rm(item, { recursive: true, force: true });
 
-/** Exchanges the application and its starter. Each step that changes what would start is one rename. */
+/**
+ * Replaces the application and its start script. Every step that changes which version would start is a single rename.
+ */
 export class ProgramSwap {
   readonly #config: UpdateHelperConfig;
   readonly #application: string;
@@ -27,7 +29,7 @@ export class ProgramSwap {
     this.#backupDir = path.join(config.backupRoot, config.currentVersion);
   }
 
-  /** Only the last backup is kept. */
+  /** Backs up the installed version. Only the latest backup is kept. */
   async backUp(): Promise<void> {
     await remove(this.#config.backupRoot);
     try {
@@ -35,7 +37,7 @@ export class ProgramSwap {
         await copy(path.join(this.#config.installDir, name), path.join(this.#backupDir, name));
       }
     } catch (error) {
-      await remove(this.#backupDir); // half a backup restores nothing, and may be what has filled the disk
+      await remove(this.#backupDir); // an incomplete backup is useless, and may have filled the disk
       throw error;
     }
   }
@@ -44,7 +46,7 @@ export class ProgramSwap {
     const { extractDir } = this.#config;
     await this.removeLeftovers();
     const extracted = path.join(extractDir, APPLICATION);
-    // The data directory may lie on another disk.
+    // A rename fails if the data directory is on another disk.
     await rename(extracted, this.#staged).catch(() => copy(extracted, this.#staged));
     await flushFiles(this.#staged);
 
@@ -66,7 +68,7 @@ export class ProgramSwap {
     await this.#takeStarterFrom(this.#backupDir);
   }
 
-  /** Only while the application is in its place. */
+  /** Call this only while the application is in its place, because the previous version is deleted. */
   async removeLeftovers(): Promise<void> {
     await remove(this.#previous);
     await remove(this.#staged);
@@ -75,12 +77,15 @@ export class ProgramSwap {
   async #takeStarterFrom(folder: string): Promise<void> {
     const starter = path.join(this.#config.installDir, STARTER);
     const content = await readFile(path.join(folder, STARTER));
-    // An unchanged one needs no room, which a rollback on a full disk does not have.
+    // An unchanged start script is not written again, because a rollback may have to work on a full disk.
     if (!content.equals(await readFile(starter))) await replaceFile(starter, content, 0o755);
   }
 }
 
-/** After a power cut a rename can have reached the disk before the files that it names. */
+/**
+ * Writes the files to disk before they are renamed. Otherwise a power failure could leave the new name with incomplete
+ * files.
+ */
 async function flushFiles(folder: string): Promise<void> {
   const files = (await readdir(folder, { recursive: true, withFileTypes: true })).filter((entry) => entry.isFile());
   const flushRemaining = async () => {
