@@ -3,11 +3,13 @@ import { rootTransferId } from "../../bridge/transfer-ids.ts";
 import type { IpcEvent } from "./frame.ts";
 import { onPageGone } from "./pages.ts";
 
-/** Says which page owns which session. The owner stays after a disconnect, so that it can reconnect. */
+/**
+ * Records which page owns which session. A session keeps its owner after a disconnect, so that the page can reconnect.
+ */
 export class SessionAccessRegistry {
   readonly #owners = new Map<string, number>();
 
-  /** Makes the page the owner, whoever was it before. */
+  /** Makes the page the session's owner, even if another page owned it before. */
   transfer(sessionId: string, pageId: number): void {
     this.#owners.set(sessionId, pageId);
   }
@@ -42,7 +44,7 @@ interface OwnedRequest {
   pageId: number;
 }
 
-/** Says which page owns which transfer, and to which session the transfer belongs. */
+/** Records which page owns which transfer, and the session that the transfer belongs to. */
 export class TransferAccessRegistry {
   readonly #owners = new Map<string, OwnedRequest>();
 
@@ -56,7 +58,10 @@ export class TransferAccessRegistry {
     if (this.ownerOf(transferId) !== pageId) throw new Error("Transfer is not owned by this window");
   }
 
-  /** A file inside a directory transfer has that transfer's id with ":" and a number; the whole transfer is owned. */
+  /**
+   * Returns the id of the whole transfer. A file in a directory transfer has that transfer's id followed by ":" and a
+   * number, and only the whole transfer has an owner.
+   */
   resolveOwned(transferId: string, pageId: number): string {
     const rootId = this.#owners.has(transferId) ? transferId : rootTransferId(transferId);
     this.assertOwner(rootId, pageId);
@@ -71,7 +76,7 @@ export class TransferAccessRegistry {
     return this.#owners.get(transferId)?.sessionId;
   }
 
-  /** Hands every transfer of the session to a page and gives their ids. */
+  /** Makes a page the owner of all transfers of the session, and returns their ids. */
   transferSession(sessionId: string, pageId: number): string[] {
     const transferIds = this.activeForSession(sessionId);
     for (const transferId of transferIds) this.#owners.set(transferId, { sessionId, pageId });
@@ -91,7 +96,7 @@ export class TransferAccessRegistry {
   }
 }
 
-/** The streamed listings, or the searches, that are running for pages. */
+/** Records which page started which running directory listing, or search. */
 export class SftpListStreamRegistry {
   readonly #requests = new Map<string, OwnedRequest>();
 
@@ -100,7 +105,7 @@ export class SftpListStreamRegistry {
     this.#requests.set(requestId, { sessionId, pageId });
   }
 
-  /** Ends the entry when it belongs to that session and page, and says whether it did. */
+  /** Removes the request if it belongs to that session and page, and returns whether it did. */
   take(requestId: string, sessionId: string, pageId: number): boolean {
     const request = this.#requests.get(requestId);
     if (request?.sessionId !== sessionId || request.pageId !== pageId) return false;
@@ -123,7 +128,7 @@ interface RateBucket {
   count: number;
 }
 
-/** Counts costly requests in fixed windows of time; a refused request counts too. */
+/** Limits expensive requests per fixed time window. Rejected requests count too. */
 export class IpcRateLimiter {
   readonly #buckets = new Map<string, RateBucket>();
 
@@ -137,7 +142,7 @@ export class IpcRateLimiter {
     if (bucket.count > limit) throw new Error("Too many IPC requests");
   }
 
-  /** For a request that came to nothing because the user changed his mind. */
+  /** Does not count a request that the user has cancelled. */
   takeBack(key: string): void {
     const bucket = this.#buckets.get(key);
     if (bucket) bucket.count -= 1;
@@ -166,14 +171,17 @@ onPageGone((pageId) => {
   ipcRateLimiter.clearPrefix(`${pageId}:`);
 });
 
-/** For an id that the catalogue does not declare as owned: gives it back when the page owns the session. */
+/**
+ * Returns the session id if the page owns that session, and fails otherwise. Needed only for ids that the catalogue
+ * does not declare as `ownedSession`.
+ */
 export function requireSessionAccess(event: IpcEvent, value: unknown): string {
   const sessionId = parse(identifier, value);
   sessionAccess.assertOwner(sessionId, event.pageId);
   return sessionId;
 }
 
-/** Gives the id of the whole transfer, also for one of its files. */
+/** Returns the id of the whole transfer, even if the given id is that of one of its files. */
 export function requireTransferAccess(event: IpcEvent, value: unknown): string {
   return transferAccess.resolveOwned(parse(identifier, value), event.pageId);
 }

@@ -18,9 +18,9 @@ import { ipcRateLimiter, requireSessionAccess, requireTransferAccess } from "./a
 import { isTrustedRendererUrl } from "./own-page.ts";
 import { addPage, sendToPage } from "./pages.ts";
 
-/** What a handler learns about the message it answers. */
+/** Describes the sender of a message to its handler. */
 export interface IpcEvent {
-  /** Names the page that sent it; stays the same when the page is loaded again. */
+  /** The id of the page that sent the message. It stays the same when the page is reloaded. */
   readonly pageId: number;
   readonly window: AppWindow;
   readonly senderUrl: string;
@@ -32,7 +32,9 @@ type Listener = (event: IpcEvent, ...args: never[]) => unknown;
 const requestListeners = new Map<string, Listener>();
 const messageListeners = new Map<string, Listener>();
 
-/** Answers a request. The listener gets its arguments checked; what it returns or throws goes back to the page. */
+/**
+ * Registers the handler of a request. Its arguments have been validated; what it returns or throws is sent to the page.
+ */
 export function registerHandle<Name extends RequestChannel>(
   channel: Name,
   listener: (event: IpcEvent, ...args: ChannelArguments<Name>) => Answer<Name>,
@@ -40,7 +42,10 @@ export function registerHandle<Name extends RequestChannel>(
   register(requestListeners, channel, listener as Listener);
 }
 
-/** Handles a one-way message. A failure is only logged, unless the catalogue has it reported to the page. */
+/**
+ * Registers the handler of a one-way message. A failure is only logged, unless the catalogue says that it is reported
+ * to the page.
+ */
 export function registerOn<Name extends MessageChannel>(
   channel: Name,
   listener: (event: IpcEvent, ...args: ChannelArguments<Name>) => unknown,
@@ -48,7 +53,7 @@ export function registerOn<Name extends MessageChannel>(
   register(messageListeners, channel, listener as Listener);
 }
 
-/** Handles a page's announcement that it listens to an event, or no longer does. */
+/** Registers the handler that is called when a page starts or stops listening to an event. */
 export function registerAnnouncement(
   channel: AnnouncedEvent,
   listener: (event: IpcEvent, isListening: boolean) => void,
@@ -56,12 +61,12 @@ export function registerAnnouncement(
   register(messageListeners, channel, listener as Listener);
 }
 
-/** Handles a page's acknowledgement of so many characters of a session's output. */
+/** Registers the handler that is called when a page has processed `length` characters of a session's output. */
 export function registerOutputAck(listener: (event: IpcEvent, sessionId: string, length: number) => void): void {
   register(messageListeners, FLOOD_EVENT, listener as Listener);
 }
 
-/** Fails when the catalogue has a request or message that nobody handles. */
+/** Fails if a request or message in the catalogue has no handler. */
 export function assertEveryChannelHandled(...exceptions: string[]): void {
   const listenersOf = { request: requestListeners, message: messageListeners };
   const unhandled = Object.values(CATALOGUE).filter(
@@ -75,7 +80,7 @@ function register(listeners: Map<string, Listener>, channel: string, listener: L
   listeners.set(channel, listener);
 }
 
-/** Lets the page of a window talk to the core, for as long as the window exists. */
+/** Lets a window's page communicate with the core for as long as the window exists. */
 export function attachPage(window: AppWindow): void {
   addPage(window);
   window.on("message", (text, senderUrl, documentId) => {
@@ -99,7 +104,10 @@ function parseMessage(text: string): PageMessage | undefined {
   }
 }
 
-/** Only the document that asked gets the answer: the next one in its window counts its requests anew. */
+/**
+ * Sends the answer only to the document that made the request. After a reload, the new document numbers its requests
+ * from the start, so it would take the answer for one of its own.
+ */
 async function answerRequest(event: IpcEvent, documentId: number, id: number, channel: string, args: unknown[]) {
   let reply: CoreMessage;
   try {
@@ -150,14 +158,17 @@ type Schema = Parameters<typeof parse>[0];
 interface ChannelRules {
   rate?: RateLimit;
   reportsFailure?: true;
-  /** The arguments in the order in which they are checked. */
+  /** The arguments, in the order in which they are validated. */
   args: { index: number; schema: Schema }[];
 }
 
-/** The session asked for comes first, so that a page learns nothing about one that it does not own. */
+/** Session ownership is checked first, so that a page learns nothing about a session that it does not own. */
 const checkStage = (schema: Schema) => (schema === ownedSession ? 0 : schema === ownedTransfer ? 2 : 1);
 
-/** A page also answers events: to an announced one whether it listens, to a flood with an acknowledgement. */
+/**
+ * Pages also send messages on event channels: whether they listen to an announced event, or how much terminal output
+ * they have processed.
+ */
 const schemasOf = (entry: (typeof CATALOGUE)[ChannelKey]): readonly Schema[] => {
   if (entry.kind !== "event") return entry.args;
   return entry.name === FLOOD_EVENT ? [ownedSession, z.int().min(0)] : [z.boolean()];
@@ -171,7 +182,7 @@ const RULES = new Map<string, ChannelRules>(
   }),
 );
 
-/** A costly request counts against its limit even when its arguments turn out to be wrong. */
+/** Checks the rate limit before the arguments, so that invalid requests count too. */
 function checkedArguments(event: IpcEvent, channel: string, given: unknown[]): never[] {
   const { rate, args } = RULES.get(channel) as ChannelRules;
   if (rate) ipcRateLimiter.check(`${event.pageId}:${rate.action}`, rate.perMinute, 60_000);

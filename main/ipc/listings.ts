@@ -1,7 +1,7 @@
 import { sftpListStreamAccess, sftpSearchAccess } from "./access.ts";
 import { onDocumentGone } from "./pages.ts";
 
-/** Ends listings and searches that are still running on a session. */
+/** Cancels directory listings and searches that are running on a session. */
 export interface ListingCanceller {
   cancelListDirStream(sessionId: string, requestId: string): void;
   cancelSearch(sessionId: string, requestId: string): void;
@@ -13,7 +13,7 @@ export function setListingCanceller(service: ListingCanceller): void {
   canceller = service;
 }
 
-/** For a session that moves to another page: what the former page was still listing or searching ends. */
+/** Cancels the listings and searches of a session's previous page when the session moves to another page. */
 export function cancelSftpListStreamsForSessionOwner(sessionId: string, pageId: number): void {
   const listings = sftpListStreamAccess.takeForSessionOwner(sessionId, pageId);
   for (const requestId of listings) canceller?.cancelListDirStream(sessionId, requestId);

@@ -29,32 +29,32 @@ export function addPage(window: AppWindow): void {
   });
 }
 
-/** Ends when the page's window closes; a reload of the page does not end it. */
+/** The scope of the page's window. It ends when the window closes, not when the page is reloaded. */
 export const windowScope = (pageId: number): Scope => windowScopes.get(pageId) ?? Scope.ended(`window ${pageId}`);
 
-/** The window that shows the page, as long as it exists. */
+/** The window that shows the page, or undefined if it has closed. */
 export const windowOfPage = (pageId: number): AppWindow | undefined => pages.get(pageId);
 
-/** Every window whose page talks to the core, oldest first. */
+/** All windows whose pages communicate with the core, oldest first. */
 export const openWindows = (): AppWindow[] => [...pages.values()];
 
-/** For a service that keeps something for every page: called for each one whose window has closed. */
+/** Calls the listener when a page's window has closed, so that services can discard what they keep for that page. */
 export function onPageGone(listener: (pageId: number) => unknown): Unsubscribe {
   pageGoneListeners.add(listener);
   return () => pageGoneListeners.delete(listener);
 }
 
 /**
- * For what only the document knows that asked for it. Called when a page's document has gone, be it by a reload, a crash
- * or the closing of its window.
+ * Calls the listener when a page's document is gone, because of a reload, a crash or the closing of its window. Use it
+ * to end work whose result only that document could use.
  */
 export function onDocumentGone(listener: (pageId: number) => unknown): void {
   documentGoneListeners.add(listener);
 }
 
 /**
- * Sends an event to a page. Events and replies reach it in the order in which they were sent. False asks the caller to
- * hold its flood back until `pageCaughtUp`, because the page is slower than what it gets.
+ * Sends an event to a page. Events and replies arrive in the order in which they were sent. Returns false if the page
+ * cannot keep up: the caller should then wait for `pageCaughtUp` before it sends more bulk data.
  */
 export function sendToPage<Name extends EventChannel>(
   pageId: number,
@@ -67,7 +67,7 @@ export function sendToPage<Name extends EventChannel>(
   return window.unreadBytes <= HIGH_WATER_MARK_BYTES;
 }
 
-/** Settles when a page has read most of what it was sent, or has gone. */
+/** Completes when a page has read most of what it was sent, or is gone. */
 export async function pageCaughtUp(pageId: number): Promise<void> {
   await pages.get(pageId)?.caughtUp(LOW_WATER_MARK_BYTES);
 }

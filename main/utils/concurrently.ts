@@ -1,6 +1,6 @@
 /**
- * Runs the task for each item in their order, at most `limit` at a time. The first failure is thrown at once and no
- * further item is started; tasks in flight end on their own.
+ * Runs the task for each item, in order and at most `limit` at a time. The first failure is thrown immediately, and no
+ * further tasks are started; those that are running continue.
  */
 export async function forEachConcurrently<Item>(
   items: readonly Item[],

@@ -27,7 +27,7 @@ export function listStoreDirCandidates(): [StoreDirCandidate, ...StoreDirCandida
 
 let confirmed: StoreDirCandidate | undefined;
 
-/** Settles the data directory for the life of the process; only the first call counts. */
+/** Sets the data directory for the lifetime of the process. Only the first call has an effect. */
 export function confirmStoreDir(candidate: StoreDirCandidate): void {
   if (confirmed) return;
   confirmed = candidate;
@@ -36,18 +36,18 @@ export function confirmStoreDir(candidate: StoreDirCandidate): void {
 
 export const getStoreDirDecision = (): StoreDirCandidate => confirmed ?? listStoreDirCandidates()[0];
 
-/** The one directory that holds everything the core keeps between runs. */
+/** The directory that contains all persistent data of the core. */
 export const getStoreDir = (): string => getStoreDirDecision().dir;
 
-/** Creates the data directory, in the first place that takes a file, and returns its path. */
+/** Creates the data directory in the first candidate location that is writable, and returns its path. */
 export function prepareStoreDir(): string {
   if (!confirmed) confirmStoreDir(findUsableCandidate());
   return createDirectory(getStoreDirDecision());
 }
 
 /**
- * The JSON store of that name in the data directory. What goes wrong with one file is that store's affair; it never
- * moves the other stores to another directory.
+ * Creates the JSON store with that name in the data directory. A problem with one store's file never moves the other
+ * stores to another directory.
  */
 export function createNamedStore(name: string, options?: JsonStoreOptions): JsonStore {
   return new JsonStore(() => path.join(prepareStoreDir(), `${name}.json`), options);
@@ -78,7 +78,7 @@ function createDirectory({ dir, source }: StoreDirCandidate): string {
 
 const WRITE_PROBE_TAG = "zyravik-store-dir-probe-v1";
 
-/** Mode bits say little about read-only disks and access lists, so a file is really made. */
+/** Creates a test file, because permission bits do not reveal read-only disks and access control lists. */
 function assertWritable(dir: string) {
   const probe = path.join(dir, `${WRITE_PROBE_TAG}-${process.pid}-${Date.now()}`);
   try {

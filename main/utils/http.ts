@@ -10,15 +10,15 @@ export interface HttpOptions {
   method?: "GET" | "POST";
   headers?: Record<string, string>;
   body?: string;
-  /** Without it the connection is direct. */
+  /** If it is missing, the connection is direct. */
   proxy?: ProxySettings;
-  /** For the whole request, to the end of the answer. Fails with the kind "timeout". */
+  /** The time limit for the whole request, including the response body. Fails with the kind "timeout". */
   timeoutMs?: number;
-  /** For as long as nothing arrives, connecting included. Fails with the kind "timeout". */
+  /** The maximum time without any data, which also applies to connecting. Fails with the kind "timeout". */
   idleTimeoutMs?: number;
-  /** Of the answer's body, 1 MiB unless given. Fails with the kind "too-large". */
+  /** The maximum size of the response body, 1 MiB by default. Fails with the kind "too-large". */
   maxBytes?: number;
-  /** Fails the request with the signal's reason. */
+  /** Aborts the request, which then fails with the signal's reason. */
   signal?: AbortSignal;
 }
 
@@ -28,7 +28,10 @@ export interface HttpResponse<Body> {
   body: Body;
 }
 
-/** One request, with the answer's body as UTF-8 text. Any status is an answer, and no redirect is followed. */
+/**
+ * Sends a request and returns the response body as UTF-8 text. Error statuses do not throw, and redirects are not
+ * followed.
+ */
 export function fetchText(address: string | URL, options: HttpOptions = {}): Promise<HttpResponse<string>> {
   return request(address, options, async (response) => ({
     ...response,
@@ -46,12 +49,15 @@ export async function fetchWithSystemProxy(
 
 let systemProxy: Promise<ProxySettings> | undefined;
 
-/** Has the next request read the system's proxy settings again. */
+/** Makes the next request read the system's proxy settings again. */
 export function reloadSystemProxy(): void {
   systemProxy = undefined;
 }
 
-/** One request whose answer `read` takes as it arrives. The connection is closed when `read` has ended. */
+/**
+ * Sends a request and passes the response to `read`, which can process the body as it arrives. The connection is closed
+ * when `read` has finished.
+ */
 export async function request<Result>(
   address: string | URL,
   { method, headers, body, proxy, timeoutMs, idleTimeoutMs, maxBytes = DEFAULT_MAX_BYTES, signal }: HttpOptions,
@@ -60,7 +66,7 @@ export async function request<Result>(
   signal?.throwIfAborted();
   const url = new URL(address);
   const client = url.protocol === "http:" ? http : https;
-  // An agent of its own: the process's agent would impose one proxy on all requests.
+  // Each request has its own agent, because the global agent would use the same proxy for all requests.
   const agent = new client.Agent({ proxyEnv: proxy && toProxyEnvironment(proxy) });
   const outgoing = client.request(url, { method, headers, agent });
 
@@ -85,11 +91,11 @@ export async function request<Result>(
   }
 
   try {
-    // When each address of a host has failed, the error that holds them all has no text.
+    // If every address of a host fails, the AggregateError has no message, so its first error is reported.
     outgoing.on("error", (error) => reject(error instanceof AggregateError ? error.errors[0] : error));
     outgoing.on("response", resolve).end(body);
     incoming = await answered;
-    incoming.on("error", () => {}); // reaches whoever reads the body
+    incoming.on("error", () => {}); // the reader of the body receives the error
     return await read({ status: incoming.statusCode ?? 0, headers: incoming.headers, body: limited(incoming) });
   } finally {
     clearTimeout(totalTimer);

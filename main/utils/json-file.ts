@@ -4,20 +4,26 @@ import { setAside } from "./set-aside.ts";
 
 const unfinishedWrites = new Set<Promise<void>>();
 
-/** Completes when everything handed to any file has been written or has failed; the application waits for it to quit. */
+/**
+ * Completes when all pending writes of all files have succeeded or failed. The application waits for it before it
+ * quits.
+ */
 export async function allFilesWritten(): Promise<void> {
   while (unfinishedWrites.size > 0) await Promise.allSettled(unfinishedWrites);
 }
 
 /**
- * One JSON value in one file. Reading sees at once what was handed over for writing. Writing never blocks the event
- * thread: a busy disk delays the answer to a save, not the terminals. What is handed over during a write goes out
- * together with the next one.
+ * A file that contains one JSON value. `read` returns a new value as soon as `write` was called, even before it is on
+ * disk. Writing is asynchronous, so a busy disk does not block the terminals. Values that are passed during a write are
+ * combined into the next one.
  */
 export class JsonFile {
   readonly path: string;
   readonly #indentation: number;
-  /** The newest value, until it is on the disk. Two of them may hold the same text, so they are told apart as objects. */
+  /**
+   * The latest value, until it has been written to disk. It is an object, so that two values with the same text can be
+   * told apart.
+   */
   #unwritten: { text: string } | undefined;
   #running: Promise<void> = Promise.resolve();
   #waiting: Promise<void> | undefined;
@@ -29,8 +35,9 @@ export class JsonFile {
   }
 
   /**
-   * The file's value, or nothing when there is no file. A file that holds no JSON, or none that `isSound` accepts, is
-   * set aside and counts as missing from then on. A file that cannot be read fails, so that nobody takes it for empty.
+   * Returns the file's value, or undefined if there is no file. A file that is not valid JSON, or whose value `isSound`
+   * rejects, is renamed and then counts as missing. Fails if the file cannot be read, so that nobody takes it for
+   * empty.
    */
   read(isSound: (value: unknown) => boolean): unknown {
     if (this.#unwritten !== undefined) return JSON.parse(this.#unwritten.text);
@@ -45,13 +52,16 @@ export class JsonFile {
       const value: unknown = JSON.parse(text.replace(/^\uFEFF/, ""));
       if (isSound(value)) return value;
     } catch {
-      // Handled below, as a value of the wrong kind is.
+      // Invalid JSON is handled below, like an invalid value.
     }
     setAside(this.path);
     return undefined;
   }
 
-  /** Completes when the value, or a later one, is on the disk. After a failure the file holds what it held before. */
+  /**
+   * Completes when this value or a later one has been written to disk. If the write fails, the file keeps its old
+   * content.
+   */
   write(value: unknown): Promise<void> {
     this.#unwritten = { text: JSON.stringify(value, undefined, this.#indentation) };
     this.#waiting ??= this.#writeAfter(this.#running);
@@ -60,7 +70,7 @@ export class JsonFile {
 
   #writeAfter(running: Promise<void>): Promise<void> {
     const write = running
-      .catch(() => {}) // reported to those who waited for it
+      .catch(() => {}) // the callers of that write have received the failure
       .then(async () => {
         this.#running = write;
         this.#waiting = undefined;

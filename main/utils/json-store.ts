@@ -3,9 +3,9 @@ import { JsonFile } from "./json-file.ts";
 import { keepBeforeRepair } from "./set-aside.ts";
 
 export interface JsonStoreOptions {
-  /** Top-level keys that a file without them is given when the store is first read. */
+  /** Default values for top-level keys. Missing ones are added to the file when the store is first read. */
   defaults?: Readonly<JsonRecord>;
-  /** What a top-level key has to hold. Anything else counts as missing, and a copy of the file is kept. */
+  /** The expected type of top-level keys. A value of another type counts as missing, and a copy of the file is kept. */
   kinds?: Readonly<Record<string, Kind>>;
 }
 
@@ -14,7 +14,7 @@ type Kind = "record" | "list" | "record or list";
 const isOfKind = (value: unknown, kind: Kind): boolean =>
   Array.isArray(value) ? kind !== "record" : isRecord(value) && kind !== "list";
 
-/** A JSON object in a file of its own, read and written by its top-level keys. */
+/** A JSON object in its own file, which is read and written by top-level keys. */
 export class JsonStore {
   readonly #locate: () => string;
   readonly #defaults: Readonly<JsonRecord>;
@@ -22,7 +22,7 @@ export class JsonStore {
   #file: JsonFile | undefined;
   #losesContent = false;
 
-  /** The file's path is asked for, and the file made, when the store is first used. */
+  /** `locate` is called, and the file is created, only when the store is first used. */
   constructor(locate: () => string, { defaults = {}, kinds = {} }: JsonStoreOptions = {}) {
     this.#locate = locate;
     this.#defaults = defaults;
@@ -38,7 +38,7 @@ export class JsonStore {
     return this.#opened.path;
   }
 
-  /** A copy of the current content, completed by the defaults. */
+  /** Returns a copy of the current content, with defaults for missing keys. */
   read(): JsonRecord {
     const content = (this.#opened.read(isRecord) ?? {}) as JsonRecord;
     for (const [key, kind] of this.#kinds) {
@@ -48,14 +48,14 @@ export class JsonStore {
     }
     if (Object.keys(this.#defaults).every((key) => Object.hasOwn(content, key))) return content;
     const completed = { ...structuredClone(this.#defaults), ...content };
-    // The defaults are the same at the next read, so nobody has to hear that they could not be written.
+    // A failed write does not matter here, because the next read adds the same defaults.
     this.write(completed).catch(() => {});
     return completed;
   }
 
   /**
-   * Replaces the content, and completes when it is on the disk. It has to come from a `read` without any waiting in
-   * between, or it would undo what others wrote meanwhile.
+   * Replaces the content, and completes when it has been written to disk. The new content must come from a `read`
+   * without an `await` in between; otherwise it could undo other changes.
    */
   async write(content: JsonRecord): Promise<void> {
     if (this.#losesContent) keepBeforeRepair(this.path);
@@ -64,8 +64,8 @@ export class JsonStore {
   }
 
   /**
-   * Changes the content in one step that no other change can come between, and completes when it is on the disk.
-   * An edit that answers false leaves the file untouched.
+   * Changes the content without an `await` in between, so that no other change is lost. Completes when it has been
+   * written to disk. If `edit` returns false, the file is not changed.
    */
   async change(edit: (content: JsonRecord) => unknown): Promise<void> {
     const content = this.read();

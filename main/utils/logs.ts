@@ -15,7 +15,7 @@ const MAX_LOG_SIZE = 5 * 1024 * 1024;
 const RING_CAPACITY = 1024;
 const FLUSH_DELAY_MS = 100;
 
-/** A log that cannot be written must never disturb what it reports on. */
+/** Appends to a log file. Never throws, because a failing log must not disturb the application. */
 function append(file: string, text: string): boolean {
   try {
     appendPrivately(file, text);
@@ -30,7 +30,7 @@ export const messageOf = (error: unknown): string => {
   return typeof message === "string" ? message : String(error);
 };
 
-/** Writes one line of the life cycle: start, requests to quit, each step of the exit. */
+/** Logs one line about the application's life cycle: its start, requests to quit, and each step of the exit. */
 export function Q(text: string): void {
   append(QLOG, `[${Date.now()}] ${text}\n`);
 }
@@ -77,7 +77,7 @@ function closeLog() {
   try {
     if (handle !== undefined) fs.closeSync(handle);
   } catch {
-    // Nothing depends on a handle that is forgotten anyway.
+    // A failure does not matter, because the handle is no longer used.
   }
 }
 
@@ -91,7 +91,8 @@ function keepLaterHalf() {
 }
 
 if (ENABLED) process.on("exit", flushToFile);
-// Whoever reads our output may go away first, for example a closed terminal.
+// The reader of our output may disappear first, for example when a terminal is closed. Without a listener, the write
+// error would end the process.
 for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {});
 
 function describe(error: unknown): string {
@@ -99,12 +100,12 @@ function describe(error: unknown): string {
   return error.stack || `${error.name}: ${error.message}`;
 }
 
-/** False when it could not be written. */
+/** Returns false if the crash could not be recorded. */
 export const recordCrash = (kind: string, error: unknown): boolean =>
   append(EARLY_CRASH_LOG, `[${new Date().toISOString()}] ${kind}\n${describe(error)}\n\n`);
 
 export interface CrashReporter {
-  /** Before the application is ready a failure is fatal; afterwards it is only recorded. */
+  /** Whether the application has started. Until then a failure is fatal; afterwards it is only recorded. */
   isReady(): boolean;
   showErrorBox(title: string, text: string): void | Promise<void>;
 }
@@ -139,7 +140,7 @@ export function installCrashHandler({ isReady, showErrorBox }: CrashReporter): v
   });
 }
 
-/** Records that the data directory had to fall back from its first choice. */
+/** Logs when the preferred data directory could not be used. */
 export function recordDecision({ dir, source }: { dir: string; source: string }): void {
   if (!source.endsWith("-fallback")) return;
   const line = `[${new Date().toISOString()}] storeDir=${dir} source=${source}`;

@@ -8,8 +8,8 @@ function assertOwn(stats: fs.Stats, place: string) {
 }
 
 /**
- * Opens a file for appending in a folder that other users can write to. Whatever they may have prepared under its
- * name is refused: a link, a pipe, a file of their own or a second name for one of ours.
+ * Opens a file for appending in a directory that other users can write to. Fails if another user may have prepared
+ * something under its name: a symbolic link, a pipe, a file of their own or a hard link to one of our files.
  */
 export function openPrivateFile(file: string): number {
   const handle = fs.openSync(file, O_RDWR | O_APPEND | O_CREAT | O_NOFOLLOW | O_NONBLOCK, 0o600);
@@ -34,7 +34,10 @@ export function appendPrivately(file: string, text: string): void {
   }
 }
 
-/** Makes a folder that only this user can enter, in a place where other users may have made one before. */
+/**
+ * Creates a directory that only this user can access, in a place where another user may already have created one of
+ * that name.
+ */
 export function makePrivateDirectory(directory: string): void {
   try {
     fs.mkdirSync(directory, { mode: 0o700 });

@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { isRecord, type JsonRecord } from "../../bridge/json.ts";
 
-/** Null for a text that holds no JSON object. */
+/** Parses a JSON object. Returns null if the text is anything else. */
 export function parseJsonObject(text: string): JsonRecord | null {
   try {
     const value: unknown = JSON.parse(text);
@@ -11,7 +11,7 @@ export function parseJsonObject(text: string): JsonRecord | null {
   }
 }
 
-/** For small state files, where one that is missing or damaged says nothing. The user's data belongs in a `JsonFile`. */
+/** Reads a small state file. Returns null if it is missing or damaged. Use a `JsonFile` for the user's data. */
 export function readJsonObject(file: string): JsonRecord | null {
   try {
     return parseJsonObject(readFileSync(file, "utf8"));

@@ -8,8 +8,8 @@ const HELD_OPEN_CODES = new Set(["EPERM", "EACCES", "EBUSY"]);
 const RENAME_ATTEMPTS = 20;
 
 /**
- * Replaces a file in one step: whoever reads it, also after a crash or a power cut, finds the old content or the new
- * one, whole. Without a mode only this user can read the new file.
+ * Replaces a file atomically: even after a crash or a power failure, it contains either the complete old or the
+ * complete new content. By default, only this user can read the new file.
  */
 export async function replaceFile(path: string, content: string | Uint8Array, mode = 0o600): Promise<void> {
   const temporary = `${path}.${process.pid}.${randomUUID()}.tmp`;
@@ -24,13 +24,16 @@ export async function replaceFile(path: string, content: string | Uint8Array, mo
     }
     await moveOver(temporary, path);
   } catch (error) {
-    await rm(temporary, { force: true }).catch(() => {}); // the failure that counts is the first one
+    await rm(temporary, { force: true }).catch(() => {}); // the original error is more important
     throw error;
   }
   await syncDirectory(dirname(path));
 }
 
-/** On Windows a virus scanner or an indexer may hold the old file open for a moment. */
+/**
+ * Renames a file over another one. Retries, because on Windows a virus scanner or an indexer may briefly keep the old
+ * file open.
+ */
 export async function moveOver(from: string, to: string): Promise<void> {
   for (let attempt = 1; ; attempt++) {
     try {
@@ -43,7 +46,10 @@ export async function moveOver(from: string, to: string): Promise<void> {
   }
 }
 
-/** Makes the new name last through a power cut. Not every system can do that, and the file itself is safe already. */
+/**
+ * Writes the directory to disk, so that the rename survives a power failure. Not every system supports this; a failure
+ * is ignored, because the file's content has already been written.
+ */
 async function syncDirectory(directory: string): Promise<void> {
   if (process.platform === "win32") return;
   const handle = await open(directory, "r").catch(() => undefined);
@@ -51,7 +57,7 @@ async function syncDirectory(directory: string): Promise<void> {
   await handle?.close();
 }
 
-/** Removes what writes of earlier processes left beside a file when they were killed. */
+/** Removes temporary files that were left beside a file by processes that were killed while they wrote it. */
 export async function removeAbandonedWrites(path: string): Promise<void> {
   const directory = dirname(path);
   for (const name of await readdir(directory).catch(() => [])) {

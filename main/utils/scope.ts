@@ -2,7 +2,10 @@ import { debugLog, messageOf } from "./logs.ts";
 
 export type Cleanup = () => unknown;
 
-/** A lifetime. Whoever starts something that must not outlive it registers the cleanup here. */
+/**
+ * A lifetime, such as that of a window or a session. Code that starts something which must not outlive it registers the
+ * cleanup here.
+ */
 export class Scope {
   readonly #name: string;
   readonly #deferred = new Set<{ cleanup: Cleanup }>();
@@ -13,7 +16,7 @@ export class Scope {
     this.#name = name;
   }
 
-  /** Stands for an owner that is gone already. */
+  /** Creates a scope that has already ended, for an owner that no longer exists. */
   static ended(name: string): Scope {
     const scope = new Scope(name);
     void scope.end();
@@ -40,7 +43,7 @@ export class Scope {
     if (this.#ending !== undefined) return this.#ending;
     const { promise, resolve } = Promise.withResolvers<void>();
     this.#ending = promise;
-    // An earlier cleanup may cancel a later one.
+    // A cleanup may cancel another one that has not run yet.
     const cleanups = [...this.#deferred]
       .reverse()
       .map((entry) => () => this.#deferred.delete(entry) && entry.cleanup());
@@ -49,7 +52,9 @@ export class Scope {
   }
 }
 
-/** Starts the cleanups in order, none waiting for another. Failures are logged, never thrown. */
+/**
+ * Starts the cleanups in order, without waiting for one before starting the next. Failures are logged, never thrown.
+ */
 export async function runCleanups(owner: string, cleanups: Cleanup[]): Promise<void> {
   await Promise.all(
     cleanups.map(async (cleanup) => {

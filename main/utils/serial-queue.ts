@@ -1,15 +1,15 @@
-/** Runs tasks one after another in the order in which they were handed in; a failed one does not hold up the next. */
+/** Runs tasks one after another, in the order in which they were added. A failed task does not stop the next one. */
 export class SerialQueue {
   #last: Promise<unknown> = Promise.resolve();
 
   run<Result>(task: () => Promise<Result> | Result): Promise<Result> {
     const result = this.#last.then(task);
-    this.#last = result.catch(() => undefined); // The caller of the failed task gets its failure.
+    this.#last = result.catch(() => undefined); // The task's caller handles the failure.
     return result;
   }
 }
 
-/** One queue for each key, kept only while it has something to do. */
+/** A separate queue for each key, which is removed when it is empty. */
 export class KeyedQueues {
   readonly #queues = new Map<string, { queue: SerialQueue; tasks: number }>();
 

@@ -5,7 +5,7 @@ import { parse } from "node:path";
 export interface FileSetAside {
   path: string;
   keptAs: string;
-  /** The whole file was of no use, or only a part of it. */
+  /** "damaged" if the whole file was unusable, "before-repair" if only a part of it was. */
   occasion: "damaged" | "before-repair";
 }
 
@@ -15,7 +15,10 @@ type Listener = (file: FileSetAside) => void;
 const listeners = new Set<Listener>();
 let unheard: FileSetAside[] = [];
 
-/** Reports every file set aside, also those from before anybody listened. Each is reported once. */
+/**
+ * Calls the listener for every file that is set aside, including those from before the first listener was registered.
+ * Each file is reported once.
+ */
 export function onFileSetAside(listener: Listener): () => void {
   listeners.add(listener);
   const waiting = unheard;
@@ -24,19 +27,19 @@ export function onFileSetAside(listener: Listener): () => void {
   return () => listeners.delete(listener);
 }
 
-/** Moves a damaged file out of the way, so that nothing overwrites it. */
+/** Renames a damaged file, so that it is not overwritten. */
 export function setAside(path: string): void {
   const keptAs = datedName(path, "damaged");
   renameSync(path, keptAs);
   report({ path, keptAs, occasion: "damaged" });
 }
 
-/** Keeps a copy of a file of which the next write will drop something that could not be used. */
+/** Copies a file before the next write removes its unusable parts. */
 export function keepBeforeRepair(path: string): void {
   report({ path, keptAs: keepCopy(path, "before-repair"), occasion: "before-repair" });
 }
 
-/** Keeps a copy of a file under a name that tells the date and the occasion. */
+/** Copies a file to a name that contains the date and the reason for the copy. */
 export function keepCopy(path: string, occasion: Occasion): string {
   const keptAs = datedName(path, occasion);
   copyFileSync(path, keptAs, constants.COPYFILE_EXCL);
@@ -48,7 +51,7 @@ function report(file: FileSetAside): void {
   for (const listener of listeners) listener(file);
 }
 
-/** Whether a file is one that was kept here under a dated name. */
+/** Whether the name is that of a copy that was made here. */
 export const isKeptCopy = (name: string): boolean =>
   /^[\w-]+\.(damaged|before-repair|replaced)-\d{4}(-\d\d){2}T(\d\d-?){3}(-\d+)?\.json$/.test(name);
 

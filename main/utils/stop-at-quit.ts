@@ -1,12 +1,15 @@
 import { runCleanups } from "./scope.ts";
 
-/** The services end in this order. Those of one stage end together, and none waits for a failed one. */
+/**
+ * The stages in which services are stopped. Services of one stage are stopped together, and a failure does not hold up
+ * the others.
+ */
 const STAGES = ["monitors", "services", "tunnels", "sessions", "files"] as const;
 type Stage = (typeof STAGES)[number];
 
 const services: { stage: Stage; stop: () => unknown }[] = [];
 
-/** Has a service stopped when the application quits. */
+/** Registers a function that stops a service when the application quits. */
 export function stopAtQuit(stage: Stage, stop: () => unknown): void {
   services.push({ stage, stop });
 }

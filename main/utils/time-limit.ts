@@ -1,4 +1,7 @@
-/** Waits for the work, but no longer than so long: then it goes on unwatched, and this gives nothing. */
+/**
+ * Waits for the work, but at most `timeoutMs`. After that it returns undefined, and the work continues in the
+ * background.
+ */
 export async function waitAtMost<Result>(timeoutMs: number, work: Promise<Result>): Promise<Result | undefined> {
   const { promise: timedOut, resolve } = Promise.withResolvers<undefined>();
   const timer = setTimeout(resolve, timeoutMs);
