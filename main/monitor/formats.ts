@@ -3,7 +3,7 @@ const MIB = KIB * 1024;
 const GIB = MIB * 1024;
 const TIB = GIB * 1024;
 
-/** The rate of an interface. */
+/** Formats the transfer rate of a network interface. */
 export function formatSpeed(bytesPerSecond: number): string {
   if (bytesPerSecond < 1) return "0B";
   if (bytesPerSecond < KIB) return `${bytesPerSecond.toFixed(0)}B`;
@@ -12,12 +12,12 @@ export function formatSpeed(bytesPerSecond: number): string {
   return `${(bytesPerSecond / GIB).toFixed(1)}G`;
 }
 
-/** The total of an interface. */
+/** Formats the total traffic of a network interface. */
 export function formatBytes(bytes: number): string {
   return bytes < TIB ? formatUpToGigabytes(bytes) : `${(bytes / TIB).toFixed(1)}T`;
 }
 
-/** The memory of a process. */
+/** Formats the memory usage of a process. */
 export function formatTopMem(bytes: number): string {
   return bytes > 0 ? formatUpToGigabytes(bytes) : "0";
 }

@@ -1,6 +1,9 @@
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 
-/** Equal for sessions that reach the same account on the same server by the same route, however they log in. */
+/**
+ * Identifies a monitored server. The key is equal for sessions that reach the same account on the same server by the
+ * same route, whatever their authentication method.
+ */
 export function getMonitorTargetKey(config: ConnectionConfig | undefined): string | null {
   if (!config?.host || !config.username) return null;
   const { host, port, username, proxy, proxyJump } = config;

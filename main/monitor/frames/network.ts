@@ -113,7 +113,7 @@ function parseInterfaceSpeeds(text: string): Map<string, number> {
 function parseNetDevCounters(text: string): Counters[] {
   const [, , ...lines] = text.split("\n");
   return lines.flatMap((line) => {
-    // Old kernels leave no blank between the colon and a large figure.
+    // Old kernels print no space between the colon and a large number.
     const [, name, counters = ""] = /^\s*([^\s:]+):(.*)$/.exec(line) ?? [];
     const figures = fieldsOf(counters);
     const [rxBytes, txBytes] = [Number(figures[0]), Number(figures[8])];

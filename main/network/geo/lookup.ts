@@ -70,7 +70,7 @@ export async function geoipLookup(
 async function askService(service: GeoService, address: string | undefined, fetch: typeof fetchText) {
   try {
     const { status, body } = await fetch(service.origin + service.pathFor(encodeURIComponent(address ?? "")), {
-      // Some services refuse a request that names no client.
+      // Some services reject requests without a User-Agent.
       headers: { Accept: "application/json", "User-Agent": "Zyravik" },
       timeoutMs: REQUEST_TIMEOUT_MS,
       maxBytes: RESPONSE_LIMIT,
