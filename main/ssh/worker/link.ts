@@ -1,16 +1,13 @@
 import type { Duplex } from "node:stream";
-import ssh2, { type Client } from "ssh2";
+import type { Client } from "ssh2";
 import { errorOfKind } from "../../../bridge/error-kinds.ts";
-import type { KnownHostEntry } from "../../../bridge/records/connections.ts";
 import type { HostKeyInfo } from "../../../bridge/records/sessions.ts";
 import type { SshWorkerConfig } from "../protocol.ts";
-import { chooseAlgorithms } from "./algorithms.ts";
 import { type Address, dial } from "./dialler.ts";
 import { errorText } from "./error-text.ts";
-import { describeHostKey, isTrusted } from "./host-key.ts";
-import { type Account, agentPath, authentication } from "./login.ts";
-import { onWake } from "./sleep.ts";
-import { keepaliveTimeout, type LibraryError, resetKeepalive, sendKeepalive } from "./ssh2-internals.ts";
+import { isTrusted } from "./host-key.ts";
+import { logIn } from "./login.ts";
+import type { LibraryError } from "./ssh2-internals.ts";
 
 /** A server that somebody is logged in to. */
 export interface Link {
@@ -30,9 +27,6 @@ export interface LinkOptions {
 }
 
 const DEFAULT_CONNECT_TIMEOUT_MS = 30_000;
-const DEFAULT_KEEPALIVE_INTERVAL_S = 30;
-/** Time enough for a computer that wakes up to find its network again. */
-const WAKE_PROBE_TIMEOUT_MS = 30_000;
 
 /** Reaches the server through the proxy and the jump hosts, logging in at each of them in turn. */
 export async function openLink(config: SshWorkerConfig, { confirmHostKey, signal }: LinkOptions): Promise<Link> {
@@ -85,119 +79,6 @@ export async function openLink(config: SshWorkerConfig, { confirmHostKey, signal
 /** With several hosts on the way, the user has to know which one it was. */
 function failureAt({ host, port }: Address, error: unknown): Error {
   return new Error(`${errorText(error)} (${host}:${port})`, { cause: error });
-}
-
-/** A server that hangs up on a wrong password gives its reason only in words. */
-const LOGIN_REFUSAL = /Authentication failed|password.*incorrect/i;
-
-interface Login {
-  config: SshWorkerConfig;
-  hop: Account & Address;
-  transport: Duplex;
-  trusted: KnownHostEntry[];
-  checkHostKey(key: HostKeyInfo): Promise<boolean>;
-  isServer: boolean;
-  signal: AbortSignal;
-}
-
-function logIn(login: Login, opened: Client[]): Promise<Client> {
-  const { config, hop, transport, trusted, checkHostKey, isServer, signal } = login;
-  const client = new ssh2.Client();
-  opened.push(client);
-  return new Promise((resolve, reject) => {
-    signal.throwIfAborted();
-    const interval = config.keepAliveInterval ?? DEFAULT_KEEPALIVE_INTERVAL_S;
-    const address = `${hop.host}:${hop.port}`;
-    let refusal: Error | undefined;
-    let authWarning = hop.useAgent && !agentPath() ? "no SSH agent is running" : undefined;
-
-    const abort = () => {
-      reject(signal.reason);
-      transport.destroy();
-    };
-    signal.addEventListener("abort", abort, { once: true });
-    client.once("ready", () => {
-      signal.removeEventListener("abort", abort);
-      if (isServer) resetKeepaliveOnTraffic(client, transport, (interval * 1000) / 2);
-      if (isServer && interval > 0) probeAfterSleep(client, transport);
-      resolve(client);
-    });
-    // Stays for the life of the connection: an unhandled error ends the worker.
-    client.on("error", (error: LibraryError) => {
-      // The library goes on with the next way to log in when a key or the agent fails.
-      const isFinal = error.level !== "agent" && !/^Error (while )?signing/.test(error.message);
-      if (!isFinal) {
-        authWarning = error.message;
-        return;
-      }
-      // A strict server does not refuse the last password that it allows, it hangs up.
-      const reason = error.message.replace(/^Too many authentication failures/, "Authentication failed: $&");
-      const isRefused = error.level === "client-authentication" || LOGIN_REFUSAL.test(reason);
-      const kind = isRefused ? (isServer ? "authentication" : "permanent") : undefined;
-      reject(refusal ?? errorOfKind(kind, authWarning ? `${reason}: ${authWarning}` : reason, { cause: error }));
-    });
-    client.on("close", () => reject(refusal ?? new Error("Connection lost before handshake and login were complete")));
-    client.on("change password", (prompt) => {
-      refusal = errorOfKind("permanent", `The server demands a new password: ${prompt}`);
-      client.end();
-    });
-
-    const agent = isServer && config.agentForward ? agentPath() : undefined;
-    client.connect({
-      sock: transport,
-      username: hop.username,
-      authHandler: authentication(hop),
-      ...(agent ? { agent } : {}),
-      algorithms: chooseAlgorithms({
-        algorithms: config.algorithms,
-        compression: config.compression,
-        knownKeys: trusted.filter(({ host, port }) => host === hop.host && port === hop.port),
-      }),
-      hostVerifier: (key: Buffer, verify: (isValid: boolean) => void) => {
-        checkHostKey(describeHostKey(hop.host, hop.port, key)).then((isAccepted) => {
-          if (!isAccepted) {
-            const text = `Host key verification failed: could not verify host key of ${address}`;
-            refusal = errorOfKind("permanent", text);
-          }
-          verify(isAccepted);
-        }, reject);
-      },
-      readyTimeout: 0, // It would count the time that the user takes over a question.
-      keepaliveInterval: isServer ? interval * 1000 : 0,
-      ident: "Zyravik",
-    });
-  });
-}
-
-/**
- * On a slow line that is busy, the answer to a probe waits behind everything else. Whatever arrives shows that the
- * server lives; the library would only believe an answer.
- */
-function resetKeepaliveOnTraffic(client: Client, transport: Duplex, everyMs: number): void {
-  let countedAt = 0;
-  transport.on("data", () => {
-    const now = performance.now();
-    if (now - countedAt < everyMs) return;
-    countedAt = now;
-    resetKeepalive(client);
-  });
-}
-
-/** Many links don't outlive the sleep of the computer. The regular probes would take minutes to find that out. */
-function probeAfterSleep(client: Client, transport: Duplex): void {
-  let limit: NodeJS.Timeout | undefined;
-  const stop = onWake(() => {
-    clearTimeout(limit);
-    limit = setTimeout(() => {
-      client.emit("error", keepaliveTimeout());
-    }, WAKE_PROBE_TIMEOUT_MS);
-    transport.once("data", () => clearTimeout(limit));
-    sendKeepalive(client);
-  });
-  client.once("close", () => {
-    stop();
-    clearTimeout(limit);
-  });
 }
 
 const MAX_QUEUED_BYTES = 256 * 1024;

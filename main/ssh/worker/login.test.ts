@@ -7,8 +7,8 @@ import { startSocksProxy } from "../../../tests/support/socks-proxy.ts";
 import { startSshAgent } from "../../../tests/support/ssh-agent.ts";
 import { type SshServer, startSshServer } from "../../../tests/support/ssh-server.ts";
 import { SshWorker } from "../../../tests/support/ssh-worker.ts";
+import { authentication } from "./authentication.ts";
 import { openLink } from "./link.ts";
-import { authentication } from "./login.ts";
 
 const server = await startSshServer({ after });
 const plainKey = server.createKey();

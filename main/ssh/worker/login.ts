@@ -1,72 +1,109 @@
-import { userInfo } from "node:os";
-import type { AnyAuthMethod, AuthenticationType, AuthHandlerMiddleware, Prompt } from "ssh2";
-import type { JumpHostConfig } from "../../../bridge/records/connections.ts";
-import { readPrivateKey } from "./private-key.ts";
+import type { Duplex } from "node:stream";
+import ssh2, { type Client } from "ssh2";
+import { errorOfKind } from "../../../bridge/error-kinds.ts";
+import type { KnownHostEntry } from "../../../bridge/records/connections.ts";
+import type { HostKeyInfo } from "../../../bridge/records/sessions.ts";
+import type { SshWorkerConfig } from "../protocol.ts";
+import { chooseAlgorithms } from "./algorithms.ts";
+import { type Account, agentPath, authentication } from "./authentication.ts";
+import type { Address } from "./dialler.ts";
+import { describeHostKey } from "./host-key.ts";
+import { probeAfterSleep, resetKeepaliveOnTraffic } from "./keepalive.ts";
+import type { LibraryError } from "./ssh2-internals.ts";
 
-/** How somebody logs in: the same fields for a server and for a jump host. */
-export type Account = Pick<
-  JumpHostConfig,
-  "username" | "authMethod" | "password" | "privateKey" | "passphrase" | "useAgent"
->;
+const DEFAULT_KEEPALIVE_INTERVAL_S = 30;
+/** A server that hangs up on a wrong password gives its reason only in words. */
+const LOGIN_REFUSAL = /Authentication failed|password.*incorrect/i;
 
-/** Where the user's SSH agent listens, if one runs. */
-export function agentPath(): string | undefined {
-  return process.env.SSH_AUTH_SOCK || (process.platform === "win32" ? "\\\\.\\pipe\\openssh-ssh-agent" : undefined);
+export interface Login {
+  config: SshWorkerConfig;
+  hop: Account & Address;
+  transport: Duplex;
+  trusted: KnownHostEntry[];
+  checkHostKey(key: HostKeyInfo): Promise<boolean>;
+  isServer: boolean;
+  signal: AbortSignal;
 }
 
-/**
- * Offers the server one way to log in after the other.
- *
- * The chosen way goes first, without the customary question for what the server accepts: that saves a round trip. The
- * password stands in where the server asks for it in another way than expected, or as a second factor after a key. It
- * is not offered twice to a server that has refused it, since servers lock accounts after a few wrong ones.
- */
-export function authentication(account: Account): AuthHandlerMiddleware {
-  const { authMethod, password = "", privateKey = "", passphrase = "" } = account;
-  const username = account.username || userInfo().username;
-  const byPassword: AnyAuthMethod = { type: "password", username, password };
-  // Further questions are about something else, such as a one-time code, and one with echo is about no secret.
-  let isPasswordGiven = false;
-  const answerPrompt = ({ echo }: Prompt) => {
-    if (echo || isPasswordGiven) return "";
-    isPasswordGiven = true;
-    return password;
+/** Logs in to one server of the route. `opened` gets its client at once, so that it can be let go at any time. */
+export function logIn(login: Login, opened: Client[]): Promise<Client> {
+  const { config, hop, transport, isServer, signal } = login;
+  const client = new ssh2.Client();
+  opened.push(client);
+  return new Promise((resolve, reject) => {
+    signal.throwIfAborted();
+    const interval = config.keepAliveInterval ?? DEFAULT_KEEPALIVE_INTERVAL_S;
+    const abort = () => {
+      reject(signal.reason);
+      transport.destroy();
+    };
+    signal.addEventListener("abort", abort, { once: true });
+    client.once("ready", () => {
+      signal.removeEventListener("abort", abort);
+      if (isServer) resetKeepaliveOnTraffic(client, transport, (interval * 1000) / 2);
+      if (isServer && interval > 0) probeAfterSleep(client, transport);
+      resolve(client);
+    });
+
+    const refuse = watchForFailure(client, login, reject);
+    const agent = isServer && config.agentForward ? agentPath() : undefined;
+    client.connect({
+      sock: transport,
+      username: hop.username,
+      authHandler: authentication(hop),
+      ...(agent ? { agent } : {}),
+      algorithms: algorithmsFor(login),
+      hostVerifier: (key: Buffer, verify: (isValid: boolean) => void) => {
+        login.checkHostKey(describeHostKey(hop.host, hop.port, key)).then((isAccepted) => {
+          const address = `${hop.host}:${hop.port}`;
+          if (!isAccepted) refuse(`Host key verification failed: could not verify host key of ${address}`);
+          verify(isAccepted);
+        }, reject);
+      },
+      readyTimeout: 0, // It would count the time that the user takes over a question.
+      keepaliveInterval: isServer ? interval * 1000 : 0,
+      ident: "Zyravik",
+    });
+  });
+}
+
+const algorithmsFor = ({ config, hop, trusted }: Login) =>
+  chooseAlgorithms({
+    algorithms: config.algorithms,
+    compression: config.compression,
+    knownKeys: trusted.filter(({ host, port }) => host === hop.host && port === hop.port),
+  });
+
+/** Fails with what the library says, unless a better reason was given to the function that this returns. */
+function watchForFailure(
+  client: Client,
+  { hop, isServer }: Login,
+  fail: (error: Error) => void,
+): (reason: string) => void {
+  let refusal: Error | undefined;
+  let authWarning = hop.useAgent && !agentPath() ? "no SSH agent is running" : undefined;
+  const refuse = (reason: string) => {
+    refusal = errorOfKind("permanent", reason);
   };
-  const byPrompts: AnyAuthMethod = {
-    type: "keyboard-interactive",
-    username,
-    prompt: (_name, _instructions, _language, prompts, answer) => answer(prompts.map(answerPrompt)),
-  };
 
-  const first: AnyAuthMethod[] = [];
-  const agent = account.useAgent ? agentPath() : undefined;
-  if (agent) first.push({ type: "agent", username, agent });
-  if (authMethod === "publickey" && (privateKey || !agent)) {
-    first.push({ type: "publickey", username, key: readPrivateKey(privateKey, passphrase) });
-  }
-  if (password && authMethod !== "publickey") {
-    first.push(authMethod === "password" ? byPassword : byPrompts);
-  }
-  if (first.length === 0) first.push({ type: "none", username }, byPassword);
-  const fallbacks = password ? [byPassword, byPrompts].filter((method) => !first.includes(method)) : [];
-
-  let last: AnyAuthMethod | undefined;
-  let isPasswordWrong = false;
-  return (accepted: AuthenticationType[] | null, isPartialSuccess, next) => {
-    const isAccepted = (method: AnyAuthMethod) => accepted === null || accepted.includes(nameOnTheWire(method));
-    const usesPassword = last?.type === "password" || last?.type === "keyboard-interactive";
-    if (last && usesPassword && !isPartialSuccess && isAccepted(last)) isPasswordWrong = true;
-
-    do last = first.shift();
-    while (last && !isAccepted(last));
-    if (!last && !isPasswordWrong) {
-      last = fallbacks.find(isAccepted);
-      if (last) fallbacks.splice(fallbacks.indexOf(last), 1);
+  // Stays for the life of the connection: an unhandled error ends the worker.
+  client.on("error", (error: LibraryError) => {
+    // The library goes on with the next way to log in when a key or the agent fails.
+    const isFinal = error.level !== "agent" && !/^Error (while )?signing/.test(error.message);
+    if (!isFinal) {
+      authWarning = error.message;
+      return;
     }
-    next(last ?? (false as unknown as AnyAuthMethod)); // `false` is how the library learns that nothing is left.
-  };
-}
-
-function nameOnTheWire({ type }: AnyAuthMethod): AuthenticationType {
-  return type === "agent" ? "publickey" : type;
+    // A strict server does not refuse the last password that it allows, it hangs up.
+    const reason = error.message.replace(/^Too many authentication failures/, "Authentication failed: $&");
+    const isRefused = error.level === "client-authentication" || LOGIN_REFUSAL.test(reason);
+    const kind = isRefused ? (isServer ? "authentication" : "permanent") : undefined;
+    fail(refusal ?? errorOfKind(kind, authWarning ? `${reason}: ${authWarning}` : reason, { cause: error }));
+  });
+  client.on("close", () => fail(refusal ?? new Error("Connection lost before handshake and login were complete")));
+  client.on("change password", (prompt) => {
+    refuse(`The server demands a new password: ${prompt}`);
+    client.end();
+  });
+  return refuse;
 }
