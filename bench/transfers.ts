@@ -237,6 +237,7 @@ function largeFile(megabytes: number): string {
 
 function smallFiles(count: number): string {
   const path = join(folder, "small");
+  rmSync(path, { recursive: true, force: true });
   mkdirSync(path);
   for (let index = 0; index < count; index++) writeFileSync(join(path, `file-${index}`), randomBytes(4096));
   return path;
