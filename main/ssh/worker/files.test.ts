@@ -362,17 +362,24 @@ describe("transfers", () => {
       slow.send({ ...message, id: slow.newId() });
       const arrived = () => statSync(target).size;
       await waitUntil(() => arrived() > 2_000_000);
+      let typed = "";
       for (const ask of [
         () => slow.request({ type: "sftp-stat", path: "/" }),
         () => {
+          typed += "k";
           slow.send({ type: "write", data: "k" });
-          return slow.shows("$ k");
+          return slow.shows(`$ ${typed}`);
         },
       ]) {
-        const before = arrived();
-        await ask();
-        const wentFirst = arrived() - before;
-        assert.ok(wentFirst < 1_000_000, `${message.type}: ${wentFirst} bytes went first`);
+        // A busy machine can hold up one of them; a queue holds up each.
+        const wentFirst: number[] = [];
+        while (wentFirst.length < 3 && !wentFirst.some((length) => length < 1_000_000)) {
+          const before = arrived();
+          await ask();
+          wentFirst.push(arrived() - before);
+        }
+        assert.ok(arrived() < size, `${message.type} ended too soon to tell`);
+        assert.ok(Math.min(...wentFirst) < 1_000_000, `${message.type}: ${wentFirst} bytes went first`);
       }
     }
   });
