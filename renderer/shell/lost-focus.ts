@@ -29,8 +29,14 @@ export function recoverLostFocus(): () => void {
     placeLeftOf(trail)?.focus({ preventScroll: true });
     if (document.activeElement === document.body) focusTerminalInFront();
   };
-  // Code that moves the focus itself has done so after one frame.
-  const recoverSoon = () => requestAnimationFrame(() => requestAnimationFrame(recover));
+  let frame = 0;
+  // Code that moves the focus itself has done so one frame after the last loss.
+  const recoverSoon = () => {
+    cancelAnimationFrame(frame);
+    frame = requestAnimationFrame(() => {
+      frame = requestAnimationFrame(recover);
+    });
+  };
   const lose = ({ relatedTarget }: FocusEvent) => void (relatedTarget ?? recoverSoon());
 
   const listeners = new AbortController();

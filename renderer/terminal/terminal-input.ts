@@ -6,6 +6,9 @@ import { errorMessage } from "../state/error-message.ts";
 import { getLogicalLine } from "./terminal-text.ts";
 import { syncCwdFromCommand } from "./working-directory.ts";
 
+/** A lost control character, such as that of a shortcut which the window carries out, is not part of a command. */
+const PRINTABLE = /^[^\p{Cc}]/u;
+
 /** Sends what the user types to the session's shell; Enter reconnects an ended session. */
 export function createTerminalInput(sessionId: string, terminal: Terminal): (text: string) => void {
   let awaitedEcho: IDisposable | undefined;
@@ -34,7 +37,7 @@ export function createTerminalInput(sessionId: string, terminal: Terminal): (tex
       reconnectSession(sessionId).catch((error) =>
         useConnectionStore.getState().updateSession(sessionId, { status: "error", error: errorMessage(error) }),
       );
-    } else if (!isSequence) {
+    } else if (PRINTABLE.test(text)) {
       loseTyped();
     }
   };
