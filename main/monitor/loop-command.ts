@@ -11,11 +11,20 @@ lineFeed="
 # Not every sleep takes a part of a second.
 pause() { sleep "$1" || sleep 1; }
 contentOf() { content=$(cat "$1"); }
+printText() { printf "%s\\n" "$1"; }
 if [ "\${BASH_VERSINFO:-0}" -ge 4 ]; then
   # Nobody writes into this pipe.
   eval "exec 9<> <(:)" && pause() { read -r -t "$1" -u 9; }
   contentOf() {
     IFS= read -r -d "" content <"$1" || content=\${content%"$lineFeed"}
+  }
+  # Of a longer text, bash would write each line by itself, and each would become a packet.
+  printText() {
+    local rest="$1$lineFeed"
+    while [ -n "$rest" ]; do
+      printf "%s" "\${rest:0:4096}" || return
+      rest=\${rest:4096}
+    done
   }
 fi
 limitedTo3s=

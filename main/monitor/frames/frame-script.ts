@@ -55,9 +55,27 @@ while true; do
   [ $((seq < 2 || seq % 5 == 0)) = 1 ] && contentOf /proc/net/sockstat && conn=$content
   [ -r /proc/net/route ] && contentOf /proc/net/route && route4=$content
   [ -r /proc/net/ipv6_route ] && contentOf /proc/net/ipv6_route && route6=$content
-  printf "%s\\n" "MON2 $seq $upms $dt $warm $valid" ---S1--- "$stat" ---S1--- "$mem" \\
-    ---S1--- "$net" ---ROUTE4--- "$route4" ---ROUTE6--- "$route6" ---S1--- "$load" \\
-    ---S1--- "$disk" ---SPEED--- "$speeds" ---CONN--- "$conn" ---S1--- "---MON_END--- $seq---" || exit 0
+  printText "MON2 $seq $upms $dt $warm $valid
+---S1---
+$stat
+---S1---
+$mem
+---S1---
+$net
+---ROUTE4---
+$route4
+---ROUTE6---
+$route6
+---S1---
+$load
+---S1---
+$disk
+---SPEED---
+$speeds
+---CONN---
+$conn
+---S1---
+---MON_END--- $seq---" || exit 0
   previous=$upms
   seq=$((seq + 1))
   readUptime

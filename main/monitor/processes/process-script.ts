@@ -5,19 +5,23 @@ export const PROC_TOP_LIMIT = 200;
 /**
  * Reads samples that each end with a line ".", and prints the busiest processes after each one. After the first sample,
  * which has no earlier one to compare with, it prints those that use the most memory. A sample holds the total CPU
- * ticks and the lines of each process's stat file. Each line is prefixed with the file's name, because a process name
- * may contain anything, even line feeds. The name ends at the last ")".
+ * ticks and the pids. The stat file of each process is read here, by itself, because a process name may contain
+ * anything, even line feeds. The name ends at the last ")".
  *
  * The program is passed in single quotes, so it must not contain any. It must also run under mawk and BusyBox: they
  * lack `length` of an array, and need %.0f to print large numbers. Each block is printed with one call, because mawk
  * does not buffer its output here.
  */
 const SELECTION_AWK = String.raw`
-# Most processes sleep, and their lines stay the same.
-function takeProcess(   isKnown, ticks, cpu, score, i) {
+# Most processes sleep, and their text stays the same.
+function takeProcess(   file, line, text, isKnown, ticks, cpu, score, i) {
+  file = pid "/stat"
+  while ((getline line < file) > 0) text = text line " "
+  close(file)
+  if (text == "") return
   isKnown = pid in seenIn
   ticks = ticksOf[pid]
-  if (text != textOf[pid] && !readProcess()) return
+  if (text != textOf[pid] && !readProcess(text)) return
   count++
   seenIn[pid] = cycle
   if (ticksOf[pid] < ticks) isKnown = 0
@@ -32,7 +36,7 @@ function takeProcess(   isKnown, ticks, cpu, score, i) {
   cpuOf[i] = cpu
 }
 
-function readProcess(   start, name, field) {
+function readProcess(text,   start, name, field, identity) {
   if (!match(text, /[)][^)]*$/)) return 0
   start = index(text, "(") + 1
   name = substr(text, start, RSTART - start)
@@ -40,10 +44,26 @@ function readProcess(   start, name, field) {
   textOf[pid] = text
   ticksOf[pid] = field[12] + field[13]
   pagesOf[pid] = field[22] + 0
-  # With the start time it tells a process from a later one of the same number, and from the program that it becomes.
-  identity[pid] = field[20] " " name
+  hasRun[pid] = 1
+  # By when it started and where its code lies, another program of the same number is told apart.
+  identity = field[20] " " field[24] " " name
+  if (identity != identityOf[pid]) { delete users[pid]; delete paths[pid] }
+  identityOf[pid] = identity
   factsOf[pid] = sprintf("%.0f", field[22] * page / 1024) OFS field[21] OFS field[1] OFS field[2] OFS name
   return 1
+}
+
+# A program may give up its rights, so the owners of those that have run are read again now and then.
+function readOwner(   file, line, field) {
+  hasRun[pid] = 0
+  users[pid] = "-"
+  file = pid "/status"
+  while ((getline line < file) > 0) if (line ~ /^Uid:/) {
+    split(line, field, " ")
+    users[pid] = field[3] in userOf ? userOf[field[3]] : field[3]
+    break
+  }
+  close(file)
 }
 
 # The control characters in a path stay in the form in which ls prints them.
@@ -60,27 +80,26 @@ function readable(path,   result, at, code, digits) {
   return result path
 }
 
-# Owners and paths are read again now and then: a program may give up its rights, or become another of the same name.
-function lookUpPaths(   i, files, command, line, field) {
+# Starting ls costs more than the rest of the cycle. Where new processes keep coming, their paths wait for each other.
+function readPaths(   i, files, command, line) {
+  if (cycle > 2 && cycle < pathsReadIn + 5) return
   for (i = 1; i <= kept; i++) {
     pid = pids[i]
-    if (cycle % 5 != 1 && identity[pid] == lookedUp[pid]) continue
-    lookedUp[pid] = identity[pid]
-    users[pid] = paths[pid] = "-"
-    files = files " /proc/" pid " /proc/" pid "/exe"
+    if (pid in paths) continue
+    paths[pid] = "-"
+    files = files " /proc/" pid "/exe"
   }
   if (files == "") return
+  pathsReadIn = cycle
   command = "exec ls -lnd" escapes files
   while ((command | getline line) > 0) {
-    split(line, field, " ")
     line = substr(line, index(line, " /proc/") + 7)
     pid = line + 0
-    if (line == pid "") users[pid] = field[3] in userOf ? userOf[field[3]] : field[3]
-    else if (index(line, pid "/exe -> ") == 1) {
-      line = substr(line, length(pid "/exe -> ") + 1)
-      sub(/ [(]deleted[)]$/, "", line)
-      if (line != "") paths[pid] = escapes == "" ? line : readable(line)
-    }
+    if (index(line, pid "/exe -> ") != 1) continue
+    line = substr(line, length(pid "/exe -> ") + 1)
+    if (escapes != "") line = readable(line)
+    sub(/ [(]deleted[)]$/, "", line)
+    if (line != "") paths[pid] = line
   }
   close(command)
 }
@@ -89,7 +108,8 @@ function printBlock(   i, block) {
   block = "---PROC_BEGIN---\n---PROC_TOTAL--- " (count + 0)
   for (i = 1; i <= kept; i++) {
     pid = pids[i]
-    block = block "\n" pid OFS users[pid] OFS paths[pid] OFS cpuOf[i] OFS 0 OFS factsOf[pid]
+    if (!(pid in users) || cycle % 5 == 1 && hasRun[pid]) readOwner()
+    block = block "\n" pid OFS users[pid] OFS (pid in paths ? paths[pid] : "-") OFS cpuOf[i] OFS 0 OFS factsOf[pid]
   }
   print block "\n---PROC_END---"
 }
@@ -117,24 +137,19 @@ BEGIN {
   next
 }
 /^[0-9]/ {
-  start = index($0, "/")
-  if ($0 + 0 == pid) { text = text " " substr($0, start + 6); next }
-  if (pid) takeProcess()
-  pid = $0 + 0
-  text = substr($0, start + 6)
-  next
+  pid = $0
+  takeProcess()
 }
 /^[.]$/ {
-  if (pid) takeProcess()
-  lookUpPaths()
+  readPaths()
   printBlock()
   if (gpuCommand != "" && cycle % 5 == 1) printGpus()
   fflush()
   for (pid in seenIn) if (seenIn[pid] != cycle) {
     delete seenIn[pid]; delete textOf[pid]; delete ticksOf[pid]; delete pagesOf[pid]; delete factsOf[pid]
-    delete identity[pid]; delete lookedUp[pid]; delete users[pid]; delete paths[pid]
+    delete hasRun[pid]; delete identityOf[pid]; delete users[pid]; delete paths[pid]
   }
-  pid = count = kept = 0
+  count = kept = 0
   cycle++
 }`;
 
@@ -172,13 +187,13 @@ command -v nvidia-smi >/dev/null && gpuCommand="nvidia-smi --query-gpu=index,uui
 # Else mawk waits until 4096 bytes have come.
 interactive=
 case $(awk -W version 2>&1 </dev/null) in mawk*) interactive="-W interactive" ;; esac
+IFS="$lineFeed " # "$*" has line feeds between the numbers.
 while true; do
   readParent
   [ -n "$parent" ] && [ "$parent" = "$firstParent" ] || exit 0
   read -r ticks </proc/stat
-  printf "%s\\n" "$ticks" || exit 0
-  grep -sH "" [0-9]*/stat
-  printf ".\\n" || exit 0
+  set -- [0-9]*
+  printText "$ticks$lineFeed$*$lineFeed." || exit 0
   pause 2
 done | awk $interactive -v page="$page" -v cpus="$cpus" -v escapes="$escapes" -v gpuCommand="$gpuCommand" '${SELECTION_AWK}'`;
 
