@@ -107,6 +107,8 @@ export type SessionControl =
 export type SshRequest =
   | { type: "exec"; id: number; cmd: string; timeoutMs?: number; cancelId?: string }
   | { type: "sftp-stat" | "sftp-lstat" | "sftp-readlink"; id: number; path: string }
+  /** Sets the file's time where the server allows it, and gives what it is then. */
+  | { type: "sftp-touch"; id: number; path: string; mtime: number }
   | { type: "sftp-mkdir" | "sftp-unlink" | "sftp-rmdir"; id: number; path: string }
   | { type: "sftp-rename"; id: number; oldPath: string; newPath: string }
   | {
@@ -154,6 +156,7 @@ export interface SshRequestResults {
   "sftp-stat": SftpAttrs;
   "sftp-lstat": SftpAttrs;
   "sftp-readlink": { target: string };
+  "sftp-touch": SftpAttrs;
   "sftp-mkdir": undefined;
   "sftp-unlink": undefined;
   "sftp-rmdir": undefined;

@@ -31,6 +31,8 @@ export function createSftpRequests(requests: SessionRequests) {
     sftpStatQuick: (sessionId: string, path: string) =>
       requests.send(sessionId, { type: "sftp-stat", path }, QUICK_TIMEOUT_MS),
     sftpLstat,
+    sftpTouch: (sessionId: string, path: string, mtime: number) =>
+      requests.send(sessionId, { type: "sftp-touch", path, mtime }),
     sftpReadlink: async (sessionId: string, path: string): Promise<string> =>
       (await requests.send(sessionId, { type: "sftp-readlink", path })).target,
     sftpMkdir: (sessionId: string, path: string) => requests.send(sessionId, { type: "sftp-mkdir", path }),

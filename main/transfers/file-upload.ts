@@ -52,14 +52,14 @@ function send(job: TransferJob, state: TransferState): Promise<void> {
     const put = size === 0 ? sshManager.sftpPut : sshManager.sftpPutChunked;
     const write = (staging: string) => {
       state.stagingPath = staging;
-      return put(sessionId, { ...progress, localPath, remotePath: staging, mode, mtime });
+      return put(sessionId, { ...progress, localPath, remotePath: staging, mode });
     };
     await writeStagingFile(state.stagingPath, mode !== undefined, write);
     progress.onProgress({ transferred: size, contiguous: size });
 
     const { stagingPath } = state;
     await commitRemoteStagingFile(sessionId, stagingPath, remotePath, async () => {
-      const staged = await sshManager.sftpStat(sessionId, stagingPath);
+      const staged = await sshManager.sftpTouch(sessionId, stagingPath, mtime);
       if (staged.size !== size)
         throw coreFailure("上传后大小校验失败: expected {}, got {}", { values: [size, staged.size] });
       if (staged.mtime !== mtime) await touchRemoteFiles(sessionId, [{ remotePath: stagingPath, mtime }]);

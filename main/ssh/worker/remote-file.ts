@@ -15,7 +15,7 @@ export class RemoteFile {
   readonly #laterMode: number;
   readonly #attributes: InputAttributes;
   readonly #handles = new Map<SFTPWrapper, Promise<Buffer>>();
-  #first: Promise<Buffer> | undefined;
+  readonly #openings: Promise<Buffer>[] = [];
 
   private constructor(path: string, firstMode: number, laterMode: number, attributes: InputAttributes = {}) {
     this.#attributes = attributes;
@@ -30,7 +30,8 @@ export class RemoteFile {
 
   /** Makes the file, and empties one that is there unless its content is kept. */
   static toWrite(path: string, { keepsContent, mode }: { keepsContent?: boolean; mode?: number } = {}): RemoteFile {
-    return new RemoteFile(path, WRITE | CREAT | (keepsContent ? 0 : TRUNC), WRITE, mode === undefined ? {} : { mode });
+    const creation = WRITE | CREAT;
+    return new RemoteFile(path, creation | (keepsContent ? 0 : TRUNC), creation, mode === undefined ? {} : { mode });
   }
 
   on({ sftp }: Pick<Lane, "sftp">): Promise<Buffer> {
@@ -50,34 +51,46 @@ export class RemoteFile {
     this.#handles.clear();
   }
 
-  /** Sets the time, closes the file and waits for that: a network drive reports a full disk only then. */
+  /**
+   * Sets the time, closes the file and waits for that: a network drive reports a full disk only then. Nothing may be
+   * written after this is called, but the writes before it need not be answered.
+   */
   async finish(mtime = 0): Promise<void> {
-    const closing = Array.from(this.#handles, async ([sftp, opening]) => {
+    const isOnOneLane = this.#handles.size === 1;
+    const lanes = Array.from(this.#handles, async ([sftp, opening]) => {
       const handle = await opening;
-      if (!isSftpOpen(sftp)) return;
-      if (mtime > 0) sftp.futimes(handle, Date.now() / 1000, mtime, () => {}); // The core checks whether it was set.
+      if (!isSftpOpen(sftp)) return undefined;
+      // The core checks whether it was set.
+      if (isOnOneLane && mtime > 0) sftp.futimes(handle, Date.now() / 1000, mtime, () => {});
       await call((done) => sftp.close(handle, done)).catch((error) => {
         if (typeof error.code === "number") throw error; // Without a status the lane has ended, which closes the file.
       });
+      return sftp;
     });
     this.#handles.clear();
-    await Promise.all(closing);
+    const [sftp] = (await Promise.all(lanes)).filter((sftp) => sftp !== undefined);
+    // A write on another lane would give it a new time again.
+    if (sftp && !isOnOneLane) await setModificationTime(sftp, this.#path, mtime);
   }
 
   /** Whoever removes the file before this might be overtaken by its creation on another lane. */
   async creationSettled(): Promise<void> {
-    await Promise.allSettled([this.#first]);
+    await Promise.allSettled(this.#openings);
   }
 
-  #open(sftp: SFTPWrapper): Promise<Buffer> {
-    const open = (mode: number) => call<Buffer>((done) => sftp.open(this.#path, mode, this.#attributes, done));
-    if (!this.#first) {
-      this.#first = open(this.#firstMode);
-      return this.#first;
-    }
-    // The first one makes or empties the file; only then may others write to it.
-    return this.#laterMode === READ ? open(READ) : this.#first.then(() => open(this.#laterMode));
+  async #open(sftp: SFTPWrapper): Promise<Buffer> {
+    const mode = this.#openings.length === 0 ? this.#firstMode : this.#laterMode;
+    const opening = call<Buffer>((done) => sftp.open(this.#path, mode, this.#attributes, done));
+    this.#openings.push(opening);
+    // The first one may empty the file; only then may others write to it.
+    const [handle] = await Promise.all([opening, this.#openings[0]]);
+    return handle;
   }
+}
+
+/** Not every server applies it, and some refuse it: whoever needs it asks for the file's time afterwards. */
+export async function setModificationTime(sftp: SFTPWrapper, path: string, mtime: number): Promise<void> {
+  if (mtime > 0) await call((done) => sftp.utimes(path, Date.now() / 1000, mtime, done)).catch(() => {});
 }
 
 /** The protocol has no status for a full disk, and servers call it just "Failure". A write has at most `maxLength`. */

@@ -10,13 +10,14 @@ import { failureOf } from "./error-text.ts";
 import type { Line, LineWindow } from "./line-window.ts";
 import type { Link } from "./link.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
-import { explainWriteFailure, RemoteFile } from "./remote-file.ts";
+import { explainWriteFailure, RemoteFile, setModificationTime } from "./remote-file.ts";
 import type { SftpLanes } from "./sftp-lanes.ts";
 
 type Quick =
   | "sftp-stat"
   | "sftp-lstat"
   | "sftp-readlink"
+  | "sftp-touch"
   | "sftp-mkdir"
   | "sftp-unlink"
   | "sftp-rmdir"
@@ -47,6 +48,10 @@ export function sftpRequests(
     "sftp-stat": async (sftp, { path }) => toAttrs(await call<Stats>((done) => sftp.stat(path, done))),
     "sftp-lstat": async (sftp, { path }) => toAttrs(await call<Stats>((done) => sftp.lstat(path, done))),
     "sftp-readlink": async (sftp, { path }) => ({ target: await call<string>((done) => sftp.readlink(path, done)) }),
+    "sftp-touch": async (sftp, { path, mtime }) => {
+      void setModificationTime(sftp, path, mtime); // The server works through both in their order.
+      return toAttrs(await call<Stats>((done) => sftp.stat(path, done)));
+    },
     "sftp-mkdir": (sftp, { path }) => call((done) => sftp.mkdir(path, done)),
     "sftp-unlink": (sftp, { path }) => call((done) => sftp.unlink(path, done)),
     "sftp-rmdir": (sftp, { path }) => call((done) => sftp.rmdir(path, done)),

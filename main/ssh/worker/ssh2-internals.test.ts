@@ -10,6 +10,7 @@ import { ALGORITHM_NAMES, openShell } from "./ssh2-internals.ts";
 const OF_A_CLIENT = [
   "_callbacks.push",
   "_chanMgr.add",
+  "_protocol.channelWindowAdjust",
   "_protocol.exec",
   "_protocol.ping",
   "_protocol.session",
@@ -25,7 +26,16 @@ const OF_A_CHANNEL = [
   "outgoing.state",
   "subtype",
 ];
-const OF_A_FILE_CHANNEL = ["_maxReadLen", "_maxWriteLen", "outgoing.state", "push", "destroy"];
+const OF_A_FILE_CHANNEL = [
+  "_client._protocol",
+  "_maxReadLen",
+  "_maxWriteLen",
+  "incoming.window",
+  "outgoing.id",
+  "outgoing.state",
+  "push",
+  "destroy",
+];
 const OF_THE_MODULE = ["MAX_WINDOW", "PACKET_SIZE", "windowAdjust"];
 const OF_THE_NAMES = ["DEFAULT_SERVER_HOST_KEY", "SUPPORTED_CIPHER", "SUPPORTED_KEX", "SUPPORTED_MAC"];
 

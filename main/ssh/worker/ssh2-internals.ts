@@ -23,6 +23,7 @@ interface PrivateClient {
     signal(channelId: number, name: string): void;
     session(channelId: number, window: number, packetSize: number): void;
     exec(channelId: number, command: string, wantsReply: boolean): void;
+    channelWindowAdjust(channelId: number, amount: number): void;
   };
   _resetKA(): void;
 }
@@ -36,7 +37,7 @@ interface PrivateChannel {
   subtype: string;
 }
 
-interface PrivateSftp extends EventEmitter {
+interface PrivateSftp extends EventEmitter, Pick<PrivateChannel, "_client" | "incoming" | "outgoing"> {
   push(bytes: Buffer | null): void;
   destroy(): void;
 }
@@ -66,6 +67,14 @@ registerHooks({
 const require = createRequire(import.meta.url);
 const { MAX_WINDOW, PACKET_SIZE, windowAdjust }: ChannelModule = require("ssh2/lib/Channel.js");
 
+const RENEW_AFTER_BYTES = 128 * 1024;
+
+/**
+ * So much may a server send on a file channel before it hears from us. It sends nothing there that was not asked for, and
+ * the library's own window is too small for a quick line to a server far away.
+ */
+const FILE_WINDOW = 8 * 1024 * 1024;
+
 /**
  * What is thrown while a file channel's bytes are read, be it for a wrong reply or by whoever takes a right one, ends
  * that channel alone. The library would end the whole connection.
@@ -75,6 +84,10 @@ const takeBytes = SFTP.prototype.push;
 SFTP.prototype.push = function (bytes) {
   try {
     takeBytes.call(this, bytes);
+    const used = FILE_WINDOW - this.incoming.window;
+    if (used < RENEW_AFTER_BYTES || this.outgoing.state !== "open") return;
+    this.incoming.window += used;
+    this._client._protocol.channelWindowAdjust(this.outgoing.id, used);
   } catch (error) {
     if (this.listenerCount("error") > 0) this.emit("error", error);
     this.destroy();
@@ -82,7 +95,6 @@ SFTP.prototype.push = function (bytes) {
   }
 };
 
-const RENEW_AFTER_BYTES = 128 * 1024;
 const READ_BUFFER_BYTES = 64 * 1024;
 
 /** The algorithms that the library supports. */

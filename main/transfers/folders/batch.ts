@@ -127,10 +127,10 @@ const uploadOne: Attempt = async ({ job, isNewFolder }, { remotePath, size, mtim
   let stagingPath = createRemoteStagingPath(remotePath, request.transferId);
   const write = async (staging: string) => {
     stagingPath = staging;
-    const staged = { ...request, remotePath: staging, mode, mtime: Math.floor(mtime) };
-    if (isSmall) return sshManager.sftpPut(sessionId, staged);
+    const staged = { ...request, remotePath: staging, mode };
+    if (isSmall) return sshManager.sftpPut(sessionId, { ...staged, mtime: Math.floor(mtime) });
     await sshManager.withChunkedSlot(job.signal, () => sshManager.sftpPutChunked(sessionId, staged));
-    assertSize(size, await sshManager.sftpStat(sessionId, staging));
+    assertSize(size, await sshManager.sftpTouch(sessionId, staging, Math.floor(mtime)));
   };
   // Before the cleanup below applies: it would be postponed for every file that was never sent.
   if (!sshManager.isConnected(sessionId)) throw sessionUnavailableError("连接已断开");

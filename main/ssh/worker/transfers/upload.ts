@@ -19,6 +19,7 @@ export async function upload(
   const remote = RemoteFile.toWrite(path, { keepsContent: isResumed, mode });
   const segments = new Segments(local.size, plan);
   const progress = new Progress("upload", id, segments.present);
+  let unsent = local.size - segments.present;
   try {
     const reportsSegments = message.type === "sftp-put-chunked" && segments.isResumable;
     if (reportsSegments) post({ type: "sftp-upload-plan", id, segmentCount: segments.count });
@@ -31,8 +32,9 @@ export async function upload(
       const written = call((answer) => lane.sftp.write(handle, bytes, 0, bytes.length, block.start, answer)).catch(
         (error) => explainWriteFailure(lane.sftp, path, lane.writeLength, error),
       );
-      // A file that goes in one piece is closed within the same round trip.
-      await Promise.all([written, block.length === local.size && remote.finish(mtime)]);
+      unsent -= block.length;
+      // The server works through each lane in order, so the file can be closed within the same round trip.
+      await Promise.all([written, unsent === 0 && remote.finish(mtime)]);
       const segment = segments.arrived(block);
       progress.add(block.length, segments.contiguous);
       if (segment && reportsSegments) {
