@@ -431,12 +431,18 @@ test("a window takes keys again after it was minimised", async (t) => {
   await waitUntil(() => run("document.visibilityState === 'visible' && document.hasFocus()"));
 });
 
-test("a hung page is reported and its window can be destroyed, while another window goes on", async (t) => {
+test("a hung page is reported and its window can be destroyed, while others open and go on", async (t) => {
   const { desktop, display, window } = await openWindow(t);
   const id = display.input("search", "--sync", "--onlyvisible", "--class", "Zyravik");
-  const other = await desktop.createWindow({ title: "Other", width: 500, height: 400 });
-  await other.load("/");
+  const open = async (x: number) => {
+    const opened = await desktop.createWindow({ title: "Other", width: 500, height: 400, position: { x, y: 60 } });
+    await opened.load("/");
+    await waitUntil(async () => `${Object.values(await opened.bounds())}` === `${x},60,500,400`);
+    return opened;
+  };
+  const other = await open(40);
   window.send("for (;;);");
+  await open(600);
   await new Promise<void>((resolve) => window.on("unresponsive", resolve));
   await desktop.readClipboard();
   window.destroy();

@@ -32,11 +32,11 @@ async function readCounts(page: Page): Promise<number[]> {
     counts.unshift(...shown.filter((count) => !counts.includes(count)));
     if (screen.includes("tester$ cd /")) return counts;
     await page.keyboard.press("Shift+PageUp");
-    // It scrolls smoothly, and has arrived when the former first row is the last one.
+    // It scrolls smoothly, and has arrived when the former first row is the last one, or at the top.
     const [firstRow] = screen.split("\n");
     await waitUntil(async () => {
       const scrolled = await read();
-      return scrolled.endsWith(`\n${firstRow}`) || scrolled.startsWith("tester$ cd /");
+      return scrolled.endsWith(`\n${firstRow}`) || scrolled.includes("tester$ cd /");
     });
   }
 }

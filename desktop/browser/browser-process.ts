@@ -182,4 +182,5 @@ const tooOldText = (browserPath: string, version: string) =>
 
 /** The address under which a new window's page shows up, before its own page is loaded. */
 export const windowAddress = (id: number) => `${PAGE_ORIGIN}/?window=${id}`;
+export const isWindowAddress = (address: string) => address.startsWith(windowAddress(0).slice(0, -1));
 const FIRST_ADDRESS = windowAddress(1);

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type Protocol from "devtools-protocol";
-import { type BrowserProcess, windowAddress } from "../browser/browser-process.ts";
+import { type BrowserProcess, isWindowAddress, windowAddress } from "../browser/browser-process.ts";
 import type { Session } from "../browser/connection.ts";
 import { type AppWindow, type DesktopOptions, PAGE_ORIGIN, type WindowOptions } from "../types.ts";
 import { BrowserWindow } from "./browser-window.ts";
@@ -13,6 +13,8 @@ type PermissionType = Protocol.Browser.PermissionType;
 type NewPage = Protocol.Target.AttachedToTargetEvent & { id: number };
 
 const MAX_WINDOW_POLLS = 20;
+/** A page that has opened no window by then is busy. */
+const PAGE_OPENS_WINDOW_WITHIN_MS = 1000;
 const CLOSE_TIMEOUT_MS = 1500;
 
 /** How one window is served: the application's pages get what the core gives, our own boxes something else. */
@@ -74,7 +76,7 @@ export class BrowserWindows {
   }
 
   async open(options: WindowOptions, rules: PageRules): Promise<AppWindow> {
-    const opening = this.#firstPage ?? this.#openPage();
+    const opening = this.#firstPage ?? this.#openPage(options);
     this.#firstPage = null;
     const { id, sessionId, targetInfo } = await opening;
     const { browser } = this.#browser.connection;
@@ -107,9 +109,8 @@ export class BrowserWindows {
 
   /** Lends a page for work that concerns no window: the preferred or another open one, or else one that nobody sees. */
   async withPage<Value>(work: (page: Session) => Promise<Value>, preferred?: AppWindow): Promise<Value> {
-    const usable = [...this.#windows].filter(([, window]) => !window.isDestroyed && !window.isHung && window.url);
-    const [sessionId] = usable.find(([, window]) => window === preferred) ?? usable[0] ?? [];
-    if (sessionId) return work(this.#browser.connection.session(sessionId));
+    const open = this.#findPage(preferred);
+    if (open) return work(open);
     const { browser } = this.#browser.connection;
     // The browser has no page without a window; a minimised one is the least that can be seen.
     const url = `about:blank#${++this.#lastId}`;
@@ -125,6 +126,12 @@ export class BrowserWindows {
     }
   }
 
+  #findPage(preferred?: AppWindow): Session | undefined {
+    const usable = [...this.#windows].filter(([, window]) => !window.isDestroyed && !window.isHung && window.url);
+    const [sessionId] = usable.find(([, window]) => window === preferred) ?? usable[0] ?? [];
+    return sessionId === undefined ? undefined : this.#browser.connection.session(sessionId);
+  }
+
   async close(): Promise<void> {
     for (const window of this.#windows.values()) window.destroy();
     this.#browser.connection.browser.notify("Browser.close");
@@ -133,10 +140,19 @@ export class BrowserWindows {
     clearTimeout(timer);
   }
 
-  async #openPage(): Promise<NewPage> {
+  async #openPage(options?: WindowOptions): Promise<NewPage> {
     const id = ++this.#lastId;
     const address = windowAddress(id);
-    return { id, ...(await this.#expectPage(address, () => this.#browser.openWindow(address))) };
+    const open = async () => {
+      const page = this.#findPage();
+      if (page && options) {
+        openWindowFrom(page, address, options).catch((error) => this.#log(error.message));
+        await sleep(PAGE_OPENS_WINDOW_WITHIN_MS);
+        if (!this.#expected.has(address)) return;
+      }
+      await this.#browser.openWindow(address);
+    };
+    return { id, ...(await this.#expectPage(address, open)) };
   }
 
   async #expectPage(address: string, open: () => Promise<void>): Promise<Protocol.Target.AttachedToTargetEvent> {
@@ -167,20 +183,42 @@ export class BrowserWindows {
 
   #receivePage(target: Protocol.Target.AttachedToTargetEvent): void {
     const { sessionId, targetInfo } = target;
-    const expected = this.#expected.get(targetInfo.url);
+    const { url, openerId, openerFrameId } = targetInfo;
+    // The page's own scripts cannot open windows from its main frame. One that we have opened has no address yet.
+    const isOpenedByUs = openerId !== undefined && openerFrameId === openerId;
+    const address = isOpenedByUs ? [...this.#expected.keys()].find(isWindowAddress) : url;
+    const expected = this.#expected.get(address ?? "");
     const page = this.#browser.connection.session(sessionId);
     if (expected) {
       // The first page may have begun to load its address, which nobody answers yet.
       if (!target.waitingForDebugger) page.notify("Page.stopLoading");
+      this.#expected.delete(address ?? "");
       expected(target);
       return;
     }
     page.notify("Runtime.runIfWaitingForDebugger");
-    // What the browser opens by itself, such as its developer tools, is left alone.
+    // A window that came too late has been replaced by another. What the browser opens by itself, such as its developer
+    // tools, is left alone.
     const { browser } = this.#browser.connection;
-    if (targetInfo.openerId) browser.notify("Target.closeTarget", { targetId: targetInfo.targetId });
+    if (openerId || isWindowAddress(url)) browser.notify("Target.closeTarget", { targetId: targetInfo.targetId });
     else browser.notify("Target.detachFromTarget", { sessionId });
   }
+}
+
+/**
+ * Opens an application window from one that is there, which takes a sixth of the time of a second start of the browser.
+ * The page has no function for it any more, so it is called in a world beside that of the page's scripts.
+ */
+async function openWindowFrom(page: Session, address: string, options: WindowOptions): Promise<void> {
+  const { width, height, position } = options;
+  const { frameTree } = await page.send("Page.getFrameTree");
+  const world = await page.send("Page.createIsolatedWorld", { frameId: frameTree.frame.id, worldName: "new window" });
+  const place = position ? `,left=${position.x},top=${position.y}` : "";
+  await page.send("Runtime.evaluate", {
+    expression: `void open("${address}", "", "popup,noopener,width=${width},height=${height}${place}")`,
+    contextId: world.executionContextId,
+    userGesture: true,
+  });
 }
 
 /** Under X11 the window manager draws the frames. The browser reports its number, which is 23 when none runs. */
