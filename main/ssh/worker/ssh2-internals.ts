@@ -65,6 +65,27 @@ registerHooks({
 });
 
 const require = createRequire(import.meta.url);
+
+/**
+ * The library asks the system for the few random bytes that fill up each packet, which took a quarter of the time that
+ * a small file needs here. Its module for encryption uses them for nothing else, and gets them from a supply.
+ */
+const crypto: { randomFillSync(bytes: Buffer, offset?: number, length?: number): Buffer } = require("node:crypto");
+const { randomFillSync } = crypto;
+const padding = Buffer.allocUnsafeSlow(16 * 1024);
+let usedPadding = padding.length;
+crypto.randomFillSync = (packet, offset = 0, length = packet.length - offset) => {
+  if (usedPadding + length > padding.length) {
+    randomFillSync(padding);
+    usedPadding = 0;
+  }
+  padding.copy(packet, offset, usedPadding, usedPadding + length);
+  usedPadding += length;
+  return packet;
+};
+require("ssh2/lib/protocol/crypto.js");
+crypto.randomFillSync = randomFillSync;
+
 const { MAX_WINDOW, PACKET_SIZE, windowAdjust }: ChannelModule = require("ssh2/lib/Channel.js");
 
 const RENEW_AFTER_BYTES = 128 * 1024;
