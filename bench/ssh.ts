@@ -175,7 +175,7 @@ const cases: Case[] = [
       mkdirSync(local);
       await manyAtATime(readdirSync(remote), (name) =>
         sshManager.sendRequest(sessionId, {
-          ...{ type: "sftp-get", path: join(remote, name), localPath: join(local, name), size: 4096, transferId },
+          ...{ type: "sftp-get-small", path: join(remote, name), localPath: join(local, name), size: 4096, transferId },
         }),
       );
     },
@@ -189,7 +189,7 @@ const cases: Case[] = [
       await sshManager.sftpMkdir(sessionId, remote);
       await manyAtATime(readdirSync(local), (name) =>
         sshManager.sendRequest(sessionId, {
-          ...{ type: "sftp-put", path: join(remote, name), localPath: join(local, name), transferId },
+          ...{ type: "sftp-put-small", path: join(remote, name), localPath: join(local, name), size: 4096, transferId },
         }),
       );
     },

@@ -264,7 +264,7 @@ export class SessionLifeCycle {
     clearTimeout(link.connectTimer);
     clearTimeout(link.watchdogTimer);
     this.#parts.linkLost(link, sessionUnavailableError(lossText));
-    void link.worker.terminate();
+    link.ended = link.worker.terminate();
     link.retired.resolve();
   }
 

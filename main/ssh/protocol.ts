@@ -144,8 +144,20 @@ interface Upload extends FileTransfer {
   mtime?: number;
 }
 
+/** What the worker holds in memory as a whole. */
+export const SMALL_FILE_LENGTH = 32_000;
+
+interface SmallFile extends FileTransfer {
+  /** At most `SMALL_FILE_LENGTH`. */
+  size: number;
+  /** In seconds; the copy gets this time where that is possible. */
+  mtime?: number;
+  /** The complete copy takes this name. */
+  destinationPath?: string;
+}
+
 export type TransferRequest =
-  /** Small files: one piece of memory, one request. */
+  | ({ type: "sftp-put-small" | "sftp-get-small" } & SmallFile)
   | ({ type: "sftp-put" } & Upload)
   | ({ type: "sftp-put-chunked" } & Upload & ResumePlan)
   | ({ type: "sftp-get"; size: number } & FileTransfer & ResumePlan);
@@ -169,6 +181,8 @@ export interface SshRequestResults {
   listenForward: number;
   unlistenForward: undefined;
   "sftp-list-stream": undefined;
+  "sftp-put-small": undefined;
+  "sftp-get-small": undefined;
   "sftp-put": undefined;
   "sftp-put-chunked": undefined;
   "sftp-get": undefined;

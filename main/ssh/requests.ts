@@ -228,6 +228,8 @@ const CHANGING_KINDS: ReadonlySet<string> = new Set<SshRequest["type"]>([
 ]);
 
 const TRANSFER_KINDS: ReadonlySet<string> = new Set<TransferRequest["type"]>([
+  "sftp-put-small",
+  "sftp-get-small",
   "sftp-put",
   "sftp-put-chunked",
   "sftp-get",

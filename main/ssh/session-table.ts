@@ -18,6 +18,8 @@ export interface SessionLink {
   /** The worker has ended or is about to; nothing that it still says counts. */
   isRetired: boolean;
   readonly retired: PromiseWithResolvers<void>;
+  /** Completes when nothing of a retired worker runs any more. */
+  ended?: Promise<unknown>;
   openHostKeyQuestion?: HostKeyInfo;
   /** The latest output: what the server said last tells why it closed. */
   recentOutput: string;

@@ -1,7 +1,11 @@
 import { kindOf } from "../../bridge/error-kinds.ts";
+import { waitAtMost } from "../utils/time-limit.ts";
 import type { ResumePlan, TransferProgress, TransferRequest } from "./protocol.ts";
 import type { RequestMessage, SessionRequests } from "./requests.ts";
 import { post, type SessionTable } from "./session-table.ts";
+
+/** A drive that does not answer may hold up a worker's end for ever. */
+const WORKER_END_TIMEOUT_MS = 1000;
 
 /** One file to move. The side that is written is a staging file. */
 export interface FileRequest {
@@ -14,11 +18,16 @@ export interface FileRequest {
   signal: AbortSignal;
   /** Permission bits for the file that is created. */
   mode?: number;
-  /** Uploads only: the time to give the file, in seconds. */
+  /** The time to give the copy, in seconds. Only uploads and small files take it. */
   mtime?: number;
   /** Bounds the time in which no transfer of the session moves. */
   timeoutMs?: number;
   onProgress(progress: TransferProgress): void;
+}
+
+export interface SmallFileRequest extends FileRequest {
+  /** The name that the complete staging file takes. */
+  destinationPath?: string | undefined;
 }
 
 export interface SegmentedFileRequest extends FileRequest {
@@ -46,6 +55,8 @@ export function createTransferRequests(
     } catch (error) {
       // Otherwise the worker would go on writing to a file that is about to be deleted or resumed.
       if (kindOf(error) === "timeout") cancel();
+      // Until a lost worker has ended, it may still write to such a file.
+      await waitAtMost(WORKER_END_TIMEOUT_MS, Promise.resolve(link.ended));
       throw error;
     } finally {
       signal.removeEventListener("abort", cancel);
@@ -60,7 +71,16 @@ export function createTransferRequests(
   });
   const sourceOf = ({ size, mtime }: FileRequest) => ({ size, mtime });
 
+  const sendSmall = (sessionId: string, request: SmallFileRequest, type: "sftp-put-small" | "sftp-get-small") =>
+    send(sessionId, request, {
+      ...{ type, ...fileOf(request), ...sourceOf(request) },
+      destinationPath: request.destinationPath,
+    });
+
   return {
+    /** Of at most `SMALL_FILE_LENGTH` bytes. */
+    sftpPutSmall: (sessionId: string, request: SmallFileRequest) => sendSmall(sessionId, request, "sftp-put-small"),
+    sftpGetSmall: (sessionId: string, request: SmallFileRequest) => sendSmall(sessionId, request, "sftp-get-small"),
     sftpPut: (sessionId: string, request: FileRequest) =>
       send(sessionId, request, { type: "sftp-put", ...fileOf(request), ...sourceOf(request) }),
     sftpPutChunked: (sessionId: string, request: SegmentedFileRequest) =>

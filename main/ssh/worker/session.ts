@@ -96,7 +96,7 @@ export class Session {
       ...sftpRequests(lanes, channels, line, link),
       ...listings(lanes, line),
       ...readRanges(lanes),
-      ...transfers(link, lanes),
+      ...transfers(link, lanes, channels),
     };
     Object.assign(this.#handlers, services);
   }

@@ -225,9 +225,9 @@ async function ifSupported(request: Promise<undefined>): Promise<boolean> {
 }
 
 /** The old file stays whole until the new one has its name: nothing here deletes first. */
-async function replace(
+export async function replace(
   sftp: SFTPWrapper,
-  { stagingPath, destinationPath }: MessageOf<"sftp-atomic-replace">,
+  { stagingPath, destinationPath }: Pick<MessageOf<"sftp-atomic-replace">, "stagingPath" | "destinationPath">,
   channels: Channels,
 ): Promise<undefined> {
   if (await ifSupported(call((done) => sftp.ext_openssh_rename(stagingPath, destinationPath, done)))) return;

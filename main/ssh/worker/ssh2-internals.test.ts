@@ -39,6 +39,15 @@ const OF_A_FILE_CHANNEL = [
 const OF_THE_MODULE = ["MAX_WINDOW", "PACKET_SIZE", "windowAdjust"];
 const OF_THE_NAMES = ["DEFAULT_SERVER_HOST_KEY", "SUPPORTED_CIPHER", "SUPPORTED_KEX", "SUPPORTED_MAC"];
 
+test("the padding of packets is random, and stays within its bounds", () => {
+  const { NullCipher } = createRequire(import.meta.url)("ssh2/lib/protocol/crypto.js");
+  const cipher = new NullCipher(0, () => {});
+  const packets = Array.from({ length: 5000 }, () => cipher.allocPacket(8) as Buffer);
+  const paddings = packets.map((packet) => packet.subarray(13).toString("hex"));
+  assert.equal(new Set(paddings).size, packets.length);
+  assert.ok(packets.every((packet) => packet.readUInt32BE(0) === packet.length - 4));
+});
+
 test("the SSH library still has every private member that is used", async (t) => {
   const { host, port, username, password } = await startHostileServer(t, { sftp: () => {} });
   const client = new ssh2.Client();

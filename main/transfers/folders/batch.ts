@@ -7,6 +7,7 @@ import { commitRemoteStagingFile, writeStagingFile } from "../../sftp/replace.ts
 import { createLocalStagingPath, createRemoteStagingPath } from "../../sftp/staging.ts";
 import { sessionUnavailableError } from "../../ssh/lost-session.ts";
 import { sshManager } from "../../ssh/manager.ts";
+import { SMALL_FILE_LENGTH } from "../../ssh/protocol.ts";
 import type { FileRequest } from "../../ssh/transfer-requests.ts";
 import { forEachConcurrently } from "../../utils/concurrently.ts";
 import { debugLog, messageOf } from "../../utils/logs.ts";
@@ -104,16 +105,19 @@ async function runBatchTransfers(batch: Batch, attempt: Attempt): Promise<void> 
 
 const downloadOne: Attempt = async ({ job, isNewFolder }, { localPath, size, mtime }, request) => {
   const { sessionId } = job.spec;
-  const isSmall = size <= SMALL_FILE_LIMIT;
   const mode = isNewFolder ? undefined : await localStagingMode(localPath);
+  const isFree = size <= SMALL_FILE_LIMIT && mode === undefined;
   const stagingPath = createLocalStagingPath(localPath, request.transferId);
-  const staged = { ...request, localPath: stagingPath, mode };
+  const staged = { ...request, localPath: stagingPath, mode, mtime };
   try {
+    if (isFree && size > 0 && size <= SMALL_FILE_LENGTH) {
+      return await sshManager.sftpGetSmall(sessionId, { ...staged, destinationPath: localPath });
+    }
     if (size === 0) await fetchUnsizedFile(sessionId, staged);
     else await sshManager.sftpGet(sessionId, staged);
     if (size > 0) assertSize(size, await stat(stagingPath));
     await applyLocalMtime(stagingPath, mtime);
-    await (isSmall && mode === undefined ? rename : commitLocalStagingFile)(stagingPath, localPath);
+    await (isFree ? rename : commitLocalStagingFile)(stagingPath, localPath);
   } catch (error) {
     await removeManagedStagingFile(stagingPath);
     throw error;
@@ -122,13 +126,16 @@ const downloadOne: Attempt = async ({ job, isNewFolder }, { localPath, size, mti
 
 const uploadOne: Attempt = async ({ job, isNewFolder }, { remotePath, size, mtime }, request) => {
   const { sessionId } = job.spec;
-  const isSmall = size <= SMALL_FILE_LIMIT;
   const mode = isNewFolder ? undefined : await remoteStagingMode(sessionId, remotePath);
+  const isFree = size <= SMALL_FILE_LIMIT && mode === undefined;
+  const destinationPath = isFree && size <= SMALL_FILE_LENGTH ? remotePath : undefined;
   let stagingPath = createRemoteStagingPath(remotePath, request.transferId);
   const write = async (staging: string) => {
     stagingPath = staging;
     const staged = { ...request, remotePath: staging, mode };
-    if (isSmall) return sshManager.sftpPut(sessionId, { ...staged, mtime: Math.floor(mtime) });
+    const timed = { ...staged, mtime: Math.floor(mtime) };
+    if (size <= SMALL_FILE_LENGTH) return sshManager.sftpPutSmall(sessionId, { ...timed, destinationPath });
+    if (size <= SMALL_FILE_LIMIT) return sshManager.sftpPut(sessionId, timed);
     await sshManager.withChunkedSlot(job.signal, () => sshManager.sftpPutChunked(sessionId, staged));
     assertSize(size, await sshManager.sftpTouch(sessionId, staging, Math.floor(mtime)));
   };
@@ -136,7 +143,8 @@ const uploadOne: Attempt = async ({ job, isNewFolder }, { remotePath, size, mtim
   if (!sshManager.isConnected(sessionId)) throw sessionUnavailableError("连接已断开");
   try {
     await writeStagingFile(stagingPath, mode !== undefined, write);
-    const commit = isSmall && mode === undefined ? sshManager.sftpAtomicReplace : commitRemoteStagingFile;
+    if (destinationPath !== undefined) return;
+    const commit = isFree ? sshManager.sftpAtomicReplace : commitRemoteStagingFile;
     await commit(sessionId, stagingPath, remotePath);
   } catch (error) {
     await removeRemoteStagingFile(job.spec, stagingPath);

@@ -2,10 +2,14 @@ import type { Direction } from "../line-window.ts";
 import type { Lane, SftpLanes } from "../sftp-lanes.ts";
 import type { RateBucket } from "./rate-bucket.ts";
 import type { Block, Segments } from "./segments.ts";
+import type { SmallFiles } from "./small-files.ts";
 
 export interface TransferContext {
   lanes: SftpLanes;
   rate: RateBucket;
+  smallFiles: SmallFiles;
+  /** On the server, in one step and over whatever has the name. */
+  rename(stagingPath: string, destinationPath: string): Promise<unknown>;
   /** Completes when little waits to be sent. Whoever sends much asks first. */
   waitForDrain(): Promise<void>;
   /** Ends the transfer from outside, and at its first failure. */

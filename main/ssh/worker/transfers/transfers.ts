@@ -1,20 +1,26 @@
 import { errorOfKind } from "../../../../bridge/error-kinds.ts";
 import type { TransferRequest } from "../../protocol.ts";
+import type { Channels } from "../channels.ts";
 import type { Link } from "../link.ts";
 import { type Handlers, post } from "../messages.ts";
 import type { SftpLanes } from "../sftp-lanes.ts";
-import { postSftpError } from "../sftp-requests.ts";
+import { postSftpError, replace } from "../sftp-requests.ts";
 import type { TransferContext } from "./blocks.ts";
 import { download } from "./download.ts";
 import { RateBucket } from "./rate-bucket.ts";
+import { SmallFiles } from "./small-files.ts";
 import { upload } from "./upload.ts";
 
 /** Everything that moves whole files, under one rate limit. */
 export function transfers(
   { waitForDrain }: Link,
   lanes: SftpLanes,
+  channels: Channels,
 ): Handlers<TransferRequest["type"] | "sftp-cancel" | "set-rate-limit"> {
   const rate = new RateBucket();
+  const smallFiles = new SmallFiles();
+  const rename = (stagingPath: string, destinationPath: string) =>
+    lanes.request((sftp) => replace(sftp, { stagingPath, destinationPath }, channels));
   const running = new Map<string, Set<AbortController>>();
 
   const run =
@@ -25,7 +31,7 @@ export function transfers(
       const others = running.get(transferId) ?? new Set();
       running.set(transferId, others.add(stop));
       try {
-        await move(message, { lanes, rate, waitForDrain, stop });
+        await move(message, { lanes, rate, smallFiles, rename, waitForDrain, stop });
         post({ type: "sftp-result", id });
       } catch (error) {
         stop.abort(error); // What still runs for it on the server would keep its channel.
@@ -37,6 +43,8 @@ export function transfers(
     };
 
   return {
+    "sftp-put-small": run(upload),
+    "sftp-get-small": run(download),
     "sftp-put": run(upload),
     "sftp-put-chunked": run(upload),
     "sftp-get": run(download),

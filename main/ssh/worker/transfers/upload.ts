@@ -9,24 +9,26 @@ import { Segments } from "./segments.ts";
 
 /** Sends a file, each block to its own offset. */
 export async function upload(
-  message: MessageOf<"sftp-put"> | MessageOf<"sftp-put-chunked">,
+  message: MessageOf<"sftp-put"> | MessageOf<"sftp-put-small"> | MessageOf<"sftp-put-chunked">,
   context: TransferContext,
 ): Promise<void> {
   const { id, path, localPath, mode, mtime } = message;
   const plan: ResumePlan = message.type === "sftp-put-chunked" ? message : {};
   const isResumed = Boolean(plan.startOffset || plan.completedSegments?.length);
-  const local = await LocalFile.toRead(localPath, message.size);
+  const whole = message.type === "sftp-put-small" ? await context.smallFiles.read(message) : undefined;
+  const local = whole ? undefined : await LocalFile.toRead(localPath, message.size);
+  const size = whole?.length ?? local?.size ?? 0;
   const remote = RemoteFile.toWrite(path, { keepsContent: isResumed, mode });
-  const segments = new Segments(local.size, plan);
+  const segments = new Segments(size, plan);
   const progress = new Progress("upload", id, segments.present);
-  let unsent = local.size - segments.present;
+  let unsent = size - segments.present;
   try {
     const reportsSegments = message.type === "sftp-put-chunked" && segments.isResumable;
     if (reportsSegments) post({ type: "sftp-upload-plan", id, segmentCount: segments.count });
     if (!segments.hasNext) await context.lanes.request((sftp) => remote.on({ sftp }));
     await moveBlocks(segments, context, "up", async (block, lane) => {
-      const bytes = Buffer.allocUnsafeSlow(block.length);
-      const [handle] = await Promise.all([remote.on(lane), local.read(bytes, block.start)]);
+      const bytes = whole?.subarray(block.start, block.start + block.length) ?? Buffer.allocUnsafeSlow(block.length);
+      const [handle] = await Promise.all([remote.on(lane), local?.read(bytes, block.start)]);
       await context.waitForDrain();
       context.stop.signal.throwIfAborted();
       const written = call((answer) => lane.sftp.write(handle, bytes, 0, bytes.length, block.start, answer)).catch(
@@ -42,6 +44,7 @@ export async function upload(
       }
     });
     await remote.finish(mtime);
+    if ("destinationPath" in message && message.destinationPath) await context.rename(path, message.destinationPath);
     progress.finish();
   } catch (error) {
     if (segments.contiguous > 0) progress.report();
@@ -49,6 +52,6 @@ export async function upload(
     throw error;
   } finally {
     remote.close();
-    await local.close();
+    await local?.close();
   }
 }

@@ -1,0 +1,56 @@
+/** The thread that reads and writes small local files for a session. */
+import { closeSync, openSync, readSync, renameSync, statSync, utimesSync, writeFileSync } from "node:fs";
+import { parentPort } from "node:worker_threads";
+import type { Failure } from "../../../../bridge/error-kinds.ts";
+import type { Bytes } from "../../protocol.ts";
+import { failureOf } from "../error-text.ts";
+
+export type SmallFileTask =
+  | { type: "read"; path: string; size: number }
+  | { type: "write"; path: string; bytes: Bytes; mode?: number; mtime?: number; destinationPath?: string };
+
+/** The result is what was read. */
+export type SmallFileOutcome = { result?: Bytes } | { failure: Failure };
+
+parentPort?.on("message", (tasks: SmallFileTask[]) => {
+  const outcomes = tasks.map(carryOut);
+  const buffers = outcomes.flatMap((outcome) => ("result" in outcome && outcome.result ? [outcome.result.buffer] : []));
+  parentPort?.postMessage(outcomes, buffers);
+});
+
+function carryOut(task: SmallFileTask): SmallFileOutcome {
+  try {
+    if (task.type === "read") return { result: read(task) };
+    write(task);
+    return {};
+  } catch (error) {
+    return { failure: failureOf(error) };
+  }
+}
+
+/** What a file has gained since its size was taken is left out. */
+function read({ path, size }: SmallFileTask & { type: "read" }): Bytes {
+  const bytes = new Uint8Array(size);
+  const file = openSync(path, "r");
+  try {
+    for (let done = 0; done < size; ) {
+      const count = readSync(file, bytes, done, size - done, done);
+      if (count === 0) throw new Error("The local file became shorter while it was read");
+      done += count;
+    }
+  } finally {
+    closeSync(file);
+  }
+  return bytes;
+}
+
+function write({ path, bytes, mode = 0o666, mtime = 0, destinationPath }: SmallFileTask & { type: "write" }): void {
+  writeFileSync(path, bytes, { mode });
+  if (statSync(path).size !== bytes.length) throw new Error("The local file is not as long as what was written");
+  if (mtime > 0) {
+    try {
+      utimesSync(path, new Date(), mtime);
+    } catch {} // Without its time a later incremental run only moves the file again.
+  }
+  if (destinationPath !== undefined) renameSync(path, destinationPath);
+}
