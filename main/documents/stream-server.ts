@@ -1,6 +1,7 @@
 import { once } from "node:events";
-import { createServer, type Server } from "node:http";
+import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
+import { http } from "../utils/http.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { answerStreamRequest } from "./stream-request.ts";
 import { revokeStreamTokens } from "./stream-tokens.ts";
@@ -12,7 +13,7 @@ let server: Server | undefined;
  * previews.
  */
 export async function startStreamServer(): Promise<number> {
-  const starting = createServer((request, response) => void answerStreamRequest(request, response));
+  const starting = http.createServer((request, response) => void answerStreamRequest(request, response));
   starting.on("error", (error) => debugLog("[stream]", messageOf(error)));
   try {
     await once(starting.listen(0, "127.0.0.1"), "listening");

@@ -2,15 +2,18 @@ import type { EntryRow, RemoteFileEntry } from "../../bridge/records/transfers.t
 import type { SftpAttrs, SftpListEntry } from "../ssh/protocol.ts";
 
 /** Uses the system's locale, with a fixed number of digits, so that all dates fit the column of the file list. */
-const DATE_FORMAT = new Intl.DateTimeFormat(undefined, {
-  year: "numeric",
-  month: "2-digit",
-  day: "2-digit",
-  hour: "2-digit",
-  minute: "2-digit",
-  second: "2-digit",
-  hourCycle: "h23",
-});
+const createDateFormat = () =>
+  new Intl.DateTimeFormat(undefined, {
+    year: "numeric",
+    month: "2-digit",
+    day: "2-digit",
+    hour: "2-digit",
+    minute: "2-digit",
+    second: "2-digit",
+    hourCycle: "h23",
+  });
+/** Made for the first entry: it takes longer than loading a hundred modules. */
+let dateFormat: Intl.DateTimeFormat | undefined;
 
 /**
  * A cache, because formatting the date is the slowest part of creating an entry. Files that were unpacked or copied
@@ -23,7 +26,8 @@ function formatDate(seconds: number): string {
   let text = dateTexts.get(seconds);
   if (text === undefined) {
     if (dateTexts.size === MAX_DATE_TEXTS) dateTexts.clear();
-    text = DATE_FORMAT.format(seconds * 1000);
+    dateFormat ??= createDateFormat();
+    text = dateFormat.format(seconds * 1000);
     dateTexts.set(seconds, text);
   }
   return text;

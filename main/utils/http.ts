@@ -1,7 +1,10 @@
-import http, { type IncomingHttpHeaders, type IncomingMessage } from "node:http";
+import type { IncomingHttpHeaders, IncomingMessage } from "node:http";
 import https from "node:https";
 import { errorOfKind } from "../../bridge/error-kinds.ts";
 import { type ProxySettings, readSystemProxy } from "../../desktop/system-proxy.ts";
+
+/** An import would also load the client behind `fetch`, which takes as long as a tenth of the core. */
+export const http = process.getBuiltinModule("node:http");
 
 const DEFAULT_MAX_BYTES = 1024 * 1024;
 const LOOPBACK_HOSTS = "localhost,127.0.0.1,::1,[::1]";

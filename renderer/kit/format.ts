@@ -24,14 +24,18 @@ export function formatSpeed(bytesPerSecond: number): string {
 }
 
 const TIME = { hour: "2-digit", minute: "2-digit", second: "2-digit", hourCycle: "h23" } as const;
-const TIME_FORMAT = new Intl.DateTimeFormat(undefined, TIME);
-const DATE_TIME_FORMAT = new Intl.DateTimeFormat(undefined, {
-  year: "numeric",
-  month: "2-digit",
-  day: "2-digit",
-  ...TIME,
-});
+const DATE = { year: "numeric", month: "2-digit", day: "2-digit" } as const;
+/** Made when they are first needed: that takes 10 ms for each, which every window would wait for. */
+let timeFormat: Intl.DateTimeFormat | undefined;
+let dateTimeFormat: Intl.DateTimeFormat | undefined;
 
 /** A time of today, in the form that the file list uses. */
-export const formatTime = (time: number): string => TIME_FORMAT.format(time);
-export const formatDateTime = (time: number): string => DATE_TIME_FORMAT.format(time);
+export function formatTime(time: number): string {
+  timeFormat ??= new Intl.DateTimeFormat(undefined, TIME);
+  return timeFormat.format(time);
+}
+
+export function formatDateTime(time: number): string {
+  dateTimeFormat ??= new Intl.DateTimeFormat(undefined, { ...DATE, ...TIME });
+  return dateTimeFormat.format(time);
+}
