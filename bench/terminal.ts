@@ -10,6 +10,7 @@ import { chromium, type Page } from "playwright-core";
 import { build, type Rolldown } from "vite";
 import { startApplication } from "../tests/support/browser.ts";
 import { type SshServer, startSshServer } from "../tests/support/ssh-server.ts";
+import { compareMoves } from "./moved-tab.ts";
 import { processorSeconds } from "./processor-time.ts";
 import { connect, echoTime, ends, median, report, scope } from "./workbench.ts";
 
@@ -55,12 +56,17 @@ try {
   const second = await connect(page);
   const ssh = await echoOfOpenSsh(server);
   const idle = await echoTime(page, second);
+  const moved = await compareMoves(application, page);
   await page.evaluate((id) => window.zyravik.ssh.write(id, "while :; do cat log; done\r"), first);
   await sleep(1000);
   const flooded = await echoTime(page, second);
+  const movedBesideFlood = await compareMoves(application, page);
   await page.evaluate((id) => window.zyravik.ssh.write(id, "\x03"), first);
   report("key to echo, above OpenSSH", `${(idle - ssh).toFixed(1)} ms`, "5 ms or less");
   report("the same while another tab is flooded", `${(flooded - ssh).toFixed(1)} ms`, "5 ms or less");
+
+  report("a tab moved out, beside an empty window", moved, "1.5 or less");
+  report("the same while another tab is flooded", movedBesideFlood, "1.5 or less");
 
   for (let tab = 3; tab <= 10; tab += 1) await connect(page);
   for (const name of ["switching tabs, the first time", "the same again"]) {
