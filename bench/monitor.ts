@@ -15,7 +15,9 @@ import { connect, ends, median, report, scope } from "./workbench.ts";
 
 const TABS = 10;
 const TRUTH_SECONDS = 8;
-const COST_SECONDS = 20;
+const COST_SECONDS = 30;
+/** A collector that nobody follows ends after a minute. */
+const IDLE_STOP_MS = 65_000;
 const MIB = 1024 * 1024;
 
 try {
@@ -26,23 +28,36 @@ try {
   const connectTo = async (index: number) => {
     const connection = servers[index]?.connection({ name: `bench ${index}` });
     if (connection) await page.evaluate((saved) => window.zyravik.store.saveConnection(saved), connection);
-    await connect(page, `bench ${index}`);
+    return connect(page, `bench ${index}`);
   };
 
-  await connectTo(0);
+  const first = await connectTo(0);
   await compareFigures(page);
   await compareCostOnServer(servers.slice(0, 1).flatMap(collectorsOn).map(Number));
 
-  for (let index = 1; index < TABS; index += 1) await connectTo(index);
-  await sleep(3000);
+  const sessions = [first];
+  for (let index = 1; index < TABS; index += 1) sessions.push(await connectTo(index));
   const core = application.process.pid ?? 0;
-  const [coreShare = 0, wholeShare = 0] = await sharesOfOneProcessor([
-    () => ownProcessorSeconds(core),
-    () => processorSeconds(core),
-  ]);
+  const shares = async () => {
+    const [ofCore = 0, ofAll = 0] = await sharesOfOneProcessor([
+      () => ownProcessorSeconds(core),
+      () => processorSeconds(core),
+    ]);
+    return { core: ofCore, window: ofAll - ofCore };
+  };
+  // Ten tabs cost something without figures too, above all soon after they were opened.
+  await page.evaluate(followServers, { stopped: sessions, started: [] });
+  await sleep(IDLE_STOP_MS);
+  const without = await shares();
+  // As after a look into each tab: one is on show, and the others' collectors go on for a minute.
+  await page.evaluate(followServers, { stopped: sessions.slice(0, -1), started: sessions });
+  await sleep(5000);
   const watched = servers.filter((server) => collectorsOn(server).length > 0).length;
-  report(`ten tabs, ${watched} collectors: the core`, `${coreShare.toFixed(1)} % of one processor`, "next to nothing");
-  report("the same: the page and its browser", `${(wholeShare - coreShare).toFixed(1)} % of one processor`, "");
+  const withFigures = await shares();
+  for (const part of ["core", "window"] as const) {
+    const figure = `${(withFigures[part] - without[part]).toFixed(1)} % (${withFigures[part].toFixed(1)} %)`;
+    report(`${watched} collectors, of one processor: the ${part}`, figure, "next to nothing");
+  }
 } finally {
   for (const end of ends) await end();
 }
@@ -108,6 +123,11 @@ async function sharesOfOneProcessor(clocks: (() => number)[]): Promise<number[]>
   const before = clocks.map((seconds) => seconds());
   await sleep(COST_SECONDS * 1000);
   return clocks.map((seconds, index) => ((seconds() - (before[index] ?? 0)) / COST_SECONDS) * 100);
+}
+
+function followServers({ started, stopped }: Record<"started" | "stopped", string[]>): void {
+  for (const id of started) window.zyravik.monitor.start(id);
+  for (const id of stopped) window.zyravik.monitor.stop(id);
 }
 
 async function recordFor(seconds: number): Promise<MonitorData[]> {

@@ -89,6 +89,7 @@ export interface MonitorData {
   ping: { latency: number; sampledAt?: number };
   /** Seconds. */
   uptime: number;
+  /** Empty in an event that brings no new list. */
   topProcesses: TopProcess[];
   processTotal?: number;
   gpu?: { vendor: "nvidia"; devices: GpuDevice[]; sampledAt: number };

@@ -132,6 +132,20 @@ test("a silent process channel is reopened and then reported, and a slight overs
   assert.deepEqual(await pass(16, { frames: true }), ["process a", "process-silent"]);
 });
 
+test("a process list is sent once, and again to a window that joins", async (t) => {
+  const { monitors, records, print, pass } = startMonitors(t);
+  monitors.subscribe("a", PAGE);
+  await pass(2, { frames: true });
+  records.length = 0;
+  print("process a", processBlock(50, 7));
+  await pass(3, { frames: true });
+  monitors.subscribe("a", PAGE + 1);
+  assert.deepEqual(
+    records.map(({ topProcesses }) => topProcesses.length),
+    [2, 0, 0, 0, 2, 2],
+  );
+});
+
 test("frames wait while a window moves, and all arrive afterwards", async (t) => {
   const { monitors, world, records, pass } = startMonitors(t);
   monitors.subscribe("a", PAGE);

@@ -1,4 +1,4 @@
-import type { MonitorData, MonitorUnavailableReason } from "../../bridge/records/monitoring.ts";
+import type { MonitorData, MonitorUnavailableReason, TopProcess } from "../../bridge/records/monitoring.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { MonitorManager } from "./monitor-manager.ts";
 import type { MonitorServices } from "./services.ts";
@@ -21,6 +21,8 @@ export class MonitorSubscriptions {
   /** Page ids by session id. A session without subscribers has no entry. */
   readonly #subscribers = new Map<string, Set<number>>();
   readonly #pendingStops = new Map<string, NodeJS.Timeout>();
+  /** By session id. The list is most of a record, and most records only repeat it. */
+  readonly #sentProcesses = new Map<string, TopProcess[]>();
   readonly #notifiedProblems = new Map<string, Set<MonitorUnavailableReason>>();
 
   constructor(services: Omit<MonitorServices, "reportProblem">, pages: MonitorPages) {
@@ -35,6 +37,7 @@ export class MonitorSubscriptions {
   subscribe(sessionId: string, pageId: number): void {
     this.#cancelPendingStop(sessionId);
     this.#subscribers.set(sessionId, (this.#subscribers.get(sessionId) ?? new Set<number>()).add(pageId));
+    this.#sentProcesses.delete(sessionId);
     this.#manager.setPingActive(sessionId, true);
     try {
       this.#manager.start(sessionId, (data) => this.#forward(sessionId, data));
@@ -78,6 +81,7 @@ export class MonitorSubscriptions {
   #stopMonitor(sessionId: string): void {
     this.#cancelPendingStop(sessionId);
     this.#notifiedProblems.delete(sessionId);
+    this.#sentProcesses.delete(sessionId);
     this.#manager.stop(sessionId);
   }
 
@@ -87,8 +91,12 @@ export class MonitorSubscriptions {
   }
 
   #forward(sessionId: string, data: MonitorData): void {
-    if (this.#isWindowMoving()) return;
-    for (const pageId of this.#subscribers.get(sessionId) ?? []) this.#pages.sendData(pageId, sessionId, data);
+    const pageIds = this.#subscribers.get(sessionId);
+    if (!pageIds || this.#isWindowMoving()) return;
+    const isRepeated = data.topProcesses === this.#sentProcesses.get(sessionId);
+    this.#sentProcesses.set(sessionId, data.topProcesses);
+    const event = isRepeated ? { ...data, topProcesses: [] } : data;
+    for (const pageId of pageIds) this.#pages.sendData(pageId, sessionId, event);
   }
 
   /** Reports each reason only once until the session's monitor is stopped. */
