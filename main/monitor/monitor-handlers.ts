@@ -1,7 +1,7 @@
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import { registerOn } from "../ipc/frame.ts";
 import { onPageGone, sendToPage } from "../ipc/pages.ts";
-import { localPing } from "../network/local-ping.ts";
+import { repeatedPing } from "../network/repeated-ping.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { stopAtQuit } from "../utils/stop-at-quit.ts";
 import { isAnyWindowMoving } from "../windows/window-movement.ts";
@@ -9,7 +9,7 @@ import { MonitorSubscriptions } from "./subscriptions.ts";
 
 export function registerMonitorIpcHandlers(): void {
   const monitors = new MonitorSubscriptions(
-    { ssh: sshManager, isWindowMoving: isAnyWindowMoving, ping: localPing },
+    { ssh: sshManager, isWindowMoving: isAnyWindowMoving, ping: repeatedPing },
     {
       sendData: (pageId, ...payload) => sendToPage(pageId, IPC_CHANNELS.MONITOR_DATA, ...payload),
       sendProblem: (pageId, ...payload) => sendToPage(pageId, IPC_CHANNELS.MONITOR_UNAVAILABLE, ...payload),

@@ -6,7 +6,7 @@ import type { LocalPingResult } from "../../bridge/records/monitoring.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { readableEnvironment } from "./local-programs.ts";
 
-const NO_REPLY: LocalPingResult = { latency: -1, ttl: 0 };
+export const NO_REPLY: LocalPingResult = { latency: -1, ttl: 0 };
 
 /** Sends one echo request with the system's own ping. Never fails: whatever goes wrong counts as no reply. */
 export async function localPing(host: string, timeoutMs = 3000): Promise<LocalPingResult> {
@@ -22,7 +22,7 @@ export async function localPing(host: string, timeoutMs = 3000): Promise<LocalPi
   }
 }
 
-function pingCommand(host: string, timeoutMs: number): { program: string; args: string[]; killAfterMs: number } {
+export function pingCommand(host: string, timeoutMs: number): { program: string; args: string[]; killAfterMs: number } {
   const isIpv6 = getIpFamily(host) === 6;
   const family = isIpv6 ? ["-6"] : [];
   if (process.platform === "win32") {
@@ -39,7 +39,7 @@ function pingCommand(host: string, timeoutMs: number): { program: string; args: 
   return { program: "ping", args: [...family, "-c", "1", "-W", `${Math.ceil(timeoutMs / 1000)}`, host], killAfterMs };
 }
 
-function parsePingOutput(output: string): LocalPingResult {
+export function parsePingOutput(output: string): LocalPingResult {
   // Match only after "=" or "<": the first line contains the host name, and "db1.msk.example" contains "1.ms".
   const latency = Number(/[=<]\s*(\d[\d.]*)\s*ms/i.exec(output)?.[1]);
   const ttl = Number(/(?:ttl|hlim)=(\d+)/i.exec(output)?.[1] ?? 0);
