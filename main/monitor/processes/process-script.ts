@@ -16,7 +16,8 @@ const SELECTION_AWK = String.raw`
 # Most processes sleep, and their text stays the same.
 function takeProcess(   file, line, text, isKnown, ticks, cpu, score, i) {
   file = pid "/stat"
-  while ((getline line < file) > 0) text = text line " "
+  getline text < file
+  if (text != textOf[pid]) while ((getline line < file) > 0) text = text " " line
   close(file)
   if (text == "") return
   isKnown = pid in seenIn
