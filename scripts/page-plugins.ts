@@ -12,5 +12,20 @@ const ownJsxRuntime: Plugin = {
     /^react\/jsx-(dev-)?runtime$/.test(source) && importer?.split("?")[0]?.endsWith(".tsx") ? RUNTIME : undefined,
 };
 
+/** The page asks for its letters at once. When it does so only for the first text, it draws that text twice. */
+const earlyFonts: Plugin = {
+  name: "early-fonts",
+  transformIndexHtml: {
+    order: "post",
+    handler: (_html, { bundle = {} }) =>
+      Object.keys(bundle)
+        .filter((file) => /plex-sans.*\.woff2$/.test(file))
+        .map((file) => ({
+          tag: "link",
+          attrs: { rel: "preload", as: "font", type: "font/woff2", crossorigin: true, href: `/${file}` },
+        })),
+  },
+};
+
 /** How a page of the windows is compiled. */
-export const pagePlugins = () => [ownJsxRuntime, react()];
+export const pagePlugins = () => [ownJsxRuntime, earlyFonts, react()];

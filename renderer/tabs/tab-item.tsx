@@ -40,7 +40,10 @@ export const TabItem = memo(function TabItem(props: TabItemProps) {
   const closeName = t("tabBar.closeTab");
 
   useEffect(() => {
-    if (isActive) element.current?.scrollIntoView({ block: "nearest" });
+    if (!isActive) return;
+    // With the next picture: at once, the whole window would be laid out for it one more time.
+    const frame = requestAnimationFrame(() => element.current?.scrollIntoView({ block: "nearest" }));
+    return () => cancelAnimationFrame(frame);
   }, [isActive]);
 
   function activate(): void {

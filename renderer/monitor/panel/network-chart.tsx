@@ -17,13 +17,15 @@ export const NetworkChart = memo(function NetworkChart({ bars }: { bars: readonl
   const t = useText();
   const plot = useRef<HTMLDivElement>(null);
   const [width, setWidth] = useState(WIDTH_UNTIL_MEASURED_PX);
+  const hasBars = useRef(bars.length > 0);
   useLayoutEffect(() => {
     const element = plot.current;
     if (!element) return;
     const measure = () => setWidth((known) => element.clientWidth || known);
     const observer = new ResizeObserver(measure);
     observer.observe(element);
-    measure();
+    // Without bars the observer is soon enough, and a new window is not laid out twice before its first picture.
+    if (hasBars.current) measure();
     return () => observer.disconnect();
   }, []);
 
