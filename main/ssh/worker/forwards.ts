@@ -1,10 +1,11 @@
 import { connect } from "node:net";
+import { Writable } from "node:stream";
 import type { ClientChannel, TcpConnectionDetails } from "ssh2";
 import { forwardBytes } from "./byte-flow.ts";
 import { failureOf } from "./error-text.ts";
+import type { Line } from "./line-window.ts";
 import type { Link } from "./link.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
-import { renewWindow } from "./ssh2-internals.ts";
 
 /** Each takes one of the files that this program may have open, and the server decides how many come. */
 const MAX_SERVER_CONNECTIONS = 1000;
@@ -12,8 +13,8 @@ const MAX_SERVER_CONNECTIONS = 1000;
 type ForwardMessage = `forwardOut${"" | "-data" | "-end" | "-close"}`;
 
 /** TCP connections from the server to anywhere it can reach. The core holds the local end of each. */
-export function directChannels({ client }: Link): Handlers<ForwardMessage> {
-  const open = new Map<number, ClientChannel>();
+export function directChannels({ client }: Link, line: Line): Handlers<ForwardMessage> {
+  const open = new Map<number, { channel: ClientChannel; input: Writable }>();
   /** The server has not answered yet, and the core still wants them. */
   const opening = new Set<number>();
 
@@ -22,15 +23,15 @@ export function directChannels({ client }: Link): Handlers<ForwardMessage> {
     client.forwardOut("127.0.0.1", 0, host, port, (error, channel) => {
       if (!opening.delete(id)) return void channel?.close();
       if (error) return post({ type: "forwardOut-error", id, ...failureOf(error) });
-      if (initial?.length) channel.write(initial);
+      const input = inputOf(channel, line);
+      if (initial?.length) input.write(initial);
       post({ type: "forwardOut-ready", id });
       forwardBytes(channel, (flow, data) => {
         flow.send({ type: "forwardOut-data", id, data }, data.length, [data.buffer]);
-        renewWindow(channel);
       });
-      open.set(id, channel);
+      open.set(id, { channel, input });
       channel.once("end", () => open.has(id) && post({ type: "forwardOut-end", id }));
-      channel.on("drain", () => post({ type: "forwardOut-resume", id }));
+      input.on("drain", () => post({ type: "forwardOut-resume", id }));
       channel.once("close", () => open.delete(id) && post({ type: "forwardOut-closed", id }));
     });
   }
@@ -38,22 +39,22 @@ export function directChannels({ client }: Link): Handlers<ForwardMessage> {
   return {
     forwardOut: openChannel,
     "forwardOut-data": ({ id, data }) => {
-      const channel = open.get(id);
+      const input = open.get(id)?.input;
       // The far side may have closed it while this was in flight.
-      if (channel && !channel.writableEnded && !channel.write(data)) post({ type: "forwardOut-pause", id });
+      if (input && !input.writableEnded && !input.write(data)) post({ type: "forwardOut-pause", id });
     },
-    "forwardOut-end": ({ id }) => open.get(id)?.end(),
+    "forwardOut-end": ({ id }) => open.get(id)?.input.end(),
     "forwardOut-close": ({ id }) => {
       opening.delete(id);
-      const channel = open.get(id);
+      const closing = open.get(id);
       open.delete(id);
-      channel?.destroy(); // What was written before still goes out.
+      closing?.input.end(() => closing.channel.destroy()); // What was written before still goes out.
     },
   };
 }
 
 /** Listeners on the server whose connections are joined to an address that this machine reaches. */
-export function serverListeners({ client }: Link): Handlers<"listenForward" | "unlistenForward"> {
+export function serverListeners({ client }: Link, line: Line): Handlers<"listenForward" | "unlistenForward"> {
   const targets = new Map<string, { host: string; port: number }>();
   let openCount = 0;
 
@@ -70,8 +71,7 @@ export function serverListeners({ client }: Link): Handlers<"listenForward" | "u
       socket.removeAllListeners("error");
       const channel = accept();
       // `pipe` carries the end of each direction on its own.
-      channel.pipe(socket).pipe(channel);
-      channel.on("data", () => renewWindow(channel));
+      channel.pipe(socket).pipe(inputOf(channel, line));
       socket.on("error", () => channel.close());
       channel.on("error", () => socket.destroy());
       channel.once("close", () => socket.destroySoon()); // Nobody reads any more what it would still send.
@@ -94,4 +94,27 @@ export function serverListeners({ client }: Link): Handlers<"listenForward" | "u
       });
     },
   };
+}
+
+/** Sends what is written to it as the line has room, so that a typed key need not wait behind it. */
+function inputOf(channel: ClientChannel, line: Line): Writable {
+  const closed = new Promise((resolve) => channel.once("close", resolve));
+  const send = async (bytes: Buffer) => {
+    for (let rest = bytes; rest.length > 0; ) {
+      const { pieceLength } = line.streamsUp;
+      const piece = rest.subarray(0, pieceLength);
+      rest = rest.subarray(pieceLength);
+      const noteArrival = await line.streamsUp.enter(piece.length);
+      // A closed channel never says that it has taken something.
+      await Promise.race([closed, new Promise((resolve) => channel.write(piece, resolve))]);
+      line.noteSent(piece.length, noteArrival);
+    }
+  };
+  return new Writable({
+    write: (bytes, _encoding, done) => void send(bytes).then(() => done(), done),
+    final(done) {
+      channel.end();
+      done();
+    },
+  });
 }

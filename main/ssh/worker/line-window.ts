@@ -1,17 +1,21 @@
 import type { Client } from "ssh2";
-import { sendKeepalive } from "./ssh2-internals.ts";
+import { limitChannelWindows, renewalOf, sendKeepalive } from "./ssh2-internals.ts";
 
 /** How much later a typed key may be echoed because of transfers on the same connection. */
 const TARGET_DELAY_MS = 80;
 const FIRST_SIZE = 32 * 1024;
 const MIN_SIZE = 8 * 1024;
 const MAX_SIZE = 24 * 1024 * 1024;
+/** Of a stream, as much may wait in memory for its reader. */
+const MAX_STREAM_SIZE = 4 * 1024 * 1024;
 /** The largest growth of a window in one round trip, as a share of its size; does not apply during the start. */
 const MAX_GROWTH = 0.25;
 const MIN_PIECE_LENGTH = 4096;
 /** Each piece holds up for its own length what is sent after it. */
 const PIECES_IN_FLIGHT = 8;
 const PROBE_INTERVAL_MS = 20;
+/** A stream that pauses is asked after so long whether its latest bytes have arrived. */
+const ARRIVAL_DELAY_MS = 5;
 /** The windows are adjusted after so many round trips. */
 const SAMPLES = 3;
 /** The shortest round trip of the last one or two of these counts as that of the idle line. */
@@ -20,6 +24,8 @@ const IDLE_DELAY_PERIOD_MS = 30_000;
 const DRAIN_INTERVAL_MS = 20_000;
 /** After this time without an answer, a request waits for the server's disk, not for the line. */
 const STUCK_AFTER_MS = 1000;
+/** What comes less often is no stream that could hold anything up. */
+const STREAM_PAUSE_MS = 500;
 
 export type Direction = "up" | "down";
 
@@ -27,6 +33,13 @@ export type Direction = "up" | "down";
 interface Flight {
   length: number;
   startedAt: number;
+}
+
+/** A small request that measures the delay. */
+interface Probe {
+  sentAt: number;
+  /** What had come in streams until the probe before: a moment in which we were busy must not stop the server. */
+  streamed: number;
 }
 
 /** How many bytes may be on their way in one direction. */
@@ -39,16 +52,22 @@ export class LineWindow {
   #wasCongested = false;
   /** Until the line is congested it doubles with each round trip. */
   #isStarting = true;
+  /** The length of all that has come in streams. */
+  streamed = 0;
+  #streamedAt = Number.NEGATIVE_INFINITY;
+  #grownAt = 0;
   readonly #flights = new Set<Flight>();
   readonly #waiting: { length: number; resolve(noteAnswer: () => void): void }[] = [];
   readonly #line: Line;
+  readonly #maxSize: number;
 
-  constructor(line: Line) {
+  constructor(line: Line, maxSize = MAX_SIZE) {
     this.#line = line;
+    this.#maxSize = maxSize;
   }
 
   get isIdle(): boolean {
-    return this.#flights.size === 0;
+    return this.#flights.size === 0 && performance.now() - this.#streamedAt > STREAM_PAUSE_MS;
   }
 
   /** A good length for the next piece of something long. */
@@ -69,11 +88,33 @@ export class LineWindow {
     this.#inFlight += length;
     this.#line.watch();
     return () => {
-      const isKnown = this.#land(flight);
-      const isQuick = this.#line.delayMs < TARGET_DELAY_MS / 2;
-      if (isKnown && this.#isStarting && this.#wasFull && isQuick) this.#resize(this.size + length);
+      if (this.#land(flight) && this.#wasFull) this.#growQuickly(length);
       this.#serve();
     };
+  }
+
+  /** The sender of a stream goes on by itself until it has used up the window. Gives by how much that is renewed. */
+  renew(unused: number): number {
+    const renewal = renewalOf(unused, this.size);
+    if (renewal === 0) return 0;
+    this.streamed += renewal;
+    const isStream = !this.isIdle;
+    this.#streamedAt = performance.now();
+    if (isStream) this.#line.watch();
+    return renewal;
+  }
+
+  /** So much of the streams has come within a round trip that began at `startedAt`. */
+  noteStreamed(length: number, startedAt: number): void {
+    if (length < this.size / 2) return;
+    this.#wasFull = true;
+    if (startedAt < this.#grownAt) return;
+    this.#grownAt = performance.now();
+    this.#growQuickly(Math.min(length, this.size));
+  }
+
+  #growQuickly(length: number): void {
+    if (this.#isStarting && this.#line.delayMs < TARGET_DELAY_MS / 2) this.#resize(this.size + length);
   }
 
   /** Waits for room, then does the same. */
@@ -135,7 +176,7 @@ export class LineWindow {
   }
 
   #resize(size: number): void {
-    this.size = Math.max(MIN_SIZE, Math.min(MAX_SIZE, size));
+    this.size = Math.max(MIN_SIZE, Math.min(this.#maxSize, size));
   }
 }
 
@@ -147,13 +188,24 @@ export class LineWindow {
  * direction has so much in flight that it stays near a target.
  */
 export class Line {
+  /** For files, each piece of which is answered. */
   readonly up = new LineWindow(this);
   readonly down = new LineWindow(this);
+  /** For forwarded connections and the output of programs. */
+  readonly streamsUp = new LineWindow(this, MAX_STREAM_SIZE);
+  readonly #streamsDown = new LineWindow(this, MAX_STREAM_SIZE);
+  readonly #windows = [this.up, this.down, this.streamsUp, this.#streamsDown];
   /** There is room again though nothing was answered. */
   onRoom: () => void = () => {};
   readonly #client: Client;
-  /** When the probes were sent that are not answered yet. */
-  readonly #probes: number[] = [];
+  /** Those that are not answered yet. */
+  readonly #probes: Probe[] = [];
+  #streamedUntilProbe = 0;
+  /** What the next answer shows to have arrived. */
+  readonly #arriving: { sentAt: number; noteArrival(): void }[] = [];
+  /** So much was sent in streams since the server was last asked. */
+  #unaskedLength = 0;
+  #arrivalTimer: NodeJS.Timeout | undefined;
   #timer: NodeJS.Timeout | undefined;
   /** The shortest round trips of this period and of the one before. */
   #idleMs = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
@@ -168,7 +220,14 @@ export class Line {
 
   constructor(client: Client) {
     this.#client = client;
-    client.once("close", () => clearTimeout(this.#timer));
+    client.once("close", () => {
+      clearTimeout(this.#timer);
+      clearTimeout(this.#arrivalTimer);
+    });
+    limitChannelWindows(client, (unused) => this.#streamsDown.renew(unused));
+    // Later a stream may have filled the line before the first probe.
+    const startedAt = performance.now();
+    sendKeepalive(client, () => this.#noteRoundTrip(performance.now() - startedAt));
   }
 
   /** So much of each window may be used. */
@@ -181,7 +240,7 @@ export class Line {
   /** How much longer than on an idle line an answer takes. */
   get delayMs(): number {
     const [oldest] = this.#probes;
-    const waitingMs = oldest === undefined ? 0 : performance.now() - oldest - this.#idleRoundTripMs;
+    const waitingMs = oldest ? performance.now() - oldest.sentAt - this.#idleRoundTripMs : 0;
     return Math.max(this.#delayMs, waitingMs);
   }
 
@@ -190,26 +249,55 @@ export class Line {
     if (!this.#timer) this.#probe();
   }
 
+  /**
+   * For the part of a stream that was just sent: nothing answers it, so the server is asked something after it. That is
+   * done several times for each window, or all of it would seem to arrive at once, and the next be sent at once.
+   */
+  noteSent(length: number, noteArrival: () => void): void {
+    this.#arriving.push({ sentAt: performance.now(), noteArrival });
+    this.#unaskedLength += length;
+    if (this.#unaskedLength >= this.streamsUp.pieceLength) this.#askForArrival();
+    else this.#arrivalTimer ??= setTimeout(() => this.#askForArrival(), ARRIVAL_DELAY_MS);
+  }
+
+  #askForArrival(): void {
+    clearTimeout(this.#arrivalTimer);
+    this.#arrivalTimer = undefined;
+    this.#unaskedLength = 0;
+    const now = performance.now();
+    sendKeepalive(this.#client, () => this.#noteArrivals(now));
+  }
+
+  #noteArrivals(answeredUntil: number): void {
+    const isStillUnderWay = this.#arriving.findIndex(({ sentAt }) => sentAt > answeredUntil);
+    const count = isStillUnderWay < 0 ? this.#arriving.length : isStillUnderWay;
+    for (const { noteArrival } of this.#arriving.splice(0, count)) noteArrival();
+  }
+
   get #idleRoundTripMs(): number {
     return Math.min(...this.#idleMs);
   }
 
   #probe(): void {
-    if (this.up.isIdle && this.down.isIdle) {
+    if (this.#windows.every(({ isIdle }) => isIdle)) {
       this.#timer = undefined;
       return;
     }
     const known = this.#idleRoundTripMs;
     const interval = Math.max(PROBE_INTERVAL_MS, Number.isFinite(known) ? known / 4 + this.delayMs / 2 : 0);
     this.#timer = setTimeout(() => this.#probe(), interval);
+    const now = performance.now();
+    // Some servers never answer.
+    if (!Number.isFinite(known) && now - (this.#probes[0]?.sentAt ?? now) > STUCK_AFTER_MS) this.#noteArrivals(now);
     // A server that answers no probes must not get one after the other.
     if (this.#probes.length >= (Number.isFinite(known) ? 8 : 1)) return;
-    const sentAt = performance.now();
-    this.#probes.push(sentAt);
-    sendKeepalive(this.#client, () => this.#answered(sentAt));
+    const probe = { sentAt: now, streamed: this.#streamedUntilProbe };
+    this.#streamedUntilProbe = this.#streamsDown.streamed;
+    this.#probes.push(probe);
+    sendKeepalive(this.#client, () => this.#answered(probe));
   }
 
-  #answered(sentAt: number): void {
+  #answered({ sentAt, streamed }: Probe): void {
     this.#probes.shift();
     const now = performance.now();
     const roundTripMs = now - sentAt;
@@ -217,8 +305,10 @@ export class Line {
       this.#idleMs = [Number.POSITIVE_INFINITY, this.#idleMs[0] ?? Number.POSITIVE_INFINITY];
       this.#periodStartedAt = now;
     }
-    this.#idleMs[0] = Math.min(this.#idleMs[0] ?? roundTripMs, roundTripMs);
-    for (const window of [this.up, this.down]) window.forgetStuck(sentAt);
+    this.#noteRoundTrip(roundTripMs);
+    this.#noteArrivals(sentAt);
+    this.#streamsDown.noteStreamed(this.#streamsDown.streamed - streamed, sentAt);
+    for (const window of this.#windows) window.forgetStuck(sentAt);
     if (this.#drain(now, roundTripMs)) return;
     if (sentAt < this.#adjustedAt) return; // This probe was sent before the windows got their present size.
     this.#roundTripsMs.push(roundTripMs);
@@ -226,9 +316,13 @@ export class Line {
     const idleMs = this.#idleRoundTripMs;
     this.#delayMs = Math.min(...this.#roundTripsMs) - idleMs;
     const longestMs = Math.max(...this.#roundTripsMs) - idleMs;
-    for (const window of [this.up, this.down]) window.adjust(this.#delayMs, longestMs, idleMs);
+    for (const window of this.#windows) window.adjust(this.#delayMs, longestMs, idleMs);
     this.#roundTripsMs = [];
     this.#adjustedAt = now;
+  }
+
+  #noteRoundTrip(roundTripMs: number): void {
+    this.#idleMs[0] = Math.min(this.#idleMs[0] ?? roundTripMs, roundTripMs);
   }
 
   /** Tells whether the queue is being emptied. */

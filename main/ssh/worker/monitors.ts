@@ -5,7 +5,6 @@ import { forwardBytes } from "./byte-flow.ts";
 import { type Channels, endCommand } from "./channels.ts";
 import { failureOf } from "./error-text.ts";
 import { type Handlers, post } from "./messages.ts";
-import { limitReadBuffer } from "./ssh2-internals.ts";
 
 type Kind = "monitor-shell" | "monitor-process";
 
@@ -108,7 +107,6 @@ class Monitor {
   #forwardOutput(channel: ClientChannel): void {
     const decoder = new StringDecoder("utf8");
     channel.stderr.resume();
-    limitReadBuffer(channel);
     forwardBytes(channel, async (flow, bytes) => {
       const data = decoder.write(Buffer.from(bytes.buffer));
       if (data && this.#channel === channel) flow.send({ type: `${this.#kind}-data`, data }, data.length);

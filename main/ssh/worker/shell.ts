@@ -5,7 +5,7 @@ import { Charset } from "./charset.ts";
 import type { Link } from "./link.ts";
 import { post } from "./messages.ts";
 import { ShellOutput } from "./shell-output.ts";
-import { limitReadBuffer, openShell } from "./ssh2-internals.ts";
+import { openShell } from "./ssh2-internals.ts";
 
 export interface TerminalSize {
   rows: number;
@@ -29,7 +29,6 @@ export class Shell {
   private constructor(channel: ClientChannel, encoding: string | undefined) {
     this.#channel = channel;
     this.#charset = new Charset(encoding);
-    limitReadBuffer(channel);
     this.#output = new ShellOutput(channel, this.#charset, (data) => post({ type: "data", data }));
   }
 
