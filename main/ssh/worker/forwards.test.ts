@@ -3,8 +3,10 @@ import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import { after, test } from "node:test";
+import { startDelayRelay } from "../../../tests/support/delay-relay.ts";
 import { freePort, startSshServer } from "../../../tests/support/ssh-server.ts";
 import { SshWorker } from "../../../tests/support/ssh-worker.ts";
+import { waitUntil } from "../../../tests/support/wait.ts";
 
 const server = await startSshServer({ after });
 const worker = await SshWorker.connect({ after }, server.connection());
@@ -46,6 +48,46 @@ test("a direct channel carries the end of each direction on its own, and waits f
   await worker.next("forwardOut-end");
   assert.ok(received().equals(content));
   assert.equal((await worker.next("forwardOut-closed")).id, id);
+});
+
+test("on a slow line a typed key does not wait behind forwarded bytes or a program's output", async (t) => {
+  const { port } = await startDelayRelay(t, { port: server.port, delayMs: 5, bytesPerSec: 2_000_000 });
+  const knownHosts = server.knownHosts.map((known) => ({ ...known, port }));
+  const slow = await SshWorker.connect(t, server.connection({ port, knownHosts }));
+  await slow.shows("$");
+  let arrived = 0;
+  const endless = createServer((socket) => {
+    socket.on("data", ({ length }) => {
+      arrived += length;
+    });
+  });
+  endless.listen(0, "127.0.0.1");
+  t.after(() => endless.close());
+  await once(endless, "listening");
+  const { port: endlessPort } = endless.address() as AddressInfo;
+  const id = slow.newId();
+  slow.send({ type: "forwardOut", id, host: "127.0.0.1", port: endlessPort });
+  await slow.next("forwardOut-ready");
+  slow.send({ type: "forwardOut-data", id, data: new Uint8Array(16_000_000) });
+  await waitUntil(() => arrived > 2_000_000);
+  // A busy machine can hold up one key; a queue holds up each.
+  const wentFirst: number[] = [];
+  for (let typed = "k"; wentFirst.length < 3; typed += "k") {
+    const before = arrived;
+    slow.send({ type: "write", data: "k" });
+    await slow.shows(`$ ${typed}`);
+    wentFirst.push(arrived - before);
+  }
+  assert.ok(Math.min(...wentFirst) < 1_000_000, `${wentFirst} bytes went first`);
+  slow.send({ type: "forwardOut-close", id });
+
+  slow.send({ type: "write", data: "\x15yes a long line that goes on and on\r" });
+  await slow.until(() => slow.outputLength > 2_000_000);
+  const before = slow.outputLength;
+  slow.send({ type: "write", data: "\x03" });
+  await slow.shows("^C");
+  const after = slow.outputLength - before;
+  assert.ok(after < 1_000_000, `${after} characters came before the answer to Ctrl+C`);
 });
 
 test("a direct channel that nobody takes fails, and one that is given up early is closed again", async () => {
