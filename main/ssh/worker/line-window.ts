@@ -95,7 +95,7 @@ export class LineWindow {
 
   /** The sender of a stream goes on by itself until it has used up the window. Gives by how much that is renewed. */
   renew(unused: number): number {
-    const renewal = renewalOf(unused, this.size);
+    const renewal = renewalOf(unused, this.size * this.#line.share);
     if (renewal === 0) return 0;
     this.streamed += renewal;
     const isStream = !this.isIdle;
