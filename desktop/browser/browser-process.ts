@@ -10,8 +10,6 @@ import { prepareProfile } from "./profile.ts";
 
 const FLAGS = [
   "--remote-debugging-pipe",
-  // It stays while no window is open: the next one may follow a moment later.
-  "--keep-alive-for-test",
   "--no-first-run",
   "--no-default-browser-check",
   "--hide-crash-restore-bubble",

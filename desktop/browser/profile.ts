@@ -14,7 +14,6 @@ const PREFERENCES: Preferences = {
   profile: { password_manager_enabled: false },
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
-  // The switch for this would also make the browser end with its last window.
   extensions: { disabled: true },
 };
 type Preferences = { [name: string]: Preferences | boolean };

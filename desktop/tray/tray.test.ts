@@ -2,9 +2,13 @@ import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import path from "node:path";
 import test, { type TestContext } from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
 import dbus, { type MessageBus } from "dbus-native";
+import { createHome } from "../../tests/support/browser.ts";
+import { startDisplay } from "../../tests/support/display.ts";
 import { standIn } from "../../tests/support/stand-in-programs.ts";
 import { waitUntil } from "../../tests/support/wait.ts";
+import { startDesktop } from "../desktop.ts";
 import { createTray } from "./tray.ts";
 
 /** A session bus of the test's own. */
@@ -30,11 +34,31 @@ async function startPanel(t: TestContext): Promise<{ bus: MessageBus; icons: str
     methods: {
       RegisterStatusNotifierItem: { in: { service: "s" }, handler: ({ service }) => void icons.push(service) },
     },
+    properties: { IsStatusNotifierHostRegistered: { type: "b", access: "read", value: true } },
   });
   await bus.export("/StatusNotifierWatcher", watcher);
   const name = await bus.ownName("org.kde.StatusNotifierWatcher");
   return { bus, icons, stop: () => name.release() };
 }
+
+test("the browser behind the windows brings no icon of its own", async (t) => {
+  await startBus(t);
+  const panel = await startPanel(t);
+  process.env.DISPLAY = (await startDisplay(t)).name;
+  const desktop = await startDesktop({
+    profileDirectory: createHome(t),
+    answerRequest: () => ({ status: 200 }),
+    bridgeScript: "() => {}",
+    isOwnPage: () => true,
+    openOutside: () => {},
+  });
+  t.after(() => desktop.close());
+  const first = await desktop.createWindow({ title: "First", width: 800, height: 600 });
+  first.destroy();
+  await desktop.createWindow({ title: "Next", width: 800, height: 600 });
+  await sleep(1000);
+  assert.deepEqual(panel.icons, []);
+});
 
 test("a panel shows the icon with its menu, and its clicks arrive", async (t) => {
   await startBus(t);

@@ -34,6 +34,8 @@ export interface BrowserWindowParts {
   rules: RequestRules;
   bridgeScript: string;
   hasSystemFrame: boolean;
+  /** Called while the window is still there. */
+  beforeClose(): void;
 }
 
 export class BrowserWindow implements AppWindow {
@@ -203,6 +205,7 @@ export class BrowserWindow implements AppWindow {
   destroy(): void {
     if (this.#isDestroyed) return;
     this.#isLeaving = true;
+    this.#parts.beforeClose();
     this.#parts.browser.notify("Target.closeTarget", { targetId: this.#parts.targetId });
     this.markClosed();
   }

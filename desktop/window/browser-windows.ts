@@ -32,6 +32,9 @@ export class BrowserWindows {
   #firstPage: Promise<NewPage> | null;
   /** Read with the first window, and the same for all. */
   #systemFrame: Promise<SystemFrame> | undefined;
+  /** The browser ends with its last window, so one that nobody sees stays until the next one is there. */
+  #placeholder: Promise<Protocol.Target.CreateTargetResponse> | undefined;
+  #isClosing = false;
   #lastId = 0;
 
   constructor(browser: BrowserProcess, log: (message: string) => void) {
@@ -102,9 +105,33 @@ export class BrowserWindows {
     const hasSystemFrame = await this.#hasSystemFrame;
     const { connection } = this.#browser;
     const parts = { id, browser, connection, page, targetId, frame, rules: requestRules, bridgeScript, hasSystemFrame };
-    const window = new BrowserWindow(parts, options);
+    const window = new BrowserWindow({ ...parts, beforeClose: () => this.#keepBrowser() }, options);
     this.#windows.set(sessionId, window);
+    this.#removePlaceholder();
     return window;
+  }
+
+  #keepBrowser(): void {
+    if (this.#isClosing || this.#placeholder || this.all.length > 1) return;
+    this.#placeholder = this.#openMinimised("about:blank");
+    this.#placeholder.catch(() => {}); // the browser has ended
+  }
+
+  #removePlaceholder(): void {
+    this.#placeholder?.then(
+      ({ targetId }) => this.#browser.connection.browser.notify("Target.closeTarget", { targetId }),
+      () => {},
+    );
+    this.#placeholder = undefined;
+  }
+
+  /** The browser has no page without a window; a minimised one is the least that can be seen. */
+  #openMinimised(url: string): Promise<Protocol.Target.CreateTargetResponse> {
+    return this.#browser.connection.browser.send("Target.createTarget", {
+      url,
+      newWindow: true,
+      windowState: "minimized",
+    });
   }
 
   /** Lends a page for work that concerns no window: the preferred or another open one, or else one that nobody sees. */
@@ -112,10 +139,9 @@ export class BrowserWindows {
     const open = this.#findPage(preferred);
     if (open) return work(open);
     const { browser } = this.#browser.connection;
-    // The browser has no page without a window; a minimised one is the least that can be seen.
     const url = `about:blank#${++this.#lastId}`;
     const { sessionId: hidden, targetInfo } = await this.#expectPage(url, async () => {
-      await browser.send("Target.createTarget", { url, newWindow: true, windowState: "minimized" });
+      await this.#openMinimised(url);
     });
     const page = this.#browser.connection.session(hidden);
     page.notify("Runtime.runIfWaitingForDebugger");
@@ -133,6 +159,7 @@ export class BrowserWindows {
   }
 
   async close(): Promise<void> {
+    this.#isClosing = true;
     for (const window of this.#windows.values()) window.destroy();
     this.#browser.connection.browser.notify("Browser.close");
     const timer = setTimeout(() => this.#browser.kill(), CLOSE_TIMEOUT_MS);
