@@ -7,7 +7,7 @@ const FIRST_SIZE = 32 * 1024;
 const MIN_SIZE = 8 * 1024;
 const MAX_SIZE = 24 * 1024 * 1024;
 /** Of a stream, as much may wait in memory for its reader. */
-const MAX_STREAM_SIZE = 4 * 1024 * 1024;
+const MAX_STREAM_SIZE = 2 * 1024 * 1024;
 /** The largest growth of a window in one round trip, as a share of its size; does not apply during the start. */
 const MAX_GROWTH = 0.25;
 const MIN_PIECE_LENGTH = 4096;
