@@ -7,7 +7,7 @@ const FIRST_SIZE = 32 * 1024;
 const MIN_SIZE = 8 * 1024;
 const MAX_SIZE = 24 * 1024 * 1024;
 /** Of a stream, as much may wait in memory for its reader. */
-const MAX_STREAM_SIZE = 2 * 1024 * 1024;
+const MAX_STREAM_SIZE = 4 * 1024 * 1024;
 /** The largest growth of a window in one round trip, as a share of its size; does not apply during the start. */
 const MAX_GROWTH = 0.25;
 const MIN_PIECE_LENGTH = 4096;
@@ -94,8 +94,8 @@ export class LineWindow {
   }
 
   /** The sender of a stream goes on by itself until it has used up the window. Gives by how much that is renewed. */
-  renew(unused: number): number {
-    const renewal = renewalOf(unused, this.size * this.#line.share);
+  renew(unused: number, largest: number): number {
+    const renewal = renewalOf(unused, Math.min(this.size * this.#line.share, largest));
     if (renewal === 0) return 0;
     this.streamed += renewal;
     const isStream = !this.isIdle;
@@ -224,7 +224,7 @@ export class Line {
       clearTimeout(this.#timer);
       clearTimeout(this.#arrivalTimer);
     });
-    limitChannelWindows(client, (unused) => this.#streamsDown.renew(unused));
+    limitChannelWindows(client, (unused, largest) => this.#streamsDown.renew(unused, largest));
     // Later a stream may have filled the line before the first probe.
     const startedAt = performance.now();
     sendKeepalive(client, () => this.#noteRoundTrip(performance.now() - startedAt));

@@ -25,6 +25,7 @@ const OF_A_CHANNEL = [
   "outgoing.id",
   "outgoing.state",
   "subtype",
+  "type",
 ];
 const OF_A_FILE_CHANNEL = [
   "_client._protocol",

@@ -32,6 +32,7 @@ interface PrivateChannel {
   _client: PrivateClient;
   incoming: { window: number };
   outgoing: { id: number; state: string };
+  type: string;
   subtype: string;
   /** By how much the server may send more than it still may. */
   renewal(): number;
@@ -104,7 +105,9 @@ crypto.randomFillSync = randomFillSync;
 
 const { MAX_WINDOW, PACKET_SIZE, Channel }: ChannelModule = require("ssh2/lib/Channel.js");
 
-const DEFAULT_WINDOW = 2 * 1024 * 1024;
+/** So much may wait in memory for whoever reads the output of a program: what a terminal has yet to show after Ctrl+C. */
+const PROGRAM_WINDOW = 2 * 1024 * 1024;
+const FORWARD_WINDOW = 4 * 1024 * 1024;
 /** On a file channel the server sends nothing that was not asked for. */
 const FILE_WINDOW = 8 * 1024 * 1024;
 
@@ -116,15 +119,15 @@ export function renewalOf(unused: number, size: number): number {
 
 const renewals = new WeakMap<object, typeof renewalOf>();
 
-/** Has `renewal` decide this for all but the file channels. */
-export function limitChannelWindows(client: Client, renewal: (unused: number) => number): void {
+/** Has `renewal` decide this for all but the file channels; it gets the largest size as well. */
+export function limitChannelWindows(client: Client, renewal: typeof renewalOf): void {
   renewals.set(client, renewal);
 }
 
 // The library asks after each packet that a reader has room for, so a slow reader holds the server back.
 Channel.prototype.renewal = function () {
   const renewal = renewals.get(this._client) ?? renewalOf;
-  return renewal(this.incoming.window, DEFAULT_WINDOW);
+  return renewal(this.incoming.window, this.type === "session" ? PROGRAM_WINDOW : FORWARD_WINDOW);
 };
 
 /**
