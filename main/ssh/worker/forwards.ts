@@ -105,6 +105,8 @@ function inputOf(channel: ClientChannel, line: Line): Writable {
       const piece = rest.subarray(0, pieceLength);
       rest = rest.subarray(pieceLength);
       const noteArrival = await line.streamsUp.enter(piece.length);
+      // Once the far side has hung up, nobody takes the rest.
+      if (!channel.writable) return noteArrival();
       // A closed channel never says that it has taken something.
       await Promise.race([closed, new Promise((resolve) => channel.write(piece, resolve))]);
       line.noteSent(piece.length, noteArrival);
