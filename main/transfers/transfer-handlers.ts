@@ -15,6 +15,7 @@ import {
   cancelTransfer,
   closeSession,
   download,
+  failSession,
   interruptSession,
   isTransferActive,
   pauseTransfer,
@@ -64,7 +65,7 @@ export function registerTransferIpcHandlers(): void {
   );
 
   sshManager.on("lost", interruptSession);
-  sshManager.on("ended", (sessionId) => void closeSession(sessionId));
+  sshManager.on("ended", failSession);
   onBeforeDisconnect(closeSession);
   onSessionHandedOff(handoffSessionTransfers);
   stopAtQuit("services", stopAllTransfers);

@@ -125,12 +125,18 @@ export function interruptSession(sessionId: string): void {
   }
 }
 
-export const closeSession = (sessionId: string): Promise<void> =>
-  stopJobs(queue.jobs().filter(({ spec }) => spec.sessionId === sessionId));
+/** The session has ended by itself, and nothing can bring it back. */
+export function failSession(sessionId: string): void {
+  for (const job of jobsOf(sessionId)) job.stop("disconnect");
+}
+
+export const closeSession = (sessionId: string): Promise<void> => stopJobs(jobsOf(sessionId));
 
 export const stopAllTransfers = (): Promise<void> => stopJobs(queue.jobs());
 
-/** Whatever has bytes to continue from keeps them; the rest is cancelled. */
+const jobsOf = (sessionId: string) => queue.jobs().filter(({ spec }) => spec.sessionId === sessionId);
+
+/** The user wants it so. Whatever has bytes to continue from keeps them; the rest is cancelled. */
 async function stopJobs(jobs: TransferJob[]): Promise<void> {
   const completions = jobs.map(({ spec }) => queue.completion(spec.id));
   for (const job of jobs) {

@@ -1,4 +1,5 @@
 import path from "node:path/posix";
+import { textForUser } from "../../../bridge/error-kinds.ts";
 import type { TransferItem } from "../../../bridge/records/transfers.ts";
 import { inGroups } from "../in-groups.ts";
 import type { TransferJob } from "../transfer-job.ts";
@@ -77,8 +78,13 @@ export class FolderRows implements BatchListener {
   }
 
   /** No row stays queued or running after its job. */
-  cancelUnfinished(): void {
-    for (const file of this.#unfinished) this.#job.listener.onProgress(this.#row(file, { status: "cancelled" }));
+  endUnfinished(): void {
+    const { signal, stopReason, listener } = this.#job;
+    const isLost = stopReason === "disconnect";
+    const end = isLost
+      ? ({ status: "failed", error: textForUser(signal.reason) } as const)
+      : { status: "cancelled" as const };
+    for (const file of this.#unfinished) listener.onProgress(this.#row(file, end));
     this.#unfinished.clear();
   }
 
@@ -116,7 +122,7 @@ export async function runFolderJob(job: TransferJob, body: (rows: FolderRows) =>
   try {
     await body(rows);
   } catch (error) {
-    rows.cancelUnfinished();
+    rows.endUnfinished();
     const hasFailedFiles = !job.signal.aborted && rows.failed.size > 0;
     const filename = hasFailedFiles ? `失败 ${rows.failed.size} 项` : job.spec.filename;
     const isShownByFiles = hasFailedFiles || job.signal.aborted;

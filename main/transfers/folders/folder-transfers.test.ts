@@ -26,8 +26,10 @@ const TREE = {
   [`item/文档/${"长".repeat(60)}.txt`]: "long",
   "item/deep/er/large": randomBytes(5_000_000),
 };
-const manyFiles = (count: number, size: number) =>
-  Object.fromEntries(Array.from({ length: count }, (_, index) => [`item/${index % 3}/${index}`, randomBytes(size)]));
+const manyFiles = (count: number, size: number, first = 0) =>
+  Object.fromEntries(
+    Array.from({ length: count }, (_, index) => [`item/${index % 3}/${first + index}`, randomBytes(size)]),
+  );
 
 for (const direction of ["upload", "download"] as const) {
   const folder = { isDirectory: true };
@@ -69,10 +71,11 @@ for (const direction of ["upload", "download"] as const) {
     if (direction === "download") assert.equal(trashed().length, 2);
   });
 
-  for (const cut of ["cancel", "lost link", "closed session"] as const) {
+  for (const cut of ["cancel", "lost link", "closed session", "lost session"] as const) {
     test(`${direction}: after a ${cut} no row of a folder runs on, and an incremental run completes it`, async (t) => {
       const window = await core.openWindow(t);
-      const places = createPlaces(server, manyFiles(100, 30_000));
+      // Only larger files are under their staging names for long.
+      const places = createPlaces(server, { ...manyFiles(50, 30_000), ...manyFiles(50, 40_000, 50) });
       limitSpeed(100_000);
       const first = window.start(direction, places, folder);
       await waitUntil(() => namesIn(places.targetDir).some((name) => name.endsWith(".part")));
@@ -80,10 +83,15 @@ for (const direction of ["upload", "download"] as const) {
         await assert.rejects(first.pause(), /该传输不支持暂停/);
         await window.sftp.cancel(`${first.id}:17`);
       } else if (cut === "lost link") await window.loseLink(server);
-      else await window.page.zyravik.ssh.disconnect(window.session.id);
-      limitSpeed(0);
+      else if (cut === "closed session") await window.page.zyravik.ssh.disconnect(window.session.id);
+      else window.page.zyravik.ssh.write(window.session.id, "exit\r");
+      if (cut !== "lost session") limitSpeed(0);
       const result = await first.result.catch(() => undefined);
-      if (cut !== "lost link") assert.deepEqual(result, { ok: false, cancelled: true });
+      const isLost = cut === "lost session";
+      if (cut !== "lost link") assert.deepEqual(result, { ok: false, [isLost ? "disconnected" : "cancelled"]: true });
+      if (isLost)
+        assert.ok(first.files().every(({ status, error }) => status === "completed" || error === "连接已断开"));
+      limitSpeed(0);
       assert.equal(window.rows.size, 101);
       assert.ok(window.rows.values().every(({ status }) => status !== "queued" && status !== "transferring"));
 
