@@ -392,6 +392,25 @@ test("the pages' storage outlives a window, and can be emptied without one", asy
   assert.equal(await runner(second)("localStorage.getItem('kept')"), null);
 });
 
+test("the taskbar never shows a window that nobody asked for", async (t) => {
+  const { desktop, display, window } = await openWindow(t);
+  const env = { ...process.env, DISPLAY: display.name };
+  const watch = spawn("xprop", ["-root", "-spy", "_NET_CLIENT_LIST"], { env, stdio: ["ignore", "pipe", "ignore"] });
+  t.after(() => watch.kill());
+  let lists = "";
+  watch.stdout.setEncoding("utf8").on("data", (text) => {
+    lists += text;
+  });
+  await waitUntil(() => lists.includes("0x"));
+  window.destroy();
+  const next = await desktop.createWindow({ title: "Next", width: 500, height: 400 });
+  await next.load("/");
+  next.destroy();
+  await desktop.close();
+  await waitUntil(() => lists.trimEnd().endsWith("#"));
+  assert.equal(new Set(lists.match(/0x\w+/g)).size, 2);
+});
+
 test("windows keep their smallest size and tell of every change of state", async (t) => {
   const { window } = await openWindow(t, { window: { minWidth: 500, minHeight: 400 } });
   const states: string[] = [];

@@ -34,8 +34,8 @@ export interface BrowserWindowParts {
   rules: RequestRules;
   bridgeScript: string;
   hasSystemFrame: boolean;
-  /** Called while the window is still there. */
-  beforeClose(): void;
+  /** Calls `closePage` as soon as the browser can do without the window. */
+  letGo(window: BrowserWindow): void;
 }
 
 export class BrowserWindow implements AppWindow {
@@ -204,10 +204,13 @@ export class BrowserWindow implements AppWindow {
 
   destroy(): void {
     if (this.#isDestroyed) return;
-    this.#isLeaving = true;
-    this.#parts.beforeClose();
-    this.#parts.browser.notify("Target.closeTarget", { targetId: this.#parts.targetId });
     this.markClosed();
+    this.#parts.letGo(this);
+  }
+
+  closePage(): void {
+    this.#isLeaving = true;
+    this.#parts.browser.notify("Target.closeTarget", { targetId: this.#parts.targetId });
   }
 
   /** The page's target has gone, or nobody waits for it any more. */

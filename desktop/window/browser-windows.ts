@@ -32,8 +32,8 @@ export class BrowserWindows {
   #firstPage: Promise<NewPage> | null;
   /** Read with the first window, and the same for all. */
   #systemFrame: Promise<SystemFrame> | undefined;
-  /** The browser ends with its last window, so one that nobody sees stays until the next one is there. */
-  #placeholder: Promise<Protocol.Target.CreateTargetResponse> | undefined;
+  /** The browser ends with its last window, so a destroyed one stays on the screen until the next one is there. */
+  #lastWindow: BrowserWindow | undefined;
   #isClosing = false;
   #lastId = 0;
 
@@ -105,62 +105,40 @@ export class BrowserWindows {
     const hasSystemFrame = await this.#hasSystemFrame;
     const { connection } = this.#browser;
     const parts = { id, browser, connection, page, targetId, frame, rules: requestRules, bridgeScript, hasSystemFrame };
-    const window = new BrowserWindow({ ...parts, beforeClose: () => this.#keepBrowser() }, options);
+    const window = new BrowserWindow({ ...parts, letGo: (closed) => this.#letGo(closed) }, options);
     this.#windows.set(sessionId, window);
-    this.#removePlaceholder();
+    this.#closeLastWindow();
     return window;
   }
 
-  #keepBrowser(): void {
-    if (this.#isClosing || this.#placeholder || this.all.length > 1) return;
-    this.#placeholder = this.#openMinimised("about:blank");
-    this.#placeholder.catch(() => {}); // the browser has ended
+  #letGo(window: BrowserWindow): void {
+    if (this.all.length > 0 || this.#isClosing) window.closePage();
+    else this.#lastWindow = window;
   }
 
-  #removePlaceholder(): void {
-    this.#placeholder?.then(
-      ({ targetId }) => this.#browser.connection.browser.notify("Target.closeTarget", { targetId }),
-      () => {},
-    );
-    this.#placeholder = undefined;
+  #closeLastWindow(): void {
+    this.#lastWindow?.closePage();
+    this.#lastWindow = undefined;
   }
 
-  /** The browser has no page without a window; a minimised one is the least that can be seen. */
-  #openMinimised(url: string): Promise<Protocol.Target.CreateTargetResponse> {
-    return this.#browser.connection.browser.send("Target.createTarget", {
-      url,
-      newWindow: true,
-      windowState: "minimized",
-    });
-  }
-
-  /** Lends a page for work that concerns no window: the preferred or another open one, or else one that nobody sees. */
+  /** Lends a page for work that concerns no window: the preferred or another open one, or else the first in advance. */
   async withPage<Value>(work: (page: Session) => Promise<Value>, preferred?: AppWindow): Promise<Value> {
-    const open = this.#findPage(preferred);
-    if (open) return work(open);
-    const { browser } = this.#browser.connection;
-    const url = `about:blank#${++this.#lastId}`;
-    const { sessionId: hidden, targetInfo } = await this.#expectPage(url, async () => {
-      await this.#openMinimised(url);
-    });
-    const page = this.#browser.connection.session(hidden);
-    page.notify("Runtime.runIfWaitingForDebugger");
-    try {
-      return await work(page);
-    } finally {
-      browser.notify("Target.closeTarget", { targetId: targetInfo.targetId });
-    }
+    const sessionId = this.#findPage(preferred) ?? (await this.#firstPage)?.sessionId;
+    if (!sessionId) throw new Error("no window can do this");
+    return work(this.#browser.connection.session(sessionId));
   }
 
-  #findPage(preferred?: AppWindow): Session | undefined {
-    const usable = [...this.#windows].filter(([, window]) => !window.isDestroyed && !window.isHung && window.url);
-    const [sessionId] = usable.find(([, window]) => window === preferred) ?? usable[0] ?? [];
-    return sessionId === undefined ? undefined : this.#browser.connection.session(sessionId);
+  /** Gives its session id. */
+  #findPage(preferred?: AppWindow): string | undefined {
+    const isThere = (window: BrowserWindow) => !window.isDestroyed || window === this.#lastWindow;
+    const usable = [...this.#windows].filter(([, window]) => isThere(window) && !window.isHung && window.url);
+    return (usable.find(([, window]) => window === preferred) ?? usable[0])?.[0];
   }
 
   async close(): Promise<void> {
     this.#isClosing = true;
     for (const window of this.#windows.values()) window.destroy();
+    this.#closeLastWindow();
     this.#browser.connection.browser.notify("Browser.close");
     const timer = setTimeout(() => this.#browser.kill(), CLOSE_TIMEOUT_MS);
     await this.#browser.ended;
@@ -171,9 +149,11 @@ export class BrowserWindows {
     const id = ++this.#lastId;
     const address = windowAddress(id);
     const open = async () => {
-      const page = this.#findPage();
-      if (page && options) {
-        openWindowFrom(page, address, options).catch((error) => this.#log(error.message));
+      const opener = this.#findPage();
+      if (opener && options) {
+        openWindowFrom(this.#browser.connection.session(opener), address, options).catch((error) =>
+          this.#log(error.message),
+        );
         await sleep(PAGE_OPENS_WINDOW_WITHIN_MS);
         if (!this.#expected.has(address)) return;
       }
