@@ -1,12 +1,14 @@
 /** An SSH server that does to its clients whatever a test wants. */
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
-import ssh2, { type Connection, type ServerChannel, type SFTPWrapper } from "ssh2";
+import ssh2, { type AuthContext, type Connection, type ServerChannel, type SFTPWrapper } from "ssh2";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import { describeHostKey } from "../../main/ssh/worker/host-key.ts";
 import type { Scope } from "./ssh-server.ts";
 
 export interface HostileBehaviour {
+  /** In place of letting everybody in. */
+  login?(attempt: AuthContext): void;
   /** Once somebody is logged in. */
   connected?(client: Connection): void;
   /** What the client sends to its shell is echoed all the same. */
@@ -20,12 +22,12 @@ export interface HostileBehaviour {
 
 export async function startHostileServer(
   scope: Scope,
-  { connected, shell, exec, sftp, sftpPacket }: HostileBehaviour,
+  { login = (attempt) => attempt.accept(), connected, shell, exec, sftp, sftpPacket }: HostileBehaviour,
 ): Promise<ConnectionConfig> {
   const { private: privateKey } = ssh2.utils.generateKeyPairSync("ed25519");
   const server = new ssh2.Server({ hostKeys: [privateKey] }, (client) => {
     client.on("error", () => {}); // Clients that disconnect at any moment are expected here.
-    client.on("authentication", (login) => login.accept());
+    client.on("authentication", login);
     client.on("ready", () => {
       connected?.(client);
       client.on("session", (accept) => {

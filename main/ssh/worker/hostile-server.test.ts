@@ -1,5 +1,8 @@
 import assert from "node:assert/strict";
+import { once } from "node:events";
+import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import { test } from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Connection } from "ssh2";
 import { startHostileServer } from "../../../tests/support/hostile-server.ts";
 import { SshWorker } from "../../../tests/support/ssh-worker.ts";
@@ -23,6 +26,60 @@ test("a packet as large as OpenSSH sends them does not end the connection", asyn
     await worker.shows(`still there with ${cipher}`);
   }
   assert.ok(client);
+});
+
+test("a greeting that comes byte by byte is understood", async (t) => {
+  const { port: serverPort, knownHosts = [], ...config } = await startHostileServer(t, {});
+  const relay = createServer({ noDelay: true }, async (near) => {
+    const far = connect(serverPort, "127.0.0.1");
+    for (const socket of [near, far]) socket.on("error", () => {}); // One ends before the other.
+    near.pipe(far);
+    for (const byte of Buffer.from("Welcome to this server.\r\n")) await sendAlone(near, byte);
+    for (let isGreeting = true; isGreeting; ) {
+      const [byte] = far.read(1) ?? (await once(far, "readable").then(() => []));
+      if (byte !== undefined) await sendAlone(near, byte);
+      isGreeting = byte !== LINE_FEED;
+    }
+    far.pipe(near);
+  });
+  relay.listen(0, "127.0.0.1");
+  t.after(() => relay.close());
+  await once(relay, "listening");
+  const { port } = relay.address() as AddressInfo;
+  await SshWorker.connect(t, {
+    ...config,
+    port,
+    connectTimeout: 10_000,
+    knownHosts: knownHosts.map((known) => ({ ...known, port })),
+  });
+});
+
+const LINE_FEED = 10;
+const sendAlone = async (socket: Socket, byte: number) => {
+  socket.write(Buffer.from([byte]));
+  await sleep(2);
+};
+
+test("a server that asks questions for ever is given up, and of its words few are shown", async (t) => {
+  const asking = await startHostileServer(t, {
+    login(attempt) {
+      if (attempt.method !== "keyboard-interactive") return attempt.reject(["keyboard-interactive"]);
+      const ask = () => attempt.prompt([{ prompt: "Password: ", echo: false }], ask);
+      ask();
+    },
+  });
+  const endless = new SshWorker(t, { ...asking, connectTimeout: 1000 });
+  assert.equal((await endless.next("error")).kind, "timeout");
+
+  const demanding = await startHostileServer(t, {
+    login(attempt) {
+      if (attempt.method === "password") attempt.requestChange("Your secret, please. ".repeat(5000), () => {});
+      else attempt.reject(["password"]);
+    },
+  });
+  const { error } = await new SshWorker(t, demanding).next("error");
+  assert.match(error, /^The server demands a new password: Your secret/);
+  assert.ok(error.length < 1000);
 });
 
 const uint32 = (value: number) => Buffer.from([value >>> 24, value >>> 16, value >>> 8, value]);

@@ -14,6 +14,8 @@ import type { LibraryError } from "./ssh2-internals.ts";
 const DEFAULT_KEEPALIVE_INTERVAL_S = 30;
 /** A server that hangs up on a wrong password gives its reason only in words. */
 const LOGIN_REFUSAL = /Authentication failed|password.*incorrect/i;
+/** Of the reason that a server gives, which may be as long as a packet. */
+const MAX_REASON_LENGTH = 500;
 
 export interface Login {
   config: SshWorkerConfig;
@@ -83,7 +85,7 @@ function watchForFailure(
   let refusal: Error | undefined;
   let authWarning = hop.useAgent && !agentPath() ? "no SSH agent is running" : undefined;
   const refuse = (reason: string) => {
-    refusal = errorOfKind("permanent", reason);
+    refusal = errorOfKind("permanent", reason.slice(0, MAX_REASON_LENGTH));
   };
 
   // Stays for the life of the connection: an unhandled error ends the worker.
@@ -95,7 +97,9 @@ function watchForFailure(
       return;
     }
     // A strict server does not refuse the last password that it allows, it hangs up.
-    const reason = error.message.replace(/^Too many authentication failures/, "Authentication failed: $&");
+    const reason = error.message
+      .slice(0, MAX_REASON_LENGTH)
+      .replace(/^Too many authentication failures/, "Authentication failed: $&");
     const isRefused = error.level === "client-authentication" || LOGIN_REFUSAL.test(reason);
     const kind = isRefused ? (isServer ? "authentication" : "permanent") : undefined;
     fail(refusal ?? errorOfKind(kind, authWarning ? `${reason}: ${authWarning}` : reason, { cause: error }));

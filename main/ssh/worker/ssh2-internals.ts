@@ -58,6 +58,11 @@ const CHANGES = new Map([
     [["MAX_PACKET_SIZE = 35000;", "MAX_PACKET_SIZE = 256 * 1024 + 20;"]],
   ],
   [
+    "/ssh2/lib/protocol/Protocol.js",
+    // Of a greeting that comes in more than two pieces, the library forgets all but the first and the last.
+    [["if (!this._buffer)\n    this._buffer = bufferSlice(data, op);", "this._buffer = bufferSlice(data, op);"]],
+  ],
+  [
     "/ssh2/lib/Channel.js",
     // The library lets a server send 2 MiB on each channel before it hears from us, buffers as much again, and renews
     // that when half is used up. On a slow line a typed key then waits for seconds, and a server far away stands idle.
