@@ -22,6 +22,7 @@ import {
   resumeTransfer,
   stopAllTransfers,
   upload,
+  waitForStoppedTransfers,
 } from "./transfer-manager.ts";
 import {
   getActiveTransferSnapshots,
@@ -69,6 +70,7 @@ export function registerTransferIpcHandlers(): void {
   onBeforeDisconnect(closeSession);
   onSessionHandedOff(handoffSessionTransfers);
   stopAtQuit("services", stopAllTransfers);
+  stopAtQuit("repairs", waitForStoppedTransfers);
 }
 
 /** Runs a transfer for the page. An end that the page has to choose by becomes a result; any other is thrown. */

@@ -138,13 +138,18 @@ const jobsOf = (sessionId: string) => queue.jobs().filter(({ spec }) => spec.ses
 
 /** The user wants it so. Whatever has bytes to continue from keeps them; the rest is cancelled. */
 async function stopJobs(jobs: TransferJob[]): Promise<void> {
-  const completions = jobs.map(({ spec }) => queue.completion(spec.id));
+  const ended = allEnded(jobs);
   for (const job of jobs) {
     const hasBegun = queue.isRunning(job.spec.id) || transferStore.get(job.spec.id) !== undefined;
     job.stop(job.isResumable && hasBegun ? "disconnect" : "cancel");
   }
-  await waitAtMost(CLEANUP_TIMEOUT_MS, Promise.allSettled(completions));
+  await waitAtMost(CLEANUP_TIMEOUT_MS, ended);
 }
+
+const allEnded = (jobs: TransferJob[]) => Promise.allSettled(jobs.map(({ spec }) => queue.completion(spec.id)));
+
+/** For those that waited for a server until their session was closed. */
+export const waitForStoppedTransfers = () => waitAtMost(CLEANUP_TIMEOUT_MS, allEnded(queue.jobs()));
 
 function requireConnectionId(sessionId: string): string {
   const connectionId = connectionIdFor(sessionId);

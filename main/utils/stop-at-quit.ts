@@ -2,9 +2,9 @@ import { runCleanups } from "./scope.ts";
 
 /**
  * The stages in which services are stopped. Services of one stage are stopped together, and a failure does not hold up
- * the others.
+ * the others. In "repairs", what was cut short notes what has to be put right on its server.
  */
-const STAGES = ["monitors", "services", "tunnels", "sessions", "files"] as const;
+const STAGES = ["monitors", "services", "tunnels", "sessions", "repairs", "files"] as const;
 type Stage = (typeof STAGES)[number];
 
 const services: { stage: Stage; stop: () => unknown }[] = [];

@@ -100,28 +100,21 @@ export class TunnelManager {
     return [...rules].map(({ config, status }) => ({ ...config, active: status === "active" }));
   }
 
-  /** Stops every rule of the session, on the server too. */
+  /** Stops every rule of a session whose link has gone or is about to: the server's listeners end with that. */
   async stopAll(sessionId: string): Promise<void> {
-    await this.#stopEach(sessionId, { releaseRemote: true });
-  }
-
-  /** The server's listeners have ended with the link. */
-  async handleTransportLoss(sessionId: string): Promise<void> {
-    await this.#stopEach(sessionId, { releaseRemote: false });
+    const tunnelIds = [...(this.#tunnels.get(sessionId)?.keys() ?? [])];
+    await Promise.allSettled(
+      tunnelIds.map((id) =>
+        this.#enqueue(sessionId, id, () => this.#stopTunnel(sessionId, id, { releaseRemote: false })),
+      ),
+    );
   }
 
   /** The session's tab is gone for good. */
   async forgetSession(sessionId: string): Promise<void> {
-    await this.handleTransportLoss(sessionId);
+    await this.stopAll(sessionId);
     this.#tunnels.delete(sessionId);
     this.#removedIds.delete(sessionId);
-  }
-
-  async #stopEach(sessionId: string, options: { releaseRemote: boolean }): Promise<void> {
-    const tunnelIds = [...(this.#tunnels.get(sessionId)?.keys() ?? [])];
-    await Promise.allSettled(
-      tunnelIds.map((id) => this.#enqueue(sessionId, id, () => this.#stopTunnel(sessionId, id, options))),
-    );
   }
 
   #enqueue<Result>(sessionId: string, tunnelId: string, task: () => Promise<Result>): Promise<Result> {

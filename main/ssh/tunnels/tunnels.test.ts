@@ -239,7 +239,7 @@ test("a session that is lost while its forwards start leaves no port behind", as
   await asked.promise;
   isConnected = false;
   answer.reject(new Error("SSH disconnected"));
-  await manager.handleTransportLoss("lost");
+  await manager.stopAll("lost");
   await starting;
   assert.ok(await refused(local));
 });
