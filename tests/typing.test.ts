@@ -1,10 +1,14 @@
 import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import test from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
 import { openConnectedWindow } from "./support/connected-window.ts";
 import { startDelayRelay } from "./support/delay-relay.ts";
 import { dropFiles } from "./support/drop-files.ts";
+import { dropOnDesktop } from "./support/move-tab.ts";
 import { pointAt, slowDown, useRealFocus } from "./support/real-input.ts";
 import { startSshServer } from "./support/ssh-server.ts";
 import { waitUntil } from "./support/wait.ts";
@@ -58,7 +62,7 @@ test("what is typed for a shell answers no question that comes up meanwhile, and
   assert.equal(readFileSync(remote, "utf8"), "of the server");
 });
 
-test("half a command never runs: not the end when its session still connects, nor the beginning before a cd", async (t) => {
+test("half a command never runs: not the end when its session still connects or moves, nor the beginning before a cd", async (t) => {
   const server = await startSshServer(t);
   const { application, page } = await openConnectedWindow(t, server.connection({ name: "shop" }));
   const { display } = application;
@@ -84,6 +88,18 @@ test("half a command never runs: not the end when its session still connects, no
   display.input("type", "basename $PWD");
   display.input("key", "Return");
   await rows.getByText(".ssh", { exact: true }).waitFor();
+
+  await dropOnDesktop(application, page.locator(".tab.is-active"));
+  // The driver has to answer meanwhile, because the new window waits for it.
+  const typing = spawn("xdotool", ["type", "--delay", "40", `${command}\n`], {
+    env: { PATH: process.env.PATH, DISPLAY: display.name },
+  });
+  await once(typing, "exit");
+  await sleep(700);
+  display.input("type", "echo whole again");
+  display.input("key", "Return");
+  await waitUntil(() => application.pages().length === 2);
+  await application.pages()[1]?.getByText("whole again", { exact: true }).waitFor();
   assert.equal(existsSync(path.join(server.home, "part")), false);
 });
 

@@ -23,21 +23,21 @@ export const tabOf = (page: Page, title: string): Locator => tabsOf(page).filter
 /** Drags a tab onto the desktop. Gives the page of its new window, once the old one has let the tab go. */
 export async function moveTabOut(application: RunningApplication, tab: Locator): Promise<Page> {
   const known = application.pages();
-  await dragUntilGone(tab, async () => {
-    await placeWindow(application, tab.page(), UPPER_PLACE);
-    const drag = await grabTab(application, tab);
-    // Moves through the window like a hand, because the page gets no event from a pointer that jumps out of it.
-    await drag.moveTo(
-      { x: drag.origin.x + 600, y: drag.origin.y + 250 },
-      tab.page().locator(".tab-bar.is-drag-outside"),
-    );
-    await drag.dropAt(DESKTOP);
-  });
+  await dragUntilGone(tab, () => dropOnDesktop(application, tab));
   const findOpened = () => application.pages().findLast((page) => !known.includes(page));
   await waitUntil(findOpened);
   const opened = findOpened() as Page;
   await waitForMouseInput(opened);
   return opened;
+}
+
+/** The same, without waiting for what follows. */
+export async function dropOnDesktop(application: RunningApplication, tab: Locator): Promise<void> {
+  await placeWindow(application, tab.page(), UPPER_PLACE);
+  const drag = await grabTab(application, tab);
+  // Moves through the window like a hand, because the page gets no event from a pointer that jumps out of it.
+  await drag.moveTo({ x: drag.origin.x + 600, y: drag.origin.y + 250 }, tab.page().locator(".tab-bar.is-drag-outside"));
+  await drag.dropAt(DESKTOP);
 }
 
 /** Drags a tab to the gap before a tab of another window, and waits until it has left its own. */

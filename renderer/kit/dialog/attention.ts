@@ -12,19 +12,26 @@ const PAUSE_MS = 600;
 const MODIFIERS = ["Shift", "Control", "Alt", "AltGraph", "Meta", "CapsLock"];
 
 /** The last press of a key or a button: when it happened, however late a busy page learns of it, and what it was for. */
-const lastPress = { time: Number.NEGATIVE_INFINITY, wasTyping: false, isBeingHandled: false };
+const lastPress = { time: 0, wasTyping: false, isBeingHandled: false };
 
 /** Whether a question that is asked now comes while the user types a text, and not as the answer to a key or a click. */
 export const comesUnasked = (): boolean => lastPress.wasTyping && !lastPress.isBeingHandled;
 
 /**
  * Whether the first keys of what the user is typing were lost, for instance because the terminal was not ready yet. The
- * rest must then be dropped up to the next pause, because the end of a command may be a different command.
+ * rest must then be dropped up to the next pause, because the end of a command may be a different command. What was typed
+ * just before the page began to listen is lost too.
  */
-let isBeginningLost = false;
+let isBeginningLost = true;
 export const hasLostBeginning = (): boolean => isBeginningLost;
 export const loseTyped = (): void => {
   isBeginningLost = true;
+};
+
+/** While a new window is about to take the keyboard, with the rest of what is typed: the beginning alone would be left. */
+let isKeyboardLeaving = false;
+export const setKeyboardLeaving = (isLeaving: boolean): void => {
+  isKeyboardLeaving = isLeaving;
 };
 
 const dialogs = new WeakMap<Element, UnaskedDialog>();
@@ -35,7 +42,9 @@ export function followPresses(): () => void {
     const key = event instanceof KeyboardEvent ? event : undefined;
     if (key && MODIFIERS.includes(key.key)) return;
     const isTypedOn = key !== undefined && isTyped(key) && key.timeStamp - lastPress.time < PAUSE_MS;
-    isBeginningLost = (isTypedOn && isBeginningLost) || (key?.target === document.body && isLetter(key));
+    if (!key) isKeyboardLeaving = false;
+    const isLost = isKeyboardLeaving || (key?.target === document.body && isLetter(key));
+    isBeginningLost = isLost || (isTypedOn && isBeginningLost);
     Object.assign(lastPress, {
       time: event.timeStamp,
       wasTyping: key !== undefined && isTyped(key) && isInText(key),
@@ -57,8 +66,12 @@ export function followPresses(): () => void {
   const click = (event: MouseEvent) => {
     if (event.detail > 1 && topDialogOverlay() !== pressedOverlay) keepFromPage(event);
   };
+  const leave = (event: Event) => {
+    if (event.target === window) isKeyboardLeaving = false;
+  };
   const listeners = new AbortController();
   const options = { capture: true, signal: listeners.signal };
+  window.addEventListener("blur", leave, options);
   window.addEventListener("keydown", follow, options);
   window.addEventListener("mousedown", press, options);
   window.addEventListener("click", click, options);

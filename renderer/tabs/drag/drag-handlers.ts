@@ -1,4 +1,5 @@
 import type { DragEvent } from "react";
+import { setKeyboardLeaving } from "../../kit/dialog/attention.ts";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { withMember } from "../../state/map-updates.ts";
 import type { TabEntry } from "../../state/tabs.ts";
@@ -109,6 +110,7 @@ export function handleDragEnd(event: TabDragEvent): void {
   // Pressing the tab has taken the focus from the terminal.
   focusTerminalInFront();
   if (!isLeaving) return;
+  setKeyboardLeaving(true);
   // Outside the window, Escape ends a drag like a release where nothing accepts it. The system keeps the key press to
   // itself, but the page gets the key's release.
   const mayBeEscape = event.dataTransfer.dropEffect === "none";
@@ -119,6 +121,7 @@ export function handleDragEnd(event: TabDragEvent): void {
 function handleKeyUp({ key }: KeyboardEvent): void {
   if (key !== "Escape") return;
   clearTimeout(detachTimer);
+  setKeyboardLeaving(false);
   if (ownDrag) resetDrag();
 }
 
@@ -182,14 +185,17 @@ function isAwayFromBar({ clientX, clientY }: Pointer): boolean {
 
 async function detachDraggedTab(tabId: string | undefined): Promise<void> {
   const tab = useConnectionStore.getState().tabs[positionOf(tabId)];
-  if (!tab) return;
-  const markDetaching = (isDetaching: boolean) =>
-    useTabDrag.setState(({ detachingTabIds }) => ({
-      detachingTabIds: withMember(detachingTabIds, tab.id, isDetaching),
-    }));
-  markDetaching(true);
-  await detachTab(tab);
-  markDetaching(false);
+  if (tab) {
+    const markDetaching = (isDetaching: boolean) =>
+      useTabDrag.setState(({ detachingTabIds }) => ({
+        detachingTabIds: withMember(detachingTabIds, tab.id, isDetaching),
+      }));
+    markDetaching(true);
+    setKeyboardLeaving(true);
+    await detachTab(tab);
+    markDetaching(false);
+  }
+  setKeyboardLeaving(false);
 }
 
 function resetDrag(): void {
