@@ -17,7 +17,7 @@ import { RecentOutput } from "./recent-output.ts";
 import { disconnectSession, endSessionScope, onSessionOpened, openSessionIds, openSessionScope } from "./scopes.ts";
 import { appendSessionLog } from "./session-log.ts";
 import { TerminalOutput } from "./terminal-output.ts";
-import { prepareWorkerThread } from "./worker-thread.ts";
+import { allWorkerThreadsEnded, prepareWorkerThread } from "./worker-thread.ts";
 
 const recentOutput = new RecentOutput();
 const output = new TerminalOutput({
@@ -134,6 +134,7 @@ export function registerSshIpcHandlers(): void {
   onDocumentGone((pageId) => sessionAccess.ownedBy(pageId).forEach(keepUnsentOutput));
   onPageGone(endOrphanedSessions);
   stopAtQuit("sessions", () => Promise.all(sshManager.getSessionIds().map(sshManager.disconnect)));
+  stopAtQuit("files", allWorkerThreadsEnded);
 }
 
 async function openSession({ pageId }: IpcEvent, sessionId: string, config: ConnectionConfig): Promise<string> {

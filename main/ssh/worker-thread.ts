@@ -27,6 +27,11 @@ export function prepareWorkerThread(): void {
   }, PREPARE_AFTER_MS).unref();
 }
 
+/** They end a little after their sessions. */
+const threads = new Set<Promise<void>>();
+
+export const allWorkerThreadsEnded = () => Promise.all(threads);
+
 /** Starts the thread that will own the session's connection. What it prints goes to the debug log. */
 export function startWorkerThread(data: SshWorkerData): Worker {
   const worker = readyThread ?? createThread();
@@ -43,7 +48,12 @@ export function startWorkerThread(data: SshWorkerData): Worker {
   worker.stdout.setEncoding("utf8").on("data", (text: string) => {
     if (text.trim()) debugLog(`[ssh] worker-stdout sessionId=${sessionId}: ${text.trim()}`);
   });
-  worker.once("exit", scheduleGarbageCollection);
+  const ended = new Promise<void>((resolve) => worker.once("exit", resolve));
+  threads.add(ended);
+  void ended.then(() => {
+    threads.delete(ended);
+    scheduleGarbageCollection();
+  });
   return worker;
 }
 

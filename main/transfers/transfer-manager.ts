@@ -148,8 +148,8 @@ async function stopJobs(jobs: TransferJob[]): Promise<void> {
 
 const allEnded = (jobs: TransferJob[]) => Promise.allSettled(jobs.map(({ spec }) => queue.completion(spec.id)));
 
-/** For those that waited for a server until their session was closed. */
-export const waitForStoppedTransfers = () => waitAtMost(CLEANUP_TIMEOUT_MS, allEnded(queue.jobs()));
+/** After their sessions. Only a local drive that does not answer still holds one up then. */
+export const waitForStoppedTransfers = () => allEnded(queue.jobs());
 
 function requireConnectionId(sessionId: string): string {
   const connectionId = connectionIdFor(sessionId);

@@ -27,9 +27,10 @@ export async function forceQuit(): Promise<void> {
   isQuitting = true;
   const exitAnyway = () => {
     Q("force quit fallback");
-    process.exit(0);
+    // An ordinary exit would wait for a drive that does not answer, and no new start would find its place free.
+    process.kill(process.pid, "SIGKILL");
   };
-  setTimeout(exitAnyway, FORCED_EXIT_AFTER_MS).unref();
+  setTimeout(exitAnyway, FORCED_EXIT_AFTER_MS);
 
   removeTray();
   const desktopClosed = shown.desktop?.close();
