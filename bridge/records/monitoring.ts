@@ -91,6 +91,8 @@ export interface MonitorData {
   uptime: number;
   /** Empty in an event that brings no new list. */
   topProcesses: TopProcess[];
+  /** False for a collector's first list: its loads are all 0, because there is nothing to compare it with. */
+  hasProcessLoads?: boolean;
   processTotal?: number;
   gpu?: { vendor: "nvidia"; devices: GpuDevice[]; sampledAt: number };
 }

@@ -119,7 +119,7 @@ test("a collector waits a minute for its session, and a later start builds a new
   assert.deepEqual(await pass(20), ["shell a", "process a"]);
 });
 
-test("a silent process channel is reopened and then reported, and a slight overshoot is clamped", async (t) => {
+test("a silent process channel is reopened and then reported, and its first list has no loads each time", async (t) => {
   const { monitors, records, print, pass } = startMonitors(t);
   monitors.subscribe("a", PAGE);
   await pass(2, { frames: true });
@@ -128,8 +128,14 @@ test("a silent process channel is reopened and then reported, and a slight overs
     records.at(-1)?.topProcesses.map(({ cpu }) => cpu),
     ["200.0", "12.3"],
   );
+  const hasLoads = () => {
+    print("process a", processBlock(1));
+    return records.at(-1)?.hasProcessLoads;
+  };
+  assert.deepEqual([records.at(-1)?.hasProcessLoads, hasLoads()], [false, true]);
   assert.deepEqual(await pass(16, { frames: true }), ["process a"]);
   assert.deepEqual(await pass(16, { frames: true }), ["process a", "process-silent"]);
+  assert.deepEqual([hasLoads(), hasLoads()], [false, true]);
 });
 
 test("a process list is sent once, and again to a window that joins", async (t) => {

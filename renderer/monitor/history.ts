@@ -21,7 +21,6 @@ export interface MonitorHistory {
   /** As last received, busiest first. */
   rawTopProcesses: readonly TopProcess[];
   hasProcessSnapshot: boolean;
-  /** The first snapshot of a collector has no loads yet. */
   hasProcessLoads?: boolean;
   /** Empty until one is chosen. */
   selectedIface: string;
@@ -56,11 +55,12 @@ export function updateHistory(stored: MonitorHistory, update: HistoryUpdate): Mo
   let history = stored;
   if (selectedIface && selectedIface !== history.selectedIface) history = { ...history, selectedIface, netBars: [] };
   history = appendMatchingNetworkBars(history, netBars, maxLen);
-  if (data.topProcesses.length > 0 && !processesEqual(history.rawTopProcesses, data.topProcesses)) {
-    const stable = stabilizeTopProcesses(history.topProcesses, data.topProcesses);
+  const { topProcesses: rawTopProcesses, hasProcessLoads = true } = data;
+  const isSame =
+    hasProcessLoads === history.hasProcessLoads && processesEqual(history.rawTopProcesses, rawTopProcesses);
+  if (rawTopProcesses.length > 0 && !isSame) {
+    const stable = stabilizeTopProcesses(history.topProcesses, rawTopProcesses);
     const topProcesses = processesEqual(history.topProcesses, stable) ? history.topProcesses : stable;
-    const hasProcessLoads = history.hasProcessSnapshot || data.topProcesses.some(({ cpu }) => Number(cpu) > 0);
-    const rawTopProcesses = data.topProcesses;
     history = { ...history, topProcesses, rawTopProcesses, hasProcessSnapshot: true, hasProcessLoads };
   }
   const { processTotal = history.processTotal } = data;
