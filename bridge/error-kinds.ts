@@ -15,7 +15,7 @@ export type ErrorKind =
   | "expired"
   /** A value breaks the rules of its record or channel. */
   | "invalid"
-  /** Somebody else has changed what would be overwritten. */
+  /** Somebody else has changed what would be overwritten, or what is being read. */
   | "changed"
   /** The server itself has refused the login; not a proxy or a jump host, where another password would not help. */
   | "authentication"

@@ -1,5 +1,5 @@
 import { rename, stat } from "node:fs/promises";
-import { coreFailure } from "../../bridge/error-kinds.ts";
+import { coreFailure, kindOf } from "../../bridge/error-kinds.ts";
 import { commitLocalStagingFile } from "../sftp/local-staging.ts";
 import { createLocalStagingPath, isManagedLocalStagingPath } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
@@ -10,7 +10,10 @@ import { applyLocalMtime, fetchUnsizedFile, localStagingMode } from "./targets.t
 import type { TransferJob } from "./transfer-job.ts";
 import { type StoredTransfer, transferStore } from "./transfer-store.ts";
 
-export async function downloadSingleFile(job: TransferJob): Promise<void> {
+export const downloadSingleFile = (job: TransferJob): Promise<void> =>
+  downloadOnce(job).catch((error) => (kindOf(error) === "changed" ? downloadOnce(job) : Promise.reject(error)));
+
+async function downloadOnce(job: TransferJob): Promise<void> {
   const { id, sessionId, remotePath, localPath: destinationPath } = job.spec;
   const attributes = await sshManager.sftpStat(sessionId, remotePath).catch((cause) => {
     throw coreFailure("无法读取远端文件信息，无法开始下载: {}", { values: [cause], cause });

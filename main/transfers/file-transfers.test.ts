@@ -315,3 +315,23 @@ test("a running transfer moves to another window with its session", async (t) =>
   await transfer.result;
   assert.deepEqual([target.rows.get(transfer.id)?.status, transfer.row()?.status], ["cancelled", "transferring"]);
 });
+
+test("of a file that is replaced while it is downloaded one version arrives, and of one that grows what it held", async (t) => {
+  const window = await core.openWindow(t);
+  const places = createPlaces(server, { item: CONTENT, next: Buffer.alloc(CONTENT.length), log: CONTENT });
+  fs.utimesSync(places.from, 1, 1_500_000_000);
+  limitSpeed(CRAWL);
+  const replaced = window.start("download", places);
+  await replaced.moved();
+  fs.renameSync(join(places.sourceDir, "next"), places.from);
+  limitSpeed(0);
+  assert.deepEqual(await replaced.result, { ok: true });
+  const content = fs.readFileSync(places.to);
+  assert.ok(content.equals(CONTENT) || content.equals(Buffer.alloc(CONTENT.length)));
+
+  const [from, to] = [join(places.sourceDir, "log"), join(places.targetDir, "log")];
+  const growing = setInterval(() => fs.appendFileSync(from, "more"), 1);
+  t.after(() => clearInterval(growing));
+  assert.deepEqual(await window.start("download", { from, to }).result, { ok: true });
+  assert.ok(fs.readFileSync(to).subarray(0, CONTENT.length).equals(CONTENT));
+});

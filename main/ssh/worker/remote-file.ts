@@ -1,5 +1,5 @@
 import { dirname } from "node:path/posix";
-import ssh2, { type InputAttributes, type SFTPWrapper } from "ssh2";
+import ssh2, { type InputAttributes, type SFTPWrapper, type Stats } from "ssh2";
 import { coreFailure } from "../../../bridge/error-kinds.ts";
 import { call } from "./call.ts";
 import { SFTP_FAILURE } from "./error-text.ts";
@@ -52,6 +52,26 @@ export class RemoteFile {
   }
 
   /**
+   * Fails when another file has taken the name between two of the openings: the lanes would read parts of both. The
+   * protocol tells no two files apart but by what it says of them, and that changes while somebody writes to a file. Of
+   * one file, though, nothing that was seen first is newer than anything that is seen later.
+   */
+  async assertOneFile(): Promise<void> {
+    if (this.#handles.size < 2) return;
+    const seen = await this.#describeHandles();
+    if (isNoNewer(seen, seen) || isNoNewer(seen, await this.#describeHandles())) return;
+    throw coreFailure("远程文件在下载期间被替换", { kind: "changed" });
+  }
+
+  async #describeHandles(): Promise<Stats[]> {
+    const ofLanes = Array.from(this.#handles, async ([sftp, opening]) => {
+      const handle = await opening;
+      return isSftpOpen(sftp) ? call<Stats>((done) => sftp.fstat(handle, done)).catch(() => undefined) : undefined;
+    });
+    return (await Promise.all(ofLanes)).filter((attributes) => attributes !== undefined);
+  }
+
+  /**
    * Sets the time, closes the file and waits for that: a network drive reports a full disk only then. Nothing may be
    * written after this is called, but the writes before it need not be answered.
    */
@@ -87,6 +107,11 @@ export class RemoteFile {
     return handle;
   }
 }
+
+const isNoNewer = (earlier: Stats[], later: Stats[]): boolean =>
+  (["size", "mtime"] as const).every(
+    (key) => Math.max(...earlier.map((file) => file[key])) <= Math.min(...later.map((file) => file[key])),
+  );
 
 /** Not every server applies it, and some refuse it: whoever needs it asks for the file's time afterwards. */
 export async function setModificationTime(sftp: SFTPWrapper, path: string, mtime: number): Promise<void> {

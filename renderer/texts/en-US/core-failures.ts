@@ -166,6 +166,7 @@ export const CORE_FAILURES: Record<string, string> = {
   找不到活动传输: "The transfer is not running",
   该传输不支持暂停: "This transfer cannot be paused",
   "该续传记录属于另一台服务器，无法在此连接继续": "The transfer belongs to another server and cannot be resumed here",
+  远程文件在下载期间被替换: "The file was replaced on the server while it was downloaded",
   "远程文件修改时间已变更，无法续传": "The remote file has been modified; the transfer cannot be resumed",
   "远程文件大小已变更，无法续传": "The remote file's size has changed; the transfer cannot be resumed",
   "远端暂存文件不存在，无法续传（请重新上传）": "The partial file is gone from the server; upload it again",
