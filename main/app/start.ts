@@ -1,4 +1,4 @@
-import { mkdirSync } from "node:fs";
+import { accessSync, constants, mkdirSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { setImmediate } from "node:timers/promises";
@@ -94,6 +94,7 @@ async function showUpdateProgress(reportReady: () => void): Promise<void> {
 function lockDirectory(): string {
   try {
     mkdirSync(USER_DATA_DIR, { recursive: true, mode: 0o700 });
+    accessSync(USER_DATA_DIR, constants.W_OK);
     return USER_DATA_DIR;
   } catch {
     const directory = path.join(os.tmpdir(), "Zyravik");
