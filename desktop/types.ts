@@ -10,9 +10,17 @@ export const PAGE_ORIGIN = "https://zyravik.localhost";
 /** Pictures from the disk reach the pages under this scheme; `answerRequest` gets these requests as well. */
 export const LOCAL_ASSET_SCHEME = "zyravik-local:";
 
+export interface FirstWindow {
+  isDark: boolean;
+  width?: number;
+  height?: number;
+}
+
 export interface DesktopOptions {
   /** The browser's own profile. Only one desktop can use it at a time. */
   profileDirectory: string;
+  /** What the browser shows until the first window's own size and page are there. */
+  firstWindow?: FirstWindow;
   /** Answers each request that a page sends to `PAGE_ORIGIN` or `LOCAL_ASSET_SCHEME`, with the headers it wants. */
   answerRequest(request: PageRequest): PageResponse | Promise<PageResponse>;
   /**

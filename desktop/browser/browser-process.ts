@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout } from "node:timers/promises";
-import { DesktopMissingError, PAGE_ORIGIN } from "../types.ts";
+import { DesktopMissingError, type FirstWindow, PAGE_ORIGIN } from "../types.ts";
 import { BrowserConnection } from "./connection.ts";
 import { findBrowser, findProgram } from "./find-browser.ts";
 import { MINIMUM_BROWSER_VERSION } from "./minimum-version.ts";
@@ -53,6 +53,7 @@ export interface BrowserProcess {
 
 export interface BrowserProcessOptions {
   profileDirectory: string;
+  firstWindow?: FirstWindow;
   browserPath?: string;
   devtoolsPort?: number;
 }
@@ -65,18 +66,20 @@ export async function startBrowser(
   options: BrowserProcessOptions,
   prepare: (browser: BrowserProcess) => void,
 ): Promise<void> {
-  const { profileDirectory, devtoolsPort } = options;
+  const { profileDirectory, firstWindow, devtoolsPort } = options;
   const browserPath = options.browserPath ?? findBrowser();
   if (!browserPath) throw new DesktopMissingError(missingBrowserText());
   if (!hasDisplay()) throw new DesktopMissingError(missingDisplayText("there is none here"));
-  await prepareProfile(profileDirectory);
+  await prepareProfile(profileDirectory, firstWindow?.isDark);
 
   const common = [`--user-data-dir=${profileDirectory}`];
   // As root the browser refuses its sandbox, and would then warn about that in every window.
   if (process.getuid?.() === 0) common.push("--no-sandbox", "--test-type");
-  const flags = devtoolsPort === undefined ? FLAGS : [...FLAGS, `--remote-debugging-port=${devtoolsPort}`];
+  const flags = devtoolsPort === undefined ? [...FLAGS] : [...FLAGS, `--remote-debugging-port=${devtoolsPort}`];
+  if (firstWindow?.width && firstWindow.height) flags.push(`--window-size=${firstWindow.width},${firstWindow.height}`);
+  const environment = browserEnvironment(firstWindow);
   // Where a profile does not name its browser, that of an application that was killed can still hold it for a moment.
-  for (let starts = 1; !(await launch(browserPath, common, flags, prepare)); starts++) {
+  for (let starts = 1; !(await launch(browserPath, common, flags, environment, prepare)); starts++) {
     if (starts === MAX_START_ATTEMPTS) {
       throw new DesktopMissingError(`Another browser is using ${profileDirectory}. End it first`);
     }
@@ -89,6 +92,7 @@ async function launch(
   browserPath: string,
   common: string[],
   flags: string[],
+  env: NodeJS.ProcessEnv,
   prepare: (browser: BrowserProcess) => void,
 ): Promise<boolean> {
   // In a process group of its own an interrupt typed in the terminal reaches only the core, which ends things in order.
@@ -96,7 +100,7 @@ async function launch(
   // The first window comes with the browser, which is sooner than by a second start.
   const child = spawn(browserPath, [...common, ...flags, `--app=${FIRST_ADDRESS}`], {
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
-    env: browserEnvironment(),
+    env,
     detached,
   });
   const exitCode = new Promise<number | null>((resolve) => {
@@ -146,11 +150,15 @@ async function launch(
   throw new DesktopMissingError(`The browser ${browserPath} ended as soon as it was started: ${lastLine}`);
 }
 
-/** Without a language of its own a system knows only ASCII, and the browser would lose all other names of files. */
-function browserEnvironment(): NodeJS.ProcessEnv {
+function browserEnvironment(firstWindow: FirstWindow | undefined): NodeJS.ProcessEnv {
   const { LC_ALL, LC_CTYPE, LANG, ...others } = process.env;
   const hasLanguage = !["", "C", "POSIX"].includes(LC_ALL || LC_CTYPE || LANG || "");
-  return hasLanguage ? process.env : { ...others, LC_CTYPE: "C.UTF-8" };
+  return {
+    // Under X11 an empty window has the colour of this theme.
+    ...(firstWindow?.isDark && { GTK_THEME: "Adwaita:dark" }),
+    // Without a language of its own a system knows only ASCII, and the browser would lose all other names of files.
+    ...(hasLanguage ? process.env : { ...others, LC_CTYPE: "C.UTF-8" }),
+  };
 }
 
 const hasDisplay = () =>

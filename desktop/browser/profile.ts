@@ -16,14 +16,14 @@ const PREFERENCES: Preferences = {
   translate: { enabled: false },
   extensions: { disabled: true },
 };
-type Preferences = { [name: string]: Preferences | boolean };
+type Preferences = { [name: string]: Preferences | boolean | number };
 
 /**
  * Makes the profile ready for a new browser. Whoever calls has the application's own lock, so a browser that is still
  * there belongs to an application that was killed, and a lock without one is a leftover.
  */
-export async function prepareProfile(profileDirectory: string): Promise<void> {
-  writePreferences(profileDirectory);
+export async function prepareProfile(profileDirectory: string, isDark = false): Promise<void> {
+  writePreferences(profileDirectory, isDark);
   if (process.platform === "win32") return; // there a lock ends with its browser
   for (const deadline = Date.now() + END_TIMEOUT_MS; ; await setTimeout(20)) {
     const owner = ownerOf(profileDirectory);
@@ -57,11 +57,13 @@ function usesProfile(processId: number, profileDirectory: string): boolean {
   return command.includes(`--user-data-dir=${profileDirectory} `);
 }
 
-function writePreferences(profileDirectory: string) {
+function writePreferences(profileDirectory: string, isDark: boolean) {
   const file = path.join(profileDirectory, "Default", "Preferences");
   mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
   const preferences = existsSync(file) ? (readJson(file) as Preferences) : {};
-  if (take(preferences, PREFERENCES)) writeFileSync(file, JSON.stringify(preferences));
+  // The browser's light and its dark scheme. An empty page has its colour.
+  const browser = { theme: { color_scheme2: isDark ? 2 : 1 } };
+  if (take(preferences, { ...PREFERENCES, browser })) writeFileSync(file, JSON.stringify(preferences));
 }
 
 /** True when that changed anything. */

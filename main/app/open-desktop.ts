@@ -10,11 +10,12 @@ import { APP_ICON } from "./icons.ts";
 /** Starts the browser, which ends when the application quits. The bridge script is read when a window opens. */
 export async function openDesktop(
   profileDirectory: string,
-  pages: Pick<DesktopOptions, "bridgeScript" | "answerRequest">,
+  pages: Pick<DesktopOptions, "bridgeScript" | "answerRequest" | "firstWindow">,
 ): Promise<Desktop> {
   const devtoolsPort = developmentVariable("ZYRAVIK_DEVTOOLS_PORT");
   const starting = startDesktop({
     profileDirectory,
+    firstWindow: pages.firstWindow,
     get bridgeScript() {
       return pages.bridgeScript;
     },

@@ -2,9 +2,11 @@ import { accessSync, constants, mkdirSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { setImmediate } from "node:timers/promises";
+import { isRecord } from "../../bridge/json.ts";
 import { openSecureStorage } from "../../desktop/secure-storage.ts";
 import { claimSingleInstance } from "../../desktop/single-instance.ts";
 import {
+  type FirstWindow,
   LOCAL_ASSET_SCHEME,
   type MessageBoxOptions,
   type PageRequest,
@@ -17,6 +19,7 @@ import { getStoreDir, prepareStoreDir } from "../utils/data-directory.ts";
 import { debugLog, messageOf, Q } from "../utils/logs.ts";
 import { developmentVariable, USER_DATA_DIR } from "../utils/places.ts";
 import { makePrivateDirectory } from "../utils/private-files.ts";
+import { readJsonObject } from "../utils/read-json.ts";
 import { forceQuit, getAliveWindow, isEnding } from "../windows/quitting.ts";
 import { createTemporaryProfile, findProfile } from "./browser-profile.ts";
 import { endFailedStart } from "./failed-start.ts";
@@ -130,6 +133,12 @@ async function prepareDataDirectory() {
 }
 
 const workbenchPages = {
+  /** The settings are read properly later. */
+  get firstWindow(): FirstWindow {
+    const settings = readJsonObject(path.join(getStoreDir(), "settings.json"));
+    const size = isRecord(settings?.window) ? settings.window : {};
+    return { isDark: settings?.theme === "dark", width: Number(size.width), height: Number(size.height) };
+  },
   get bridgeScript() {
     return workbench.takeBridgeScript();
   },
