@@ -26,7 +26,7 @@ const POINTER_TOLERANCE_PX = 2;
 /** The dragged picture hangs below the pointer, where it does not cover the drop marker. */
 const DRAG_IMAGE_OFFSET_PX = 20;
 /** Longer than a key is held when it is tapped. */
-const ESCAPE_RELEASE_TIMEOUT_MS = 400;
+const ESCAPE_RELEASE_TIMEOUT_MS = 250;
 
 type TabDragEvent = DragEvent<HTMLElement>;
 
