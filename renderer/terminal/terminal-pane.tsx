@@ -26,6 +26,7 @@ export const Terminal = memo(function Terminal({ sessionId, isCurrentTab }: Term
   const screenElement = useRef<HTMLDivElement>(null);
   const screen = useTerminalScreen(sessionId, screenElement);
   const [menu, setMenu] = useState<{ x: number; y: number }>();
+  const hasBeenPressed = useRef(false);
   const scheme = useAppStore(effectiveScheme);
   const settings = useAppStore(terminalSettings);
   const picture = useBackgroundPicture(useAppStore((state) => state.settings?.terminal.backgroundImage));
@@ -48,6 +49,13 @@ export const Terminal = memo(function Terminal({ sessionId, isCurrentTab }: Term
     // The menu key asks for the menu.
     if (settings.rightClickPaste && event.button >= 0) pasteClipboard(screen.widget);
     else openMenu(event);
+  }
+
+  function handlePress(event: MouseEvent): void {
+    // The second half of the double click that has opened this terminal would select a line in it.
+    if (event.detail > 1 && !hasBeenPressed.current) event.stopPropagation();
+    else hasBeenPressed.current = true;
+    handleMiddleButton(event);
   }
 
   function handleMiddleButton(event: MouseEvent): void {
@@ -83,7 +91,7 @@ export const Terminal = memo(function Terminal({ sessionId, isCurrentTab }: Term
         style={properties}
         onKeyDownCapture={handleKey}
         onContextMenuCapture={handleRightClick}
-        onMouseDownCapture={handleMiddleButton}
+        onMouseDownCapture={handlePress}
         onAuxClickCapture={handleMiddleButton}
       >
         {picture && (
