@@ -135,6 +135,11 @@ interface FileTransfer extends CreationMode {
   path: string;
   localPath: string;
   transferId: string;
+  /**
+   * The size is from a listing, which may be old: a source that has another one by now fails as "changed", or it would
+   * arrive without its end. Otherwise one that grows is moved up to the size.
+   */
+  hasListedSize?: boolean;
 }
 
 interface Upload extends FileTransfer {

@@ -11,8 +11,9 @@ const WORKER_END_TIMEOUT_MS = 1000;
 export interface FileRequest {
   localPath: string;
   remotePath: string;
-  /** A source that has grown is moved up to here. */
   size: number;
+  /** The size may be old: a source that has another one by now fails as "changed". One that grows is moved up to it. */
+  hasListedSize?: boolean;
   /** No other running request may carry it. */
   transferId: string;
   signal: AbortSignal;
@@ -63,11 +64,12 @@ export function createTransferRequests(
     }
   }
 
-  const fileOf = ({ remotePath, localPath, transferId, mode }: FileRequest) => ({
+  const fileOf = ({ remotePath, localPath, transferId, mode, hasListedSize }: FileRequest) => ({
     path: remotePath,
     localPath,
     transferId,
     mode,
+    hasListedSize,
   });
   const sourceOf = ({ size, mtime }: FileRequest) => ({ size, mtime });
 

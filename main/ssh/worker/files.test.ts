@@ -281,15 +281,18 @@ describe("transfers", () => {
 
     const [source = "", up = "", down = ""] = names("1");
     const file = { size: 3, transferId: "f" };
+    const listed = { size: 1, hasListedSize: true };
     const outcomes = await Promise.allSettled([
       worker.request({ type: "sftp-put-small", ...file, path: up, localPath: source }),
       worker.request({ type: "sftp-put-small", ...file, path: up, localPath: `${source}.gone` }),
       worker.request({ type: "sftp-get-small", ...file, size: 1, path: source, localPath: join(path, "gone", "file") }),
       worker.request({ type: "sftp-get-small", ...file, size: 1, path: source, localPath: down }),
+      worker.request({ type: "sftp-put-small", ...file, ...listed, path: up, localPath: source }),
+      worker.request({ type: "sftp-get-small", ...file, ...listed, path: source, localPath: down }),
     ]);
     assert.deepEqual(
       outcomes.map((outcome) => (outcome.status === "rejected" ? (kindOf(outcome.reason) ?? "failed") : "moved")),
-      ["failed", "not-found", "not-found", "moved"],
+      ["changed", "not-found", "not-found", "moved", "changed", "changed"],
     );
   });
 

@@ -5,6 +5,7 @@ import { call } from "./call.ts";
 import { SFTP_FAILURE } from "./error-text.ts";
 import type { Lane } from "./sftp-lanes.ts";
 import { isSftpOpen } from "./ssh2-internals.ts";
+import { sourceChanged } from "./transfers/source-changed.ts";
 
 const { READ, WRITE, CREAT, TRUNC } = ssh2.utils.sftp.OPEN_MODE;
 
@@ -49,6 +50,11 @@ export class RemoteFile {
       handle.then((open) => sftp.close(open, () => {})).catch(() => {}); // It was never open, or its lane has ended.
     }
     this.#handles.clear();
+  }
+
+  async assertLength(expected: number): Promise<void> {
+    const [file] = await this.#describeHandles();
+    if (file && file.size !== expected) throw sourceChanged("The remote file has another size by now");
   }
 
   /**

@@ -44,14 +44,24 @@ export interface Batch {
 
 type Attempt = (batch: Batch, file: BatchTransferFile, request: FileRequest) => Promise<void>;
 
+type SourceAttributes = Pick<BatchTransferFile, "size" | "mtime">;
+
 /** Fails only when the job is cancelled; the listener hears of the failures of single files. */
-export const sftpBatchDownload = (batch: Batch): Promise<void> => runBatchTransfers(batch, downloadOne);
+export const sftpBatchDownload = (batch: Batch): Promise<void> =>
+  runBatchTransfers(batch, downloadOne, async ({ remotePath }) => {
+    const { size, mtime } = await sshManager.sftpStat(batch.job.spec.sessionId, remotePath);
+    return { size, mtime };
+  });
 
 export async function sftpBatchUpload(batch: Batch): Promise<void> {
   const uploaded: BatchTransferFile[] = [];
-  await runBatchTransfers(batch, async (_, file, request) => {
+  const uploadNext: Attempt = async (_, file, request) => {
     await uploadOne(batch, file, request);
     if (file.mtime >= 1) uploaded.push(file);
+  };
+  await runBatchTransfers(batch, uploadNext, async ({ localPath }) => {
+    const { size, mtimeMs } = await stat(localPath);
+    return { size, mtime: mtimeMs / 1000 };
   });
   // Each file got its modification time as it was sent. Some servers ignore it, which the oldest file shows best.
   const { sessionId } = batch.job.spec;
@@ -61,13 +71,17 @@ export async function sftpBatchUpload(batch: Batch): Promise<void> {
   if (stored?.mtime !== Math.floor(oldest.mtime)) await touchRemoteFiles(sessionId, uploaded);
 }
 
-async function runBatchTransfers(batch: Batch, attempt: Attempt): Promise<void> {
+async function runBatchTransfers(
+  batch: Batch,
+  attempt: Attempt,
+  readSource: (file: BatchTransferFile) => Promise<SourceAttributes>,
+): Promise<void> {
   const { job, files, listener } = batch;
   const { signal, spec } = job;
   const concurrency = batchConcurrencyFor(files, sshManager.getTransferRateLimit());
   let started = 0;
 
-  const tryOnce = async (file: BatchTransferFile, transferId: string) => {
+  const tryOnce = async (file: BatchTransferFile, transferId: string, hasListedSize: boolean) => {
     const { localPath, remotePath, size } = file;
     const timeoutMs = Math.min(
       perFileTimeoutMs(size, sshManager.getTransferRateLimit(), concurrency),
@@ -76,7 +90,8 @@ async function runBatchTransfers(batch: Batch, attempt: Attempt): Promise<void> 
     const onProgress: FileRequest["onProgress"] = ({ transferred, speed = 0 }) =>
       listener.onProgress(file, transferred, speed);
     try {
-      await attempt(batch, file, { localPath, remotePath, size, transferId, signal, timeoutMs, onProgress });
+      const request = { localPath, remotePath, size, hasListedSize, transferId, signal, timeoutMs, onProgress };
+      await attempt(batch, file, request);
     } catch (cause) {
       if (kindOf(cause) !== "timeout") throw cause;
       throw coreFailure("文件传输超时（{}s）：已放弃该文件", { values: [Math.round(timeoutMs / 1000)], cause });
@@ -89,9 +104,12 @@ async function runBatchTransfers(batch: Batch, attempt: Attempt): Promise<void> 
     if (signal.aborted) return;
     const transferId = `${spec.id}:stream:${started++}`;
     try {
-      await tryOnce(file, transferId).catch(async () => {
+      await tryOnce(file, transferId, true).catch(async (error) => {
         await sleep(RETRY_DELAY_MS, undefined, { signal });
-        await tryOnce(file, `${transferId}:retry2`);
+        // The files were listed when the job began, which may be long ago.
+        const isChanged = kindOf(error) === "changed";
+        if (isChanged) Object.assign(file, await readSource(file));
+        await tryOnce(file, `${transferId}:retry2`, !isChanged);
       });
       listener.onDone(file);
     } catch (error) {

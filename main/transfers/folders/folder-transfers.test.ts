@@ -101,6 +101,30 @@ for (const direction of ["upload", "download"] as const) {
     });
   }
 
+  test(`${direction}: files that are replaced after they were listed arrive whole`, async (t) => {
+    const window = await core.openWindow(t);
+    const [old, longer, shorter] = ["old ".repeat(500), "longer ".repeat(20_000), "short"];
+    const large = "large ".repeat(10_000);
+    const contents = { a: old, b: old, c: large, d: large };
+    const files = Object.entries(contents).flatMap(([kind, content]) =>
+      Array.from({ length: 25 }, (_, index) => [`item/${index}${kind}`, content] as const),
+    );
+    const places = createPlaces(server, Object.fromEntries(files));
+    limitSpeed(200_000);
+    const run = window.start(direction, places, folder);
+    await waitUntil(() => run.files().some(({ status }) => status === "completed"));
+    for (const name of namesIn(places.from)) {
+      const next = join(places.sourceDir, "next");
+      fs.writeFileSync(next, /[ac]$/.test(name) ? longer : shorter);
+      fs.renameSync(next, join(places.from, name));
+    }
+    limitSpeed(0);
+    assert.deepEqual(await run.result, { ok: true });
+    const arrived = namesIn(places.to).map((name) => fs.readFileSync(join(places.to, name), "utf8"));
+    assert.equal(arrived.length, files.length);
+    assert.deepEqual(new Set(arrived).difference(new Set([old, large, longer, shorter])), new Set());
+  });
+
   test(`${direction}: a mirror neither copies nor removes what other transfers have staged`, async (t) => {
     const window = await core.openWindow(t);
     const [incoming, outgoing] = [createLocalStagingPath("", "one"), createLocalStagingPath("", "two")];

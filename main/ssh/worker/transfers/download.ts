@@ -7,31 +7,36 @@ import { moveBlocks, type TransferContext } from "./blocks.ts";
 import { LocalFile } from "./local-file.ts";
 import { Progress } from "./progress.ts";
 import { type Block, Segments } from "./segments.ts";
+import { sourceChanged } from "./source-changed.ts";
 
 /** Fetches a file, each block written at its own offset as it comes. */
 export async function download(
   message: MessageOf<"sftp-get"> | MessageOf<"sftp-get-small">,
   context: TransferContext,
 ): Promise<void> {
-  const { id, path, localPath, size, mode } = message;
+  const { id, path, localPath, size, hasListedSize, mode } = message;
   const plan: ResumePlan = message.type === "sftp-get" ? message : {};
   const segments = new Segments(size, plan);
   const progress = new Progress("download", id, segments.present);
   const isResumed = Boolean(plan.startOffset || plan.completedSegments?.length);
-  const whole = message.type === "sftp-get-small" ? Buffer.allocUnsafeSlow(size) : undefined;
+  // One byte more, which only comes if the file has grown.
+  const whole = message.type === "sftp-get-small" ? Buffer.allocUnsafeSlow(size + 1) : undefined;
   const local = whole ? undefined : await LocalFile.toWrite(localPath, { keepsContent: isResumed, mode });
   const remote = RemoteFile.toRead(path);
   const fetch = async (block: Block, lane: Lane) => {
     const handle = await remote.on(lane);
-    const bytes = whole?.subarray(block.start, block.start + block.length) ?? Buffer.allocUnsafeSlow(block.length);
-    for (let done = 0; done < bytes.length; ) {
+    const end = block.start + block.length;
+    const bytes = whole?.subarray(block.start, end + 1) ?? Buffer.allocUnsafeSlow(block.length);
+    let done = 0;
+    while (done < block.length) {
       const length = await call<number>((answer) =>
         lane.sftp.read(handle, bytes, done, bytes.length - done, block.start + done, answer),
       );
       // A rotated log, for example. To go on asking would never end.
-      if (length === 0) throw new Error("The remote file became shorter while it was read");
+      if (length === 0) throw sourceChanged("The remote file became shorter while it was read");
       done += length;
     }
+    if (hasListedSize && end === size && done > block.length) throw sourceChanged("The remote file has grown");
     context.stop.signal.throwIfAborted();
     await local?.write(bytes, block.start);
     const segment = segments.arrived(block);
@@ -43,10 +48,14 @@ export async function download(
   try {
     if (segments.isResumable) post({ type: "sftp-download-plan", id, segmentCount: segments.count });
     await moveBlocks(segments, context, "down", async (block, lane) => {
-      // Asked together with the last block, this costs no time.
-      await Promise.all([fetch(block, lane), !segments.hasNext && remote.assertOneFile()]);
+      // Asked together with blocks, these cost no time.
+      await Promise.all([
+        fetch(block, lane),
+        hasListedSize && !whole && block.start === 0 && remote.assertLength(size),
+        !segments.hasNext && remote.assertOneFile(),
+      ]);
     });
-    if (whole) await context.smallFiles.write(message, whole);
+    if (whole) await context.smallFiles.write(message, whole.subarray(0, size));
     progress.finish();
   } catch (error) {
     if (segments.contiguous > 0) progress.report();

@@ -1,5 +1,6 @@
 import { close, constants, fstat, open, read, writev } from "node:fs";
 import { promisify } from "node:util";
+import { sourceChanged } from "./source-changed.ts";
 
 const openFile = promisify(open);
 const closeFile = promisify(close);
@@ -14,7 +15,7 @@ interface Write {
 
 /** The local end of a transfer. */
 export class LocalFile {
-  /** How much there is to read: what the file held when it was opened, unless the caller knew. */
+  /** How much there is to read. */
   readonly size: number;
   readonly #descriptor: number;
   readonly #writes = new Map<number, Write>();
@@ -27,9 +28,14 @@ export class LocalFile {
     this.size = size;
   }
 
-  static async toRead(path: string, knownSize?: number): Promise<LocalFile> {
+  /** So much of it is read; without a size, what it holds now. */
+  static async toRead(path: string, { size, hasListedSize }: { size?: number; hasListedSize?: boolean }) {
     const descriptor = await openFile(path, "r");
-    return new LocalFile(descriptor, knownSize ?? (await statFile(descriptor)).size);
+    if (size !== undefined && !hasListedSize) return new LocalFile(descriptor, size);
+    const file = new LocalFile(descriptor, (await statFile(descriptor)).size);
+    if (size === undefined || file.size === size) return file;
+    await file.close();
+    throw sourceChanged("The local file has another size by now");
   }
 
   static async toWrite(path: string, { keepsContent = false, mode = 0o666 } = {}): Promise<LocalFile> {
@@ -60,7 +66,7 @@ export class LocalFile {
           else resolve(length);
         });
       });
-      if (count === 0) throw new Error("The local file became shorter while it was read");
+      if (count === 0) throw sourceChanged("The local file became shorter while it was read");
       done += count;
     }
   }

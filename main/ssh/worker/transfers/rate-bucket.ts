@@ -18,8 +18,9 @@ export class RateBucket {
   /** Counts at once, also for those that wait already. */
   setRate(bytesPerSec: number): void {
     this.#fill();
+    // What went ahead is made up for in the same time as before; without a limit nothing is owed.
+    this.#available = this.#bytesPerSec > 0 ? (this.#available / this.#bytesPerSec) * bytesPerSec : 0;
     this.#bytesPerSec = bytesPerSec;
-    this.#available = Math.min(this.#available, bytesPerSec * BURST_S);
     this.#serve();
   }
 

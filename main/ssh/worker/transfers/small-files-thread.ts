@@ -1,12 +1,13 @@
 /** The thread that reads and writes small local files for a session. */
-import { closeSync, openSync, readSync, renameSync, statSync, utimesSync, writeFileSync } from "node:fs";
+import { closeSync, fstatSync, openSync, readSync, renameSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import { parentPort } from "node:worker_threads";
 import type { Failure } from "../../../../bridge/error-kinds.ts";
 import type { Bytes } from "../../protocol.ts";
 import { failureOf } from "../error-text.ts";
+import { sourceChanged } from "./source-changed.ts";
 
 export type SmallFileTask =
-  | { type: "read"; path: string; size: number }
+  | { type: "read"; path: string; size: number; hasListedSize?: boolean }
   | { type: "write"; path: string; bytes: Bytes; mode?: number; mtime?: number; destinationPath?: string };
 
 /** The result is what was read. */
@@ -28,14 +29,14 @@ function carryOut(task: SmallFileTask): SmallFileOutcome {
   }
 }
 
-/** What a file has gained since its size was taken is left out. */
-function read({ path, size }: SmallFileTask & { type: "read" }): Bytes {
+function read({ path, size, hasListedSize }: SmallFileTask & { type: "read" }): Bytes {
   const bytes = new Uint8Array(size);
   const file = openSync(path, "r");
   try {
+    if (hasListedSize && fstatSync(file).size !== size) throw sourceChanged("The local file has another size by now");
     for (let done = 0; done < size; ) {
       const count = readSync(file, bytes, done, size - done, done);
-      if (count === 0) throw new Error("The local file became shorter while it was read");
+      if (count === 0) throw sourceChanged("The local file became shorter while it was read");
       done += count;
     }
   } finally {

@@ -25,8 +25,8 @@ export class SmallFiles {
   readonly #waiting: Waiting[] = [];
   #idleTimer: NodeJS.Timeout | undefined;
 
-  async read({ localPath, size }: MessageOf<"sftp-put-small">): Promise<Buffer> {
-    const bytes = await this.#run<Bytes>({ type: "read", path: localPath, size });
+  async read({ localPath, size, hasListedSize }: MessageOf<"sftp-put-small">): Promise<Buffer> {
+    const bytes = await this.#run<Bytes>({ type: "read", path: localPath, size, hasListedSize });
     return Buffer.from(bytes.buffer);
   }
 

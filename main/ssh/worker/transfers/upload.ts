@@ -16,7 +16,7 @@ export async function upload(
   const plan: ResumePlan = message.type === "sftp-put-chunked" ? message : {};
   const isResumed = Boolean(plan.startOffset || plan.completedSegments?.length);
   const whole = message.type === "sftp-put-small" ? await context.smallFiles.read(message) : undefined;
-  const local = whole ? undefined : await LocalFile.toRead(localPath, message.size);
+  const local = whole ? undefined : await LocalFile.toRead(localPath, message);
   const size = whole?.length ?? local?.size ?? 0;
   const remote = RemoteFile.toWrite(path, { keepsContent: isResumed, mode });
   const segments = new Segments(size, plan);
