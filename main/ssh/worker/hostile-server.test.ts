@@ -33,6 +33,7 @@ test("a greeting that comes byte by byte is understood", async (t) => {
   const relay = createServer({ noDelay: true }, async (near) => {
     const far = connect(serverPort, "127.0.0.1");
     for (const socket of [near, far]) socket.on("error", () => {}); // One ends before the other.
+    near.on("close", () => far.destroy());
     near.pipe(far);
     for (const byte of Buffer.from("Welcome to this server.\r\n")) await sendAlone(near, byte);
     for (let isGreeting = true; isGreeting; ) {
@@ -113,3 +114,14 @@ for (const [what, answer] of [
     await worker.shows("still there");
   });
 }
+
+test("an upload can be cancelled though the server does not answer", async (t) => {
+  const asked = Promise.withResolvers<void>();
+  const config = await startHostileServer(t, { sftp: (sftp) => sftp.on("OPEN", () => asked.resolve()) });
+  const worker = await SshWorker.connect(t, config);
+  const file = { path: "/new", localPath: import.meta.filename, size: 100, transferId: "one" };
+  const upload = worker.request({ type: "sftp-put-small", ...file });
+  await asked.promise;
+  worker.send({ type: "sftp-cancel", transferId: "one" });
+  await assert.rejects(upload, { kind: "cancelled" });
+});

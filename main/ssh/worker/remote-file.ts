@@ -1,6 +1,7 @@
 import { dirname } from "node:path/posix";
 import ssh2, { type InputAttributes, type SFTPWrapper, type Stats } from "ssh2";
 import { coreFailure } from "../../../bridge/error-kinds.ts";
+import { waitAtMost } from "../../utils/time-limit.ts";
 import { call } from "./call.ts";
 import { SFTP_FAILURE } from "./error-text.ts";
 import type { Lane } from "./sftp-lanes.ts";
@@ -8,6 +9,7 @@ import { isSftpOpen } from "./ssh2-internals.ts";
 import { sourceChanged } from "./transfers/source-changed.ts";
 
 const { READ, WRITE, CREAT, TRUNC } = ssh2.utils.sftp.OPEN_MODE;
+const CREATION_TIMEOUT_MS = 3000;
 
 /** A file on the server, open on every lane that moves a part of it. */
 export class RemoteFile {
@@ -99,9 +101,12 @@ export class RemoteFile {
     if (sftp && !isOnOneLane) await setModificationTime(sftp, this.#path, mtime);
   }
 
-  /** Whoever removes the file before this might be overtaken by its creation on another lane. */
+  /**
+   * Whoever removes the file before this might be overtaken by its creation on another lane. A server that does not
+   * answer holds up no cancelled transfer for long.
+   */
   async creationSettled(): Promise<void> {
-    await Promise.allSettled(this.#openings);
+    await waitAtMost(CREATION_TIMEOUT_MS, Promise.allSettled(this.#openings));
   }
 
   async #open(sftp: SFTPWrapper): Promise<Buffer> {

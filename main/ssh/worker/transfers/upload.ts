@@ -1,5 +1,6 @@
 import type { ResumePlan } from "../../protocol.ts";
 import { call } from "../call.ts";
+import { unlessAborted } from "../channels.ts";
 import { type MessageOf, post } from "../messages.ts";
 import { explainWriteFailure, RemoteFile } from "../remote-file.ts";
 import { moveBlocks, type TransferContext } from "./blocks.ts";
@@ -44,7 +45,9 @@ export async function upload(
       }
     });
     await remote.finish(mtime);
-    if ("destinationPath" in message && message.destinationPath) await context.rename(path, message.destinationPath);
+    if ("destinationPath" in message && message.destinationPath) {
+      await unlessAborted(context.rename(path, message.destinationPath), context.stop.signal);
+    }
     progress.finish();
   } catch (error) {
     if (segments.contiguous > 0) progress.report();
