@@ -10,7 +10,7 @@ import type { TransferJob } from "../transfer-job.ts";
 import { sftpBatchDownload } from "./batch.ts";
 import { filterUnchangedFiles, policyComparesContent } from "./changed-files.ts";
 import { runFolderJob, showPhase, throttled } from "./folder-rows.ts";
-import { findLocalPathCollisions } from "./local-paths.ts";
+import { findPathCollisions, ignoresCase } from "./local-paths.ts";
 import { assertExtrasRemoved, removeLocalExtras } from "./mirror.ts";
 import { type BatchTransferFile, collectDirTree, type PathPair, type RefusedEntry, type RemoteTree } from "./trees.ts";
 
@@ -23,7 +23,7 @@ export const downloadDirectory = (job: TransferJob, policy: ConflictPolicy): Pro
     const isNewFolder = (await mkdir(job.spec.localPath, { recursive: true })) !== undefined;
     const tree = await scan(job);
     if (policy === "skip") return job.complete({ filename: "已跳过（同名目标保留）" });
-    assertNoCollisions(tree);
+    await assertNoCollisions(job, tree);
 
     const { linked, unsupported } = await followLinks(job, tree.others);
     let files = [...tree.files, ...linked];
@@ -74,8 +74,9 @@ function scan(job: TransferJob): Promise<RemoteTree> {
   return collectDirTree(job, onScan);
 }
 
-function assertNoCollisions({ dirs, files, others }: RemoteTree): void {
-  const collisions = findLocalPathCollisions([...dirs, ...files, ...others].map(({ localPath }) => localPath));
+async function assertNoCollisions({ spec }: TransferJob, { dirs, files, others }: RemoteTree): Promise<void> {
+  const localPaths = [...dirs, ...files, ...others].map(({ localPath }) => localPath);
+  const collisions = findPathCollisions(localPaths, await ignoresCase(spec.localPath));
   if (collisions.length === 0) return;
   throw coreFailure("远程目录包含本地文件系统无法区分的同名路径: {}", { values: [collisions.slice(0, 3).join(", ")] });
 }

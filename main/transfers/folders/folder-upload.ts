@@ -2,14 +2,16 @@ import { coreFailure } from "../../../bridge/error-kinds.ts";
 import type { ConflictPolicy } from "../../../bridge/records/transfers.ts";
 import { shellQuote } from "../../../bridge/shell-quote.ts";
 import { runRemoteCommand } from "../../sftp/remote-command.ts";
+import { stagingName } from "../../sftp/staging.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import { isRegularFile } from "../file-kinds.ts";
 import { inGroups } from "../in-groups.ts";
 import { unlessMissing } from "../targets.ts";
-import type { TransferJob } from "../transfer-job.ts";
+import type { TransferJob, TransferSpec } from "../transfer-job.ts";
 import { sftpBatchUpload } from "./batch.ts";
 import { filterUnchangedFiles, policyComparesContent } from "./changed-files.ts";
 import { runFolderJob, showPhase, throttled } from "./folder-rows.ts";
+import { findPathCollisions } from "./local-paths.ts";
 import { assertExtrasRemoved, removeRemoteExtras } from "./mirror.ts";
 import { type BatchTransferFile, collectDirTree, collectLocalDirTree, type Tree } from "./trees.ts";
 
@@ -28,6 +30,8 @@ export const uploadDirectory = (job: TransferJob, policy: ConflictPolicy): Promi
     const files = policyComparesContent(policy) && !isNewFolder ? await changedFiles(job, tree.files) : tree.files;
     const remainingExtras = policy === "mirror" && !isNewFolder ? await cleanMirror(job, tree) : [];
     await ensureRemoteDirs(job, [remotePath, ...tree.dirs.map((directory) => directory.remotePath)]);
+
+    await assertNoCollisions(job, tree);
 
     rows.announce(files);
     await sftpBatchUpload({ job, files, listener: rows, isNewFolder });
@@ -55,6 +59,28 @@ async function cleanMirror(job: TransferJob, source: Tree): Promise<string[]> {
     showPhase(job, `扫描远端 ${files} 文件 / ${dirs} 目录...`),
   );
   return removeRemoteExtras(job, source, await collectDirTree(job, onScan), showCount(job, "清理远端多余文件"));
+}
+
+async function assertNoCollisions({ spec }: TransferJob, { dirs, files }: Tree): Promise<void> {
+  const remotePaths = [...dirs, ...files].map(({ remotePath }) => remotePath);
+  const collisions = findPathCollisions(remotePaths, true);
+  if (collisions.length === 0 || !(await ignoresCaseOnServer(spec))) return;
+  throw coreFailure("本地目录包含服务器无法区分的同名路径: {}", { values: [collisions.slice(0, 3).join(", ")] });
+}
+
+async function ignoresCaseOnServer({ sessionId, remotePath }: TransferSpec): Promise<boolean> {
+  const probe = stagingName("case");
+  try {
+    await sshManager.sftpMkdir(sessionId, `${remotePath}/${probe}`);
+  } catch {
+    return false; // Nothing new can be written there.
+  }
+  try {
+    const found = await unlessMissing(sshManager.sftpStat(sessionId, `${remotePath}/${probe.toUpperCase()}`));
+    return found !== undefined;
+  } finally {
+    await sshManager.sftpRmdir(sessionId, `${remotePath}/${probe}`);
+  }
 }
 
 async function ensureRemoteDirs({ spec, signal }: TransferJob, directories: string[]): Promise<void> {

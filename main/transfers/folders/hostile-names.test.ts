@@ -7,7 +7,7 @@ import { test } from "node:test";
 import { gzipSync } from "node:zlib";
 import tar from "tar-stream";
 import { namesIn } from "../../../tests/support/transfers.ts";
-import { findLocalPathCollisions, resolveArchiveEntryPath } from "./local-paths.ts";
+import { findPathCollisions, resolveArchiveEntryPath } from "./local-paths.ts";
 import { unpackArchive } from "./unpack.ts";
 
 for (const [name, elsewhere, onWindows] of [
@@ -33,7 +33,7 @@ for (const [name, elsewhere, onWindows] of [
 
 test("names that differ only in case collide where the file system ignores it", () => {
   const paths = ["/to/README", "/to/Readme", "/to/other"];
-  assert.deepEqual([findLocalPathCollisions(paths, true), findLocalPathCollisions(paths, false)], [["/to/Readme"], []]);
+  assert.deepEqual([findPathCollisions(paths, true), findPathCollisions(paths, false)], [["/to/Readme"], []]);
 });
 
 type Header = Parameters<ReturnType<typeof tar.pack>["entry"]>[0];

@@ -1,5 +1,8 @@
+import { lstat, unlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { coreFailure } from "../../../bridge/error-kinds.ts";
+import { stagingName } from "../../sftp/staging.ts";
+import { unlessMissing } from "../targets.ts";
 
 const IS_WINDOWS = process.platform === "win32";
 const IGNORES_CASE = IS_WINDOWS || process.platform === "darwin";
@@ -22,13 +25,29 @@ export function resolveArchiveEntryPath(directory: string, name: string, isWindo
 export const localPathKey = (localPath: string, ignoresCase = IGNORES_CASE): string =>
   ignoresCase ? localPath.normalize().toLowerCase() : localPath;
 
+/** Whether names in the directory that differ only in case are the same. A drive may differ from the system's own. */
+export async function ignoresCase(directory: string): Promise<boolean> {
+  if (IGNORES_CASE) return true;
+  const probe = stagingName("case");
+  try {
+    await writeFile(path.join(directory, probe), "");
+  } catch {
+    return false; // Nothing can be written there, or only into folders that exist.
+  }
+  try {
+    return (await unlessMissing(lstat(path.join(directory, probe.toUpperCase())))) !== undefined;
+  } finally {
+    await unlink(path.join(directory, probe));
+  }
+}
+
 /** The absolute paths that name one that came before them. */
-export function findLocalPathCollisions(localPaths: string[], ignoresCase = IGNORES_CASE): string[] {
+export function findPathCollisions(paths: string[], ignoresCase: boolean): string[] {
   const seen = new Set<string>();
   const collisions = new Set<string>();
-  for (const localPath of localPaths) {
-    const key = localPathKey(localPath, ignoresCase);
-    if (seen.has(key)) collisions.add(localPath);
+  for (const path of paths) {
+    const key = localPathKey(path, ignoresCase);
+    if (seen.has(key)) collisions.add(path);
     seen.add(key);
   }
   return [...collisions];

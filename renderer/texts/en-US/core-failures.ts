@@ -182,6 +182,7 @@ export const CORE_FAILURES: Record<string, string> = {
   "目录上传有 {} 个文件失败": "{} file(s) of the folder failed to upload",
   "目录下载有 {} 个文件失败": "{} file(s) of the folder failed to download",
   "目录包含不支持的符号链接或特殊文件: {}": "The folder holds symbolic links or special files: {}",
+  "本地目录包含服务器无法区分的同名路径: {}": "The folder holds names that the server cannot tell apart: {}",
   "远程目录包含本地文件系统无法区分的同名路径: {}": "The folder holds names that this computer cannot tell apart: {}",
   "镜像有 {} 个多余项目未能删除: {}": "{} extra item(s) could not be deleted: {}",
 
