@@ -18,7 +18,6 @@ import "./directory-tree.css";
 
 const ROW_HEIGHT_PX = 22;
 const PADDING_PX = 4;
-const OVERSCAN_ROWS = 20;
 
 /** A session's directories, listed as they are opened. Only the items near the visible ones are drawn. */
 export function DirectoryTree({ sessionId }: { sessionId: string }) {
@@ -113,7 +112,7 @@ function useRows(sessionId: string) {
 function useRowWindow(scroller: RefObject<HTMLElement | null>, rowCount: number) {
   const { viewport, reveal } = useScroller(scroller);
   const offset = Math.min(viewport.scrollOffset, (rowCount - 1) * ROW_HEIGHT_PX);
-  const range = useVirtualList(rowCount, ROW_HEIGHT_PX, viewport.height, offset, OVERSCAN_ROWS);
+  const range = useVirtualList(rowCount, ROW_HEIGHT_PX, viewport.height, offset);
   const revealRow = useCallback(
     (index: number, spareRows = 0) => {
       const top = PADDING_PX + index * ROW_HEIGHT_PX;
