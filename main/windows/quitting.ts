@@ -27,8 +27,10 @@ export async function forceQuit(): Promise<void> {
   isQuitting = true;
   const exitAnyway = () => {
     Q("force quit fallback");
-    // An ordinary exit would wait for a drive that does not answer, and no new start would find its place free.
-    process.kill(process.pid, "SIGKILL");
+    // After its listeners, an ordinary exit waits for every thread. One may wait for a drive that does not answer, and
+    // until then no new start would find its place free.
+    process.on("exit", () => process.kill(process.pid, "SIGKILL"));
+    process.exit(0);
   };
   setTimeout(exitAnyway, FORCED_EXIT_AFTER_MS);
 
