@@ -38,6 +38,7 @@ export class MonitorManager {
       return;
     }
     running.subscribers.set(sessionId, onData);
+    running.source.collector.latency.pingAtNextTick();
     const cached = this.#lastFullData.get(running.source.sessionId);
     if (cached) onData(cached);
   }
@@ -63,15 +64,14 @@ export class MonitorManager {
     if (target) this.#replaceCollector(target);
   }
 
-  /** The host is pinged only while a window views the session. */
+  /** The host is pinged only while a window views a session with it. */
   setPingActive(sessionId: string, isActive: boolean): void {
     if (!isActive) {
       this.#pingActiveSessions.delete(sessionId);
       return;
     }
     this.#pingActiveSessions.add(sessionId);
-    const source = this.#targetOf(sessionId)?.source;
-    if (source?.sessionId === sessionId) source.collector.latency.pingAtNextTick();
+    this.#targetOf(sessionId)?.source?.collector.latency.pingAtNextTick();
   }
 
   stopAll(): void {
@@ -99,7 +99,7 @@ export class MonitorManager {
       services: this.#services,
       health,
       record: this.#lastFullData.get(sessionId) ?? createDefaultRecord(),
-      isViewed: () => this.#pingActiveSessions.has(sessionId),
+      isViewed: () => [...target.subscribers.keys()].some((id) => this.#pingActiveSessions.has(id)),
       onRecord: (record) => {
         this.#cache(sessionId, record);
         this.#emitSharedData(target, record);

@@ -89,11 +89,12 @@ test("a stalled collector is rebuilt, one that never delivers is reported once a
   assert.deepEqual(await pass(298), []);
 });
 
-test("a stalled source that nobody follows hands the server to the session that shares it", async (t) => {
+test("a source that nobody follows still pings for the session that shares it, and hands it the server when it stalls", async (t) => {
   const { monitors, pass } = startMonitors(t);
   monitors.subscribe("a", PAGE);
   monitors.subscribe("b", PAGE);
   monitors.unsubscribe("a", PAGE);
+  assert.ok((await pass(1, { frames: true, pings: true })).includes("ping"));
   assert.ok(!(await pass(62, { frames: true })).some((entry) => /close|b$/.test(entry)));
   assert.deepEqual(await pass(10), ["close a", "shell b", "process b"]);
 });
