@@ -28,10 +28,10 @@ export const loseTyped = (): void => {
   isBeginningLost = true;
 };
 
-/** While a new window is about to take the keyboard, with the rest of what is typed: the beginning alone would be left. */
-let isKeyboardLeaving = false;
-export const setKeyboardLeaving = (isLeaving: boolean): void => {
-  isKeyboardLeaving = isLeaving;
+/** While another terminal is about to take the keyboard, and with it the rest of what is typed now. */
+let isKeyboardMoving = false;
+export const setKeyboardMoving = (isMoving: boolean): void => {
+  isKeyboardMoving = isMoving;
 };
 
 const dialogs = new WeakMap<Element, UnaskedDialog>();
@@ -42,8 +42,8 @@ export function followPresses(): () => void {
     const key = event instanceof KeyboardEvent ? event : undefined;
     if (key && MODIFIERS.includes(key.key)) return;
     const isTypedOn = key !== undefined && isTyped(key) && key.timeStamp - lastPress.time < PAUSE_MS;
-    if (!key) isKeyboardLeaving = false;
-    const isLost = isKeyboardLeaving || (key?.target === document.body && isLetter(key));
+    if (!key) isKeyboardMoving = false;
+    const isLost = isKeyboardMoving || (key?.target === document.body && isLetter(key));
     isBeginningLost = isLost || (isTypedOn && isBeginningLost);
     Object.assign(lastPress, {
       time: event.timeStamp,
@@ -67,7 +67,7 @@ export function followPresses(): () => void {
     if (event.detail > 1 && topDialogOverlay() !== pressedOverlay) keepFromPage(event);
   };
   const leave = (event: Event) => {
-    if (event.target === window) isKeyboardLeaving = false;
+    if (event.target === window) isKeyboardMoving = false;
   };
   const listeners = new AbortController();
   const options = { capture: true, signal: listeners.signal };

@@ -1,5 +1,5 @@
 import type { DragEvent } from "react";
-import { setKeyboardLeaving } from "../../kit/dialog/attention.ts";
+import { setKeyboardMoving } from "../../kit/dialog/attention.ts";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { withMember } from "../../state/map-updates.ts";
 import type { TabEntry } from "../../state/tabs.ts";
@@ -93,8 +93,12 @@ export function handleTabsAreaDrop(event: TabDragEvent): void {
   const slot = dropSlot(event.currentTarget, event);
   resetDrag();
   const payload = parseExternalTabData(event.dataTransfer.getData(EXTERNAL_TAB_TYPE));
-  if (draggedTabId) moveTabToSlot(positionOf(draggedTabId), slot);
-  else if (payload && canReceiveExternalInfo(payload)) void receiveExternalTab(payload, slot);
+  if (draggedTabId) {
+    moveTabToSlot(positionOf(draggedTabId), slot);
+  } else if (payload && canReceiveExternalInfo(payload)) {
+    setKeyboardMoving(true);
+    void receiveExternalTab(payload, slot).then(() => setKeyboardMoving(false));
+  }
 }
 
 export function handleDragEnd(event: TabDragEvent): void {
@@ -110,7 +114,7 @@ export function handleDragEnd(event: TabDragEvent): void {
   // Pressing the tab has taken the focus from the terminal.
   focusTerminalInFront();
   if (!isLeaving) return;
-  setKeyboardLeaving(true);
+  setKeyboardMoving(true);
   // Outside the window, Escape ends a drag like a release where nothing accepts it. The system keeps the key press to
   // itself, but the page gets the key's release.
   const mayBeEscape = event.dataTransfer.dropEffect === "none";
@@ -121,7 +125,7 @@ export function handleDragEnd(event: TabDragEvent): void {
 function handleKeyUp({ key }: KeyboardEvent): void {
   if (key !== "Escape") return;
   clearTimeout(detachTimer);
-  setKeyboardLeaving(false);
+  setKeyboardMoving(false);
   if (ownDrag) resetDrag();
 }
 
@@ -191,11 +195,11 @@ async function detachDraggedTab(tabId: string | undefined): Promise<void> {
         detachingTabIds: withMember(detachingTabIds, tab.id, isDetaching),
       }));
     markDetaching(true);
-    setKeyboardLeaving(true);
+    setKeyboardMoving(true);
     await detachTab(tab);
     markDetaching(false);
   }
-  setKeyboardLeaving(false);
+  setKeyboardMoving(false);
 }
 
 function resetDrag(): void {
