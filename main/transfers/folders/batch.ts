@@ -98,14 +98,21 @@ async function runBatchTransfers(
     }
   };
 
+  /** A lost link may come back. If it does not, the job is stopped. */
+  const linkIsBack = async () => {
+    while (sshManager.getStatus(spec.sessionId) === "connecting") await sleep(RETRY_DELAY_MS, undefined, { signal });
+  };
+
   // No task throws, so that a cancelled job ends only when every file in flight has cleaned up.
   await forEachConcurrently(files, concurrency, async (file) => {
     await listener.whenAnnounced(file);
     if (signal.aborted) return;
     const transferId = `${spec.id}:stream:${started++}`;
     try {
+      await linkIsBack();
       await tryOnce(file, transferId, true).catch(async (error) => {
         await sleep(RETRY_DELAY_MS, undefined, { signal });
+        await linkIsBack();
         // The files were listed when the job began, which may be long ago.
         const isChanged = kindOf(error) === "changed";
         if (isChanged) Object.assign(file, await readSource(file));

@@ -72,12 +72,13 @@ for (const direction of ["upload", "download"] as const) {
   });
 
   for (const cut of ["cancel", "lost link", "closed session", "lost session"] as const) {
-    test(`${direction}: after a ${cut} no row of a folder runs on, and an incremental run completes it`, async (t) => {
+    test(`${direction}: after a ${cut} a folder goes on or ends with all its rows, and can be completed`, async (t) => {
       const window = await core.openWindow(t);
       // Only larger files are under their staging names for long.
       const places = createPlaces(server, { ...manyFiles(50, 30_000), ...manyFiles(50, 40_000, 50) });
       limitSpeed(100_000);
       const first = window.start(direction, places, folder);
+      await waitUntil(() => first.files().length === 100);
       await waitUntil(() => namesIn(places.targetDir).some((name) => name.endsWith(".part")));
       if (cut === "cancel") {
         await assert.rejects(first.pause(), /该传输不支持暂停/);
@@ -86,10 +87,10 @@ for (const direction of ["upload", "download"] as const) {
       else if (cut === "closed session") await window.page.zyravik.ssh.disconnect(window.session.id);
       else window.page.zyravik.ssh.write(window.session.id, "exit\r");
       if (cut !== "lost session") limitSpeed(0);
-      const result = await first.result.catch(() => undefined);
-      const isLost = cut === "lost session";
-      if (cut !== "lost link") assert.deepEqual(result, { ok: false, [isLost ? "disconnected" : "cancelled"]: true });
-      if (isLost)
+      const expected = { cancel: "cancelled", "closed session": "cancelled", "lost session": "disconnected" };
+      if (cut === "lost link") assert.deepEqual(await first.result, { ok: true });
+      else assert.deepEqual(await first.result, { ok: false, [expected[cut]]: true });
+      if (cut === "lost session")
         assert.ok(first.files().every(({ status, error }) => status === "completed" || error === "连接已断开"));
       limitSpeed(0);
       assert.equal(window.rows.size, 101);
