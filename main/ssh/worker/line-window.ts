@@ -146,6 +146,7 @@ export class LineWindow {
   adjust(shortestMs: number, longestMs: number, idleMs: number): void {
     if (!this.#wasFull) return;
     this.#wasFull = false;
+    this.#fits(this.pieceLength); // It may be full at this moment too.
     const isCongested = shortestMs > TARGET_DELAY_MS;
     // The line has more to give than it seemed, as when a busy moment has ended the start too soon.
     if (longestMs < TARGET_DELAY_MS / 4) this.#isStarting = true;
