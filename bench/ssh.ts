@@ -31,7 +31,7 @@ prepareWorkerThread();
 const folder = join(server.home, "bench");
 mkdirSync(folder);
 
-type Run = (line: Line) => Promise<void>;
+type Run = (line: Line) => Promise<unknown>;
 
 /** One way to the server: directly, or through the relay. */
 interface Line {

@@ -2,6 +2,7 @@ import path from "node:path/posix";
 import { coreFailure, kindOf } from "../../bridge/error-kinds.ts";
 import { isSessionUnavailableError } from "../ssh/lost-session.ts";
 import { sshManager } from "../ssh/manager.ts";
+import type { Uploaded } from "../ssh/protocol.ts";
 import { deleteRemotePath } from "./delete.ts";
 import { type ExistingPathInfo, isSftpPermissionError, requireRemotePathInfo } from "./path-info.ts";
 import { removeStagedTree } from "./remote-cleanup.ts";
@@ -25,43 +26,34 @@ export const isLinkOrSpecial = ({ kind }: Kind): boolean => kind === "symlink" |
 const parentOf = (file: string) => path.dirname(path.normalize(file));
 
 /**
- * Writes new content to a staging path beside the destination, and returns that path. If the user may write to an
- * existing destination but not to its directory, the staging path is in the user's home directory.
+ * Writes new content to a staging path beside the destination. If the user may write to an existing destination but not
+ * to its directory, the staging path is in the user's home directory.
  */
-export async function writeStagingFile(
+export const writeStagingFile = <Result>(
   besidePath: string,
   replacesFile: boolean,
-  write: (stagingPath: string) => Promise<unknown>,
-): Promise<string> {
-  try {
-    await write(besidePath);
-    return besidePath;
-  } catch (error) {
+  write: (stagingPath: string) => Promise<Result>,
+): Promise<Result> =>
+  write(besidePath).catch((error) => {
     if (!replacesFile || !isSftpPermissionError(error)) throw error;
-  }
-  const atHome = path.basename(besidePath);
-  await write(atHome);
-  return atHome;
-}
+    return write(path.basename(besidePath));
+  });
 
 /**
  * Replaces the destination with a staging file, which takes over the mode and owner of an existing file. The
  * replacement is atomic, unless only the file's owner would be allowed to do that: then the content of the existing
  * file is overwritten.
- *
- * `check` can reject the replacement at the last moment by throwing.
  */
 export async function commitRemoteStagingFile(
   sessionId: string,
   stagingPath: string,
   destinationPath: string,
-  check?: () => Promise<unknown>,
+  known?: Uploaded,
 ): Promise<void> {
   const isBeside = parentOf(stagingPath) === parentOf(destinationPath);
-  const [mayReplace] = await Promise.all([
-    isBeside && unlessDenied(sshManager.prepareRemoteAtomicReplace(sessionId, stagingPath, destinationPath)),
-    check?.(),
-  ]);
+  const mayReplace =
+    isBeside &&
+    (await unlessDenied(sshManager.prepareRemoteAtomicReplace(sessionId, stagingPath, destinationPath, known)));
   if (mayReplace && (await unlessDenied(sshManager.sftpAtomicReplace(sessionId, stagingPath, destinationPath)))) return;
   await rewriteRemoteFile(sessionId, stagingPath, destinationPath);
 }

@@ -164,8 +164,16 @@ interface SmallFile extends FileTransfer {
 export type TransferRequest =
   | ({ type: "sftp-put-small" | "sftp-get-small" } & SmallFile)
   | ({ type: "sftp-put" } & Upload)
-  | ({ type: "sftp-put-chunked" } & Upload & ResumePlan)
+  /** `replacedPath` is only looked at. */
+  | ({ type: "sftp-put-chunked"; replacedPath?: string } & Upload & ResumePlan)
   | ({ type: "sftp-get"; size: number } & FileTransfer & ResumePlan);
+
+/** What the server had once all of a file was sent, as far as it told. */
+export interface Uploaded {
+  staged?: SftpAttrs | undefined;
+  /** Null if there is nothing to replace. */
+  replaced?: SftpAttrs | null | undefined;
+}
 
 /** The value that a request's promise carries in the core. */
 export interface SshRequestResults {
@@ -189,7 +197,7 @@ export interface SshRequestResults {
   "sftp-put-small": undefined;
   "sftp-get-small": undefined;
   "sftp-put": undefined;
-  "sftp-put-chunked": undefined;
+  "sftp-put-chunked": Uploaded;
   "sftp-get": undefined;
 }
 

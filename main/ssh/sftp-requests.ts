@@ -1,6 +1,6 @@
 import path from "node:path/posix";
 import { coreFailure, kindOf } from "../../bridge/error-kinds.ts";
-import type { Bytes, SftpAttrs } from "./protocol.ts";
+import type { Bytes, SftpAttrs, Uploaded } from "./protocol.ts";
 import type { SessionRequests } from "./requests.ts";
 
 const QUICK_TIMEOUT_MS = 10_000;
@@ -62,19 +62,25 @@ export function createSftpRequests(requests: SessionRequests) {
     /** The same for any two places on one disk. */
     sftpMoveOver,
 
-    /** Gives the staging file the mode and owner of the file that it is about to replace. */
-    async prepareRemoteAtomicReplace(sessionId: string, stagingPath: string, destinationPath: string): Promise<void> {
-      let replaced: SftpAttrs;
-      try {
-        replaced = await sftpLstat(sessionId, destinationPath);
-      } catch (error) {
-        if (kindOf(error) === "not-found") return;
-        throw error;
-      }
+    /** Gives the staging file the mode and owner of the file that it is about to replace. Asks only what is not known. */
+    async prepareRemoteAtomicReplace(
+      sessionId: string,
+      stagingPath: string,
+      destinationPath: string,
+      known: Uploaded = {},
+    ): Promise<void> {
+      const lookAtReplaced = () =>
+        sftpLstat(sessionId, destinationPath).catch((error) =>
+          kindOf(error) === "not-found" ? null : Promise.reject(error),
+        );
+      const [replaced, staged] = await Promise.all([
+        known.replaced === undefined ? lookAtReplaced() : known.replaced,
+        known.staged ?? sftpLstat(sessionId, stagingPath),
+      ]);
+      if (!replaced) return;
       if (replaced.isDirectory) throw coreFailure("拒绝用文件替换远程目录");
       if (replaced.isSymbolicLink) throw coreFailure("拒绝用文件替换远程符号链接");
 
-      const staged = await sftpLstat(sessionId, stagingPath);
       const changes: SftpAttributeChanges = {};
       if (permissionsOf(replaced) !== permissionsOf(staged)) changes.mode = permissionsOf(replaced);
       if (replaced.uid !== staged.uid) changes.uid = replaced.uid;

@@ -67,7 +67,7 @@ export function createTransferCapacity(table: SessionTable, requests: SessionReq
 
     transferTimeoutForSize,
 
-    withChunkedSlot: (signal: AbortSignal, task: () => Promise<void>) => chunkedSlots.run(signal, task),
+    withChunkedSlot: (signal: AbortSignal, task: () => Promise<unknown>) => chunkedSlots.run(signal, task),
   };
 
   const routes = {
@@ -89,7 +89,7 @@ class Slots {
   }
 
   /** The signal only ends the wait for a slot. */
-  async run(signal: AbortSignal, task: () => Promise<void>): Promise<void> {
+  async run(signal: AbortSignal, task: () => Promise<unknown>): Promise<void> {
     signal.throwIfAborted();
     if (this.#free > 0) this.#free -= 1;
     else await this.#wait(signal);

@@ -1,6 +1,6 @@
 import { kindOf } from "../../bridge/error-kinds.ts";
 import { waitAtMost } from "../utils/time-limit.ts";
-import type { ResumePlan, TransferProgress, TransferRequest } from "./protocol.ts";
+import type { ResumePlan, SshRequestResults, TransferProgress, TransferRequest } from "./protocol.ts";
 import type { RequestMessage, SessionRequests } from "./requests.ts";
 import { post, type SessionTable } from "./session-table.ts";
 
@@ -35,6 +35,8 @@ export interface SegmentedFileRequest extends FileRequest {
   plan?: ResumePlan;
   onPlan?(segmentCount: number): void;
   onSegment?(start: number, size: number): void;
+  /** What the complete file is to replace. */
+  replacedPath?: string;
 }
 
 type TransferMessage = Extract<RequestMessage, { type: TransferRequest["type"] }>;
@@ -45,14 +47,19 @@ export function createTransferRequests(
   requests: SessionRequests,
   timeoutForSize: (size: number) => number,
 ) {
-  async function send(sessionId: string, request: SegmentedFileRequest, message: TransferMessage): Promise<void> {
+  async function send<Message extends TransferMessage>(
+    sessionId: string,
+    request: SegmentedFileRequest,
+    message: Message,
+  ): Promise<SshRequestResults[Message["type"]]> {
     const { transferId, signal, timeoutMs = timeoutForSize(request.size), onProgress, onPlan, onSegment } = request;
     signal.throwIfAborted();
     const link = table.requireConnected(sessionId);
     const cancel = () => post(link, { type: "sftp-cancel", transferId });
     signal.addEventListener("abort", cancel);
     try {
-      await requests.send(sessionId, message, timeoutMs, { transferId, callback: onProgress, onPlan, onSegment });
+      const route = { transferId, callback: onProgress, onPlan, onSegment };
+      return await requests.send(sessionId, message, timeoutMs, route);
     } catch (error) {
       // Otherwise the worker would go on writing to a file that is about to be deleted or resumed.
       if (kindOf(error) === "timeout") cancel();
@@ -86,7 +93,10 @@ export function createTransferRequests(
     sftpPut: (sessionId: string, request: FileRequest) =>
       send(sessionId, request, { type: "sftp-put", ...fileOf(request), ...sourceOf(request) }),
     sftpPutChunked: (sessionId: string, request: SegmentedFileRequest) =>
-      send(sessionId, request, { type: "sftp-put-chunked", ...fileOf(request), ...sourceOf(request), ...request.plan }),
+      send(sessionId, request, {
+        ...{ type: "sftp-put-chunked", ...fileOf(request), ...sourceOf(request), ...request.plan },
+        replacedPath: request.replacedPath,
+      }),
     sftpGet: (sessionId: string, request: SegmentedFileRequest) =>
       send(sessionId, request, { type: "sftp-get", ...fileOf(request), size: request.size, ...request.plan }),
   };

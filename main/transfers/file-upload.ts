@@ -49,20 +49,29 @@ function send(job: TransferJob, state: TransferState): Promise<void> {
   const mtime = Math.floor(state.remoteMtime);
   return runFileTransfer(job, state, async (progress) => {
     const mode = await remoteStagingMode(sessionId, remotePath);
-    const put = size === 0 ? sshManager.sftpPut : sshManager.sftpPutChunked;
     const write = (staging: string) => {
       state.stagingPath = staging;
-      return put(sessionId, { ...progress, localPath, remotePath: staging, mode });
+      const file = { localPath, remotePath: staging, mode, mtime, replacedPath: remotePath };
+      return sshManager.sftpPutChunked(sessionId, { ...progress, ...file });
     };
-    await writeStagingFile(state.stagingPath, mode !== undefined, write);
+    const { staged, replaced } = await writeStagingFile(state.stagingPath, mode !== undefined, write);
     progress.onProgress({ transferred: size, contiguous: size });
 
     const { stagingPath } = state;
-    await commitRemoteStagingFile(sessionId, stagingPath, remotePath, async () => {
-      const staged = await sshManager.sftpTouch(sessionId, stagingPath, mtime);
-      if (staged.size !== size)
-        throw coreFailure("上传后大小校验失败: expected {}, got {}", { values: [size, staged.size] });
-      if (staged.mtime !== mtime) await touchRemoteFiles(sessionId, [{ remotePath: stagingPath, mtime }]);
-    });
+    const isComplete = staged?.size === size && staged.mtime === mtime;
+    // Some servers know the size, or take a time, only once the file is closed.
+    if (!isComplete) await completeStagingFile(sessionId, stagingPath, { size, mtime });
+    await commitRemoteStagingFile(sessionId, stagingPath, remotePath, isComplete ? { staged, replaced } : {});
   });
+}
+
+async function completeStagingFile(
+  sessionId: string,
+  remotePath: string,
+  { size, mtime }: { size: number; mtime: number },
+) {
+  const staged = await sshManager.sftpTouch(sessionId, remotePath, mtime);
+  if (staged.size !== size)
+    throw coreFailure("上传后大小校验失败: expected {}, got {}", { values: [size, staged.size] });
+  if (staged.mtime !== mtime) await touchRemoteFiles(sessionId, [{ remotePath, mtime }]);
 }

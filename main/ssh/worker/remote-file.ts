@@ -2,6 +2,8 @@ import { dirname } from "node:path/posix";
 import ssh2, { type InputAttributes, type SFTPWrapper, type Stats } from "ssh2";
 import { coreFailure } from "../../../bridge/error-kinds.ts";
 import { waitAtMost } from "../../utils/time-limit.ts";
+import type { SftpAttrs } from "../protocol.ts";
+import { toAttrs } from "../sftp-attrs.ts";
 import { call } from "./call.ts";
 import { SFTP_FAILURE } from "./error-text.ts";
 import type { Lane } from "./sftp-lanes.ts";
@@ -82,23 +84,28 @@ export class RemoteFile {
   /**
    * Sets the time, closes the file and waits for that: a network drive reports a full disk only then. Nothing may be
    * written after this is called, but the writes before it need not be answered.
+   *
+   * Each lane does this after its own writes, so the last one does it after all of them, and that time stays.
    */
-  async finish(mtime = 0): Promise<void> {
-    const isOnOneLane = this.#handles.size === 1;
+  async finish(mtime = 0, { isLookedAt = false } = {}): Promise<SftpAttrs | undefined> {
     const lanes = Array.from(this.#handles, async ([sftp, opening]) => {
       const handle = await opening;
       if (!isSftpOpen(sftp)) return undefined;
       // The core checks whether it was set.
-      if (isOnOneLane && mtime > 0) sftp.futimes(handle, Date.now() / 1000, mtime, () => {});
+      if (mtime > 0) sftp.futimes(handle, Date.now() / 1000, mtime, () => {});
+      const look = isLookedAt ? call<Stats>((done) => sftp.fstat(handle, done)).catch(() => undefined) : undefined;
       await call((done) => sftp.close(handle, done)).catch((error) => {
         if (typeof error.code === "number") throw error; // Without a status the lane has ended, which closes the file.
       });
-      return sftp;
+      return look;
     });
     this.#handles.clear();
-    const [sftp] = (await Promise.all(lanes)).filter((sftp) => sftp !== undefined);
-    // A write on another lane would give it a new time again.
-    if (sftp && !isOnOneLane) await setModificationTime(sftp, this.#path, mtime);
+    const looks = (await Promise.all(lanes)).filter((stats) => stats !== undefined);
+    const [first] = looks;
+    // Those of the other lanes may have been taken before the last write.
+    const size = Math.max(...looks.map((stats) => stats.size));
+    const earliest = Math.min(...looks.map((stats) => stats.mtime));
+    return first && toAttrs({ ...first, size, mtime: earliest });
   }
 
   /**

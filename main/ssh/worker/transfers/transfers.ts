@@ -1,5 +1,5 @@
 import { errorOfKind } from "../../../../bridge/error-kinds.ts";
-import type { TransferRequest } from "../../protocol.ts";
+import type { TransferRequest, Uploaded } from "../../protocol.ts";
 import type { Channels } from "../channels.ts";
 import type { Link } from "../link.ts";
 import { type Handlers, post } from "../messages.ts";
@@ -24,15 +24,17 @@ export function transfers(
   const running = new Map<string, Set<AbortController>>();
 
   const run =
-    <Message extends TransferRequest>(move: (message: Message, context: TransferContext) => Promise<void>) =>
+    <Message extends TransferRequest>(
+      move: (message: Message, context: TransferContext) => Promise<void> | Promise<Uploaded | undefined>,
+    ) =>
     async (message: Message) => {
       const { id, transferId } = message;
       const stop = new AbortController();
       const others = running.get(transferId) ?? new Set();
       running.set(transferId, others.add(stop));
       try {
-        await move(message, { lanes, rate, smallFiles, rename, waitForDrain, stop });
-        post({ type: "sftp-result", id });
+        const result = await move(message, { lanes, rate, smallFiles, rename, waitForDrain, stop });
+        post({ type: "sftp-result", id, ...(result && { result }) });
       } catch (error) {
         stop.abort(error); // What still runs for it on the server would keep its channel.
         postSftpError(id, stop.signal.reason); // Where it was cancelled, the error only follows from that.

@@ -1,6 +1,9 @@
-import type { ResumePlan } from "../../protocol.ts";
+import type { Stats } from "ssh2";
+import type { ResumePlan, SftpAttrs, Uploaded } from "../../protocol.ts";
+import { toAttrs } from "../../sftp-attrs.ts";
 import { call } from "../call.ts";
 import { unlessAborted } from "../channels.ts";
+import { failureOf } from "../error-text.ts";
 import { type MessageOf, post } from "../messages.ts";
 import { explainWriteFailure, RemoteFile } from "../remote-file.ts";
 import { moveBlocks, type TransferContext } from "./blocks.ts";
@@ -8,11 +11,17 @@ import { LocalFile } from "./local-file.ts";
 import { Progress } from "./progress.ts";
 import { Segments } from "./segments.ts";
 
+/** Null if nothing has that name. Why a server does not tell, the core learns when it asks itself. */
+const lookAt = (path: string, { lanes }: TransferContext): Promise<SftpAttrs | null | undefined> =>
+  lanes
+    .request((sftp) => call<Stats>((done) => sftp.lstat(path, done)))
+    .then(toAttrs, (error) => (failureOf(error).kind === "not-found" ? null : undefined));
+
 /** Sends a file, each block to its own offset. */
 export async function upload(
   message: MessageOf<"sftp-put"> | MessageOf<"sftp-put-small"> | MessageOf<"sftp-put-chunked">,
   context: TransferContext,
-): Promise<void> {
+): Promise<Uploaded | undefined> {
   const { id, path, localPath, mode, mtime } = message;
   const plan: ResumePlan = message.type === "sftp-put-chunked" ? message : {};
   const isResumed = Boolean(plan.startOffset || plan.completedSegments?.length);
@@ -23,6 +32,16 @@ export async function upload(
   const segments = new Segments(size, plan);
   const progress = new Progress("upload", id, segments.present);
   let unsent = size - segments.present;
+  let finishing: Promise<Uploaded | undefined> | undefined;
+  /** The server works through each lane in order, so this can be asked for while the last blocks are on their way. */
+  const finish = async () => {
+    const isLookedAt = message.type === "sftp-put-chunked";
+    const [staged, replaced] = await Promise.all([
+      remote.finish(mtime, { isLookedAt }),
+      isLookedAt && message.replacedPath ? lookAt(message.replacedPath, context) : undefined,
+    ]);
+    return isLookedAt ? { staged, replaced } : undefined;
+  };
   try {
     const reportsSegments = message.type === "sftp-put-chunked" && segments.isResumable;
     if (reportsSegments) post({ type: "sftp-upload-plan", id, segmentCount: segments.count });
@@ -36,19 +55,20 @@ export async function upload(
         (error) => explainWriteFailure(lane.sftp, path, lane.writeLength, error),
       );
       unsent -= block.length;
-      // The server works through each lane in order, so the file can be closed within the same round trip.
-      await Promise.all([written, unsent === 0 && remote.finish(mtime)]);
+      if (unsent === 0) finishing = finish();
+      await Promise.all([written, finishing]);
       const segment = segments.arrived(block);
       progress.add(block.length, segments.contiguous);
       if (segment && reportsSegments) {
         post({ type: "sftp-upload-segment-done", id, segStart: segment.start, segSize: segment.size });
       }
     });
-    await remote.finish(mtime);
+    const uploaded = await (finishing ?? finish());
     if ("destinationPath" in message && message.destinationPath) {
       await unlessAborted(context.rename(path, message.destinationPath), context.stop.signal);
     }
     progress.finish();
+    return uploaded;
   } catch (error) {
     if (segments.contiguous > 0) progress.report();
     await remote.creationSettled();
