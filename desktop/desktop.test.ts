@@ -393,7 +393,7 @@ test("the pages' storage outlives a window, and can be emptied without one", asy
 });
 
 test("the taskbar never shows a window that nobody asked for", async (t) => {
-  const { desktop, display, window } = await openWindow(t);
+  const { desktop, display, run, window } = await openWindow(t);
   const env = { ...process.env, DISPLAY: display.name };
   const watch = spawn("xprop", ["-root", "-spy", "_NET_CLIENT_LIST"], { env, stdio: ["ignore", "pipe", "ignore"] });
   t.after(() => watch.kill());
@@ -402,13 +402,19 @@ test("the taskbar never shows a window that nobody asked for", async (t) => {
     lists += text;
   });
   await waitUntil(() => lists.includes("0x"));
-  window.destroy();
+  // Another way leads to a new window while the page is busy, which must not open a second one afterwards.
+  const isIdle = run("{ const end = Date.now() + 2000; while (Date.now() < end); }");
   const next = await desktop.createWindow({ title: "Next", width: 500, height: 400 });
   await next.load("/");
+  await isIdle;
   next.destroy();
+  window.destroy();
+  const last = await desktop.createWindow({ title: "Last", width: 500, height: 400 });
+  await last.load("/");
+  last.destroy();
   await desktop.close();
   await waitUntil(() => lists.trimEnd().endsWith("#"));
-  assert.equal(new Set(lists.match(/0x\w+/g)).size, 2);
+  assert.equal(new Set(lists.match(/0x\w+/g)).size, 3);
 });
 
 test("windows keep their smallest size and tell of every change of state", async (t) => {

@@ -120,6 +120,8 @@ export interface WindowOptions {
   height: number;
   /** Without a position the system chooses one. */
   position?: { x: number; y: number };
+  /** The window that asks for it. It is not busy, so the new one opens from there. */
+  opener?: AppWindow;
   minWidth?: number;
   minHeight?: number;
   /** As "#rrggbb", shown until the page has drawn itself. */

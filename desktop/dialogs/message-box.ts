@@ -15,7 +15,7 @@ export async function showMessageBox(
 ): Promise<number> {
   const { buttons, defaultButton = 0, cancelButton = buttons.length - 1, title, owner, signal } = options;
   const window = await openWindow(
-    { title, width: WIDTH, height: FIRST_HEIGHT, position: await centreOf(owner) },
+    { title, width: WIDTH, height: FIRST_HEIGHT, position: await centreOf(owner), opener: owner },
     {
       answerRequest: ({ url }) =>
         url.endsWith("/icon") && iconPath ? { status: 200, body: readFileSync(iconPath) } : boxPage(options),

@@ -13,7 +13,7 @@ type PermissionType = Protocol.Browser.PermissionType;
 type NewPage = Protocol.Target.AttachedToTargetEvent & { id: number };
 
 const MAX_WINDOW_POLLS = 20;
-/** A page that has opened no window by then is busy. */
+/** A page that has opened no window by then is busy, and must not open it later. */
 const PAGE_OPENS_WINDOW_WITHIN_MS = 1000;
 const CLOSE_TIMEOUT_MS = 1500;
 
@@ -149,7 +149,7 @@ export class BrowserWindows {
     const id = ++this.#lastId;
     const address = windowAddress(id);
     const open = async () => {
-      const opener = this.#findPage();
+      const opener = this.#findPage(options?.opener);
       if (opener && options) {
         openWindowFrom(this.#browser.connection.session(opener), address, options).catch((error) =>
           this.#log(error.message),
@@ -218,11 +218,13 @@ export class BrowserWindows {
  */
 async function openWindowFrom(page: Session, address: string, options: WindowOptions): Promise<void> {
   const { width, height, position } = options;
+  const deadline = Date.now() + PAGE_OPENS_WINDOW_WITHIN_MS;
   const { frameTree } = await page.send("Page.getFrameTree");
   const world = await page.send("Page.createIsolatedWorld", { frameId: frameTree.frame.id, worldName: "new window" });
   const place = position ? `,left=${position.x},top=${position.y}` : "";
+  const features = `popup,noopener,width=${width},height=${height}${place}`;
   await page.send("Runtime.evaluate", {
-    expression: `void open("${address}", "", "popup,noopener,width=${width},height=${height}${place}")`,
+    expression: `void (Date.now() < ${deadline} && open("${address}", "", "${features}"))`,
     contextId: world.executionContextId,
     userGesture: true,
   });

@@ -24,6 +24,7 @@ export async function createChildWindow(desktop: Desktop, source: AppWindow, tab
     width: settings.window.width || 1000,
     height: settings.window.height || 700,
     position,
+    opener: source,
     minWidth: 600,
     minHeight: 400,
     backgroundColor: BACKGROUND_COLORS[settings.theme],
