@@ -145,6 +145,18 @@ for (const direction of ["upload", "download"] as const) {
   });
 }
 
+test("of a folder only what has no readable name fails, but a mirror is not made without it", async (t) => {
+  const window = await core.openWindow(t);
+  const places = createPlaces(server, { "item/fine": "1" }, { "item/old": "2" });
+  const unreadable = (name: string) => Buffer.concat([Buffer.from(join(places.from, name)), Buffer.from([0xe9])]);
+  fs.writeFileSync(unreadable("file"), "");
+  fs.mkdirSync(unreadable("folder"));
+  await assert.rejects(window.start("upload", places, { isDirectory: true, policy: "mirror" }).result, /ENOENT/);
+  assert.deepEqual(namesIn(places.to), ["old"]);
+  await assert.rejects(window.start("upload", places, { isDirectory: true }).result, /有 2 个文件失败/);
+  assert.deepEqual(namesIn(places.to), ["fine", "old"]);
+});
+
 test("a failure that is no single file's shows on the folder's own row", async (t) => {
   const window = await core.openWindow(t);
   const places = createPlaces(server, { "item/new": "1", "linked/file": "" }, { "item/locked/extra": "x" });

@@ -23,7 +23,8 @@ export const uploadDirectory = (job: TransferJob, policy: ConflictPolicy): Promi
   runFolderJob(job, async (rows) => {
     const { sessionId, remotePath } = job.spec;
     showPhase(job, "准备传输...");
-    const tree = await collectLocalDirTree(job);
+    // A mirror would remove from the server what is missing here.
+    const tree = await collectLocalDirTree(job, policy !== "mirror");
     if (policy === "skip") return job.complete({ filename: "已跳过（同名目标保留）", hidden: true });
 
     const isNewFolder = !(await unlessMissing(sshManager.sftpStat(sessionId, remotePath)));

@@ -6,6 +6,7 @@ import { sshManager } from "../../ssh/manager.ts";
 import type { SftpListEntry } from "../../ssh/protocol.ts";
 import { forEachConcurrently } from "../../utils/concurrently.ts";
 import { isRegularFile } from "../file-kinds.ts";
+import { unlessMissing } from "../targets.ts";
 import type { TransferJob } from "../transfer-job.ts";
 import { resolveArchiveEntryPath } from "./local-paths.ts";
 
@@ -62,12 +63,24 @@ async function walk({ spec, signal }: TransferJob, dirs: PathPair[], visit: (dir
   signal.throwIfAborted();
 }
 
-/** What the job's local folder holds, but for what other transfers have staged there. Fails when that is anything but files and folders. */
-export async function collectLocalDirTree(job: TransferJob): Promise<Tree> {
+/**
+ * What the job's local folder holds, but for what other transfers have staged there. Fails when that is anything but files
+ * and folders.
+ *
+ * What is not there any more, or seems so because its name is not in UTF-8, makes this fail too, unless it `mayMiss`
+ * some: then it counts as a file, which fails alone when its turn comes.
+ */
+export async function collectLocalDirTree(job: TransferJob, mayMiss: boolean): Promise<Tree> {
   const tree: Tree = { files: [], dirs: [] };
   const unsupported: string[] = [];
+  const missing = new Set<PathPair>();
+  const isRoot = ({ remotePath }: PathPair) => remotePath === job.spec.remotePath;
+  const look = <Result>(entry: PathPair, lookup: Promise<Result>) =>
+    mayMiss && !isRoot(entry) ? unlessMissing(lookup) : lookup;
   await walk(job, tree.dirs, async (directory) => {
-    for (const entry of await readdir(directory.localPath, { withFileTypes: true })) {
+    const entries = await look(directory, readdir(directory.localPath, { withFileTypes: true }));
+    if (!entries) missing.add(directory);
+    for (const entry of entries ?? []) {
       if (isManagedName(entry.name)) continue;
       const localPath = path.join(directory.localPath, entry.name);
       const remotePath = joinRemote(directory.remotePath, entry.name);
@@ -81,10 +94,13 @@ export async function collectLocalDirTree(job: TransferJob): Promise<Tree> {
   }
   await forEachConcurrently(tree.files, MAX_ATTRIBUTE_READS, async (file) => {
     job.signal.throwIfAborted();
-    const { size, mtimeMs } = await lstat(file.localPath);
-    Object.assign(file, { size, mtime: mtimeMs / 1000 });
+    const attributes = await look(file, lstat(file.localPath));
+    if (attributes) Object.assign(file, { size: attributes.size, mtime: attributes.mtimeMs / 1000 });
   });
-  return tree;
+  return {
+    files: [...tree.files, ...Array.from(missing, (directory) => ({ ...directory, size: 0, mtime: 0 }))],
+    dirs: tree.dirs.filter((directory) => !missing.has(directory)),
+  };
 }
 
 /** What the job's remote folder holds, but for what other transfers have staged there. Links are not followed. */
