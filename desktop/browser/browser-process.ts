@@ -155,7 +155,7 @@ function browserEnvironment(firstWindow: FirstWindow | undefined): NodeJS.Proces
   const hasLanguage = !["", "C", "POSIX"].includes(LC_ALL || LC_CTYPE || LANG || "");
   return {
     // Under X11 an empty window has the colour of this theme.
-    ...(firstWindow?.isDark && { GTK_THEME: "Adwaita:dark" }),
+    ...(firstWindow && { GTK_THEME: firstWindow.isDark ? "Adwaita:dark" : "Adwaita" }),
     // Without a language of its own a system knows only ASCII, and the browser would lose all other names of files.
     ...(hasLanguage ? process.env : { ...others, LC_CTYPE: "C.UTF-8" }),
   };

@@ -11,10 +11,11 @@ import { t } from "../texts/index.ts";
 /** Answers the core when it wants to close this window or end the application: nothing closes unasked. */
 export function answerCloseRequests(confirm: Confirm): () => void {
   const { onCloseRequested, respondToCloseRequest } = window.zyravik.window;
-  // It may come from another window, or from the program's end.
-  const confirmUnasked = ((question: ConfirmOptions) => confirm({ ...question, isUnasked: true })) as Confirm;
   return onCloseRequested(async (request) => {
-    const isAllowed = await mayClose(request, confirmUnasked);
+    // This window is closed here, but the program may be ended from another window or by the system.
+    const isUnasked = request.scope === "app";
+    const ask = ((question: ConfirmOptions) => confirm({ ...question, isUnasked })) as Confirm;
+    const isAllowed = await mayClose(request, ask);
     if (isAllowed) await saveBeforeLeaving();
     await respondToCloseRequest(request.requestId, isAllowed);
   });
