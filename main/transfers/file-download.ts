@@ -1,17 +1,16 @@
 import { rename, stat } from "node:fs/promises";
-import { coreFailure, kindOf } from "../../bridge/error-kinds.ts";
+import { coreFailure } from "../../bridge/error-kinds.ts";
 import { commitLocalStagingFile } from "../sftp/local-staging.ts";
 import { createLocalStagingPath, isManagedLocalStagingPath } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { assertDownloadable } from "./file-kinds.ts";
-import { initialState, runFileTransfer, type TransferState } from "./file-run.ts";
+import { againIfChanged, initialState, runFileTransfer, type TransferState } from "./file-run.ts";
 import { discardRecord } from "./resumable-transfers.ts";
 import { applyLocalMtime, fetchUnsizedFile, localStagingMode } from "./targets.ts";
 import type { TransferJob } from "./transfer-job.ts";
 import { type StoredTransfer, transferStore } from "./transfer-store.ts";
 
-export const downloadSingleFile = (job: TransferJob): Promise<void> =>
-  downloadOnce(job).catch((error) => (kindOf(error) === "changed" ? downloadOnce(job) : Promise.reject(error)));
+export const downloadSingleFile = (job: TransferJob): Promise<void> => againIfChanged(() => downloadOnce(job));
 
 async function downloadOnce(job: TransferJob): Promise<void> {
   const { id, sessionId, remotePath, localPath: destinationPath } = job.spec;

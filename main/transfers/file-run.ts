@@ -25,6 +25,10 @@ export function initialState(
   return { id, sessionId, connectionId, remotePath, direction, ...file, ...nothingDone };
 }
 
+/** A file that is cut or replaced while it is read is moved anew, once. */
+export const againIfChanged = (move: () => Promise<void>): Promise<void> =>
+  move().catch((error) => (kindOf(error) === "changed" ? move() : Promise.reject(error)));
+
 /** Shows the progress of `transfer`, and after its failure keeps or removes the staging file together with a record. */
 export async function runFileTransfer(
   job: TransferJob,

@@ -191,8 +191,17 @@ test("an upload expires only when its staging file is gone", async (t) => {
   assert.partialDeepStrictEqual(transfer.row(), { status: "failed", canResume: false });
 });
 
-test("a log that grows while it is uploaded is sent as long as it was", async (t) => {
+test("a log that grows while it is uploaded is sent as long as it was, and one that is cut as it is then", async (t) => {
   const window = await core.openWindow(t);
+  const cut = createPlaces(server, { item: CONTENT });
+  limitSpeed(CRAWL);
+  const uploadOfCut = window.start("upload", cut);
+  await uploadOfCut.moved();
+  fs.writeFileSync(cut.from, "begun anew");
+  limitSpeed(0);
+  assert.deepEqual(await uploadOfCut.result, { ok: true });
+  await assertCopied(cut);
+
   const places = createPlaces(server, { item: CONTENT });
   limitSpeed(CRAWL);
   const transfer = window.start("upload", places);

@@ -3,13 +3,15 @@ import { coreFailure } from "../../bridge/error-kinds.ts";
 import { commitRemoteStagingFile, writeStagingFile } from "../sftp/replace.ts";
 import { createRemoteStagingPath } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
-import { initialState, runFileTransfer, type TransferState } from "./file-run.ts";
+import { againIfChanged, initialState, runFileTransfer, type TransferState } from "./file-run.ts";
 import { discardRecord } from "./resumable-transfers.ts";
 import { remoteStagingMode, touchRemoteFiles, unlessMissing } from "./targets.ts";
 import type { TransferJob } from "./transfer-job.ts";
 import { type StoredTransfer, transferStore } from "./transfer-store.ts";
 
-export async function uploadFile(job: TransferJob): Promise<void> {
+export const uploadFile = (job: TransferJob): Promise<void> => againIfChanged(() => uploadOnce(job));
+
+async function uploadOnce(job: TransferJob): Promise<void> {
   const { id, localPath, remotePath } = job.spec;
   const { size, mtimeMs } = await stat(localPath);
   const stagingPath = createRemoteStagingPath(remotePath, id);
