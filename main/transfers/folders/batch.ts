@@ -5,7 +5,7 @@ import { commitLocalStagingFile, removeManagedStagingFile } from "../../sftp/loc
 import { removeRemoteStagingFile } from "../../sftp/remote-cleanup.ts";
 import { commitRemoteStagingFile, writeStagingFile } from "../../sftp/replace.ts";
 import { createLocalStagingPath, createRemoteStagingPath } from "../../sftp/staging.ts";
-import { sessionUnavailableError } from "../../ssh/lost-session.ts";
+import { isSessionUnavailableError, sessionUnavailableError } from "../../ssh/lost-session.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import { SMALL_FILE_LENGTH } from "../../ssh/protocol.ts";
 import type { FileRequest } from "../../ssh/transfer-requests.ts";
@@ -23,6 +23,8 @@ import { batchConcurrencyFor, perFileTimeoutMs } from "./batch-limits.ts";
 import type { BatchTransferFile } from "./trees.ts";
 
 const RETRY_DELAY_MS = 400;
+/** A server may end each link for the same file. */
+const MAX_LINKS_PER_FILE = 5;
 /** Such a file is moved so soon after the look at its target that a second look would add nothing. */
 const SMALL_FILE_LIMIT = 4 * 1024 ** 2;
 
@@ -98,9 +100,17 @@ async function runBatchTransfers(
     }
   };
 
-  /** A lost link may come back. If it does not, the job is stopped. */
-  const linkIsBack = async () => {
-    while (sshManager.getStatus(spec.sessionId) === "connecting") await sleep(RETRY_DELAY_MS, undefined, { signal });
+  /** A lost link may come back, which is no fault of the file. If it does not, the job is stopped. */
+  const tryOverLinks = async (file: BatchTransferFile, transferId: string, hasListedSize: boolean) => {
+    for (let linksLeft = MAX_LINKS_PER_FILE; ; linksLeft--) {
+      while (sshManager.getStatus(spec.sessionId) === "connecting") await sleep(RETRY_DELAY_MS, undefined, { signal });
+      try {
+        return await tryOnce(file, transferId, hasListedSize);
+      } catch (error) {
+        if (!isSessionUnavailableError(error) || linksLeft === 1) throw error;
+        await sleep(RETRY_DELAY_MS, undefined, { signal });
+      }
+    }
   };
 
   // No task throws, so that a cancelled job ends only when every file in flight has cleaned up.
@@ -109,14 +119,12 @@ async function runBatchTransfers(
     if (signal.aborted) return;
     const transferId = `${spec.id}:stream:${started++}`;
     try {
-      await linkIsBack();
-      await tryOnce(file, transferId, true).catch(async (error) => {
+      await tryOverLinks(file, transferId, true).catch(async (error) => {
         await sleep(RETRY_DELAY_MS, undefined, { signal });
-        await linkIsBack();
         // The files were listed when the job began, which may be long ago.
         const isChanged = kindOf(error) === "changed";
         if (isChanged) Object.assign(file, await readSource(file));
-        await tryOnce(file, `${transferId}:retry2`, !isChanged);
+        await tryOverLinks(file, `${transferId}:retry2`, !isChanged);
       });
       listener.onDone(file);
     } catch (error) {
