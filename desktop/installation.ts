@@ -1,8 +1,11 @@
 import { existsSync, readFileSync } from "node:fs";
+import { findPackageJSON } from "node:module";
 import path from "node:path";
 import type { Installation } from "./types.ts";
 
-const applicationDirectory = path.dirname(import.meta.dirname);
+/** The built core lies deeper in it than the sources do. */
+const packageFile = findPackageJSON(import.meta.url) as string;
+const applicationDirectory = path.dirname(packageFile);
 
 /** The installation's own folder holds the program that the user starts, and the application in a folder below it. */
 const installedProgram = path.join(
@@ -17,5 +20,5 @@ export const installation: Installation = {
   executablePath: isInstalled ? installedProgram : process.execPath,
   applicationDirectory,
   resourcesDirectory: path.join(applicationDirectory, "resources"),
-  version: JSON.parse(readFileSync(path.join(applicationDirectory, "package.json"), "utf8")).version,
+  version: JSON.parse(readFileSync(packageFile, "utf8")).version,
 };

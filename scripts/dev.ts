@@ -40,7 +40,7 @@ process.on("SIGINT", () => {});
 process.on("SIGTERM", () => core.kill("SIGTERM"));
 
 function startCore(): ChildProcess {
-  const child = spawn(process.execPath, [path.join(root, "main/app/launch.js"), ...process.argv.slice(2)], {
+  const child = spawn(process.execPath, [path.join(root, "main/app/main.ts"), ...process.argv.slice(2)], {
     stdio: "inherit",
     env: { ...process.env, ZYRAVIK_DEV_SERVER_URL: address },
   });

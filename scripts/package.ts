@@ -59,10 +59,11 @@ function writeSecurityFiles(): void {
 
 function copyApplication(): void {
   const copy = (from: string, to: string) => cpSync(from, to, { recursive: true, dereference: true });
-  const sources = globSync("{main,bridge,desktop}/**/*.*", { cwd: root }).filter((file) => !file.endsWith(".test.ts"));
-  for (const item of [...sources, "dist/renderer", "resources"])
+  for (const item of ["main/app/launch.js", "dist/core", "dist/renderer", "resources"]) {
     copy(path.join(root, item), path.join(application, item));
-  for (const folder of packagesOf(sources)) copy(folder, path.join(application, path.relative(root, folder)));
+  }
+  for (const folder of packagesOf(globSync("dist/core/*.js", { cwd: root })))
+    copy(folder, path.join(application, path.relative(root, folder)));
   writeFileSync(path.join(application, "package.json"), JSON.stringify({ name, version, type: "module" }));
   copy(process.execPath, path.join(program, RUNTIME));
 }

@@ -46,8 +46,26 @@ const TEST_TOOLS = {
 const BENCH_TOOLS = { lftp: "lftp", btop: "btop" };
 const BUILD_TOOLS = { python3: "python3", make: "make", "g++": "g++" };
 
+/** What runs is built: few files start sooner than many. */
+const BUILDS = [
+  {
+    purpose: "the page of the windows",
+    config: "vite.config.ts",
+    result: "dist/renderer/index.html",
+    sources: ["renderer", "bridge", "resources", "scripts/page-plugins.ts"],
+  },
+  {
+    purpose: "the core",
+    config: "vite.core.config.ts",
+    result: "dist/core/main.js",
+    sources: ["main", "bridge", "desktop"],
+  },
+];
+
+const unknown = needs.find((need) => !["program", "browser", "test-tools", "bench-tools"].includes(need));
+if (unknown) throw new Error(`prepare.js has nothing called "${unknown}"`);
 preparePackages();
-if (needs.includes("page")) preparePage();
+if (needs.includes("program")) BUILDS.forEach(prepareBuild);
 if (needs.includes("browser") && !hasBrowser()) installSystemPackages("a browser for the windows", BROWSER_PACKAGES);
 if (needs.includes("test-tools") && process.platform === "linux") {
   preparePrograms("servers and tools for the tests", TEST_TOOLS);
@@ -91,22 +109,23 @@ function prepareSshBinding() {
   run("Building the SSH library's binding", "npm", ["rebuild", "ssh2", "--dangerously-allow-all-scripts"], { env });
 }
 
-/** Builds the page of the windows when a file that it is made of is younger than the last build. */
-function preparePage() {
-  const built = path.join(root, "dist/renderer/index.html");
-  const sources = ["renderer", "bridge", "resources", "vite.config.ts", "scripts/page-plugins.ts", "package-lock.json"];
-  const youngest = Math.max(...sources.map((name) => youngestIn(path.join(root, name))));
+/** Builds what is made of a file that is younger than the last build. */
+function prepareBuild({ purpose, config, result, sources }) {
+  const built = path.join(root, result);
+  const youngest = Math.max(
+    ...[...sources, config, "package-lock.json"].map((name) => youngestIn(path.join(root, name))),
+  );
   const isBuilt = () => existsSync(built) && modifiedAt(built) >= youngest;
   if (isBuilt()) return;
-  console.log("Building the page of the windows …");
-  const vite = [path.join(modules, "vite/bin/vite.js"), "build", "--logLevel=error"];
+  console.log(`Building ${purpose} …`);
+  const vite = [path.join(modules, "vite/bin/vite.js"), "build", "--config", config, "--logLevel=error"];
   while (!isBuilt()) {
     const options = { cwd: root, stdio: ["ignore", "inherit", "pipe"], encoding: "utf8" };
     const { status, stderr } = spawnSync(path.join(modules, ".bin/node"), vite, options);
     if (status === 0) return;
     if (!stderr?.includes("another Vite build")) {
       rmSync(built, { force: true }); // otherwise the next command would take the incomplete files for a finished build
-      console.error(`${stderr ?? ""}The page could not be built.`);
+      console.error(`${stderr ?? ""}Building ${purpose} failed.`);
       process.exit(1);
     }
     // A command that was started a moment earlier builds it already.

@@ -17,7 +17,7 @@ import { startDetached } from "./start-detached.ts";
 import { stateFilesIn, type UpdateHelperConfig, writeInProgress } from "./state-files.ts";
 import { getUpdateDir } from "./update-folder.ts";
 
-const INSTALLER = path.join(APPLICATION, "main", "update", "installer", "main.ts");
+const INSTALLER = path.join(APPLICATION, "dist", "core", "installer.js");
 
 /** Starts the installer with a verified package, and opens the window that shows its progress. */
 export async function startInstallation(

@@ -165,8 +165,8 @@ test("nothing is installed unverified or unasked, and an installer that cannot s
   await assert.rejects(install(path.join(getUpdateDir(), "a.ZIP")), { message: "升级包未通过完整性校验" });
   await assert.rejects(install(), { message: "独立更新辅助程序缺失" });
 
-  mkdirSync(path.join(installDir, "app/main/update/installer"), { recursive: true });
-  for (const name of ["zyravik", "app/node", "app/main/update/installer/main.ts", "data/update-progress.json"]) {
+  mkdirSync(path.join(installDir, "app/dist/core"), { recursive: true });
+  for (const name of ["zyravik", "app/node", "app/dist/core/installer.js", "data/update-progress.json"]) {
     writeFileSync(path.join(installDir, name), "", { mode: 0o644 });
   }
   // Its copy can be tried out, and then starts no more.
