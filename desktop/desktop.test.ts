@@ -36,7 +36,7 @@ async function openDesktop(t: TestContext, { hasWindowManager, ...options }: Des
   const display = options.display ?? (await startDisplay(t, { hasWindowManager }));
   process.env.DISPLAY = display.name;
   const outside: string[] = [];
-  const desktop = await startDesktop({
+  const desktop = startDesktop({
     profileDirectory: createHome(t),
     answerRequest: () => ({ status: 200, headers: { "Content-Type": "text/html" }, body: PAGE }),
     bridgeScript: BRIDGE,
@@ -45,6 +45,7 @@ async function openDesktop(t: TestContext, { hasWindowManager, ...options }: Des
     ...options,
   });
   t.after(() => desktop.close());
+  await desktop.started;
   return { desktop, display, outside };
 }
 
@@ -504,7 +505,7 @@ test("neither a former browser nor its lock keeps the profile from the next one"
   const profileDirectory = createHome(t);
   const lock = path.join(profileDirectory, "SingletonLock");
   const openNext = async () => {
-    const desktop = await startDesktop({
+    const desktop = startDesktop({
       profileDirectory,
       answerRequest: () => ({ status: 200, headers: { "Content-Type": "text/html" }, body: PAGE }),
       bridgeScript: BRIDGE,
@@ -562,7 +563,7 @@ test("without a display or a browser one line says what is missing", async (t) =
   const { PATH } = process.env;
   t.after(() => Object.assign(process.env, { PATH }));
   const messageOf = async () => {
-    const error = await startDesktop(options).then(
+    const error = await startDesktop(options).started.then(
       () => assert.fail("It started"),
       (reason) => reason,
     );

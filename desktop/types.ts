@@ -42,7 +42,7 @@ export interface DesktopOptions {
   log?(message: string): void;
 }
 
-/** Thrown by `startDesktop`: the message is one line that says what is missing and which command helps. */
+/** Why `startDesktop` cannot show windows: the message is one line that says what is missing and which command helps. */
 export class DesktopMissingError extends Error {
   override name = "DesktopMissingError";
 }
@@ -60,6 +60,8 @@ export interface PageResponse {
   headers?: Record<string, string>;
   /** Whole, at most `MAX_RESPONSE_BYTES`. */
   body?: string | Uint8Array;
+  /** The body in base64, where that is at hand. */
+  encodedBody?: string;
 }
 export const MAX_RESPONSE_BYTES = 64 * 1024 * 1024;
 
@@ -76,6 +78,8 @@ export interface PagePort {
 }
 
 export interface Desktop {
+  /** Settles when the browser answers; fails with a `DesktopMissingError` when there is none to show windows with. */
+  readonly started: Promise<void>;
   /** Makes a window without a page; attach listeners, then call its `load`. */
   createWindow(options: WindowOptions): Promise<AppWindow>;
   /** All windows that are not destroyed, oldest first. */

@@ -45,7 +45,7 @@ test("the browser behind the windows brings no icon of its own", async (t) => {
   await startBus(t);
   const panel = await startPanel(t);
   process.env.DISPLAY = (await startDisplay(t)).name;
-  const desktop = await startDesktop({
+  const desktop = startDesktop({
     profileDirectory: createHome(t),
     answerRequest: () => ({ status: 200 }),
     bridgeScript: "() => {}",

@@ -53,6 +53,6 @@ async function answer(request: Protocol.Network.Request, rules: RequestRules) {
   return {
     responseCode: response.status,
     responseHeaders: Object.entries(response.headers ?? {}).map(([name, value]) => ({ name, value })),
-    body: Buffer.from(response.body ?? "").toString("base64"),
+    body: response.encodedBody ?? Buffer.from(response.body ?? "").toString("base64"),
   };
 }

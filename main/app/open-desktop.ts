@@ -8,12 +8,12 @@ import { endFailedStart } from "./failed-start.ts";
 import { APP_ICON } from "./icons.ts";
 
 /** Starts the browser, which ends when the application quits. The bridge script is read when a window opens. */
-export async function openDesktop(
+export function openDesktop(
   profileDirectory: string,
   pages: Pick<DesktopOptions, "bridgeScript" | "answerRequest" | "firstWindow">,
-): Promise<Desktop> {
+): Desktop {
   const devtoolsPort = developmentVariable("ZYRAVIK_DEVTOOLS_PORT");
-  const starting = startDesktop({
+  const desktop = startDesktop({
     profileDirectory,
     firstWindow: pages.firstWindow,
     get bridgeScript() {
@@ -26,7 +26,7 @@ export async function openDesktop(
     devtoolsPort: devtoolsPort === undefined ? undefined : Number(devtoolsPort),
     log: (text) => debugLog("[desktop]", text),
   });
-  const desktop = await starting.catch((error) => {
+  desktop.started.catch((error) => {
     if (error instanceof DesktopMissingError) return endFailedStart(error.message);
     throw error;
   });

@@ -2,7 +2,7 @@ import fs from "node:fs/promises";
 import path from "node:path";
 import { installation } from "../../desktop/installation.ts";
 import type { PageRequest, PageResponse } from "../../desktop/types.ts";
-import { debugLog } from "../utils/logs.ts";
+import { debugLog, messageOf } from "../utils/logs.ts";
 import { developmentVariable } from "../utils/places.ts";
 
 const PAGE_DIR = path.join(installation.applicationDirectory, "dist", "renderer");
@@ -48,6 +48,22 @@ export function contentSecurityPolicy(streamPort: number): string {
     .join(" ");
 }
 
+/** The files that every page begins with, in base64. Their names change with their content. */
+const startFiles = new Map<string, string>();
+
+/** Reads them before the first page asks: encoding the script takes as long as sending it. */
+export async function prepareStartFiles(): Promise<void> {
+  try {
+    const html = await fs.readFile(path.join(PAGE_DIR, "index.html"), "utf8");
+    for (const [, address = ""] of html.matchAll(/(?:src|href)="(\/assets\/[^"]+)"/g)) {
+      const file = path.join(PAGE_DIR, address);
+      startFiles.set(file, await fs.readFile(file, "base64"));
+    }
+  } catch (error) {
+    debugLog("[window]", messageOf(error)); // the page asks for them, and its window reports what is missing
+  }
+}
+
 /** Answers a page's request for one of its own files. */
 export async function answerFileRequest({ url }: PageRequest, streamPort: number): Promise<PageResponse> {
   const { pathname, search } = new URL(url);
@@ -57,7 +73,9 @@ export async function answerFileRequest({ url }: PageRequest, streamPort: number
     const file = path.join(PAGE_DIR, pathname === "/" ? "index.html" : decodeURIComponent(pathname));
     const contentType = CONTENT_TYPES.get(path.extname(file));
     if (!contentType || !file.startsWith(PAGE_DIR + path.sep)) return { status: 404, headers };
-    return { status: 200, headers: { ...headers, "Content-Type": contentType }, body: await fs.readFile(file) };
+    const encodedBody = startFiles.get(file);
+    const content = encodedBody ? { encodedBody } : { body: await fs.readFile(file) };
+    return { status: 200, headers: { ...headers, "Content-Type": contentType }, ...content };
   } catch {
     return { status: 404, headers };
   }

@@ -51,12 +51,12 @@ export async function startApplication(reportReady: () => void): Promise<void> {
   // Before the core is loaded, not at the same time: loading keeps this thread so busy that the answer would time out.
   await probeDevServer();
   const profile = mayRunBesideOthers ? createTemporaryProfile() : findProfile(lockDirectory(), getStoreDir());
-  const openingDesktop = openDesktop(profile, workbenchPages);
+  const desktop = openDesktop(profile, workbenchPages);
   // Loading the core keeps this thread busy. The browser has to be on its way before that.
   await setImmediate();
-  const starting = Promise.all([openingDesktop, openSecureStorage()]);
+  const openingStorage = openSecureStorage();
   workbench = await import("./workbench.ts");
-  const [desktop, secureStorage] = await starting;
+  const secureStorage = await openingStorage;
   if (updateGuard.box) await whileUserIsAsked(desktop.showMessageBox(updateGuard.box));
   // Before any store writes its defaults, which would look like the user's own configuration.
   if (isStoreDirChangeCheckEnabled()) await whileUserIsAsked(offerPreviousConfiguration(desktop));
@@ -75,7 +75,7 @@ async function claimInstance(): Promise<SingleInstance> {
 
 /** The new version may start while the box is open, and must find neither the lock nor the browser's profile taken. */
 async function refuseStart(box: MessageBoxOptions): Promise<void> {
-  const desktop = await openDesktop(createTemporaryProfile(), {
+  const desktop = openDesktop(createTemporaryProfile(), {
     bridgeScript: "",
     answerRequest: () => ({ status: 404 }),
   });
@@ -89,7 +89,7 @@ async function showUpdateProgress(reportReady: () => void): Promise<void> {
   const { bridgeScript } = await import("../../bridge/zyravik.ts");
   const { createUpdateMonitorWindow } = await import("../update/progress-window.ts");
   const answerRequest = (request: PageRequest) => answerFileRequest(request, 0);
-  await createUpdateMonitorWindow(await openDesktop(createTemporaryProfile(), { bridgeScript, answerRequest }));
+  await createUpdateMonitorWindow(openDesktop(createTemporaryProfile(), { bridgeScript, answerRequest }));
   reportReady();
 }
 
@@ -143,7 +143,10 @@ const workbenchPages = {
     return workbench.takeBridgeScript();
   },
   async answerRequest(request: PageRequest) {
-    if (!request.url.startsWith(LOCAL_ASSET_SCHEME)) return answerFileRequest(request, workbench.getStreamPort());
-    return answerPictureRequest(request.url, await workbench.showablePictures());
+    if (request.url.startsWith(LOCAL_ASSET_SCHEME)) {
+      return answerPictureRequest(request.url, await workbench.showablePictures());
+    }
+    const answer = await answerFileRequest(request, workbench.getStreamPort());
+    return new URL(request.url).pathname === "/" ? workbench.withStartContent(answer) : answer;
   },
 };

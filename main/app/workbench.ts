@@ -19,11 +19,13 @@ import { reportDamagedFiles } from "./damaged-files.ts";
 import { offerDesktopShortcut } from "./desktop-shortcut.ts";
 import type { LocalAssetRoots } from "./local-pictures.ts";
 import { createMainWindow } from "./main-window.ts";
+import { prepareStartFiles } from "./page-files.ts";
 import { registerIpcHandlers } from "./register.ts";
 import { getSelectedFilePaths } from "./system-handlers.ts";
 import { createTray } from "./tray.ts";
 
 export { getStreamPort } from "../documents/stream-server.ts";
+export { withStartContent } from "./start-content.ts";
 
 let isFirstPage = true;
 
@@ -43,6 +45,7 @@ export async function openWorkbench(
   secureStorage: SecureStorage,
   reportReady: () => void,
 ): Promise<void> {
+  void prepareStartFiles();
   await whileUserIsAsked(warnOfMissingConfiguration(getStoreDir(), desktop));
   await resetWhenAsked(desktop);
   void reportInstallEvent();
