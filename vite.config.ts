@@ -14,11 +14,20 @@ function modulesAtStart(graph: ModuleGraph): Set<string> {
   return modules;
 }
 
+/** The browser compiles files side by side, so what the first picture needs comes in three of the same size. */
+const PARTS = {
+  react: /node_modules.(react|react-dom|scheduler)\b/,
+  base: /node_modules|vite|bridge|renderer.(texts|state|kit)\b/,
+  start: /./,
+};
+
 let atStart: Set<string> | undefined;
 
 function groupOf(id: string, graph: ModuleGraph): string | null {
   atStart ??= modulesAtStart(graph);
-  return atStart.has(id) ? "start" : null;
+  if (!atStart.has(id)) return null;
+  const path = id.slice(import.meta.dirname.length);
+  return Object.entries(PARTS).find(([, files]) => files.test(path))?.[0] ?? null;
 }
 
 /** The page of a window. The core serves it from dist/renderer as the root of the window's own origin. */
@@ -33,7 +42,7 @@ export default defineConfig({
     // The page's security policy allows no data addresses for scripts and fonts.
     assetsInlineLimit: 0,
     modulePreload: { polyfill: false },
-    // Each file is a question to the core. What the first picture needs comes in one, however much dialogs share with it.
+    // Each file is a question to the core. What the first picture needs comes in few, however much dialogs share with it.
     rolldownOptions: {
       output: { codeSplitting: { groups: [{ name: groupOf, debugName: "start" }] } },
     },

@@ -5,11 +5,12 @@ import { useConnectionStore } from "../state/connection-store.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { notify } from "../state/notify.ts";
 import { logFailure } from "../state/page-log.ts";
+import { startContent } from "../state/start-content.ts";
 import { t } from "../texts/index.ts";
 
 /** Reads the library again for each view that is shown. */
 export function useFreshLibrary(): { isLoaded: boolean; failure: string | undefined } {
-  const [isLoaded, setLoaded] = useState(false);
+  const [isLoaded, setLoaded] = useState(startContent !== undefined);
   const [failure, setFailure] = useState<string>();
   useEffect(() => {
     useConnectionStore

@@ -2,6 +2,7 @@ import type { StateCreator } from "zustand";
 import type { ConnectionConfig, ConnectionFolder } from "../../bridge/records/connections.ts";
 import type { ConnectionState } from "./connection-store.ts";
 import { keepIfEqual } from "./keep-if-equal.ts";
+import { startContent } from "./start-content.ts";
 import { type ConnectionLibrary, storeLibrary } from "./store-library.ts";
 
 /**
@@ -62,8 +63,8 @@ export const savedConnectionSlice: StateCreator<ConnectionState, [], [], SavedCo
   }
 
   return {
-    connections: [],
-    folders: [],
+    connections: startContent?.connections ?? [],
+    folders: startContent?.folders ?? [],
     expandedFolderIds: ["root"],
     loadConnections: () => inTurn(async () => show(await read())),
     changeLibrary: (change) => {

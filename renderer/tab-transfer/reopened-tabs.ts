@@ -45,6 +45,8 @@ export async function restoreTabs(): Promise<void> {
   } catch (error) {
     logFailure("tabs", error);
   }
+  // Before the first picture, which would otherwise be followed by a second one.
+  if (!isDetachedWindow) useConnectionStore.getState().ensureEmptyTab();
   useConnectionStore.subscribe((state, previous) => {
     const isSame = state.tabs === previous.tabs && state.sessions === previous.sessions;
     if (!isSame || state.activeTabId !== previous.activeTabId) saveTabs();

@@ -1,5 +1,5 @@
 import { createInstance, type PostProcessorModule } from "i18next";
-import { initReactI18next, useTranslation } from "react-i18next";
+import { useSyncExternalStore } from "react";
 import { withSingulars } from "./en-US/singulars.ts";
 import type { TextKey, Values } from "./keys.ts";
 import { zhCN } from "./zh-CN/index.ts";
@@ -22,7 +22,7 @@ runtime.use({
     return runtime.services.interpolator.interpolate(withSingulars(text, values), values, "en-US", {});
   },
 } satisfies PostProcessorModule);
-void runtime.use(initReactI18next).init({
+void runtime.init({
   lng: START_LANGUAGE,
   fallbackLng: START_LANGUAGE,
   resources: { [START_LANGUAGE]: { translation: zhCN } },
@@ -31,7 +31,6 @@ void runtime.use(initReactI18next).init({
   // Texts are shown as plain text, so a value that holds markup needs no escaping.
   interpolation: { escapeValue: false },
   postProcess: "singulars",
-  react: { useSuspense: false },
 });
 
 /**
@@ -41,11 +40,26 @@ void runtime.use(initReactI18next).init({
 export type Translate = <Key extends TextKey>(key: Key, ...values: Values<Key>) => string;
 
 /** Looks a text up outside of views. A view uses `useText`, so that it is drawn again in a new language. */
-export const t: Translate = (key, ...values) => runtime.t(key, { ...values[0] });
+export const t: Translate = (key, ...values) => lookUp(key, ...values);
 
 /** The lookup for views: `const t = useText();`. */
-export function useText(): Translate {
-  return useTranslation(undefined, { i18n: runtime }).t as Translate;
+export const useText = (): Translate => useSyncExternalStore(onLanguageChanged, () => lookUp);
+
+let lookUp = createLookup();
+onLanguageChanged(() => {
+  lookUp = createLookup();
+});
+
+/** Another function for each language, so that what was made with the former one is made again. */
+function createLookup(): Translate {
+  /** Most texts have no placeholders, and are asked for with every drawing of a view. */
+  const plainTexts = new Map<string, string>();
+  return (key: string, values?: Record<string, string | number>) => {
+    if (values) return runtime.t(key, { ...values });
+    const text = plainTexts.get(key) ?? runtime.t(key);
+    plainTexts.set(key, text);
+    return text;
+  };
 }
 
 /** Whether a key put together from outside words, such as a reason sent by the core, has a text. */
@@ -81,8 +95,8 @@ export async function switchLanguage(language: Language): Promise<void> {
     const { enUS } = await import("./en-US/index.ts");
     runtime.addResourceBundle(language, "translation", enUS);
   }
-  // Another choice made while the texts were loading is the newer one.
-  if (chosenLanguage === language) await runtime.changeLanguage(language);
+  // Another choice made while the texts were loading is the newer one. One that is in force would draw everything again.
+  if (chosenLanguage === language && runtime.language !== language) await runtime.changeLanguage(language);
 }
 
 /** Calls the listener with each new language; the function returned ends that. */

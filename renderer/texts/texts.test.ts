@@ -18,7 +18,8 @@ test("a switch changes every lookup, and the latest choice wins", async () => {
   assert.equal(question(), "You have 1 SSH session. Quitting the app will interrupt them. Continue?");
   stop();
   await switchLanguage("zh-CN");
-  assert.deepEqual(heard, ["zh-CN", "en-US"]);
+  // One that is in force already is no change.
+  assert.deepEqual(heard, ["en-US"]);
 });
 
 test("English counts one thing in the singular, and leaves the values alone", async (context) => {

@@ -2,12 +2,13 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import { MIN_VAULT_PASSWORD_LENGTH } from "../../../bridge/limits.ts";
 import type { VaultStatus } from "../../../bridge/records/vault.ts";
 import { errorMessage } from "../../state/error-message.ts";
+import { startContent } from "../../state/start-content.ts";
 import { t } from "../../texts/index.ts";
 import type { PlainTextKey } from "../../texts/keys.ts";
 
 /** The vault's state as this window last read it, and what the gate can do about it. */
 export function useVault() {
-  const [status, setStatus] = useState<VaultStatus | null>(null);
+  const [status, setStatus] = useState<VaultStatus | null>(startContent?.vault ?? null);
   const [error, setError] = useState("");
   const [isBusy, setIsBusy] = useState(false);
   const isRunning = useRef(false);
@@ -46,7 +47,7 @@ export function useVault() {
   );
 
   useEffect(() => {
-    void read();
+    if (!startContent) void read();
   }, [read]);
 
   const change = (operation: () => Promise<void>, failure: PlainTextKey) =>
