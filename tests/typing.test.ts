@@ -62,6 +62,26 @@ test("what is typed for a shell answers no question that comes up meanwhile, and
   assert.equal(readFileSync(remote, "utf8"), "of the server");
 });
 
+test("what is typed at once after a switch of tabs runs in the tab that was chosen", async (t) => {
+  const server = await startSshServer(t);
+  const { application, page } = await openConnectedWindow(t, server.connection({ name: "shop" }));
+  const { display } = application;
+  const rows = page.locator(".xterm-rows:visible");
+  await useRealFocus(page);
+  display.input("type", "tab=second\n");
+  await page.getByRole("button", { name: "New tab", exact: true }).click();
+  await page.getByRole("button", { name: "Connect shop" }).click();
+  await rows.getByText(/^tester\$/).waitFor();
+  await slowDown(page, "keyup");
+  for (const [key, tab] of [
+    ["ctrl+2", "second"],
+    ["ctrl+3", ""],
+  ] as const) {
+    display.input("key", key, "type", "--delay", "0", "echo $tab.\n");
+    await rows.getByText(`${tab}.`, { exact: true }).waitFor();
+  }
+});
+
 test("half a command never runs: not the end when its session still connects or moves, nor the beginning before a cd", async (t) => {
   const server = await startSshServer(t);
   const { application, page } = await openConnectedWindow(t, server.connection({ name: "shop" }));

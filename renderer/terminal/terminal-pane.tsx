@@ -1,5 +1,15 @@
-import { type CSSProperties, type KeyboardEvent, type MouseEvent, memo, useEffect, useRef, useState } from "react";
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  type MouseEvent,
+  memo,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { useShallow } from "zustand/react/shallow";
+import { breakOffTyping } from "../kit/dialog/attention.ts";
 import { onDialogsClosed, topDialogOverlay } from "../kit/dialog/focus.ts";
 import { joinClasses } from "../kit/join-classes.ts";
 import { type AppState, useAppStore } from "../state/app-store.ts";
@@ -147,6 +157,16 @@ function useCursor(screen: TerminalScreen | undefined, sessionId: string, isCurr
   useEffect(() => {
     if (screen && cursorBlink && isConnected && isCurrentTab) return blinkCursor(screen.widget);
   }, [screen, cursorBlink, isConnected, isCurrentTab]);
+
+  useLayoutEffect(() => {
+    if (!screen || !isCurrentTab) return;
+    return () => {
+      // The browser takes the focus from what is hidden only with the next picture. What is typed before that is not
+      // meant for this session any more.
+      screen.widget.blur();
+      breakOffTyping();
+    };
+  }, [screen, isCurrentTab]);
 
   useEffect(() => {
     if (!screen || !isCurrentTab) return;

@@ -19,13 +19,17 @@ export const comesUnasked = (): boolean => lastPress.wasTyping && !lastPress.isB
 
 /**
  * Whether the first keys of what the user is typing were lost, for instance because the terminal was not ready yet. The
- * rest must then be dropped up to the next pause, because the end of a command may be a different command. What was typed
- * just before the page began to listen is lost too.
+ * rest must then be dropped up to the next pause, because the end of a command may be a different command.
  */
-let isBeginningLost = true;
+let isBeginningLost = false;
 export const hasLostBeginning = (): boolean => isBeginningLost;
 export const loseTyped = (): void => {
   isBeginningLost = true;
+};
+
+/** What follows goes to another terminal. If the user is in the middle of a line, the rest of it is dropped. */
+export const breakOffTyping = (): void => {
+  isBeginningLost ||= comesUnasked() && performance.now() - lastPress.time < PAUSE_MS;
 };
 
 /** While another terminal is about to take the keyboard, and with it the rest of what is typed now. */
@@ -44,7 +48,8 @@ export function followPresses(): () => void {
     const isTypedOn = key !== undefined && isTyped(key) && key.timeStamp - lastPress.time < PAUSE_MS;
     if (!key) isKeyboardMoving = false;
     const isLost = isKeyboardMoving || (key?.target === document.body && isLetter(key));
-    isBeginningLost = isLost || (isTypedOn && isBeginningLost);
+    // What was typed just before the page began to listen is lost too.
+    isBeginningLost = isLost || (isTypedOn && (isBeginningLost || lastPress.time === 0));
     Object.assign(lastPress, {
       time: event.timeStamp,
       wasTyping: key !== undefined && isTyped(key) && isInText(key),
