@@ -8,7 +8,7 @@ const noClasses = { add() {}, remove() {} };
 Object.assign(globalThis, {
   window: globalThis,
   location: { search: "" },
-  document: { documentElement: { dataset: {}, classList: noClasses } },
+  document: { documentElement: { dataset: {}, classList: noClasses }, getElementById: () => null },
   requestAnimationFrame: (callback: () => void) => queueMicrotask(callback),
 });
 
