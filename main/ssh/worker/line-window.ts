@@ -6,6 +6,8 @@ const TARGET_DELAY_MS = 80;
 const FIRST_SIZE = 32 * 1024;
 const MIN_SIZE = 8 * 1024;
 const MAX_SIZE = 24 * 1024 * 1024;
+/** What a server gets at once after a pause. It is long busy with more, and keys wait, though it can take more in a flow. */
+const MAX_BURST = 6 * 1024 * 1024;
 /** Of a stream, as much may wait in memory for its reader. */
 const MAX_STREAM_SIZE = 4 * 1024 * 1024;
 /** The largest growth of a window in one round trip, as a share of its size; does not apply during the start. */
@@ -60,10 +62,12 @@ export class LineWindow {
   readonly #waiting: { length: number; resolve(noteAnswer: () => void): void }[] = [];
   readonly #line: Line;
   readonly #maxSize: number;
+  readonly #maxBurst: number;
 
-  constructor(line: Line, maxSize = MAX_SIZE) {
+  constructor(line: Line, maxSize = MAX_SIZE, maxBurst = maxSize) {
     this.#line = line;
     this.#maxSize = maxSize;
+    this.#maxBurst = maxBurst;
   }
 
   get isIdle(): boolean {
@@ -83,6 +87,7 @@ export class LineWindow {
 
   /** Counts something as on its way; returns the function that notes its answer. */
   begin(length: number): () => void {
+    if (this.#flights.size === 0) this.size = Math.min(this.size, this.#maxBurst);
     const flight = { length, startedAt: performance.now() };
     this.#flights.add(flight);
     this.#inFlight += length;
@@ -190,7 +195,7 @@ export class LineWindow {
  */
 export class Line {
   /** For files, each piece of which is answered. */
-  readonly up = new LineWindow(this);
+  readonly up = new LineWindow(this, MAX_SIZE, MAX_BURST);
   readonly down = new LineWindow(this);
   /** For forwarded connections and the output of programs. */
   readonly streamsUp = new LineWindow(this, MAX_STREAM_SIZE);
