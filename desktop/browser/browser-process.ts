@@ -4,6 +4,7 @@ import type { Readable, Writable } from "node:stream";
 import { setTimeout } from "node:timers/promises";
 import { DesktopMissingError, type FirstWindow, PAGE_ORIGIN } from "../types.ts";
 import { BrowserConnection } from "./connection.ts";
+import { launchCommand } from "./debian-launcher.ts";
 import { findBrowser, findProgram } from "./find-browser.ts";
 import { MINIMUM_BROWSER_VERSION } from "./minimum-version.ts";
 import { prepareProfile } from "./profile.ts";
@@ -98,7 +99,8 @@ async function launch(
   // In a process group of its own an interrupt typed in the terminal reaches only the core, which ends things in order.
   const detached = process.platform !== "win32";
   // The first window comes with the browser, which is sooner than by a second start.
-  const child = spawn(browserPath, [...common, ...flags, `--app=${FIRST_ADDRESS}`], {
+  const [program, ...before] = launchCommand(browserPath);
+  const child = spawn(program, [...before, ...common, ...flags, `--app=${FIRST_ADDRESS}`], {
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
     env,
     detached,
@@ -123,7 +125,7 @@ async function launch(
     openWindow: async (address) => {
       await isUp;
       if (address === FIRST_ADDRESS) return;
-      const messenger = spawn(browserPath, [...common, `--app=${address}`], { stdio: "ignore", detached });
+      const messenger = spawn(program, [...before, ...common, `--app=${address}`], { stdio: "ignore", detached });
       // When the running browser ends meanwhile, this start would become a browser itself.
       const kill = () => void messenger.kill();
       void exitCode.then(kill);
