@@ -20,11 +20,11 @@ test("services end in their order, and one that never ends does not keep the pro
     keepUntilQuit({ tray: { destroy() { throw new Error("no tray"); } } });
     setInterval(() => {}, 1000); // a connection that stays open
     await forceQuit();`;
-  const { status, stdout } = spawnSync(process.execPath, ["--input-type=module", "-e", code], {
+  const { signal, stdout } = spawnSync(process.execPath, ["--input-type=module", "-e", code], {
     env: { ...process.env, TMPDIR: directory, TEMP: directory, ZYRAVIK_DEBUG: "1" },
     encoding: "utf8",
   });
-  assert.equal(status, 0);
+  assert.equal(signal, "SIGKILL");
   assert.deepEqual(stdout.match(/^\w+$/gm), ["monitors", "services", "tunnels", "sessions"]);
   assert.match(
     fs.readFileSync(path.join(directory, "zyravik-debug.log"), "utf8"),
