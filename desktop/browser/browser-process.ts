@@ -23,7 +23,8 @@ const FLAGS = [
   // Messages reach a page as small scripts. The cache would keep the text of each of them for good.
   // And to tell where an error was made, the browser would parse the whole script once more that made it. We listen to
   // errors, so it would do that at the first one, which each start of a page brings.
-  "--js-flags=--no-compilation-cache --no-enable-lazy-source-positions",
+  // The first picture comes sooner when no garbage has to be collected before it.
+  "--js-flags=--no-compilation-cache --no-enable-lazy-source-positions --min-semi-space-size=8",
   "--autoplay-policy=no-user-gesture-required",
   // The browser keeps no secrets for us, so it need not open the user's key ring.
   "--password-store=basic",
