@@ -2,11 +2,12 @@ import { existsSync } from "node:fs";
 
 const LAUNCHER = "/usr/bin/chromium";
 const PROGRAM = "/usr/lib/chromium/chromium";
+const SETTINGS = "/etc/chromium.d";
 
 /** Everything that Debian's launcher takes from its settings, which an administrator may need for a graphics card. */
 const START = `
 CHROMIUM_FLAGS=
-for file in /etc/chromium.d/*; do
+for file in ${SETTINGS}/*; do
   case "$file" in */README | */extensions | *.dpkg*) ;; *) . "$file" ;; esac
 done
 export CHROME_WRAPPER="$0" CHROME_DESKTOP=chromium.desktop
@@ -17,4 +18,6 @@ exec ${PROGRAM} $CHROMIUM_FLAGS "$@"`;
  * of the browser's start for checks and extensions that do not concern our windows.
  */
 export const launchCommand = (browserPath: string): [program: string, ...args: string[]] =>
-  browserPath === LAUNCHER && existsSync(PROGRAM) ? ["/bin/sh", "-c", START, LAUNCHER] : [browserPath];
+  browserPath === LAUNCHER && [PROGRAM, SETTINGS].every((place) => existsSync(place))
+    ? ["/bin/sh", "-c", START, LAUNCHER]
+    : [browserPath];
