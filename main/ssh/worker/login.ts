@@ -1,5 +1,5 @@
 import type { Duplex } from "node:stream";
-import ssh2, { type Client } from "ssh2";
+import type { Client } from "ssh2";
 import { errorOfKind } from "../../../bridge/error-kinds.ts";
 import type { KnownHostEntry } from "../../../bridge/records/connections.ts";
 import type { HostKeyInfo } from "../../../bridge/records/sessions.ts";
@@ -9,7 +9,7 @@ import { type Account, agentPath, authentication } from "./authentication.ts";
 import type { Address } from "./dialler.ts";
 import { describeHostKey } from "./host-key.ts";
 import { probeAfterSleep, resetKeepaliveOnTraffic } from "./keepalive.ts";
-import type { LibraryError } from "./ssh2-internals.ts";
+import { type LibraryError, ssh2 } from "./ssh2-internals.ts";
 
 const DEFAULT_KEEPALIVE_INTERVAL_S = 30;
 /** A server that hangs up on a wrong password gives its reason only in words. */

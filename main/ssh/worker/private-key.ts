@@ -1,6 +1,7 @@
 import { createPrivateKey, type KeyObject } from "node:crypto";
-import ssh2, { type ParsedKey } from "ssh2";
+import type { ParsedKey } from "ssh2";
 import { errorOfKind } from "../../../bridge/error-kinds.ts";
+import { ssh2 } from "./ssh2-internals.ts";
 
 /**
  * Reads a private key in any form that users have: OpenSSH's own, PEM, PuTTY's and PKCS#8, which the key store writes.

@@ -1,5 +1,5 @@
 import { dirname } from "node:path/posix";
-import ssh2, { type InputAttributes, type SFTPWrapper, type Stats } from "ssh2";
+import type { InputAttributes, SFTPWrapper, Stats } from "ssh2";
 import { coreFailure } from "../../../bridge/error-kinds.ts";
 import { waitAtMost } from "../../utils/time-limit.ts";
 import type { SftpAttrs } from "../protocol.ts";
@@ -7,7 +7,7 @@ import { toAttrs } from "../sftp-attrs.ts";
 import { call } from "./call.ts";
 import { SFTP_FAILURE } from "./error-text.ts";
 import type { Lane } from "./sftp-lanes.ts";
-import { isSftpOpen } from "./ssh2-internals.ts";
+import { isSftpOpen, ssh2 } from "./ssh2-internals.ts";
 import { sourceChanged } from "./transfers/source-changed.ts";
 
 const { READ, WRITE, CREAT, TRUNC } = ssh2.utils.sftp.OPEN_MODE;

@@ -1,3 +1,4 @@
+import "./ssh2-internals.ts"; // changes the library before anything else loads it
 import assert from "node:assert/strict";
 import { once } from "node:events";
 import { createRequire } from "node:module";

@@ -49,7 +49,7 @@ interface ChannelModule {
   Channel: { prototype: PrivateChannel };
 }
 
-/** What is changed inside the library as it loads; this module therefore comes before all that imports the library. */
+/** What is changed inside the library as it loads. Everybody else therefore gets the library from here. */
 const CHANGES = new Map([
   [
     "/ssh2/lib/protocol/crypto.js",
@@ -109,6 +109,9 @@ require("ssh2/lib/protocol/crypto.js");
 crypto.randomFillSync = randomFillSync;
 
 const { MAX_WINDOW, PACKET_SIZE, Channel }: ChannelModule = require("ssh2/lib/Channel.js");
+if (MAX_WINDOW !== 64 * 1024) throw new Error("The SSH library was loaded before it could be changed");
+
+export const ssh2: typeof import("ssh2") = require("ssh2");
 
 /** So much may wait in memory for whoever reads the output of a program: what a terminal has yet to show after Ctrl+C. */
 const PROGRAM_WINDOW = 2 * 1024 * 1024;
