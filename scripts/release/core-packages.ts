@@ -15,7 +15,9 @@ export function packagesOf(files: string[]): Set<string> {
   };
   for (const file of files) {
     const text = readFileSync(path.join(root, file), "utf8");
-    const imports = text.matchAll(/^(?:import|export) (?!type\b)[^"]*?"([^."][^"]*)"|\b(?:import|require)\("([^."][^"]*)"\)/gm);
+    const imports = text.matchAll(
+      /^(?:import|export) (?!type\b)[^"]*?"([^."][^"]*)"|\b(?:import|require)\("([^."][^"]*)"\)/gm,
+    );
     for (const [, loaded, loadedLater] of imports) {
       const [scope = "", rest = ""] = (loaded ?? loadedLater ?? "").split("/");
       if (!scope.startsWith("node:")) add(scope.startsWith("@") ? `${scope}/${rest}` : scope, root);
