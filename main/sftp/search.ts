@@ -13,6 +13,8 @@ const MAX_RESULTS = 200;
 const MAX_LISTINGS = 8;
 /** The maximum number of directories on one level that are waiting to be searched. */
 const MAX_DIRECTORIES = 200_000;
+/** The maximum length of their paths, in characters. */
+const MAX_PATHS_LENGTH = 20_000_000;
 
 const activeSearches = new Map<string, { cancelled: boolean }>();
 
@@ -31,17 +33,24 @@ export async function search(
   activeSearches.set(key, state);
   const wanted = query.toLocaleLowerCase();
   const results: RemoteFileEntry[] = [];
+  let nextLevel = [rootPath];
+  let pathsLength = 0;
+  const hasTooMany = () => nextLevel.length > MAX_DIRECTORIES || pathsLength > MAX_PATHS_LENGTH;
 
   /** Searches each batch of entries as it arrives, because a directory listing may not fit into memory. */
-  const searchDirectory = async (directory: string, nextLevel: string[] | undefined) => {
+  const searchDirectory = async (directory: string, isLastLevel: boolean) => {
     const matches: RemoteFileEntry[] = [];
     const streamId = randomUUID();
     const onBatch = (listed: SftpListEntry[]) => {
       const entries = mapDirectoryEntries(directory, listed);
       const found = entries.filter(({ name }) => name.toLocaleLowerCase().includes(wanted));
       matches.push(...found.slice(0, Math.max(0, MAX_RESULTS - results.length - matches.length)));
-      for (const { type, path } of entries) if (type === "directory") nextLevel?.push(path);
-      const isDone = results.length + matches.length >= MAX_RESULTS || (nextLevel?.length ?? 0) > MAX_DIRECTORIES;
+      for (const { type, path } of entries) {
+        if (isLastLevel || type !== "directory") continue;
+        nextLevel.push(path);
+        pathsLength += path.length;
+      }
+      const isDone = results.length + matches.length >= MAX_RESULTS || hasTooMany();
       if (state.cancelled || isDone) sshManager.cancelSftpListStream(sessionId, streamId);
     };
     try {
@@ -50,22 +59,22 @@ export async function search(
       const isSkipped = directory !== rootPath && (isSftpPathNotFoundError(error) || isSftpPermissionError(error));
       if (!isSkipped && kindOf(error) !== "cancelled") throw error;
     }
-    if ((nextLevel?.length ?? 0) > MAX_DIRECTORIES) throw coreFailure("目录过多，无法搜索", { kind: "too-large" });
+    if (hasTooMany()) throw coreFailure("目录过多，无法搜索", { kind: "too-large" });
     matches.splice(Math.max(0, MAX_RESULTS - results.length)); // Parallel searches may have added results.
     results.push(...matches);
     await fillSymlinkTargets(sessionId, matches);
   };
 
   try {
-    let level = [rootPath];
     for (let depth = 1; depth <= MAX_DEPTH; depth++) {
-      const nextLevel: string[] = [];
+      const level = nextLevel;
+      nextLevel = [];
+      pathsLength = 0;
       await forEachConcurrently(level, MAX_LISTINGS, async (directory) => {
         if (state.cancelled || results.length >= MAX_RESULTS) return;
-        await searchDirectory(directory, depth < MAX_DEPTH ? nextLevel : undefined);
+        await searchDirectory(directory, depth === MAX_DEPTH);
       });
       if (state.cancelled) throw Object.assign(coreFailure("搜索已取消"), { name: "AbortError" });
-      level = nextLevel;
     }
     return results;
   } finally {

@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
 import { connect, createServer } from "node:net";
 import { after, test } from "node:test";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import { startFloodingServer } from "../../tests/support/flooding-server.ts";
 import { startSshCore } from "../../tests/support/ssh-core.ts";
 import { startSshServer } from "../../tests/support/ssh-server.ts";
@@ -18,15 +20,23 @@ const page = core.openPage({ after });
 const quiet = await page.connect(server.connection());
 let echoes = 0;
 const MAX_GROWTH_BYTES = 200_000_000;
+setFlagsFromString("--expose-gc");
+const collectGarbage: () => void = runInNewContext("gc");
+
+/** What is not in use any more must not count: how much of it lies about depends on how busy the machine is. */
+function usedMemory(): number {
+  collectGarbage();
+  return process.memoryUsage.rss();
+}
 
 /** What a flood does to somebody who works in another tab, and to the memory of the whole program. */
 async function workMeanwhile(): Promise<void> {
-  const { rss } = process.memoryUsage();
+  const before = usedMemory();
   for (let round = 0; round < 25; round++) {
     echoes += 1;
     quiet.type(`sleep 0.2; echo echo''${echoes}-\n`);
     await quiet.shows(`echo${echoes}-`);
-    const growth = process.memoryUsage().rss - rss;
+    const growth = usedMemory() - before;
     assert.ok(growth < MAX_GROWTH_BYTES, `${Math.round(growth / 1e6)} MB more after ${round} rounds`);
   }
 }

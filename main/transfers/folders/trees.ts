@@ -13,6 +13,8 @@ import { resolveArchiveEntryPath } from "./local-paths.ts";
 const MAX_LISTINGS = 20;
 /** More than any real folder holds: such a listing would never end. */
 const MAX_ENTRIES = 3_000_000;
+/** In characters, against names that no real file system has. */
+const MAX_PATHS_LENGTH = 400_000_000;
 const MAX_ATTRIBUTE_READS = 32;
 
 /** One file or folder on both sides. */
@@ -107,11 +109,17 @@ export async function collectLocalDirTree(job: TransferJob, mayMiss: boolean): P
 export async function collectDirTree(job: TransferJob, onScan: OnScan): Promise<RemoteTree> {
   const tree: RemoteTree = { files: [], dirs: [], others: [], refused: [] };
   let listings = 0;
+  let count = 0;
+  let pathsLength = 0;
   await walk(job, tree.dirs, async (directory) => {
     listings += 1;
     const takeEntries = (entries: SftpListEntry[]) => {
-      for (const entry of entries) takeEntry(tree, directory, entry);
-      if (tree.files.length + tree.dirs.length + tree.others.length + tree.refused.length > MAX_ENTRIES) {
+      for (const entry of entries) {
+        takeEntry(tree, directory, entry);
+        pathsLength += directory.remotePath.length + entry.filename.length;
+      }
+      count += entries.length;
+      if (count > MAX_ENTRIES || pathsLength > MAX_PATHS_LENGTH) {
         throw coreFailure("文件夹的内容过多，无法列出", { kind: "too-large" });
       }
     };
