@@ -2,6 +2,7 @@ import { createStore } from "zustand";
 import type { TunnelConfig } from "../../bridge/records/connections.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { notify } from "../state/notify.ts";
+import { logFailure } from "../state/page-log.ts";
 import { type PlainTextKey, t } from "../texts/index.ts";
 
 /** A lost link reports every forward on its own. */
@@ -68,9 +69,10 @@ export function createTunnelStore(sessionId: string) {
           return true;
         } catch (error) {
           report("tunnelManager.createTunnelFailed", error);
+          // A rule that could not start is kept, and its name would be taken at the next attempt.
+          await tunnel.remove(sessionId, rule.id).catch((failure) => logFailure("tunnels", failure));
           return false;
         } finally {
-          // A rule that failed to start is there all the same.
           await load();
         }
       },

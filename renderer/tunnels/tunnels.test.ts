@@ -56,3 +56,28 @@ test("a start is sent once and taken back when it fails; a burst of events loads
   t.mock.timers.tick(50);
   assert.equal(core.callsOf("tunnel:list").length, 2);
 });
+
+test("a rule that could not start is not in the way of the next attempt", async () => {
+  let rules: TunnelConfig[] = [];
+  core.handlers["tunnel:list"] = () => rules;
+  core.handlers["tunnel:remove"] = (_sessionId: string, id: string) => {
+    rules = rules.filter((rule) => rule.id !== id);
+  };
+  core.handlers["tunnel:create"] = (_sessionId: string, rule: TunnelConfig) => {
+    rules = [...rules, rule];
+    if (rule.localPort === 80) throw new Error("port in use");
+  };
+  const { getState } = createTunnelStore("session");
+  for (const [localPort, isCreated] of [
+    ["80", false],
+    ["8080", true],
+  ] as const) {
+    const result = ruleOf({ ...EMPTY_TUNNEL, name: "web", localPort, remotePort: "80" }, getState().tunnels ?? []);
+    assert.ok("rule" in result);
+    assert.equal(await getState().create(result.rule), isCreated);
+  }
+  assert.deepEqual(
+    rules.map(({ localPort }) => localPort),
+    [8080],
+  );
+});

@@ -203,7 +203,7 @@ test("forwards that cannot start are a notice, and their session is as healthy a
   const tunnels = [rule("local", service, service), rule("local", local, service), removed];
   const session = await page.connect(server.connection({ tunnels, autoReconnect: true }));
   await waitUntil(() => notices.length > 0);
-  assert.match(notices.join(), /^隧道自动启动失败：规则（启动隧道失败: .*EADDRINUSE[^、]*）$/);
+  assert.equal(notices.join(), `隧道自动启动失败：规则（启动隧道失败: 本机上的此端口正被其他程序使用: ${service}）`);
   assert.deepEqual(session.events, ["connected"]);
   assert.equal(await text(connect(local, "127.0.0.1")), "hello");
   await page.zyravik.tunnel.remove(session.id, removed.id);
