@@ -8,7 +8,7 @@ import { notify } from "../state/notify.ts";
 import { t } from "../texts/index.ts";
 import { getDownloadDirectory } from "./download-directory.ts";
 import { findDuplicateDownloadNames, isSafeLocalFileName, joinLocalPath, localFileKey } from "./local-paths.ts";
-import { askConflictPolicy, confirmProgram } from "./questions.ts";
+import { type AnswersForAll, askConflictPolicy, confirmProgram } from "./questions.ts";
 import { addQueuedRow, countOutcomes, failRow, settleRow, type TransferOutcome, unfinishedRows } from "./rows.ts";
 
 export interface Download {
@@ -73,13 +73,14 @@ async function prepareDownloads(sessionId: string, paths: readonly string[], isP
     !(await window.zyravik.sftp.claimTarget(sessionId, "download", localPath)) || system.pathExists(localPath);
   const taken = await Promise.all(candidates.map(isTakenElsewhere));
 
+  const answersForAll: AnswersForAll | undefined = candidates.length > 1 ? new Map() : undefined;
   const downloads: Download[] = [];
   for (const [index, download] of candidates.entries()) {
     const { localPath: targetPath, isPacked } = download;
     const isDirectory = download.isDirectory && !isPacked;
     const conflict = { kind: "download", isDirectory, isPacked, targetPath } as const;
     const isTaken = taken[index] || busyTargets.has(localFileKey(targetPath));
-    const policy = isTaken ? await askConflictPolicy(conflict) : "overwrite";
+    const policy = isTaken ? await askConflictPolicy(conflict, answersForAll) : "overwrite";
     if (!policy) continue;
     downloads.push({ ...download, policy });
   }

@@ -12,6 +12,16 @@ export interface Conflict {
   isPacked?: boolean;
 }
 
+type ItemKind = "file" | "directory" | "package";
+
+/** What the user has chosen for all further conflicts of one drop or selection. */
+export type AnswersForAll = Map<ItemKind, UploadConflictAction>;
+
+interface ConflictAnswer {
+  action: UploadConflictAction;
+  appliesToAll?: boolean;
+}
+
 interface DangerQuestion {
   title: string;
   message: string;
@@ -19,7 +29,7 @@ interface DangerQuestion {
 }
 
 export type TransferQuestion =
-  | { id: number; conflict: Conflict; answer(action: UploadConflictAction): void }
+  | { id: number; conflict: Conflict; mayApplyToAll: boolean; answer(answer: ConflictAnswer): void }
   | { id: number; danger: DangerQuestion; answer(isConfirmed: boolean): void };
 
 /** The first is shown. The others wait, so that a second batch takes no question away from the first. */
@@ -48,9 +58,24 @@ export const confirmProgram = (name: string): Promise<boolean> =>
     confirmText: t("sftp.runProgramConfirm"),
   });
 
-/** How to treat a target that exists; none when the item is to be left out. */
-export async function askConflictPolicy(conflict: Conflict): Promise<ConflictPolicy | undefined> {
-  const action = await ask<UploadConflictAction>((id, answer) => ({ id, conflict, answer }));
+/**
+ * How to treat a target that exists; none when the item is to be left out. With `answersForAll`, which the other items
+ * share, the user is offered to answer for them too.
+ */
+export async function askConflictPolicy(
+  conflict: Conflict,
+  answersForAll?: AnswersForAll,
+): Promise<ConflictPolicy | undefined> {
+  const { isPacked, isDirectory } = conflict;
+  // Each kind is asked about by itself, because an overwritten package loses more than an overwritten file.
+  const kind = isPacked ? "package" : isDirectory ? "directory" : "file";
+  let action = answersForAll?.get(kind);
+  if (!action) {
+    const mayApplyToAll = answersForAll !== undefined;
+    const answer = await ask<ConflictAnswer>((id, answer) => ({ id, conflict, mayApplyToAll, answer }));
+    ({ action } = answer);
+    if (answer.appliesToAll) answersForAll?.set(kind, action);
+  }
   if (action === "cancel" || action === "skip") return undefined;
   return action !== "mirror" || (await confirmMirror(conflict)) ? action : undefined;
 }

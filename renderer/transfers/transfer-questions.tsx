@@ -1,9 +1,10 @@
-import { useId } from "react";
+import { useId, useState } from "react";
 import { Button } from "../kit/button.tsx";
+import { Checkbox } from "../kit/checkbox.tsx";
 import { DialogShell } from "../kit/dialog/dialog-shell.tsx";
 import { ConfirmDialog } from "../kit/question/use-confirm.tsx";
 import { useText } from "../texts/index.ts";
-import { type Conflict, type UploadConflictAction, useTransferQuestions } from "./questions.ts";
+import { type TransferQuestion, type UploadConflictAction, useTransferQuestions } from "./questions.ts";
 import "./transfer-questions.css";
 
 const CHOICES = [
@@ -22,8 +23,7 @@ const MESSAGES = {
 export function TransferQuestions() {
   const question = useTransferQuestions(({ questions }) => questions[0]);
   if (!question) return null;
-  if ("conflict" in question)
-    return <ConflictDialog key={question.id} {...question.conflict} onAnswer={question.answer} />;
+  if ("conflict" in question) return <ConflictDialog key={question.id} question={question} />;
   return (
     <ConfirmDialog
       key={question.id}
@@ -34,9 +34,12 @@ export function TransferQuestions() {
   );
 }
 
-function ConflictDialog(props: Conflict & { onAnswer(action: UploadConflictAction): void }) {
-  const { kind, isDirectory, isPacked, targetPath, onAnswer } = props;
+function ConflictDialog({ question }: { question: Extract<TransferQuestion, { conflict: unknown }> }) {
+  const { conflict, mayApplyToAll, answer } = question;
+  const { kind, isDirectory, isPacked, targetPath } = conflict;
   const t = useText();
+  const [appliesToAll, setAppliesToAll] = useState(false);
+  const choose = (action: UploadConflictAction) => answer({ action, appliesToAll });
   const hintId = useId();
   const choices = CHOICES.filter(({ action }) => isDirectory || action === "overwrite" || action === "skip");
   return (
@@ -44,16 +47,23 @@ function ConflictDialog(props: Conflict & { onAnswer(action: UploadConflictActio
       isUnasked
       title={t(isDirectory ? "sftp.dirConflict" : "sftp.fileExists")}
       className="transfer-conflict"
-      onClose={() => onAnswer("cancel")}
+      onClose={() => choose("cancel")}
     >
       <p>{t(MESSAGES[kind][isDirectory ? "directory" : "file"])}</p>
       <p className="transfer-conflict__path">{targetPath}</p>
+      {mayApplyToAll && (
+        <Checkbox
+          checked={appliesToAll}
+          onChange={setAppliesToAll}
+          label={t(isDirectory || isPacked ? "fileConflict.allFolders" : "fileConflict.allFiles")}
+        />
+      )}
       {choices.map(({ action, name }) => (
         <div key={action} className="transfer-conflict__choice">
           <Button
             variant={action === "overwrite" ? "primary" : "secondary"}
             aria-describedby={hintId + action}
-            onClick={() => onAnswer(action)}
+            onClick={() => choose(action)}
             data-dialog-initial-focus={action === "skip" || undefined}
             // A key that is held down must not answer the next questions too.
             onKeyDown={(event) => event.repeat && event.key !== "Tab" && event.preventDefault()}

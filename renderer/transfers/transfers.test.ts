@@ -128,9 +128,29 @@ test("a second download to the name of an unfinished one asks first", async () =
   const [question] = useTransferQuestions.getState().questions;
   assert.ok(question && "conflict" in question);
   assert.equal(question.conflict.targetPath, "/in/app.log");
-  question.answer("skip");
+  question.answer({ action: "skip" });
   await second;
   assert.equal(core.callsOf("sftp:download").length, 1);
+});
+
+test("one answer can settle all conflicts of a selection, but folders are asked about by themselves", async () => {
+  const targets: string[] = [];
+  const stop = useTransferQuestions.subscribe(({ questions: [question] }) => {
+    if (!question || !("conflict" in question)) return;
+    targets.push(question.conflict.targetPath);
+    question.answer({ action: question.conflict.isDirectory ? "skip" : "overwrite", appliesToAll: true });
+  });
+  core.handlers["system:path-exists"] = () => true;
+  core.handlers["sftp:path-info"] = (_sessionId: string, path: string) =>
+    path.endsWith("/") ? { kind: "directory", entry: {} } : { kind: "file", entry: { size: 5 } };
+  core.handlers["sftp:download"] = () => ({ ok: true });
+  await downloadPaths("web", ["/a", "/b", "/dir/", "/c", "/other/"]);
+  stop();
+  assert.deepEqual(targets, ["/in/a", "/in/dir"]);
+  assert.deepEqual(
+    core.callsOf("sftp:download").map(([, path]) => path),
+    ["/a", "/b", "/c"],
+  );
 });
 
 test("a row ends although its tab was closed, and one whose record is gone no longer offers to continue", async () => {

@@ -9,7 +9,7 @@ import { notify } from "../state/notify.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { t } from "../texts/index.ts";
 import { localBasename } from "./local-paths.ts";
-import { askConflictPolicy } from "./questions.ts";
+import { type AnswersForAll, askConflictPolicy, type Conflict } from "./questions.ts";
 import {
   addQueuedRow,
   addQueuedRows,
@@ -68,6 +68,7 @@ export async function uploadLocalFiles(sessionId: string, files: readonly File[]
   const busyPaths = pathsBeingUploaded(sessionId);
   const rows = addQueuedRows(newRows);
 
+  const answersForAll: AnswersForAll | undefined = rows.length > 1 ? new Map() : undefined;
   const uploads: { row: TransferItem; policy: ConflictPolicy }[] = [];
   for (let start = 0; start < rows.length; start += CHECKS_AT_ONCE) {
     const group = rows.slice(start, start + CHECKS_AT_ONCE);
@@ -75,8 +76,9 @@ export async function uploadLocalFiles(sessionId: string, files: readonly File[]
     for (const [index, row] of group.entries()) {
       const { id, remotePath, filename: name, entryType } = row;
       const target = targets[index] as RemotePathInfo;
-      const policy = await resolveUploadConflict(remotePath, entryType === "directory", target, busyPaths).catch(
-        (error) => notify("error", t("sftp.checkRemoteTargetFailed", { name, error: errorMessage(error) })),
+      const conflict = { kind: "upload", isDirectory: entryType === "directory", targetPath: remotePath } as const;
+      const policy = await resolveUploadConflict(conflict, target, busyPaths, answersForAll).catch((error) =>
+        notify("error", t("sftp.checkRemoteTargetFailed", { name, error: errorMessage(error) })),
       );
       busyPaths.add(remotePath);
       if (policy) uploads.push({ row, policy });
@@ -121,7 +123,8 @@ export async function pickAndUploadFolder(sessionId: string, directory: string):
   const remotePath = joinSftpPath(directory, filename);
   const busyPaths = pathsBeingUploaded(sessionId);
   const target = await checkTarget(sessionId, remotePath, busyPaths);
-  const policy = await resolveUploadConflict(remotePath, true, target, busyPaths).catch((error) =>
+  const conflict = { kind: "upload", isDirectory: true, targetPath: remotePath } as const;
+  const policy = await resolveUploadConflict(conflict, target, busyPaths).catch((error) =>
     notify("error", t("sftp.checkRemoteTargetError", { error: errorMessage(error) })),
   );
   if (!policy) return;
@@ -152,18 +155,19 @@ const pathsBeingUploaded = (sessionId: string): Set<string> =>
 
 /** None when the item is to be left out. Fails when the target could not be checked. */
 async function resolveUploadConflict(
-  path: string,
-  isDirectory: boolean,
+  conflict: Conflict,
   target: RemotePathInfo,
   busyPaths: ReadonlySet<string>,
+  answersForAll?: AnswersForAll,
 ): Promise<ConflictPolicy | undefined> {
+  const { targetPath: path, isDirectory } = conflict;
   const exists = remotePathExists(target);
   if (!exists && !busyPaths.has(path)) return "overwrite";
   if (exists && (target.kind === "directory") !== isDirectory) {
     notify("error", t(isDirectory ? "sftp.typeConflictDirOverFile" : "sftp.typeConflictFileOverDir", { path }));
     return undefined;
   }
-  return askConflictPolicy({ kind: "upload", isDirectory, targetPath: path });
+  return askConflictPolicy(conflict, answersForAll);
 }
 
 /** Adds a path that a transfer of another window writes to. */

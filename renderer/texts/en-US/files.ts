@@ -380,6 +380,8 @@ export const files = {
   },
   fileConflict: {
     checkTargetFailed: "Unable to check the remote target",
+    allFiles: "Do the same for all other files that exist",
+    allFolders: "Do the same for all other folders that exist",
     noAvailableName: "Unable to allocate an available name within {{maxAttempts}} attempts",
   },
   editor: {

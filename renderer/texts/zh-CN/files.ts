@@ -369,6 +369,8 @@ export const files = {
   },
   fileConflict: {
     checkTargetFailed: "无法检查远程目标",
+    allFiles: "对其他已存在的文件也这样处理",
+    allFolders: "对其他已存在的文件夹也这样处理",
     noAvailableName: "尝试 {{maxAttempts}} 次后仍未找到可用的名称",
   },
   editor: {
