@@ -109,7 +109,10 @@ test("the library is put in order from the keyboard alone", async (t) => {
   await shows(manager, "prod .db one two");
 
   // Into the subfolder by the menu's own menu.
-  await rowOf(manager, "two").focus();
+  for (const name of ["one", "two"]) {
+    await keyboard.press("ArrowDown");
+    await isFocused(rowOf(manager, name));
+  }
   await keyboard.press("ContextMenu");
   await page.getByRole("menuitem", { name: "Move to" }).focus();
   await keyboard.press("ArrowRight");

@@ -9,6 +9,7 @@ import type { TreeRow } from "./tree-rows.ts";
 import type { Tree } from "./tree-store.ts";
 
 const FOLDER_PREFIX = "folder:";
+const DRAG_IMAGE_OFFSET_PX = 20;
 
 /** Lets the rows be dragged to another place: one folder, one connection, or all that are selected. */
 export function dragHandlers(tree: Tree, rows: readonly TreeRow[]) {
@@ -34,6 +35,10 @@ export function dragHandlers(tree: Tree, rows: readonly TreeRow[]) {
       const { kind, value } = row;
       const { selectedIds } = tree.getState();
       event.dataTransfer.effectAllowed = "move";
+      // Below the pointer, so that it does not cover the place where the row would go.
+      const element = event.target as Element;
+      const fromLeft = event.clientX - element.getBoundingClientRect().left;
+      event.dataTransfer.setDragImage(element, fromLeft, -DRAG_IMAGE_OFFSET_PX);
       event.dataTransfer.setData("text/plain", kind === "folder" ? `${FOLDER_PREFIX}${value.id}` : value.id);
       const isSelection = kind === "connection" && selectedIds.has(value.id);
       const ids = isSelection ? [...selectedIds] : [value.id];

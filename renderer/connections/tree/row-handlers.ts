@@ -29,6 +29,15 @@ async function moveByKey(node: TreeNodeRef, event: KeyboardEvent): Promise<void>
   isMoving = false;
 }
 
+function focusNextRow({ key, target, currentTarget }: KeyboardEvent): void {
+  const row = (target as Element).closest<HTMLElement>("[data-index]");
+  const index = Number(row?.dataset.index) + (key === "ArrowUp" ? -1 : 1);
+  // Next to a row that was scrolled out of view none is drawn; the key then only leads back to that row.
+  const next = currentTarget.querySelector<HTMLElement>(`[data-index="${index}"]`) ?? row;
+  next?.focus();
+  next?.scrollIntoView({ block: "nearest" });
+}
+
 /** What the pointer and the keyboard do to the rows. They are handled in one place, however many rows there are. */
 export function rowHandlers(tree: Tree, rows: readonly TreeRow[], connect: (connection: ConnectionConfig) => unknown) {
   // React also passes on events from dialogs that the tree has opened, although they lie elsewhere in the page.
@@ -83,9 +92,11 @@ export function rowHandlers(tree: Tree, rows: readonly TreeRow[], connect: (conn
       const row = isElsewhere(event) ? undefined : rowOf(event, rows);
       if (!row) return;
       const { kind, value } = row;
-      const isMove = event.altKey && (event.key === "ArrowUp" || event.key === "ArrowDown");
-      if (isMove) {
+      const isUpOrDown = event.key === "ArrowUp" || event.key === "ArrowDown";
+      if (isUpOrDown && event.altKey) {
         void moveByKey({ kind, id: value.id }, event);
+      } else if (isUpOrDown) {
+        focusNextRow(event);
       } else if (event.key === "ContextMenu" || (event.shiftKey && event.key === "F10")) {
         const { left, top } = (event.target as Element).getBoundingClientRect();
         openMenu(row, left + 16, top + 16);
