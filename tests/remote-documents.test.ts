@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { readFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import test, { type TestContext } from "node:test";
 import type { Locator } from "playwright-core";
 import { startApplication } from "./support/browser.ts";
@@ -60,9 +60,16 @@ test("an edit outlasts a hidden panel, a lost link and every close, and is saved
   await page.evaluate(() => void window.zyravik.window.requestAppQuit());
   await cancelQuestion("未保存");
 
+  writeFileSync(`${root}/app.conf`, "changed by somebody else");
   await page.keyboard.press("Control+s");
+  await page.getByRole("button", { name: "覆盖" }).click();
   await mark.waitFor({ state: "detached" });
   assert.equal(readFileSync(`${root}/app.conf`, "utf8"), "port=8080\r\nhost=a\r\nmode=dev\r\n");
+  // The buttons have gone, and the user types on.
+  await page.keyboard.type("x");
+  await mark.waitFor();
+  await page.keyboard.press("Control+z");
+  await mark.waitFor({ state: "detached" });
   await page.keyboard.press("Control+w");
   await page.locator(".file-list").waitFor();
 });

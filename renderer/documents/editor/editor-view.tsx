@@ -34,18 +34,28 @@ export function EditorView(wordWrap: WordWrapProps) {
         <EditorTabs active={active} confirm={confirm} onClickTab={() => editor.current?.focus()} />
         <EditorToolbar document={active} editor={editor} {...wordWrap} />
       </header>
-      <SaveFailure document={active} />
+      <SaveFailure document={active} editor={editor} />
       <DocumentPane key={active.id} document={active} editor={editor} wordWrap={wordWrap.wordWrap} />
       {dialog}
     </div>
   );
 }
 
+interface SaveFailureProps {
+  document: RemoteDocument;
+  editor: RefObject<CodeEditorHandle | null>;
+}
+
 /** Stays until the text is saved, and offers what the user can do. */
-function SaveFailure({ document: { id, modified, readOnly } }: { document: RemoteDocument }) {
+function SaveFailure({ document: { id, modified, readOnly }, editor }: SaveFailureProps) {
   const t = useText();
   const failure = useSaveFailures(({ failures }) => failures.get(id));
   if (!failure || !modified) return null;
+  const resolve = (action: (id: string) => Promise<unknown>) => {
+    // The buttons are about to go, and the focus would be lost with them.
+    editor.current?.focus();
+    void action(id);
+  };
   return (
     <div className="editor-view__failure">
       <Banner tone="error">
@@ -53,10 +63,10 @@ function SaveFailure({ document: { id, modified, readOnly } }: { document: Remot
       </Banner>
       {failure.hasChanged && (
         <>
-          <Button size="compact" variant="secondary" disabled={readOnly} onClick={() => void loadFromServer(id)}>
+          <Button size="compact" variant="secondary" disabled={readOnly} onClick={() => resolve(loadFromServer)}>
             {t("remoteDocument.loadFromServer")}
           </Button>
-          <Button size="compact" variant="danger" disabled={readOnly} onClick={() => void overwriteFile(id)}>
+          <Button size="compact" variant="danger" disabled={readOnly} onClick={() => resolve(overwriteFile)}>
             {t("remoteDocument.overwrite")}
           </Button>
         </>
