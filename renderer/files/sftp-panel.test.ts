@@ -25,6 +25,7 @@ async function openPanel(t: TestContext, paths: string[]) {
 test("the keyboard alone gets through 10,000 files, in the list, the grid and the tree", async (t) => {
   const file = (index: number) => `/root/big/${String(index).padStart(4, "0")}`;
   const { page, press } = await openPanel(t, [
+    "/root/apps/",
     "/root/big/",
     ...Array.from({ length: 10_000 }, (_, index) => file(index)),
   ]);
@@ -56,11 +57,11 @@ test("the keyboard alone gets through 10,000 files, in the list, the grid and th
   await page.getByRole("treeitem", { name: "root" }).click();
   await press("ArrowRight");
   await page.getByRole("treeitem", { name: "big" }).waitFor();
-  await press("ArrowRight", "ArrowRight", "End");
+  await press("ArrowRight", "ArrowDown", "ArrowRight", "End");
   await hasFocus(page, file(9999));
   await press("ArrowLeft", "ArrowLeft", "Enter");
   await item(page, file(0)).waitFor();
-  assert.equal(await page.getByRole("treeitem").count(), 3);
+  assert.equal(await page.getByRole("treeitem").count(), 4);
 });
 
 test("clicks and the marquee select, and the columns sort and keep their settings", async (t) => {

@@ -81,8 +81,15 @@ function selectionAction(event: KeyboardEvent): KeyAction {
 /** Keys that act on the current directory. */
 function directoryAction(event: KeyboardEvent): KeyAction {
   if (event.key === "F5") return commands.refresh;
-  if (event.key === "Backspace") return goUp;
   const sessionId = getActiveSessionId() ?? "";
+  if (event.key === "Backspace") {
+    return () => {
+      // The focus goes to the directory that was left.
+      const left = getCurrentPath(sessionId);
+      usePanelStore.setState({ activeFilePath: left, wantedPath: left });
+      return goUp();
+    };
+  }
   const hasClipboard = clipboardOf(useSftpStore.getState(), sessionId).length > 0;
   return isCommand(event, "v") && hasClipboard ? () => commands.paste(getCurrentPath(sessionId)) : undefined;
 }
