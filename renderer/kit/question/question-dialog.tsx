@@ -1,4 +1,4 @@
-import { type ReactNode, useId, useLayoutEffect, useRef } from "react";
+import { type FormEvent, type ReactNode, useId, useLayoutEffect, useRef } from "react";
 import { DialogShell } from "../dialog/dialog-shell.tsx";
 import { topDialogOverlay } from "../dialog/focus.ts";
 import { joinClasses } from "../join-classes.ts";
@@ -10,16 +10,22 @@ interface QuestionDialogProps {
   danger?: boolean;
   isUnasked?: boolean;
   onCancel(): void;
+  /** For a question with fields: Enter in one of them and the submit button in the footer call it. */
+  onSubmit?(): void;
   footer: ReactNode;
   children: ReactNode;
 }
 
 /** The frame of a question. It has no close button: its own buttons answer it, and so do Escape and Ctrl+W. */
 export function QuestionDialog(props: QuestionDialogProps) {
-  const { title, modalLayer, danger, isUnasked, onCancel, footer, children } = props;
+  const { title, modalLayer, danger, isUnasked, onCancel, onSubmit, footer, children } = props;
   const titleId = useId();
   const root = useRef<HTMLElement>(null);
   useCancelKeys(root, onCancel);
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    onSubmit?.();
+  };
   return (
     <DialogShell
       title={title}
@@ -29,6 +35,7 @@ export function QuestionDialog(props: QuestionDialogProps) {
       showClose={false}
       onClose={onCancel}
       rootRef={root}
+      formProps={onSubmit && { onSubmit: submit }}
       className={joinClasses("ui-question", danger && "is-danger")}
       footerClassName="ui-question__footer"
       footer={footer}

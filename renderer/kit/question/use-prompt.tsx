@@ -1,7 +1,6 @@
-import { type KeyboardEvent, useCallback, useRef } from "react";
+import { useCallback, useRef } from "react";
 import { useText } from "../../texts/index.ts";
 import { Button } from "../button.tsx";
-import { useImeCompositionGuard } from "../composition.ts";
 import { TextInput } from "../text-input.tsx";
 import { QuestionDialog } from "./question-dialog.tsx";
 import { useQuestion } from "./use-question.ts";
@@ -36,39 +35,31 @@ interface PromptDialogProps extends PromptRequest {
 function PromptDialog({ label, defaultValue = "", isUnasked, onAnswer, onCancel }: PromptDialogProps) {
   const t = useText();
   const field = useRef<HTMLInputElement>(null);
-  const { isComposing, ...composition } = useImeCompositionGuard();
-
-  const confirm = () => onAnswer(field.current?.value.trim() || null);
-  const confirmByKey = (event: KeyboardEvent) => {
-    if (event.key === "Enter" && !event.repeat && !isComposing(event)) confirm();
-  };
-
   return (
     <QuestionDialog
       title={t("confirm.input")}
       modalLayer="prompt"
       isUnasked={isUnasked}
       onCancel={onCancel}
+      onSubmit={() => onAnswer(field.current?.value.trim() || null)}
       footer={
         <>
           <Button variant="secondary" onClick={onCancel}>
             {t("confirm.cancel")}
           </Button>
-          <Button variant="primary" onClick={confirm}>
+          <Button type="submit" variant="primary">
             {t("confirm.ok")}
           </Button>
         </>
       }
     >
       <TextInput
-        {...composition}
         ref={field}
         defaultValue={defaultValue}
         placeholder={label}
         aria-label={label}
         data-prompt-input
         data-dialog-initial-focus
-        onKeyDown={confirmByKey}
       />
     </QuestionDialog>
   );

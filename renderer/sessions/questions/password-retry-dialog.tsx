@@ -1,6 +1,5 @@
-import { type KeyboardEvent, useId, useState } from "react";
+import { useId, useState } from "react";
 import { Button } from "../../kit/button.tsx";
-import { useImeCompositionGuard } from "../../kit/composition.ts";
 import { Field } from "../../kit/field.tsx";
 import { PasswordInput } from "../../kit/password-input.tsx";
 import { QuestionDialog } from "../../kit/question/question-dialog.tsx";
@@ -23,16 +22,11 @@ export function PasswordRetryDialog({ info, onClose }: PasswordRetryDialogProps)
   const fieldId = useId();
   const [password, setPassword] = useState("");
   const [isRemembered, setRemembered] = useState(false);
-  const { isComposing, ...composition } = useImeCompositionGuard();
 
   function retry(): void {
     if (!password.trim()) return;
     void retryWithPassword(info, password, isRemembered);
     onClose();
-  }
-
-  function retryByKey(event: KeyboardEvent): void {
-    if (event.key === "Enter" && !event.repeat && !isComposing(event)) retry();
   }
 
   function giveUp(): void {
@@ -50,12 +44,13 @@ export function PasswordRetryDialog({ info, onClose }: PasswordRetryDialogProps)
       modalLayer="security"
       isUnasked
       onCancel={giveUp}
+      onSubmit={retry}
       footer={
         <>
           <Button variant="secondary" onClick={giveUp} data-dialog-initial-focus={!isInFront || undefined}>
             {t("security.cancel")}
           </Button>
-          <Button variant="primary" onClick={retry}>
+          <Button type="submit" variant="primary">
             {t("security.retry")}
           </Button>
         </>
@@ -65,13 +60,11 @@ export function PasswordRetryDialog({ info, onClose }: PasswordRetryDialogProps)
         <p>{t("security.passwordRetryMessage", { name, host })}</p>
         <Field label={t("security.passwordLabel")} htmlFor={fieldId}>
           <PasswordInput
-            {...composition}
             id={fieldId}
             data-dialog-initial-focus={isInFront || undefined}
             placeholder={t("security.passwordPlaceholder")}
             value={password}
             onChange={(event) => setPassword(event.target.value)}
-            onKeyDown={retryByKey}
           />
         </Field>
         <Switch label={t("security.rememberPassword")} checked={isRemembered} onChange={setRemembered} />

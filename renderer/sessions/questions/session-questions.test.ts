@@ -100,9 +100,11 @@ test("a typed password is tried as it is, sealed, and kept only once it has let 
   };
   const tryWith = async (password: string, isRemembered: boolean) => {
     await page.getByLabel("Password", { exact: true }).fill(password);
-    if (isRemembered) await page.getByLabel("Remember password").check();
     const attempts = core.callsOf("ssh:reconnect").length;
-    await button(page, "Retry").click();
+    if (isRemembered) {
+      await page.getByLabel("Remember password").press("Space");
+      await page.keyboard.press("Enter");
+    } else await button(page, "Retry").click();
     await waitUntil(() => core.callsOf("ssh:reconnect").length > attempts);
     assert.deepEqual(core.callsOf("ssh:reconnect").at(-1), [
       "one",
