@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { execFileSync, spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, readlinkSync, symlinkSync, writeFileSync } from "node:fs";
 import http from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
@@ -475,6 +475,40 @@ test("a hung page is reported and its window can be destroyed, while others open
   const env = { ...process.env, DISPLAY: display.name };
   await waitUntil(() => spawnSync("xdotool", ["getwindowname", id], { env }).status !== 0);
   assert.equal(await runner(other)("'here'"), "here");
+});
+
+test("windows outlive their browser, but not one that ends again and again", async (t) => {
+  const profileDirectory = createHome(t);
+  const place = { x: 120, y: 80, width: 900, height: 650 };
+  const { x, y, ...size } = place;
+  const { desktop, window } = await openWindow(t, { profileDirectory, window: { ...size, position: { x, y } } });
+  const large = await desktop.createWindow({ title: "Large", width: 700, height: 500 });
+  await large.load("/?large");
+  await large.maximize();
+  await waitUntil(async () => (await large.state()) === "maximized");
+  await waitUntil(async () => `${Object.values(await window.bounds())}` === "120,80,900,650");
+  const answer = desktop.showMessageBox({ type: "question", title: "Box", message: "Go on?", buttons: ["Yes", "No"] });
+  await waitUntil(() => desktop.windows.length === 3);
+
+  const isClosed = new Promise<void>((resolve) => window.on("closed", resolve));
+  const killBrowser = async () => {
+    const crashed = [window, large].map((it) => new Promise<void>((resolve) => it.on("crashed", resolve)));
+    const lock = readlinkSync(path.join(profileDirectory, "SingletonLock"));
+    process.kill(Number(lock.slice(lock.lastIndexOf("-") + 1)), "SIGKILL");
+    await Promise.race([Promise.all(crashed), isClosed]);
+    await window.focus(); // there is nothing to focus, which is no failure
+    await Promise.all([window.load("/?again"), large.load("/?large")]);
+  };
+  await killBrowser();
+  assert.equal(await runner(window)("location.search"), "?again");
+  assert.equal(await answer, 1, "nobody can answer the box any more");
+  await waitUntil(async () => `${Object.values(await window.bounds())}` === "120,80,900,650");
+  await waitUntil(async () => (await large.state()) === "maximized");
+  assert.deepEqual(desktop.windows, [window, large]);
+
+  t.mock.timers.enable({ apis: ["Date"], now: Date.now() });
+  while (!window.isDestroyed) await killBrowser();
+  assert.ok(large.isDestroyed);
 });
 
 test("the browser's keys do nothing, unless the page uses them", async (t) => {

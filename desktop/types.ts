@@ -42,6 +42,9 @@ export interface DesktopOptions {
   log?(message: string): void;
 }
 
+/** How one window is served: the application's pages get what the core gives, our own boxes something else. */
+export type PageRules = Pick<DesktopOptions, "answerRequest" | "bridgeScript" | "isOwnPage" | "openOutside">;
+
 /** Why `startDesktop` cannot show windows: the message is one line that says what is missing and which command helps. */
 export class DesktopMissingError extends Error {
   override name = "DesktopMissingError";
@@ -155,7 +158,7 @@ export interface WindowEvents {
   /** The page's document has ended: it crashed, or the next one has begun to take its place. */
   documentGone: [];
   loadFailed: [reason: string];
-  /** The page's process ended; `load` brings the page back. */
+  /** The page's process ended, or the whole browser, which is then started anew; `load` brings the page back. */
   crashed: [];
   /** The page has not answered for ten seconds. Until it does, the window's close button does nothing. */
   unresponsive: [];
@@ -172,7 +175,7 @@ export interface AppWindow {
   /** Names the window and its page, unique in this process; stays the same when the page is loaded again. */
   readonly id: number;
   readonly isDestroyed: boolean;
-  /** The page's current address, "" before the first `load`. */
+  /** The page's current address, "" before the first `load` and after an end of the browser. */
   readonly url: string;
   on<Name extends keyof WindowEvents>(name: Name, listener: (...args: WindowEvents[Name]) => void): Unsubscribe;
 

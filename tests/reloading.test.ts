@@ -104,6 +104,10 @@ test("a reload and a crash in the middle of a day's work lose nothing and put no
   application.display.input("key", "Shift_L");
   await arrival.evaluate(({ key }) => key.then(() => {}));
 
+  application.killBrowser();
+  page = await application.mainPage();
+  await checkDay();
+
   await tabsOf(page).nth(1).click();
   await editor(page).press("Control+s");
   await waitUntil(() => readFileSync(`${remote}/app.conf`, "utf8") === "# unsaved 天 port=80\n");

@@ -148,6 +148,9 @@ export const systemChannels = {
     returns(),
   ),
   SYSTEM_FETCH_KEPT_TAB: request("system:fetch-kept-tab", "system.fetchKeptTab", [ownedSession], returns<KeptTab>()),
+  /** A window's tabs, as its page notes them itself: an end of the browser would take that note along. */
+  SYSTEM_KEEP_OPEN_TABS: message("system:keep-open-tabs", "system.keepOpenTabs", [text(4 * MIB)]),
+  SYSTEM_FETCH_OPEN_TABS: request("system:fetch-open-tabs", "system.fetchOpenTabs", [], returns<string | null>()),
   /** To both windows: the session is back in the window that it was to leave. */
   SYSTEM_TAB_HANDOFF_FAILED: event(
     "system:tab-handoff-failed",

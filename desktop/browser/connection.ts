@@ -46,6 +46,11 @@ export class BrowserConnection {
     output.on("error", () => this.#close());
   }
 
+  /** The browser has ended. */
+  get isClosed(): boolean {
+    return this.#isClosed;
+  }
+
   session(id: string): Session {
     let session = this.#sessions.get(id);
     if (!session) {

@@ -1,6 +1,5 @@
 import { readFileSync } from "node:fs";
-import type { AppWindow, MessageBoxOptions, PagePort, PageResponse, WindowOptions } from "../types.ts";
-import type { PageRules } from "../window/browser-windows.ts";
+import type { AppWindow, MessageBoxOptions, PagePort, PageResponse, PageRules, WindowOptions } from "../types.ts";
 
 const WIDTH = 480;
 const FIRST_HEIGHT = 180;
@@ -32,7 +31,7 @@ export async function showMessageBox(
       resolve(message.answer);
       window.destroy();
     });
-    window.on("closeRequested", () => window.destroy());
+    for (const event of ["closeRequested", "crashed"] as const) window.on(event, () => window.destroy());
     window.on("closed", () => resolve(cancelButton));
     signal?.addEventListener("abort", () => window.destroy(), { once: true });
     if (signal?.aborted) window.destroy();

@@ -8,6 +8,7 @@ import {
   type AppWindow,
   type Bounds,
   PAGE_ORIGIN,
+  type PageRules,
   type Unsubscribe,
   type WindowEvents,
   type WindowOptions,
@@ -24,29 +25,39 @@ import type { WindowFrame } from "./window-frame.ts";
 const IDLE_MS = 300;
 const MAX_POLL_DELAY_MS = 2400;
 
+/** A window of one browser. */
 export interface BrowserWindowParts {
-  id: number;
   browser: Session;
   connection: BrowserConnection;
   page: Session;
   targetId: string;
   frame: WindowFrame;
-  rules: RequestRules;
-  bridgeScript: string;
   hasSystemFrame: boolean;
+  log(message: string): void;
   /** Calls `closePage` as soon as the browser can do without the window. */
   letGo(window: BrowserWindow): void;
+}
+
+/** What goes through the window's page target. */
+interface PageTools {
+  channel: PageChannel;
+  filePaths: { expectFiles(): void };
+  hangDetector: HangDetector;
+  endFrameWatch(): void;
 }
 
 export class BrowserWindow implements AppWindow {
   readonly id: number;
   readonly minimumSize: { width: number; height: number };
-  readonly #parts: BrowserWindowParts;
+  readonly #options: WindowOptions;
+  readonly #rules: PageRules;
+  /** Replaced when the browser has ended and another one shows the window. */
+  #parts: BrowserWindowParts;
+  #tools: PageTools;
+  /** Settles when a browser shows the window, or never will. */
+  #isShown = Promise.resolve();
+  #onShown = () => {};
   readonly #events = new EventEmitter<WindowEvents>();
-  readonly #channel: PageChannel;
-  readonly #filePaths: { expectFiles(): void };
-  readonly #hangDetector: HangDetector;
-  readonly #endFrameWatch: () => void;
   #title: string;
   #url = "";
   #documentContextId = 0;
@@ -64,23 +75,34 @@ export class BrowserWindow implements AppWindow {
   #isLeaving = false;
   #hasCrashed = false;
   #geometry: number[] = [];
+  /** Where the window was last, and its size, in its normal state. */
+  #place: Bounds | undefined;
   #state: WindowState = "normal";
   /** The browser minimises a large window by way of its normal size, and would bring it back with that. */
   #minimizedFrom: WindowState = "normal";
   #pollTimer: NodeJS.Timeout | undefined;
 
-  constructor(parts: BrowserWindowParts, options: WindowOptions) {
-    this.id = parts.id;
+  constructor(id: number, parts: BrowserWindowParts, options: WindowOptions, rules: PageRules) {
+    this.id = id;
+    this.#rules = rules;
+    this.#options = options;
     this.#parts = parts;
     this.#title = options.title;
     this.minimumSize = { width: options.minWidth ?? 0, height: options.minHeight ?? 0 };
+    this.#tools = this.#takePage(parts);
+  }
+
+  #takePage(parts: BrowserWindowParts): PageTools {
     const receiverName = `port_${randomUUID().replaceAll("-", "")}`;
-    this.#channel = new PageChannel(parts.page, receiverName);
-    this.#filePaths = answerFilePaths(parts.page);
-    this.#hangDetector = new HangDetector(parts.page, (isHung) => this.#emit(isHung ? "unresponsive" : "responsive"));
-    this.#endFrameWatch = watchFrames(parts.page, parts.connection, () => this.#emit("frameHung"));
-    this.#listenToPage();
-    this.#preparePage(receiverName, options);
+    const tools = {
+      channel: new PageChannel(parts.page, receiverName),
+      filePaths: answerFilePaths(parts.page),
+      hangDetector: new HangDetector(parts.page, (isHung) => this.#emit(isHung ? "unresponsive" : "responsive")),
+      endFrameWatch: watchFrames(parts.page, parts.connection, () => this.#emit("frameHung")),
+    };
+    this.#listenToPage(parts);
+    this.#preparePage(parts, receiverName);
+    return tools;
   }
 
   get isDestroyed(): boolean {
@@ -88,7 +110,7 @@ export class BrowserWindow implements AppWindow {
   }
 
   get isHung(): boolean {
-    return this.#hangDetector.isHung;
+    return this.#tools.hangDetector.isHung;
   }
 
   get url(): string {
@@ -96,7 +118,7 @@ export class BrowserWindow implements AppWindow {
   }
 
   get unreadBytes(): number {
-    return this.#channel.unreadBytes;
+    return this.#tools.channel.unreadBytes;
   }
 
   on<Name extends keyof WindowEvents>(name: Name, listener: (...args: WindowEvents[Name]) => void): Unsubscribe {
@@ -115,12 +137,13 @@ export class BrowserWindow implements AppWindow {
   }
 
   async load(path: string): Promise<void> {
+    await this.#isShown;
     if (this.#isDestroyed) return;
     const { page } = this.#parts;
-    this.#channel.close();
+    this.#tools.channel.close();
     this.#leaveDocument();
     this.#isLeaving = true;
-    const isListening = this.#channel.opened();
+    const isListening = this.#tools.channel.opened();
     try {
       const navigation = page.send("Page.navigate", { url: PAGE_ORIGIN + path });
       // Only the first page waits for this.
@@ -146,11 +169,11 @@ export class BrowserWindow implements AppWindow {
   }
 
   send(text: string, documentId = this.#documentId): void {
-    if (!this.#isDestroyed && documentId === this.#documentId) this.#channel.send(text);
+    if (!this.#isDestroyed && documentId === this.#documentId) this.#tools.channel.send(text);
   }
 
   caughtUp(maxBytes = 0): Promise<void> {
-    return this.#channel.caughtUp(maxBytes);
+    return this.#tools.channel.caughtUp(maxBytes);
   }
 
   setTitle(title: string): void {
@@ -217,12 +240,47 @@ export class BrowserWindow implements AppWindow {
   markClosed(): void {
     if (this.#isDestroyed) return;
     this.#isDestroyed = true;
-    clearTimeout(this.#pollTimer);
-    this.#hangDetector.stop();
-    this.#endFrameWatch();
-    this.#channel.end();
-    this.#onReplaced();
+    this.#leaveTarget();
+    this.#onShown();
     queueMicrotask(() => this.#emit("closed"));
+  }
+
+  /** The browser has ended, and the next one will show the window again. */
+  loseBrowser(): void {
+    this.#isShown = new Promise((resolve) => {
+      this.#onShown = resolve;
+    });
+    this.#url = "";
+    this.#leaveTarget();
+    this.#leaveDocument();
+    this.#emit("crashed");
+  }
+
+  /** What the next browser has to open. */
+  get lastOptions(): WindowOptions {
+    if (!this.#place) return this.#options;
+    const { x, y, width, height } = this.#place;
+    return { ...this.#options, width, height, position: { x, y } };
+  }
+
+  showAgain(parts: BrowserWindowParts): void {
+    this.#parts = parts;
+    if (this.#isDestroyed) {
+      parts.letGo(this);
+      return;
+    }
+    this.#tools = this.#takePage(parts);
+    this.#geometry = [];
+    if (this.#state !== "normal") this.#inBackground((frame) => frame.setState(this.#state));
+    this.#onShown();
+  }
+
+  #leaveTarget(): void {
+    clearTimeout(this.#pollTimer);
+    this.#tools.hangDetector.stop();
+    this.#tools.endFrameWatch();
+    this.#tools.channel.end();
+    this.#onReplaced();
   }
 
   #emit<Name extends keyof WindowEvents>(name: Name, ...args: WindowEvents[Name]): void {
@@ -230,10 +288,11 @@ export class BrowserWindow implements AppWindow {
   }
 
   async #frame<Value>(work: (frame: WindowFrame) => Promise<Value>, whenDestroyed?: Value): Promise<Value> {
+    const { frame, connection } = this.#parts;
     try {
-      if (!this.#isDestroyed) return await work(this.#parts.frame);
+      if (!this.#isDestroyed) return await work(frame);
     } catch (error) {
-      if (!this.#isDestroyed) throw error;
+      if (!this.#isDestroyed && !connection.isClosed) throw error;
     }
     return whenDestroyed as Value;
   }
@@ -248,8 +307,8 @@ export class BrowserWindow implements AppWindow {
     this.#frame(work).catch(() => {});
   }
 
-  #preparePage(receiverName: string, { backgroundColor }: WindowOptions): void {
-    const { page, targetId, rules, bridgeScript, hasSystemFrame } = this.#parts;
+  #preparePage({ page, targetId, hasSystemFrame, log }: BrowserWindowParts, receiverName: string): void {
+    const { bridgeScript, isOwnPage, openOutside } = this.#rules;
     page.notify("Page.enable");
     page.notify("Runtime.enable");
     const bindingName = `binding_${receiverName}`;
@@ -258,15 +317,14 @@ export class BrowserWindow implements AppWindow {
     const hasBridge = page.send("Page.addScriptToEvaluateOnNewDocument", { source }).catch(() => {});
     const answerRequest: RequestRules["answerRequest"] = (request) => {
       this.#emit("fileRequested");
-      return rules.answerRequest(request);
+      return this.#rules.answerRequest({ ...request, windowId: this.id });
     };
-    interceptRequests(page, targetId, { ...rules, answerRequest }, hasBridge);
-    const color = backgroundColor ? parseColor(backgroundColor) : undefined;
+    interceptRequests(page, targetId, { answerRequest, isOwnPage, openOutside, log }, hasBridge);
+    const color = parseColor(this.#options.backgroundColor ?? "");
     if (color) page.notify("Emulation.setDefaultBackgroundColorOverride", { color });
   }
 
-  #listenToPage(): void {
-    const { page, targetId } = this.#parts;
+  #listenToPage({ page, targetId }: BrowserWindowParts): void {
     page.on("Runtime.executionContextCreated", ({ context }) => {
       if (context.auxData?.isDefault && context.auxData.frameId === targetId) this.#documentContextId = context.id;
     });
@@ -283,7 +341,7 @@ export class BrowserWindow implements AppWindow {
       if (this.#title) this.setTitle(this.#title);
       // There is nothing to go back to, neither by a key nor by a button of the mouse.
       page.notify("Page.resetNavigationHistory");
-      this.#hangDetector.start();
+      this.#tools.hangDetector.start();
       if (this.#hasCrashed) void this.#takeKeysAgain();
       this.#hasCrashed = false;
       this.#emit("ready");
@@ -294,8 +352,8 @@ export class BrowserWindow implements AppWindow {
     });
     page.on("Inspector.targetCrashed", () => {
       this.#hasCrashed = true;
-      this.#hangDetector.stop();
-      this.#channel.end();
+      this.#tools.hangDetector.stop();
+      this.#tools.channel.end();
       this.#leaveDocument();
       this.#emit("crashed");
     });
@@ -335,9 +393,9 @@ export class BrowserWindow implements AppWindow {
     } else if (kind === PageCall.shape) {
       this.#handleGeometry(text.split(",").map(Number));
     } else if (kind === PageCall.filesNear) {
-      this.#filePaths.expectFiles();
+      this.#tools.filePaths.expectFiles();
     } else if (kind === PageCall.outside) {
-      this.#parts.rules.openOutside(text);
+      this.#rules.openOutside(text);
     }
   }
 
@@ -347,14 +405,14 @@ export class BrowserWindow implements AppWindow {
     this.#leaveDocument();
     if (address.startsWith(`${PAGE_ORIGIN}/`)) {
       this.#hasDocument = true;
-      this.#channel.open(this.#documentContextId);
+      this.#tools.channel.open(this.#documentContextId);
     } else {
       // The browser's own page, which it shows in place of an answer without a text.
       this.#replacedLoaderId = this.#loaderId;
       this.#onReplaced();
       // `load` reports that by itself.
       if (!this.#isLeaving) {
-        this.#channel.end();
+        this.#tools.channel.end();
         this.#emit("loadFailed", "the page is missing");
       }
     }
@@ -383,7 +441,9 @@ export class BrowserWindow implements AppWindow {
       this.#pollTimer = setTimeout(() => this.#pollFrame(2 * pauseMs), pauseMs);
     }
     this.#inBackground(async (frame) => {
-      const { state, width, height } = await frame.read();
+      const { state, ...place } = await frame.read();
+      const { width, height } = place;
+      if (state === "normal") this.#place = place;
       if (state !== this.#state) {
         // Under X11 the window gets the keys again, but the browser does not pass them on to the page.
         if (this.#state === "minimized") {

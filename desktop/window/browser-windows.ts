@@ -2,23 +2,21 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type Protocol from "devtools-protocol";
 import { type BrowserProcess, isWindowAddress, windowAddress } from "../browser/browser-process.ts";
 import type { Session } from "../browser/connection.ts";
-import { type AppWindow, type DesktopOptions, PAGE_ORIGIN, type WindowOptions } from "../types.ts";
-import { BrowserWindow } from "./browser-window.ts";
+import { type AppWindow, PAGE_ORIGIN, type PageRules, type WindowOptions } from "../types.ts";
+import { BrowserWindow, type BrowserWindowParts } from "./browser-window.ts";
 import { fitIntoDisplay, readDisplays } from "./displays.ts";
-import type { RequestRules } from "./requests.ts";
 import { readSystemFrame, type SystemFrame } from "./system-frame.ts";
 import { WindowFrame } from "./window-frame.ts";
 
 type PermissionType = Protocol.Browser.PermissionType;
-type NewPage = Protocol.Target.AttachedToTargetEvent & { id: number };
+type NewPage = Protocol.Target.AttachedToTargetEvent;
 
 const MAX_WINDOW_POLLS = 20;
 /** A page that has opened no window by then is busy, and must not open it later. */
 const PAGE_OPENS_WINDOW_WITHIN_MS = 1000;
 const CLOSE_TIMEOUT_MS = 1500;
 
-/** How one window is served: the application's pages get what the core gives, our own boxes something else. */
-export type PageRules = Pick<DesktopOptions, "answerRequest" | "bridgeScript" | "isOwnPage" | "openOutside">;
+let lastWindowId = 0;
 
 /** Brings together what the browser reports about its pages and the windows that the core asked for. */
 export class BrowserWindows {
@@ -26,7 +24,7 @@ export class BrowserWindows {
   readonly #log: (message: string) => void;
   readonly #windows = new Map<string, BrowserWindow>();
   /** By the address under which the page of a window that is opening shows up. */
-  readonly #expected = new Map<string, (target: Protocol.Target.AttachedToTargetEvent) => void>();
+  readonly #expected = new Map<string, (target: NewPage) => void>();
   readonly #hasSystemFrame: Promise<boolean>;
   /** Opened in advance: the browser makes its window while the core still loads. */
   #firstPage: Promise<NewPage> | null;
@@ -35,13 +33,17 @@ export class BrowserWindows {
   /** The browser ends with its last window, so a destroyed one stays on the screen until the next one is there. */
   #lastWindow: BrowserWindow | undefined;
   #isClosing = false;
-  #lastId = 0;
+  #lastAddress = 0;
 
-  constructor(browser: BrowserProcess, log: (message: string) => void) {
+  /** `onCrash` gets the windows that a browser leaves behind which ends by itself. */
+  constructor(browser: BrowserProcess, log: (message: string) => void, onCrash: (lost: BrowserWindow[]) => void) {
     this.#browser = browser;
     this.#log = log;
     void browser.ended.then(() => {
-      for (const window of this.#windows.values()) window.markClosed();
+      const lost = [...this.#windows.values()].filter((window) => !window.isDestroyed);
+      this.#windows.clear();
+      if (!this.#isClosing) return onCrash(lost);
+      for (const window of lost) window.markClosed();
     });
     this.#prepareBrowser();
     this.#hasSystemFrame = hasWindowManager(browser.connection.browser);
@@ -79,12 +81,28 @@ export class BrowserWindows {
   }
 
   async open(options: WindowOptions, rules: PageRules): Promise<AppWindow> {
+    const { sessionId, parts } = await this.#openParts(options);
+    const window = new BrowserWindow(++lastWindowId, parts, options, rules);
+    this.#windows.set(sessionId, window);
+    this.#closeLastWindow();
+    return window;
+  }
+
+  /** Shows a window whose browser has ended. */
+  async showAgain(window: BrowserWindow): Promise<void> {
+    const { sessionId, parts } = await this.#openParts(window.lastOptions);
+    this.#windows.set(sessionId, window);
+    window.showAgain(parts);
+  }
+
+  async #openParts(options: WindowOptions): Promise<{ sessionId: string; parts: BrowserWindowParts }> {
     const opening = this.#firstPage ?? this.#openPage(options);
     this.#firstPage = null;
-    const { id, sessionId, targetInfo } = await opening;
-    const { browser } = this.#browser.connection;
+    const { sessionId, targetInfo } = await opening;
+    const { connection } = this.#browser;
+    const { browser } = connection;
     const { targetId } = targetInfo;
-    const page = this.#browser.connection.session(sessionId);
+    const page = connection.session(sessionId);
     const [{ windowId, bounds }, displays] = await Promise.all([
       browser.send("Browser.getWindowForTarget", { targetId }),
       readDisplays(page),
@@ -94,21 +112,9 @@ export class BrowserWindows {
     const { left: x = 0, top: y = 0 } = bounds;
     const { width, height, position } = options;
     frame.place(fitIntoDisplay({ x, y, width, height, ...position }, displays));
-
-    const requestRules: RequestRules = {
-      answerRequest: (request) => rules.answerRequest({ ...request, windowId: id }),
-      isOwnPage: rules.isOwnPage,
-      openOutside: rules.openOutside,
-      log: this.#log,
-    };
-    const { bridgeScript } = rules;
     const hasSystemFrame = await this.#hasSystemFrame;
-    const { connection } = this.#browser;
-    const parts = { id, browser, connection, page, targetId, frame, rules: requestRules, bridgeScript, hasSystemFrame };
-    const window = new BrowserWindow({ ...parts, letGo: (closed) => this.#letGo(closed) }, options);
-    this.#windows.set(sessionId, window);
-    this.#closeLastWindow();
-    return window;
+    const letGo = (closed: BrowserWindow) => this.#letGo(closed);
+    return { sessionId, parts: { browser, connection, page, targetId, frame, hasSystemFrame, log: this.#log, letGo } };
   }
 
   #letGo(window: BrowserWindow): void {
@@ -146,8 +152,7 @@ export class BrowserWindows {
   }
 
   async #openPage(options?: WindowOptions): Promise<NewPage> {
-    const id = ++this.#lastId;
-    const address = windowAddress(id);
+    const address = windowAddress(++this.#lastAddress);
     const open = async () => {
       const opener = this.#findPage(options?.opener);
       if (opener && options) {
@@ -159,11 +164,11 @@ export class BrowserWindows {
       }
       await this.#browser.openWindow(address);
     };
-    return { id, ...(await this.#expectPage(address, open)) };
+    return await this.#expectPage(address, open);
   }
 
-  async #expectPage(address: string, open: () => Promise<void>): Promise<Protocol.Target.AttachedToTargetEvent> {
-    const opened = new Promise<Protocol.Target.AttachedToTargetEvent>((resolve) => {
+  async #expectPage(address: string, open: () => Promise<void>): Promise<NewPage> {
+    const opened = new Promise<NewPage>((resolve) => {
       this.#expected.set(address, resolve);
     });
     const ended = this.#browser.ended.then(() => {
@@ -188,7 +193,7 @@ export class BrowserWindows {
     throw new Error("the browser opened no window");
   }
 
-  #receivePage(target: Protocol.Target.AttachedToTargetEvent): void {
+  #receivePage(target: NewPage): void {
     const { sessionId, targetInfo } = target;
     const { url, openerId, openerFrameId } = targetInfo;
     // The page's own scripts cannot open windows from its main frame. One that we have opened has no address yet.

@@ -4,6 +4,7 @@ import type { AppSettings } from "../../bridge/records/settings.ts";
 import type { AppWindow, Desktop } from "../../desktop/types.ts";
 import { attachPage } from "../ipc/frame.ts";
 import { sendToPage } from "../ipc/pages.ts";
+import { expectNewBrowser } from "../store/page-storage.ts";
 import type { SettingsStore } from "../store/settings-store.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { installWindowCloseGuard } from "../windows/closing.ts";
@@ -45,14 +46,17 @@ export function pageAddress({ theme, language }: Pick<AppSettings, "theme" | "la
   return `/?${new URLSearchParams(pairs)}`;
 }
 
-/** The page's process can end by itself, for want of memory for example. The sessions live on in the core. */
+/** The page's process or the whole browser can end, for want of memory for example. The sessions live on in the core. */
 function bringPageBack(window: AppWindow, settingsStore: SettingsStore, identity: Query) {
   let cameBackAt = 0;
   const reload = async () => {
-    debugLog("[window]", "the page's process has ended");
-    if (Date.now() - cameBackAt < COMES_BACK_AFTER_MS) return;
+    const isBrowserNew = !window.url;
+    if (isBrowserNew) expectNewBrowser();
+    else debugLog("[window]", "the page's process has ended");
+    if (!isBrowserNew && Date.now() - cameBackAt < COMES_BACK_AFTER_MS) return;
     cameBackAt = Date.now();
-    await window.load(pageAddress(await readSettings(settingsStore), identity));
+    const query = { ...identity, reopened: isBrowserNew ? "1" : undefined };
+    await window.load(pageAddress(await readSettings(settingsStore), query));
   };
   window.on("crashed", () => {
     reload().catch((error) => debugLog("[window]", `the page could not be reloaded: ${messageOf(error)}`));

@@ -27,14 +27,8 @@ import { createTray } from "./tray.ts";
 export { getStreamPort } from "../documents/stream-server.ts";
 export { withStartContent } from "./start-content.ts";
 
-let isFirstPage = true;
-
 /** What a new window's page gets before its own scripts. */
-export function takeBridgeScript(): string {
-  const script = isFirstPage ? withPageStorage(bridgeScript) : bridgeScript;
-  isFirstPage = false;
-  return script;
-}
+export const takeBridgeScript = (): string => withPageStorage(bridgeScript);
 
 /**
  * Opens the stores, answers the channels, and shows the main window. Only with that window is the application ready: one

@@ -15,8 +15,17 @@ export function registerPageStorageHandler(): void {
   );
 }
 
-/** The bridge script for the first page: before anything else it puts the copy into the browser's storage. */
+let isBrowserNew = true;
+
+/** What the pages stored last may not have reached the disk when their browser ended. */
+export function expectNewBrowser(): void {
+  isBrowserNew = true;
+}
+
+/** In a browser's first page the bridge script puts the copy into its storage before anything else. */
 export function withPageStorage(bridgeScript: string): string {
+  if (!isBrowserNew) return bridgeScript;
+  isBrowserNew = false;
   try {
     const stored = Object.entries(store.read()).filter(([, value]) => typeof value === "string");
     if (stored.length === 0) return bridgeScript;

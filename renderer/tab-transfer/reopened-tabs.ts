@@ -12,8 +12,10 @@ import { loadTerminals } from "../terminal/use-terminal-screen.ts";
 import { restoreSessionView } from "./tab-state.ts";
 import { restoreRunningTransfers } from "./transfer-rows.ts";
 
-/** Kept in the window's session storage, which outlives a reload of its page and nothing else. */
+/** Kept in the window's session storage, which outlives a reload of its page but not the browser. */
 const STORAGE_KEY = "zyravik:open-tabs";
+/** The window was open before its browser ended. */
+const isReopened = new URLSearchParams(location.search).has("reopened");
 
 /** The stores that hold the layout of the window. */
 const LAYOUT_STORES = [
@@ -38,7 +40,8 @@ interface OpenTabs {
  */
 export async function restoreTabs(): Promise<void> {
   try {
-    const open: OpenTabs | null = JSON.parse(sessionStorage.getItem(STORAGE_KEY) ?? "null");
+    const stored = sessionStorage.getItem(STORAGE_KEY) ?? (isReopened && (await window.zyravik.system.fetchOpenTabs()));
+    const open: OpenTabs | null = JSON.parse(stored || "null");
     // Loads the code for terminals early, because it takes the longest. A failure is reported when a terminal needs it.
     if (open?.sessions.length || isDetachedWindow) loadTerminals().catch(() => {});
     if (open) await showTabs(open);
@@ -87,7 +90,10 @@ function saveTabs(): void {
       return Object.fromEntries(fields.map((field) => [field, state[field]]));
     }),
   };
-  sessionStorage.setItem(STORAGE_KEY, JSON.stringify(open));
+  const text = JSON.stringify(open);
+  if (text === sessionStorage.getItem(STORAGE_KEY)) return;
+  sessionStorage.setItem(STORAGE_KEY, text);
+  window.zyravik.system.keepOpenTabs(text);
 }
 
 /**

@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, readlinkSync, rmSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -32,6 +32,8 @@ export interface RunningApplication {
   mainPage(): Promise<Page>;
   /** The pages of all its windows. */
   pages(): Page[];
+  /** As the system does for want of memory. */
+  killBrowser(): void;
   exitCode: Promise<number | null>;
 }
 
@@ -54,7 +56,8 @@ export async function startApplication(t: Owner, options: ApplicationOptions = {
   });
 
   let context: BrowserContext | undefined;
-  const portFile = path.join(profileIn(home, options.installDir !== undefined), "DevToolsActivePort");
+  const profile = profileIn(home, options.installDir !== undefined);
+  const portFile = path.join(profile, "DevToolsActivePort");
   rmSync(portFile, { force: true });
   const connect = async () => {
     // The file is there for a moment before its lines are.
@@ -74,6 +77,13 @@ export async function startApplication(t: Owner, options: ApplicationOptions = {
     display,
     home,
     pages: () => context?.pages() ?? [],
+    killBrowser() {
+      context = undefined;
+      rmSync(portFile);
+      // It reads "name of the computer-process".
+      const lock = readlinkSync(path.join(profile, "SingletonLock"));
+      process.kill(Number(lock.slice(lock.lastIndexOf("-") + 1)), "SIGKILL");
+    },
     async mainPage() {
       const isNew = !context;
       if (isNew) await connect();

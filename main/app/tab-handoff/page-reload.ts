@@ -1,14 +1,17 @@
 import { IPC_CHANNELS } from "../../../bridge/catalogue.ts";
 import type { KeptTab, TabState } from "../../../bridge/records/windows.ts";
 import { sessionAccess } from "../../ipc/access.ts";
-import { registerHandle } from "../../ipc/frame.ts";
+import { registerHandle, registerOn } from "../../ipc/frame.ts";
 import { onSessionHandedOff } from "../../ipc/hand-off.ts";
+import { onPageGone } from "../../ipc/pages.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import { onSessionOpened } from "../../ssh/scopes.ts";
 import { keepSessionOutput, readRecentOutput } from "../../ssh/session-handlers.ts";
 
 /** What a page has left of each of its tabs for the page that follows it in the same window. */
 const keptStates = new Map<string, { pageId: number; state: TabState }>();
+/** By page. */
+const openTabs = new Map<number, string>();
 
 /**
  * Brings a page that is loaded again, or comes back after a crash, into the state of the one before it. A page that
@@ -29,6 +32,9 @@ export function registerPageReloadHandlers(): void {
     const terminalBuffer = readRecentOutput(sessionId);
     return { ...state, terminalBuffer, terminalSize: sshManager.terminalSize(sessionId), isTerminalWhole: false };
   });
+  registerOn(IPC_CHANNELS.SYSTEM_KEEP_OPEN_TABS, ({ pageId }, tabs) => void openTabs.set(pageId, tabs));
+  registerHandle(IPC_CHANNELS.SYSTEM_FETCH_OPEN_TABS, ({ pageId }) => openTabs.get(pageId) ?? null);
+  onPageGone((pageId) => openTabs.delete(pageId));
   // From then on the session prints in its new terminal, and the old one is out of date.
   onSessionHandedOff((sessionId) => {
     const kept = keptStates.get(sessionId);
