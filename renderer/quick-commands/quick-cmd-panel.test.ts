@@ -83,7 +83,8 @@ test("from an empty panel to a command of one's own, by keyboard", async (t) => 
   await page.getByText("Add Command → Servers").waitFor();
   await page.keyboard.type("Two lines");
   await page.keyboard.press("Enter"); // nothing happens without a text
-  await page.getByRole("textbox", { name: "Content" }).fill("\ncd /srv\n$user\n");
+  await page.keyboard.press("Tab");
+  await page.keyboard.type("\ncd /srv\n$user\n");
   await page.getByRole("button", { name: "Add", exact: true }).click();
   await shows("Two lines");
   await page.keyboard.press("Shift+Tab");

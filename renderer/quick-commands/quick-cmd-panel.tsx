@@ -1,5 +1,6 @@
 import { CircleAlert, Zap } from "lucide-react";
 import { memo, useEffect } from "react";
+import { preloadCodeEditor } from "../kit/code-editor/code-editor.tsx";
 import { ContentState } from "../kit/content-state.tsx";
 import { useConfirm } from "../kit/question/use-confirm.tsx";
 import { type SendMode, useWorkbenchStore } from "../state/workbench-store.ts";
@@ -57,6 +58,8 @@ function Commands({ sendMode }: { sendMode: SendMode }) {
       <div
         role="none"
         className="quick-commands"
+        onPointerEnter={preloadCodeEditor}
+        onFocus={preloadCodeEditor}
         onMouseDown={(event) => event.button === 2 && event.preventDefault()}
         onMouseUp={giveFocusBack}
         onContextMenu={(event) => openContextMenu(event, null)}

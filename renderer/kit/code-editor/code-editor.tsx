@@ -1,4 +1,4 @@
-import { lazy, type Ref, Suspense } from "react";
+import { type ComponentType, lazy, type Ref, Suspense, useState } from "react";
 import { useText } from "../../texts/index.ts";
 import { LoadingSpinner } from "../progress.tsx";
 import "./code-editor.css";
@@ -40,11 +40,19 @@ interface SizedEditorProps extends CodeEditorProps {
   height?: number;
 }
 
-const Widget = lazy(() => import("./widget.tsx"));
+const LazyWidget = lazy(() => import("./widget.tsx"));
+let PreloadedWidget: ComponentType<CodeEditorProps> | undefined;
+
+/** For what is about to open an editor: the user may type into it at once. */
+export async function preloadCodeEditor(): Promise<void> {
+  PreloadedWidget ??= (await import("./widget.tsx")).default;
+}
 
 /** An editor for code. The editor itself is loaded when it is first needed. */
 export function CodeEditor({ height, variant = "field", ...editor }: SizedEditorProps) {
   const t = useText();
+  // A lazy component is never there with the first picture, even if it was loaded before.
+  const [Widget] = useState(() => PreloadedWidget ?? LazyWidget);
   return (
     <div className={`code-editor code-editor--${variant}`} style={{ height }}>
       <Suspense fallback={<EditorLoading text={t("editor.loading")} />}>
