@@ -55,13 +55,17 @@ export async function refreshVaultState(): Promise<void> {
 }
 
 export async function changeCredentialPassword(): Promise<void> {
-  const { passwords, status } = useVaultStore.getState();
-  const hasRecovery = status?.portableRecoveryAvailable ?? false;
-  const problem = findProblem(passwords, hasRecovery);
-  if (problem) return notify("error", t(problem));
+  const { vault } = window.zyravik;
+  const { passwords } = useVaultStore.getState();
   set({ isChangingPassword: true });
   try {
-    await window.zyravik.vault.changePassword(hasRecovery ? passwords.current : "", passwords.next);
+    // Another window may have set a password since this page was opened.
+    const status = await vault.status();
+    set({ status });
+    const hasRecovery = status.portableRecoveryAvailable;
+    const problem = findProblem(passwords, hasRecovery);
+    if (problem) return notify("error", t(problem));
+    await vault.changePassword(hasRecovery ? passwords.current : "", passwords.next);
   } catch (error) {
     return notify("error", errorMessage(error) || t("settingsExt.passwordUpdateFailed"));
   } finally {
