@@ -74,11 +74,11 @@ test("saved settings reach the next connect, and a backup takes them and the pas
   await button(page, "Export Backup").click();
   // The first backup sets the password, and a slip of the finger must not lock it.
   await page.getByPlaceholder("Credential password").fill("correct horse");
-  const repeated = page.getByPlaceholder("Confirm password");
-  await repeated.fill("corect horse");
+  await page.keyboard.press("Tab");
+  await page.keyboard.type("corect horse");
   await page.keyboard.press("Enter");
   await page.getByText("The new passwords do not match").waitFor();
-  await repeated.fill("correct horse");
+  await page.getByPlaceholder("Confirm password").fill("correct horse");
   await page.keyboard.press("Enter");
   await waitUntil(() => existsSync(file));
   const text = readFileSync(file, "utf8");

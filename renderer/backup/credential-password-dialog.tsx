@@ -26,6 +26,7 @@ export function BackupCredentialPasswordDialog({ mode, onSubmit, onSkip, onClose
   const t = useText();
   const [password, setPassword] = useState("");
   const [repeated, setRepeated] = useState("");
+  const [isVisible, setVisible] = useState(false);
   const [error, setError] = useState("");
   const [isBusy, setBusy] = useState(false);
 
@@ -71,6 +72,9 @@ export function BackupCredentialPasswordDialog({ mode, onSubmit, onSkip, onClose
       <p>{t(mode === "set" ? "backupRestore.credentialPasswordSetHint" : "backupRestore.credentialPasswordHint")}</p>
       <PasswordInput
         data-dialog-initial-focus
+        isVisible={isVisible}
+        onVisibilityChange={setVisible}
+        tabSkipsEye={mode === "set"}
         aria-label={t("settingsExt.recoveryPassword")}
         placeholder={t("backupRestore.credentialPasswordPlaceholder")}
         invalid={Boolean(error)}
@@ -79,6 +83,8 @@ export function BackupCredentialPasswordDialog({ mode, onSubmit, onSkip, onClose
       />
       {mode === "set" && (
         <PasswordInput
+          isVisible={isVisible}
+          onVisibilityChange={setVisible}
           aria-label={t("settingsExt.confirmPassword")}
           placeholder={t("settingsExt.confirmPassword")}
           invalid={Boolean(error)}

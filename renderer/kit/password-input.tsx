@@ -9,10 +9,16 @@ interface PasswordInputProps extends Omit<ComponentProps<typeof TextInput>, "typ
   /** For a caller that keeps it longer than the field is there; otherwise the field keeps it itself. */
   isVisible?: boolean;
   onVisibilityChange?(isVisible: boolean): void;
+  /**
+   * For a field that is followed by another one of its kind, with which it shares its visibility. Whoever types both
+   * passwords in one go must not type the second on this one's eye, where a space shows the first.
+   */
+  tabSkipsEye?: boolean;
 }
 
 /** A field for a secret. Its characters are hidden until the user wants to see them. */
-export function PasswordInput({ isVisible: isShown, onVisibilityChange, ...attributes }: PasswordInputProps) {
+export function PasswordInput(props: PasswordInputProps) {
+  const { isVisible: isShown, onVisibilityChange, tabSkipsEye, ...attributes } = props;
   const t = useText();
   const [isShownHere, setShownHere] = useState(false);
   const isVisible = isShown ?? isShownHere;
@@ -28,6 +34,7 @@ export function PasswordInput({ isVisible: isShown, onVisibilityChange, ...attri
         tooltip={name}
         aria-label={name}
         disabled={attributes.disabled}
+        tabIndex={tabSkipsEye ? -1 : undefined}
         onClick={() => setVisible(!isVisible)}
       />
     </div>

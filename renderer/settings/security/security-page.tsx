@@ -1,5 +1,5 @@
 import { ShieldCheck, Trash2 } from "lucide-react";
-import { type FormEvent, useEffect } from "react";
+import { type FormEvent, useEffect, useState } from "react";
 import { MAX_TRUSTED_DEVICES } from "../../../bridge/limits.ts";
 import { Banner } from "../../kit/banner.tsx";
 import { Button } from "../../kit/button.tsx";
@@ -73,6 +73,7 @@ function RecoveryForm({ hasRecovery }: { hasRecovery: boolean }) {
   const t = useText();
   const { passwords, isLoading, isChangingPassword } = useVaultStore();
   const isSaving = useDraftStore((state) => state.isSaving);
+  const [isVisible, setVisible] = useState(false);
   const submit = (event: FormEvent) => {
     event.preventDefault();
     void changeCredentialPassword();
@@ -83,6 +84,9 @@ function RecoveryForm({ hasRecovery }: { hasRecovery: boolean }) {
         <PasswordInput
           id={id}
           autoComplete="new-password"
+          isVisible={isVisible}
+          onVisibilityChange={setVisible}
+          tabSkipsEye={name !== "confirmation"}
           value={passwords[name]}
           onChange={(event) => useVaultStore.setState({ passwords: { ...passwords, [name]: event.target.value } })}
         />
