@@ -16,3 +16,11 @@ test("a full-screen program keeps its screen and modes when their beginning is l
   for (let piece = 0; piece < 40; piece++) output.add("a", "x\r\n".repeat(5000));
   assert.ok(!output.read("a").includes("\x1b"), "a reset ends them");
 });
+
+test("of modes that no terminal knows none are kept, however many are named", () => {
+  const output = new RecentOutput();
+  for (let mode = 0; mode < 200_000; mode++) output.add("a", `\x1b[?${mode}h`);
+  const kept = output.read("a").length;
+  for (let mode = 200_000; mode < 600_000; mode++) output.add("a", `\x1b[?${mode}h`);
+  assert.ok(output.read("a").length < kept + 10_000);
+});

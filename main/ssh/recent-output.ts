@@ -1,6 +1,8 @@
 /** In UTF-16 units, for each session. */
 const KEPT_LENGTH = 256 * 1024;
 const PIECE_LENGTH = 16 * 1024;
+/** No terminal knows a mode with more digits. A server could name millions. */
+const MAX_MODE_DIGITS = 4;
 /** The terminal's private modes, such as the screen of full-screen programs or the reports of the mouse, and its reset. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: escape sequences consist of them
 const MODE_CHANGE = /\x1b(?:c|\[\?([\d;]+)([hl]))/g;
@@ -67,6 +69,7 @@ function dropFirstPiece(recording: Recording): void {
   for (const [, changed, letter = ""] of dropped.matchAll(MODE_CHANGE)) {
     if (changed === undefined) modes.clear();
     for (const mode of changed?.split(";") ?? []) {
+      if (mode.length > MAX_MODE_DIGITS) continue;
       modes.delete(mode);
       modes.set(mode, letter);
     }
