@@ -83,3 +83,9 @@ test("disks counted in blocks become bytes, and a mount point keeps its blanks",
     },
   ]);
 });
+
+test("a container that reports the memory of its host still has a share of its own in use", () => {
+  const memory = (text: string) => parseFrames(frameText(0).replace(/MemTotal[^-]+/, `${text}\n`))[0]?.memory;
+  const host = "MemAvailable: 900 kB\nBuffers: 50 kB\nCached: 400 kB\nSwapTotal: 0 kB\nSwapFree: 700 kB";
+  assert.partialDeepStrictEqual(memory(`MemTotal: 100 kB\nMemFree: 30 kB\n${host}`), { usagePercent: 70, swapUsed: 0 });
+});

@@ -9,8 +9,11 @@ export function parseMemory(meminfo: string): MonitorData["memory"] {
   const cached = bytesOf("Cached");
   const swapTotal = bytesOf("SwapTotal");
   const swapFree = bytesOf("SwapFree");
-  // Kernels before 3.14 do not report MemAvailable.
-  const used = total - (bytesOf("MemAvailable") || free + buffers + cached);
+  // Kernels before 3.14 do not report MemAvailable, and some containers report that of the whole host.
+  const available = [bytesOf("MemAvailable"), free + buffers + cached, free].find(
+    (bytes) => bytes > 0 && bytes <= total,
+  );
+  const used = total - (available ?? 0);
   return {
     total,
     used,
@@ -18,7 +21,7 @@ export function parseMemory(meminfo: string): MonitorData["memory"] {
     buffers,
     cached,
     swapTotal,
-    swapUsed: swapTotal - swapFree,
+    swapUsed: Math.max(0, swapTotal - swapFree),
     swapFree,
     usagePercent: total > 0 ? Math.round((used / total) * 100) : 0,
     timestamp: Date.now(),

@@ -11,6 +11,8 @@ const CEILING_BYTES_PER_MBPS = 125_000 * 1.25;
 const MAX_RATE_INTERVAL_MS = 10_000;
 const SPIKE_FACTOR = 8;
 const RATE_HISTORY_LENGTH = 3;
+/** With the two lines of headings. A server could name more interfaces than a window can draw. */
+const MAX_LINES = 1000;
 
 interface Counters {
   name: string;
@@ -103,15 +105,17 @@ function rejectIsolatedNetworkSpike(value: number, previous: number[], isWarm: b
 
 /** Parses pairs of interface name and speed in Mbps. Virtual interfaces, which report 0 or -1, are left out. */
 function parseInterfaceSpeeds(text: string): Map<string, number> {
-  const pairs = Array.from(
-    text.matchAll(/(\S+)\s+(\S+)/g),
-    ([, name = "", mbps]) => [name, numberOrZero(mbps)] as const,
-  );
-  return new Map(pairs.filter(([, mbps]) => mbps > 0));
+  const speeds = new Map<string, number>();
+  const fields = fieldsOf(text);
+  for (let index = 0; index + 1 < fields.length; index += 2) {
+    const mbps = numberOrZero(fields[index + 1]);
+    if (mbps > 0) speeds.set(fields[index] as string, mbps);
+  }
+  return speeds;
 }
 
 function parseNetDevCounters(text: string): Counters[] {
-  const [, , ...lines] = text.split("\n");
+  const [, , ...lines] = text.split("\n", MAX_LINES);
   return lines.flatMap((line) => {
     // Old kernels print no space between the colon and a large number.
     const [, name, counters = ""] = /^\s*([^\s:]+):(.*)$/.exec(line) ?? [];

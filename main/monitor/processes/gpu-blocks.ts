@@ -7,13 +7,14 @@ const GPU_END = "---GPU_END---";
 /** Extracts the complete GPU blocks from a channel's output. `rest` is the text around them. */
 export function extractGpuBlocks(buffer: string): { blocks: string[]; rest: string } {
   const blocks: string[] = [];
-  let rest = buffer;
-  for (;;) {
-    const begin = indexOfMarker(rest, GPU_BEGIN);
-    const end = begin < 0 ? -1 : indexOfMarker(rest, GPU_END, begin);
-    if (end < 0) return { blocks, rest };
-    blocks.push(rest.slice(begin + GPU_BEGIN.length, end));
-    rest = rest.slice(0, begin) + rest.slice(end + GPU_END.length);
+  const around: string[] = [];
+  for (let from = 0; ; ) {
+    const begin = indexOfMarker(buffer, GPU_BEGIN, from);
+    const end = begin < 0 ? -1 : indexOfMarker(buffer, GPU_END, begin);
+    if (end < 0) return { blocks, rest: around.join("") + buffer.slice(from) };
+    blocks.push(buffer.slice(begin + GPU_BEGIN.length, end));
+    around.push(buffer.slice(from, begin));
+    from = end + GPU_END.length;
   }
 }
 

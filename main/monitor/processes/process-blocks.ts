@@ -19,8 +19,9 @@ export function extractProcessBlocks(buffer: string): { blocks: string[]; rest: 
   const blocks: string[] = [];
   let rest = buffer;
   for (let end = indexOfMarker(rest, PROC_END); end >= 0; end = indexOfMarker(rest, PROC_END)) {
-    const begin = indexOfMarker(rest, PROC_BEGIN);
-    if (begin >= 0 && begin < end) blocks.push(rest.slice(begin + PROC_BEGIN.length, end));
+    const before = rest.slice(0, end);
+    const begin = indexOfMarker(before, PROC_BEGIN);
+    if (begin >= 0) blocks.push(before.slice(begin + PROC_BEGIN.length));
     rest = withoutLeadingLineBreaks(rest.slice(end + PROC_END.length));
   }
   return { blocks, rest };

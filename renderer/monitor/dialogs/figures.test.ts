@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { assertSoonDone } from "../../../tests/support/processor-time.ts";
 import type { ProcessInfo } from "../../state/process-info.ts";
 import { splitNetworkSections } from "./network-monitor/snapshot-command.ts";
 import { countStates, filterSockets, rankProcesses } from "./network-monitor/socket-figures.ts";
@@ -8,7 +9,7 @@ import { getCachedTiers, setCachedTiers } from "./network-monitor/tier-cache.ts"
 import { applyDetailOutput, initialDetailState } from "./process-detail/detail-state.ts";
 import { filterProcesses, nextProcessSort, type ProcessSort, sortProcesses } from "./process-manager/process-rows.ts";
 import { cpuUsageBetween, parseCpuCounters } from "./system-info/cpu-counters.ts";
-import { parseMemoryTop, parsePartitions } from "./system-info/parsers.ts";
+import { parseLiveNumbers, parseMemoryTop, parsePartitions } from "./system-info/parsers.ts";
 import { advanceCoreHistory, EMPTY_CORE_HISTORY, fmtUptime } from "./system-info/view-state.ts";
 
 function processInfo(pid: number, changes: Partial<ProcessInfo> = {}): ProcessInfo {
@@ -119,6 +120,12 @@ LISTEN 0 128 [::]:80 [::]:* users:(("a\nb",pid=8,fd=3))`.split("\n");
       [80, "a\nb", 8],
     ],
   );
+});
+
+test("an endless address or nothing but line feeds keep the window busy for a moment only", () => {
+  const tcp = [`ESTAB 0 0 ${":".repeat(500_000)}`];
+  assertSoonDone(() => parseSockets({ tcpTier: "-tipna", udpTier: "", tcp, udp: [] }, new Map()));
+  assertSoonDone(() => parseLiveNumbers(`===NET===\nx${"\n".repeat(500_000)}x`));
 });
 
 test("the options that worked are remembered for the last 32 sessions", () => {

@@ -48,9 +48,10 @@ export function parseLiveNumbers(output: string) {
     memAvail: bytes("MemAvailable"),
     swapTotal: bytes("SwapTotal"),
     swapUsed: bytes("SwapTotal") - bytes("SwapFree"),
-    netIfaces: Array.from(section("NET").matchAll(/^\s*(\S+):(.*)$/gm), ([, name = "", counters = ""]) => {
+    netIfaces: linesOf(section("NET")).flatMap((line) => {
+      const [, name, counters = ""] = /^\s*(\S+):(.*)$/.exec(line) ?? [];
       const fields = fieldsOf(counters);
-      return { name, rx: integerOf(fields[0]), tx: integerOf(fields[8]) };
+      return name ? { name, rx: integerOf(fields[0]), tx: integerOf(fields[8]) } : [];
     }),
   };
 }

@@ -1,0 +1,13 @@
+import assert from "node:assert/strict";
+
+/** Minutes are used where the time grows with the square of a text's length. How busy the machine is does not count. */
+const MAX_SECONDS = 3;
+
+/** For a text that a server has made to keep its reader busy. */
+export function assertSoonDone(run: () => unknown): void {
+  const before = process.cpuUsage();
+  run();
+  const { user, system } = process.cpuUsage(before);
+  const seconds = (user + system) / 1e6;
+  assert.ok(seconds < MAX_SECONDS, `${seconds} s of processor time`);
+}
