@@ -6,6 +6,7 @@ import { runInNewContext } from "node:vm";
 import { startFloodingServer } from "../../tests/support/flooding-server.ts";
 import { startSshCore } from "../../tests/support/ssh-core.ts";
 import { startSshServer } from "../../tests/support/ssh-server.ts";
+import { waitUntil } from "../../tests/support/wait.ts";
 
 const core = await startSshCore({ after });
 const { sshManager } = core;
@@ -70,6 +71,15 @@ for (const [what, start] of floods) {
     await sshManager.disconnect(hostile.id);
   });
 }
+
+test("figures that come byte by byte do not busy the core with each of them", async (t) => {
+  const hostile = await page.connect(await startFloodingServer(t));
+  await sshManager.monitorShellOpen(hostile.id, "byte by byte");
+  const pieces: string[] = [];
+  sshManager.onMonitorShellData(hostile.id, (text) => pieces.push(text));
+  await waitUntil(() => pieces.join("").length > 1000);
+  assert.ok(pieces.length < 100, `${pieces.length} pieces`);
+});
 
 test("a deletion can be stopped", async (t) => {
   const hostile = await page.connect(await startFloodingServer(t));

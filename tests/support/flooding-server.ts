@@ -26,6 +26,11 @@ function flood(output: Writable, text: string): void {
   writeMore();
 }
 
+function drip(output: Writable): void {
+  const timer = setInterval(() => output.write("x"), 1);
+  output.once("close", () => clearInterval(timer));
+}
+
 /** The folder "/endless" has no last entry, and each folder in "/deep" holds another. */
 function serveFiles(sftp: SFTPWrapper): void {
   const listed = new Set<string>();
@@ -62,6 +67,7 @@ if (process.argv[2] === "serve") {
         client.on("tcpip", (accept) => flood(accept(), "x"));
       },
       exec(channel, command) {
+        if (command.includes("byte by byte")) return drip(channel);
         if (command.includes("errors")) return flood(channel.stderr, "error\n");
         flood(channel, command.includes("MON2") ? frame : "without a line feed");
       },

@@ -9,10 +9,12 @@ import { Flow } from "./flow.ts";
 export function forwardBytes(source: Readable, send: (flow: Flow, bytes: Bytes) => unknown): void {
   const flow = new Flow();
   let isReading = false;
+  // Without a length, the stream gives only the first of the pieces that came.
+  const readAll = (): Buffer | null => source.read(source.readableLength || undefined);
   source.on("readable", async () => {
     if (isReading) return;
     isReading = true;
-    for (let bytes: Buffer | null = source.read(); bytes; bytes = source.read()) {
+    for (let bytes = readAll(); bytes; bytes = readAll()) {
       await send(flow, ownBytes(bytes));
       if (!flow.hasRoom) await flow.waitForRoom();
     }

@@ -15,6 +15,8 @@ const MAX_RETURN_ATTEMPTS = 3;
 
 /** Many times what the largest servers print. More would only keep the core and the windows busy. */
 const MAX_BYTES_PER_MS = 1000;
+/** The core looks through all that it has of an unfinished frame for each piece, so they must not come one by one. */
+const MIN_PAUSE_MS = 50;
 
 /** Two commands that run beside the shell for as long as somebody watches the server: one of each kind. */
 export function monitors(channels: Channels): Handlers<`${Kind}-${"open" | "close"}`> {
@@ -110,7 +112,7 @@ class Monitor {
     forwardBytes(channel, async (flow, bytes) => {
       const data = decoder.write(Buffer.from(bytes.buffer));
       if (data && this.#channel === channel) flow.send({ type: `${this.#kind}-data`, data }, data.length);
-      await sleep(bytes.length / MAX_BYTES_PER_MS);
+      await sleep(Math.max(MIN_PAUSE_MS, bytes.length / MAX_BYTES_PER_MS));
     });
     channel.once("close", () => {
       if (this.#channel !== channel) return;
