@@ -243,6 +243,7 @@ export interface CommandResult {
   /** Missing when a signal ended the command. */
   code?: number;
   output: string;
+  /** Its beginning, for a message to the user. */
   stderr: string;
 }
 

@@ -3,7 +3,7 @@ import type { ClientChannel } from "ssh2";
 import { coreFailure } from "../../../bridge/error-kinds.ts";
 import type { CommandResult } from "../protocol.ts";
 import { type Channels, outcomeUnknown, unlessAborted } from "./channels.ts";
-import { failureOf } from "./error-text.ts";
+import { failureOf, MAX_ERROR_LENGTH } from "./error-text.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
 
 const DEFAULT_TIMEOUT_MS = 30_000;
@@ -22,7 +22,13 @@ export function commands(channels: Channels): Handlers<"exec" | "exec-cancel"> {
         cmd,
         AbortSignal.any([AbortSignal.timeout(timeoutMs), cancel.signal]),
       );
-      post({ type: "exec-result", id, ...(code === undefined ? {} : { code }), output, stderr });
+      post({
+        type: "exec-result",
+        id,
+        ...(code === undefined ? {} : { code }),
+        output,
+        stderr: stderr.slice(0, MAX_ERROR_LENGTH),
+      });
     } catch (error) {
       post({ type: "exec-error", id, ...failureOf(error) });
     } finally {

@@ -1,9 +1,9 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
-import { test } from "node:test";
+import { type TestContext, test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
-import type { Connection } from "ssh2";
+import ssh2, { type Connection, type FileEntry } from "ssh2";
 import { startHostileServer } from "../../../tests/support/hostile-server.ts";
 import { SshWorker } from "../../../tests/support/ssh-worker.ts";
 
@@ -124,4 +124,48 @@ test("an upload can be cancelled though the server does not answer", async (t) =
   await asked.promise;
   worker.send({ type: "sftp-cancel", transferId: "one" });
   await assert.rejects(upload, { kind: "cancelled" });
+});
+
+/** A server with one folder, whose words are as long as it likes. */
+async function connectToWordyServer(t: TestContext, names: string[]) {
+  const words = "no ".repeat(60_000);
+  const attrs = { mode: 0o40755, uid: 0, gid: 0, size: 0, atime: 0, mtime: 0 };
+  const answers: FileEntry[][] = [names.map((filename) => ({ filename, longname: "", attrs }))];
+  const config = await startHostileServer(t, {
+    exec(channel) {
+      channel.stderr.write(words);
+      channel.exit(1);
+      channel.end();
+    },
+    sftp(sftp) {
+      sftp.on("OPENDIR", (id) => sftp.handle(id, Buffer.from("folder")));
+      sftp.on("READDIR", (id) => {
+        const entries = answers.shift();
+        if (entries) sftp.name(id, entries);
+        else sftp.status(id, ssh2.utils.sftp.STATUS_CODE.EOF);
+      });
+      sftp.on("LSTAT", (id) => sftp.status(id, ssh2.utils.sftp.STATUS_CODE.FAILURE, words));
+    },
+  });
+  return SshWorker.connect(t, config);
+}
+
+test("of what a server says about a failure, the beginning is kept", async (t) => {
+  const worker = await connectToWordyServer(t, []);
+  const isShort = ({ message }: Error) => message.startsWith("no no ") && message.length < 10_000;
+  await assert.rejects(worker.request({ type: "sftp-lstat", path: "/" }), isShort);
+  worker.send({ type: "exec", id: 999, cmd: "fail" });
+  assert.ok((await worker.next("exec-result")).stderr.length < 10_000);
+});
+
+test("a listing leaves out an entry without a name, and fails for one longer than any", async (t) => {
+  const list = { type: "sftp-list-stream", path: "/", streamId: "one" } as const;
+  const odd = await connectToWordyServer(t, ["", "file"]);
+  await odd.request(list);
+  assert.deepEqual(
+    (await odd.next("sftp-list-batch")).rows.map(([name]) => name),
+    ["file"],
+  );
+  const hostile = await connectToWordyServer(t, ["file", "x".repeat(100_000)]);
+  await assert.rejects(hostile.request(list), /应答有误/);
 });

@@ -22,8 +22,10 @@ const MAX_BATCH_SIZE = 1024 * 1024;
 
 /** Twice the size of the largest folders that the page can show. */
 const MAX_ENTRIES = 2_000_000;
-/** In characters, against names that no real file system has. */
+/** In characters. */
 const MAX_NAMES_LENGTH = 400_000_000;
+/** No real file system has longer ones, and a window with a few hundred of them would stand still. */
+const MAX_NAME_LENGTH = 4096;
 /** The owner and the group come earlier in the line. */
 const MAX_LONGNAME_LENGTH = 120;
 /** What an entry takes besides its texts. */
@@ -53,6 +55,9 @@ export function listings(lanes: SftpLanes, line: Line): Handlers<"sftp-list-stre
     const take = async (rows: SftpListRow[]) => {
       stop.signal.throwIfAborted();
       for (const row of rows) {
+        if (row[0].length > MAX_NAME_LENGTH) {
+          throw coreFailure("服务器的文件服务应答有误: {}", { values: [`${row[0].slice(0, 50)}…`] });
+        }
         const length = row[0].length + row[1].length;
         namesLength += length;
         batchSize += length + ROW_SIZE;
@@ -111,7 +116,11 @@ async function readDirectory(
       const noteAnswer = mayWait ? await window.enter(ANSWER_LENGTH) : window.begin(ANSWER_LENGTH);
       try {
         const entries = await call<FileEntryWithStats[]>((done) => sftp.readdir(directory, done)).finally(noteAnswer);
-        await onRows(entries.map(toRow));
+        // A folder in an object store may list itself as an entry without a name, whose path would be the folder's own.
+        await onRows(entries.filter(({ filename }) => filename !== "").map(toRow)).catch((error) => {
+          end = error; // Also when another reader has come to the folder's end meanwhile.
+          throw error;
+        });
         if (readers.length < MAX_READERS) readers.push(readUntilEnd());
       } catch (error) {
         end ??= error;

@@ -49,7 +49,7 @@ export interface RemoteTree extends Tree {
 
 export type OnScan = (files: number, dirs: number, listings: number) => void;
 
-const joinRemote = (directory: string, name: string) => `${directory.replace(/\/+$/, "")}/${name}`;
+const joinRemote = (directory: string, name: string) => `${directory.replace(/(?<!\/)\/+$/, "")}/${name}`;
 
 /** Visits the job's folder, and then level by level those that the visits add to `dirs`. */
 async function walk({ spec, signal }: TransferJob, dirs: PathPair[], visit: (directory: PathPair) => Promise<void>) {
