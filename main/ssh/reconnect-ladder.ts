@@ -34,7 +34,9 @@ export class ReconnectLadder {
   /** Nothing when the session is not tried again. */
   schedule(link: SessionLink, { errorText = "", kind, isForced }: RetryRequest): SshRetryInfo | undefined {
     const { sessionId, config } = link;
-    if (link.isDisconnecting || (!isForced && !config.autoReconnect)) return undefined;
+    // What was waiting waits on after a failed attempt.
+    const isWanted = isForced || config.autoReconnect || this.#retries.has(sessionId);
+    if (link.isDisconnecting || !isWanted) return undefined;
     if (kind ? PERMANENT_KINDS.includes(kind) : PERMANENT_FAILURE_PATTERN.test(errorText)) return undefined;
 
     const attempts = (this.#retries.get(sessionId)?.attempts ?? 0) + 1;

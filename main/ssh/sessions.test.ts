@@ -127,14 +127,17 @@ for (const [what, changes, typed, events] of [
   });
 }
 
-test("a request that was waiting brings a lost session back, whatever it is set to", async (t) => {
+test("a request that was waiting brings a lost session back after an outage, whatever it is set to", async (t) => {
   const server = await startSshServer(t);
   const page = core.openPage(t);
   const session = await page.connect(server.connection({ autoReconnect: false }));
   const answer = page.zyravik.ssh.exec(session.id, "touch started; sleep 60");
   await waitUntil(async () => (await page.zyravik.ssh.exec(session.id, "ls")).includes("started"));
+  await server.stop();
   server.dropLinks();
   assert.equal(await answer, "");
+  await session.waitForEvent("retrying 2");
+  await server.start();
   await session.waitForEvent("connected", 2);
 });
 
