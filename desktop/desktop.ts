@@ -65,7 +65,7 @@ export function startDesktop(options: DesktopOptions): Desktop {
     get windows() {
       return windows?.all ?? [];
     },
-    showMessageBox: (box) => showMessageBox(openWindow, box, options.iconPath),
+    showMessageBox: (box) => showMessageBox(openWindow, box, options),
     pickFile,
     pickFolder,
     pickFileOrFolder,

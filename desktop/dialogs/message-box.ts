@@ -1,5 +1,14 @@
 import { readFileSync } from "node:fs";
-import type { AppWindow, MessageBoxOptions, PagePort, PageResponse, PageRules, WindowOptions } from "../types.ts";
+import type {
+  AppWindow,
+  DesktopOptions,
+  FirstWindow,
+  MessageBoxOptions,
+  PagePort,
+  PageResponse,
+  PageRules,
+  WindowOptions,
+} from "../types.ts";
 
 const WIDTH = 480;
 const FIRST_HEIGHT = 180;
@@ -10,14 +19,16 @@ type OpenWindow = (options: WindowOptions, rules: PageRules) => Promise<AppWindo
 export async function showMessageBox(
   openWindow: OpenWindow,
   options: MessageBoxOptions,
-  iconPath?: string,
+  { iconPath, firstWindow }: Pick<DesktopOptions, "iconPath" | "firstWindow">,
 ): Promise<number> {
   const { buttons, defaultButton = 0, cancelButton = buttons.length - 1, title, owner, signal } = options;
   const window = await openWindow(
     { title, width: WIDTH, height: FIRST_HEIGHT, position: await centreOf(owner), opener: owner },
     {
       answerRequest: ({ url }) =>
-        url.endsWith("/icon") && iconPath ? { status: 200, body: readFileSync(iconPath) } : boxPage(options),
+        url.endsWith("/icon") && iconPath
+          ? { status: 200, body: readFileSync(iconPath) }
+          : boxPage(options, firstWindow),
       bridgeScript: `(port) => (${runBox})(port, ${defaultButton}, ${cancelButton})`,
       isOwnPage: () => true,
       openOutside: () => {},
@@ -61,7 +72,10 @@ function runBox(port: PagePort, defaultButton: number, cancelButton: number) {
   });
 }
 
-function boxPage({ type, title, message, detail, buttons, defaultButton = 0 }: MessageBoxOptions): PageResponse {
+/** In the theme of the windows where they have one, else in that of the system. */
+function boxPage(options: MessageBoxOptions, theme: FirstWindow | undefined): PageResponse {
+  const { type, title, message, detail, buttons, defaultButton = 0 } = options;
+  const scheme = theme ? (theme.isDark ? "dark" : "light") : "light dark";
   const buttonTags = buttons.map((label, index) => {
     const look = index === defaultButton ? ' class="main"' : "";
     return `<button type="button"${look}>${escapeHtml(label)}</button>`;
@@ -75,7 +89,7 @@ function boxPage({ type, title, message, detail, buttons, defaultButton = 0 }: M
     body: `<!doctype html>
 <title>${escapeHtml(title)}</title>
 <link rel="icon" href="/icon">
-<style>${STYLE}</style>
+<style>:root { color-scheme: ${scheme}; }${STYLE}</style>
 <body class="${type}">
 <h1>${escapeHtml(message)}</h1>
 ${detail ? `<p>${escapeHtml(detail)}</p>` : ""}
@@ -87,7 +101,6 @@ const escapeHtml = (text: string) => text.replace(/[&<>"]/g, (character) => `&#$
 
 const STYLE = `
 :root {
-  color-scheme: light dark;
   --float: light-dark(#fdfdfb, #262422);
   --ink: light-dark(#23211e, #dedcd9);
   --ink-2: light-dark(#524f4b, #aca9a4);

@@ -1,15 +1,13 @@
 import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import type { AppSettings } from "../../bridge/records/settings.ts";
 import type { Desktop } from "../../desktop/types.ts";
+import type { Language } from "../utils/language.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { type FileSetAside, onFileSetAside } from "../utils/set-aside.ts";
 import { getAliveWindow } from "../windows/quitting.ts";
 
 /** The page asks for most files soon after it has opened; what is found damaged then is reported in one box. */
 const GATHER_FOR_MS = 2000;
-
-type Language = AppSettings["language"];
 
 const TEXTS = {
   "zh-CN": {

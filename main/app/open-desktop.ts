@@ -1,6 +1,8 @@
 import { startDesktop } from "../../desktop/desktop.ts";
 import { type Desktop, DesktopMissingError, type DesktopOptions } from "../../desktop/types.ts";
 import { isTrustedRendererUrl, openExternalIfAllowed } from "../ipc/own-page.ts";
+import { getStoreDir } from "../utils/data-directory.ts";
+import { languageIn } from "../utils/language.ts";
 import { debugLog } from "../utils/logs.ts";
 import { developmentVariable } from "../utils/places.ts";
 import { keepUntilQuit } from "../windows/quitting.ts";
@@ -15,7 +17,9 @@ export function openDesktop(
   const devtoolsPort = developmentVariable("ZYRAVIK_DEVTOOLS_PORT");
   const desktop = startDesktop({
     profileDirectory,
-    firstWindow: pages.firstWindow,
+    get firstWindow() {
+      return pages.firstWindow;
+    },
     get bridgeScript() {
       return pages.bridgeScript;
     },
@@ -27,7 +31,7 @@ export function openDesktop(
     log: (text) => debugLog("[desktop]", text),
   });
   desktop.started.catch((error) => {
-    if (error instanceof DesktopMissingError) return endFailedStart(error.message);
+    if (error instanceof DesktopMissingError) return endFailedStart(error.message, languageIn(getStoreDir()));
     throw error;
   });
   keepUntilQuit({ desktop });

@@ -5,6 +5,7 @@ import { installation } from "../../desktop/installation.ts";
 import type { Desktop } from "../../desktop/types.ts";
 import { isConfigurationFile } from "../store/configuration-files.ts";
 import { getStoreDir } from "../utils/data-directory.ts";
+import { type Language, languageIn } from "../utils/language.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { developmentVariable, USER_DATA_DIR } from "../utils/places.ts";
 import { keepCopy } from "../utils/set-aside.ts";
@@ -12,6 +13,42 @@ import { keepCopy } from "../utils/set-aside.ts";
 const MARKER_NAME = "store-dir-marker.json";
 const VAULT_FILE = "credential-vault.json";
 export const storeDirMarkerPath = (): string => path.join(USER_DATA_DIR, MARKER_NAME);
+
+const TEXTS = {
+  "zh-CN": {
+    question: (from: string, to: string) => ({
+      title: "发现你在旧位置的数据",
+      message: "当前数据目录是空的，但上次使用的目录里有你的配置",
+      detail:
+        `旧位置：\n${from}\n\n当前位置：\n${to}\n\n` +
+        "是否把旧位置的配置（连接、设置、配色、快捷命令）复制过来？\n只复制，不会删除或改动旧位置里的文件。",
+      buttons: ["复制过来", "暂不处理"],
+    }),
+    result: (count: number) => ({ title: "导入完成", message: `已复制 ${count} 个配置文件`, buttons: ["好"] }),
+    copied: "已复制：",
+    nothing: "没有可复制的文件",
+    skipped: "已跳过（当前位置已有同名文件，未覆盖）：",
+  },
+  "en-US": {
+    question: (from: string, to: string) => ({
+      title: "Data Found in the Former Place",
+      message: "The data directory is empty, but the one used last holds your configuration",
+      detail:
+        `Former directory:\n${from}\n\nCurrent directory:\n${to}\n\n` +
+        "Copy the connections, settings, colour schemes and quick commands?\nThe files in the former directory stay " +
+        "as they are.",
+      buttons: ["Copy", "Not Now"],
+    }),
+    result: (count: number) => ({
+      title: "Import Finished",
+      message: `Configuration files copied: ${count}`,
+      buttons: ["OK"],
+    }),
+    copied: "Copied:",
+    nothing: "There was nothing to copy",
+    skipped: "Skipped, since files of the same name are there already:",
+  },
+} satisfies Record<Language, object>;
 
 interface StoreDirMarker {
   dir: string;
@@ -115,28 +152,18 @@ export async function offerPreviousConfiguration(desktop: Pick<Desktop, "showMes
     const currentDir = getStoreDir();
     const previousDir = findPreviousStoreDirWithData(currentDir);
     if (previousDir) {
+      const texts = TEXTS[languageIn(previousDir)];
       const answer = await desktop.showMessageBox({
         type: "warning",
-        title: "发现你在旧位置的数据",
-        message: "当前数据目录是空的，但上次使用的目录里有你的配置",
-        detail:
-          `旧位置：\n${previousDir}\n\n当前位置：\n${currentDir}\n\n` +
-          "是否把旧位置的配置（连接、设置、配色、快捷命令）复制过来？\n只复制，不会删除或改动旧位置里的文件。",
-        buttons: ["复制过来", "暂不处理"],
+        ...texts.question(previousDir, currentDir),
         defaultButton: 0,
         cancelButton: 1,
       });
       if (answer === 0) {
         const { imported, skipped } = importConfigFromDir(previousDir, currentDir);
-        const copied = imported.length > 0 ? `已复制：\n${imported.join("\n")}` : "没有可复制的文件";
-        const left = skipped.length > 0 ? `\n已跳过（当前位置已有同名文件，未覆盖）：\n${skipped.join("\n")}` : "";
-        await desktop.showMessageBox({
-          type: "info",
-          title: "导入完成",
-          message: `已复制 ${imported.length} 个配置文件`,
-          detail: copied + left,
-          buttons: ["好"],
-        });
+        const copied = imported.length > 0 ? `${texts.copied}\n${imported.join("\n")}` : texts.nothing;
+        const left = skipped.length > 0 ? `\n${texts.skipped}\n${skipped.join("\n")}` : "";
+        await desktop.showMessageBox({ type: "info", ...texts.result(imported.length), detail: copied + left });
       }
     }
     writeStoreDirMarker(currentDir);

@@ -16,6 +16,7 @@ import { onPageGone, openWindows } from "../ipc/pages.ts";
 import { whileUserIsAsked } from "../update/first-start.ts";
 import { guardUpdateInProgress } from "../update/start-guard.ts";
 import { getStoreDir, prepareStoreDir } from "../utils/data-directory.ts";
+import { languageIn } from "../utils/language.ts";
 import { debugLog, messageOf, Q } from "../utils/logs.ts";
 import { developmentVariable, USER_DATA_DIR } from "../utils/places.ts";
 import { makePrivateDirectory } from "../utils/private-files.ts";
@@ -128,7 +129,9 @@ async function prepareDataDirectory() {
   } catch (error) {
     const reason = messageOf(error);
     debugLog(`[store-dir] 数据目录不可用：${getStoreDir()}（${reason}）`);
-    await endFailedStart(`数据目录不可写：\n${getStoreDir()}\n\n${reason}`);
+    const language = languageIn(getStoreDir());
+    const what = language === "en-US" ? "The data directory cannot be written:" : "数据目录不可写：";
+    await endFailedStart(`${what}\n${getStoreDir()}\n\n${reason}`, language);
   }
 }
 

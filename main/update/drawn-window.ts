@@ -1,6 +1,8 @@
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import type { AppWindow, Desktop } from "../../desktop/types.ts";
 import { registerOn } from "../ipc/frame.ts";
+import { getStoreDir } from "../utils/data-directory.ts";
+import { languageIn } from "../utils/language.ts";
 import { debugLog, messageOf, recordCrash } from "../utils/logs.ts";
 import { forceQuit } from "../windows/quitting.ts";
 import { EMPTY_WINDOW_EXIT_CODE, isInstallerWaiting } from "./first-start.ts";
@@ -52,12 +54,22 @@ async function offerRepair(desktop: Desktop, updater: Updater): Promise<void> {
   if (!hasUpdate || !sha256) return;
   const question = new AbortController();
   void drawn.then(() => question.abort());
+  const texts =
+    languageIn(getStoreDir()) === "en-US"
+      ? {
+          message: "The window stays empty",
+          detail: `Version v${version} has been released, and may mend this. Download and install it?`,
+          buttons: ["Install", "Cancel"],
+        }
+      : {
+          message: "窗口没有显示出来",
+          detail: `已发布新版本 v${version}，可能已修复此问题。是否下载并安装？`,
+          buttons: ["安装", "取消"],
+        };
   const answer = await desktop.showMessageBox({
     type: "warning",
     title: "Zyravik",
-    message: "窗口没有显示出来",
-    detail: `已发布新版本 v${version}，可能已修复此问题。是否下载并安装？`,
-    buttons: ["安装", "取消"],
+    ...texts,
     signal: question.signal,
   });
   if (answer !== 0) return;

@@ -5,6 +5,7 @@ import { isProcessAlive } from "../../desktop/processes.ts";
 import type { AppWindow, Desktop } from "../../desktop/types.ts";
 import { attachPage, registerHandle, registerOn } from "../ipc/frame.ts";
 import { getStoreDir } from "../utils/data-directory.ts";
+import { languageIn } from "../utils/language.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { readJsonObject } from "../utils/read-json.ts";
 import { readProgress, stateFilesIn } from "./state-files.ts";
@@ -23,7 +24,7 @@ export async function createUpdateMonitorWindow(desktop: Desktop): Promise<void>
   const progressPath = process.env.ZYRAVIK_UPDATE_PROGRESS_PATH || stateFilesIn(getStoreDir()).progressPath;
   const settings = readJsonObject(path.join(path.dirname(progressPath), "settings.json"));
   const isDark = settings?.theme === "dark";
-  const language = settings?.language === "en-US" ? "en-US" : "zh-CN";
+  const language = languageIn(path.dirname(progressPath));
   const backgroundColor = isDark ? "#1f2329" : undefined;
   const window = await desktop.createWindow({ title: "Zyravik", width: WIDTH, height: FIRST_HEIGHT, backgroundColor });
 

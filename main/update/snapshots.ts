@@ -1,8 +1,9 @@
 import { existsSync } from "node:fs";
 import { copyFile, mkdir, readdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
-import type { Desktop } from "../../desktop/types.ts";
+import type { Desktop, MessageBoxOptions } from "../../desktop/types.ts";
 import { CONFIGURATION_FILES } from "../store/configuration-files.ts";
+import { languageIn } from "../utils/language.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { readJsonObject } from "../utils/read-json.ts";
 
@@ -46,19 +47,35 @@ export async function warnOfMissingConfiguration(dataDir: string, desktop: Pick<
     if (!Array.isArray(files)) return;
     const missing = files.filter((name) => typeof name === "string" && !existsSync(path.join(dataDir, name)));
     if (missing.length === 0) return;
-    await desktop.showMessageBox({
-      type: "warning",
-      title: "部分配置在更新后不见了",
-      message: `检测到 ${missing.length} 个配置文件缺失`,
-      detail: [
-        `缺少：${missing.join("、")}`,
-        `升级前的备份仍在：\n${snapshot}`,
-        "可以把该目录里的文件复制回数据目录，然后重启应用。",
-      ].join("\n\n"),
-      buttons: ["好"],
-    });
+    // The settings may be among them.
+    const isEnglish = [dataDir, snapshot].some((directory) => languageIn(directory) === "en-US");
+    await desktop.showMessageBox(isEnglish ? missingBoxInEnglish(missing, snapshot) : missingBox(missing, snapshot));
     await writeFile(path.join(snapshot, "reported"), String(Date.now()));
   } catch (error) {
     debugLog(`[update] 配置对账失败：${messageOf(error)}`);
   }
 }
+
+const missingBox = (missing: string[], snapshot: string): MessageBoxOptions => ({
+  type: "warning",
+  title: "部分配置在更新后不见了",
+  message: `检测到 ${missing.length} 个配置文件缺失`,
+  detail: [
+    `缺少：${missing.join("、")}`,
+    `升级前的备份仍在：\n${snapshot}`,
+    "可以把该目录里的文件复制回数据目录，然后重启应用。",
+  ].join("\n\n"),
+  buttons: ["好"],
+});
+
+const missingBoxInEnglish = (missing: string[], snapshot: string): MessageBoxOptions => ({
+  type: "warning",
+  title: "Configuration Missing After Update",
+  message: `Missing configuration files: ${missing.length}`,
+  detail: [
+    missing.join(", "),
+    `The backup from before the update is still there:\n${snapshot}`,
+    "Copy its files back to the data directory, and restart the application.",
+  ].join("\n\n"),
+  buttons: ["OK"],
+});

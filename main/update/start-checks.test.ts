@@ -8,8 +8,9 @@ import { createConfigSnapshot, warnOfMissingConfiguration } from "./snapshots.ts
 import { guardUpdateInProgress } from "./start-guard.ts";
 import { stateFilesIn } from "./state-files.ts";
 
-for (const [ageS, hasFailed, mayStart, text] of [
+for (const [ageS, hasFailed, mayStart, text, language = "zh-CN"] of [
   [119, false, false, /^正在安装更新，请稍候/],
+  [118, false, false, /^The update is being installed/, "en-US"],
   [121, false, true, /约 2 分钟前/],
   [150, false, true, /约 3 分钟前/],
   [1, true, true, /^$/],
@@ -18,6 +19,7 @@ for (const [ageS, hasFailed, mayStart, text] of [
     t.mock.timers.enable({ apis: ["Date"], now: 1_000_000 });
     const dataDir = createHome(t);
     const { inProgressPath, failurePath } = stateFilesIn(dataDir);
+    writeFileSync(path.join(dataDir, "settings.json"), JSON.stringify({ language }));
     writeFileSync(inProgressPath, JSON.stringify({ startedAt: 0, heartbeatAt: Date.now() - ageS * 1000 }));
     if (hasFailed) writeFileSync(failurePath, JSON.stringify({ reason: "", at: 0 }));
     const { box, ...verdict } = guardUpdateInProgress(dataDir);

@@ -1,5 +1,6 @@
 import { rmSync } from "node:fs";
 import type { MessageBoxOptions } from "../../desktop/types.ts";
+import { type Language, languageIn } from "../utils/language.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { readInProgress, readUpdateFailure, stateFilesIn } from "./state-files.ts";
 
@@ -13,10 +14,11 @@ export function guardUpdateInProgress(dataDir: string): StartVerdict {
   const { inProgressPath, failurePath } = stateFilesIn(dataDir);
   const marker = readInProgress(inProgressPath);
   if (!marker) return { mayStart: true };
+  const language = languageIn(dataDir);
   const hasFailed = readUpdateFailure(failurePath) !== null;
   const ageMs = Date.now() - marker.heartbeatAt;
   if (!hasFailed && ageMs < UPDATE_IN_PROGRESS_GRACE_MS) {
-    return { mayStart: false, box: installingBox(marker.targetVersion) };
+    return { mayStart: false, box: installingBox(language, marker.targetVersion) };
   }
   try {
     rmSync(inProgressPath, { force: true });
@@ -24,31 +26,66 @@ export function guardUpdateInProgress(dataDir: string): StartVerdict {
     debugLog("[updater]", messageOf(error));
   }
   // The windows report a failed update, so no message is needed here.
-  return hasFailed ? { mayStart: true } : { mayStart: true, box: abandonedBox(ageMs) };
+  return hasFailed ? { mayStart: true } : { mayStart: true, box: abandonedBox(language, ageMs) };
 }
 
-const installingBox = (targetVersion?: string): MessageBoxOptions => ({
-  type: "info",
-  title: "正在安装更新",
-  message: `正在安装更新${targetVersion ? `（v${targetVersion}）` : ""}，请稍候`,
-  detail: [
-    "更新完成后应用会自动打开。",
-    "",
-    "请不要重复启动，也不要关闭电脑或断电。",
-    "如果几分钟后仍未自动打开，请从官网重新下载安装包（你的配置和连接数据不会丢失）。",
-  ].join("\n"),
-  buttons: ["知道了"],
-});
+function installingBox(language: Language, targetVersion?: string): MessageBoxOptions {
+  if (language === "en-US") {
+    return {
+      type: "info",
+      title: "Installing Update",
+      message: `The update${targetVersion ? ` to v${targetVersion}` : ""} is being installed. Please wait`,
+      detail: [
+        "The application opens by itself afterwards.",
+        "",
+        "Do not start it again meanwhile, and do not turn off the computer.",
+        "If it has not opened after a few minutes, download the installer from the website. Your configuration and " +
+          "connections are kept.",
+      ].join("\n"),
+      buttons: ["OK"],
+    };
+  }
+  return {
+    type: "info",
+    title: "正在安装更新",
+    message: `正在安装更新${targetVersion ? `（v${targetVersion}）` : ""}，请稍候`,
+    detail: [
+      "更新完成后应用会自动打开。",
+      "",
+      "请不要重复启动，也不要关闭电脑或断电。",
+      "如果几分钟后仍未自动打开，请从官网重新下载安装包（你的配置和连接数据不会丢失）。",
+    ].join("\n"),
+    buttons: ["知道了"],
+  };
+}
 
-const abandonedBox = (ageMs: number): MessageBoxOptions => ({
-  type: "warning",
-  title: "上次更新可能未完成",
-  message: "上次更新没有正常结束",
-  detail: [
-    `最后一次更新活动在约 ${Math.round(ageMs / 60_000)} 分钟前。`,
-    "",
-    "如果应用能正常使用，可以忽略本条提示；",
-    "如果打不开或功能异常，请从官网重新下载安装包覆盖安装（你的配置和连接数据不会丢失）。",
-  ].join("\n"),
-  buttons: ["继续使用"],
-});
+function abandonedBox(language: Language, ageMs: number): MessageBoxOptions {
+  const minutes = Math.round(ageMs / 60_000);
+  if (language === "en-US") {
+    return {
+      type: "warning",
+      title: "Update May Be Incomplete",
+      message: "The last update did not end properly",
+      detail: [
+        `It was last active about ${minutes} min ago.`,
+        "",
+        "If the application works, you can ignore this message.",
+        "If it does not, download the installer from the website and install it again. Your configuration and " +
+          "connections are kept.",
+      ].join("\n"),
+      buttons: ["Continue"],
+    };
+  }
+  return {
+    type: "warning",
+    title: "上次更新可能未完成",
+    message: "上次更新没有正常结束",
+    detail: [
+      `最后一次更新活动在约 ${minutes} 分钟前。`,
+      "",
+      "如果应用能正常使用，可以忽略本条提示；",
+      "如果打不开或功能异常，请从官网重新下载安装包覆盖安装（你的配置和连接数据不会丢失）。",
+    ].join("\n"),
+    buttons: ["继续使用"],
+  };
+}

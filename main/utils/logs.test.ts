@@ -74,7 +74,7 @@ test("an uncaught failure ends the start, and is only recorded once the desktop 
   assert.match(early.read("quit") ?? "", /^\[\d+\] UNCAUGHT: no place\nto start\n$/);
   assert.match(
     early.stdout,
-    /^Zyravik 启动失败\|程序在启动阶段遇到错误，无法继续运行。\n\nno place\n\n完整信息已写入：\n/,
+    /^Zyravik 启动失败\|程序在启动阶段遇到错误，无法继续运行。\n.+\n\nno place\n\n完整信息已写入 \/ Details:\n/,
   );
   assert.doesNotMatch(early.stdout, /still running/);
 

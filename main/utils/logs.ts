@@ -119,9 +119,11 @@ export function installCrashHandler({ isReady, showErrorBox }: CrashReporter): v
     if (hasShownBox || isReady()) return;
     hasShownBox = true;
     const [summary] = messageOf(error).split("\n");
-    const whereToLook = isRecorded ? `\n\n完整信息已写入：\n${EARLY_CRASH_LOG}` : "";
+    const whereToLook = isRecorded ? `\n\n完整信息已写入 / Details:\n${EARLY_CRASH_LOG}` : "";
     try {
-      await showErrorBox("Zyravik 启动失败", `程序在启动阶段遇到错误，无法继续运行。\n\n${summary}${whereToLook}`);
+      // Nothing may have been loaded yet that knows the user's language.
+      const text = "程序在启动阶段遇到错误，无法继续运行。\nAn error keeps the program from starting.";
+      await showErrorBox("Zyravik 启动失败", `${text}\n\n${summary}${whereToLook}`);
     } catch {
       // The exit code still shows the failure.
     }

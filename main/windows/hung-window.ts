@@ -1,12 +1,10 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import type { AppSettings } from "../../bridge/records/settings.ts";
 import type { AppWindow, Desktop } from "../../desktop/types.ts";
+import type { Language } from "../utils/language.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 
 const ASK_AGAIN_AFTER_MS = 20_000;
 const CLOSE_BUTTON = 1;
-
-type Language = AppSettings["language"];
 
 const TEXTS = {
   "zh-CN": {
