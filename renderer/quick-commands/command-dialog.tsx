@@ -3,6 +3,7 @@ import { Button } from "../kit/button.tsx";
 import { CodeEditor } from "../kit/code-editor/code-editor.tsx";
 import { DialogShell } from "../kit/dialog/dialog-shell.tsx";
 import { Field } from "../kit/field.tsx";
+import { useGuardedClose } from "../kit/question/use-guarded-close.tsx";
 import { Switch } from "../kit/switch.tsx";
 import { TextInput } from "../kit/text-input.tsx";
 import { useText } from "../texts/index.ts";
@@ -29,6 +30,9 @@ export function CommandDialog({ title, submitText, editorHeight, onSave, onCance
   const [command, setCommand] = useState(start.command ?? "");
   const [wordWrap, setWordWrap] = useState(false);
 
+  const hasChanges = name !== (start.name ?? "") || command !== (start.command ?? "");
+  const { requestClose, question } = useGuardedClose(hasChanges, onCancel);
+
   function save(event: FormEvent): void {
     event.preventDefault();
     if (name.trim() && command.trim()) onSave(name.trim(), command.trim());
@@ -39,7 +43,8 @@ export function CommandDialog({ title, submitText, editorHeight, onSave, onCance
       title={title}
       className="quick-command-dialog"
       contentClassName="quick-command-fields"
-      onClose={onCancel}
+      onClose={requestClose}
+      rootAccessory={question}
       formProps={{ onSubmit: save }}
       footer={
         <>

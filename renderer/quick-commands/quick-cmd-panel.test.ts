@@ -83,6 +83,10 @@ test("from an empty panel to a command of one's own, by keyboard", async (t) => 
   await page.getByText("Add Command → Servers").waitFor();
   await page.keyboard.type("Two lines");
   await page.keyboard.press("Enter"); // nothing happens without a text
+  await page.keyboard.press("Escape");
+  await page.getByText("Discard what you have entered?").waitFor();
+  await page.keyboard.press("Escape");
+  await page.getByText("Discard what you have entered?").waitFor({ state: "detached" });
   await page.keyboard.press("Tab");
   await page.keyboard.type("\ncd /srv\n$user\n");
   await page.getByRole("button", { name: "Add", exact: true }).click();

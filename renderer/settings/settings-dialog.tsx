@@ -1,4 +1,4 @@
-import { type ComponentType, useLayoutEffect, useState } from "react";
+import { type ComponentType, useEffect, useLayoutEffect, useState } from "react";
 import { BackupRestorePanel } from "../backup/backup-restore-panel.tsx";
 import { Button } from "../kit/button.tsx";
 import { DialogSectionNav } from "../kit/dialog/dialog-section-nav.tsx";
@@ -6,6 +6,7 @@ import { DialogShell } from "../kit/dialog/dialog-shell.tsx";
 import type { Confirm } from "../kit/question/confirm.ts";
 import { useConfirm } from "../kit/question/use-confirm.tsx";
 import { useAppStore } from "../state/app-store.ts";
+import { onClosing } from "../state/before-leaving.ts";
 import type { DialogProps } from "../state/open-dialog.ts";
 import { type PlainTextKey, useText } from "../texts/index.ts";
 import { isDirty, openDraft, useDraftStore } from "./draft-store.ts";
@@ -58,6 +59,11 @@ function SettingsFrame({ initialTab, onClose }: DialogProps & { initialTab: Sett
   const isSaving = useDraftStore((state) => state.isSaving);
   const isBusy = useVaultStore((state) => state.isChangingPassword) || isSaving;
   const { label, Page } = SETTINGS_TABS[tab];
+
+  useEffect(
+    () => onClosing(async () => !isDirty(useDraftStore.getState()) || settleDraft(confirm, BEFORE_CLOSING)),
+    [confirm],
+  );
 
   // Another dialog may have taken this one's place during a save.
   const close = () => useAppStore.getState().isPreviewingSettings && onClose();

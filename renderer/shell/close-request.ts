@@ -2,7 +2,7 @@ import type { CloseSummary, WindowCloseRequest } from "../../bridge/records/wind
 import { confirmDirtyRemoteDocuments } from "../documents/close-file.ts";
 import type { Confirm } from "../kit/question/confirm.ts";
 import type { ConfirmOptions } from "../kit/question/use-confirm.tsx";
-import { saveBeforeLeaving } from "../state/before-leaving.ts";
+import { saveBeforeLeaving, settleDrafts } from "../state/before-leaving.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { isRunningTransferStatus } from "../state/transfer-record.ts";
@@ -22,7 +22,7 @@ export function answerCloseRequests(confirm: Confirm): () => void {
 }
 
 async function mayClose({ scope, summary }: WindowCloseRequest, confirm: Confirm): Promise<boolean> {
-  if (!(await confirmDirtyRemoteDocuments(undefined, confirm))) return false;
+  if (!(await settleDrafts()) || !(await confirmDirtyRemoteDocuments(undefined, confirm))) return false;
   const tasks = describeTasks(summary ?? countOwnTasks());
   if (!tasks) return true;
   const isQuit = scope === "app";

@@ -18,3 +18,22 @@ export async function saveBeforeLeaving(): Promise<void> {
   const results = await Promise.allSettled([...saves].map(async (save) => save()));
   for (const result of results) if (result.status === "rejected") logFailure("leaving", result.reason);
 }
+
+type Settle = () => Promise<boolean>;
+
+const drafts = new Set<Settle>();
+
+/**
+ * For a dialog with entries of the user's. Before the window closes, `settle` asks about those that are not saved, and
+ * returns whether they have been saved or given up. The function returned unregisters it.
+ */
+export function onClosing(settle: Settle): () => void {
+  drafts.add(settle);
+  return () => drafts.delete(settle);
+}
+
+/** Returns whether the open dialogs have nothing left to save. The one in front is asked first. */
+export async function settleDrafts(): Promise<boolean> {
+  for (const settle of [...drafts].reverse()) if (!(await settle())) return false;
+  return true;
+}

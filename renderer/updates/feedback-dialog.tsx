@@ -5,6 +5,7 @@ import { Button } from "../kit/button.tsx";
 import { DialogShell } from "../kit/dialog/dialog-shell.tsx";
 import { Field } from "../kit/field.tsx";
 import { joinClasses } from "../kit/join-classes.ts";
+import { useGuardedClose } from "../kit/question/use-guarded-close.tsx";
 import { Select } from "../kit/select/select.tsx";
 import { TextAreaInput, TextInput } from "../kit/text-input.tsx";
 import { errorMessage } from "../state/error-message.ts";
@@ -34,6 +35,7 @@ export function SubmitSuggestionDialog({ onClose }: DialogProps) {
   const [isSubmitting, setSubmitting] = useState(false);
   const [result, setResult] = useState<FeedbackResult | null>(null);
   const message = content.trim();
+  const { requestClose, question } = useGuardedClose(message !== "" && !result?.ok, onClose);
   const canSubmit = hasService && message.length >= MIN_CONTENT_LENGTH && !isSubmitting;
 
   async function handleSubmit(event: FormEvent): Promise<void> {
@@ -65,7 +67,8 @@ export function SubmitSuggestionDialog({ onClose }: DialogProps) {
       title={t("submitSuggestion.title")}
       footer={footer}
       formProps={{ onSubmit: handleSubmit }}
-      onClose={onClose}
+      onClose={requestClose}
+      rootAccessory={question}
     >
       {!hasService && <Banner tone="warning">{t("submitSuggestion.noService")}</Banner>}
       <Field layout="stacked" label={t("submitSuggestion.type")} htmlFor={`${id}-type`}>

@@ -4,14 +4,16 @@ import { Banner } from "../../kit/banner.tsx";
 import { Button } from "../../kit/button.tsx";
 import { DialogSectionNav } from "../../kit/dialog/dialog-section-nav.tsx";
 import { DialogShell } from "../../kit/dialog/dialog-shell.tsx";
+import { useQuestion } from "../../kit/question/use-question.ts";
 import { useAppStore } from "../../state/app-store.ts";
+import { onClosing } from "../../state/before-leaving.ts";
 import { type PlainTextKey, useText } from "../../texts/index.ts";
 import { AdvancedSection } from "./advanced-section.tsx";
 import { BasicSection } from "./basic-section.tsx";
 import { createEditor, EditorContext, useEditor } from "./editor-store.ts";
 import { RdpSection } from "./rdp-section.tsx";
 import { TunnelsSection } from "./tunnels-section.tsx";
-import { UnsavedPrompt } from "./unsaved-prompt.tsx";
+import { type UnsavedAnswer, UnsavedPrompt } from "./unsaved-prompt.tsx";
 import { useSubmission } from "./use-submission.ts";
 import type { EditorSection } from "./validate-connection.ts";
 import "./connection-dialog.css";
@@ -59,15 +61,24 @@ function Editor(props: ConnectionDialogProps) {
   const t = useText();
   const { config, stored, section, isDirty } = useEditor();
   const { running, save, connect } = useSubmission(props);
-  const [isAsking, setAsking] = useState(false);
+  const { ask, answer, pending } = useQuestion<null, UnsavedAnswer>("cancel");
   const heading = SECTIONS[config.type].find(({ key }) => key === section)?.label;
 
   // The list of sections would take the focus otherwise.
   useEffect(() => document.getElementById("connection-name")?.focus(), []);
 
+  /** Closes the form after asking about changes. Returns whether they were saved or given up. */
+  const settle = async () => {
+    const chosen = await ask(null);
+    if (chosen === "save") return save();
+    if (chosen === "discard") onClose();
+    return chosen === "discard";
+  };
+  useEffect(() => onClosing(async () => !isDirty() || settle()));
+
   const requestClose = () => {
     if (running) return;
-    if (isDirty()) setAsking(true);
+    if (isDirty()) void settle();
     else onClose();
   };
 
@@ -112,18 +123,7 @@ function Editor(props: ConnectionDialogProps) {
           </Button>
         </>
       }
-      rootAccessory={
-        isAsking && (
-          <UnsavedPrompt
-            onCancel={() => setAsking(false)}
-            onDiscard={onClose}
-            onSave={() => {
-              setAsking(false);
-              void save();
-            }}
-          />
-        )
-      }
+      rootAccessory={pending && <UnsavedPrompt onAnswer={answer} />}
     >
       <div id={`connection-panel-${section}`} role="tabpanel" aria-labelledby={`connection-tab-${section}`}>
         <h3 className="dialog-section-heading">{heading && t(heading)}</h3>

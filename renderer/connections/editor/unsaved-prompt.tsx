@@ -3,14 +3,10 @@ import { Button } from "../../kit/button.tsx";
 import { QuestionDialog } from "../../kit/question/question-dialog.tsx";
 import { useText } from "../../texts/index.ts";
 
-interface UnsavedPromptProps {
-  onDiscard(): void;
-  onCancel(): void;
-  onSave(): void;
-}
+export type UnsavedAnswer = "discard" | "cancel" | "save";
 
 /** Asks what becomes of the changes in a form that is about to close. */
-export function UnsavedPrompt({ onDiscard, onCancel, onSave }: UnsavedPromptProps) {
+export function UnsavedPrompt({ onAnswer }: { onAnswer(answer: UnsavedAnswer): void }) {
   const t = useText();
   return (
     <QuestionDialog
@@ -21,16 +17,16 @@ export function UnsavedPrompt({ onDiscard, onCancel, onSave }: UnsavedPromptProp
         </>
       }
       modalLayer="confirm"
-      onCancel={onCancel}
+      onCancel={() => onAnswer("cancel")}
       footer={
         <>
-          <Button variant="danger" className="is-start" onClick={onDiscard}>
+          <Button variant="danger" className="is-start" onClick={() => onAnswer("discard")}>
             {t("connectionDialog.discardChanges")}
           </Button>
-          <Button variant="secondary" onClick={onCancel}>
+          <Button variant="secondary" onClick={() => onAnswer("cancel")}>
             {t("connectionDialog.cancel")}
           </Button>
-          <Button variant="primary" onClick={onSave} data-dialog-initial-focus>
+          <Button variant="primary" onClick={() => onAnswer("save")} data-dialog-initial-focus>
             {t("connectionDialog.save")}
           </Button>
         </>

@@ -18,19 +18,22 @@ export function useSubmission({ onClose, onConnected, defaultAnchorId, targetTab
   const [tabId] = useState(() => targetTabId ?? emptyTabInFront());
   const connectAndWait = useConnectAndWait();
 
+  /** Returns whether the connection was saved. */
   const submit = async (action: "save" | "connect", onSaved: (saved: ConnectionConfig) => void) => {
-    if (isRunning.current) return;
+    if (isRunning.current) return false;
     const config = validate();
-    if (!config) return;
+    if (!config) return false;
     isRunning.current = true;
     setRunning(action);
     try {
       onSaved(await saveConnection(config, stored, defaultAnchorId));
+      return true;
     } catch (error) {
       const reason = errorMessage(error) || t("connectionDialog.unknownError");
       const message = `${t("connectionDialog.saveFailed")}: ${reason}`;
       setSubmitError(message);
       notify("error", message);
+      return false;
     } finally {
       isRunning.current = false;
       setRunning(undefined);

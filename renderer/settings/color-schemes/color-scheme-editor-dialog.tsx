@@ -1,8 +1,10 @@
 import { type FormEvent, useState } from "react";
+import { isSame } from "../../../bridge/json.ts";
 import type { ColorScheme } from "../../../bridge/records/settings.ts";
 import { Banner } from "../../kit/banner.tsx";
 import { Button } from "../../kit/button.tsx";
 import { DialogShell } from "../../kit/dialog/dialog-shell.tsx";
+import { useGuardedClose } from "../../kit/question/use-guarded-close.tsx";
 import { TextInput } from "../../kit/text-input.tsx";
 import { HEX_COLOR, opaqueColor } from "../../state/colors.ts";
 import { useText } from "../../texts/index.ts";
@@ -48,6 +50,7 @@ export function ColorSchemeEditorDialog({ scheme: original, isNew, onClose, onSa
   const t = useText();
   const [scheme, setScheme] = useState(original);
   const [isSaving, setSaving] = useState(false);
+  const { requestClose, question } = useGuardedClose(!isSame(scheme, original), onClose);
   const invalidColors = COLOR_FIELDS.filter((field) => !HEX_COLOR.test(scheme[field]));
 
   const save = async (event: FormEvent) => {
@@ -62,7 +65,8 @@ export function ColorSchemeEditorDialog({ scheme: original, isNew, onClose, onSa
       className="settings-scheme-editor"
       contentClassName="settings-stack"
       title={t(isNew ? "settingsEditor.newTitle" : "settingsEditor.editTitle")}
-      onClose={() => isSaving || onClose()}
+      onClose={() => isSaving || requestClose()}
+      rootAccessory={question}
       closeDisabled={isSaving}
       formProps={{ onSubmit: save }}
       footer={

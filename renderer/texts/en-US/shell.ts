@@ -231,6 +231,8 @@ export const shell = {
     ok: "OK",
     cancel: "Cancel",
     input: "Enter a Value",
+    discardEntries: "Discard what you have entered?",
+    discard: "Discard",
   },
   debug: {
     title: "Debug Log",

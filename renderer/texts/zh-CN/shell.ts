@@ -223,6 +223,8 @@ export const shell = {
     ok: "确定",
     cancel: "取消",
     input: "请输入",
+    discardEntries: "要放弃已输入的内容吗？",
+    discard: "放弃",
   },
   debug: {
     title: "调试日志",

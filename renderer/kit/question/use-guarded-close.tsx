@@ -1,0 +1,21 @@
+import { useEffect } from "react";
+import { onClosing } from "../../state/before-leaving.ts";
+import { useText } from "../../texts/index.ts";
+import { useConfirm } from "./use-confirm.tsx";
+
+/**
+ * For a dialog with entries of the user's. Once they have changed, a stray Escape or a click beside the dialog asks
+ * before it drops them, and so does closing the window. The component draws `question` in its own output.
+ */
+export function useGuardedClose(hasChanges: boolean, close: () => void) {
+  const t = useText();
+  const { confirm, dialog: question } = useConfirm();
+  const settle = async () => {
+    const texts = { message: t("confirm.discardEntries"), confirmText: t("confirm.discard") };
+    const isGivenUp = await confirm({ ...texts, danger: true });
+    if (isGivenUp) close();
+    return isGivenUp;
+  };
+  useEffect(() => onClosing(async () => !hasChanges || settle()));
+  return { requestClose: () => (hasChanges ? void settle() : close()), question };
+}
