@@ -20,6 +20,7 @@ export const TransferRow = memo(function TransferRow({ row }: { row: TransferRec
   // The size of a folder that travels file by file is a count.
   const hasBytes = size > 0 && (row.entryType !== "directory" || row.packed);
   const isActive = isRunningTransferStatus(status);
+  const reason = row.error && translateCoreFailure(row.error);
   const percent = isActive && size > 0 ? Math.round(Math.min(100, (transferred / size) * 100)) : undefined;
   const Arrow = direction === "upload" ? ArrowUp : ArrowDown;
   return (
@@ -31,6 +32,7 @@ export const TransferRow = memo(function TransferRow({ row }: { row: TransferRec
       <Arrow aria-hidden="true" className="transfer-row__arrow" />
       <span className="transfer-row__name" data-tooltip={`${name} ${phase}`.trim()}>
         {name} {phase && <span className="transfer-row__phase">{phase}</span>}
+        {status === "failed" && <span className="transfer-row__reason">{reason}</span>}
       </span>
       <span className="transfer-row__figure">
         {percent !== undefined ? `${percent}%` : isActive && transferred > 0 && formatSize(transferred)}
@@ -41,8 +43,8 @@ export const TransferRow = memo(function TransferRow({ row }: { row: TransferRec
       <span className="transfer-row__figure">{isActive && formatTransferSpeed(row.speed)}</span>
       <span
         className="transfer-row__status"
-        data-tooltip={row.error && translateCoreFailure(row.error)}
-        // The reason is in the tooltip, which the keyboard must reach too.
+        data-tooltip={reason}
+        // The whole reason is in the tooltip, which the keyboard must reach too.
         tabIndex={row.error ? 0 : undefined}
       >
         {t(`transferPanel.status.${direction}.${status}`)}
