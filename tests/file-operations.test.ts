@@ -115,7 +115,11 @@ test("a rename field that is left as it was, or holds no name, renames nothing",
   const root = await enterTree(tree);
   for (const typed of ["twolines", "", " ", "..", "a/b"]) await submitRename(id, `${root}/two\nlines`, typed);
   await submitRename(id, `${root}/padded `, "padded ");
-  assert.deepEqual([readTree(root), notices], [tree, []]);
+  assert.deepEqual(readTree(root), tree);
+  assert.deepEqual(
+    notices,
+    ["..", "a/b"].map((name) => `warning: A file or folder cannot be named ${name}`),
+  );
 });
 
 test("the panel follows a renamed ancestor, leaves a deleted one, and forgets what it held", async (t) => {
@@ -176,7 +180,8 @@ test("a copy that fails stays on the clipboard, and a replaced directory shows i
   await paste(id, root);
   assert.deepEqual(shownNames(), ["new"]);
   assert.deepEqual(clipboardOf(useSftpStore.getState(), id), [`${root}/from/link`]);
-  assert.equal(notices[1], "warning: 1 item not copied; clipboard retained");
+  const reason = `This kind of file cannot be copied: ${root}/from/link`;
+  assert.equal(notices[1], `warning: 1 item not copied; clipboard retained: ${reason}`);
 });
 
 test("duplicates and archives get free names, and a hostile name runs nothing", async (t) => {
@@ -199,8 +204,12 @@ test("duplicates and archives get free names, and a hostile name runs nothing", 
   await compress(id, [`${root}/secret`]);
   t.mock.method(ssh, "exec", async () => ""); // The answer of a lost session.
   await compress(id, [report]);
-  const failed = "error: Compress failed 1 item";
-  assert.deepEqual(notices, ["success: Duplicate created 2", "success: Compressed 3", failed, failed]);
+  assert.deepEqual(notices, [
+    "success: Duplicate created 2",
+    "success: Compressed 3",
+    "error: Compress failed 1 item: tar: secret: Cannot open: Permission denied",
+    "error: Compress failed 1 item: Compress failed",
+  ]);
 });
 
 test("the terminal is sent to a quoted directory, but never to one with control characters", async () => {

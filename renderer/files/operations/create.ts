@@ -4,7 +4,7 @@ import { basename, joinSftpPath } from "../../remote-fs/paths.ts";
 import { remoteTargetExists } from "../../remote-fs/remote-target.ts";
 import { notify } from "../../state/notify.ts";
 import { t } from "../../texts/index.ts";
-import { isValidRemoteEntryName } from "./names.ts";
+import { acceptTypedName } from "./names.ts";
 import { confirmChange, notifyFailure } from "./outcomes.ts";
 import { ask } from "./questions.ts";
 import { reloadDirectories, rememberPlace, showCreated } from "./show-changes.ts";
@@ -43,7 +43,7 @@ export async function createFile(sessionId: string): Promise<void> {
 
 async function askForPath(directory: string, label: string): Promise<string | undefined> {
   const name = await ask.prompt(label);
-  return name && isValidRemoteEntryName(name) ? joinSftpPath(directory, name.trim()) : undefined;
+  return name && acceptTypedName(name) ? joinSftpPath(directory, name.trim()) : undefined;
 }
 
 /** Stands for a new entry until its directory is listed again. */

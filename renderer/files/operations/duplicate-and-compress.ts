@@ -6,7 +6,7 @@ import { notify, notifyWhile } from "../../state/notify.ts";
 import { t } from "../../texts/index.ts";
 import { copyEntry, findFreePathBeside } from "./copy-entry.ts";
 import { makeArchiveName, makeDupName } from "./names.ts";
-import { forEachPath, notifyFailureCount } from "./outcomes.ts";
+import { forEachPath, notifyFailures } from "./outcomes.ts";
 import { parentsOf, reloadDirectories } from "./show-changes.ts";
 
 export async function duplicate(sessionId: string, paths: readonly string[]): Promise<void> {
@@ -16,7 +16,7 @@ export async function duplicate(sessionId: string, paths: readonly string[]): Pr
       copyEntry(sessionId, path, await findFreePathBeside(sessionId, path, makeDupName), "error"),
     ),
   );
-  notifyFailureCount("sftp.duplicateFailed", failed.length);
+  notifyFailures("sftp.duplicateFailed", failed);
   if (succeeded.length > 0) notify("success", `${t("sftp.duplicateCreated")} ${succeeded.length}`);
   await reloadDirectories(sessionId, parentsOf(succeeded));
 }
@@ -28,7 +28,7 @@ export async function compress(sessionId: string, paths: readonly string[]): Pro
     forEachPath(paths, (path) => createArchive(sessionId, path)),
   );
   await reloadDirectories(sessionId, [getCurrentPath(sessionId), ...parentsOf(paths)]);
-  notifyFailureCount("sftp.compressFailed", failed.length);
+  notifyFailures("sftp.compressFailed", failed);
   if (succeeded.length > 0) notify("success", `${t("sftp.compressed")} ${succeeded.length}`);
 }
 

@@ -7,7 +7,7 @@ import { type SftpState, useSftpStore } from "../../state/sftp-store.ts";
 import { t } from "../../texts/index.ts";
 import { copyEntry, findFreePathBeside } from "./copy-entry.ts";
 import { makeCopyName } from "./names.ts";
-import { forEachPath } from "./outcomes.ts";
+import { forEachPath, whyOf } from "./outcomes.ts";
 import { ask, type PasteConflictAction } from "./questions.ts";
 import { distrustListings, parentsOf, reloadDirectories, showMoved } from "./show-changes.ts";
 
@@ -40,14 +40,15 @@ export async function paste(sessionId: string, directory: string): Promise<void>
 
   listsInFlight.add(sources);
   const running = t(isMove ? "sftp.movingItems" : "sftp.copyingItems", { count: sources.length });
-  const { targets, isCancelled } = await notifyWhile(running, placeAll(sessionId, sources, directory, isMove));
+  const { targets, failed, isCancelled } = await notifyWhile(running, placeAll(sessionId, sources, directory, isMove));
   listsInFlight.delete(sources);
 
   const kept = sources.filter((source) => !targets.has(source));
   // The user may have cut or copied something else meanwhile.
   if (clipboardOf(useSftpStore.getState(), sessionId) === sources) setClipboard(sessionId, kept, isMove);
   if (kept.length > 0 && !isCancelled) {
-    notify("warning", t(isMove ? "sftp.itemsNotMoved" : "sftp.itemsNotCopied", { count: kept.length }));
+    const notDone = t(isMove ? "sftp.itemsNotMoved" : "sftp.itemsNotCopied", { count: kept.length });
+    notify("warning", notDone + whyOf(failed));
   }
   if (targets.size > 0) notify("success", `${t(isMove ? "sftp.moved" : "sftp.copied")} ${targets.size} → ${directory}`);
 
@@ -71,7 +72,7 @@ async function placeAll(sessionId: string, sources: readonly string[], directory
     return action;
   }
 
-  await forEachPath(sources, async (source) => {
+  const { failed } = await forEachPath(sources, async (source) => {
     if (standingAction === "cancel") return;
     let target = joinSftpPath(directory, basename(source));
     const action = (await remoteTargetExists(sessionId, target)) && (await askPasteConflict(basename(source)));
@@ -84,5 +85,5 @@ async function placeAll(sessionId: string, sources: readonly string[], directory
     } else await copyEntry(sessionId, source, target, policy);
     targets.set(source, target);
   });
-  return { targets, isCancelled: standingAction === "cancel" };
+  return { targets, failed, isCancelled: standingAction === "cancel" };
 }

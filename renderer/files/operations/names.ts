@@ -1,8 +1,12 @@
+import { notify } from "../../state/notify.ts";
 import { t } from "../../texts/index.ts";
 
-export function isValidRemoteEntryName(name: string): boolean {
-  const trimmed = name.trim();
-  return !["", ".", ".."].includes(trimmed) && !trimmed.includes("/") && !trimmed.includes("\0");
+/** Whether an entry can have the name that was typed. The user is told of one that it cannot have. */
+export function acceptTypedName(typed: string): boolean {
+  const name = typed.trim();
+  const isImpossible = [".", ".."].includes(name) || name.includes("/") || name.includes("\0");
+  if (isImpossible) notify("warning", t("sftp.impossibleName", { name }));
+  return name !== "" && !isImpossible;
 }
 
 /** A text field drops line breaks, which a remote name may hold; that is no change by the user. */

@@ -11,11 +11,16 @@ export type SftpWriteOutcome = "applied" | "not-applied" | "unknown";
 export const notifyFailure = (what: PlainTextKey, error: unknown): void =>
   notify("error", `${t(what)}: ${errorMessage(error)}`);
 
-export function notifyFailureCount(what: PlainTextKey, count: number): void {
-  if (count > 0) notify("error", `${t(what)} ${t("sftp.itemCount", { count })}`);
+type Failures = BatchResult<string>["failed"];
+
+export function notifyFailures(what: PlainTextKey, failed: Failures): void {
+  if (failed.length > 0) notify("error", `${t(what)} ${t("sftp.itemCount", { count: failed.length })}${whyOf(failed)}`);
 }
 
-/** One path after another. The user is given only a count, so the reasons go to the log. */
+/** Ends a notice about several entries with the reason of the first failure, without what a command says after it. */
+export const whyOf = ([first]: Failures): string => (first ? `: ${errorMessage(first.error).split("\n", 1)}` : "");
+
+/** One path after another. All the reasons are in the log. */
 export async function forEachPath(
   paths: readonly string[],
   action: (path: string) => Promise<unknown>,

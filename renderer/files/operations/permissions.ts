@@ -2,7 +2,7 @@ import type { RemoteFileEntry } from "../../../bridge/records/transfers.ts";
 import { notify } from "../../state/notify.ts";
 import { t } from "../../texts/index.ts";
 import { type ChmodRequest, closeFileDialogs, useFileDialogStore } from "./dialog-store.ts";
-import { forEachPath, notifyFailureCount } from "./outcomes.ts";
+import { forEachPath, notifyFailures, whyOf } from "./outcomes.ts";
 import { ask } from "./questions.ts";
 import { distrustListings, reloadEntries } from "./show-changes.ts";
 
@@ -24,7 +24,7 @@ export async function applyChmod(request: ChmodRequest, mode: string, isRecursiv
   const message = t("sftp.permissionModified", { mode });
   if (failed.length === 0) return notify("success", message);
   const counts = { message, success: succeeded.length, failed: failed.length };
-  notify(succeeded.length > 0 ? "warning" : "error", t("sftp.batchResult", counts));
+  notify(succeeded.length > 0 ? "warning" : "error", t("sftp.batchResult", counts) + whyOf(failed));
 }
 
 export async function changeOwner(sessionId: string, paths: readonly string[]): Promise<void> {
@@ -32,6 +32,6 @@ export async function changeOwner(sessionId: string, paths: readonly string[]): 
   if (!owner) return;
   const { succeeded, failed } = await forEachPath(paths, (path) => window.zyravik.sftp.chown(sessionId, path, owner));
   await reloadEntries(sessionId, paths);
-  notifyFailureCount("sftp.changeOwnerFailed", failed.length);
+  notifyFailures("sftp.changeOwnerFailed", failed);
   if (succeeded.length > 0) notify("success", t("sftp.ownerChanged"));
 }

@@ -1,15 +1,15 @@
 import { basename, getParentPath, joinSftpPath } from "../../remote-fs/paths.ts";
 import { notify } from "../../state/notify.ts";
 import { t } from "../../texts/index.ts";
-import { isUnedited, isValidRemoteEntryName } from "./names.ts";
+import { acceptTypedName, isUnedited } from "./names.ts";
 import { confirmChange } from "./outcomes.ts";
 import { reloadDirectories, rememberPlace, showMoved } from "./show-changes.ts";
 
-/** Gives an entry the name that was typed into its field. An unchanged or impossible name does nothing. */
+/** Gives an entry the name that was typed into its field. An unchanged name does nothing. */
 export async function submitRename(sessionId: string, oldPath: string, typedName: string): Promise<void> {
   const oldName = basename(oldPath);
   const newName = typedName.trim();
-  if (newName === oldName || isUnedited(typedName, oldName) || !isValidRemoteEntryName(newName)) return;
+  if (newName === oldName || isUnedited(typedName, oldName) || !acceptTypedName(newName)) return;
 
   const directory = getParentPath(oldPath);
   const newPath = joinSftpPath(directory, newName);

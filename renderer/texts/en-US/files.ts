@@ -124,6 +124,7 @@ export const files = {
     propTypeFile: "File",
     propTitle: "Properties",
     itemCount: "{{count}} item(s)",
+    impossibleName: "A file or folder cannot be named {{name}}",
     uploadFailedCount: "Upload failed for {{count}} item(s)",
     saveBookmarkFailed: "Failed to save bookmark: {{error}}",
     resumableFound: "Found {{count}} unfinished download(s); choose Retry All Failed in the transfer panel",

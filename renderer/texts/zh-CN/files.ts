@@ -120,6 +120,7 @@ export const files = {
     propTypeFile: "文件",
     propTitle: "属性",
     itemCount: "{{count}} 项",
+    impossibleName: "文件或文件夹不能命名为 {{name}}",
     uploadFailedCount: "上传失败 {{count}} 项",
     saveBookmarkFailed: "保存书签失败: {{error}}",
     resumableFound: "发现 {{count}} 个未完成的下载，请在工具栏的传输面板中选择“重试全部失败”",
