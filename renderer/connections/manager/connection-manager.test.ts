@@ -107,6 +107,7 @@ test("the library is put in order from the keyboard alone", async (t) => {
   await keyboard.type("db");
   await keyboard.press("Enter");
   await shows(manager, "prod .db one two");
+  await isFocused(rowOf(manager, "db"));
 
   // Into the subfolder by the menu's own menu.
   for (const name of ["one", "two"]) {
