@@ -47,6 +47,9 @@ test("sent to all sessions, a command reaches the connected ones and says how ma
     groups: ["a"],
     sessions,
   });
+  await page.getByRole("tab", { name: "two" }).click();
+  await button("up").click();
+  await waitForNotice(page, "Please connect to a server first");
   await page.getByLabel("Quick command target").click();
   await page.getByRole("option", { name: "All (2)" }).click();
   await page.getByRole("button", { name: "Switch", exact: true }).click();

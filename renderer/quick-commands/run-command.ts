@@ -37,7 +37,8 @@ export function executeCommand(text: string, mode: SendMode = "current"): void {
     return;
   }
   const tab = tabs.find(({ id }) => id === activeTabId);
-  if (tab?.kind === "session" && sessions.has(tab.sessionId)) execOnSession(tab.sessionId, text);
+  const isConnected = tab?.kind === "session" && sessions.get(tab.sessionId)?.status === "connected";
+  if (isConnected) execOnSession(tab.sessionId, text);
   else addNotification({ type: "warning", message: t("quickCmd.connectToServerFirst") });
 }
 
