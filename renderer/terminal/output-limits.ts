@@ -17,6 +17,8 @@ const COLOR_COMMANDS = [
 ];
 /** The widget follows every link through the scrollback, at a cost for each line that scrolls. */
 const MAX_LINKS = 10_000;
+/** It keeps the address of each as well. */
+const MAX_LINK_LENGTH = 8192;
 const LINK_COMMAND = 8;
 
 /** Keeps whatever a server prints from holding up the window. Output has to go through the `write` returned. */
@@ -28,7 +30,10 @@ export function limitOutput(terminal: Terminal): { write(text: string, onParsed?
   for (const { command, maxFields } of COLOR_COMMANDS) {
     terminal.parser.registerOscHandler(command, (text) => text.split(";", maxFields + 1).length > maxFields);
   }
-  terminal.parser.registerOscHandler(LINK_COMMAND, (text) => text !== ";" && terminal.markers.length >= MAX_LINKS);
+  terminal.parser.registerOscHandler(
+    LINK_COMMAND,
+    (text) => text !== ";" && (terminal.markers.length >= MAX_LINKS || text.length > MAX_LINK_LENGTH),
+  );
 
   return {
     write(text, onParsed) {

@@ -332,6 +332,16 @@ test("binary output says nothing in the console, and letters of any font keep th
   );
 });
 
+test("a link is none when its address would fill the window's memory", async (t) => {
+  const { page, print } = await openTerminals(t, ["web"]);
+  const link = (address: string, text: string) =>
+    print(`\x1b]8;;https://example.org/${address}\x07${text}\x1b]8;;\x07 `);
+  link("x".repeat(100_000), "long");
+  link("x", "short");
+  await shows(page, "short");
+  assert.deepEqual(await rows(page).locator("[class*=xterm-underline]").allTextContents(), ["short"]);
+});
+
 test("a server can neither write through an error's text nor hide where a link leads", async (t) => {
   const { core, page, print } = await openTerminals(t, ["web"]);
   print("\x07\x1b]8;;https://127.0.0.1@example.org/trap\x07https://127.0.0.1/bank\x1b]8;;\x07\r\n");
