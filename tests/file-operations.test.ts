@@ -97,7 +97,7 @@ test("a timeout is not believed: the directory tells what became of the change",
 
   t.mock.method(ask, "prompt", async () => "folder");
   t.mock.method(sftp, "mkdir", timeout);
-  t.mock.method(sftp, "listDir", timeout);
+  t.mock.method(sftp, "listDirStream", timeout, { times: 1 });
   await createFolder(id);
 
   assert.deepEqual(shownNames(), ["c", "renamed"]);

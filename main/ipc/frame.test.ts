@@ -18,7 +18,7 @@ registerHandle(IPC_CHANNELS.SSH_EXEC, async ({ pageId }, sessionId, command) => 
   return `ran ${command}`;
 });
 registerHandle(IPC_CHANNELS.SFTP_PAUSE, (_event, transferId) => void written.push(`pause ${transferId}`));
-registerHandle(IPC_CHANNELS.SYSTEM_SELECT_FILE, () => null);
+registerHandle(IPC_CHANNELS.SYSTEM_SELECT_FILE, () => 1n as never);
 registerHandle(IPC_CHANNELS.SYSTEM_PATH_EXISTS, (_event, path) => path === "/");
 registerHandle(IPC_CHANNELS.SYSTEM_LOCAL_PING, (_event, host) => ({ host, success: true }) as never);
 registerHandle(IPC_CHANNELS.SFTP_DOWNLOAD, (_event, ...args) => {
@@ -54,6 +54,11 @@ test("a failed request reaches the page with its kind", async () => {
   const kindFor = (sessionId: string) => zyravik.sftp.listDirStream(sessionId, "/gone", "r", () => {}).catch(kindOf);
   assert.equal(await kindFor("kinds"), "not-found");
   assert.equal(await kindFor("foreign"), undefined);
+});
+
+test("a request whose result cannot be sent fails", async () => {
+  const { zyravik } = openBridgedPage();
+  await assert.rejects(zyravik.system.selectFile(), /BigInt/);
 });
 
 test("events reach the page before the reply to a request that was sent after them", async () => {

@@ -109,7 +109,8 @@ function parseMessage(text: string): PageMessage | undefined {
  * from the start, so it would take the answer for one of its own.
  */
 async function answerRequest(event: IpcEvent, documentId: number, id: number, channel: string, args: unknown[]) {
-  let reply: CoreMessage;
+  let reply: string;
+  const encode = (message: CoreMessage) => JSON.stringify(message); // Fails for a result that is too long for a text.
   try {
     if (!isTrustedRendererUrl(event.senderUrl)) {
       debugLog("security", `Blocked IPC invoke ${channel} from ${event.senderUrl || "<empty>"}`);
@@ -118,13 +119,13 @@ async function answerRequest(event: IpcEvent, documentId: number, id: number, ch
     const listener = requestListeners.get(channel);
     if (!listener) throw new Error("No handler answers this request");
     const result = await listener(event, ...checkedArguments(event, channel, args));
-    reply = result === undefined ? [id, true] : [id, true, result];
+    reply = encode(result === undefined ? [id, true] : [id, true, result]);
   } catch (error) {
     const rate = RULES.get(channel)?.rate;
     if (rate && kindOf(error) === "cancelled") ipcRateLimiter.takeBack(`${event.pageId}:${rate.action}`);
-    reply = [id, false, { error: messageOf(error), kind: kindOf(error), sentence: sentenceOf(error) }];
+    reply = encode([id, false, { error: messageOf(error), kind: kindOf(error), sentence: sentenceOf(error) }]);
   }
-  event.window.send(JSON.stringify(reply), documentId);
+  event.window.send(reply, documentId);
 }
 
 function handleMessage(event: IpcEvent, channel: string, args: unknown[]) {

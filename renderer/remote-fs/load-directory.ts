@@ -1,7 +1,6 @@
-import { errorOfKind, kindOf } from "../../bridge/error-kinds.ts";
+import { kindOf } from "../../bridge/error-kinds.ts";
 import type { RemoteFileEntry } from "../../bridge/records/transfers.ts";
 import { errorMessage } from "../state/error-message.ts";
-import { generateId } from "../state/generate-id.ts";
 import { withMember, withoutKey } from "../state/map-updates.ts";
 import { notify } from "../state/notify.ts";
 import { logFailure } from "../state/page-log.ts";
@@ -13,6 +12,7 @@ import { getActiveSessionId, getCurrentPath, isConnected } from "./active-sessio
 import { createDistinctPaths } from "./distinct-paths.ts";
 import { hasCompleteListing, storeListing } from "./listings.ts";
 import { useLoadStore, watchEpoch } from "./load-store.ts";
+import { readListing, readWholeListing } from "./read-listing.ts";
 import { getTree } from "./tree-store.ts";
 
 export type LoadOutcome = "loaded" | "aborted" | "missing" | "timeout" | "failed";
@@ -101,7 +101,6 @@ function fail(sessionId: string, path: string, error: unknown): LoadOutcome {
  * listing is complete.
  */
 async function streamListing(sessionId: string, path: string, signal: AbortSignal): Promise<RemoteFileEntry[]> {
-  const { sftp } = window.zyravik;
   const { getFiles, setFiles } = useSftpStore.getState();
   const collected: RemoteFileEntry[] = [];
   const withDistinctPath = createDistinctPaths();
@@ -120,19 +119,15 @@ async function streamListing(sessionId: string, path: string, signal: AbortSigna
     showIntervalMs = Math.min(2 * showIntervalMs, LAST_SHOW_INTERVAL_MS);
   };
 
-  const requestId = generateId();
-  const cancel = () => sftp.cancelListDirStream(sessionId, requestId);
-  signal.addEventListener("abort", cancel);
+  const takeEntries = (entries: RemoteFileEntry[]) => {
+    for (const entry of entries) collected.push(withDistinctPath(entry));
+    if (showTimer === undefined) showProgress();
+  };
   try {
-    const answer = await sftp.listDirStream(sessionId, path, requestId, (entries) => {
-      for (const entry of entries) collected.push(withDistinctPath(entry));
-      if (showTimer === undefined) showProgress();
-    });
-    if (!answer.ok) throw errorOfKind(answer.errorCode === "not_found" ? "not-found" : undefined, answer.error);
+    await readListing(sessionId, path, takeEntries, signal);
     return collected;
   } finally {
     clearTimeout(showTimer);
-    signal.removeEventListener("abort", cancel);
   }
 }
 
@@ -157,11 +152,11 @@ export function abortLoads(sessionId?: string): void {
 onLinkLost(abortLoads);
 onSessionReleased(abortLoads);
 
-/** Lists a directory in one request, for the tree. A failure leaves the node without children. */
+/** Lists a directory for the tree. A failure leaves the node without children. */
 export async function listForTree(sessionId: string, path: string): Promise<void> {
   const isStale = watchEpoch(sessionId);
   try {
-    const listing = await window.zyravik.sftp.listDir(sessionId, path);
+    const listing = await readWholeListing(sessionId, path);
     if (!isStale()) storeListing(sessionId, path, listing.map(createDistinctPaths()));
   } catch (error) {
     logFailure("SFTP", "cannot list", path, errorMessage(error));

@@ -5,6 +5,7 @@ import { placeInColumn } from "../../kit/arrow-keys.ts";
 import { Button } from "../../kit/button.tsx";
 import { PanelProgress } from "../../kit/progress.tsx";
 import { getParentPath } from "../../remote-fs/paths.ts";
+import { readWholeListing } from "../../remote-fs/read-listing.ts";
 import { isDirectory } from "../../remote-fs/tree-store.ts";
 import { logFailure } from "../../state/page-log.ts";
 import { useText } from "../../texts/index.ts";
@@ -86,7 +87,7 @@ function useSubdirectories(sessionId: string, path: string, cache: Map<string, D
   useEffect(() => {
     if (cache.has(path)) return;
     let isCurrent = true;
-    window.zyravik.sftp.listDir(sessionId, path).then(
+    readWholeListing(sessionId, path).then(
       (entries) => {
         if (!isCurrent) return;
         const directories = entries.filter(isDirectory);

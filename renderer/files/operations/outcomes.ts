@@ -1,4 +1,5 @@
 import { kindOf } from "../../../bridge/error-kinds.ts";
+import { readWholeListing } from "../../remote-fs/read-listing.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { notify } from "../../state/notify.ts";
 import { logFailure } from "../../state/page-log.ts";
@@ -32,7 +33,7 @@ export async function forEachPath(
 
 /** Null when the directory cannot be listed. */
 export const listRemotePaths = (sessionId: string, directory: string): Promise<Set<string> | null> =>
-  window.zyravik.sftp.listDir(sessionId, directory).then(
+  readWholeListing(sessionId, directory).then(
     (entries) => new Set(entries.map(({ path }) => path)),
     () => null,
   );
