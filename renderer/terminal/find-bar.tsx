@@ -32,7 +32,11 @@ export function FindBar({ sessionId }: { sessionId: string }) {
   const { isComposing, ...composition } = useImeCompositionGuard();
 
   useEffect(() => field.current?.focus(), []);
-  useEffect(() => () => leaveSearch(sessionId), [sessionId]);
+  useEffect(() => {
+    // The terminal forgets what is marked when its height changes, so it makes room for the bar before the first search.
+    terminalInstanceMap.get(sessionId)?.fitNow();
+    return () => leaveSearch(sessionId);
+  }, [sessionId]);
 
   function find(direction: "findNext" | "findPrevious"): void {
     const terminal = terminalInstanceMap.get(sessionId);

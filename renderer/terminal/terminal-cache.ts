@@ -23,6 +23,8 @@ export interface TerminalInstance {
   capture(): Promise<TerminalSnapshot>;
   /** Gives the remote shell this terminal's size again, after another window has changed it. */
   reportSize(): void;
+  /** Follows the pane's size at once. */
+  fitNow(): void;
 }
 
 /** The terminals of this window, by session id. */

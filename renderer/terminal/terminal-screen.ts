@@ -98,13 +98,14 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
     logDebug("GPU", `${graphics.isAdapter ? "WebGL" : "DOM"} | ${graphics.description}`);
   });
 
-  terminalInstanceMap.set(sessionId, { widget, search, output, capture, reportSize: grid.reportSize });
+  const { reportSize, fitNow } = grid;
+  terminalInstanceMap.set(sessionId, { widget, search, output, capture, reportSize, fitNow });
 
   return {
     widget,
     opened: opened.promise,
     write,
-    fitNow: grid.fitNow,
+    fitNow,
     setGlow: (isGlowing) => switchGraphics?.(!isGlowing),
     dispose() {
       stopFollowing();

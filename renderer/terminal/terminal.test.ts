@@ -262,13 +262,16 @@ async function find(page: Page, expression: string): Promise<void> {
   await page.getByText("Matched").waitFor();
 }
 
-test("a closed search leaves nothing marked in the terminal that takes its place", async (t) => {
+test("a search marks what it finds, however quickly it is typed, and leaves nothing marked", async (t) => {
   const { core, page, print } = await openTerminals(t, ["web"]);
   const marks = page.locator(".xterm-selection > div");
   const height = () => core.callsOf("ssh:resize").at(-1)?.[2];
   const before = height();
   print("here it is");
-  await find(page, "here");
+  await shows(page, "here it is");
+  await page.keyboard.press("Control+f");
+  await page.keyboard.type("here");
+  await page.keyboard.press("Enter");
   await waitUntil(() => height() !== before);
   await marks.first().waitFor();
   await page.keyboard.press("Escape");
