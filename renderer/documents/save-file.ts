@@ -25,7 +25,11 @@ const noteFailure = (id: string, failure?: SaveFailure): void =>
     failures: failure ? new Map(failures).set(id, failure) : withoutKey(failures, id),
   }));
 
-const savesInFlight = new Map<string, Promise<void>>();
+type Saves = ReadonlyMap<string, Promise<void>>;
+
+/** By document. */
+export const useSavesInFlight = create<{ saves: Saves }>(() => ({ saves: new Map() }));
+const savesInFlight = (): Saves => useSavesInFlight.getState().saves;
 
 /**
  * Saves a document that is modified; the caller shows a failure. What is typed meanwhile stays modified. `overwrites` is
@@ -34,16 +38,18 @@ const savesInFlight = new Map<string, Promise<void>>();
 export async function saveRemoteDocument(id: string, { overwrites = false } = {}): Promise<void> {
   // While another save is in flight, this one would carry the old version number, and be refused as if somebody else
   // had changed the file.
-  while (savesInFlight.has(id)) await Promise.allSettled([savesInFlight.get(id)]);
-  const saving = write(id, overwrites).finally(() => savesInFlight.delete(id));
-  savesInFlight.set(id, saving);
+  while (savesInFlight().has(id)) await Promise.allSettled([savesInFlight().get(id)]);
+  const saving = write(id, overwrites).finally(() =>
+    useSavesInFlight.setState(({ saves }) => ({ saves: withoutKey(saves, id) })),
+  );
+  useSavesInFlight.setState(({ saves }) => ({ saves: new Map(saves).set(id, saving) }));
   await saving;
 }
 
 /** Once no save of the session is in flight, its documents hold the versions that the server has. */
 export async function waitForSaves(sessionId: string): Promise<void> {
   const saves = () =>
-    [...savesInFlight].flatMap(([id, save]) => (getDocument(id)?.sessionId === sessionId ? [save] : []));
+    [...savesInFlight()].flatMap(([id, save]) => (getDocument(id)?.sessionId === sessionId ? [save] : []));
   while (saves().length > 0) await Promise.allSettled(saves());
 }
 

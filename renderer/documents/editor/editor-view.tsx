@@ -8,17 +8,21 @@ import {
   EditorLoading,
 } from "../../kit/code-editor/code-editor.tsx";
 import { useConfirm } from "../../kit/question/use-confirm.tsx";
+import { useDelayedVisibility } from "../../kit/use-delayed-visibility.ts";
 import { useActiveSessionId } from "../../remote-fs/active-session.ts";
 import { useText } from "../../texts/index.ts";
 import { activeDocumentOf, updateDocument, useRemoteDocumentStore } from "../document-store.ts";
 import { ensureLoaded } from "../open-file.ts";
 import type { RemoteDocument } from "../remote-document.ts";
-import { loadFromServer, overwriteFile, useSaveFailures } from "../save-file.ts";
+import { loadFromServer, overwriteFile, useSaveFailures, useSavesInFlight } from "../save-file.ts";
 import { watchEditorKeys } from "./editor-keys.ts";
 import { EditorTabs } from "./editor-tabs.tsx";
 import { EditorToolbar, type WordWrapProps } from "./editor-toolbar.tsx";
 import { EncodingSelect } from "./encoding-select.tsx";
 import "./editor-view.css";
+
+/** To a near server a save takes a moment, to a far one several seconds. */
+const SHOW_SAVING_AFTER_MS = 300;
 
 /** The open documents of the active session. The panel draws it while one of them is active. */
 export function EditorView(wordWrap: WordWrapProps) {
@@ -85,6 +89,8 @@ function DocumentPane({ document, editor, wordWrap }: DocumentPaneProps) {
   const t = useText();
   const { id, remotePath, readOnly } = document;
   const [{ line, column }, setCursor] = useState<CursorPosition>({ line: 1, column: 1 });
+  const isSaving = useSavesInFlight(({ saves }) => saves.has(id));
+  const showSaving = useDelayedVisibility(isSaving, SHOW_SAVING_AFTER_MS);
   useEffect(() => void ensureLoaded(id), [id]);
   return (
     <>
@@ -110,6 +116,7 @@ function DocumentPane({ document, editor, wordWrap }: DocumentPaneProps) {
         <span className="editor-view__path" data-tooltip-overflow>
           {remotePath}
         </span>
+        {showSaving && <span role="status">{t("sftp.saving")}</span>}
         <span>{`${t("sftp.line")} ${line} · ${t("sftp.column")} ${column}`}</span>
         <EncodingSelect document={document} />
         <span>{document.lineEnding}</span>

@@ -2,7 +2,7 @@ import type { RemoteFileEntry } from "../../../bridge/records/transfers.ts";
 import { getCurrentPath } from "../../remote-fs/active-session.ts";
 import { basename, joinSftpPath } from "../../remote-fs/paths.ts";
 import { remoteTargetExists } from "../../remote-fs/remote-target.ts";
-import { notify } from "../../state/notify.ts";
+import { notify, notifyWhile } from "../../state/notify.ts";
 import { t } from "../../texts/index.ts";
 import { acceptTypedName } from "./names.ts";
 import { confirmChange, notifyFailure } from "./outcomes.ts";
@@ -31,14 +31,22 @@ export async function createFile(sessionId: string): Promise<void> {
   if (!path) return;
   const goTo = rememberPlace(sessionId);
   try {
-    if (await remoteTargetExists(sessionId, path)) return notifyFailure("sftp.fileExists", basename(path));
-    await window.zyravik.sftp.writeFile(sessionId, path, "");
+    const creation = createEmptyFile(sessionId, path);
+    const isCreated = await notifyWhile(t("sftp.creatingFile", { name: basename(path) }), creation);
+    if (!isCreated) return notifyFailure("sftp.fileExists", basename(path));
     showCreated(sessionId, path, placeholder(path, "file"));
     goTo(path);
     notify("success", t("sftp.fileCreated"));
   } catch (error) {
     notifyFailure("sftp.createFileFailed", error);
   }
+}
+
+/** Returns false when there is such an entry already. */
+async function createEmptyFile(sessionId: string, path: string): Promise<boolean> {
+  if (await remoteTargetExists(sessionId, path)) return false;
+  await window.zyravik.sftp.writeFile(sessionId, path, "");
+  return true;
 }
 
 async function askForPath(directory: string, label: string): Promise<string | undefined> {

@@ -13,6 +13,8 @@ export const files = {
     deleteCancelled: "Deletion stopped. What was deleted before stays deleted",
     movingItems: "Moving {{count}} item(s)…",
     copyingItems: "Copying {{count}} item(s)…",
+    creatingFile: "Creating {{name}}…",
+    saving: "Saving…",
     compressingItems: "Compressing {{count}} item(s)…",
     extracting: "Extracting {{name}}…",
     deleteItems: "Deleted {{count}} item(s)",

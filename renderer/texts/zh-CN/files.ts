@@ -10,6 +10,8 @@ export const files = {
     deleteCancelled: "已停止删除，此前删除的内容不会恢复",
     movingItems: "正在移动 {{count}} 项…",
     copyingItems: "正在复制 {{count}} 项…",
+    creatingFile: "正在创建 {{name}}…",
+    saving: "正在保存…",
     compressingItems: "正在压缩 {{count}} 项…",
     extracting: "正在解压 {{name}}…",
     deleteItems: "删除 {{count}} 项",
