@@ -8,6 +8,7 @@ import type { Translate } from "../../texts/index.ts";
 import type { CodeEditorProps } from "./code-editor.tsx";
 import { documentEditing, editorPhrases } from "./document-editing.ts";
 import { createFind, type FindRequest } from "./find.ts";
+import { limitParagraphs } from "./long-paragraphs.ts";
 import { textOf } from "./text-of.ts";
 
 export type Editor = ReturnType<typeof createEditor>;
@@ -84,6 +85,7 @@ export function createEditor(
     async setLanguage(name = "") {
       wantedLanguage = name;
       const support = await LanguageDescription.matchLanguageName(languages, name, false)?.load();
+      if (support?.language.name === "markdown") limitParagraphs(support.language);
       if (wantedLanguage === name) view.dispatch({ effects: grammar.reconfigure(support ?? []) });
     },
   };
