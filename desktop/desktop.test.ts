@@ -5,6 +5,7 @@ import { existsSync, readFileSync, readlinkSync, symlinkSync, writeFileSync } fr
 import http from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
+import { createInterface } from "node:readline";
 import test, { type TestContext } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 import { chromium } from "playwright-core";
@@ -393,16 +394,20 @@ test("the pages' storage outlives a window, and can be emptied without one", asy
   assert.equal(await runner(second)("localStorage.getItem('kept')"), null);
 });
 
-test("the taskbar never shows a window that nobody asked for", async (t) => {
-  const { desktop, display, run, window } = await openWindow(t);
+/** The windows in the taskbar, after each change. */
+async function watchTaskbar(t: TestContext, display: TestDisplay): Promise<string[][]> {
   const env = { ...process.env, DISPLAY: display.name };
   const watch = spawn("xprop", ["-root", "-spy", "_NET_CLIENT_LIST"], { env, stdio: ["ignore", "pipe", "ignore"] });
   t.after(() => watch.kill());
-  let lists = "";
-  watch.stdout.setEncoding("utf8").on("data", (text) => {
-    lists += text;
-  });
-  await waitUntil(() => lists.includes("0x"));
+  const lists: string[][] = [];
+  createInterface(watch.stdout).on("line", (line) => lists.push(line.match(/0x\w+/g) ?? []));
+  await waitUntil(() => lists.at(-1)?.length);
+  return lists;
+}
+
+test("the taskbar never shows a window that nobody asked for", async (t) => {
+  const { desktop, display, run, window } = await openWindow(t);
+  const lists = await watchTaskbar(t, display);
   // Another way leads to a new window while the page is busy, which must not open a second one afterwards.
   const isIdle = run("{ const end = Date.now() + 2000; while (Date.now() < end); }");
   const next = await desktop.createWindow({ title: "Next", width: 500, height: 400 });
@@ -414,8 +419,18 @@ test("the taskbar never shows a window that nobody asked for", async (t) => {
   await last.load("/");
   last.destroy();
   await desktop.close();
-  await waitUntil(() => lists.trimEnd().endsWith("#"));
-  assert.equal(new Set(lists.match(/0x\w+/g)).size, 3);
+  await waitUntil(() => lists.at(-1)?.length === 0);
+  assert.equal(new Set(lists.flat()).size, 3);
+});
+
+test("a browser window opened by a key before the first page is there to take it goes again", async (t) => {
+  const { desktop, display } = await openDesktop(t);
+  const window = await desktop.createWindow({ title: "Test", width: 800, height: 600 });
+  const lists = await watchTaskbar(t, display);
+  await pressUntil(display, "ctrl+n", () => lists.some(({ length }) => length > 1));
+  await waitUntil(() => lists.at(-1)?.length === 1);
+  await window.load("/");
+  assert.equal(await runner(window)("'here'"), "here");
 });
 
 test("windows keep their smallest size and tell of every change of state", async (t) => {

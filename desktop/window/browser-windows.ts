@@ -209,11 +209,11 @@ export class BrowserWindows {
       return;
     }
     page.notify("Runtime.runIfWaitingForDebugger");
-    // A window that came too late has been replaced by another. What the browser opens by itself, such as its developer
-    // tools, is left alone.
+    // A window that came too late has been replaced by another. And until our page is there to take them, the browser
+    // carries out its own keys: Ctrl+N would leave an empty browser window.
     const { browser } = this.#browser.connection;
-    if (openerId || isWindowAddress(url)) browser.notify("Target.closeTarget", { targetId: targetInfo.targetId });
-    else browser.notify("Target.detachFromTarget", { sessionId });
+    if (url.startsWith("devtools:")) browser.notify("Target.detachFromTarget", { sessionId });
+    else browser.notify("Target.closeTarget", { targetId: targetInfo.targetId });
   }
 }
 
