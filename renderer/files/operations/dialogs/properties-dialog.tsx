@@ -18,6 +18,8 @@ export function PropertiesDialog({ sessionId, entry, stat }: PropertiesInfo) {
   const t = useText();
   const [size, setSize] = useState<DirectorySize>();
   const [isMeasuring, setIsMeasuring] = useState(false);
+  // Only a listing tells names and not numbers. It tells those of a link, though, and not of its target.
+  const { owner, group } = entry.owner && entry.type !== "symlink" ? entry : stat;
   const measure = async () => {
     setIsMeasuring(true);
     setSize(await measureDirectory(sessionId, entry.path));
@@ -46,7 +48,7 @@ export function PropertiesDialog({ sessionId, entry, stat }: PropertiesInfo) {
         <Row label={t("sftp.propType")} value={t(TYPE_TEXTS[stat.type])} />
         <Row label={t("sftp.propSize")} value={stat.sizeFormatted} />
         <Row label={t("sftp.propPermissions")} value={stat.permissions} className="is-code" />
-        <Row label={t("sftp.propOwner")} value={`${stat.owner}:${stat.group}`} />
+        <Row label={t("sftp.propOwner")} value={`${owner}:${group}`} />
         <Row label={t("sftp.propModified")} value={stat.modifiedAtFormatted} />
         <Row label={t("sftp.propPath")} value={stat.path} className="is-code" />
         {size && <Row label={t("sftp.actualSize")} value={describeSize(size, t)} className="is-highlighted" />}
