@@ -14,7 +14,12 @@ const PALETTE_SIZE = 256;
 const COLOR_COMMANDS = [
   { command: 4, maxFields: 2 * PALETTE_SIZE },
   { command: 104, maxFields: PALETTE_SIZE },
+  // The text, its background and the cursor: set, and set back.
+  ...[10, 11, 12, 110, 111, 112].map((command) => ({ command, maxFields: 3 })),
 ];
+/** A program that sets all colours at once is fine; one that goes on with it has some of its commands ignored. */
+const MAX_COLOR_COMMANDS = 100;
+const COLOR_COMMANDS_PER_SECOND = 10;
 /** The widget follows every link through the scrollback, at a cost for each line that scrolls. */
 const MAX_LINKS = 10_000;
 /** It keeps the address of each as well. */
@@ -27,8 +32,12 @@ export function limitOutput(terminal: Terminal): { write(text: string, onParsed?
   limitCounts(terminal, internals);
   limitCombiningMarks(Object.getPrototypeOf(internals.buffer.lines.get(0)));
   // A handler that answers true keeps the sequence from the widget.
+  const isColorFlood = limitRate(MAX_COLOR_COMMANDS, COLOR_COMMANDS_PER_SECOND);
   for (const { command, maxFields } of COLOR_COMMANDS) {
-    terminal.parser.registerOscHandler(command, (text) => text.split(";", maxFields + 1).length > maxFields);
+    terminal.parser.registerOscHandler(
+      command,
+      (text) => text.split(";", maxFields + 1).length > maxFields || isColorFlood(),
+    );
   }
   terminal.parser.registerOscHandler(
     LINK_COMMAND,
@@ -43,6 +52,20 @@ export function limitOutput(terminal: Terminal): { write(text: string, onParsed?
       for (; text.length - start > length; start += length) terminal.write(text.slice(start, start + length));
       terminal.write(text.slice(start), onParsed);
     },
+  };
+}
+
+/** The function returned tells whether it is called too often: more than so many times at once, and so often after that. */
+function limitRate(maxCount: number, perSecond: number): () => boolean {
+  let count = 0;
+  let countedAt = performance.now();
+  return () => {
+    const now = performance.now();
+    count = Math.max(0, count - ((now - countedAt) / 1000) * perSecond);
+    countedAt = now;
+    if (count >= maxCount) return true;
+    count += 1;
+    return false;
   };
 }
 

@@ -302,6 +302,7 @@ test("no output holds the window up", async (t) => {
     `a${"\u0301".repeat(200_000)}`,
     `\x1b[?7l\x1b[999G${"中\u0301".repeat(100_000)}\x1b[?7h`,
     `\x1b]4${";1;#fff".repeat(500_000)}\x07`,
+    "\x1b]10;#fff\x07\x1b]10;#eee\x07".repeat(60_000),
   ];
   for (const [index, text] of hostile.entries()) {
     print(`${text}\r\ndone ${index}\r\n`);
