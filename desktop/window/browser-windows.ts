@@ -210,10 +210,11 @@ export class BrowserWindows {
     }
     page.notify("Runtime.runIfWaitingForDebugger");
     // A window that came too late has been replaced by another. And until our page is there to take them, the browser
-    // carries out its own keys: Ctrl+N would leave an empty browser window.
+    // carries out its own keys: Ctrl+N would leave an empty browser window. Its developer tools are left alone.
     const { browser } = this.#browser.connection;
-    if (url.startsWith("devtools:")) browser.notify("Target.detachFromTarget", { sessionId });
-    else browser.notify("Target.closeTarget", { targetId: targetInfo.targetId });
+    const isUnwanted = openerId || isWindowAddress(url) || /^(chrome|edge):/.test(url);
+    if (isUnwanted) browser.notify("Target.closeTarget", { targetId: targetInfo.targetId });
+    else browser.notify("Target.detachFromTarget", { sessionId });
   }
 }
 
