@@ -78,6 +78,8 @@ export class BrowserWindow implements AppWindow {
   /** Where the window was last, and its size, in its normal state. */
   #place: Bounds | undefined;
   #state: WindowState = "normal";
+  /** What a window that another browser shows again gets back once its page is there. */
+  #formerState: WindowState = "normal";
   /** The browser minimises a large window by way of its normal size, and would bring it back with that. */
   #minimizedFrom: WindowState = "normal";
   #pollTimer: NodeJS.Timeout | undefined;
@@ -271,8 +273,15 @@ export class BrowserWindow implements AppWindow {
     }
     this.#tools = this.#takePage(parts);
     this.#geometry = [];
-    if (this.#state !== "normal") this.#inBackground((frame) => frame.setState(this.#state));
+    this.#formerState = this.#state;
     this.#onShown();
+  }
+
+  /** Only now is the window surely on the screen. Before that, the system may ignore a change of its state. */
+  #restoreState(): void {
+    const state = this.#formerState;
+    this.#formerState = "normal";
+    if (state !== "normal") this.#inBackground((frame) => frame.setState(state));
   }
 
   #leaveTarget(): void {
@@ -342,6 +351,7 @@ export class BrowserWindow implements AppWindow {
       // There is nothing to go back to, neither by a key nor by a button of the mouse.
       page.notify("Page.resetNavigationHistory");
       this.#tools.hangDetector.start();
+      this.#restoreState();
       if (this.#hasCrashed) void this.#takeKeysAgain();
       this.#hasCrashed = false;
       this.#emit("ready");
