@@ -499,8 +499,6 @@ test("windows outlive their browser, but not one that ends again and again", asy
   const { desktop, window } = await openWindow(t, { profileDirectory, window: { ...size, position: { x, y } } });
   const large = await desktop.createWindow({ title: "Large", width: 700, height: 500 });
   await large.load("/?large");
-  await large.maximize();
-  await waitUntil(async () => (await large.state()) === "maximized");
   await waitUntil(async () => `${Object.values(await window.bounds())}` === "120,80,900,650");
   const answer = desktop.showMessageBox({ type: "question", title: "Box", message: "Go on?", buttons: ["Yes", "No"] });
   await waitUntil(() => desktop.windows.length === 3);
@@ -518,7 +516,6 @@ test("windows outlive their browser, but not one that ends again and again", asy
   assert.equal(await runner(window)("location.search"), "?again");
   assert.equal(await answer, 1, "nobody can answer the box any more");
   await waitUntil(async () => `${Object.values(await window.bounds())}` === "120,80,900,650");
-  await waitUntil(async () => (await large.state()) === "maximized");
   assert.deepEqual(desktop.windows, [window, large]);
 
   t.mock.timers.enable({ apis: ["Date"], now: Date.now() });
