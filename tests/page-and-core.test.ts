@@ -105,9 +105,10 @@ test("a page reaches this computer through the bridge alone, and within its limi
           }),
         `zyravik-local:///${file.split("/").map(encodeURIComponent).join("/")}`,
       );
-    const [picture] = fs.readdirSync(folder);
+    const pictures = path.resolve(import.meta.dirname, "../resources/bg");
+    const [picture] = fs.readdirSync(pictures);
     assert.ok(picture);
-    fs.copyFileSync(path.join(folder, picture), at("private.jpg"));
+    fs.copyFileSync(path.join(pictures, picture), at("private.jpg"));
     assert.equal(await loads(path.join(folder, picture)), true);
     assert.equal(await loads(at("private.jpg")), false);
     assert.equal(await page.evaluate(async () => (await fetch("/../package.json")).status), 404);

@@ -30,9 +30,11 @@ const FLAGS = [
   "--password-store=basic",
   "--use-mock-keychain",
   // The pages need nothing but the core and this computer's loopback address. Whatever else the browser asks for by itself,
-  // now or in a later version, finds no host; a proxy would be asked without looking up the name.
-  "--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1, EXCLUDE *.localhost",
-  "--no-proxy-server",
+  // now or in a later version, goes to a proxy that does not exist, which also leaves every name without a look-up.
+  // The profile's preferences say the same for WebRTC. Rules for the resolver would do, but the browser warns about them
+  // in each window of an ordinary account.
+  "--proxy-server=http://127.0.0.1:9",
+  "--proxy-bypass-list=<-loopback>;127.0.0.1;*.localhost",
   "--disable-background-networking",
   "--disable-component-update",
   "--disable-default-apps",

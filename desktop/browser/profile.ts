@@ -15,8 +15,10 @@ const PREFERENCES: Preferences = {
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
   extensions: { disabled: true },
+  // Without it a page's peer-to-peer connections would pass by the proxy that keeps the browser on this computer.
+  webrtc: { ip_handling_policy: "disable_non_proxied_udp" },
 };
-type Preferences = { [name: string]: Preferences | boolean | number };
+type Preferences = { [name: string]: Preferences | boolean | number | string };
 
 /**
  * Makes the profile ready for a new browser. Whoever calls has the application's own lock, so a browser that is still

@@ -6,6 +6,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { type BrowserContext, chromium, type Page } from "playwright-core";
 import { startCommand } from "../../main/update/program-layout.ts";
 import { startDisplay, type TestDisplay } from "./display.ts";
+import { createOrdinaryAccount, giveToOrdinaryAccount } from "./ordinary-account.ts";
 import { LONGEST_WAIT_MS, waitUntil } from "./wait.ts";
 
 /** Ends everything that was started for it. Usually a test. */
@@ -43,8 +44,8 @@ const MOUSE_ATTEMPT_MS = 1500;
 const root = path.resolve(import.meta.dirname, "../..");
 
 /**
- * Starts the application as a user does, with a screen and a home of its own. Its windows can be driven from here; all
- * of it ends with the test.
+ * Starts the application as a user does, with an ordinary account, a screen and a home of its own. Its windows can be
+ * driven from here; all of it ends with the test.
  */
 export async function startApplication(t: Owner, options: ApplicationOptions = {}): Promise<RunningApplication> {
   const display = options.display ?? (await startDisplay(t));
@@ -126,19 +127,23 @@ export async function waitForMouseInput(page: Page): Promise<void> {
 export const profileIn = (home: string, isPackaged: boolean): string =>
   path.join(home, isPackaged ? ".config/Zyravik" : "data", "browser");
 
-/** A home for several starts of one test. */
+/** A home for several starts of one test. The application may read and write there. */
 export function createHome(t: Owner): string {
   const home = mkdtempSync(path.join(os.tmpdir(), "zyravik-"));
+  giveToOrdinaryAccount(home);
   t.after(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
   return home;
 }
 
 function launch(home: string, display: TestDisplay, { environment, args = [], installDir }: ApplicationOptions) {
   mkdirSync(path.join(home, "tmp"), { recursive: true });
+  if (installDir) giveToOrdinaryAccount(installDir);
+  const account = createOrdinaryAccount(home, root);
   const [program, ...programArgs] = installDir
     ? startCommand(installDir)
-    : [path.join(root, "node_modules", ".bin", "node"), path.join(root, "main/app/launch.js")];
-  const child = spawn(program, [...programArgs, ...args], {
+    : [path.join(account.program, "node_modules/.bin/node"), path.join(account.program, "main/app/launch.js")];
+  const [command, ...commandArgs] = account.command(program, ...programArgs, ...args);
+  const child = spawn(command, commandArgs, {
     stdio: ["ignore", "pipe", "pipe"],
     env: {
       PATH: process.env.PATH,
@@ -146,6 +151,7 @@ function launch(home: string, display: TestDisplay, { environment, args = [], in
       DISPLAY: display.name,
       HOME: home,
       TMPDIR: path.join(home, "tmp"),
+      XDG_RUNTIME_DIR: account.runtimeDirectory,
       ZYRAVIK_DEV_STORE_DIR: path.join(home, "data"),
       ZYRAVIK_DEVTOOLS_PORT: "0",
       ...environment,
