@@ -17,10 +17,16 @@ function openGuardedPage({ answers = true } = {}) {
   const page = openBridgedPage();
   installWindowCloseGuard(page.window);
   const questions: WindowCloseRequest[] = [];
-  if (answers) page.zyravik.window.onCloseRequested((question) => questions.push(question));
+  const listen = () => page.zyravik.window.onCloseRequested((question) => questions.push(question));
+  let stopListening = answers ? listen() : () => {};
   return {
     ...page,
     questions,
+    /** As the next page does after a crash. */
+    listenAgain() {
+      stopListening();
+      stopListening = listen();
+    },
     answer: (isAllowed: boolean) =>
       page.zyravik.window.respondToCloseRequest(questions.at(-1)?.requestId ?? "", isAllowed),
     isClosed: () => page.calls.some(([name]) => name === "destroy"),
@@ -50,7 +56,7 @@ test("a window closes only when its page allows it, and has one question at a ti
   page.close();
 });
 
-test("a page that cannot answer does not keep its window open", async (t) => {
+test("a question that nobody can answer any more is a no, and only a page that never asks closes without one", async (t) => {
   const gate = openGuardedPage({ answers: false });
   const hung = openGuardedPage();
   const crashed = openGuardedPage();
@@ -62,12 +68,22 @@ test("a page that cannot answer does not keep its window open", async (t) => {
   await settle();
   assert.equal(gate.isClosed(), true, "a screen without a close handler has nothing to lose");
   crashed.emit("crashed");
-  await settle();
-  assert.equal(crashed.isClosed(), true);
   t.mock.timers.tick(10_000);
   await settle();
-  assert.equal(hung.isClosed(), true);
-  assert.equal(busy.isClosed(), false, "its user may think for as long as he likes");
+  assert.ok(![hung, crashed, busy].some((page) => page.isClosed()));
+  await busy.answer(true);
+  assert.equal(busy.isClosed(), true, "its user may think for as long as he likes");
+
+  crashed.emit("closeRequested");
+  await settle();
+  assert.equal(crashed.isClosed(), false, "its page is on its way back");
+  crashed.emit("ready");
+  crashed.listenAgain();
+  await settle();
+  crashed.emit("closeRequested");
+  await settle();
+  await crashed.answer(true);
+  assert.equal(crashed.isClosed(), true);
   for (const { close } of [gate, hung, crashed, busy]) close();
 });
 
@@ -96,4 +112,10 @@ test("before a quit every window settles its documents, and one refusal keeps al
   }
   assert.equal(await allowed, true);
   assert.ok(pages.every((page) => !page.isClosed()));
+
+  const interrupted = mayApplicationClose(first.window);
+  await settle();
+  await first.answer(true);
+  second.close();
+  assert.equal(await interrupted, false, "a window has gone without an answer");
 });

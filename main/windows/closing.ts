@@ -24,18 +24,33 @@ interface PendingCloseRequest {
 const pendingRequests = new Map<number, PendingCloseRequest>();
 /** Screens without a title bar of their own, such as the vault's gate, answer nothing and have nothing to lose. */
 const answeringPages = new Set<number>();
+/** They come back with what they showed, and can be asked again then. */
+const crashedPages = new Set<number>();
 
-/** Asks the window's page before the window closes, whoever wants to close it. */
+/**
+ * Asks the window's page before the window closes, whoever wants to close it. A question that goes with its page or its
+ * window has not been answered, so nothing closes; the user can ask once more.
+ */
 export function installWindowCloseGuard(window: AppWindow): void {
-  const forgetPage = () => {
-    answeringPages.delete(window.id);
-    pendingRequests.get(window.id)?.settle(true);
-  };
+  const { id } = window;
+  const dropQuestion = () => pendingRequests.get(id)?.settle(false);
+  let silence: NodeJS.Timeout | undefined;
   window.on("closeRequested", () => void requestWindowClose(window));
-  window.on("crashed", forgetPage);
-  window.on("closed", forgetPage);
-  // A page that was loaded again has lost the question; the user can close the window once more.
-  window.on("ready", () => pendingRequests.get(window.id)?.settle(false));
+  window.on("crashed", () => {
+    clearTimeout(silence);
+    if (answeringPages.delete(id)) crashedPages.add(id);
+    dropQuestion();
+  });
+  window.on("closed", () => {
+    answeringPages.delete(id);
+    crashedPages.delete(id);
+    dropQuestion();
+  });
+  window.on("ready", () => {
+    dropQuestion();
+    // A page that does not listen by then never will, and must not keep its window open for ever.
+    silence = setTimeout(() => crashedPages.delete(id), DEAD_PAGE_TIMEOUT_MS).unref();
+  });
 }
 
 export async function requestWindowClose(window: AppWindow): Promise<void> {
@@ -80,7 +95,7 @@ export async function requestQuit(window = getAliveWindow()): Promise<void> {
 }
 
 function askPage(window: AppWindow, question: Omit<WindowCloseRequest, "requestId">): Promise<boolean> {
-  if (!answeringPages.has(window.id)) return Promise.resolve(true);
+  if (!answeringPages.has(window.id)) return Promise.resolve(!crashedPages.has(window.id));
   const requestId = randomUUID();
   const { promise: answer, resolve } = Promise.withResolvers<boolean>();
   const showQuestion = setTimeout(() => void window.focus(), SHOW_QUESTION_AFTER_MS);
@@ -102,7 +117,7 @@ function askPage(window: AppWindow, question: Omit<WindowCloseRequest, "requestI
 
 function restartTimeout(request: PendingCloseRequest, timeoutMs: number) {
   clearTimeout(request.timeout);
-  request.timeout = setTimeout(() => request.settle(true), timeoutMs);
+  request.timeout = setTimeout(() => request.settle(false), timeoutMs);
 }
 
 export function registerClosingHandlers(): void {
@@ -110,6 +125,7 @@ export function registerClosingHandlers(): void {
     const request = pendingRequests.get(pageId);
     if (isListening) {
       answeringPages.add(pageId);
+      crashedPages.delete(pageId);
       clearTimeout(request?.timeout);
     } else {
       answeringPages.delete(pageId);
