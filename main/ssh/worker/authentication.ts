@@ -17,9 +17,10 @@ export function agentPath(): string | undefined {
 /**
  * Offers the server one way to log in after the other.
  *
- * The chosen way goes first, without the customary question for what the server accepts: that saves a round trip. The
- * password stands in where the server asks for it in another way than expected, or as a second factor after a key. It
- * is not offered twice to a server that has refused it, since servers lock accounts after a few wrong ones.
+ * The chosen way goes first, without the customary question for what the server accepts: that saves a round trip. A
+ * server that wants another one before it refuses it unseen, and is offered it again in its turn. The password stands in
+ * where the server asks for it in another way than expected, or as a further factor, and so does a stored key. A refused
+ * password is not offered twice, since servers lock accounts after a few wrong ones.
  */
 export function authentication(account: Account): AuthHandlerMiddleware {
   const { authMethod, password = "", privateKey = "", passphrase = "" } = account;
@@ -37,31 +38,34 @@ export function authentication(account: Account): AuthHandlerMiddleware {
     username,
     prompt: (_name, _instructions, _language, prompts, answer) => answer(prompts.map(answerPrompt)),
   };
+  const byKey = (): AnyAuthMethod => ({ type: "publickey", username, key: readPrivateKey(privateKey, passphrase) });
 
-  const first: AnyAuthMethod[] = [];
+  const chosen: AnyAuthMethod[] = [];
   const agent = account.useAgent ? agentPath() : undefined;
-  if (agent) first.push({ type: "agent", username, agent });
-  if (authMethod === "publickey" && (privateKey || !agent)) {
-    first.push({ type: "publickey", username, key: readPrivateKey(privateKey, passphrase) });
-  }
-  if (password && authMethod !== "publickey") {
-    first.push(authMethod === "password" ? byPassword : byPrompts);
-  }
-  if (first.length === 0) first.push({ type: "none", username }, byPassword);
-  const fallbacks = password ? [byPassword, byPrompts].filter((method) => !first.includes(method)) : [];
+  if (agent) chosen.push({ type: "agent", username, agent });
+  if (authMethod === "publickey" && (privateKey || !agent)) chosen.push(byKey());
+  if (password && authMethod !== "publickey") chosen.push(authMethod === "password" ? byPassword : byPrompts);
+  if (chosen.length === 0) chosen.push({ type: "none", username }, byPassword);
+  const [first] = chosen;
+  const fallbacks = password ? [byPassword, byPrompts].filter((method) => !chosen.includes(method)) : [];
+  let hasSpareKey = authMethod !== "publickey" && privateKey !== "";
 
   let last: AnyAuthMethod | undefined;
   let isPasswordWrong = false;
   return (accepted: AuthenticationType[] | null, isPartialSuccess, next) => {
     const isAccepted = (method: AnyAuthMethod) => accepted === null || accepted.includes(nameOnTheWire(method));
+    const take = (methods: AnyAuthMethod[]) => {
+      const index = methods.findIndex(isAccepted);
+      return index < 0 ? undefined : methods.splice(index, 1)[0];
+    };
+    if (last && last === first && !isPartialSuccess && !isAccepted(last)) chosen.unshift(last);
     const usesPassword = last?.type === "password" || last?.type === "keyboard-interactive";
     if (last && usesPassword && !isPartialSuccess && isAccepted(last)) isPasswordWrong = true;
 
-    do last = first.shift();
-    while (last && !isAccepted(last));
-    if (!last && !isPasswordWrong) {
-      last = fallbacks.find(isAccepted);
-      if (last) fallbacks.splice(fallbacks.indexOf(last), 1);
+    last = take(chosen) ?? (isPasswordWrong ? undefined : take(fallbacks));
+    if (!last && !isPasswordWrong && hasSpareKey && accepted?.includes("publickey")) {
+      hasSpareKey = false;
+      last = byKey();
     }
     next(last ?? (false as unknown as AnyAuthMethod)); // `false` is how the library learns that nothing is left.
   };

@@ -47,19 +47,37 @@ describe("logging in", { concurrency: 4 }, () => {
     await SshWorker.connect(t, server.connection({ agentForward: true }));
   });
 
-  for (const [name, config] of [
-    ["asks for the password in its own way", "PasswordAuthentication no"],
-    ["wants a key and a password", "AuthenticationMethods publickey,password"],
-    ["wants a key and answers", "AuthenticationMethods publickey,keyboard-interactive"],
+  test("at a server that asks for the password in its own way", async (t) => {
+    const strict = await startSshServer(t, { config: ["PasswordAuthentication no"] });
+    await SshWorker.connect(t, strict.connection());
+  });
+
+  for (const methods of [
+    "publickey,password",
+    "publickey,keyboard-interactive",
+    "password,publickey",
+    "keyboard-interactive,publickey",
+    "publickey,publickey,password",
   ]) {
-    test(`at a server that ${name}`, async (t) => {
-      const strict = await startSshServer(t, { config: [config ?? ""] });
-      const { privateKey } = strict.createKey();
-      const needsKey = config?.includes("publickey");
-      await SshWorker.connect(
+    test(`at a server that wants ${methods}`, async (t) => {
+      const strict = await startSshServer(t, { config: [`AuthenticationMethods ${methods}`, "MaxAuthTries 6"] });
+      const { password } = strict;
+      const keys = (["rsa", ...Array(5).fill("ed25519")] as const).map((type) => strict.createKey({ type }));
+      const [key = plainKey] = keys;
+      const { socketPath } = await startSshAgent(
         t,
-        strict.connection(needsKey ? { ...byKey({ privateKey }), password: strict.password } : {}),
+        keys.map(({ path }) => path),
       );
+      const logins = [
+        { useAgent: true, password },
+        { ...byKey(key), password },
+        // The user was asked for the password after the key alone had been refused.
+        { ...byKey(key), password, authMethod: "password" },
+      ] satisfies Partial<ConnectionConfig>[];
+      const needsAgent = methods.startsWith("publickey,publickey");
+      const environment = { SSH_AUTH_SOCK: socketPath };
+      const tried = needsAgent ? logins.slice(0, 1) : logins;
+      await Promise.all(tried.map((login) => SshWorker.connect(t, strict.connection(login), environment)));
     });
   }
 

@@ -63,6 +63,21 @@ const CHANGES = new Map([
     [["if (!this._buffer)\n    this._buffer = bufferSlice(data, op);", "this._buffer = bufferSlice(data, op);"]],
   ],
   [
+    "/ssh2/lib/client.js",
+    // The library tries a key once more after its success, and an agent's keys also where the server wants no key yet,
+    // until the server has counted too many failures. It then forgets what the server wants instead.
+    [
+      [
+        "USERAUTH_FAILURE: (p, authMethods, partialSuccess) => {",
+        `$&
+          curPartial = partialSuccess;
+          curAuthsLeft = authMethods;
+          if (!authMethods.includes("publickey")) return tryNextAuth();
+          if (partialSuccess) curAuth.keyAlgos = undefined;`,
+      ],
+    ],
+  ],
+  [
     "/ssh2/lib/Channel.js",
     // The library lets a server send 2 MiB on each channel before it hears from us, buffers as much again, and renews
     // that when half is used up. On a slow line a typed key then waits for seconds, and a server far away stands idle.

@@ -71,8 +71,8 @@ export async function prepareConnectionForSave(
     proxy,
     proxyJump,
     password: login.password ?? "",
-    privateKey: login.privateKey ?? "",
-    passphrase: login.passphrase ?? "",
+    privateKey: (!isRdp && login.privateKey) || "",
+    passphrase: (!isRdp && login.passphrase) || "",
   };
 }
 
@@ -86,16 +86,21 @@ async function sealProxy(edited: ProxyConfig | undefined, stored: ProxyConfig | 
 
 type Login = Pick<JumpHostConfig, "authMethod" | "password" | "privateKey" | "passphrase">;
 
-/** The secrets that a way of logging in uses; the others are undefined. */
+/**
+ * The secrets that a way of logging in uses; the others are undefined. A server that wants both a key and a password has
+ * made the user add one to the other, and both stay until another way is chosen.
+ */
 async function sealLogin(edited: Login, stored: Login | undefined, encrypt: Encrypt) {
-  const seal = async (secret: "password" | "privateKey" | "passphrase") => {
+  const isWayKept = edited.authMethod === stored?.authMethod;
+  const usesKey = edited.authMethod === "publickey";
+  const seal = async (secret: "password" | "privateKey" | "passphrase", isUsed: boolean) => {
+    if (!isUsed) return isWayKept ? stored?.[secret] : undefined;
     const typed = edited[secret];
     return typed ? encrypt(typed) : stored?.[secret];
   };
-  const usesKey = edited.authMethod === "publickey";
   return {
-    password: usesKey ? undefined : await seal("password"),
-    privateKey: usesKey ? await seal("privateKey") : undefined,
-    passphrase: usesKey ? await seal("passphrase") : undefined,
+    password: await seal("password", !usesKey),
+    privateKey: await seal("privateKey", usesKey),
+    passphrase: await seal("passphrase", usesKey),
   };
 }

@@ -72,6 +72,16 @@ test("a secret left blank keeps its stored bytes, also behind another jump host 
   );
 });
 
+test("a key and a password that a server wants together stay until another way to log in is chosen", async () => {
+  const both = { password: await system.encryptPassword("secret"), privateKey: await system.encryptPassword("key") };
+  await store.saveConnection(connection(both));
+  await load();
+  const opened = await read("web");
+  await saveConnection({ ...formOf(opened), name: "renamed" }, opened);
+  const { name, password, privateKey } = await read("web");
+  assert.deepEqual({ name, password, privateKey }, { name: "renamed", ...both });
+});
+
 test("what another way of logging in used is forgotten, and typed secrets are stored sealed", async () => {
   await store.saveConnection(connection({ password: await system.encryptPassword("old secret") }));
   await load();
