@@ -1,6 +1,7 @@
 import type { Duplex } from "node:stream";
 import type { Client } from "ssh2";
 import { errorOfKind } from "../../../bridge/error-kinds.ts";
+import type { KnownHostEntry } from "../../../bridge/records/connections.ts";
 import type { HostKeyInfo } from "../../../bridge/records/sessions.ts";
 import type { SshWorkerConfig } from "../protocol.ts";
 import { type Address, dial } from "./dialler.ts";
@@ -30,25 +31,59 @@ const DEFAULT_CONNECT_TIMEOUT_MS = 30_000;
 
 /** Reaches the server through the proxy and the jump hosts, logging in at each of them in turn. */
 export async function openLink(config: SshWorkerConfig, { confirmHostKey, signal }: LinkOptions): Promise<Link> {
+  const trusted = [...(config.knownHosts ?? [])];
+  let answer: Promise<void> | undefined;
+  const ask = async (key: HostKeyInfo) => {
+    if (!(await confirmHostKey(key))) {
+      const address = `${key.host}:${key.port}`;
+      throw errorOfKind("permanent", `Host key verification failed: could not verify host key of ${address}`);
+    }
+    trusted.push({ ...key, hash: key.hostHash, acceptedAt: Date.now() });
+    answer = undefined;
+  };
+
+  for (;;) {
+    try {
+      return await openRoute(config, {
+        trusted,
+        confirmHostKey: (key) => {
+          answer = ask(key);
+          return answer;
+        },
+        signal,
+      });
+    } catch (error) {
+      // Most servers hang up after two minutes. The user may take longer, and then the answer holds for another try.
+      if (!answer || signal.aborted) throw error;
+      await answer;
+    }
+  }
+}
+
+interface RouteOptions {
+  trusted: KnownHostEntry[];
+  /** Fails if the user does not accept the key. */
+  confirmHostKey(key: HostKeyInfo): Promise<void>;
+  signal: AbortSignal;
+}
+
+async function openRoute(config: SshWorkerConfig, { trusted, confirmHostKey, signal }: RouteOptions): Promise<Link> {
   const jumpHosts = config.proxyJump ?? [];
   const route = [...jumpHosts, config];
   const [first = config] = route;
   const limit = new PausableTimeout(config.connectTimeout || DEFAULT_CONNECT_TIMEOUT_MS);
   limit.reason = `connect ETIMEDOUT ${first.host}:${first.port}`;
   const attempt = AbortSignal.any([signal, limit.signal]);
-  const trusted = [...(config.knownHosts ?? [])];
   const opened: Client[] = [];
   const end = () => {
     for (const client of opened.toReversed()) client.end();
   };
 
   const checkHostKey = async (key: HostKeyInfo) => {
-    if (isTrusted(trusted, key)) return true;
-    limit.pause(); // The user may take as long as the server waits.
-    const isAccepted = await confirmHostKey(key);
+    if (isTrusted(trusted, key)) return;
+    limit.pause(); // The user may take as long as it needs.
+    await confirmHostKey(key);
     limit.resume();
-    if (isAccepted) trusted.push({ ...key, hash: key.hostHash, acceptedAt: Date.now() });
-    return isAccepted;
   };
 
   try {
@@ -72,7 +107,7 @@ export async function openLink(config: SshWorkerConfig, { confirmHostKey, signal
     end();
     throw limit.signal.aborted ? limit.signal.reason : error;
   } finally {
-    limit.pause();
+    limit.end();
   }
 }
 
@@ -128,6 +163,7 @@ class PausableTimeout {
   readonly #controller = new AbortController();
   #remainingMs: number;
   #startedAt = 0;
+  #isOver = false;
   #timer: NodeJS.Timeout | undefined;
 
   constructor(ms: number) {
@@ -140,6 +176,7 @@ class PausableTimeout {
   }
 
   resume(): void {
+    if (this.#isOver) return;
     this.#startedAt = performance.now();
     const end = () => this.#controller.abort(errorOfKind("timeout", this.reason));
     this.#timer = setTimeout(end, this.#remainingMs);
@@ -148,5 +185,10 @@ class PausableTimeout {
   pause(): void {
     clearTimeout(this.#timer);
     this.#remainingMs -= performance.now() - this.#startedAt;
+  }
+
+  end(): void {
+    this.pause();
+    this.#isOver = true;
   }
 }

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import { type AddressInfo, createServer } from "node:net";
+import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import { after, describe, test } from "node:test";
 import type { ConnectionConfig, JumpHostConfig } from "../../../bridge/records/connections.ts";
 import { startSocksProxy } from "../../../tests/support/socks-proxy.ts";
@@ -224,6 +224,31 @@ describe("the way to the server", { concurrency: 4 }, () => {
       assert.match((await worker.next("error")).error, /connect ECONNREFUSED/);
     }
   });
+});
+
+test("an answer about a key holds also when the server has hung up meanwhile", async (t) => {
+  const sockets: Socket[] = [];
+  const relay = createServer((near) => {
+    sockets.push(near);
+    near.pipe(connect(server.port, server.host)).pipe(near);
+  }).listen(0, "127.0.0.1");
+  t.after(() => relay.close());
+  await once(relay, "listening");
+  const { port } = relay.address() as AddressInfo;
+  for (const [isAccepted, outcome] of [
+    [true, "connected"],
+    [false, "error"],
+  ] as const) {
+    const worker = new SshWorker(t, server.connection({ port, knownHosts: [] }));
+    await worker.next("host-key-verify");
+    const socket = sockets.at(-1);
+    socket?.end();
+    await once(socket as Socket, "close"); // The worker has hung up, too.
+    worker.send({ type: "host-key-response", accept: isAccepted });
+    const message = await worker.next("connected", "error");
+    assert.equal(message.type, outcome);
+    if (message.type === "error") assert.match(message.error, /could not verify host key/);
+  }
 });
 
 test("a server that does not answer is given up, but not while the user thinks about its key", async (t) => {

@@ -22,7 +22,8 @@ export interface Login {
   hop: Account & Address;
   transport: Duplex;
   trusted: KnownHostEntry[];
-  checkHostKey(key: HostKeyInfo): Promise<boolean>;
+  /** Fails if the key is not the server's. */
+  checkHostKey(key: HostKeyInfo): Promise<void>;
   isServer: boolean;
   signal: AbortSignal;
 }
@@ -47,7 +48,7 @@ export function logIn(login: Login, opened: Client[]): Promise<Client> {
       resolve(client);
     });
 
-    const refuse = watchForFailure(client, login, reject);
+    watchForFailure(client, login, reject);
     const agent = isServer && config.agentForward ? agentPath() : undefined;
     client.connect({
       sock: transport,
@@ -56,11 +57,8 @@ export function logIn(login: Login, opened: Client[]): Promise<Client> {
       ...(agent ? { agent } : {}),
       algorithms: algorithmsFor(login),
       hostVerifier: (key: Buffer, verify: (isValid: boolean) => void) => {
-        login.checkHostKey(describeHostKey(hop.host, hop.port, key)).then((isAccepted) => {
-          const address = `${hop.host}:${hop.port}`;
-          if (!isAccepted) refuse(`Host key verification failed: could not verify host key of ${address}`);
-          verify(isAccepted);
-        }, reject);
+        const accept = () => verify(true);
+        login.checkHostKey(describeHostKey(hop.host, hop.port, key)).then(accept, reject);
       },
       readyTimeout: 0, // It would count the time that the user takes over a question.
       keepaliveInterval: isServer ? interval * 1000 : 0,
@@ -76,17 +74,8 @@ const algorithmsFor = ({ config, hop, trusted }: Login) =>
     knownKeys: trusted.filter(({ host, port }) => host === hop.host && port === hop.port),
   });
 
-/** Fails with what the library says, unless a better reason was given to the function that this returns. */
-function watchForFailure(
-  client: Client,
-  { hop, isServer }: Login,
-  fail: (error: Error) => void,
-): (reason: string) => void {
-  let refusal: Error | undefined;
+function watchForFailure(client: Client, { hop, isServer }: Login, fail: (error: Error) => void): void {
   let authWarning = hop.useAgent && !agentPath() ? "no SSH agent is running" : undefined;
-  const refuse = (reason: string) => {
-    refusal = errorOfKind("permanent", reason.slice(0, MAX_REASON_LENGTH));
-  };
 
   // Stays for the life of the connection: an unhandled error ends the worker.
   client.on("error", (error: LibraryError) => {
@@ -102,12 +91,10 @@ function watchForFailure(
       .replace(/^Too many authentication failures/, "Authentication failed: $&");
     const isRefused = error.level === "client-authentication" || LOGIN_REFUSAL.test(reason);
     const kind = isRefused ? (isServer ? "authentication" : "permanent") : undefined;
-    fail(refusal ?? errorOfKind(kind, authWarning ? `${reason}: ${authWarning}` : reason, { cause: error }));
+    fail(errorOfKind(kind, authWarning ? `${reason}: ${authWarning}` : reason, { cause: error }));
   });
-  client.on("close", () => fail(refusal ?? new Error("Connection lost before handshake and login were complete")));
+  client.on("close", () => fail(new Error("Connection lost before handshake and login were complete")));
   client.on("change password", (prompt) => {
-    refuse(`The server demands a new password: ${prompt}`);
-    client.end();
+    fail(errorOfKind("permanent", `The server demands a new password: ${prompt}`.slice(0, MAX_REASON_LENGTH)));
   });
-  return refuse;
 }
