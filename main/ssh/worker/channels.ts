@@ -196,6 +196,7 @@ async function startMarked(channel: ClientChannel, command: string): Promise<num
   const output = new StartUpOutput(channel, outputMark);
   const errors = new StartUpOutput(channel.stderr, errorMark);
   await call<void>((started) => startCommand(channel, line, started));
+  channel.end(); // Whatever reads its input, be it a start-up file that asks something, must not wait for ever.
   return output.ended.catch(() => {
     // An account without a shell, or one that only serves files.
     const reason = errors.lastWords || output.lastWords || "-";

@@ -5,22 +5,28 @@ import { describe, test } from "node:test";
 import { type LoginShell, startSshServer } from "../../../tests/support/ssh-server.ts";
 import { SshWorker } from "../../../tests/support/ssh-worker.ts";
 
-/** A start-up file that the shell also reads for a command, and lines that make it print as much as it can. */
+/** A start-up file that the shell also reads for a command, and lines that make it ask, and print as much as it can. */
 const TALKING_START_UP: [shell: LoginShell, file: string, ...lines: string[]][] = [
-  ["bash", ".bashrc", "echo 'Welcome to production!'; echo careful >&2; trap 'echo bye; echo bye >&2' EXIT; set -xv"],
-  ["zsh", ".zshenv", "echo 'Welcome!'; echo careful >&2; TRAPEXIT() { echo bye }; set -x"],
+  [
+    "bash",
+    ".bashrc",
+    "read -r -p 'Which project? ' project",
+    "echo 'Welcome to production!'; echo careful >&2; trap 'echo bye; echo bye >&2' EXIT; set -xv",
+  ],
+  ["zsh", ".zshenv", "read project", "echo 'Welcome!'; echo careful >&2; TRAPEXIT() { echo bye }; set -x"],
   [
     "fish",
     ".config/fish/config.fish",
+    "read project",
     "echo Welcome; echo careful >&2; function bye --on-event fish_exit; echo bye; end",
   ],
-  ["tcsh", ".tcshrc", "echo 'Welcome'; set echo; set verbose; alias sh 'echo aliased'"],
+  ["tcsh", ".tcshrc", "set project = $<", "echo 'Welcome'; set echo; set verbose; alias sh 'echo aliased'"],
   ["dash", ".profile"], // Read at a login only.
   ["busybox", ".profile"],
 ];
 
 for (const [shell, file, ...lines] of TALKING_START_UP) {
-  test(`the output of a command is its own with ${shell}, whatever its start-up file prints`, async (t) => {
+  test(`the output of a command is its own with ${shell}, whatever its start-up file prints and asks`, async (t) => {
     const server = await startSshServer(t, { loginShell: shell });
     const path = join(server.home, file);
     mkdirSync(dirname(path), { recursive: true });

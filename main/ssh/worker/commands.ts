@@ -44,7 +44,6 @@ export function commands(channels: Channels): Handlers<"exec" | "exec-cancel"> {
 
 export async function outputOf(channels: Channels, command: string, signal: AbortSignal): Promise<CommandResult> {
   const channel = await channels.exec(command, { signal });
-  channel.end(); // Nothing will come for a command that reads its input.
   try {
     const ended = Promise.all([textOf(channel), textOf(channel.stderr), exitOf(channel)]);
     const [output, stderr, { code }] = await unlessAborted(ended, signal);
