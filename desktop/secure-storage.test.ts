@@ -63,6 +63,27 @@ test("a key ring that does not answer for once costs nothing", async (t) => {
   assert.equal(meanwhile.decrypt(sealed), "kept");
 });
 
+test("a locked key ring is asked once, and keeps nothing else waiting while the user types its password", async (t) => {
+  const directory = createHome(t);
+  const ring = ringWith();
+  const sealed = (await openSecureStorage(ring, directory)).encrypt("kept");
+  const answer = Promise.withResolvers<string>();
+  let questions = 0;
+  const lockedRing: KeyRing = {
+    ...brokenRing,
+    read: () => {
+      questions += 1;
+      return answer.promise;
+    },
+  };
+  const storage = await openSecureStorage(lockedRing, directory);
+  assert.deepEqual([storage.isAvailable, storage.isBeingOpened], [false, true]);
+  const opened = Promise.all([storage.retry(), storage.retry()]);
+  answer.resolve(String(ring.key));
+  await opened;
+  assert.deepEqual([storage.decrypt(sealed), storage.isBeingOpened, questions], ["kept", false, 1]);
+});
+
 test("a key ring that has gone can be given up, and opens what it sealed when it is back", async (t) => {
   const directory = createHome(t);
   const ring = ringWith();

@@ -2,6 +2,7 @@ import { createCipheriv, createDecipheriv, createHash, randomBytes } from "node:
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
+import { setTimeout } from "node:timers/promises";
 import type { SecureStorage } from "./types.ts";
 
 /** How the key is kept: its text, or null when none is there yet. It fails where the system has no key ring. */
@@ -10,12 +11,16 @@ export interface KeyRing {
   write(key: string): Promise<void>;
 }
 
-const KEY_RING_TIMEOUT_MS = 30_000;
+/** A key ring that takes longer is locked, and asks the user for its password. */
+const USUAL_ANSWER_MS = 1000;
 const NAME_LENGTH = 4;
 const IV_LENGTH = 12;
 const TAG_LENGTH = 16;
 
-/** Opens the storage with the user's key. Where no key can be had, it is not available. */
+/**
+ * Opens the storage with the user's key. Where no key can be had, it is not available, and neither is it while a locked
+ * key ring asks the user for its password.
+ */
 export async function openSecureStorage(
   ring: KeyRing = systemKeyRing,
   directory = keyDirectory(),
@@ -24,13 +29,26 @@ export async function openSecureStorage(
   const ringMarker = path.join(directory, "storage.key-is-in-the-key-ring");
   // Without a folder to write to there is no stored key; the user then opens the vault with a password.
   const findKeys = async () => (await readKeys(ring, keyFile, ringMarker).catch(() => [])).map(nameKey);
-  let keys = await findKeys();
+  let keys: ReturnType<typeof nameKey>[] = [];
+  // A locked key ring shows the user a window for each question.
+  let question: Promise<void> | undefined;
+  const askKeyRing = () => {
+    question ??= findKeys().then((found) => {
+      keys = found;
+      question = undefined;
+    });
+    return question;
+  };
+  await Promise.race([askKeyRing(), setTimeout(USUAL_ANSWER_MS, undefined, { ref: false })]);
   return {
     get isAvailable() {
       return keys.length > 0;
     },
+    get isBeingOpened() {
+      return question !== undefined;
+    },
     async retry() {
-      if (keys.length === 0) keys = await findKeys();
+      if (keys.length === 0) await askKeyRing();
     },
     async giveUpKeyRing() {
       rmSync(ringMarker, { force: true });
@@ -100,8 +118,8 @@ function split(bytes: Buffer, ...lengths: [number, number, number]): [Buffer, Bu
 }
 
 const systemKeyRing: KeyRing = {
-  read: async () => (await keyRingEntry()).getPassword(AbortSignal.timeout(KEY_RING_TIMEOUT_MS)),
-  write: async (key) => (await keyRingEntry()).setPassword(key, AbortSignal.timeout(KEY_RING_TIMEOUT_MS)),
+  read: async () => (await keyRingEntry()).getPassword(),
+  write: async (key) => (await keyRingEntry()).setPassword(key),
 };
 
 async function keyRingEntry() {

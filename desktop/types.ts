@@ -259,7 +259,9 @@ export interface SingleInstance {
  */
 export interface SecureStorage {
   readonly isAvailable: boolean;
-  /** Asks a key ring again that did not answer; the user may have unlocked it meanwhile. */
+  /** The key ring has not answered yet, as a rule because it is asking the user for its password. */
+  readonly isBeingOpened: boolean;
+  /** Asks a key ring again that stayed locked, or waits for the answer to a question that is still open. */
   retry(): Promise<void>;
   /** Goes on with a key in a file. What the ring's key has sealed opens again only when the ring is back. */
   giveUpKeyRing(): Promise<void>;

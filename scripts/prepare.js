@@ -20,6 +20,8 @@ const TEST_TOOLS = {
   zenity: "zenity",
   sshd: "openssh-server",
   "dbus-daemon": "dbus",
+  "dbus-monitor": "dbus-bin",
+  "gnome-keyring-daemon": "gnome-keyring",
   openssl: "openssl",
   // What the tests' servers unpack archives and collect their figures with.
   zip: "zip",

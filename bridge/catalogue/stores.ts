@@ -189,6 +189,8 @@ export const storeChannels = {
 
 export const vaultChannels = {
   VAULT_STATUS: request("vault:status", "vault.status", [], returns<VaultStatus>()),
+  /** Unlike the status, it makes a locked key ring ask the user for its password. */
+  VAULT_OPEN_KEY_RING: request("vault:open-key-ring", "vault.openKeyRing", [], returns<VaultStatus>()),
   VAULT_SETUP_AUTO: request("vault:setup-auto", "vault.setupAuto", [], returns()),
   VAULT_SETUP: request("vault:setup", "vault.setup", [vaultPasswordSchema], returns()),
   VAULT_UNLOCK: request("vault:unlock", "vault.unlock", [currentVaultPassword], returns()),

@@ -14,6 +14,8 @@ export type CredentialBundle = z.infer<typeof credentialBundleSchema>;
 export interface VaultStatus {
   configured: boolean;
   unlocked: boolean;
+  /** The system's key ring: "asking" while it waits for the user to type its password, "locked" also without one. */
+  keyRing: "open" | "asking" | "locked";
   autoUnlockAvailable: boolean;
   portableRecoveryAvailable: boolean;
   deviceCount: number;

@@ -8,6 +8,7 @@ export function registerVaultIpcHandlers(): void {
   const vault = getCredentialVault();
   registerHandle(IPC_CHANNELS.SYSTEM_ENCRYPT_PASSWORD, (_event, text) => encryptPassword(text));
   registerHandle(IPC_CHANNELS.VAULT_STATUS, () => vault.status());
+  registerHandle(IPC_CHANNELS.VAULT_OPEN_KEY_RING, () => vault.openKeyRing());
   registerHandle(IPC_CHANNELS.VAULT_SETUP_AUTO, async () => {
     await vault.setupAuto();
     await resealEverything();

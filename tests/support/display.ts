@@ -56,7 +56,7 @@ function firstText(program: ChildProcess, stream: Readable): Promise<string> {
   });
 }
 
-function end(program: ChildProcess): Promise<void> {
+export function end(program: ChildProcess): Promise<void> {
   return new Promise((resolve) => {
     if (program.exitCode !== null || program.signalCode !== null) return resolve();
     program.on("exit", () => resolve());

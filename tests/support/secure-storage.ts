@@ -6,6 +6,7 @@ export function fakeSecureStorage(): { isAvailable: boolean } & SecureStorage {
   const key = randomBytes(32);
   return {
     isAvailable: true,
+    isBeingOpened: false,
     retry: async () => {},
     giveUpKeyRing: async () => {},
     encrypt(text) {

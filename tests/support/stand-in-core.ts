@@ -17,6 +17,7 @@ type Handler = (...args: never[]) => unknown;
 const UNLOCKED: VaultStatus = {
   configured: true,
   unlocked: true,
+  keyRing: "open",
   autoUnlockAvailable: true,
   portableRecoveryAvailable: false,
   deviceCount: 1,

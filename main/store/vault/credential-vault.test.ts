@@ -35,6 +35,7 @@ test("a vault opens by itself at home, and with the recovery password on another
   assert.deepEqual(await first.status(), {
     configured: false,
     unlocked: false,
+    keyRing: "open",
     autoUnlockAvailable: false,
     portableRecoveryAvailable: false,
     deviceCount: 0,

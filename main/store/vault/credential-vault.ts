@@ -36,7 +36,6 @@ export class CredentialVault {
   readonly #operations = new SerialQueue();
   #dataKey: Buffer | undefined;
   #currentDeviceId: string | undefined;
-  #isKnownToBeLocked = false;
 
   constructor(file: JsonStore, secureStorage: SecureStorage) {
     this.#file = file;
@@ -48,22 +47,28 @@ export class CredentialVault {
     return this.#dataKey !== undefined;
   }
 
-  /** Asked again, it tries a locked vault anew: the system's key ring may have been locked itself until now. */
   status(): Promise<VaultStatus> {
-    return this.#operations.run(async () => {
-      if (this.#isKnownToBeLocked) await this.#retryAutoUnlock();
-      this.#isKnownToBeLocked = !this.isUnlocked;
+    return this.#operations.run(() => {
+      this.#tryAutoUnlock(); // the system's key ring may have been locked itself until now
       const metadata = this.#metadata;
       const devices = getDeviceRecords(metadata);
+      const { isAvailable, isBeingOpened } = this.#secureStorage;
       return {
         configured: metadata !== undefined,
         unlocked: this.isUnlocked,
+        keyRing: isAvailable ? "open" : isBeingOpened ? "asking" : "locked",
         autoUnlockAvailable: devices.length > 0,
         portableRecoveryAvailable: recoveryWrap(metadata) !== undefined,
         deviceCount: devices.length,
         currentDeviceId: this.#currentDeviceId,
       };
     });
+  }
+
+  /** Waits for the key ring, without keeping the user from opening the vault with the password meanwhile. */
+  async openKeyRing(): Promise<VaultStatus> {
+    await this.#secureStorage.retry();
+    return this.status();
   }
 
   /** The most recently used device first. */
@@ -94,7 +99,8 @@ export class CredentialVault {
   /** Replaces a vault that nobody can open any more. What was sealed under its key is lost. */
   resetAuto(): Promise<void> {
     return this.#operations.run(async () => {
-      await this.#retryAutoUnlock();
+      await this.#secureStorage.retry();
+      this.#tryAutoUnlock();
       if (this.isUnlocked || this.#metadata?.wrappedKey) throw coreFailure("当前凭据库不允许无恢复重置");
       if (!this.#secureStorage.isAvailable) await this.#secureStorage.giveUpKeyRing();
       await this.#startWithoutPassword();
@@ -185,7 +191,7 @@ export class CredentialVault {
   }
 
   #tryAutoUnlock(): void {
-    if (!this.#secureStorage.isAvailable) return;
+    if (this.isUnlocked || !this.#secureStorage.isAvailable) return;
     try {
       const metadata = this.#metadata;
       for (const device of getDeviceRecords(metadata)) {
@@ -201,11 +207,6 @@ export class CredentialVault {
     } catch (error) {
       debugLog("[vault]", messageOf(error)); // stays locked, and the next operation meets the same failure
     }
-  }
-
-  async #retryAutoUnlock(): Promise<void> {
-    await this.#secureStorage.retry();
-    if (!this.isUnlocked) this.#tryAutoUnlock();
   }
 
   async #setupAuto(): Promise<void> {

@@ -1,6 +1,6 @@
 import { KeyRound } from "lucide-react";
 import { type FormEvent, type ReactNode, useState } from "react";
-import { Button } from "../../kit/button.tsx";
+import { Button, type ButtonProps } from "../../kit/button.tsx";
 import { DialogShell } from "../../kit/dialog/dialog-shell.tsx";
 import { Field } from "../../kit/field.tsx";
 import { TextInput } from "../../kit/text-input.tsx";
@@ -71,6 +71,31 @@ const WithKey = ({ children }: { children: string }) => (
   </>
 );
 
+/** What keeps the vault closed: often only the key ring, which the user can unlock. */
+function LockTitle({ vault }: ScreenProps) {
+  const t = useText();
+  return (
+    <WithKey>
+      {t(vault.status?.keyRing === "open" ? "credentialVault.unlockTitle" : "credentialVault.keyRingTitle")}
+    </WithKey>
+  );
+}
+
+function KeyRingHint({ vault }: ScreenProps) {
+  const t = useText();
+  const isAsking = vault.status?.keyRing === "asking";
+  return <p role="status">{t(isAsking ? "credentialVault.keyRingAsking" : "credentialVault.keyRingLocked")}</p>;
+}
+
+function OpenKeyRing({ vault, ...look }: ScreenProps & Pick<ButtonProps, "variant" | "className" | "autoFocus">) {
+  const t = useText();
+  return (
+    <Button {...look} loading={vault.status?.keyRing === "asking"} disabled={vault.isBusy} onClick={vault.openKeyRing}>
+      {t("credentialVault.openKeyRing")}
+    </Button>
+  );
+}
+
 interface PasswordFieldProps {
   id: string;
   label: string;
@@ -105,22 +130,30 @@ function PasswordField({ id, label, value, onChange, placeholder, autoFocus, isN
 export function Unlocking({ vault }: ScreenProps) {
   const t = useText();
   const [password, setPassword] = useState("");
+  const isKeyRingClosed = vault.status?.keyRing !== "open";
+  const isKeyRingAsking = vault.status?.keyRing === "asking";
   return (
     <Frame
-      title={<WithKey>{t("credentialVault.unlockTitle")}</WithKey>}
+      title={<LockTitle vault={vault} />}
       error={vault.error}
       onSubmit={() => vault.unlock(password)}
       footer={
-        <Button variant="primary" type="submit" disabled={vault.isBusy}>
-          {t(vault.isBusy ? "credentialVault.processing" : "credentialVault.unlock")}
-        </Button>
+        <>
+          {isKeyRingClosed && <OpenKeyRing vault={vault} variant="secondary" className="is-start" />}
+          <Button variant="primary" type="submit" disabled={vault.isBusy}>
+            {t(vault.isBusy ? "credentialVault.processing" : "credentialVault.unlock")}
+          </Button>
+        </>
       }
     >
+      {isKeyRingClosed && <KeyRingHint vault={vault} />}
       <PasswordField
+        // Takes the focus only once the system no longer asks for another password.
+        key={`${isKeyRingAsking}`}
+        autoFocus={!isKeyRingAsking}
         id="vault-recovery-password"
         label={t("credentialVault.recoveryPassword")}
         placeholder={t("credentialVault.recoveryPlaceholder")}
-        autoFocus
         value={password}
         invalid={vault.error !== ""}
         onChange={setPassword}
@@ -129,10 +162,31 @@ export function Unlocking({ vault }: ScreenProps) {
   );
 }
 
-/** Neither this computer nor a password opens the vault; often its key store is only locked itself. */
-export function PermanentlyLocked({ vault }: ScreenProps) {
+/** Only this computer's key opens the vault. If that is lost for good, a reset is the last resort. */
+export function LockedWithoutPassword({ vault }: ScreenProps) {
   const t = useText();
   const [isConfirming, setIsConfirming] = useState(false);
+  const keyRing = vault.status?.keyRing;
+  if (keyRing !== "open" && !isConfirming) {
+    return (
+      <Frame
+        title={<LockTitle vault={vault} />}
+        error={vault.error}
+        footer={
+          <>
+            {keyRing === "locked" && (
+              <Button className="is-start" onClick={() => setIsConfirming(true)}>
+                {t("credentialVault.resetVault")}
+              </Button>
+            )}
+            <OpenKeyRing vault={vault} variant="primary" autoFocus />
+          </>
+        }
+      >
+        <KeyRingHint vault={vault} />
+      </Frame>
+    );
+  }
   return (
     <Frame
       title={<WithKey>{t("credentialVault.unlockTitle")}</WithKey>}
@@ -176,7 +230,7 @@ export function MasterPasswordSetup({ vault }: ScreenProps) {
       onSubmit={() => vault.setup(password, repeated)}
       footer={
         <>
-          <Button className="is-start" disabled={vault.isBusy} onClick={vault.read}>
+          <Button className="is-start" disabled={vault.isBusy} onClick={vault.openKeyRing}>
             {t("credentialVault.retry")}
           </Button>
           <Button variant="primary" type="submit" loading={vault.isBusy}>

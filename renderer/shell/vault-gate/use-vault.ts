@@ -33,7 +33,7 @@ export function useVault() {
     () =>
       run(async () => {
         const found = await window.zyravik.vault.status();
-        if (found.configured) return found;
+        if (found.configured || found.keyRing === "asking") return found;
         try {
           await window.zyravik.vault.setupAuto();
         } catch (reason) {
@@ -50,6 +50,18 @@ export function useVault() {
     if (!startContent) void read();
   }, [read]);
 
+  const isKeyRingAsking = status?.unlocked === false && status.keyRing === "asking";
+  useEffect(() => {
+    if (!isKeyRingAsking) return;
+    window.zyravik.vault.openKeyRing().then(
+      (found) => (found.configured ? setStatus(found) : void read()),
+      (reason) => {
+        setStatus(null);
+        setError(errorMessage(reason));
+      },
+    );
+  }, [isKeyRingAsking, read]);
+
   const change = (operation: () => Promise<void>, failure: PlainTextKey) =>
     run(() => operation().then(window.zyravik.vault.status), failure);
 
@@ -63,6 +75,7 @@ export function useVault() {
     error,
     isBusy,
     read,
+    openKeyRing: () => setStatus((found) => found && { ...found, keyRing: "asking" }),
     unlock: (password: string) => withPassword(window.zyravik.vault.unlock, password),
     setup: (password: string, repeated: string) => {
       // A password that is too short is reported before the repetition is compared.

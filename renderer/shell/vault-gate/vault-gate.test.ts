@@ -38,21 +38,33 @@ test("nothing of the workbench is in the page until the right master password is
   await page.locator(".workbench").waitFor();
 });
 
-test("a vault that this computer cannot open is tried again, and reset only after a second question", async (t) => {
-  const core = lockedCore({});
-  core.handlers["vault:reset-unrecoverable"] = () => {
+test("a key ring that stays locked can be unlocked later, and the vault is reset only after a second question", async (t) => {
+  const core = lockedCore({ keyRing: "locked" });
+  core.handlers["vault:open-key-ring"] = () => {
+    core.vault = { ...core.vault, unlocked: true, keyRing: "open" };
+    return core.vault;
+  };
+  const { page } = await openWorkbenchPage(t, { core });
+  const openKeyRing = page.getByRole("button", { name: "解锁密钥环" });
+  await openKeyRing.and(page.locator(":focus")).waitFor();
+  await page.getByRole("button", { name: "重置凭据库" }).click();
+  await page.getByText("服务器密码和内置私钥需要重新输入").waitFor();
+  await page.getByRole("button", { name: "取消" }).click();
+  await openKeyRing.click();
+  await page.locator(".workbench").waitFor();
+  assert.deepEqual(core.callsOf("vault:reset-unrecoverable"), []);
+});
+
+test("while the key ring asks for its password, the master password opens the vault as well", async (t) => {
+  const core = lockedCore({ keyRing: "asking", portableRecoveryAvailable: true });
+  core.handlers["vault:open-key-ring"] = () => new Promise(() => {});
+  core.handlers["vault:unlock"] = () => {
     core.vault.unlocked = true;
   };
   const { page } = await openWorkbenchPage(t, { core });
-  const reset = page.getByRole("button", { name: "重置凭据库" });
-  await page.getByRole("button", { name: "重试" }).and(page.locator(":focus")).waitFor();
-  await reset.click();
-  await page.getByRole("button", { name: "取消" }).click();
-  await reset.waitFor();
-  assert.deepEqual(core.callsOf("vault:reset-unrecoverable"), []);
-
-  core.vault.unlocked = true; // the system's key store has been unlocked
-  await page.getByRole("button", { name: "重试" }).click();
+  await page.getByText("系统正在另一个窗口中询问密钥环的密码").waitFor();
+  await page.getByLabel("主密码").fill("long enough");
+  await page.keyboard.press("Enter");
   await page.locator(".workbench").waitFor();
 });
 

@@ -200,6 +200,11 @@ export const shell = {
     recoveryPlaceholder: "The credential password set in Settings → Security",
     recoveryHint:
       "Automatic unlock is unavailable. Resetting keeps your connection profiles, but server passwords and built-in private keys must be entered again.",
+    keyRingTitle: "The System's Key Ring Is Locked",
+    keyRingAsking:
+      "The key to your saved passwords lies in the system's key ring, which is asking for its password in a window of its own.",
+    keyRingLocked: "The key to your saved passwords lies in the system's key ring, which is locked or does not answer.",
+    openKeyRing: "Unlock Key Ring",
     setupTitle: "Set a Master Password",
     setupHint:
       "This system has no key store to use, so a master password will protect the passwords you save. Remember it: you enter it at every start, and it cannot be recovered.",
