@@ -5,6 +5,7 @@ import { test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 import { createHome, startApplication } from "./support/browser.ts";
 import { startDisplay } from "./support/display.ts";
+import { giveToOrdinaryAccount } from "./support/ordinary-account.ts";
 import { seededRandom } from "./support/seeded-random.ts";
 import { startSshServer } from "./support/ssh-server.ts";
 import { assertCopied, createPlaces, namesIn } from "./support/transfers.ts";
@@ -21,6 +22,7 @@ test("a quit counts the transfers and keeps what they need to go on; a kill leav
   const content = randomBytes(20_000_000);
   const up = createPlaces(server, { item: content }, { item: "old" });
   const down = createPlaces(server, { item: content }, { item: "old" });
+  giveToOrdinaryAccount(down.targetDir);
   const files = Array.from({ length: 60 }, (_, index) => [`item/${index}`, randomBytes(100_000)]);
   const folder = createPlaces(server, Object.fromEntries(files));
 

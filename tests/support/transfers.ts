@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { randomUUID } from "node:crypto";
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join, relative } from "node:path";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import type { ConflictPolicy, TransferCallResult, TransferItem } from "../../bridge/records/transfers.ts";
@@ -34,6 +34,7 @@ export async function startTransferCore(scope: Scope) {
 /** A source and a target directory that both sides can reach. `from` and `to` are what a transfer names. */
 export function createPlaces(server: SshServer, source: Files, target: Files = {}, name = "item") {
   const root = mkdtempSync(join(server.home, "transfer-"));
+  chmodSync(root, 0o755);
   const [sourceDir, targetDir] = [join(root, "source"), join(root, "target")];
   writeFiles(sourceDir, source);
   writeFiles(targetDir, target);
