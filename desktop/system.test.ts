@@ -94,6 +94,16 @@ test("a failure to start is shown in a box, and said in the terminal in any case
   standIn(t, "linux", {});
   await showErrorBox("无法启动", "no program for boxes");
   assert.equal(errors.mock.callCount(), 4);
+
+  const lastCall = standIn(t, "linux", { kdialog: {} });
+  const text = `${"some words and ".repeat(20)}${"没有空格的句子".repeat(20)}/${"folder/".repeat(20)}`;
+  await showErrorBox("无法启动", text);
+  const lines = lastCall("kdialog").args.at(-1)?.split("\n") ?? [];
+  assert.equal(lines.join("").replaceAll(" ", ""), text.replaceAll(" ", ""));
+  assert.ok(
+    lines.every((line) => line.length <= 76),
+    "no line makes the box wider than the screen",
+  );
 });
 
 test("files go to the trash, from where they can be taken back", async (t) => {

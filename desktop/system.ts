@@ -24,9 +24,13 @@ type BySystem<Value> = Record<"win32" | "darwin" | "linux", Value>;
 const forThisSystem = <Value>(values: BySystem<Value>): Value =>
   values[process.platform as keyof BySystem<Value>] ?? values.linux;
 
+/** The boxes of Linux are as wide as their longest line, also where that is wider than the screen. */
+const MAX_BOX_COLUMNS = 76;
+
 /** Shows a failure that keeps the application from running, with what the system itself offers. */
 export async function showErrorBox(title: string, text: string): Promise<void> {
   console.error(`${title}: ${text}`);
+  const lines = wrapLines(text, MAX_BOX_COLUMNS);
   const commands = forThisSystem<Command[]>({
     win32: [
       powershell(
@@ -47,9 +51,9 @@ export async function showErrorBox(title: string, text: string): Promise<void> {
       },
     ],
     linux: [
-      { program: "zenity", args: ["--error", "--no-markup", "--no-wrap", `--title=${title}`, `--text=${text}`] },
-      { program: "kdialog", args: ["--title", title, "--error", text] },
-      { program: "xmessage", args: ["-center", `${title}\n\n${text}`] },
+      { program: "zenity", args: ["--error", "--no-markup", "--no-wrap", `--title=${title}`, `--text=${lines}`] },
+      { program: "kdialog", args: ["--title", title, "--error", lines] },
+      { program: "xmessage", args: ["-center", `${title}\n\n${lines}`] },
       { program: "notify-send", args: ["--urgency=critical", "--", title, text] },
     ],
   });
@@ -59,6 +63,24 @@ export async function showErrorBox(title: string, text: string): Promise<void> {
     // 1 is the answer to a box that was dismissed. Anything else means that there was none.
     if (result?.code === 0 || result?.code === 1) return;
   }
+}
+
+/** Breaks lines between words and between Chinese characters, which are two columns wide; a longer word within itself. */
+export function wrapLines(text: string, maxColumns: number): string {
+  const pieces =
+    text.match(new RegExp(`\\n|[\\u2e80-\\uffef]|[^\\s\\u2e80-\\uffef]{1,${maxColumns}}|[^\\S\\n]+`, "g")) ?? [];
+  let wrapped = "";
+  let columns = 0;
+  for (const piece of pieces) {
+    const width = /[\u2e80-\uffef]/.test(piece) ? 2 : piece.length;
+    if (columns + width > maxColumns && piece.trim()) {
+      wrapped = `${wrapped.trimEnd()}\n`;
+      columns = 0;
+    }
+    wrapped += piece;
+    columns = piece === "\n" ? 0 : columns + width;
+  }
+  return wrapped;
 }
 
 export async function trashItem(item: string): Promise<void> {

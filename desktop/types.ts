@@ -45,9 +45,15 @@ export interface DesktopOptions {
 /** How one window is served: the application's pages get what the core gives, our own boxes something else. */
 export type PageRules = Pick<DesktopOptions, "answerRequest" | "bridgeScript" | "isOwnPage" | "openOutside">;
 
-/** Why `startDesktop` cannot show windows: the message is one line that says what is missing and which command helps. */
+/** Why `startDesktop` cannot show windows: one line that says what is missing and which command helps. */
 export class DesktopMissingError extends Error {
   override name = "DesktopMissingError";
+  readonly chinese: string;
+
+  constructor({ english, chinese }: { english: string; chinese: string }) {
+    super(english);
+    this.chinese = chinese;
+  }
 }
 
 export interface PageRequest {

@@ -151,15 +151,17 @@ test("a second signal changes nothing about the exit under way", async (t) => {
 });
 
 for (const [missing, environment, advice] of [
-  ["display", { DISPLAY: "" }, /xvfb-run|Xvfb/i],
-  ["browser", { PATH: "" }, /install/i],
+  ["display", { DISPLAY: "" }, /需要图形显示.*xvfb-run/],
+  ["browser", { PATH: "" }, /没有安装.*Chromium/],
+  ["sandbox", {}, /沙箱.*(apt-get install chromium-sandbox|用户命名空间)/],
 ] as const) {
   test(`without a ${missing} the start says what helps, in its terminal, a box and the log`, async (t) => {
     const home = createHome(t);
     const boxes = path.join(home, "boxes");
     fs.writeFileSync(path.join(home, "zenity"), `#!/bin/sh\necho "$@" >>"${boxes}"\n`, { mode: 0o755 });
     const PATH = "PATH" in environment ? home : home + path.delimiter + process.env.PATH;
-    const application = await startApplication(t, { home, environment: { ...environment, PATH } });
+    const canMakeSandbox = missing !== "sandbox";
+    const application = await startApplication(t, { home, canMakeSandbox, environment: { ...environment, PATH } });
     assert.equal(await application.exitCode, 1);
     assert.match(application.output(), /^[^\n]+\n$/);
     for (const text of [
@@ -167,7 +169,7 @@ for (const [missing, environment, advice] of [
       fs.readFileSync(boxes, "utf8"),
       fs.readFileSync(path.join(home, "tmp/zyravik-crash.log"), "utf8"),
     ]) {
-      assert.match(text, advice);
+      assert.match(text.replace(/\n/g, ""), advice);
     }
   });
 }

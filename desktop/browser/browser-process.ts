@@ -2,12 +2,13 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout } from "node:timers/promises";
-import { DesktopMissingError, type FirstWindow, PAGE_ORIGIN } from "../types.ts";
+import { type FirstWindow, PAGE_ORIGIN } from "../types.ts";
 import { BrowserConnection } from "./connection.ts";
 import { launchCommand } from "./debian-launcher.ts";
-import { findBrowser, findProgram } from "./find-browser.ts";
+import { findBrowser } from "./find-browser.ts";
 import { MINIMUM_BROWSER_VERSION } from "./minimum-version.ts";
 import { prepareProfile } from "./profile.ts";
+import { browserEnded, browserTooOld, missingBrowser, missingDisplay, profileInUse } from "./start-failures.ts";
 
 const FLAGS = [
   "--remote-debugging-pipe",
@@ -72,8 +73,8 @@ export async function startBrowser(
 ): Promise<void> {
   const { profileDirectory, firstWindow, devtoolsPort } = options;
   const browserPath = options.browserPath ?? findBrowser();
-  if (!browserPath) throw new DesktopMissingError(missingBrowserText());
-  if (!hasDisplay()) throw new DesktopMissingError(missingDisplayText("there is none here"));
+  if (!browserPath) throw missingBrowser();
+  if (!hasDisplay()) throw missingDisplay();
   await prepareProfile(profileDirectory, firstWindow?.isDark);
 
   const common = [`--user-data-dir=${profileDirectory}`];
@@ -85,7 +86,7 @@ export async function startBrowser(
   // Where a profile does not name its browser, that of an application that was killed can still hold it for a moment.
   for (let starts = 1; !(await launch(browserPath, common, flags, environment, prepare)); starts++) {
     if (starts === MAX_START_ATTEMPTS) {
-      throw new DesktopMissingError(`Another browser is using ${profileDirectory}. End it first`);
+      throw profileInUse(profileDirectory);
     }
     await setTimeout(100);
   }
@@ -145,14 +146,10 @@ async function launch(
   if (version !== null) {
     if (Number(/\d+/.exec(version)?.[0]) >= MINIMUM_BROWSER_VERSION) return true;
     child.kill("SIGKILL");
-    throw new DesktopMissingError(tooOldText(browserPath, version));
+    throw browserTooOld(browserPath, version);
   }
   if ((await exitCode) === 0) return false;
-  if (/Missing X server|cannot open display|Failed to connect to Wayland/i.test(errorText)) {
-    throw new DesktopMissingError(missingDisplayText(`${process.env.DISPLAY || "this one"} does not answer`));
-  }
-  const lastLine = errorText.trim().split("\n").at(-1);
-  throw new DesktopMissingError(`The browser ${browserPath} ended as soon as it was started: ${lastLine}`);
+  throw browserEnded(browserPath, errorText);
 }
 
 function browserEnvironment(firstWindow: FirstWindow | undefined): NodeJS.ProcessEnv {
@@ -168,30 +165,6 @@ function browserEnvironment(firstWindow: FirstWindow | undefined): NodeJS.Proces
 
 const hasDisplay = () =>
   ["win32", "darwin"].includes(process.platform) || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
-
-function missingDisplayText(problem: string) {
-  const install = findProgram("xvfb-run") ? "" : "apt-get install xvfb && ";
-  return `Zyravik needs a display, and ${problem}. A virtual one will do: ${install}xvfb-run -a npm start`;
-}
-
-const INSTALL_BROWSER: [program: string, command: string][] = [
-  ["winget.exe", "winget install Microsoft.Edge"],
-  ["brew", "brew install --cask chromium"],
-  ["apt-get", "apt-get install chromium"],
-  ["dnf", "dnf install chromium"],
-  ["pacman", "pacman -S chromium"],
-  ["zypper", "zypper install chromium"],
-];
-
-function missingBrowserText() {
-  const command = INSTALL_BROWSER.find(([program]) => findProgram(program))?.[1];
-  const help = command ? `Install one with: ${command}` : "Install Chromium, Chrome or Edge";
-  return `Zyravik shows its windows with Chromium, Chrome or Edge, and none of them is installed. ${help}`;
-}
-
-const tooOldText = (browserPath: string, version: string) =>
-  `Zyravik needs version ${MINIMUM_BROWSER_VERSION} of its browser or a newer one, but ${browserPath} is ${version}. ` +
-  "Update it, or install another: Chromium, Chrome or Edge";
 
 /** The address under which a new window's page shows up, before its own page is loaded. */
 export const windowAddress = (id: number) => `${PAGE_ORIGIN}/?window=${id}`;

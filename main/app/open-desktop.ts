@@ -31,8 +31,9 @@ export function openDesktop(
     log: (text) => debugLog("[desktop]", text),
   });
   desktop.started.catch((error) => {
-    if (error instanceof DesktopMissingError) return endFailedStart(error.message, languageIn(getStoreDir()));
-    throw error;
+    if (!(error instanceof DesktopMissingError)) throw error;
+    const language = languageIn(getStoreDir());
+    return endFailedStart(language === "en-US" ? error.message : error.chinese, language);
   });
   keepUntilQuit({ desktop });
   return desktop;

@@ -20,6 +20,8 @@ export interface ApplicationOptions {
   args?: string[];
   /** Of a packaged program, to start in place of the source tree; see `startPackagedProgram`. */
   installDir?: string;
+  /** False where the system forbids ordinary programs to make a sandbox, which the browser then misses. */
+  canMakeSandbox?: boolean;
 }
 
 export interface RunningApplication {
@@ -135,10 +137,11 @@ export function createHome(t: Owner): string {
   return home;
 }
 
-function launch(home: string, display: TestDisplay, { environment, args = [], installDir }: ApplicationOptions) {
+function launch(home: string, display: TestDisplay, options: ApplicationOptions) {
+  const { environment, args = [], installDir, canMakeSandbox } = options;
   mkdirSync(path.join(home, "tmp"), { recursive: true });
   if (installDir) giveToOrdinaryAccount(installDir);
-  const account = createOrdinaryAccount(home, root);
+  const account = createOrdinaryAccount(home, root, { canMakeSandbox });
   const [program, ...programArgs] = installDir
     ? startCommand(installDir)
     : [path.join(account.program, "node_modules/.bin/node"), path.join(account.program, "main/app/launch.js")];

@@ -11,8 +11,15 @@ PATH=/usr/sbin:/usr/bin:/sbin:/bin
 mount --bind "$1/passwd" /etc/passwd
 mount --bind "$2" "$1/program"
 user=$3
-shift 3
-exec setpriv --reuid "$user" --regid "$user" --clear-groups env PATH="$path" "$@"`;
+enter=
+# The system lets nobody make a sandbox who sees only a part of its files. This part is all of them.
+if [ "$4" = without-sandbox ]; then
+  mkdir -p "$1/root"
+  mount --rbind / "$1/root"
+  enter="chroot $1/root"
+fi
+shift 4
+exec $enter setpriv --reuid "$user" --regid "$user" --clear-groups env PATH="$path" "$@"`;
 
 export interface OrdinaryAccount {
   /** The same program and arguments, run by the account. The process keeps its id. */
@@ -28,7 +35,7 @@ export interface OrdinaryAccount {
  * differently and every file is open. Only what is started by `command` sees the account. `program` is mounted into its
  * home, since the path to it may be closed to others.
  */
-export function createOrdinaryAccount(home: string, program: string): OrdinaryAccount {
+export function createOrdinaryAccount(home: string, program: string, { canMakeSandbox = true } = {}): OrdinaryAccount {
   const own = path.join(home, ".account");
   const place = path.join(own, "program");
   const runtimeDirectory = path.join(own, "run");
@@ -39,7 +46,8 @@ export function createOrdinaryAccount(home: string, program: string): OrdinaryAc
   giveToOrdinaryAccount(home);
   return {
     command: (...command) => {
-      const setUp = ["/bin/sh", "-ec", SET_UP, "sh", own, program, `${USER_ID}`];
+      const sandbox = canMakeSandbox ? "with-sandbox" : "without-sandbox";
+      const setUp = ["/bin/sh", "-ec", SET_UP, "sh", own, program, `${USER_ID}`, sandbox];
       return ["/usr/bin/unshare", "--mount", ...setUp, ...command];
     },
     program: place,

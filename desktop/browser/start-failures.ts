@@ -1,0 +1,85 @@
+import { DesktopMissingError } from "../types.ts";
+import { findProgram } from "./find-browser.ts";
+import { MINIMUM_BROWSER_VERSION } from "./minimum-version.ts";
+
+/** `address` is that of a display that does not answer. */
+export function missingDisplay(address?: string): DesktopMissingError {
+  const install = findProgram("xvfb-run") ? "" : "apt-get install xvfb && ";
+  const command = `${install}xvfb-run -a npm start`;
+  return new DesktopMissingError({
+    english: `Zyravik needs a display, and ${address ? `${address} does not answer` : "there is none here"}. A virtual one will do: ${command}`,
+    chinese: `Zyravik 需要图形显示，但${address ? `显示 ${address} 没有响应` : "当前环境没有"}。可以使用虚拟显示：${command}`,
+  });
+}
+
+const INSTALL_BROWSER: [program: string, command: string][] = [
+  ["winget.exe", "winget install Microsoft.Edge"],
+  ["brew", "brew install --cask chromium"],
+  ["apt-get", "apt-get install chromium"],
+  ["dnf", "dnf install chromium"],
+  ["pacman", "pacman -S chromium"],
+  ["zypper", "zypper install chromium"],
+];
+
+export function missingBrowser(): DesktopMissingError {
+  const command = INSTALL_BROWSER.find(([program]) => findProgram(program))?.[1];
+  return new DesktopMissingError({
+    english:
+      "Zyravik shows its windows with Chromium, Chrome or Edge, and none of them is installed. " +
+      (command ? `Install one with: ${command}` : "Install Chromium, Chrome or Edge"),
+    chinese:
+      "Zyravik 的窗口由 Chromium、Chrome 或 Edge 显示，但系统中没有安装其中任何一个。" +
+      (command ? `安装命令：${command}` : "请安装 Chromium、Chrome 或 Edge"),
+  });
+}
+
+export const browserTooOld = (browserPath: string, version: string): DesktopMissingError =>
+  new DesktopMissingError({
+    english:
+      `Zyravik needs version ${MINIMUM_BROWSER_VERSION} of its browser or a newer one, but ${browserPath} is ${version}. ` +
+      "Update it, or install another: Chromium, Chrome or Edge",
+    chinese:
+      `Zyravik 需要 ${MINIMUM_BROWSER_VERSION} 或更高版本的浏览器，但 ${browserPath} 的版本是 ${version}。` +
+      "请更新它，或安装其他浏览器：Chromium、Chrome 或 Edge",
+  });
+
+export const profileInUse = (profileDirectory: string): DesktopMissingError =>
+  new DesktopMissingError({
+    english: `Another browser is using ${profileDirectory}. End it first`,
+    chinese: `另一个浏览器正在使用 ${profileDirectory}，请先结束它`,
+  });
+
+/** For a browser that ended as soon as it was started, by what it printed. */
+export function browserEnded(browserPath: string, errorText: string): DesktopMissingError {
+  if (/Missing X server|cannot open display|Failed to connect to Wayland/i.test(errorText)) {
+    return missingDisplay(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+  }
+  if (/No usable sandbox/i.test(errorText)) return missingSandbox(browserPath);
+  // The line begins with the place in the browser's source code.
+  const reason = errorText
+    .trim()
+    .split("\n")
+    .at(-1)
+    ?.replace(/^\[\S+\] /, "");
+  return new DesktopMissingError({
+    english: `The browser ${browserPath} ended as soon as it was started: ${reason}`,
+    chinese: `浏览器 ${browserPath} 启动后立即退出：${reason}`,
+  });
+}
+
+/** Debian has the program that makes a sandbox in a package of its own. Elsewhere only the system's settings are in the way. */
+function missingSandbox(browserPath: string): DesktopMissingError {
+  const isDebian = browserPath === "/usr/bin/chromium" && findProgram("apt-get");
+  return new DesktopMissingError({
+    english:
+      `The browser ${browserPath} cannot protect this computer, since the system lets it make no sandbox. ` +
+      (isDebian
+        ? "What it needs is installed with: apt-get install chromium-sandbox"
+        : "Allow it user namespaces, or install Chrome or Edge from the package of its maker"),
+    chinese:
+      `浏览器 ${browserPath} 无法启动：系统不允许它创建用于保护电脑的沙箱。` +
+      (isDebian
+        ? "安装所需组件：apt-get install chromium-sandbox"
+        : "请允许它使用用户命名空间，或用官方安装包安装 Chrome 或 Edge"),
+  });
+}
