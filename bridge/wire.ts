@@ -26,5 +26,5 @@ export function encodeEvent(channel: string, payload: unknown[]): string {
   return `${JSON.stringify([channel, [sessionId]] satisfies CoreMessage)}\n${text}`;
 }
 
-/** The most paths that one request to delete may name. */
-export const MAX_DELETE_PATHS = 1000;
+/** The most paths that one request may name. */
+export const MAX_REQUEST_PATHS = 1000;

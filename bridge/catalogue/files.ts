@@ -3,12 +3,12 @@ import { atMost, identifier, localPath, remotePath, text } from "../records/rule
 import { transferRateLimit } from "../records/settings.ts";
 import {
   type ConflictPolicy,
-  type DeleteResult,
   type DiscardResumableResult,
   extractOptionsSchema,
   fileContent,
   type ListStreamBatch,
   type ListStreamResult,
+  type PathsResult,
   pathConflictPolicySchema,
   type RcloneProgress,
   type RemoteDocumentContent,
@@ -19,7 +19,7 @@ import {
   type TransferCallResult,
   type TransferItem,
 } from "../records/transfers.ts";
-import { MAX_DELETE_PATHS } from "../wire.ts";
+import { MAX_REQUEST_PATHS } from "../wire.ts";
 import { capped, event, MIB, message, ownedSession, ownedTransfer, request, returns } from "./declare.ts";
 
 const listRequestId = atMost(
@@ -29,6 +29,7 @@ const listRequestId = atMost(
 );
 const searchText = atMost(512, z.string().trim().min(1));
 const chmodMode = z.string().regex(/^[0-7]{3,4}$/);
+const remotePaths = z.array(remotePath).min(1).max(MAX_REQUEST_PATHS);
 /** A user name, or user and group joined by a colon. */
 const owner = text(256, 1).regex(/^[^:\r\n]+(?::[^:\r\n]+)?$/);
 const pathConflictPolicy = pathConflictPolicySchema.optional();
@@ -82,8 +83,8 @@ export const sftpChannels = {
   SFTP_DELETE: request(
     "sftp:delete",
     "sftp.delete",
-    [ownedSession, z.array(remotePath).min(1).max(MAX_DELETE_PATHS), z.boolean().optional()],
-    returns<DeleteResult>(),
+    [ownedSession, remotePaths, z.boolean().optional()],
+    returns<PathsResult>(),
   ),
   /** Stops every deletion that runs on the server. */
   SFTP_DELETE_CANCEL: message("sftp:delete-cancel", "sftp.cancelDelete", [ownedSession]),
@@ -124,6 +125,12 @@ export const sftpChannels = {
     returns(),
   ),
   SFTP_CHOWN: request("sftp:chown", "sftp.chown", [ownedSession, remotePath, owner], returns()),
+  SFTP_CHOWN_ALL: request(
+    "sftp:chown-all",
+    "sftp.chownAll",
+    [ownedSession, remotePaths, owner],
+    returns<PathsResult>(),
+  ),
   SFTP_TRANSFER_PROGRESS: event(
     "sftp:transfer-progress",
     "sftp.onTransferProgress",

@@ -21,7 +21,8 @@ export type RemotePathInfo =
   | { kind: "missing" }
   | { kind: "inaccessible"; error: string };
 
-export interface DeleteResult {
+/** What became of one request for many paths. */
+export interface PathsResult {
   succeeded: string[];
   failed: { path: string; error: string; kind?: ErrorKind }[];
 }

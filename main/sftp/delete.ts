@@ -1,13 +1,11 @@
 import { randomUUID } from "node:crypto";
 import { coreFailure, errorOfKind, kindOf, textForUser } from "../../bridge/error-kinds.ts";
-import type { DeleteResult, RemoteFileEntry } from "../../bridge/records/transfers.ts";
-import { shellQuote } from "../../bridge/shell-quote.ts";
-import { LONG_COMMAND_TIMEOUT_MS } from "../ssh/commands.ts";
+import type { PathsResult, RemoteFileEntry } from "../../bridge/records/transfers.ts";
 import { sshManager } from "../ssh/manager.ts";
 import type { SftpListEntry } from "../ssh/protocol.ts";
 import { forEachConcurrently } from "../utils/concurrently.ts";
 import { mapDirectoryEntries } from "./entries.ts";
-import { runRemoteCommand } from "./remote-command.ts";
+import { runForPaths } from "./many-paths.ts";
 
 const MAX_REMOVALS = 8;
 
@@ -19,7 +17,7 @@ export function cancelDeletions(sessionId: string): void {
   for (const stop of running.get(sessionId) ?? []) stop.abort(errorOfKind("cancelled", "Deletion cancelled"));
 }
 
-export async function deletePaths(sessionId: string, paths: string[], isFast = false): Promise<DeleteResult> {
+export async function deletePaths(sessionId: string, paths: string[], isFast = false): Promise<PathsResult> {
   const stop = new AbortController();
   const deletions = running.get(sessionId) ?? new Set();
   running.set(sessionId, deletions.add(stop));
@@ -37,80 +35,23 @@ async function deleteEach(
   paths: string[],
   isFast: boolean,
   signal: AbortSignal,
-): Promise<DeleteResult> {
-  const result: DeleteResult = { succeeded: [], failed: [] };
-  const fail = (path: string, error: unknown) =>
-    result.failed.push({ path, error: textForUser(error), kind: kindOf(error) });
+): Promise<PathsResult> {
+  // Names that are not valid UTF-8 are listed with U+FFFD. `rm -f` would not find such a name, and would report
+  // success.
+  const isUnknown = (path: string) => path.includes("\uFFFD");
+  const known = isFast ? paths.filter((path) => !isUnknown(path)) : [];
+  const result = await runForPaths(sessionId, "rm -rf --", known, signal);
   const attempt = async (path: string) => {
     try {
       signal.throwIfAborted();
       await deleteRemotePath(sessionId, path, signal);
       result.succeeded.push(path);
     } catch (error) {
-      fail(path, error);
+      result.failed.push({ path, error: textForUser(error), kind: kindOf(error) });
     }
   };
-  // Names that are not valid UTF-8 are listed with U+FFFD. `rm -f` would not find such a name, and would report
-  // success.
-  const isUnknown = (path: string) => path.includes("\uFFFD");
-  const known = isFast ? paths.filter((path) => !isUnknown(path)) : [];
-  for (const group of inCommands(known)) {
-    try {
-      const reasons = await deleteByCommand(sessionId, group, signal);
-      for (const [index, path] of group.entries()) {
-        const reason = reasons.get(index);
-        if (reason === undefined) result.succeeded.push(path);
-        else fail(path, new Error(reason));
-      }
-    } catch (error) {
-      for (const path of group) fail(path, error);
-    }
-  }
   for (const path of paths) if (!isFast || isUnknown(path)) await attempt(path);
   return result;
-}
-
-/** Servers accept commands of up to 128 KiB, and each character may need several bytes there. */
-const MAX_COMMAND_LENGTH = 20_000;
-
-function inCommands(paths: string[]): string[][] {
-  const groups: string[][] = [];
-  let length = Number.POSITIVE_INFINITY;
-  for (const path of paths) {
-    const added = Buffer.byteLength(shellQuote(path)) + 1;
-    length += added;
-    if (length <= MAX_COMMAND_LENGTH) groups.at(-1)?.push(path);
-    else {
-      groups.push([path]);
-      length = added;
-    }
-  }
-  return groups;
-}
-
-/** First deletes all paths at once. If that fails, tries the remaining paths one by one to get the reason for each. */
-const DELETE_SCRIPT = `
-rm -rf -- "$@" 2>/dev/null && exit
-index=0
-for path; do
-  if [ -e "$path" ] || [ -L "$path" ] || [ ! -x "\${path%/*}/" ]; then
-    reason=$(rm -rf -- "$path" 2>&1) || printf '%s %s\\0' "$index" "$reason"
-  fi
-  index=$((index + 1))
-done
-`;
-
-/** Returns the reason for each path that could not be deleted, by its index in `paths`. */
-async function deleteByCommand(sessionId: string, paths: string[], signal: AbortSignal): Promise<Map<number, string>> {
-  const command = `sh -c ${shellQuote(DELETE_SCRIPT)} sh ${paths.map(shellQuote).join(" ")}`;
-  const output = await runRemoteCommand(sessionId, command, LONG_COMMAND_TIMEOUT_MS, signal);
-  const failures = output.split("\0").slice(0, -1);
-  return new Map(
-    failures.map((failure) => {
-      const [index = ""] = failure.split(" ", 1);
-      return [Number(index), failure.slice(index.length + 1)];
-    }),
-  );
 }
 
 /** No server supports longer paths. If one seems to, its directories are probably nested without end. */

@@ -1,7 +1,9 @@
 import { coreFailure } from "../../bridge/error-kinds.ts";
+import type { PathsResult } from "../../bridge/records/transfers.ts";
 import { shellQuote } from "../../bridge/shell-quote.ts";
 import { LONG_COMMAND_TIMEOUT_MS } from "../ssh/commands.ts";
 import { sshManager } from "../ssh/manager.ts";
+import { runForPaths } from "./many-paths.ts";
 import { runRemoteCommand } from "./remote-command.ts";
 
 const MAX_ACCOUNT_ID = 4_294_967_295;
@@ -15,10 +17,17 @@ export async function chmod(sessionId: string, path: string, mode: string, isRec
 
 /** `owner` is "user" or "user:group". */
 export async function chown(sessionId: string, path: string, owner: string): Promise<void> {
+  await runRemoteCommand(sessionId, `${chownTo(owner)} ${shellQuote(path)}`);
+}
+
+export const chownAll = async (sessionId: string, paths: string[], owner: string): Promise<PathsResult> =>
+  runForPaths(sessionId, chownTo(owner), paths);
+
+function chownTo(owner: string): string {
   const names = owner.trim().split(":");
   if (names.length > 2 || !names[0]) throw coreFailure("所有者格式应为 user 或 user:group");
   if (!names.every(isAccountName)) throw new Error("Invalid owner/group");
-  await runRemoteCommand(sessionId, `chown -- ${shellQuote(names.join(":"))} ${shellQuote(path)}`);
+  return `chown -- ${shellQuote(names.join(":"))}`;
 }
 
 function isAccountName(name: string): boolean {

@@ -1,7 +1,8 @@
 import type { Confirm } from "../kit/question/confirm.ts";
 import { t } from "../texts/index.ts";
 import { getDirtyDocuments, getDocument, getSessionDocuments, useRemoteDocumentStore } from "./document-store.ts";
-import { saveOrNotify } from "./save-file.ts";
+import type { RemoteDocument } from "./remote-document.ts";
+import { saveOrNotify, waitForSave } from "./save-file.ts";
 
 /** Closes an editor tab, after asking what becomes of its unsaved changes. */
 export async function closeFile(id: string, confirm: Confirm): Promise<void> {
@@ -39,7 +40,9 @@ export async function confirmDirtyRemoteDocuments(
 async function closeDocuments(sessionId: string, ids: readonly string[], confirm: Confirm): Promise<void> {
   /** The texts that the user chose to discard. A document that he has edited again since then stays open. */
   const discarded = new Map<string, string>();
+  const kept = new Set<string>();
   for (const id of ids) {
+    await waitForSave(id); // a text that is just being saved needs no question
     const document = getDocument(id);
     if (!document?.modified) continue;
     const answer = await confirm({
@@ -49,12 +52,13 @@ async function closeDocuments(sessionId: string, ids: readonly string[], confirm
     });
     if (answer === "discard") discarded.set(id, document.content);
     else if (answer === "save") await saveOrNotify(id, (error) => `${t("sftp.saveFailed")}: ${error}`);
+    else kept.add(id);
   }
 
   const { setDocuments, setActiveDocument } = useRemoteDocumentStore.getState();
-  setDocuments((documents) =>
-    documents.filter(({ id, modified, content }) => !ids.includes(id) || (modified && discarded.get(id) !== content)),
-  );
+  const stays = ({ id, modified, content }: RemoteDocument) =>
+    !ids.includes(id) || kept.has(id) || (modified && discarded.get(id) !== content);
+  setDocuments((documents) => documents.filter(stays));
   setActiveDocument(sessionId, (id) => (id && !getDocument(id) ? lastDocumentId(sessionId) : id));
 }
 

@@ -86,6 +86,21 @@ test("what is typed during a save stays marked, and no way of closing loses it",
   assert.deepEqual([tabs(), files.get("/a")?.content, notices], [["a"], "typed 4", []]);
 });
 
+test("closing a text that is just being saved asks nothing, and Cancel keeps a tab whose text was saved meanwhile", async () => {
+  const id = await edit("a");
+  const saving = saveFile(id);
+  await closeFile(id, answering());
+  await saving;
+  assert.deepEqual([tabs(), files.get("/a")?.content], [[], "new"]);
+
+  const other = await edit("b");
+  await closeFile(other, (async () => {
+    await saveFile(other);
+    return false;
+  }) as Confirm);
+  assert.deepEqual(tabs(), ["b"]);
+});
+
 test("after a refused save the user can overwrite the server's text or take it", async () => {
   const ids = [await edit("a"), await edit("b")] as const;
   for (const path of ["/a", "/b"]) files.set(path, { content: "theirs\r\n", mtime: 7 });

@@ -1,3 +1,4 @@
+import type { RemoteDocumentContent } from "../../bridge/records/transfers.ts";
 import { getActiveSessionId, isConnected } from "../remote-fs/active-session.ts";
 import { getLang } from "../remote-fs/file-types.ts";
 import { errorMessage } from "../state/error-message.ts";
@@ -12,12 +13,21 @@ const EMPTY: DocumentValues = { content: "", encoding: "UTF-8", bom: "none", lin
 /** The documents whose first read is in flight. */
 const pendingReads = new Set<string>();
 
-/** Shows a file of the active session in an editor tab. One that is open already is not read again. */
-export async function openFile(remotePath: string, filename: string): Promise<void> {
+const findOpenFile = (sessionId: string, remotePath: string) =>
+  getSessionDocuments(sessionId).find((it) => it.remotePath === remotePath);
+
+export const isFileOpen = (sessionId: string, remotePath: string): boolean =>
+  findOpenFile(sessionId, remotePath) !== undefined;
+
+/**
+ * Shows a file of the active session in an editor tab. One that is open already is not read again, and neither is one
+ * whose text is given.
+ */
+export async function openFile(remotePath: string, filename: string, text?: RemoteDocumentContent): Promise<void> {
   const sessionId = getActiveSessionId();
   if (!sessionId) return;
-  const open = getSessionDocuments(sessionId).find((it) => it.remotePath === remotePath);
-  const { id } = open ?? addDocument(sessionId, remotePath, filename);
+  const { id } = findOpenFile(sessionId, remotePath) ?? addDocument(sessionId, remotePath, filename);
+  if (text && getDocument(id)?.loading) takeText(id, text);
   useRemoteDocumentStore.getState().setActiveDocument(sessionId, id);
   await ensureLoaded(id);
 }
@@ -43,12 +53,14 @@ export async function ensureLoaded(id: string): Promise<void> {
 /** Takes the file's text from the server, in place of whatever the document holds. */
 export async function readDocument(id: string): Promise<void> {
   const document = getDocument(id);
-  if (!document) return;
-  const { sessionId, remotePath } = document;
-  const { version, ...read } = await window.zyravik.sftp.readDocument(sessionId, remotePath);
+  if (document) takeText(id, await window.zyravik.sftp.readDocument(document.sessionId, document.remotePath));
+}
+
+function takeText(id: string, { version, ...read }: RemoteDocumentContent): void {
   // As the editor will hold it, or undoing every edit would not lead back to the original.
   const values = { ...read, content: read.content.replace(/\r\n?/g, "\n") };
-  updateDocument(id, { ...values, ...asOriginal(values), version, loading: false, readOnly: !isConnected(sessionId) });
+  const readOnly = !isConnected(getDocument(id)?.sessionId ?? "");
+  updateDocument(id, { ...values, ...asOriginal(values), version, loading: false, readOnly });
 }
 
 function addDocument(sessionId: string, remotePath: string, filename: string): RemoteDocument {

@@ -38,13 +38,16 @@ const savesInFlight = (): Saves => useSavesInFlight.getState().saves;
 export async function saveRemoteDocument(id: string, { overwrites = false } = {}): Promise<void> {
   // While another save is in flight, this one would carry the old version number, and be refused as if somebody else
   // had changed the file.
-  while (savesInFlight().has(id)) await Promise.allSettled([savesInFlight().get(id)]);
+  while (savesInFlight().has(id)) await waitForSave(id);
   const saving = write(id, overwrites).finally(() =>
     useSavesInFlight.setState(({ saves }) => ({ saves: withoutKey(saves, id) })),
   );
   useSavesInFlight.setState(({ saves }) => ({ saves: new Map(saves).set(id, saving) }));
   await saving;
 }
+
+/** Whether it succeeds or not. */
+export const waitForSave = (id: string): Promise<unknown> => Promise.allSettled([savesInFlight().get(id)]);
 
 /** Once no save of the session is in flight, its documents hold the versions that the server has. */
 export async function waitForSaves(sessionId: string): Promise<void> {

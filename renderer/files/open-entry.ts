@@ -1,12 +1,12 @@
-import type { RemoteFileEntry } from "../../bridge/records/transfers.ts";
+import type { RemoteDocumentContent, RemoteFileEntry } from "../../bridge/records/transfers.ts";
 import { openExtractDialog } from "../documents/extract/extract-store.ts";
-import { openFile } from "../documents/open-file.ts";
+import { isFileOpen, openFile } from "../documents/open-file.ts";
 import { openPreview } from "../documents/preview/preview-store.ts";
 import { getActiveSessionId } from "../remote-fs/active-session.ts";
 import { getSftpFileAction, isLikelyTextContent } from "../remote-fs/file-types.ts";
 import { selectDir } from "../remote-fs/navigation.ts";
 import { errorMessage } from "../state/error-message.ts";
-import { notify } from "../state/notify.ts";
+import { notify, notifyWhile } from "../state/notify.ts";
 import { t } from "../texts/index.ts";
 import { downloadAndOpen } from "../transfers/download.ts";
 
@@ -18,10 +18,12 @@ export async function openOrActOnFile(sessionId: string, entry: RemoteFileEntry)
   if (getActiveSessionId() !== sessionId) return;
   if (type === "directory") return selectDir(entry.path);
   if (type !== "file") return;
-  const isText = getSftpFileAction(entry.name) === "open-external" && (await looksLikeText(sessionId, entry.path));
+  if (getSftpFileAction(entry.name) !== "open-external") return openByName(sessionId, entry);
+  if (isFileOpen(sessionId, entry.path)) return openFile(entry.path, entry.name);
+  const text = await notifyWhile(t("sftp.openingFile", { name: entry.name }), readText(sessionId, entry.path));
   // Another server may have a file of the same path.
   if (getActiveSessionId() !== sessionId) return;
-  await (isText ? openFile(entry.path, entry.name) : openByName(sessionId, entry));
+  await (text ? openFile(entry.path, entry.name, text) : openByName(sessionId, entry));
 }
 
 /** Opens an entry of the tree that it does not list as a directory; a link may still lead to one. */
@@ -49,12 +51,14 @@ async function typeBehindLink(sessionId: string, path: string): Promise<RemoteFi
   }
 }
 
-async function looksLikeText(sessionId: string, path: string): Promise<boolean> {
+/** What a file holds that no editor is named for, if that is a text of ordinary size. */
+async function readText(sessionId: string, path: string): Promise<RemoteDocumentContent | undefined> {
   const { stat, readDocument } = window.zyravik.sftp;
   try {
-    if ((await stat(sessionId, path)).size > SNIFF_MAX_BYTES) return false;
-    return isLikelyTextContent((await readDocument(sessionId, path)).content);
+    if ((await stat(sessionId, path)).size > SNIFF_MAX_BYTES) return undefined;
+    const read = await readDocument(sessionId, path);
+    return isLikelyTextContent(read.content) ? read : undefined;
   } catch {
-    return false; // The download that follows reports what is wrong.
+    return undefined; // The download that follows reports what is wrong.
   }
 }

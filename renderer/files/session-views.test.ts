@@ -6,6 +6,7 @@ import { core } from "../../tests/support/page-globals.ts";
 import { connection } from "../../tests/support/records.ts";
 import { countListings, remoteEntry, sendBatch, serveListings } from "../../tests/support/remote-listings.ts";
 import { waitUntil } from "../../tests/support/wait.ts";
+import { getActiveDocument } from "../documents/document-store.ts";
 import { getCurrentPath, getSelectedPaths } from "../remote-fs/active-session.ts";
 import { loadDir } from "../remote-fs/load-directory.ts";
 import { useLoadStore } from "../remote-fs/load-store.ts";
@@ -20,7 +21,7 @@ import { releaseSession } from "../state/session-lifecycle.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { useWorkbenchStore } from "../state/workbench-store.ts";
 import { setTerminalCwd, syncCwdFromCommand } from "../terminal/working-directory.ts";
-import { openFromTree } from "./open-entry.ts";
+import { openFromTree, openOrActOnFile } from "./open-entry.ts";
 import { clearSearch, handleSearch, useSearchStore } from "./search.ts";
 import { followSessionViews } from "./session-views.ts";
 import { getSortedFiles } from "./shown-files.ts";
@@ -178,6 +179,18 @@ test("the panel follows the terminal once to each directory", async (t) => {
   await selectDir("/root");
   setTerminalCwd(sessionId, "/var/log");
   assert.equal(shownNames(), "notes");
+});
+
+test("a text without a known ending opens in the editor and is read once", async (t) => {
+  showPanel(t, ["/root/LICENSE"]);
+  const sessionId = await connect();
+  const text = { content: "Free\r\n", encoding: "UTF-8", bom: "none", lineEnding: "CRLF", version: {} };
+  core.handlers["sftp:stat"] = (_: string, path: string) => remoteEntry(path);
+  core.handlers["sftp:read-document"] = () => text;
+  core.calls = [];
+  for (let time = 0; time < 2; time++) await openOrActOnFile(sessionId, remoteEntry("/root/LICENSE"));
+  assert.equal(getActiveDocument()?.content, "Free\n");
+  assert.equal(core.callsOf("sftp:read-document").length, 1);
 });
 
 test("a link to a directory leads there from the tree too", async (t) => {

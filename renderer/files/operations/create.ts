@@ -16,6 +16,7 @@ export async function createFolder(sessionId: string): Promise<void> {
   const goTo = rememberPlace(sessionId);
   const isCreated = await confirmChange(sessionId, {
     directory,
+    runningText: t("sftp.creatingFile", { name: basename(path) }),
     request: window.zyravik.sftp.mkdir(sessionId, path),
     outcomeOf: (listed) => (listed.has(path) ? "applied" : "not-applied"),
     failureText: "sftp.createFolderFailed",

@@ -1,15 +1,12 @@
-import { kindOf } from "../../../bridge/error-kinds.ts";
-import type { DeleteResult } from "../../../bridge/records/transfers.ts";
-import { MAX_DELETE_PATHS } from "../../../bridge/wire.ts";
+import type { PathsResult } from "../../../bridge/records/transfers.ts";
 import { getActiveSessionId, getCurrentPath } from "../../remote-fs/active-session.ts";
 import { basename, getParentPath, isInside } from "../../remote-fs/paths.ts";
-import { errorMessage } from "../../state/error-message.ts";
 import { notify, notifyWhile } from "../../state/notify.ts";
 import { useSftpStore } from "../../state/sftp-store.ts";
 import { translateCoreFailure } from "../../texts/core-failure.ts";
 import { t } from "../../texts/index.ts";
 import { onlyShown } from "../shown-files.ts";
-import { listRemotePaths, notifyFailure } from "./outcomes.ts";
+import { listRemotePaths, notifyFailure, requestForPaths } from "./outcomes.ts";
 import { ask } from "./questions.ts";
 import { distrustListings, parentsOf, reloadDirectories, showRemoved } from "./show-changes.ts";
 
@@ -24,7 +21,9 @@ export async function deletePaths(sessionId: string, paths: readonly string[]): 
 
   const stop = new AbortController();
   stop.signal.addEventListener("abort", () => window.zyravik.sftp.cancelDelete(sessionId));
-  const deletion = requestDeletion(sessionId, paths, stop.signal).then((result) => recheckTimeouts(sessionId, result));
+  const deletion = requestForPaths(paths, stop.signal, (batch) =>
+    window.zyravik.sftp.delete(sessionId, batch, true),
+  ).then((result) => recheckTimeouts(sessionId, result));
   const running = t("sftp.deletingItems", { count: paths.length });
   const { succeeded, failed, isCertain } = await notifyWhile(running, deletion, () => stop.abort());
   const hasMovedOn = getCurrentPath(sessionId) !== directory;
@@ -48,29 +47,8 @@ export async function deletePaths(sessionId: string, paths: readonly string[]): 
   await reloadDirectories(sessionId, [...parentsOf(paths), ...(isCurrentAffected ? [currentPath] : [])]);
 }
 
-/** A request that fails as a whole counts for each of its paths. */
-async function requestDeletion(
-  sessionId: string,
-  paths: readonly string[],
-  signal: AbortSignal,
-): Promise<DeleteResult> {
-  const result: DeleteResult = { succeeded: [], failed: [] };
-  for (let start = 0; start < paths.length; start += MAX_DELETE_PATHS) {
-    const batch = paths.slice(start, start + MAX_DELETE_PATHS);
-    try {
-      signal.throwIfAborted();
-      const { succeeded, failed } = await window.zyravik.sftp.delete(sessionId, batch, true);
-      result.succeeded.push(...succeeded);
-      result.failed.push(...failed);
-    } catch (error) {
-      result.failed.push(...batch.map((path) => ({ path, error: errorMessage(error), kind: kindOf(error) })));
-    }
-  }
-  return result;
-}
-
 /** A path that timed out was deleted after all when its directory no longer lists it. */
-async function recheckTimeouts(sessionId: string, { succeeded, failed }: DeleteResult) {
+async function recheckTimeouts(sessionId: string, { succeeded, failed }: PathsResult) {
   const timedOut = failed.filter(({ kind }) => kind === "timeout").map(({ path }) => path);
   const listings = new Map<string, Set<string> | null>();
   for (const parent of parentsOf(timedOut)) listings.set(parent, await listRemotePaths(sessionId, parent));

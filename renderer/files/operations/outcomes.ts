@@ -1,7 +1,9 @@
 import { kindOf } from "../../../bridge/error-kinds.ts";
+import type { PathsResult } from "../../../bridge/records/transfers.ts";
+import { MAX_REQUEST_PATHS } from "../../../bridge/wire.ts";
 import { readWholeListing } from "../../remote-fs/read-listing.ts";
 import { errorMessage } from "../../state/error-message.ts";
-import { notify } from "../../state/notify.ts";
+import { notify, notifyWhile } from "../../state/notify.ts";
 import { logFailure } from "../../state/page-log.ts";
 import { type BatchResult, runBatchAction } from "../../state/run-batch-action.ts";
 import { type PlainTextKey, t } from "../../texts/index.ts";
@@ -12,7 +14,8 @@ export type SftpWriteOutcome = "applied" | "not-applied" | "unknown";
 export const notifyFailure = (what: PlainTextKey, error: unknown): void =>
   notify("error", `${t(what)}: ${errorMessage(error)}`);
 
-type Failures = BatchResult<string>["failed"];
+/** One of several entries that an action failed for, and why. */
+type Failures = BatchResult<string>["failed"] | PathsResult["failed"];
 
 export function notifyFailures(what: PlainTextKey, failed: Failures): void {
   if (failed.length > 0) notify("error", `${t(what)} ${t("sftp.itemCount", { count: failed.length })}${whyOf(failed)}`);
@@ -31,6 +34,31 @@ export async function forEachPath(
   return result;
 }
 
+/**
+ * Asks the core for many paths, as many at a time as one request may name. A request that fails as a whole, or that is
+ * not made any more, counts for each of its paths.
+ */
+export async function requestForPaths(
+  paths: readonly string[],
+  signal: AbortSignal,
+  request: (paths: string[]) => Promise<PathsResult>,
+): Promise<PathsResult> {
+  const result: PathsResult = { succeeded: [], failed: [] };
+  for (let start = 0; start < paths.length; start += MAX_REQUEST_PATHS) {
+    const batch = paths.slice(start, start + MAX_REQUEST_PATHS);
+    try {
+      signal.throwIfAborted();
+      const { succeeded, failed } = await request(batch);
+      result.succeeded.push(...succeeded);
+      result.failed.push(...failed);
+    } catch (error) {
+      const failure = { error: errorMessage(error), kind: kindOf(error) };
+      result.failed.push(...batch.map((path) => ({ path, ...failure })));
+    }
+  }
+  return result;
+}
+
 /** Null when the directory cannot be listed. */
 export const listRemotePaths = (sessionId: string, directory: string): Promise<Set<string> | null> =>
   readWholeListing(sessionId, directory).then(
@@ -40,6 +68,8 @@ export const listRemotePaths = (sessionId: string, directory: string): Promise<S
 
 interface DirectoryChange {
   directory: string;
+  /** Shown while a far or silent server takes its time. */
+  runningText: string;
   request: Promise<unknown>;
   /** Reads from the directory's paths whether the change was made. */
   outcomeOf(listed: ReadonlySet<string>): SftpWriteOutcome;
@@ -49,7 +79,7 @@ interface DirectoryChange {
 /** Whether a change was made; the user is notified if not. A timeout proves nothing: only the reply may be lost. */
 export async function confirmChange(sessionId: string, change: DirectoryChange): Promise<boolean> {
   try {
-    await change.request;
+    await notifyWhile(change.runningText, change.request);
     return true;
   } catch (error) {
     let outcome: SftpWriteOutcome = "not-applied";

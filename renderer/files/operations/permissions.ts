@@ -1,8 +1,8 @@
 import type { RemoteFileEntry } from "../../../bridge/records/transfers.ts";
-import { notify } from "../../state/notify.ts";
+import { notify, notifyWhile } from "../../state/notify.ts";
 import { t } from "../../texts/index.ts";
 import { type ChmodRequest, closeFileDialogs, useFileDialogStore } from "./dialog-store.ts";
-import { forEachPath, notifyFailures, whyOf } from "./outcomes.ts";
+import { forEachPath, notifyFailures, requestForPaths, whyOf } from "./outcomes.ts";
 import { ask } from "./questions.ts";
 import { distrustListings, reloadEntries } from "./show-changes.ts";
 
@@ -30,7 +30,10 @@ export async function applyChmod(request: ChmodRequest, mode: string, isRecursiv
 export async function changeOwner(sessionId: string, paths: readonly string[]): Promise<void> {
   const owner = await ask.prompt(t("sftp.inputOwnerGroup"));
   if (!owner) return;
-  const { succeeded, failed } = await forEachPath(paths, (path) => window.zyravik.sftp.chown(sessionId, path, owner));
+  const stop = new AbortController();
+  const change = requestForPaths(paths, stop.signal, (batch) => window.zyravik.sftp.chownAll(sessionId, batch, owner));
+  const running = t("sftp.changingOwner", { count: paths.length });
+  const { succeeded, failed } = await notifyWhile(running, change, () => stop.abort());
   await reloadEntries(sessionId, paths);
   notifyFailures("sftp.changeOwnerFailed", failed);
   if (succeeded.length > 0) notify("success", t("sftp.ownerChanged"));

@@ -16,6 +16,7 @@ export async function submitRename(sessionId: string, oldPath: string, typedName
   const goTo = rememberPlace(sessionId);
   const isRenamed = await confirmChange(sessionId, {
     directory,
+    runningText: t("sftp.renaming", { name: oldName }),
     request: window.zyravik.sftp.rename(sessionId, oldPath, newPath),
     outcomeOf: (listed) => {
       if (listed.has(newPath) === listed.has(oldPath)) return "unknown";

@@ -25,6 +25,7 @@ export const files = {
     extractedTo: "Extracted to",
     extractFailed: "Extraction failed",
     renameSuccess: "Renamed successfully",
+    renaming: "Renaming {{name}}…",
     renameFailed: "Rename failed",
     writeOutcomeUnknown: "Result unconfirmed (slow link). The directory was refreshed - please verify before retrying.",
     pathCopied: "Path copied to clipboard",
@@ -41,6 +42,7 @@ export const files = {
     inputFileName: "Enter filename",
     uploaded: "Uploaded",
     downloadingTo: "Downloading to",
+    openingFile: "Opening {{name}}…",
     openFailed: "Open failed",
     runProgramTitle: "Open a program?",
     runProgramMessage:
@@ -51,6 +53,7 @@ export const files = {
     cancel: "Cancel",
     permissionModified: "Permissions changed to {{mode}}",
     inputOwnerGroup: "Enter owner:group (e.g. root:root)",
+    changingOwner: "Changing the owner of {{count}} item(s)…",
     changeOwnerFailed: "Failed to change owner",
     ownerChanged: "Owner changed successfully",
     getPropertyFailed: "Failed to get properties",
