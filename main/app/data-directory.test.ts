@@ -24,18 +24,27 @@ function install(t: TestContext) {
   for (const name of ["bridge", "desktop", "main", "node_modules", "package.json"]) {
     fs.symlinkSync(path.join(root, name), path.join(program, "app", name));
   }
-  const runStores = () => {
+  const runStores = ({ isWriteProtected = false } = {}) => {
+    const load = (file: string) => `await import(${JSON.stringify(path.join(program, "app/main", file))})`;
     const code = `
-      const { createNamedStore, getStoreDir } = await import(${JSON.stringify(path.join(program, "app/main/utils/data-directory.ts"))});
+      const { createNamedStore, getStoreDir, prepareStoreDir } = ${load("utils/data-directory.ts")};
+      const { findPreviousStoreDirWithData } = ${load("app/previous-data-directory.ts")};
+      const previous = findPreviousStoreDirWithData(prepareStoreDir());
       await createNamedStore("settings").change((settings) => Object.assign(settings, { saved: true }));
-      console.log(getStoreDir());`;
+      console.log([getStoreDir(), previous].join("\\n"));`;
     const env = { PATH: process.env.PATH, HOME: home, TMPDIR: tmp, ZYRAVIK_DEV_STORE_DIR: path.join(home, "ignored") };
     const flags = ["--preserve-symlinks", "--preserve-symlinks-main", "--input-type=module", "-e", code];
-    const { stdout, stderr } = spawnSync(process.execPath, flags, { encoding: "utf8", env });
+    const protect = 'mount --bind "$0" "$0" && mount -o remount,ro,bind "$0" && exec "$@"';
+    const command = [process.execPath, ...flags];
+    const protectedCommand = ["unshare", "--mount", "sh", "-c", protect, program, ...command];
+    const [file = "", ...args] = isWriteProtected ? protectedCommand : command;
+    const { stdout, stderr } = spawnSync(file, args, { encoding: "utf8", env });
     assert.equal(stderr, "");
+    const [directory = "", previous] = stdout.trim().split("\n");
     const decisions = path.join(tmp, "zyravik-store-dir.log");
     return {
-      directory: path.relative(home, stdout.trim()),
+      directory: path.relative(home, directory),
+      previous: previous && path.relative(home, previous),
       decisions: fs.existsSync(decisions) ? fs.readFileSync(decisions, "utf8") : "",
     };
   };
@@ -48,7 +57,7 @@ function install(t: TestContext) {
 
 test("an installation keeps its data beside the program, or in the next place that takes files", (t) => {
   const { home, runStores, block } = install(t);
-  assert.deepEqual(runStores(), { directory: "program/data", decisions: "" });
+  assert.deepEqual(runStores(), { directory: "program/data", previous: undefined, decisions: "" });
   assert.equal(fs.statSync(path.join(home, "program/data")).mode & 0o777, 0o700);
 
   fs.rmSync(path.join(home, "program/data"), { recursive: true });
@@ -60,6 +69,13 @@ test("an installation keeps its data beside the program, or in the next place th
   fs.rmSync(path.join(home, ".config"), { recursive: true });
   block(".config");
   assert.equal(runStores().directory, "tmp/Zyravik/data");
+});
+
+test("the data of a write-protected installation is offered to a computer that has none", (t) => {
+  const { runStores } = install(t);
+  runStores();
+  const { directory, previous } = runStores({ isWriteProtected: true });
+  assert.deepEqual([directory, previous], [".config/Zyravik/data", "program/data"]);
 });
 
 test("a damaged file stays where it is and moves nothing to another directory", (t) => {

@@ -4,7 +4,7 @@ import { PORTABLE_PREFIX } from "../../bridge/stored-secrets.ts";
 import { installation } from "../../desktop/installation.ts";
 import type { Desktop } from "../../desktop/types.ts";
 import { isConfigurationFile } from "../store/configuration-files.ts";
-import { getStoreDir } from "../utils/data-directory.ts";
+import { getStoreDir, listStoreDirCandidates } from "../utils/data-directory.ts";
 import { type Language, languageIn } from "../utils/language.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { developmentVariable, USER_DATA_DIR } from "../utils/places.ts";
@@ -16,6 +16,14 @@ export const storeDirMarkerPath = (): string => path.join(USER_DATA_DIR, MARKER_
 
 const TEXTS = {
   "zh-CN": {
+    writeProtected: (from: string, to: string) => ({
+      title: "数据目录受写保护",
+      message: "程序旁边的数据目录受写保护，本次将使用这台电脑上的目录",
+      detail:
+        `受写保护的目录：\n${from}\n\n这台电脑上的目录：\n${to}\n\n` +
+        "是否把配置（连接、设置、配色、快捷命令）复制过来？\n之后的更改只保存在这台电脑上。",
+      buttons: ["复制过来", "暂不处理"],
+    }),
     question: (from: string, to: string) => ({
       title: "发现你在旧位置的数据",
       message: "当前数据目录是空的，但上次使用的目录里有你的配置",
@@ -30,6 +38,14 @@ const TEXTS = {
     skipped: "已跳过（当前位置已有同名文件，未覆盖）：",
   },
   "en-US": {
+    writeProtected: (from: string, to: string) => ({
+      title: "Data Directory Is Write-Protected",
+      message: "The data directory beside the program is write-protected, so one on this computer is used",
+      detail:
+        `Write-protected directory:\n${from}\n\nDirectory on this computer:\n${to}\n\n` +
+        "Copy the connections, settings, colour schemes and quick commands?\nLater changes are kept on this computer only.",
+      buttons: ["Copy", "Not Now"],
+    }),
     question: (from: string, to: string) => ({
       title: "Data Found in the Former Place",
       message: "The data directory is empty, but the one used last holds your configuration",
@@ -99,11 +115,20 @@ export function hasExistingConnections(dir: string): boolean {
   return collections.some((collection) => Object.keys(collection as object).length > 0);
 }
 
-/** A directory used before that is worth copying from, when the current one holds no connections. */
+const isSamePlace = (one: string, other: string) => path.resolve(one) === path.resolve(other);
+
+/** The directory that would be used if it could be written. */
+const preferredDir = () => listStoreDirCandidates()[0].dir;
+
+/**
+ * A directory that is worth copying from when the current one is new and holds no connections: the preferred one where
+ * that is write-protected, or the one used before.
+ */
 export function findPreviousStoreDirWithData(currentDir: string): string | undefined {
   const previous = readStoreDirMarker()?.dir;
-  if (!previous || path.resolve(previous) === path.resolve(currentDir)) return undefined;
-  return !hasExistingConnections(currentDir) && hasUserData(previous) ? previous : undefined;
+  if (previous && isSamePlace(previous, currentDir)) return undefined;
+  if (hasExistingConnections(currentDir)) return undefined;
+  return [preferredDir(), previous].find((dir) => dir && !isSamePlace(dir, currentDir) && hasUserData(dir));
 }
 
 /** Copies the configuration files; what the target already holds stays as it is. */
@@ -155,7 +180,7 @@ export async function offerPreviousConfiguration(desktop: Pick<Desktop, "showMes
       const texts = TEXTS[languageIn(previousDir)];
       const answer = await desktop.showMessageBox({
         type: "warning",
-        ...texts.question(previousDir, currentDir),
+        ...(isSamePlace(previousDir, preferredDir()) ? texts.writeProtected : texts.question)(previousDir, currentDir),
         defaultButton: 0,
         cancelButton: 1,
       });
