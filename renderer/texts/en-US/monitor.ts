@@ -100,6 +100,7 @@ export const monitor = {
     confirmForceKillMessage:
       "Force terminate process {{name}} (PID: {{pid}})?\nForce terminate (SIGKILL) cannot be caught and may corrupt data.",
     processTerminated: "Process {{pid}} terminated ({{signal}})",
+    signalSent: "{{signal}} signal sent to process {{pid}}, which is still running",
     killFailed: "Failed to terminate process",
     noMatch: "No matching processes",
     noMatchAmongBusiest: "No match among the {{shown}} busiest of {{total}} processes. The others are not searched",

@@ -93,6 +93,7 @@ export const monitor = {
     confirmForceKillMessage:
       "确定强制终止进程 {{name}} (PID: {{pid}}) 吗？\n强制终止 (SIGKILL) 不可被进程捕获，可能造成数据损坏。",
     processTerminated: "进程 {{pid}} 已终止 ({{signal}})",
+    signalSent: "已向进程 {{pid}} 发送 {{signal}} 信号，进程仍在运行",
     killFailed: "终止进程失败",
     noMatch: "无匹配进程",
     noMatchAmongBusiest: "最繁忙的 {{shown}} 个进程中无匹配项；共 {{total}} 个进程，其余未搜索",
