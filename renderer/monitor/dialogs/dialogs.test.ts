@@ -86,9 +86,10 @@ test("the focus passes from a row that is gone to the next, without scrolling th
 test("thousands of sockets scroll in a window of rows, and stay when a poll fails", async (t) => {
   const { core, page } = await openTabs(t, { one: "connected" });
   const sockets = Array.from({ length: 2000 }, (_, place) => `ESTAB 0 0 10.0.0.1:${place + 1} 10.0.0.2:9999`);
-  core.handlers["ssh:exec"] = () => ["---ZV_TCP_TIER----tna", ...sockets].join("\n");
+  core.handlers["ssh:exec"] = () => ["---ZV_TCP_TIER----tna", ...sockets, "---ZV_NET_MORE---"].join("\n");
   await page.locator(".monitor-network").press("Enter");
-  await page.getByText("showing first 2000 lines").waitFor();
+  await page.getByText("Too many results").waitFor();
+  await page.getByText("Connections (≥2000)").waitFor();
   await page.getByRole("cell", { name: "2000", exact: true }).hover();
   await page.mouse.wheel(0, 100_000);
   const last = page.getByRole("cell", { name: "1", exact: true });

@@ -36,6 +36,7 @@ export const network = {
     statUdp: "UDP {{count}}",
     fetchFailed: "Failed to fetch network connections",
     stalledHint: "Sampling failed: ss not found or command timed out (auto-retrying; showing last successful data)",
+    noSampleHint: "Sampling failed: ss not found or command timed out (auto-retrying)",
     copied: "Copied: {{label}}",
     copyFailed: "Copy failed",
     processInfo: "Process info",

@@ -11,7 +11,6 @@ import { useText } from "../../../texts/index.ts";
 import { NotConnected, RefreshButton, RetryBanner } from "../controls.tsx";
 import type { Polling } from "../polling.ts";
 import { ProcessRanking } from "./process-ranking.tsx";
-import { TCP_LINE_LIMIT } from "./snapshot-command.ts";
 import {
   countStates,
   filterSockets,
@@ -34,6 +33,9 @@ export function NetworkMonitorDialog({ onClose }: DialogProps) {
   const [filter, setFilter] = useState("");
   const [order, setOrder] = useState<SocketOrder>({ field: "localPort", direction: "descending" });
   const { rows, isLoading } = sockets;
+  const hasData = sockets.updatedAt !== undefined;
+  /** What is counted in the first sockets alone is the least that there can be. */
+  const figure = (value: string | number) => (hasData ? `${sockets.isTruncated ? "≥" : ""}${value}` : "-");
   const passed = useMemo(() => filterSockets(rows, filter), [rows, filter]);
   const [connStats, processNet, totals] = useMemo(
     () => [countStates(rows), rankProcesses(rows), sumRates(rows)] as const,
@@ -55,13 +57,14 @@ export function NetworkMonitorDialog({ onClose }: DialogProps) {
             onChange={(event) => setFilter(event.target.value)}
             data-dialog-initial-focus
           />
-          <Summary shownCount={passed.length} stats={connStats} />
+          {hasData && <Summary shownCount={passed.length} stats={connStats} figure={figure} />}
         </div>
         <SocketTable
           key={sessionId}
           sessionId={sessionId}
           rows={sockets.sessionId === sessionId ? passed : []}
           isAwaitingRows={isLoading && rows.length === 0}
+          hasData={hasData}
           order={order}
           onOrderChange={setOrder}
           confirm={confirm}
@@ -79,8 +82,8 @@ export function NetworkMonitorDialog({ onClose }: DialogProps) {
         headerActions={
           <>
             <span className="network-monitor__totals">
-              <span data-tone="green">↓ {fmtRate(totals.rxRate)}</span> |{" "}
-              <span data-tone="orange">↑ {fmtRate(totals.txRate)}</span>
+              <span data-tone="green">↓ {figure(fmtRate(totals.rxRate))}</span> |{" "}
+              <span data-tone="orange">↑ {figure(fmtRate(totals.txRate))}</span>
             </span>
             <RefreshButton {...refreshButton} disabled={!sessionId} />
           </>
@@ -92,8 +95,11 @@ export function NetworkMonitorDialog({ onClose }: DialogProps) {
             value={tab}
             onChange={setTab}
             options={[
-              { value: "connections", label: t("networkMonitor.connectionsTab", { count: connStats.total }) },
-              { value: "processes", label: t("networkMonitor.processesTab", { count: processNet.length }) },
+              { value: "connections", label: t("networkMonitor.connectionsTab", { count: figure(connStats.total) }) },
+              {
+                value: "processes",
+                label: t("networkMonitor.processesTab", { count: hasData ? processNet.length : "-" }),
+              },
             ]}
           />
         }
@@ -106,7 +112,9 @@ export function NetworkMonitorDialog({ onClose }: DialogProps) {
           </>
         }
       >
-        {sessionId && sockets.isStalled && <RetryBanner {...refreshButton} text={t("networkMonitor.stalledHint")} />}
+        {sessionId && sockets.isStalled && (
+          <RetryBanner {...refreshButton} text={t(`networkMonitor.${hasData ? "stalledHint" : "noSampleHint"}`)} />
+        )}
         {content()}
       </DialogShell>
       {question}
@@ -128,19 +136,25 @@ function useSockets(sessionId: string | undefined) {
   return { sockets, refresh: () => polling.current?.pollNow() };
 }
 
-function Summary({ shownCount, stats }: { shownCount: number; stats: NetworkConnStats }) {
+interface SummaryProps {
+  shownCount: number;
+  stats: NetworkConnStats;
+  figure(count: number): string;
+}
+
+function Summary({ shownCount, stats, figure }: SummaryProps) {
   const t = useText();
   const counts = [
-    t("networkMonitor.statEstab", { count: stats.estab }),
-    t("networkMonitor.statListen", { count: stats.listen }),
-    t("networkMonitor.statTimeWait", { count: stats.timeWait }),
-    t("networkMonitor.statCloseWait", { count: stats.closeWait }),
-    t("networkMonitor.statOther", { count: stats.other }),
-    t("networkMonitor.statUdp", { count: stats.udp }),
+    t("networkMonitor.statEstab", { count: figure(stats.estab) }),
+    t("networkMonitor.statListen", { count: figure(stats.listen) }),
+    t("networkMonitor.statTimeWait", { count: figure(stats.timeWait) }),
+    t("networkMonitor.statCloseWait", { count: figure(stats.closeWait) }),
+    t("networkMonitor.statOther", { count: figure(stats.other) }),
+    t("networkMonitor.statUdp", { count: figure(stats.udp) }),
   ];
   return (
     <span className="monitor-dialog__notes" data-tooltip={t("networkMonitor.statsTooltip")}>
-      {`${shownCount}/${stats.total} | ${counts.join(" · ")}`}
+      {`${shownCount}/${figure(stats.total)} | ${counts.join(" · ")}`}
     </span>
   );
 }
@@ -151,7 +165,7 @@ function FooterNotes({ rows, updatedAt, isTruncated }: SocketsState) {
     <div className="is-start monitor-dialog__notes">
       <span>{t("networkMonitor.autoRefresh")}</span>
       {updatedAt && <span>{t("networkMonitor.lastUpdated", { time: formatTime(updatedAt) })}</span>}
-      {isTruncated && <span data-tone="orange">{t("networkMonitor.truncated", { count: TCP_LINE_LIMIT })}</span>}
+      {isTruncated && <span data-tone="orange">{t("networkMonitor.truncated", { count: rows.length })}</span>}
       {rows.length > 0 && !rows.some(({ pid }) => pid) && <span>{t("networkMonitor.noProcessInfoHint")}</span>}
     </div>
   );

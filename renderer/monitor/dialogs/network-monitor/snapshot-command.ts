@@ -4,25 +4,45 @@ export const UDP_TIERS = ["-unap", "-una"];
 export const TIER_MARK_TCP = "---ZV_TCP_TIER---";
 export const TIER_MARK_UDP = "---ZV_UDP_TIER---";
 export const UDP_SECTION_MARK = "---ZV_NET_UDP---";
-export const TCP_LINE_LIMIT = 2000;
+/** Stands where there are more sockets than were asked for. */
+const MORE_MARK = "---ZV_NET_MORE---";
+/** Of each protocol. As many make some 500 KB. */
+export const SOCKET_LIMIT = 5000;
 
-export function buildNetworkSnapshotCommand(lineLimit: number, tcpStart = 0, udpStart = 0): string {
+export function buildNetworkSnapshotCommand(socketLimit: number, tcpStart = 0, udpStart = 0): string {
   return [
     `awk '{print "UPTIME "$1}' /proc/uptime 2>/dev/null`,
     'timeout_cmd=""',
     'if command -v timeout >/dev/null 2>&1; then timeout_cmd="timeout 5"; fi',
-    tierChain(TCP_TIERS, tcpStart, TIER_MARK_TCP, lineLimit),
+    tierChain(TCP_TIERS, tcpStart, TIER_MARK_TCP, socketLimit),
     `echo '${UDP_SECTION_MARK}'`,
-    tierChain(UDP_TIERS, udpStart, TIER_MARK_UDP, lineLimit),
+    tierChain(UDP_TIERS, udpStart, TIER_MARK_UDP, socketLimit),
   ].join("; ");
 }
 
-/** `ss` pads every line to the longest, with hundreds of blanks where a socket has many owners; `tr` saves sending them. */
-function tierChain(tiers: readonly string[], start: number, marker: string, lineLimit: number): string {
+function tierChain(tiers: readonly string[], start: number, marker: string, socketLimit: number): string {
   const tried = tiers.slice(Math.max(0, Math.min(start, tiers.length - 1))).join(" ");
-  const print = `echo "${marker}$tier"; printf '%s\\n' "$out" | head -${lineLimit} | tr -s ' '`;
+  const print = `echo "${marker}$tier"; printf '%s\\n' "$out" | LC_ALL=C awk '${firstSockets(socketLimit)}'`;
   return `for tier in ${tried}; do if out=$($timeout_cmd ss $tier 2>/dev/null); then ${print}; break; fi; done`;
 }
+
+/**
+ * Leaves out what nobody reads, which is most: `ss` pads every line to the longest, with hundreds of blanks where a
+ * socket has many owners, and prints details of which two are of use. Part of an owner's name may look like such a line,
+ * but its end has a quotation mark.
+ */
+const firstSockets = (limit: number): string => `
+/^[ \t]/ && !/"/ {
+  counters = ""
+  for (i = 1; i <= NF; i++) if ($i ~ /^bytes_(acked|received):/) counters = counters " " $i
+  if (counters != "") print counters
+  next
+}
+NF {
+  if ($2 ~ /^[0-9]+$/ && $3 ~ /^[0-9]+$/ && ++sockets > ${limit}) { print "${MORE_MARK}"; exit }
+  gsub(/  +/, " ")
+  print
+}`;
 
 export interface SnapshotSections {
   /** The option sets that worked; empty where none did. Without the one for TCP the answer is no sample. */
@@ -31,6 +51,9 @@ export interface SnapshotSections {
   tcp: string[];
   udp: string[];
 }
+
+export const hasMoreSockets = ({ tcp, udp }: SnapshotSections): boolean =>
+  [tcp, udp].some((lines) => lines.includes(MORE_MARK));
 
 export function splitNetworkSections(output: string): SnapshotSections {
   const { tier: tcpTier, rest } = extractTier(output.split("\n"), TIER_MARK_TCP);

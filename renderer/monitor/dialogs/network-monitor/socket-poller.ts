@@ -5,8 +5,8 @@ import { runRemoteScript } from "../remote-script.ts";
 import {
   buildNetworkSnapshotCommand,
   hasNetworkSample,
+  SOCKET_LIMIT,
   splitNetworkSections,
-  TCP_LINE_LIMIT,
 } from "./snapshot-command.ts";
 import { type CounterTable, type NetworkSocketRow, parseSockets } from "./sockets.ts";
 import { getCachedTiers, resetCachedTiers, setCachedTiers } from "./tier-cache.ts";
@@ -18,6 +18,7 @@ export interface SocketsState {
   /** The session that the rows belong to. */
   sessionId?: string;
   rows: readonly NetworkSocketRow[];
+  /** Missing until a first poll has succeeded. */
   updatedAt?: number;
   isTruncated: boolean;
   isLoading: boolean;
@@ -73,7 +74,7 @@ export function pollSockets(sessionId: string, onChange: (change: Partial<Socket
 async function requestSnapshot(sessionId: string): Promise<string> {
   const { tcp, udp } = getCachedTiers(sessionId);
   try {
-    return await runRemoteScript(sessionId, buildNetworkSnapshotCommand(TCP_LINE_LIMIT, tcp, udp));
+    return await runRemoteScript(sessionId, buildNetworkSnapshotCommand(SOCKET_LIMIT, tcp, udp));
   } catch (error) {
     logFailure("network connections", error);
     return "";

@@ -20,16 +20,27 @@ interface SocketTableProps {
   /** The rows that have passed the filter. */
   rows: readonly NetworkSocketRow[];
   isAwaitingRows: boolean;
+  /** Otherwise nothing is known of the server's sockets, not even that there are none. */
+  hasData: boolean;
   order: SocketOrder;
   onOrderChange(order: SocketOrder): void;
   confirm: Confirm;
 }
 
 /** The sockets of one session; give it that session's id as its key, so that no open menu outlives it. */
-export function SocketTable({ sessionId, rows, isAwaitingRows, order, onOrderChange, confirm }: SocketTableProps) {
+export function SocketTable({
+  sessionId,
+  rows,
+  isAwaitingRows,
+  hasData,
+  order,
+  onOrderChange,
+  confirm,
+}: SocketTableProps) {
   const t = useText();
   const [menu, setMenu] = useState<{ at: MenuPoint; socket: NetworkSocketRow }>();
   const [selectedPid, setSelectedPid] = useState<number>();
+  const noRows = hasData ? "networkMonitor.noMatchingConn" : "monitor.emptyState.empty";
   const sorted = useMemo(() => sortRows(rows, order), [rows, order]);
   const clearSelection = useCallback(() => setSelectedPid(undefined), []);
   const openMenu = useCallback((socket: NetworkSocketRow, at: MenuPoint) => {
@@ -70,9 +81,7 @@ export function SocketTable({ sessionId, rows, isAwaitingRows, order, onOrderCha
         rows={sorted}
         rowHeightPx={SOCKET_ROW_HEIGHT}
         placeholder={
-          <Placeholder isBusy={isAwaitingRows}>
-            {t(isAwaitingRows ? "networkMonitor.loading" : "networkMonitor.noMatchingConn")}
-          </Placeholder>
+          <Placeholder isBusy={isAwaitingRows}>{t(isAwaitingRows ? "networkMonitor.loading" : noRows)}</Placeholder>
         }
         // By place: sockets that share a port look alike in every field.
         renderRow={(socket, place) => (

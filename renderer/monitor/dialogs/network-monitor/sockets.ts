@@ -1,5 +1,5 @@
 import { decimalOf, integerOf } from "../remote-script.ts";
-import { type SnapshotSections, TCP_LINE_LIMIT } from "./snapshot-command.ts";
+import { hasMoreSockets, type SnapshotSections } from "./snapshot-command.ts";
 
 const RATE_WINDOW_SECONDS = 30;
 
@@ -36,7 +36,8 @@ interface SocketCounterSample {
 export type CounterTable = Map<string, SocketCounterSample>;
 
 /** The sockets of a snapshot, with their rates since the samples in `counters`, which it renews. */
-export function parseSockets({ tcp, udp }: SnapshotSections, counters: CounterTable) {
+export function parseSockets(snapshot: SnapshotSections, counters: CounterTable) {
+  const { tcp, udp } = snapshot;
   const uptime = decimalOf(tcp.find((line) => line.startsWith("UPTIME "))?.slice("UPTIME ".length));
   const now = uptime > 0 ? uptime : Date.now() / 1000;
   for (const [key, { ts }] of counters) if (now - ts >= RATE_WINDOW_SECONDS) counters.delete(key);
@@ -46,8 +47,7 @@ export function parseSockets({ tcp, udp }: SnapshotSections, counters: CounterTa
     return { ...row, ...measureRates(row, entry, counters, now) };
   });
   const udpRows = entriesOf(udp).map((entry) => parseEntry(entry, "udp"));
-  const tcpLineCount = tcp.filter((line) => line.trim() !== "" && !line.startsWith("UPTIME")).length;
-  return { rows: [...tcpRows, ...udpRows], isTruncated: tcpLineCount >= TCP_LINE_LIMIT };
+  return { rows: [...tcpRows, ...udpRows], isTruncated: hasMoreSockets(snapshot) };
 }
 
 /** The text of each socket, with the lines below it that belong to it. */
