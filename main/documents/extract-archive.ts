@@ -36,27 +36,34 @@ export async function extractArchive(
 
   const run = (command: string, signal?: AbortSignal) =>
     runRemoteCommand(sessionId, command, LONG_COMMAND_TIMEOUT_MS, signal);
-  const unpackThrough = (staging: string) => {
-    const leftover = stagedTree({ sessionId }, { staging });
-    return runStaged(sessionId, leftover, async (signal) => {
-      await run(buildRemoteArchiveExtractCommand(format, archivePath, staging), signal);
-      if (permissions) await run(setModes(permissions, quotePath(staging)), signal);
-      if (existing.kind === "missing") await sshManager.sftpRename(sessionId, staging, target);
-      else await mergeInto(sessionId, staging, target, leftover);
-    });
-  };
+  const staging = await createStaging(sessionId, target, existing.kind === "missing");
+  const leftover = stagedTree({ sessionId }, { staging });
+  await runStaged(sessionId, leftover, async (signal) => {
+    await run(buildRemoteArchiveExtractCommand(format, archivePath, staging), signal);
+    if (permissions) await run(setModes(permissions, quotePath(staging)), signal);
+    if (existing.kind === "missing") await sshManager.sftpRename(sessionId, staging, target);
+    else await mergeInto(sessionId, staging, target, leftover);
+  });
+}
 
+/**
+ * Creates the staging directory on the target's disk, so that the files only have to be renamed. An existing target may
+ * be a disk of its own, so its staging directory is inside it.
+ */
+async function createStaging(sessionId: string, target: string, isNew: boolean): Promise<string> {
   const beside = createRemoteStagingPath(target, "extract");
-  try {
-    await sshManager.sftpMkdir(sessionId, beside);
-  } catch (error) {
-    if (existing.kind === "missing" || !isSftpPermissionError(error)) throw error;
-    // The user may write to the target but not to its parent directory, as is usual for a home directory.
-    const inside = path.join(target, stagingName("extract"));
-    await sshManager.sftpMkdir(sessionId, inside);
-    return unpackThrough(inside);
+  if (!isNew) {
+    try {
+      const inside = path.join(target, stagingName("extract"));
+      await sshManager.sftpMkdir(sessionId, inside);
+      return inside;
+    } catch (error) {
+      // The user may still write to the directories in the target that the archive fills.
+      if (!isSftpPermissionError(error)) throw error;
+    }
   }
-  await unpackThrough(beside);
+  await sshManager.sftpMkdir(sessionId, beside);
+  return beside;
 }
 
 /**

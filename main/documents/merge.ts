@@ -5,6 +5,7 @@ import { requireRemotePathInfo } from "../sftp/path-info.ts";
 import { stagedTree } from "../sftp/remote-cleanup.ts";
 import { quotePath } from "../sftp/remote-command.ts";
 import { defineRepair, type Repair } from "../sftp/repairs.ts";
+import { withoutStagingNames } from "../sftp/staging.ts";
 import { LONG_COMMAND_TIMEOUT_MS } from "../ssh/commands.ts";
 import { isSessionUnavailableError } from "../ssh/lost-session.ts";
 import { sshManager } from "../ssh/manager.ts";
@@ -13,13 +14,16 @@ import { sshManager } from "../ssh/manager.ts";
  * The merge runs on the server, because many archives contain file names that are not valid UTF-8, and the shell there
  * handles names as bytes.
  *
- * `check` looks for everything that could stop `merge` halfway, before anything is changed. `merge` only renames, so
- * each existing file is replaced atomically, and symbolic links are replaced, never followed. If a directory exists on
- * both sides, the existing one is kept, with its owner and mode.
+ * `check` looks for everything that could stop `merge` halfway, before anything is changed. Each existing file is
+ * replaced by a rename, so it is always wholly old or wholly new, and symbolic links are replaced, never followed. If a
+ * directory exists on both sides, the existing one is kept, with its owner and mode.
  *
  * Trees can have thousands of directories, so the shell does not start a program for each one. It only prints what has
- * to be moved, and a single other process moves it. Two merges of the same directories may run at the same time; each
- * does what is left to do.
+ * to be moved, and a single other process moves all that a rename can move. `place` takes care of the rest, which costs
+ * more: files for another disk, since there may be one below the target, and directories that are locked or take the
+ * place of a file or a link.
+ *
+ * Two merges of the same directories may run at the same time; each does what is left to do.
  */
 const MERGE_SCRIPT = `
 is_directory() { [ -d "$1" ] && [ ! -L "$1" ]; }
@@ -44,42 +48,66 @@ check() {
 }
 
 merge() {
+  # An earlier run may have been killed.
+  for left in "$2"/.zyravik-merge-*-"$id"; do
+    [ "$step" = check ] || ! exists "$left" || rm -rf "$left"
+  done
   for new in "$1"/* "$1"/.[!.]* "$1"/..?*; do
     exists "$new" || continue
     old="$2/\${new##*/}"
-    if ! is_directory "$new"; then
-      printf '%s\\0%s\\0' "$new" "$old"
-    elif is_directory "$old"; then
+    if ! is_directory "$old"; then
+      $move "$new" "$old"
+    elif is_directory "$new"; then
       merge "$new" "$old"
-    elif exists "$old" || [ ! -w "$new" ]; then
-      move_directory "$new" "$old"
-    else
-      printf '%s\\0%s\\0' "$new" "$old"
     fi
   done
 }
 
-# Only a writable directory can move to another parent, and none takes the place of a file or a link.
-move_directory() {
-  is_locked=
-  [ -w "$1" ] || { is_locked=1; chmod u+w "$1"; }
-  rm -f "$2"
-  mv "$1" "$2"
-  [ -z "$is_locked" ] || chmod u-w "$2"
-}
+print_pair() { printf '%s\\0%s\\0' "$1" "$2"; }
+rename_pairs() { perl -0 -ne 'chomp; push @pair, $_; next if @pair < 2; rename($pair[0], $pair[1]); @pair = ()'; }
 
-move_all() {
-  if command -v perl >/dev/null; then
-    perl -0 -ne 'chomp; push @pair, $_; next if @pair < 2;
-      rename($pair[0], $pair[1]) or !lstat($pair[0]) or system("mv", "-f", "--", @pair); @pair = ()'
-  else
-    xargs -0 -n 2 mv -f --
+# \`mv\` renames only on one disk, which is where a hard link can be made.
+print_if_near() {
+  if is_directory "$1" || [ -d "$2" ]; then return; fi
+  if [ "\${2%/*}" != "$near" ]; then
+    link="\${2%/*}/$beside"
+    [ ! -L "$1" ] && ln "$1" "$link" 2>/dev/null || return
+    rm -f "$link"
+    near="\${2%/*}"
   fi
+  print_pair "$1" "$2"
 }
 
-if [ "$3" = check ]; then check "$1" "$2"; fi
-merge "$1" "$2" | move_all
-if [ -d "$1" ]; then find "$1" -depth -type d -exec rmdir {} + 2>/dev/null; fi
+# Between disks, \`mv\` would delete the old file and then copy the new one, for which there may be no room. So the new
+# one comes beside the old one first: as a hard link, or as a copy where there can be none.
+place() {
+  new_beside="\${2%/*}/$beside"
+  if cp -al "$1" "$new_beside" 2>/dev/null || { rm -rf "$new_beside"; cp -a "$1" "$new_beside"; }; then
+    # No directory takes the place of a file or a link, and \`mv\` would follow a link to a directory.
+    if is_directory "$1" || [ -d "$2" ]; then rm -f "$2"; fi
+    if ! is_directory "$2" && mv -f "$new_beside" "$2"; then remove "$1"; fi
+  fi
+  rm -rf "$new_beside"
+}
+
+remove() { rm -rf "$1" || { find "$1" -type d -exec chmod u+rwx {} +; rm -rf "$1"; }; }
+remove_emptied() { [ ! -d "$1" ] || find "$1" -depth -type d -exec rmdir {} + 2>/dev/null; }
+
+step="$3" id="\${1##*-extract-}" beside=".zyravik-merge-$$-\${1##*-extract-}"
+if [ "$step" = check ]; then check "$1" "$2"; fi
+if command -v perl >/dev/null; then
+  move=print_pair
+  merge "$1" "$2" | rename_pairs
+else
+  move=print_if_near
+  merge "$1" "$2" | xargs -0 -n 2 mv -f 2>/dev/null
+fi
+remove_emptied "$1"
+if exists "$1"; then
+  move=place
+  merge "$1" "$2"
+  remove_emptied "$1"
+fi
 if exists "$1"; then exit 4; fi
 printf merged
 `;
@@ -132,7 +160,8 @@ async function merge(sessionId: string, { source, target }: MergePaths, isFirst:
   if (refusal) return refusal;
   if ((await requireRemotePathInfo(sessionId, source)).kind === "missing") return undefined;
   const rest = await showRest(sessionId, source, target);
-  throw coreFailure("部分文件未能放入目标目录，它们保留在: {}", { values: [rest], cause: stderr });
+  const [reason] = withoutStagingNames(stderr.trim()).split("\n");
+  throw coreFailure("部分文件未能放入目标目录，它们保留在: {} ({})", { values: [rest, reason || `exit code ${code}`] });
 }
 
 /** Renames the directory with the files that could not be moved, so that the user can see it. */

@@ -1,3 +1,4 @@
+import { dirname, normalize } from "node:path/posix";
 import type { InputAttributes, SFTPWrapper, Stats } from "ssh2";
 import { errorOfKind } from "../../../bridge/error-kinds.ts";
 import { shellQuote } from "../../../bridge/shell-quote.ts";
@@ -224,6 +225,8 @@ async function ifSupported(request: Promise<undefined>): Promise<boolean> {
   }
 }
 
+const parentOf = (file: string) => dirname(normalize(file));
+
 /** The old file stays whole until the new one has its name: nothing here deletes first. */
 export async function replace(
   sftp: SFTPWrapper,
@@ -234,6 +237,8 @@ export async function replace(
   try {
     await call((done) => sftp.rename(stagingPath, destinationPath, done)); // Enough where nothing stands in the way.
   } catch (refusal) {
+    // To another disk, `mv` would delete the old file before it copies the new one.
+    if (parentOf(stagingPath) !== parentOf(destinationPath)) throw refusal;
     const [staging, destination] = [shellQuote(stagingPath), shellQuote(destinationPath)];
     const command = `[ ! -d ${destination} ] && mv -f ${staging} ${destination}`;
     const { code } = await outputOf(channels, command, AbortSignal.timeout(20_000));

@@ -78,7 +78,8 @@ export const CORE_FAILURES: Record<string, string> = {
 
   "连接已断开，解压出的文件会在重新连接后全部放入目标目录":
     "The connection was lost. What was extracted is put into the target when it is back",
-  "部分文件未能放入目标目录，它们保留在: {}": "Some files could not be put into the target. They are kept in {}",
+  "部分文件未能放入目标目录，它们保留在: {} ({})":
+    "Some files could not be put into the target. They are kept in {} ({})",
 
   // Files of this computer
   "本机上没有此文件或文件夹: {}": "There is no such file or folder on this computer: {}",

@@ -1,0 +1,88 @@
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import fs from "node:fs";
+import { after, test } from "node:test";
+import { readTree, type Tree, writeTree } from "../../tests/support/remote-tree.ts";
+import { startSshCore } from "../../tests/support/ssh-core.ts";
+import { startSshServer, USER_ID } from "../../tests/support/ssh-server.ts";
+
+const core = await startSshCore({ after });
+(await import("./document-handlers.ts")).registerDocumentIpcHandlers();
+(await import("../sftp/file-handlers.ts")).registerFileIpcHandlers();
+// A server without this extension replaces files by commands.
+const config = ["Subsystem sftp /usr/lib/openssh/sftp-server -P posix-rename"];
+const server = await startSshServer({ after }, { config });
+const page = core.openPage({ after });
+const { sftp } = page.zyravik;
+
+const runOnServer = (script: string) =>
+  execFileSync("nsenter", ["--target", `${server.pid}`, "--mount", "sh", "-ec", script], { stdio: "pipe" });
+/** The test does not see what the server has mounted, except under this path. */
+const seenByServer = (path: string) => `/proc/${server.pid}/root${path}`;
+
+function mountDisk(path: string, kib: number, content: Tree = {}): void {
+  runOnServer(`mkdir -p ${path}; mount -t tmpfs -o size=${kib}k,uid=${USER_ID},gid=${USER_ID} disk ${path}`);
+  for (const [name, text] of Object.entries(content)) fs.writeFileSync(seenByServer(`${path}/${name}`), text);
+}
+
+const twelveFiles = (letter: string, kib: number): Tree =>
+  Object.fromEntries(Array.from({ length: 12 }, (_, index) => [`file-${index}`, letter.repeat(kib * 1024)]));
+const inside = (directory: string, tree: Tree): Tree =>
+  Object.fromEntries(Object.entries(tree).map(([name, text]) => [`${directory}/${name}`, text]));
+
+let archives = 0;
+function pack(tree: Tree): string {
+  const source = writeTree(server, `packed-${++archives}`, tree);
+  execFileSync("tar", ["-czf", `${source}.tgz`, "-C", source, "."]);
+  return `${source}.tgz`;
+}
+
+for (const username of ["root", "tester"]) {
+  test(`${username} unpacks what fits on the target's disk, and a full disk keeps its files`, async () => {
+    const { id } = await page.connect(server.connection({ username }));
+    const parent = writeTree(server, `parent-${username}`, {});
+    const old = twelveFiles("o", 60);
+    mountDisk(parent, 8);
+    mountDisk(`${parent}/data`, 1100, old);
+    const unpack = (tree: Tree) => sftp.extractArchive(id, pack(tree), `${parent}/data`, { overwrite: true });
+
+    await assert.rejects(unpack(twelveFiles("n", 100)), /No space left/);
+    assert.deepEqual(readTree(seenByServer(parent)), inside("data", old));
+    await unpack(twelveFiles("n", 20));
+    assert.deepEqual(readTree(seenByServer(parent)), inside("data", twelveFiles("n", 20)));
+  });
+}
+
+for (const hasPerl of [true, false]) {
+  test(`a full disk below the target keeps each file that it has no room for, ${hasPerl ? "with" : "without"} Perl`, async () => {
+    if (!hasPerl) runOnServer("for perl in $(which -a perl); do mount --bind /dev/null $perl; done");
+    const { id } = await page.connect(server.connection());
+    const root = writeTree(server, `nested-${hasPerl}`, { "site/link": "-> ../outside", "outside/": "" });
+    const [old, replacing] = [twelveFiles("o", 60), twelveFiles("n", 100)];
+    mountDisk(`${root}/site/disk`, 1100, old);
+    const archive = pack({ ...inside("disk", replacing), link: "a file", "new/file": "new" });
+    const unpacking = sftp.extractArchive(id, archive, `${root}/site`, { overwrite: true });
+    await assert.rejects(unpacking, /保留在: .*\/site\/site\.unpacked \(.*No space left/);
+
+    const tree = readTree(seenByServer(root));
+    const expected: Tree = { "outside/": "", "site/link": "a file", "site/new/file": "new" };
+    for (const [name, text] of Object.entries(replacing)) {
+      const isReplaced = tree[`site/disk/${name}`] === text;
+      expected[`site/disk/${name}`] = isReplaced ? text : (old[name] ?? "");
+      if (!isReplaced) expected[`site/site.unpacked/disk/${name}`] = text;
+    }
+    assert.deepEqual(tree, expected);
+    assert.equal(Object.values(tree).includes(old["file-0"] ?? ""), true);
+  });
+}
+
+test("a file on a full disk outlives a move, a copy and a save that have no room there", async () => {
+  const { id } = await page.connect(server.connection());
+  const root = writeTree(server, "full", { file: "n".repeat(300_000) });
+  mountDisk(`${root}/disk`, 300, { file: "o".repeat(200_000) });
+  const before = readTree(seenByServer(root));
+  await assert.rejects(sftp.rename(id, `${root}/file`, `${root}/disk/file`, "replace"), /No space left/);
+  await assert.rejects(sftp.copy(id, `${root}/file`, `${root}/disk/file`, false, "replace"), /No space left/);
+  await assert.rejects(sftp.writeFile(id, `${root}/disk/file`, "n".repeat(300_000)), /磁盘空间不足/);
+  assert.deepEqual(readTree(seenByServer(root)), before);
+});
