@@ -134,7 +134,8 @@ function makeNetworkBar(sessionId: string, data: MonitorData): NetworkBar | unde
   const stats = data.network.interfaces.find(({ name }) => name === iface);
   if (!stats) return undefined;
   const at = Date.now();
-  const isStale = isSampleStale(data.network.timestamp, at, NETWORK_STALE_MS);
-  const rates = isStale ? { rx: null, tx: null } : { rx: stats.rxRate, tx: stats.txRate };
+  const { timestamp, ratesReady } = data.network;
+  const isKnown = ratesReady !== false && !isSampleStale(timestamp, at, NETWORK_STALE_MS);
+  const rates = isKnown ? { rx: stats.rxRate, tx: stats.txRate } : { rx: null, tx: null };
   return { id: nextNetworkBarId(), iface: stats.name, ...rates, warm: stats.warm, at };
 }

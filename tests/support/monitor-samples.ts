@@ -21,7 +21,7 @@ export function frameText(seq: number, options: FrameOptions = {}): string {
   const { uptimeMs = 90_000_000 + seq * 1000, dtMs = seq === 0 ? 0 : 1000, bytes = seq * 2048 } = options;
   const { ticks = { busy: seq * 25, idle: seq * 75 }, route4 = "", route6 = "", disks = "", speeds = "" } = options;
   const cpu = (name: string, count: number) => `${name} ${ticks.busy * count} 0 0 ${ticks.idle * count} 0 0 0 0 7 7`;
-  return `MON2 ${seq} ${uptimeMs} ${dtMs} 0 ${dtMs >= 500 && dtMs <= 1500 ? 1 : 0}
+  return `MON2 ${seq} ${uptimeMs} ${dtMs} 0 ${dtMs >= 500 ? 1 : 0}
 ---S1---
 ${[cpu("cpu ", 2), cpu("cpu0", 1), cpu("cpu1", 1)].join("\n")}
 ---S1---

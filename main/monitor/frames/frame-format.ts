@@ -12,7 +12,7 @@ export interface MonitorFrameMeta {
   dtMs: number;
   /** One of the first two valid frames. */
   warm: boolean;
-  /** `dtMs` is about a second, so that rates may be computed. */
+  /** `dtMs` is long enough for rates to be computed. */
   valid: boolean;
 }
 

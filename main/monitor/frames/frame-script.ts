@@ -7,8 +7,8 @@ export const NO_PROC_MARKER = "---ZV_NO_PROC---";
 
 /**
  * Prints one frame per second. Each cycle first reads all counters together, and then runs the slow tools, which only
- * some cycles need. A frame is valid if it starts about one second after the previous one. The time that the tools take
- * is therefore subtracted from the pause; otherwise a busy server's next frame would be late, and would give no rates.
+ * some cycles need. The time that these take is subtracted from the pause. A frame is valid, which means that it gives
+ * rates, unless it follows the previous one too soon: then the counters have hardly moved.
  *
  * If df times out (exit status 124, or 143 with BusyBox), it is not tried again with other options: that would hang on
  * the same mount, and three timeouts take longer than the watchdog allows.
@@ -31,7 +31,7 @@ while true; do
   contentOf /proc/meminfo; mem=$content
   read -r load </proc/loadavg
   dt=$((previous > 0 ? upms - previous : 0))
-  valid=$((dt >= 500 && dt <= 1500))
+  valid=$((dt >= 500))
   warm=$((valid && validSeen < 2))
   validSeen=$((validSeen + valid))
   disk= speeds= conn= route4= route6=

@@ -26,12 +26,14 @@ test("frames are found however the text is cut, and a damaged one costs only its
 
 test("the first frame cannot measure the CPU, and repeated or incomplete frames are ignored", () => {
   const incomplete = [frameText(2).replace("MemTotal", "Other"), frameText(3).replace("---S1---\n", "")];
-  const frames = parseFrames([frameText(0), frameText(1), frameText(1), ...incomplete].join(""));
+  const late = frameText(4, { uptimeMs: 90_007_000, dtMs: 6000, ticks: { busy: 565, idle: 135 } });
+  const frames = parseFrames([frameText(0), frameText(1), frameText(1), ...incomplete, late].join(""));
   assert.deepEqual(
     frames.map(({ cpu, memory, disk }) => [cpu.usage, cpu.cores, cpu.sampleWindowMs, memory.usagePercent, disk]),
     [
       [0, [0, 0], 0, 50, undefined],
       [25, [25, 25], 1000, 50, undefined],
+      [90, [90, 90], 6000, 50, undefined],
     ],
   );
 });
@@ -39,8 +41,13 @@ test("the first frame cannot measure the CPU, and repeated or incomplete frames 
 for (const [rule, frames, rates] of [
   ["follow the server's clock", [{}, { uptimeMs: 90_001_250, dtMs: 1250, bytes: 2500 }], [0, 2000]],
   [
-    "keep their base over an invalid frame",
-    [{}, { uptimeMs: 90_003_000, dtMs: 3000, bytes: 3000 }, { uptimeMs: 90_004_000, bytes: 8000 }],
+    "are true over the time that a stalled server took",
+    [{}, { uptimeMs: 90_012_000, dtMs: 12_000, bytes: 24_000 }],
+    [0, 2000],
+  ],
+  [
+    "keep their base over a frame that came too soon",
+    [{}, { uptimeMs: 90_000_200, dtMs: 200, bytes: 2000 }, { uptimeMs: 90_001_200, bytes: 2400 }],
     [0, 0, 2000],
   ],
   ["are zero once when a counter steps back", [{ bytes: 9000 }, { bytes: 100 }, { bytes: 600 }], [0, 0, 500]],

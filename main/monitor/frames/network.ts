@@ -8,7 +8,6 @@ import type { MonitorFrameMeta } from "./frame-format.ts";
 
 /** Converts a link's speed to its highest plausible rate. More than 25% above the link's speed is a counter error. */
 const CEILING_BYTES_PER_MBPS = 125_000 * 1.25;
-const MAX_RATE_INTERVAL_MS = 10_000;
 const SPIKE_FACTOR = 8;
 const RATE_HISTORY_LENGTH = 3;
 /** With the two lines of headings. A server could name more interfaces than a window can draw. */
@@ -62,10 +61,8 @@ export class NetworkMeter {
   }
 
   /** The time since the base frame, or 0 if this frame gives no rates. */
-  #intervalMs({ valid, uptimeMs, dtMs }: MonitorFrameMeta): number {
-    if (!valid || !this.#base) return 0;
-    const sinceBaseMs = uptimeMs - this.#base.uptimeMs;
-    return sinceBaseMs > 0 && sinceBaseMs <= MAX_RATE_INTERVAL_MS ? sinceBaseMs : dtMs;
+  #intervalMs({ valid, uptimeMs }: MonitorFrameMeta): number {
+    return valid && this.#base ? Math.max(0, uptimeMs - this.#base.uptimeMs) : 0;
   }
 
   #rawRates({ name, rxBytes, txBytes }: Counters, base: Counters, intervalMs: number): Rates | undefined {

@@ -27,12 +27,13 @@ interface OverviewCardProps {
 export const OverviewCard = memo(function OverviewCard({ sessionId, host, record, state }: OverviewCardProps) {
   const t = useText();
   const sample = useHealthOverviewSnapshot(sessionId, record);
-  const empty = <EmptyText state={resolveOverviewEmpty(state, sample !== undefined)} />;
+  const emptyUnless = (isKnown: boolean) => <EmptyText state={resolveOverviewEmpty(state, isKnown)} />;
+  const empty = emptyUnless(sample !== undefined);
   const threads = totalThreadsOf(record?.cpu.cores);
-  const { cpuUsage = 0, memory } = sample ?? {};
+  const { cpu, memory } = sample ?? {};
   const swap = memory?.swapTotal ? memory : undefined;
   const swapPercent = swap && percentOf(swap.swapUsed, swap.swapTotal);
-  const busyThreads = { used: cpuUsageToThreads(cpuUsage, threads), count: threads };
+  const busyThreads = cpu && { used: cpuUsageToThreads(cpu.usage, threads), count: threads };
   return (
     <Card
       dialog="system-info"
@@ -56,12 +57,12 @@ export const OverviewCard = memo(function OverviewCard({ sessionId, host, record
         <UsageRow
           key={`cpu ${sessionId}`}
           label="CPU"
-          percent={cpuUsage}
-          tone={cpuUsageColor(cpuUsage)}
+          percent={cpu?.usage}
+          tone={cpuUsageColor(cpu?.usage ?? 0)}
           marks={CPU_MARKS}
-          detail={sample && threads > 0 ? t("monitor.threadUsage", busyThreads) : undefined}
+          detail={busyThreads && threads > 0 ? t("monitor.threadUsage", busyThreads) : undefined}
         >
-          {sample ? `${cpuUsage}%` : empty}
+          {cpu ? `${cpu.usage}%` : emptyUnless(false)}
         </UsageRow>
         <UsageRow
           key={`memory ${sessionId}`}
