@@ -1,9 +1,10 @@
 import assert from "node:assert/strict";
 import { execFileSync, spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, readFileSync, readlinkSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, readlinkSync, rmdirSync, symlinkSync, writeFileSync } from "node:fs";
 import http from "node:http";
 import type { AddressInfo } from "node:net";
+import os from "node:os";
 import path from "node:path";
 import { createInterface } from "node:readline";
 import test, { type TestContext } from "node:test";
@@ -598,7 +599,19 @@ test("a window larger than the screen is made to fit it with its frame", async (
   await waitUntil(() => `${Object.values(display.frameOf(id))}` === "100,50,900,600");
 });
 
-test("without a display or a browser one line says what is missing", async (t) => {
+/** A folder on a disk of its own that takes no more. */
+function createFullDisk(t: TestContext): string {
+  const disk = mkdtempSync(path.join(os.tmpdir(), "zyravik-disk-"));
+  execFileSync("mount", ["-t", "tmpfs", "-o", "size=16k", "tmpfs", disk]);
+  t.after(() => {
+    execFileSync("umount", ["--lazy", disk]);
+    rmdirSync(disk);
+  });
+  assert.throws(() => writeFileSync(path.join(disk, "others"), Buffer.alloc(1_000_000)), { code: "ENOSPC" });
+  return disk;
+}
+
+test("without a display, a browser or room on the disk one line says what is missing", async (t) => {
   const options = {
     profileDirectory: createHome(t),
     answerRequest: () => ({ status: 404 }),
@@ -608,8 +621,8 @@ test("without a display or a browser one line says what is missing", async (t) =
   };
   const { PATH } = process.env;
   t.after(() => Object.assign(process.env, { PATH }));
-  const messageOf = async () => {
-    const error = await startDesktop(options).started.then(
+  const messageOf = async (others = {}) => {
+    const error = await startDesktop({ ...options, ...others }).started.then(
       () => assert.fail("It started"),
       (reason) => reason,
     );
@@ -618,6 +631,11 @@ test("without a display or a browser one line says what is missing", async (t) =
     return error.message as string;
   };
   process.env.DISPLAY = ":9999";
+  const disk = createFullDisk(t);
+  const isFull = (await messageOf({ profileDirectory: path.join(disk, "browser") })).startsWith(
+    `The disk ${disk} is full`,
+  );
+  assert.ok(isFull);
   assert.match(await messageOf(), /:9999 does not answer.*xvfb-run -a npm start/);
   delete process.env.DISPLAY;
   assert.match(await messageOf(), /needs a display.*xvfb-run -a npm start/);

@@ -174,6 +174,12 @@ for (const [missing, environment, advice] of [
   });
 }
 
+test("an account without a home is told so", async (t) => {
+  const application = await startApplication(t, { environment: { HOME: "", PATH: "/nowhere" } });
+  assert.equal(await application.exitCode, 1);
+  assert.match(application.output(), /^Zyravik 无法启动: .*HOME.*\n.*no home directory.*\n$/);
+});
+
 test("a data directory that cannot be made ends the start before any window", async (t) => {
   const application = await startApplication(t, {
     environment: { ZYRAVIK_DEV_STORE_DIR: "/dev/null/data", PATH: "/nowhere" },

@@ -8,7 +8,14 @@ import { launchCommand } from "./debian-launcher.ts";
 import { findBrowser } from "./find-browser.ts";
 import { MINIMUM_BROWSER_VERSION } from "./minimum-version.ts";
 import { prepareProfile } from "./profile.ts";
-import { browserEnded, browserTooOld, missingBrowser, missingDisplay, profileInUse } from "./start-failures.ts";
+import {
+  browserEnded,
+  browserTooOld,
+  missingBrowser,
+  missingDisplay,
+  profileInUse,
+  profileNotWritable,
+} from "./start-failures.ts";
 
 const FLAGS = [
   "--remote-debugging-pipe",
@@ -75,7 +82,9 @@ export async function startBrowser(
   const browserPath = options.browserPath ?? findBrowser();
   if (!browserPath) throw missingBrowser();
   if (!hasDisplay()) throw missingDisplay();
-  await prepareProfile(profileDirectory, firstWindow?.isDark);
+  await prepareProfile(profileDirectory, firstWindow?.isDark).catch((error) => {
+    throw profileNotWritable(profileDirectory, error);
+  });
 
   const common = [`--user-data-dir=${profileDirectory}`];
   // As root the browser refuses its sandbox, and would then warn about that in every window.

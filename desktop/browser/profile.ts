@@ -1,11 +1,22 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  statfsSync,
+  writeFileSync,
+} from "node:fs";
 import path from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { isProcessAlive } from "../processes.ts";
 
 /** A browser whose application was killed ends by itself, as a rule in less time. */
 const END_TIMEOUT_MS = 3000;
+/** A new profile takes 3 MB. Where they are missing, the browser would start, and complain in a box of its own. */
+const MIN_FREE_BYTES = 8 * 1024 * 1024;
 
 /** What is typed into a page stays there: the browser neither offers to save passwords nor remembers form fields. */
 const PREFERENCES: Preferences = {
@@ -62,10 +73,19 @@ function usesProfile(processId: number, profileDirectory: string): boolean {
 function writePreferences(profileDirectory: string, isDark: boolean) {
   const file = path.join(profileDirectory, "Default", "Preferences");
   mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
-  const preferences = existsSync(file) ? (readJson(file) as Preferences) : {};
+  const isNew = !existsSync(file);
+  if (isNew) requireSpace(profileDirectory);
+  const preferences = isNew ? {} : (readJson(file) as Preferences);
   // The browser's light and its dark scheme. An empty page has its colour.
   const browser = { theme: { color_scheme2: isDark ? 2 : 1 } };
-  if (take(preferences, { ...PREFERENCES, browser })) writeFileSync(file, JSON.stringify(preferences));
+  if (!take(preferences, { ...PREFERENCES, browser })) return;
+  writeFileSync(`${file}.new`, JSON.stringify(preferences)); // on a full disk the former ones stay
+  renameSync(`${file}.new`, file);
+}
+
+function requireSpace(directory: string) {
+  const { bavail, bsize } = statfsSync(directory);
+  if (bavail * bsize < MIN_FREE_BYTES) throw Object.assign(new Error("The disk is nearly full"), { code: "ENOSPC" });
 }
 
 /** True when that changed anything. */

@@ -1,3 +1,5 @@
+import { existsSync, statSync } from "node:fs";
+import path from "node:path";
 import { DesktopMissingError } from "../types.ts";
 import { findProgram } from "./find-browser.ts";
 import { MINIMUM_BROWSER_VERSION } from "./minimum-version.ts";
@@ -48,6 +50,27 @@ export const profileInUse = (profileDirectory: string): DesktopMissingError =>
     english: `Another browser is using ${profileDirectory}. End it first`,
     chinese: `另一个浏览器正在使用 ${profileDirectory}，请先结束它`,
   });
+
+export function profileNotWritable(profileDirectory: string, error: NodeJS.ErrnoException): DesktopMissingError {
+  if (error.code !== "ENOSPC" && error.code !== "EDQUOT") {
+    return new DesktopMissingError({
+      english: `The browser's folder ${profileDirectory} cannot be written: ${error.message}`,
+      chinese: `浏览器的文件夹 ${profileDirectory} 无法写入：${error.message}`,
+    });
+  }
+  const disk = diskOf(profileDirectory);
+  return new DesktopMissingError({
+    english: `The disk ${disk} is full, and the browser needs some space for its folder ${profileDirectory}. Delete something there and start Zyravik again`,
+    chinese: `磁盘 ${disk} 已满，浏览器的文件夹 ${profileDirectory} 需要一些空间。请删除该磁盘上的一些文件，然后重新启动 Zyravik`,
+  });
+}
+
+/** The folder under which the disk is found. */
+function diskOf(item: string): string {
+  const parent = path.dirname(item);
+  const isMissing = !existsSync(item);
+  return parent !== item && (isMissing || statSync(parent).dev === statSync(item).dev) ? diskOf(parent) : item;
+}
 
 /** For a browser that ended as soon as it was started, by what it printed. */
 export function browserEnded(browserPath: string, errorText: string): DesktopMissingError {

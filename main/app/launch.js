@@ -4,6 +4,10 @@ import { enableCompileCache } from "node:module";
 import os from "node:os";
 import path from "node:path";
 
-// In the user's own folder: what lies in a shared one could come from anybody.
-enableCompileCache(path.join(os.homedir(), ".cache", "zyravik"));
+try {
+  // In the user's own folder: what lies in a shared one could come from anybody.
+  enableCompileCache(path.join(os.homedir(), ".cache", "zyravik"));
+} catch {
+  // An account without a home, which main.ts reports.
+}
 await import("../../dist/core/main.js");

@@ -1,6 +1,8 @@
+import os from "node:os";
 import { showErrorBox } from "../../desktop/system.ts";
 import { confirmStartToInstaller, isInstallerWaiting } from "../update/first-start.ts";
 import { installCrashHandler } from "../utils/logs.ts";
+import { endFailedStart } from "./failed-start.ts";
 
 let isReady = false;
 installCrashHandler({
@@ -9,9 +11,25 @@ installCrashHandler({
   showErrorBox: (title, text) => (isInstallerWaiting() ? undefined : showErrorBox(title, text)),
 });
 
+if (!hasHome()) {
+  // The language is not known without it.
+  const text =
+    "此账户没有主目录，请设置环境变量 HOME。\nThis account has no home directory. Set the environment variable HOME.";
+  await endFailedStart(text, "zh-CN");
+}
+
 // Everything else is loaded from here on, so that what fails then is recorded.
 const { startApplication } = await import("./start.ts");
 await startApplication(() => {
   isReady = true;
   confirmStartToInstaller();
 });
+
+/** An account that the system does not know has one only where the environment names it. */
+function hasHome(): boolean {
+  try {
+    return os.homedir() !== "";
+  } catch {
+    return false;
+  }
+}

@@ -37,8 +37,8 @@ export function useVault() {
         try {
           await window.zyravik.vault.setupAuto();
         } catch (reason) {
-          // The vault does not exist yet. Showing this status lets the user create it with a master password.
-          setStatus(found);
+          // Where the system has no place for a key, this status lets the user create the vault with a master password.
+          if (found.keyRing === "locked") setStatus(found);
           throw reason;
         }
         return window.zyravik.vault.status();

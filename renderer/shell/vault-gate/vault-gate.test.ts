@@ -69,7 +69,7 @@ test("while the key ring asks for its password, the master password opens the va
 });
 
 test("where the system keeps no secrets, a first master password makes the vault", async (t) => {
-  const core = lockedCore({ configured: false });
+  const core = lockedCore({ configured: false, keyRing: "locked" });
   core.handlers["vault:setup-auto"] = () => {
     throw new Error("当前系统无法使用安全自动登录");
   };
