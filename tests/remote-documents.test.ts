@@ -40,6 +40,11 @@ test("an edit outlasts a hidden panel, a lost link and every close, and is saved
 
   await page.keyboard.press("Control+h");
   await page.getByRole("textbox", { name: "查找" }).fill("80");
+  await waitUntil(async () => {
+    const panel = await page.locator(".cm-panels-top").boundingBox();
+    const firstLine = await page.locator(".cm-line").first().boundingBox();
+    return panel && firstLine && firstLine.y >= panel.y + panel.height;
+  });
   await page.getByRole("textbox", { name: "替换" }).fill("8080");
   await page.getByRole("button", { name: "全部替换" }).click();
   await page.keyboard.press("Control+e");

@@ -59,6 +59,8 @@ interface BottomPanelSwitchProps {
 
 function BottomPanelSwitch({ shownTab, onSelect }: BottomPanelSwitchProps) {
   const t = useText();
+  const hasFiles = useConnectionStore((state) => sessionInFront(state) !== undefined);
+  const filesTooltip = shownTab === "sftp" ? t("statusBar.collapseFiles") : t("statusBar.expandFiles");
   return (
     <SegmentedControl
       compact
@@ -69,7 +71,8 @@ function BottomPanelSwitch({ shownTab, onSelect }: BottomPanelSwitchProps) {
         {
           value: "sftp",
           label: t("statusBar.files"),
-          tooltip: shownTab === "sftp" ? t("statusBar.collapseFiles") : t("statusBar.expandFiles"),
+          tooltip: hasFiles ? filesTooltip : t("sftp.connectToViewFiles"),
+          disabled: !hasFiles && shownTab !== "sftp",
         },
         {
           value: "quickcmd",

@@ -26,12 +26,18 @@ declare global {
 /** Some systems count the window's frame as part of its size, others do not. */
 const FRAME_TOLERANCE = 48;
 
-/** The preset whose size the window has now. */
+/** The preset whose size the window has now, as far as the screen has room for it. */
 export function currentWindowPreset(): WindowPreset | null {
-  const isNear = (actual: number, wanted: number) => Math.abs(actual - wanted) <= FRAME_TOLERANCE;
+  const distanceTo = ({ width, height }: PresetSize) =>
+    Math.max(
+      Math.abs(innerWidth - Math.min(width, screen.availWidth)),
+      Math.abs(innerHeight - Math.min(height, screen.availHeight)),
+    );
   const presets = Object.entries(WINDOW_PRESETS) as [WindowPreset, PresetSize][];
-  const current = presets.find(([, { width, height }]) => isNear(innerWidth, width) && isNear(innerHeight, height));
-  return current?.[0] ?? null;
+  const [nearest] = presets
+    .map(([preset, size]) => ({ preset, distance: distanceTo(size) }))
+    .sort((a, b) => a.distance - b.distance);
+  return nearest && nearest.distance <= FRAME_TOLERANCE ? nearest.preset : null;
 }
 
 const LOWEST_BOTTOM_PANEL = 180;

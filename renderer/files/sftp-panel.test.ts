@@ -172,6 +172,19 @@ test("the tree keeps a new directory in view, and what has gone is not downloade
   await download(true);
 });
 
+test("hits of one name say which folder they lie in, also before they are deleted", async (t) => {
+  const paths = ["/root/a/info.txt", "/root/b/info.txt"];
+  const { core, page, press } = await openPanel(t, paths);
+  core.handlers["sftp:search"] = () => paths.map((path) => remoteEntry(path));
+  await page.getByPlaceholder("Search files").fill("info.txt");
+  await press("Enter");
+  await item(page, "/root/b/info.txt").getByText("info.txt").hover();
+  await page.getByRole("tooltip", { name: "/root/b/info.txt" }).waitFor();
+  await item(page, "/root/b/info.txt").click();
+  await press("Delete");
+  await page.getByText("Delete /root/b/info.txt?").waitFor();
+});
+
 test("a name shows what it hides, and a program is opened only after a question that names it", async (t) => {
   const name = "holiday-\u202egnp.exe";
   const { core, page, press } = await openPanel(t, [`/root/${name}`, "/root/two\nlines"]);

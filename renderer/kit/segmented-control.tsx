@@ -7,6 +7,7 @@ export interface SegmentedOption<Value extends string> {
   value: Value;
   label: ReactNode;
   tooltip?: string;
+  disabled?: boolean;
 }
 
 interface SegmentedControlProps<Value extends string> {
@@ -32,7 +33,7 @@ export function SegmentedControl<Value extends string>(props: SegmentedControlPr
             key={option.value}
             type="button"
             aria-pressed={option.value === value}
-            disabled={disabled}
+            disabled={disabled || option.disabled}
             className="ui-segmented__option"
             onClick={() => onChange(option.value)}
           >

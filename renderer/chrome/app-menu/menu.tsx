@@ -21,6 +21,8 @@ interface AppMenuProps {
 export function AppMenu({ trigger, previousFocus, onClose }: AppMenuProps) {
   const t = useText();
   const [groups] = useState(mainMenu);
+  // The preview of a pane resizes the status bar. Were the menu to follow, its entry would move from under the pointer.
+  const [width] = useState(() => trigger.current?.offsetWidth);
   const [submenu, setSubmenu] = useState<PlainTextKey | null>(null);
   const submenuTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const menu = useRef<HTMLDivElement>(null);
@@ -73,7 +75,7 @@ export function AppMenu({ trigger, previousFocus, onClose }: AppMenuProps) {
           closeAndRestoreFocus();
         }}
       />
-      <div ref={menu} role="menu" aria-label={t("appMenu.trigger")} className="app-menu__panel">
+      <div ref={menu} role="menu" aria-label={t("appMenu.trigger")} className="app-menu__panel" style={{ width }}>
         {groups.map((group, index) => (
           <Fragment key={group[0]?.text}>
             {index > 0 && <hr className="app-menu__divider" />}

@@ -13,6 +13,8 @@ export interface EntryState {
   isSelected: boolean;
   isTabStop: boolean;
   isRenamed: boolean;
+  /** Found by a search, so it may lie in any folder. */
+  isHit: boolean;
 }
 
 /** The entries that are drawn, and the room that the others take. */

@@ -79,9 +79,11 @@ function HoverCard({ entries }: Pick<DrawnEntries, "entries">) {
   // A cell that is scrolled away from under the pointer reports no leaving.
   if (!card || !entries.some(({ entry }) => entry === card.entry)) return null;
   const { entry, x, y } = card;
+  const isHit = entries.some((drawn) => drawn.isHit);
   return createPortal(
     <div key={entry.path} ref={fitCard} role="tooltip" className="file-hover-card" style={{ left: x, top: y }}>
       <p>{`${t("sftp.propName")}: ${entry.name}`}</p>
+      {isHit && <p>{`${t("sftp.propPath")}: ${entry.path}`}</p>}
       <p>{`${t("sftp.propPermissions")}: ${entry.permissions}`}</p>
       <p>{`${t("sftp.propSize")}: ${entry.type === "directory" ? "-" : entry.sizeFormatted}`}</p>
       <p>{`${t("sftp.propModifiedShort")}: ${entry.modifiedAtFormatted}`}</p>

@@ -70,6 +70,7 @@ export function FileList({ sessionId }: { sessionId: string }) {
       isSelected: selected.has(entry.path),
       isTabStop: startIndex + offset === tabStopIndex,
       isRenamed: entry.path === renamedPath,
+      isHit: hasSearchResults,
     })),
     totalCount: files.length,
     topSpace,

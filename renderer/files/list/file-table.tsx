@@ -50,7 +50,7 @@ const FileRow = memo(function FileRow(props: EntryState & { visibility: ColumnVi
   const type = typeLabel(entry, t);
   return (
     <tr {...entryProps(props)} aria-rowindex={index + 2} className={joinClasses(index % 2 === 1 && "is-striped")}>
-      <td className="file-table__name">{isRenamed ? <RenameField entry={entry} /> : <EntryName entry={entry} />}</td>
+      <td className="file-table__name">{isRenamed ? <RenameField entry={entry} /> : <EntryName {...props} />}</td>
       {visibility.size && (
         <td className="file-table__size">{entry.type === "directory" ? "-" : entry.sizeFormatted}</td>
       )}
@@ -66,11 +66,15 @@ const FileRow = memo(function FileRow(props: EntryState & { visibility: ColumnVi
   );
 });
 
-function EntryName({ entry }: { entry: RemoteFileEntry }) {
+function EntryName({ entry, isHit }: EntryState) {
   return (
     <>
       <EntryIcon entry={entry} />
-      <span className="file-table__text" data-tooltip-overflow>
+      <span
+        className="file-table__text"
+        data-tooltip={isHit ? entry.path : undefined}
+        data-tooltip-overflow={!isHit || undefined}
+      >
         <bdi>{entry.name}</bdi>
         {entry.type === "symlink" && entry.target && (
           <span className="file-table__target" data-tooltip={entry.target}>{` → ${entry.target}`}</span>

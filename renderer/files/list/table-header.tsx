@@ -1,6 +1,6 @@
 import { type KeyboardEvent, memo, type PointerEvent, useRef } from "react";
 import { joinClasses } from "../../kit/join-classes.ts";
-import { COLUMNS, type Column } from "../../state/file-columns.ts";
+import { COLUMNS, type Column, DEFAULT_COLUMN_WIDTHS } from "../../state/file-columns.ts";
 import { useSftpStore } from "../../state/sftp-store.ts";
 import { useText } from "../../texts/index.ts";
 import { handleSort, usePanelStore } from "../panel-store.ts";
@@ -63,7 +63,10 @@ function ColumnResizer({ column, label }: { column: Column; label: string }) {
     column === "name" ? width : ((parentElement as HTMLElement | null)?.offsetWidth ?? width);
   const resize = (wanted: number, limit: number) => {
     const { columnWidths, setColumnWidths } = useSftpStore.getState();
-    setColumnWidths({ ...columnWidths, [column]: Math.max(min, Math.min(limit, wanted)) });
+    const chosen = Math.max(min, Math.min(limit, wanted));
+    // Exactly the default would let the column grow into spare room, away from the pointer.
+    const kept = column !== "name" && chosen === DEFAULT_COLUMN_WIDTHS[column] ? chosen + 1 : chosen;
+    setColumnWidths({ ...columnWidths, [column]: kept });
   };
   const startDrag = (event: PointerEvent) => {
     if (event.button !== 0) return;

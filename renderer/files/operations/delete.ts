@@ -5,6 +5,7 @@ import { notify, notifyWhile } from "../../state/notify.ts";
 import { useSftpStore } from "../../state/sftp-store.ts";
 import { translateCoreFailure } from "../../texts/core-failure.ts";
 import { t } from "../../texts/index.ts";
+import { useSearchStore } from "../search.ts";
 import { onlyShown } from "../shown-files.ts";
 import { listRemotePaths, notifyFailure, requestForPaths } from "./outcomes.ts";
 import { ask } from "./questions.ts";
@@ -15,7 +16,8 @@ export async function deletePaths(sessionId: string, paths: readonly string[]): 
   const [path = "", ...others] = paths;
   const message =
     others.length === 0
-      ? t("sftp.confirmDeleteItem", { name: basename(path) })
+      ? // Hits of one name may come from several folders.
+        t("sftp.confirmDeleteItem", { name: useSearchStore.getState().searchResults ? path : basename(path) })
       : t("sftp.confirmDeleteItems", { count: paths.length });
   if (!(await ask.confirm({ title: t("sftp.deleteConfirm"), message, danger: true }))) return;
 

@@ -26,12 +26,22 @@ export function createFind(show: (request: FindRequest | null) => void) {
     search({
       top: true,
       literal: true,
-      createPanel: (view) => ({
-        dom: container,
-        top: true,
-        mount: () => show({ view, container, withReplace: false }),
-        destroy: () => show(null),
-      }),
+      createPanel: (view) => {
+        const room = new ResizeObserver(() => makeRoom(view, container.offsetHeight));
+        return {
+          dom: container,
+          top: true,
+          mount() {
+            room.observe(container);
+            show({ view, container, withReplace: false });
+          },
+          destroy() {
+            room.disconnect();
+            makeRoom(view, 0);
+            show(null);
+          },
+        };
+      },
       scrollToMatch: (range) => EditorView.scrollIntoView(range, { y: "center" }),
     }),
     keymap.of([
@@ -42,4 +52,13 @@ export function createFind(show: (request: FindRequest | null) => void) {
     ]),
   ];
   return { extension, open };
+}
+
+/** The panel lies over the text. This lets the first lines be scrolled out from under it, and moves no others. */
+function makeRoom(view: EditorView, height: number): void {
+  const { scrollDOM, contentDOM } = view;
+  const before = contentDOM.scrollHeight;
+  scrollDOM.style.setProperty("--find-panel", `${height}px`);
+  if (scrollDOM.scrollTop > 0) scrollDOM.scrollTop += contentDOM.scrollHeight - before;
+  view.requestMeasure();
 }

@@ -1,4 +1,4 @@
-import { useCallback, useRef } from "react";
+import { useCallback, useLayoutEffect, useRef } from "react";
 import { useText } from "../../texts/index.ts";
 import { Button } from "../button.tsx";
 import { TextInput } from "../text-input.tsx";
@@ -35,6 +35,7 @@ interface PromptDialogProps extends PromptRequest {
 function PromptDialog({ label, defaultValue = "", isUnasked, onAnswer, onCancel }: PromptDialogProps) {
   const t = useText();
   const field = useRef<HTMLInputElement>(null);
+  useLayoutEffect(() => field.current?.select(), []);
   return (
     <QuestionDialog
       title={t("confirm.input")}
