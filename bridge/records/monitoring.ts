@@ -103,6 +103,8 @@ export interface LocalPingResult {
   ttl: number;
   /** Names the system's program when that is not installed. */
   missingProgram?: string;
+  /** Set when nothing was sent, for what the program says in its own words. Those may be missing. */
+  failure?: string;
 }
 
 export interface GeoBasicResult {

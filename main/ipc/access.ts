@@ -128,11 +128,11 @@ interface RateBucket {
   count: number;
 }
 
-/** Limits expensive requests per fixed time window. Rejected requests count too. */
+/** Limits expensive requests per fixed time window. Rejected requests count too. The system's clock may be set back. */
 export class IpcRateLimiter {
   readonly #buckets = new Map<string, RateBucket>();
 
-  check(key: string, limit: number, windowMs: number, now = Date.now()): void {
+  check(key: string, limit: number, windowMs: number, now = performance.now()): void {
     const bucket = this.#buckets.get(key);
     if (!bucket || now - bucket.startedAt >= windowMs) {
       this.#buckets.set(key, { startedAt: now, count: 1 });

@@ -34,6 +34,18 @@ for (const [platform, host, command, output, latency, ttl] of [
   });
 }
 
+test("a ping that could not be sent says why, and is told apart from one without an answer", async (t) => {
+  const lost = "1 packets transmitted, 0 received, 100% packet loss, time 0ms";
+  for (const [output, errors, failure] of [
+    [lost, "", {}],
+    ["", "ping: socket: Operation not permitted\n", { failure: "ping: socket: Operation not permitted" }],
+    ["PING fe80::1%eth0 (fe80::1%eth0)", "", { failure: "PING fe80::1%eth0 (fe80::1%eth0)" }],
+  ] as const) {
+    standIn(t, "linux", { ping: { output, errors, code: 1 } });
+    assert.deepEqual(await localPing("db.example", PATIENT_MS), { latency: -1, ttl: 0, ...failure });
+  }
+});
+
 test("a host that ping would take for an option starts nothing", async (t) => {
   const callOf = standIn(t, "linux", { ping: { output: "time=1 ms" } });
   assert.deepEqual(await localPing("-f"), { latency: -1, ttl: 0 });

@@ -1,4 +1,4 @@
-import { execFile } from "node:child_process";
+import { type ExecFileException, execFile } from "node:child_process";
 import { promisify } from "node:util";
 import { kindOf } from "../../bridge/error-kinds.ts";
 import { getIpFamily, isValidHostInput, normalizeHostInput } from "../../bridge/hosts.ts";
@@ -8,7 +8,9 @@ import { readableEnvironment } from "./local-programs.ts";
 
 export const NO_REPLY: LocalPingResult = { latency: -1, ttl: 0 };
 
-/** Sends one echo request with the system's own ping. Never fails: whatever goes wrong counts as no reply. */
+const MAX_FAILURE_LENGTH = 200;
+
+/** Sends one echo request with the system's own ping. Never fails: the result says what went wrong. */
 export async function localPing(host: string, timeoutMs = 3000): Promise<LocalPingResult> {
   if (!isValidHostInput(host)) return NO_REPLY;
   const { program, args, killAfterMs } = pingCommand(normalizeHostInput(host), timeoutMs);
@@ -18,8 +20,20 @@ export async function localPing(host: string, timeoutMs = 3000): Promise<LocalPi
     return parsePingOutput(stdout);
   } catch (error) {
     debugLog("[ping]", `no reply from ${host}: ${messageOf(error)}`);
-    return kindOf(error) === "not-found" ? { ...NO_REPLY, missingProgram: program } : NO_REPLY;
+    if (kindOf(error) === "not-found") return { ...NO_REPLY, missingProgram: program };
+    return { ...NO_REPLY, ...failureOf(error as ExecFileException) };
   }
+}
+
+/** A ping that was sent ends with the share that was lost, in every language. */
+function failureOf({ killed, stdout = "", stderr = "", message }: ExecFileException): { failure?: string } {
+  if (killed || /\d% /.test(String(stdout))) return {};
+  // Windows writes in a character set of its own.
+  if (process.platform === "win32") return { failure: "" };
+  const [firstLine = ""] = String(stderr || stdout || message)
+    .trim()
+    .split("\n", 1);
+  return { failure: firstLine.slice(0, MAX_FAILURE_LENGTH) };
 }
 
 export function pingCommand(host: string, timeoutMs: number): { program: string; args: string[]; killAfterMs: number } {

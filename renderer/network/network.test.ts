@@ -33,10 +33,11 @@ test("an address is looked up, pinged, exported and traced", async (t) => {
   const core = new StandInCore();
   const ownAddress = Promise.withResolvers<GeoLookupResult>();
   const geo = { ...EMPTY_FULL, city: "Hangzhou", org: "Aliyun Computing", as: "AS64500 Example", hosting: true };
-  const latencies = [7, 12.345, -1, 250];
+  const failure = "ping: Operation not permitted";
+  const replies = [{ latency: 7 }, { latency: 12.345 }, { latency: -1, failure }, { latency: -1 }, { latency: 250 }];
   core.handlers["system:geoip-lookup"] = (query) => (query ? { ...geo, query } : ownAddress.promise);
   core.handlers["system:local-ping"] = () =>
-    latencies.length > 0 ? { latency: latencies.shift() ?? 0, ttl: 57 } : new Promise(() => {});
+    replies.length > 0 ? { ttl: 57, ...replies.shift() } : new Promise(() => {});
   core.handlers["system:save-dialog"] = () => "/tmp/ping.csv";
   core.handlers["system:write-text-file"] = () => {};
   core.handlers["system:local-trace-start"] = () => "trace_1";
@@ -55,12 +56,16 @@ test("an address is looked up, pinged, exported and traced", async (t) => {
 
   await page.locator(".ip-detail .ui-ip-actions button").first().click();
   await page.locator(".ping-dialog__statistics").getByText("33%").waitFor();
+  await page.getByRole("row", { name: `2 失败 - ${failure}` }).waitFor();
   await press("停止");
   await press("导出 CSV");
   await waitForNotice(page, "已导出");
   assert.deepEqual(core.callsOf("system:local-ping")[1], ["2a00::1"]);
   assert.match(JSON.stringify(core.callsOf("system:save-dialog")), /ping-2a00__1-\d+\.csv/);
-  assert.equal(core.callsOf("system:write-text-file")[0]?.[1], "seq,latency,ttl\r\n1,12.345,57\r\n2,0,0\r\n3,250,57");
+  assert.equal(
+    core.callsOf("system:write-text-file")[0]?.[1],
+    "seq,latency,ttl\r\n1,12.345,57\r\n2,0,0\r\n3,0,0\r\n4,250,57",
+  );
 
   await press("路由跟踪");
   await page.locator(".ping-dialog__target input").fill(" db.example ");

@@ -18,16 +18,17 @@ interface StandInCall {
 export function standIn(
   t: TestContext,
   platform: NodeJS.Platform,
-  programs: Record<string, { output?: string; code?: number }>,
+  programs: Record<string, { output?: string; errors?: string; code?: number }>,
 ): (program: string) => StandInCall {
   const folder = createHome(t);
-  for (const [name, { output = "", code = 0 }] of Object.entries(programs)) {
+  for (const [name, { output = "", errors = "", code = 0 }] of Object.entries(programs)) {
     const script = `#!${process.execPath}
       const { writeFileSync, renameSync } = require("node:fs");
       const record = ${JSON.stringify(path.join(folder, `${name}.json`))};
       writeFileSync(record + ".new", JSON.stringify({ args: process.argv.slice(2), environment: process.env }));
       renameSync(record + ".new", record);
       process.stdout.write(${JSON.stringify(output)});
+      process.stderr.write(${JSON.stringify(errors)});
       process.exitCode = ${code};`;
     writeFileSync(path.join(folder, name), script);
     chmodSync(path.join(folder, name), 0o755);

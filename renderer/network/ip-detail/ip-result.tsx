@@ -76,11 +76,12 @@ function GeoRows({ geo }: { geo: GeoLookupResult }) {
 function PingText({ ping }: { ping: LocalPingResult | undefined }) {
   const t = useText();
   if (!ping) return <span data-latency-tone="off">{t("ipDetail.pingChecking")}</span>;
-  const { latency, missingProgram: program } = ping;
+  const { latency, missingProgram: program, failure } = ping;
   if (latency >= 0) return <span data-latency-tone={latencyTone(latency)}>{Math.round(latency)} ms</span>;
+  const notSent = program ? t("pingMonitor.programMissing", { program }) : failure;
   return (
     <span data-latency-tone="red">
-      {program ? t("pingMonitor.programMissing", { program }) : t("ipDetail.timeout")}
+      {notSent === undefined ? t("ipDetail.timeout") : notSent || t("pingMonitor.failed")}
     </span>
   );
 }

@@ -3,6 +3,7 @@ import type { GeoLookupResult, LocalPingResult } from "../../../bridge/records/m
 import { notify } from "../../state/notify.ts";
 import { logFailure } from "../../state/page-log.ts";
 import { t } from "../../texts/index.ts";
+import { pingOnce } from "../ping-once.ts";
 import { findAddress } from "./find-address.ts";
 
 export interface IpLookup {
@@ -64,10 +65,4 @@ const locate = (address: string) =>
   window.zyravik.system.geoipLookup(address).catch((error) => {
     logFailure("geoip", error);
     return null;
-  });
-
-const pingOnce = (address: string) =>
-  window.zyravik.system.localPing(address).catch((error): LocalPingResult => {
-    logFailure("ping", error);
-    return { latency: -1, ttl: 0 };
   });

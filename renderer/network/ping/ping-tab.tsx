@@ -59,15 +59,18 @@ function Statistics({ samples }: { samples: readonly PingSample[] }) {
 function SampleRow({ sample }: { sample: PingSample }) {
   const t = useText();
   const isReply = isPingSuccess(sample);
+  const wasSent = sample.failure === undefined;
   const tone = isReply ? latencyTone(sample.latency) : "red";
   return (
     <tr>
       <td className="is-number">{sample.seq}</td>
       <td className="is-number" data-latency-tone={tone}>
-        {isReply ? `${Math.round(sample.latency)} ms` : t("pingMonitor.timeout")}
+        {isReply ? `${Math.round(sample.latency)} ms` : t(`pingMonitor.${wasSent ? "timeout" : "failed"}`)}
       </td>
       <td className="is-number">{sample.ttl || "-"}</td>
-      <td>{isReply && <Needle share={sample.latency / FULL_BAR_MS} tone={tone} />}</td>
+      <td data-tooltip-overflow>
+        {isReply ? <Needle share={sample.latency / FULL_BAR_MS} tone={tone} /> : sample.failure}
+      </td>
     </tr>
   );
 }

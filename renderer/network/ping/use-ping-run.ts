@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { notify } from "../../state/notify.ts";
-import { logFailure } from "../../state/page-log.ts";
 import { t } from "../../texts/index.ts";
+import { pingOnce } from "../ping-once.ts";
 import { isPingSuccess, type PingSample } from "./samples.ts";
 
 const PROBE_COUNT = 20;
@@ -24,14 +24,14 @@ export function usePingRun() {
     setHost(host);
     setSamples([]);
     for (let seq = 1; seq <= PROBE_COUNT && !run.isStopped; seq++) {
-      const reply = await window.zyravik.system.localPing(host).catch((error) => void logFailure("ping", error));
+      const reply = await pingOnce(host);
       if (latest.current !== run) return;
-      if (reply?.missingProgram) {
+      if (reply.missingProgram) {
         notify("error", t("pingMonitor.programMissing", { program: reply.missingProgram }));
         break;
       }
-      const { latency, ttl } = reply && isPingSuccess(reply) ? reply : { latency: 0, ttl: 0 };
-      setSamples((earlier) => [...earlier, { seq, latency, ttl }]);
+      const { latency, ttl } = isPingSuccess(reply) ? reply : { latency: 0, ttl: 0 };
+      setSamples((earlier) => [...earlier, { seq, latency, ttl, failure: reply.failure }]);
       await new Promise((resolve) => setTimeout(resolve, PROBE_PAUSE_MS));
     }
     if (latest.current === run) stop();

@@ -69,6 +69,7 @@ export const network = {
     maxLatency: "Max: {{value}}ms",
     avgLatency: "Avg: {{value}}ms",
     timeout: "Timeout",
+    failed: "Failed",
     tracing: "Tracing...",
     startTrace: "Start Trace",
     close: "Close",

@@ -65,6 +65,7 @@ export const network = {
     maxLatency: "最大: {{value}}ms",
     avgLatency: "平均: {{value}}ms",
     timeout: "超时",
+    failed: "失败",
     tracing: "正在跟踪...",
     startTrace: "开始 Trace",
     close: "关闭",
