@@ -86,3 +86,32 @@ test("a file on a full disk outlives a move, a copy and a save that have no room
   await assert.rejects(sftp.writeFile(id, `${root}/disk/file`, "n".repeat(300_000)), /磁盘空间不足/);
   assert.deepEqual(readTree(seenByServer(root)), before);
 });
+
+test("a text that is written into an existing file is whole, old or new, when the server is killed meanwhile", async () => {
+  const { id } = await page.connect(server.connection());
+  // Its nth call writes a little and ends the shell that wrote the file.
+  const cat = `#!/bin/sh
+read -r calls <~/calls; echo $((calls - 1)) >~/calls
+[ "$calls" = 1 ] || exec /bin/cat
+head -c 100; kill -9 $PPID`;
+  fs.chmodSync(`${writeTree(server, "bin", { cat })}/cat`, 0o755);
+  fs.appendFileSync(`${server.home}/.bashrc`, "PATH=~/bin:$PATH\n");
+  for (const [kib, calls, expected] of [
+    [600, 1, "n"],
+    [300, 1, "o"],
+    [300, 2, "o"],
+  ] as const) {
+    const root = writeTree(server, `killed-${kib}-${calls}`, {});
+    const texts = { o: "o".repeat(200_000), n: "n".repeat(400_000) };
+    mountDisk(root, kib, { file: texts.o });
+    runOnServer(`chown root ${root}; chmod 755 ${root}; chmod 666 ${root}/file`);
+    fs.writeFileSync(`${server.home}/calls`, `${calls}`, { mode: 0o666 });
+    server.ownByUser(`${server.home}/calls`);
+    await assert.rejects(sftp.writeFile(id, `${root}/file`, texts.n), /写入文件失败/);
+    assert.deepEqual(readTree(seenByServer(root)), { file: texts[expected] }, `${kib} KiB, call ${calls}`);
+    assert.deepEqual(
+      fs.readdirSync(server.home).filter((name) => /^\.zyravik|^file/.test(name)),
+      [],
+    );
+  }
+});

@@ -9,7 +9,7 @@ import { createRemoteStagingPath, withoutStagingNames } from "./staging.ts";
 /*
  * Writes the content of file $1 into the existing file $2, which keeps its inode, and therefore its owner, group and
  * other attributes. $3 is an unused path: "$3.new" holds the new content and "$3.old" the old content while they are
- * needed.
+ * needed. Both exist only while the new content is written, and only the old one while that is put back.
  *
  * The script keeps running after the connection is lost. If the script itself was killed, `finish` completes its work.
  * It is safe to run `finish` while the first script is still working, since both write the same bytes to the same
@@ -20,44 +20,60 @@ trap '' HUP PIPE
 new="$3.new" old="$3.old"
 same() { [ "$(cksum <"$1")" = "$(cksum <"$2")" ]; }
 is_beginning() { [ "$(cksum <"$1")" = "$(head -c "$(wc -c <"$1")" "$2" | cksum)" ]; }
+complete() { same "$1" "$2" || { cat <"$1" 1<>"$2" && same "$1" "$2"; }; }
 
 rewrite() {
   [ ! -L "$2" ] || exit 3
   [ -f "$2" ] || exit 2
   [ -w "$2" ] || exit 13
   umask 077
-  mv -f "$1" "$new" && cp "$2" "$old.part" && mv -f "$old.part" "$old" || give_back "$1"
-  if cat <"$new" >"$2" && same "$new" "$2"; then
-    touch -r "$new" "$2" 2>/dev/null
-    rm -f "$new" && rm -f "$old"
-  elif cat <"$old" >"$2" && same "$old" "$2"; then
-    rm -f "$old"
-    give_back "$1"
-  else
-    kept="\${3%/*}/\${2##*/}.old"
-    mv "$old" "$kept" && mv -f "$new" "$1"
-    printf 'kept in %s' "$kept"
+  if ! { mv -f "$1" "$new" && cp "$2" "$old.part" && mv -f "$old.part" "$old"; }; then
+    rm -f "$old.part"
+    [ ! -e "$new" ] || mv -f "$new" "$1"
     exit 1
   fi
-}
-
-give_back() {
-  rm -f "$old.part"
-  [ ! -e "$new" ] || mv -f "$new" "$1"
+  if cat <"$new" >"$2" && same "$new" "$2"; then
+    touch -r "$new" "$2" 2>/dev/null
+    rm -f "$old" && rm -f "$new"
+    return
+  fi
+  mv -f "$new" "$1"
+  if cat <"$old" >"$2" && same "$old" "$2"; then
+    rm -f "$old"
+  else
+    keep_old "$@"
+    printf 'kept in %s' "$kept"
+  fi
   exit 1
 }
 
+keep_old() {
+  kept="\${3%/*}/\${2##*/}.old"
+  while [ -e "$kept" ]; do kept="$kept.old"; done
+  mv "$old" "$kept"
+}
+
 finish() {
-  if [ -e "$old" ] && [ -e "$new" ]; then
-    # Whoever has written to the file since then has the last word.
-    if is_beginning "$2" "$new"; then cat <"$new" 1<>"$2" && same "$new" "$2" || exit 1; fi
-    rm -f "$new"
+  if [ -e "$old" ] && [ -e "$new" ] && is_beginning "$2" "$new"; then
+    # There may be no room for the new content.
+    if complete "$new" "$2"; then rm -f "$old"; else : >"$2"; fi
   fi
-  case "\${1##*/}" in
-    .zyravik-*) rm -f "$new" ;;
-    *) [ ! -e "$new" ] || mv -f "$new" "$1" || exit 1 ;;
-  esac
-  rm -f "$old.part" "$old"
+  if [ -e "$new" ]; then
+    case "\${1##*/}" in
+      .zyravik-*) rm -f "$new" ;;
+      *) if same "$new" "$2"; then rm -f "$new"; else mv -f "$new" "$1" || exit 1; fi ;;
+    esac
+  fi
+  if [ -e "$old" ]; then
+    if is_beginning "$2" "$old"; then
+      complete "$old" "$2" || exit 1
+      rm -f "$old"
+    else
+      # Somebody else has written to the file since then, or a crash of the server has damaged it.
+      keep_old "$@"
+    fi
+  fi
+  rm -f "$old.part"
 }
 `;
 
