@@ -60,6 +60,11 @@ test("a page reaches this computer through the bridge alone, and within its limi
     assert.equal(fs.statSync(at("backup.json")).size, 32 * MIB);
     await write(at("new.txt"), 0);
     assert.equal(fs.readFileSync(at("new.txt"), "utf8"), "");
+    assert.equal(fs.statSync(at("new.txt")).mode & 0o777, 0o600);
+    const refusal = await page.evaluate(() =>
+      window.zyravik.system.writeTextFile("/etc/backup.json", "").catch(({ sentence }) => sentence),
+    );
+    assert.deepEqual(refusal, ["在本机上没有权限访问: {}", "/etc/backup.json"]);
   });
 
   await t.test("links open with the system's programs, and the page stays", async () => {

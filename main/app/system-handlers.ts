@@ -75,11 +75,14 @@ async function readTextFile(file: string): Promise<string> {
   return bytes.toString("utf8");
 }
 
-/** Whatever goes wrong, the file holds either its old content or the new one. */
+/**
+ * Whatever goes wrong, the file holds either its old content or the new one. Only this user can read a new file: a backup
+ * names his servers.
+ */
 async function writeTextFile(file: string, content: string): Promise<void> {
   const target = await fs.realpath(file).catch(() => file); // a link stays a link
   const replaced = await fs.stat(target).catch(() => undefined);
-  await replaceFile(target, content, replaced?.mode ?? 0o666);
+  await replaceFile(target, content, replaced?.mode);
   if (!replaced) return;
   // The content is written by now. If the disk has no owners, or the file was another user's, it now belongs to this user.
   await fs.chmod(target, replaced.mode).catch(() => {});

@@ -85,6 +85,20 @@ test("an uncaught failure ends the start, and is only recorded once the desktop 
   assert.doesNotMatch(late.stdout, /Zyravik/);
 });
 
+test("a user whose logs would be another user's has some of his own", (t) => {
+  const { read } = runWithLogs(t, `Q("mine"); debugLog("mine");`, {
+    prepare: (directory) => {
+      for (const name of ["quit", "debug"]) {
+        const file = path.join(directory, `zyravik-${name}.log`);
+        fs.writeFileSync(file, "theirs");
+        fs.chownSync(file, 20_012, 20_012);
+      }
+    },
+  });
+  assert.deepEqual([read("quit"), read("debug")], ["theirs", "theirs"]);
+  assert.match(`${read("quit-0")}${read("debug-0")}`, /mine\n.+mine\n/);
+});
+
 test("logs in the shared temporary directory are never written through what others prepared", (t) => {
   const { directory, read, status } = runWithLogs(t, `Q("one"); Q("two"); debugLog("three");`, {
     prepare: (directory) => {

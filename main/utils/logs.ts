@@ -3,7 +3,15 @@ import os from "node:os";
 import path from "node:path";
 import { appendPrivately, openPrivateFile } from "./private-files.ts";
 
-const inTemporaryDirectory = (name: string) => path.join(os.tmpdir(), name);
+/** Where another user has written the file first, as on a shared computer, this one gets a file of his own. */
+function inTemporaryDirectory(name: string): string {
+  const userId = process.getuid?.();
+  const file = path.join(os.tmpdir(), name);
+  const owner = fs.lstatSync(file, { throwIfNoEntry: false })?.uid;
+  return owner === undefined || userId === undefined || owner === userId
+    ? file
+    : file.replace(/(?=\.log$)/, `-${userId}`);
+}
 
 export const EARLY_CRASH_LOG = inTemporaryDirectory("zyravik-crash.log");
 const LOG_FILE = inTemporaryDirectory("zyravik-debug.log");

@@ -4,7 +4,7 @@ import { isRecord, type JsonRecord } from "../../bridge/json.ts";
 /** Parses a JSON object. Returns null if the text is anything else. */
 export function parseJsonObject(text: string): JsonRecord | null {
   try {
-    const value: unknown = JSON.parse(text);
+    const value: unknown = JSON.parse(text.replace(/^\uFEFF/, ""));
     return isRecord(value) ? value : null;
   } catch {
     return null;

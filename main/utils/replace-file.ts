@@ -25,7 +25,7 @@ export async function replaceFile(path: string, content: string | Uint8Array, mo
     await moveOver(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {}); // the original error is more important
-    throw error;
+    throw Object.assign(error as Error, { path }); // the user does not know the temporary file
   }
   await syncDirectory(dirname(path));
 }

@@ -44,6 +44,7 @@ test("a backup holds its members in order, and only what differs from a new inst
   assert.deepEqual(backup.settings, { theme: "dark", proxy: DEFAULT_SETTINGS.proxy });
   assert.deepEqual(backup.colorSchemes, [edited]);
   assert.deepEqual(parseConfigBackup(JSON.stringify(backup)), backup);
+  assert.deepEqual(parseConfigBackup(`\uFEFF${JSON.stringify(backup)}`), backup, "as some editors save it");
 });
 
 test("secrets travel only together with the credentials", () => {

@@ -101,7 +101,7 @@ export class BackupFileError extends Error {
 }
 
 export function parseConfigBackup(text: string): ConfigBackup {
-  const file: unknown = JSON.parse(text);
+  const file: unknown = JSON.parse(text.replace(/^\uFEFF/, "")); // some editors put this mark in front
   if (!isRecord(file) || typeof file.version !== "number" || file.version < OLDEST_READABLE_VERSION) {
     throw new BackupFileError("invalid-backup");
   }
