@@ -6,21 +6,24 @@ import { sshManager } from "../ssh/manager.ts";
 import { assertDownloadable } from "./file-kinds.ts";
 import { againIfChanged, initialState, runFileTransfer, type TransferState } from "./file-run.ts";
 import { discardRecord } from "./resumable-transfers.ts";
-import { applyLocalMtime, fetchUnsizedFile, localStagingMode } from "./targets.ts";
+import { applyLocalMtime, fetchUnsizedFile, localStagingMode, reconsiderSize } from "./targets.ts";
 import type { TransferJob } from "./transfer-job.ts";
 import { type StoredTransfer, transferStore } from "./transfer-store.ts";
 
-export const downloadSingleFile = (job: TransferJob): Promise<void> => againIfChanged(() => downloadOnce(job));
-
-async function downloadOnce(job: TransferJob): Promise<void> {
+export function downloadSingleFile(job: TransferJob): Promise<void> {
   const { id, sessionId, remotePath, localPath: destinationPath } = job.spec;
-  const attributes = await sshManager.sftpStat(sessionId, remotePath).catch((cause) => {
-    throw coreFailure("无法读取远端文件信息，无法开始下载: {}", { values: [cause], cause });
+  let earlierSize: number | undefined;
+  return againIfChanged(async () => {
+    const attributes = await sshManager.sftpStat(sessionId, remotePath).catch((cause) => {
+      throw coreFailure("无法读取远端文件信息，无法开始下载: {}", { values: [cause], cause });
+    });
+    assertDownloadable(attributes);
+    const remoteSize = reconsiderSize(attributes.size, earlierSize);
+    earlierSize = attributes.size;
+    const stagingPath = createLocalStagingPath(destinationPath, id);
+    const source = { remoteSize, remoteMtime: attributes.mtime };
+    await fetch(job, initialState(job, { localPath: stagingPath, stagingPath, destinationPath, ...source }));
   });
-  assertDownloadable(attributes);
-  const stagingPath = createLocalStagingPath(destinationPath, id);
-  const source = { remoteSize: attributes.size, remoteMtime: attributes.mtime };
-  await fetch(job, initialState(job, { localPath: stagingPath, stagingPath, destinationPath, ...source }));
 }
 
 export async function resumeDownload(job: TransferJob, stored: StoredTransfer): Promise<void> {

@@ -30,6 +30,16 @@ export async function applyLocalMtime(path: string, mtime: number): Promise<void
 
 const MAX_UNSIZED_BYTES = 16 * 1024 * 1024;
 
+/** No system has larger pages. */
+const MAX_PAGE_BYTES = 64 * 1024;
+
+/**
+ * The size to expect of a file that was not as long as the size that was stated earlier. Files of /sys have the size of
+ * a page, whatever they contain. If the server still states that size, it is taken for unknown, which is 0.
+ */
+export const reconsiderSize = (size: number, earlierSize?: number): number =>
+  size === earlierSize && size <= MAX_PAGE_BYTES ? 0 : size;
+
 /** Fetches a file whose size the server states as 0, which it also does for those of /proc. Gives the true size. */
 export async function fetchUnsizedFile(
   sessionId: string,

@@ -15,6 +15,7 @@ import {
   applyLocalMtime,
   fetchUnsizedFile,
   localStagingMode,
+  reconsiderSize,
   remoteStagingMode,
   touchRemoteFiles,
 } from "../targets.ts";
@@ -50,9 +51,9 @@ type SourceAttributes = Pick<BatchTransferFile, "size" | "mtime">;
 
 /** Fails only when the job is cancelled; the listener hears of the failures of single files. */
 export const sftpBatchDownload = (batch: Batch): Promise<void> =>
-  runBatchTransfers(batch, downloadOne, async ({ remotePath }) => {
+  runBatchTransfers(batch, downloadOne, async ({ remotePath, size: earlierSize }) => {
     const { size, mtime } = await sshManager.sftpStat(batch.job.spec.sessionId, remotePath);
-    return { size, mtime };
+    return { size: reconsiderSize(size, earlierSize), mtime };
   });
 
 export async function sftpBatchUpload(batch: Batch): Promise<void> {
