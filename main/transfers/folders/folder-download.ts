@@ -82,7 +82,7 @@ async function assertNoCollisions({ spec }: TransferJob, { dirs, files, others }
 }
 
 /** A link to a regular file is fetched as that file. */
-async function followLinks({ spec, signal }: TransferJob, entries: PathPair[]) {
+export async function followLinks({ spec, signal }: TransferJob, entries: PathPair[]) {
   const linked: BatchTransferFile[] = [];
   const unsupported: RefusedEntry[] = [];
   await forEachConcurrently(entries, MAX_LINK_READS, async (entry) => {

@@ -174,6 +174,25 @@ test("a failure that is no single file's shows on the folder's own row", async (
   assert.deepEqual(namesIn(places.to), ["locked/", "locked/extra", "new"]);
 });
 
+test("a packed folder has the files that its links lead to, and its row names what is missing", async (t) => {
+  const window = await core.openWindow(t);
+  const available = { "available/one": "1", "available/two": "2" };
+  const places = createPlaces(server, { ...available, "item/enabled/": "" }, { "item/enabled/one": "old" });
+  for (const name of ["one", "two"]) fs.symlinkSync(`../../available/${name}`, join(places.from, "enabled", name));
+  const run = window.start("download", places, packed);
+  assert.deepEqual(await run.result, { ok: true });
+  assert.partialDeepStrictEqual(run.row(), { filename: "完成 2 项", status: "completed" });
+  const contents = () => ["one", "two"].map((name) => fs.readFileSync(join(places.to, "enabled", name), "utf8"));
+  assert.deepEqual(contents(), ["1", "2"]);
+
+  fs.symlinkSync("nowhere", join(places.from, "dangling"));
+  const incomplete = window.start("download", places, packed);
+  await assert.rejects(incomplete.result, /缺少 1 个链接或特殊文件: .*\/item\/dangling/);
+  assert.partialDeepStrictEqual(incomplete.row(), { status: "failed" });
+  assert.deepEqual(contents(), ["1", "2"]);
+  assert.deepEqual(namesIn(places.targetDir), ["item/", "item/enabled/", "item/enabled/one", "item/enabled/two"]);
+});
+
 test("a link to a file is downloaded as that file; other links fail, and a mirror keeps their local copies", async (t) => {
   const window = await core.openWindow(t);
   const content = randomBytes(5000);

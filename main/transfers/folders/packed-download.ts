@@ -13,7 +13,9 @@ import { sshManager } from "../../ssh/manager.ts";
 import { debugLog, messageOf } from "../../utils/logs.ts";
 import { unlessMissing } from "../targets.ts";
 import type { TransferJob } from "../transfer-job.ts";
-import { unpackArchive } from "./unpack.ts";
+import { type BatchListener, sftpBatchDownload } from "./batch.ts";
+import { followLinks } from "./folder-download.ts";
+import { type SkippedEntry, unpackArchive } from "./unpack.ts";
 
 const PACKAGE_PATH = /^\/tmp\/zyravik_pkg_[\w-]+_[\w-]+_\d+_[a-z0-9]+\.tar\.gz$/;
 
@@ -28,6 +30,7 @@ export async function downloadAsTar(job: TransferJob): Promise<void> {
   const extractionPath = path.join(path.dirname(localPath), `.zyravik-extract-${safeTempId(id)}-${Date.now()}`);
   const rootName = path.posix.basename(remotePath) || ".";
   let fileCount = 0;
+  let missing: string[] = [];
   const isReplacing = (await unlessMissing(lstat(localPath))) !== undefined;
   const remotePackage = await packageFile(job.spec, { packagePath }).record();
   try {
@@ -50,7 +53,8 @@ export async function downloadAsTar(job: TransferJob): Promise<void> {
 
     job.report({ filename: "解压中...", transferred: size, speed: 0 });
     const onFile = () => job.report({ filename: `解压 ${++fileCount} 项` });
-    await unpackArchive({ archivePath, directory: extractionPath, rootName, signal: job.signal, onFile });
+    const unpacking = { archivePath, directory: extractionPath, rootName, signal: job.signal, onFile };
+    missing = await downloadLinked(job, await unpackArchive(unpacking), onFile);
     const unpacked = path.join(extractionPath, rootName);
     if (!(await stat(unpacked)).isDirectory()) throw coreFailure("归档缺少预期的根目录");
     if (await unlessMissing(lstat(localPath))) {
@@ -61,7 +65,29 @@ export async function downloadAsTar(job: TransferJob): Promise<void> {
   } finally {
     await Promise.all([removeTemporary(archivePath), removeTemporary(extractionPath), cleanUpOnServer(remotePackage)]);
   }
+  if (missing.length > 0) {
+    const names = missing.slice(0, 3).join(", ");
+    throw coreFailure("文件夹已下载，但缺少 {} 个链接或特殊文件: {}", { values: [missing.length, names] });
+  }
   job.complete({ filename: `完成 ${fileCount} 项` });
+}
+
+/**
+ * An archive has only the links themselves, so the files that they lead to are fetched as in a plain download. Gives the
+ * remote paths of those that cannot be.
+ */
+async function downloadLinked(job: TransferJob, skipped: SkippedEntry[], onFile: () => void): Promise<string[]> {
+  const parent = path.posix.dirname(job.spec.remotePath);
+  const entries = skipped.map(({ name, localPath }) => ({ localPath, remotePath: path.posix.join(parent, name) }));
+  const { linked, unsupported } = await followLinks(job, entries);
+  const missing = unsupported.map(({ remotePath }) => remotePath);
+  const listener: BatchListener = {
+    whenAnnounced: async () => {},
+    onProgress() {},
+    onDone: ({ remotePath }, error) => (error === undefined ? onFile() : missing.push(remotePath)),
+  };
+  await sftpBatchDownload({ job, files: linked, listener, isNewFolder: true });
+  return missing;
 }
 
 /** Gives the size of the package. Other users of the server cannot read it. */

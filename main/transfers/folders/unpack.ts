@@ -22,10 +22,23 @@ interface Entry extends AsyncIterable<Uint8Array> {
   resume(): unknown;
 }
 
-/** Unpacks the folders and regular files of an untrusted archive. */
-export async function unpackArchive({ archivePath, directory, rootName, signal, onFile }: Unpacking): Promise<void> {
+/** An entry that is neither a folder nor a regular file, such as a symbolic link. */
+export interface SkippedEntry {
+  name: string;
+  localPath: string;
+}
+
+/** Unpacks the folders and regular files of an untrusted archive, and gives the entries that it skipped. */
+export async function unpackArchive({
+  archivePath,
+  directory,
+  rootName,
+  signal,
+  onFile,
+}: Unpacking): Promise<SkippedEntry[]> {
   const { default: tar } = await import("tar-stream");
   const seen = new Map<string, { localPath: string; kind: "directory" | "file" | "skipped" }>();
+  const skipped = new Map<string, SkippedEntry>();
   const createdDirs = new Set<string>();
 
   async function ensureDirectory(localPath: string): Promise<void> {
@@ -61,6 +74,8 @@ export async function unpackArchive({ archivePath, directory, rootName, signal, 
     if (earlier && earlier.kind !== "skipped" && !isRepeatedDirectory)
       throw coreFailure("归档包含冲突路径: {}", { values: [name] });
     seen.set(localPathKey(localPath), { localPath, kind });
+    if (kind === "skipped") skipped.set(localPath, { name, localPath });
+    else skipped.delete(localPath);
 
     if (kind === "directory") await ensureDirectory(localPath);
     if (kind !== "file") return;
@@ -89,4 +104,5 @@ export async function unpackArchive({ archivePath, directory, rootName, signal, 
   const reading: Promise<void> = pipeline(createReadStream(archivePath), gunzip, reader as never, { signal });
   await Promise.all([reading.catch(note), unpackEntries().catch(note)]);
   if (failures.length > 0) throw failures[0];
+  return [...skipped.values()];
 }
