@@ -16,7 +16,7 @@ export class CollectorHealth {
 
   /** After a problem has been reported, the watchdog does not reopen the server's channels for a while. */
   get isBackingOff(): boolean {
-    return Date.now() < this.#backOffUntil;
+    return performance.now() < this.#backOffUntil;
   }
 
   /** A server with many processes needs longer for each block, so the threshold depends on the last interval. */
@@ -27,7 +27,7 @@ export class CollectorHealth {
   }
 
   backOff(): void {
-    this.#backOffUntil = Date.now() + MONITOR_REBUILD_BACKOFF_MS;
+    this.#backOffUntil = performance.now() + MONITOR_REBUILD_BACKOFF_MS;
   }
 
   frameParsed(): void {

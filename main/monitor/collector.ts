@@ -62,8 +62,8 @@ export class Collector {
     this.#processes = new ProcessChannel(sessionId, services.ssh, {
       coreCount: () => this.#record.cpu.cores.length,
       onProcesses: (figures) => {
-        health.processBlockGapMs = Date.now() - this.#processesHeardAt;
-        this.#processesHeardAt = Date.now();
+        health.processBlockGapMs = performance.now() - this.#processesHeardAt;
+        this.#processesHeardAt = performance.now();
         this.#silentReopens = 0;
         this.#update(figures);
       },
@@ -107,11 +107,11 @@ export class Collector {
 
   #waitForConnection(): void {
     const { sessionId, onNeverConnected } = this.#options;
-    const deadline = Date.now() + MONITOR_CONNECT_WAIT_MS;
+    const deadline = performance.now() + MONITOR_CONNECT_WAIT_MS;
     const wait = `sessionId=${sessionId}, waitMs=${MONITOR_CONNECT_WAIT_MS}`;
     debugLog("[monitor]", `waiting for connection before opening shell, ${wait}`);
     this.#connectPoll = setInterval(() => {
-      if (!this.#isConnected && Date.now() < deadline) return;
+      if (!this.#isConnected && performance.now() < deadline) return;
       clearInterval(this.#connectPoll);
       const action = this.#isConnected ? "start" : "report-timeout";
       debugLog("[monitor]", `connection wait finished: action=${action}, sessionId=${sessionId}`);
@@ -126,14 +126,14 @@ export class Collector {
 
   #openProcessChannel(): void {
     if (!this.#isConnected) return;
-    this.#processesHeardAt = Date.now();
+    this.#processesHeardAt = performance.now();
     this.#processes.open();
   }
 
   #checkProcesses(): void {
     const { health } = this.#options;
-    if (this.#isInterrupted("process")) this.#processesHeardAt = Date.now();
-    const silentMs = Date.now() - this.#processesHeardAt;
+    if (this.#isInterrupted("process")) this.#processesHeardAt = performance.now();
+    const silentMs = performance.now() - this.#processesHeardAt;
     const thresholdMs = health.processSilenceThresholdMs;
     if (this.#processesHeardAt === 0 || silentMs <= thresholdMs || health.isBackingOff || !this.#isConnected) return;
     debugLog("[monitor]", `process channel silent for ${silentMs}ms (threshold=${thresholdMs}ms), reopening`);
@@ -145,10 +145,10 @@ export class Collector {
 
   #checkFrames(): void {
     const { sessionId, health, onStale } = this.#options;
-    if (this.#isInterrupted("shell")) this.#frames.lastDataAt = Date.now();
+    if (this.#isInterrupted("shell")) this.#frames.lastDataAt = performance.now();
     const { lastDataAt, hasParsedFrame } = this.#frames;
     const graceMs = hasParsedFrame ? MONITOR_STALL_MS : MONITOR_FIRST_FRAME_GRACE_MS;
-    if (lastDataAt === 0 || Date.now() - lastDataAt <= graceMs || health.isBackingOff) return;
+    if (lastDataAt === 0 || performance.now() - lastDataAt <= graceMs || health.isBackingOff) return;
     debugLog("[monitor]", `watchdog rebuilding stale channels for ${sessionId}`);
     if (!hasParsedFrame && ++health.rebuildsWithoutFrame >= FAILURES_BEFORE_REPORT) {
       this.#report("no-valid-frames");

@@ -10,6 +10,7 @@ const PAGE = 1;
 /** Monitors on a clock of their own, over sessions to one server whose channels print what the test says. */
 function startMonitors(t: TestContext) {
   t.mock.timers.enable({ apis: ["Date", "setTimeout", "setInterval"], now: 1_000_000 });
+  t.mock.method(performance, "now", () => Date.now());
   const world = { connected: new Set(["a", "b"]), isMoving: false, refusesShell: false };
   const log: string[] = [];
   const records: MonitorData[] = [];

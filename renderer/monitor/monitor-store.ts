@@ -49,7 +49,8 @@ export const useMonitorStore = create<MonitorState>((set, get) => {
   function ingest({ sessionId, payload }: MonitorBatchEntry, setEntry: SetEntry): void {
     const { lastFrameAt, channelProblem, getSessionHistory } = get();
     const { cpu } = payload.data;
-    const isNewFrame = Number.isFinite(cpu.timestamp) && cpu.timestamp > (lastFrameAt.get(sessionId) ?? 0);
+    // Not only a later one: the system's clock may be set back.
+    const isNewFrame = cpu.timestamp > 0 && cpu.timestamp !== lastFrameAt.get(sessionId);
     if (isNewFrame) setEntry("lastFrameAt", sessionId, cpu.timestamp);
     const isProblemOver = isProcessChannelProblem(channelProblem.get(sessionId)) ? payload.hasNewProcesses : isNewFrame;
     if (isProblemOver) setEntry("channelProblem", sessionId);

@@ -38,7 +38,7 @@ export class FrameChannel {
   #buffer = "";
   #chunkCount = 0;
   /** When the buffered frames were last read. Reading pauses while a window is being moved, so many may be waiting. */
-  #framesReadAt = Date.now();
+  #framesReadAt = performance.now();
   #isClosed = false;
   #retryTimer: NodeJS.Timeout | undefined;
   #unsubscribes: (() => void)[] = [];
@@ -50,7 +50,7 @@ export class FrameChannel {
   }
 
   open(): void {
-    this.lastDataAt = Date.now();
+    this.lastDataAt = performance.now();
     void this.#attemptOpen(1);
   }
 
@@ -97,11 +97,11 @@ export class FrameChannel {
     let buffer = this.#buffer + chunk;
     if (indexOfMarker(buffer, NO_PROC_MARKER) >= 0) this.#events.onProblem("no-valid-frames");
     if (this.#services.isWindowMoving()) {
-      this.lastDataAt = Date.now();
+      this.lastDataAt = performance.now();
     } else {
       const { frames, rest } = extractMonitorFrames(buffer);
-      const secondsSinceLast = Math.floor((Date.now() - this.#framesReadAt) / 1000);
-      this.#framesReadAt = Date.now();
+      const secondsSinceLast = Math.floor((performance.now() - this.#framesReadAt) / 1000);
+      this.#framesReadAt = performance.now();
       for (const frame of frames.slice(-secondsSinceLast - MAX_LATE_FRAMES)) this.#parse(frame);
       buffer = rest;
     }
@@ -112,7 +112,7 @@ export class FrameChannel {
     try {
       const figures = this.#parser.parseMonitorFrame(frame);
       if (!figures) return;
-      this.lastDataAt = Date.now();
+      this.lastDataAt = performance.now();
       this.hasParsedFrame = true;
       const { dtMs, warm } = frame.meta;
       const usage = `cpu=${figures.cpu.usage} mem=${figures.memory.usagePercent}`;

@@ -17,7 +17,8 @@ import {
   type SystemStaticInfo,
 } from "./parsers.ts";
 
-type Section = "static" | "live" | "disk" | "memTop";
+const SECTIONS = ["static", "live", "disk", "memTop"] as const;
+type Section = (typeof SECTIONS)[number];
 
 export interface SystemInfo {
   facts?: SystemStaticInfo;
@@ -25,7 +26,10 @@ export interface SystemInfo {
   failedSections: readonly Section[];
 }
 
-/** Reports the facts as soon as they are there, and then the rest. A section that fails does not stop the others. */
+/**
+ * Reports the facts as soon as they are there, and then the rest. A section that fails does not stop the others. All are
+ * asked for at once, because an account's start-up file may take seconds for each command.
+ */
 export async function fetchAll(
   sessionId: string,
   signal: AbortSignal,
@@ -43,14 +47,23 @@ export async function fetchAll(
     }
   }
 
-  const staticOutput = await run("static", STATIC_COMMAND);
-  if (signal.aborted) return;
-  report({ facts: parseStaticInfo(staticOutput) });
+  async function loadFacts(): Promise<string> {
+    const output = await run("static", STATIC_COMMAND);
+    if (!signal.aborted) report({ facts: parseStaticInfo(output) });
+    return output;
+  }
 
-  const liveOutput = await run("live", LIVE_COMMAND);
-  const diskOutput = (await run("disk", DISK_COMMAND)) || (await run("disk", PORTABLE_DISK_COMMAND));
-  let memTop5 = parseMemoryTop(await run("memTop", MEMORY_TOP_COMMAND));
-  if (memTop5.length === 0) memTop5 = parseMemoryTop(await run("memTop", PORTABLE_MEMORY_TOP_COMMAND));
+  async function loadMemoryTop() {
+    const processes = parseMemoryTop(await run("memTop", MEMORY_TOP_COMMAND));
+    return processes.length > 0 ? processes : parseMemoryTop(await run("memTop", PORTABLE_MEMORY_TOP_COMMAND));
+  }
+
+  const [staticOutput, liveOutput, diskOutput, memTop5] = await Promise.all([
+    loadFacts(),
+    run("live", LIVE_COMMAND),
+    run("disk", DISK_COMMAND).then((output) => output || run("disk", PORTABLE_DISK_COMMAND)),
+    loadMemoryTop(),
+  ]);
   if (signal.aborted) return;
 
   if (!staticOutput) failed.add("static");
@@ -58,6 +71,6 @@ export async function fetchAll(
   if (!diskOutput) failed.add("disk");
   report({
     live: { ...parseLiveNumbers(liveOutput), parts: parsePartitions(diskOutput), memTop5 },
-    failedSections: [...failed],
+    failedSections: SECTIONS.filter((section) => failed.has(section)),
   });
 }
