@@ -37,15 +37,18 @@ export function parseLiveNumbers(output: string) {
   const [load1 = 0, load5 = 0, load15 = 0] = fieldsOf(section("LOAD")).map((field) => decimalOf(field));
   const bytes = (key: string) => integerOf(new RegExp(`^${key}:\\s+(\\d+)`, "m").exec(section("MEM"))?.[1]) * KIB;
   const [memFree, memBuf, memCache] = [bytes("MemFree"), bytes("Buffers"), bytes("Cached")];
+  const [memTotal, memAvail] = [bytes("MemTotal"), bytes("MemAvailable")];
+  // As `free` counts it. Old kernels do not report what is available, and some containers report that of their host.
+  const unused = memAvail > 0 && memAvail <= memTotal ? memAvail : memFree + memBuf + memCache;
   return {
     load1,
     load5,
     load15,
-    memUsed: bytes("MemTotal") - memFree - memBuf - memCache,
+    memUsed: memTotal - unused,
     memFree,
     memBuf,
     memCache,
-    memAvail: bytes("MemAvailable"),
+    memAvail,
     swapTotal: bytes("SwapTotal"),
     swapUsed: bytes("SwapTotal") - bytes("SwapFree"),
     netIfaces: linesOf(section("NET")).flatMap((line) => {
