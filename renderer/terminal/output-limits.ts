@@ -18,7 +18,7 @@ const COLOR_COMMANDS = [
   ...[10, 11, 12, 110, 111, 112].map((command) => ({ command, maxFields: 3 })),
 ];
 /** A program that sets all colours at once is fine; one that goes on with it has some of its commands ignored. */
-const MAX_COLOR_COMMANDS = 100;
+const MAX_COLOR_COMMANDS = 300;
 const COLOR_COMMANDS_PER_SECOND = 10;
 /** The widget follows every link through the scrollback, at a cost for each line that scrolls. */
 const MAX_LINKS = 10_000;

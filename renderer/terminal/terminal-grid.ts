@@ -1,6 +1,7 @@
 import { FitAddon } from "@xterm/addon-fit";
 import type { Terminal } from "@xterm/xterm";
 import { alignColumns } from "./drawing.ts";
+import { widgetInternals } from "./widget-internals.ts";
 
 /** How long a pane must keep its size before the terminal follows. */
 const RESIZE_DELAY_MS = 150;
@@ -50,7 +51,10 @@ export function createTerminalGrid(
     fit.fit();
     alignColumns(terminal);
     report();
-    terminal.onResize(report);
+    terminal.onResize(() => {
+      cutLines(terminal);
+      report();
+    });
   }
 
   const observer = new ResizeObserver(() => {
@@ -98,4 +102,14 @@ export function createTerminalGrid(
       stopListening();
     },
   };
+}
+
+/** On the screen of full-screen programs the widget keeps what lay beyond a narrower width, and would copy it too. */
+function cutLines(terminal: Terminal): void {
+  if (terminal.buffer.active.type !== "alternate") return;
+  const { lines } = widgetInternals(terminal).buffer;
+  for (let row = 0; row < terminal.rows; row++) {
+    const line = lines.get(row);
+    if (line.length > terminal.cols) line.resize(terminal.cols);
+  }
 }

@@ -6,6 +6,8 @@ import { errorMessage } from "../state/error-message.ts";
 import { getLogicalLine } from "./terminal-text.ts";
 import { syncCwdFromCommand } from "./working-directory.ts";
 
+/** What Ctrl+C types. */
+const INTERRUPT = "\x03";
 /** A lost control character, such as that of a shortcut which the window carries out, is not part of a command. */
 const PRINTABLE = /^[^\p{Cc}]/u;
 
@@ -43,6 +45,8 @@ export function createTerminalInput(sessionId: string, terminal: Terminal): (tex
   };
   return (text) => {
     if (!text) return;
+    // Whoever interrupts the program wants that now, and the pasted text no more.
+    if (text === INTERRUPT) heldInput.delete(terminal);
     const held = heldInput.get(terminal);
     if (held) held.push(() => send(text));
     else send(text);
@@ -54,11 +58,12 @@ const heldInput = new WeakMap<Terminal, (() => void)[]>();
 
 /**
  * Waits for a value, such as the clipboard's text, and puts it in. What is typed meanwhile is held back and follows it.
+ * Without a value it is dropped, since without what should stand before it, it could be another command.
  */
 export async function holdInput<Value>(
   terminal: Terminal,
-  arriving: Promise<Value>,
-  putIn: (value: Value) => void,
+  arriving: Promise<Value | undefined>,
+  putIn: (value: Value | undefined) => void,
 ): Promise<void> {
   const earlier = heldInput.get(terminal);
   if (earlier) {
@@ -68,8 +73,10 @@ export async function holdInput<Value>(
   const held: (() => void)[] = [];
   heldInput.set(terminal, held);
   const value = await arriving;
+  if (heldInput.get(terminal) !== held) return; // the user has interrupted it
   heldInput.delete(terminal);
   putIn(value);
+  if (value === undefined) return;
   // One of these steps may start waiting in turn. The remaining steps are then held back with it.
   for (const [index, step] of held.entries()) {
     step();

@@ -44,7 +44,10 @@ export interface WidgetWidthCache {
 export interface WidgetLine {
   /** Three words for each cell: its character and width, its foreground, its background. */
   _data: Uint32Array;
+  length: number;
   getWidth(column: number): number;
+  /** `fill` is what new cells hold. */
+  resize(columns: number, fill?: unknown): boolean;
   getString(column: number): string;
   addCodepointToCell(column: number, codePoint: number, width: number): void;
 }
@@ -78,7 +81,7 @@ const USED_MEMBERS = [
   ]),
   ["_syncTextArea"],
 ];
-const USED_LINE_MEMBERS = ["_data", "getWidth", "getString", "addCodepointToCell"];
+const USED_LINE_MEMBERS = ["_data", "length", "getWidth", "resize", "getString", "addCodepointToCell"];
 
 export function widgetInternals(terminal: Terminal): WidgetInternals {
   return (terminal as unknown as { _core: WidgetInternals })._core;

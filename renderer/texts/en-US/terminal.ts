@@ -17,6 +17,7 @@ export const terminal = {
     enterReconnects: "Press Enter to reconnect",
     selectionCopied: "Selection copied",
     copyFailed: "Copy failed: {{error}}",
+    clipboardUnreadable: "The clipboard does not answer; nothing was pasted",
     clipboardUnavailable: "Cannot write to clipboard",
     settings: "Settings",
   },

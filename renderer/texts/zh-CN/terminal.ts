@@ -13,6 +13,7 @@ export const terminal = {
     enterReconnects: "按 Enter 重新连接",
     selectionCopied: "已复制选中内容",
     copyFailed: "复制失败: {{error}}",
+    clipboardUnreadable: "剪贴板没有响应，未粘贴任何内容",
     clipboardUnavailable: "无法写入剪贴板",
     settings: "设置",
   },
