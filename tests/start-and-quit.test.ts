@@ -1,10 +1,13 @@
 import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
 import fs from "node:fs";
 import net from "node:net";
 import path from "node:path";
 import test from "node:test";
-import { createHome, type RunningApplication, startApplication } from "./support/browser.ts";
+import { createHome, profileIn, type RunningApplication, startApplication } from "./support/browser.ts";
 import { startDisplay } from "./support/display.ts";
+import { createOrdinaryAccount, giveToOrdinaryAccount } from "./support/ordinary-account.ts";
+import { connectToWindow, killProcessesOf } from "./support/packaged-program.ts";
 import { waitUntil } from "./support/wait.ts";
 
 const quitLog = ({ home }: { home: string }) =>
@@ -148,6 +151,25 @@ test("a second signal changes nothing about the exit under way", async (t) => {
   assert.deepEqual(lines.filter((line) => line.startsWith("SIG")).sort(), ["SIGINT", "SIGTERM"]);
   assert.equal(lines.filter((line) => line === "forceQuit ENTER isQuitting=false").length, 1);
   assert.equal(lines.at(-1), "exit code=0");
+});
+
+test("a start during an update waits in a box, and goes on when the installer is killed", async (t) => {
+  const home = createHome(t);
+  const [program, ...args] = createOrdinaryAccount(home, import.meta.dirname).command("sleep", "3600");
+  const installer = spawn(program, args, { env: { HOME: home } });
+  const marker = { startedAt: 0, heartbeatAt: Date.now() + 3_600_000, installerPid: installer.pid };
+  fs.mkdirSync(path.join(home, "data"));
+  fs.writeFileSync(path.join(home, "data/update-in-progress.json"), JSON.stringify(marker));
+  giveToOrdinaryAccount(home);
+
+  const application = await startApplication(t, { home });
+  t.after(() => waitUntil(() => !killProcessesOf(home)));
+  const box = await connectToWindow(t, path.join(home, "tmp/zyravik-browser-*"));
+  await box.getByText("正在安装更新").waitFor();
+  installer.kill();
+  assert.equal(await application.exitCode, 0);
+  const next = await connectToWindow(t, profileIn(home, false));
+  await next.getByText("上次更新没有正常结束").waitFor();
 });
 
 for (const [missing, environment, advice] of [

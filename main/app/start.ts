@@ -5,6 +5,7 @@ import { setImmediate } from "node:timers/promises";
 import { isRecord } from "../../bridge/json.ts";
 import { openSecureStorage } from "../../desktop/secure-storage.ts";
 import { claimSingleInstance } from "../../desktop/single-instance.ts";
+import { restartAtExit } from "../../desktop/system.ts";
 import {
   type FirstWindow,
   LOCAL_ASSET_SCHEME,
@@ -14,7 +15,7 @@ import {
 } from "../../desktop/types.ts";
 import { onPageGone, openWindows } from "../ipc/pages.ts";
 import { whileUserIsAsked } from "../update/first-start.ts";
-import { guardUpdateInProgress } from "../update/start-guard.ts";
+import { guardUpdateInProgress, waitForInstaller } from "../update/start-guard.ts";
 import { getStoreDir, prepareStoreDir } from "../utils/data-directory.ts";
 import { languageIn } from "../utils/language.ts";
 import { debugLog, messageOf, Q } from "../utils/logs.ts";
@@ -74,13 +75,21 @@ async function claimInstance(): Promise<SingleInstance> {
   process.exit(0);
 }
 
-/** The new version may start while the box is open, and must find neither the lock nor the browser's profile taken. */
+/**
+ * The new version starts while the box is open, and must find neither the lock nor the browser's profile taken. The box
+ * closes by itself then.
+ */
 async function refuseStart(box: MessageBoxOptions): Promise<void> {
   const desktop = openDesktop(createTemporaryProfile(), {
     bridgeScript: "",
     answerRequest: () => ({ status: 404 }),
   });
-  await desktop.showMessageBox(box);
+  const installation = new AbortController();
+  void waitForInstaller(getStoreDir()).then((isComplete) => {
+    if (!isComplete) restartAtExit();
+    installation.abort();
+  });
+  await desktop.showMessageBox({ ...box, signal: installation.signal });
   await forceQuit();
 }
 

@@ -8,19 +8,27 @@ import { createConfigSnapshot, warnOfMissingConfiguration } from "./snapshots.ts
 import { guardUpdateInProgress } from "./start-guard.ts";
 import { stateFilesIn } from "./state-files.ts";
 
-for (const [ageS, hasFailed, mayStart, text, language = "zh-CN"] of [
+/** No process has it. */
+const KILLED = 2 ** 30;
+
+for (const [ageS, hasFailed, mayStart, text, language = "zh-CN", installerPid = process.pid] of [
   [119, false, false, /^正在安装更新，请稍候/],
   [118, false, false, /^The update is being installed/, "en-US"],
   [121, false, true, /约 2 分钟前/],
   [150, false, true, /约 3 分钟前/],
   [1, true, true, /^$/],
+  [5, false, true, /约 1 分钟前/, "zh-CN", KILLED],
 ] as const) {
-  test(`a start ${ageS} s after the heartbeat of an installer that has ${hasFailed ? "" : "not "}failed`, (t) => {
+  const installer = installerPid === KILLED ? "was killed" : `has ${hasFailed ? "" : "not "}failed`;
+  test(`a start ${ageS} s after the heartbeat of an installer that ${installer}`, (t) => {
     t.mock.timers.enable({ apis: ["Date"], now: 1_000_000 });
     const dataDir = createHome(t);
     const { inProgressPath, failurePath } = stateFilesIn(dataDir);
     writeFileSync(path.join(dataDir, "settings.json"), JSON.stringify({ language }));
-    writeFileSync(inProgressPath, JSON.stringify({ startedAt: 0, heartbeatAt: Date.now() - ageS * 1000 }));
+    writeFileSync(
+      inProgressPath,
+      JSON.stringify({ startedAt: 0, heartbeatAt: Date.now() - ageS * 1000, installerPid }),
+    );
     if (hasFailed) writeFileSync(failurePath, JSON.stringify({ reason: "", at: 0 }));
     const { box, ...verdict } = guardUpdateInProgress(dataDir);
     assert.deepEqual([verdict.mayStart, existsSync(inProgressPath)], [mayStart, !mayStart]);

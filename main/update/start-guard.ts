@@ -1,10 +1,13 @@
 import { rmSync } from "node:fs";
+import { setTimeout as sleep } from "node:timers/promises";
+import { isProcessAlive } from "../../desktop/processes.ts";
 import type { MessageBoxOptions } from "../../desktop/types.ts";
 import { type Language, languageIn } from "../utils/language.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
-import { readInProgress, readUpdateFailure, stateFilesIn } from "./state-files.ts";
+import { readInProgress, readUpdateFailure, stateFilesIn, type UpdateInProgressMarker } from "./state-files.ts";
 
 const UPDATE_IN_PROGRESS_GRACE_MS = 120_000;
+const LOOK_AGAIN_AFTER_MS = 500;
 
 /** `box` is a message that the user must see before anything else. */
 export type StartVerdict = { mayStart: true; box?: MessageBoxOptions } | { mayStart: false; box: MessageBoxOptions };
@@ -16,8 +19,7 @@ export function guardUpdateInProgress(dataDir: string): StartVerdict {
   if (!marker) return { mayStart: true };
   const language = languageIn(dataDir);
   const hasFailed = readUpdateFailure(failurePath) !== null;
-  const ageMs = Date.now() - marker.heartbeatAt;
-  if (!hasFailed && ageMs < UPDATE_IN_PROGRESS_GRACE_MS) {
+  if (!hasFailed && isInstalling(marker)) {
     return { mayStart: false, box: installingBox(language, marker.targetVersion) };
   }
   try {
@@ -26,7 +28,24 @@ export function guardUpdateInProgress(dataDir: string): StartVerdict {
     debugLog("[updater]", messageOf(error));
   }
   // The windows report a failed update, so no message is needed here.
-  return hasFailed ? { mayStart: true } : { mayStart: true, box: abandonedBox(language, ageMs) };
+  return hasFailed ? { mayStart: true } : { mayStart: true, box: abandonedBox(language, marker.heartbeatAt) };
+}
+
+/** An installer that was killed leaves its marker behind. */
+function isInstalling({ heartbeatAt, installerPid }: UpdateInProgressMarker): boolean {
+  const isRecent = Date.now() - heartbeatAt < UPDATE_IN_PROGRESS_GRACE_MS;
+  return isRecent && (installerPid === undefined || isProcessAlive(installerPid));
+}
+
+/** Completes with the installation; with false if the installer was killed, so that it will not start the application. */
+export async function waitForInstaller(dataDir: string): Promise<boolean> {
+  const { inProgressPath } = stateFilesIn(dataDir);
+  for (;;) {
+    const marker = readInProgress(inProgressPath);
+    if (!marker) return true;
+    if (!isInstalling(marker)) return false;
+    await sleep(LOOK_AGAIN_AFTER_MS);
+  }
 }
 
 function installingBox(language: Language, targetVersion?: string): MessageBoxOptions {
@@ -59,8 +78,8 @@ function installingBox(language: Language, targetVersion?: string): MessageBoxOp
   };
 }
 
-function abandonedBox(language: Language, ageMs: number): MessageBoxOptions {
-  const minutes = Math.round(ageMs / 60_000);
+function abandonedBox(language: Language, heartbeatAt: number): MessageBoxOptions {
+  const minutes = Math.max(1, Math.round((Date.now() - heartbeatAt) / 60_000));
   if (language === "en-US") {
     return {
       type: "warning",

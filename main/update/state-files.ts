@@ -29,13 +29,16 @@ export interface UpdateHelperConfig extends ReturnType<typeof stateFilesIn> {
 export interface UpdateInProgressMarker {
   targetVersion?: string;
   currentProcessId?: number;
+  /** Missing until the installer has written the marker itself. */
+  installerPid?: number;
   startedAt: number;
   heartbeatAt: number;
 }
 
-export function writeInProgress(config: UpdateHelperConfig, startedAt: number): Promise<void> {
+export function writeInProgress(config: UpdateHelperConfig, startedAt: number, installerPid?: number): Promise<void> {
   const { targetVersion, currentProcessId } = config;
-  const marker: UpdateInProgressMarker = { targetVersion, currentProcessId, startedAt, heartbeatAt: Date.now() };
+  const heartbeatAt = Date.now();
+  const marker: UpdateInProgressMarker = { targetVersion, currentProcessId, installerPid, startedAt, heartbeatAt };
   return replaceFile(config.inProgressPath, JSON.stringify(marker));
 }
 

@@ -91,8 +91,8 @@ export async function startPackagedProgram(
   return application;
 }
 
-/** An update leaves processes that have no parent any more. All of them carry the test's home; false when none does. */
-function killProcessesOf(home: string): boolean {
+/** An update or a restart leaves processes that have no parent any more. All of them carry the test's home; false when none does. */
+export function killProcessesOf(home: string): boolean {
   const killed = globSync("/proc/[0-9]*").filter((entry) => {
     try {
       const isOurs = readFileSync(`${entry}/environ`, "utf8").split("\0").includes(`HOME=${home}`);

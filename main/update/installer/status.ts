@@ -26,7 +26,7 @@ export class InstallerStatus {
    * the application can start again.
    */
   blockStarts(): Promise<void> {
-    const renew = () => this.#inOrder(() => writeInProgress(this.#config, this.#startedAt));
+    const renew = () => this.#inOrder(() => writeInProgress(this.#config, this.#startedAt, process.pid));
     clearInterval(this.#heartbeat);
     this.#heartbeat = setInterval(renew, HEARTBEAT_INTERVAL_MS);
     return renew();
