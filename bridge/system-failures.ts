@@ -11,7 +11,7 @@ const TEXTS = new Map<unknown, string>([
   ["EPERM", "在本机上没有权限访问: {}"],
   ["EROFS", "本机上的此位置只能读取: {}"],
   ["ENAMETOOLONG", "名称对本机来说过长: {}"],
-  ["ENOSPC", "本机磁盘空间不足"],
+  ["ENOSPC", "本机磁盘空间不足: {}"],
   ["EBUSY", "本机上的此文件正被其他程序使用: {}"],
   ["EADDRINUSE", "本机上的此端口正被其他程序使用: {}"],
 ]);
@@ -22,8 +22,9 @@ const STAGED_NAME = /[\\/]\.zyravik-[^\\/]*$/;
 export function systemFailureSentence(error: unknown): Sentence | undefined {
   const { code, path, port } = (error ?? {}) as { code?: unknown; path?: unknown; port?: unknown };
   const text = TEXTS.get(code);
-  if (!text?.includes("{}")) return text ? [text] : undefined;
+  if (!text) return undefined;
   if (code === "EADDRINUSE") return [text, `${port}`];
   // The user knows the folder, not the name under which something was being written there.
-  return typeof path === "string" ? [text, path.replace(STAGED_NAME, "")] : undefined;
+  if (typeof path === "string") return [text, path.replace(STAGED_NAME, "")];
+  return code === "ENOSPC" ? ["本机磁盘空间不足"] : undefined; // a write that fails names no file
 }

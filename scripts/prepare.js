@@ -66,14 +66,19 @@ const BUILDS = [
 
 const unknown = needs.find((need) => !["program", "browser", "test-tools", "bench-tools"].includes(need));
 if (unknown) throw new Error(`prepare.js has nothing called "${unknown}"`);
+if (needs.includes("test-tools")) requireRoot();
 preparePackages();
 if (needs.includes("program")) BUILDS.forEach(prepareBuild);
 if (needs.includes("browser") && !hasBrowser()) installSystemPackages("a browser for the windows", BROWSER_PACKAGES);
-if (needs.includes("test-tools") && process.platform === "linux") {
-  preparePrograms("servers and tools for the tests", TEST_TOOLS);
-}
-if (needs.includes("bench-tools") && process.platform === "linux") {
-  preparePrograms("the programs to compare with", BENCH_TOOLS);
+if (needs.includes("test-tools")) preparePrograms("servers and tools for the tests", TEST_TOOLS);
+if (needs.includes("bench-tools")) preparePrograms("the programs to compare with", BENCH_TOOLS);
+
+function requireRoot() {
+  if (process.platform === "linux" && process.getuid() === 0) return;
+  console.error(
+    "This command starts real servers for accounts of their own, which only root may do, on Linux: use sudo.",
+  );
+  process.exit(1);
 }
 
 function preparePackages() {

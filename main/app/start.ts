@@ -3,6 +3,7 @@ import os from "node:os";
 import path from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { isRecord } from "../../bridge/json.ts";
+import { DEFAULT_SETTINGS } from "../../bridge/records/default-settings.ts";
 import { openSecureStorage } from "../../desktop/secure-storage.ts";
 import { claimSingleInstance } from "../../desktop/single-instance.ts";
 import { restartAtExit } from "../../desktop/system.ts";
@@ -148,7 +149,7 @@ const workbenchPages = {
   /** The settings are read properly later. */
   get firstWindow(): FirstWindow {
     const settings = readJsonObject(path.join(getStoreDir(), "settings.json"));
-    const size = isRecord(settings?.window) ? settings.window : {};
+    const size = isRecord(settings?.window) ? settings.window : DEFAULT_SETTINGS.window;
     return { isDark: settings?.theme === "dark", width: Number(size.width), height: Number(size.height) };
   },
   get bridgeScript() {
