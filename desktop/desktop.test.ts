@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { execFileSync, spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdtempSync, readFileSync, readlinkSync, rmdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, rmdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import http from "node:http";
 import type { AddressInfo } from "node:net";
 import os from "node:os";
@@ -10,9 +10,10 @@ import { createInterface } from "node:readline";
 import test, { type TestContext } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 import { chromium } from "playwright-core";
-import { createHome } from "../tests/support/browser.ts";
+import { browserKiller, createHome } from "../tests/support/browser.ts";
 import { startDisplay, type TestDisplay } from "../tests/support/display.ts";
 import { waitUntil } from "../tests/support/wait.ts";
+import { findBrowser } from "./browser/find-browser.ts";
 import { startDesktop } from "./desktop.ts";
 import { type AppWindow, type DesktopOptions, PAGE_ORIGIN, type WindowOptions } from "./types.ts";
 
@@ -493,35 +494,82 @@ test("a hung page is reported and its window can be destroyed, while others open
   assert.equal(await runner(other)("'here'"), "here");
 });
 
-test("windows outlive their browser, but not one that ends again and again", async (t) => {
+/** A browser that ends at once, as for want of memory, while a file says so. */
+function createFragileBrowser(t: TestContext) {
+  const home = createHome(t);
+  const sign = path.join(home, "ends at once");
+  const browserPath = path.join(home, "browser");
+  writeFileSync(browserPath, `#!/bin/sh\n[ -e '${sign}' ] && exit 1\nexec '${findBrowser()}' "$@"\n`, { mode: 0o755 });
+  return {
+    browserPath,
+    break: () => writeFileSync(sign, ""),
+    mend: () => rmSync(sign),
+  };
+}
+
+test("windows come back as they were after each end of their browser, and wait while there is none", async (t) => {
   const profileDirectory = createHome(t);
+  const fragile = createFragileBrowser(t);
+  const question = Promise.withResolvers<void>();
+  const answer = Promise.withResolvers<boolean>();
+  const mayTryAgain = () => {
+    question.resolve();
+    return answer.promise;
+  };
   const place = { x: 120, y: 80, width: 900, height: 650 };
   const { x, y, ...size } = place;
-  const { desktop, window } = await openWindow(t, { profileDirectory, window: { ...size, position: { x, y } } });
+  const options = { profileDirectory, browserPath: fragile.browserPath, mayTryAgain };
+  const { desktop, window } = await openWindow(t, { ...options, window: { ...size, position: { x, y } } });
   const large = await desktop.createWindow({ title: "Large", width: 700, height: 500 });
   await large.load("/?large");
-  await waitUntil(async () => `${Object.values(await window.bounds())}` === "120,80,900,650");
-  const answer = desktop.showMessageBox({ type: "question", title: "Box", message: "Go on?", buttons: ["Yes", "No"] });
+  await large.maximize();
+  const hasPlace = async () => `${Object.values(await window.bounds())}` === "120,80,900,650";
+  await waitUntil(hasPlace);
+  const box = desktop.showMessageBox({ type: "question", title: "Box", message: "Go on?", buttons: ["Yes", "No"] });
   await waitUntil(() => desktop.windows.length === 3);
 
-  const isClosed = new Promise<void>((resolve) => window.on("closed", resolve));
-  const killBrowser = async () => {
-    const crashed = [window, large].map((it) => new Promise<void>((resolve) => it.on("crashed", resolve)));
-    const lock = readlinkSync(path.join(profileDirectory, "SingletonLock"));
-    process.kill(Number(lock.slice(lock.lastIndexOf("-") + 1)), "SIGKILL");
-    await Promise.race([Promise.all(crashed), isClosed]);
-    await window.focus(); // there is nothing to focus, which is no failure
-    await Promise.all([window.load("/?again"), large.load("/?large")]);
+  // As the core does.
+  for (const it of [window, large]) it.on("crashed", () => void it.load("/?again"));
+  const killBrowser = browserKiller(profileDirectory);
+  const checkWindows = async () => {
+    for (const it of [window, large]) {
+      await waitUntil(() => it.url.endsWith("?again"));
+      assert.equal(await runner(it)("location.search"), "?again");
+    }
+    await waitUntil(hasPlace);
+    await waitUntil(async () => (await large.state()) === "maximized");
+    assert.equal(desktop.windows.length, 2);
   };
   await killBrowser();
-  assert.equal(await runner(window)("location.search"), "?again");
-  assert.equal(await answer, 1, "nobody can answer the box any more");
-  await waitUntil(async () => `${Object.values(await window.bounds())}` === "120,80,900,650");
-  assert.deepEqual(desktop.windows, [window, large]);
+  await window.focus(); // there is nothing to focus, which is no failure
+  assert.equal(await box, 1, "nobody can answer the box any more");
+  await killBrowser(); // before it answers
+  await waitUntil(() => desktop.windows.length === 1);
+  await killBrowser();
+  await checkWindows();
 
-  t.mock.timers.enable({ apis: ["Date"], now: Date.now() });
-  while (!window.isDestroyed) await killBrowser();
-  assert.ok(large.isDestroyed);
+  fragile.break();
+  await killBrowser();
+  await question.promise;
+  assert.ok(!window.isDestroyed && !large.isDestroyed);
+  fragile.mend();
+  answer.resolve(true);
+  await checkWindows();
+});
+
+test("the close button of the browser's page that follows a crash closes nothing", async (t) => {
+  const { window, display, page } = await openDrivenWindow(t);
+  const crashed = page.waitForEvent("crash");
+  const session = await page.context().newCDPSession(page);
+  session.send("Page.crash").catch(() => {}); // nobody is left to answer
+  await crashed;
+  let isShownAgain = false;
+  window.on("crashed", () => {
+    isShownAgain = true;
+  });
+  await pressUntil(display, "alt+F4", () => isShownAgain);
+  await window.load("/?again");
+  assert.equal(await runner(window)("location.search"), "?again");
 });
 
 test("the browser's keys do nothing, unless the page uses them", async (t) => {

@@ -58,11 +58,72 @@ export async function showErrorBox(title: string, text: string): Promise<void> {
     ],
   });
   // Without such a program, or without a screen, the line above is all that can be said.
+  await showFirstBox(commands);
+}
+
+interface SystemQuestion {
+  title: string;
+  text: string;
+  /** The buttons. */
+  yes: string;
+  no: string;
+}
+
+/**
+ * Asks with what the system itself offers, for when there is no window to ask in. A box that is dismissed is a no;
+ * undefined means that none could be shown.
+ */
+export async function askInSystemBox({ title, text, yes, no }: SystemQuestion): Promise<boolean | undefined> {
+  const code = await showFirstBox(
+    forThisSystem<Command[]>({
+      // The system names these buttons itself.
+      win32: [
+        powershell(
+          `Add-Type -AssemblyName System.Windows.Forms;
+          $answer = [Windows.Forms.MessageBox]::Show($env:BOX_TEXT, $env:BOX_TITLE, 'YesNo', 'Warning', 'Button2');
+          exit [int]($answer -ne 'Yes')`,
+          { BOX_TITLE: title, BOX_TEXT: `${text}\n\n${yes}?` },
+        ),
+      ],
+      darwin: [
+        {
+          program: "osascript",
+          args: [
+            "-e",
+            `on run {boxTitle, boxText, yes, no}
+              display alert boxTitle message boxText as critical buttons {yes, no} default button 2
+              if button returned of result is not yes then error number -128
+            end`,
+            title,
+            text,
+            yes,
+            no,
+          ],
+        },
+      ],
+      linux: [
+        {
+          program: "zenity",
+          args: [
+            ...["--question", "--default-cancel", "--no-markup", "--no-wrap"],
+            ...[`--title=${title}`, `--text=${text}`, `--ok-label=${yes}`, `--cancel-label=${no}`],
+          ],
+        },
+        { program: "kdialog", args: ["--title", title, "--yes-label", yes, "--no-label", no, "--warningyesno", text] },
+        { program: "xmessage", args: ["-center", "-buttons", `${yes}:0,${no}:1`, "-default", no, text] },
+      ],
+    }),
+  );
+  return code === undefined ? undefined : code === 0;
+}
+
+/** Shows a box with the first of the programs that can do so. Gives 0 for its button, or 1 when it was dismissed. */
+async function showFirstBox(commands: Command[]): Promise<number | undefined> {
   for (const { program, args, environment } of commands.filter((command) => findProgram(command.program))) {
     const result = await runProgram(program, args, environment).catch(() => undefined);
-    // 1 is the answer to a box that was dismissed. Anything else means that there was none.
-    if (result?.code === 0 || result?.code === 1) return;
+    if (result?.code === 0 || result?.code === 1) return result.code;
   }
+  return undefined;
 }
 
 /** Breaks lines between words and between Chinese characters, which are two columns wide; a longer word within itself. */

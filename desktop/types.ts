@@ -32,6 +32,11 @@ export interface DesktopOptions {
   isOwnPage(address: string): boolean;
   /** Receives the address of each stopped navigation and of each new window that a page asked for (never granted). */
   openOutside(address: string): void;
+  /**
+   * Asked when the browser has ended and none comes up to show the windows again, though it was tried several times.
+   * Until it answers, the windows wait. Without a yes they close.
+   */
+  mayTryAgain?(failure?: Error): Promise<boolean>;
   /** The picture of the boxes; a page brings its own. */
   iconPath?: string;
   /** A browser to use instead of the one that is found. */
@@ -55,6 +60,9 @@ export class DesktopMissingError extends Error {
     this.chinese = chinese;
   }
 }
+
+/** There is no screen, or none that answers. */
+export class DisplayMissingError extends DesktopMissingError {}
 
 export interface PageRequest {
   url: string;

@@ -52,7 +52,17 @@ test("a browser that ends while a question is open, and again before all windows
   };
   await main.evaluate(() => void window.zyravik.window.requestAppQuit());
   await main.getByText("You have 2 SSH sessions").waitFor();
-  application.killBrowser();
+  await application.killBrowser();
   await checkWindows();
+
+  await application.killBrowser();
+  await application.killBrowser();
+  // The first of the windows is there.
+  await application.mainPage();
+  await application.killBrowser();
+  const page = await checkWindows();
+  await page.locator(".xterm:visible").click();
+  await page.keyboard.type("echo $((111 * 457))\n");
+  await shows(page, /50727/);
   assert.equal(application.process.exitCode, null);
 });

@@ -104,7 +104,7 @@ test("a reload and a crash in the middle of a day's work lose nothing and put no
   application.display.input("key", "Shift_L");
   await arrival.evaluate(({ key }) => key.then(() => {}));
 
-  application.killBrowser();
+  await application.killBrowser();
   page = await application.mainPage();
   await checkDay();
 

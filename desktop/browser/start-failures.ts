@@ -1,14 +1,14 @@
 import { existsSync, statSync } from "node:fs";
 import path from "node:path";
-import { DesktopMissingError } from "../types.ts";
+import { DesktopMissingError, DisplayMissingError } from "../types.ts";
 import { findProgram } from "./find-browser.ts";
 import { MINIMUM_BROWSER_VERSION } from "./minimum-version.ts";
 
 /** `address` is that of a display that does not answer. */
-export function missingDisplay(address?: string): DesktopMissingError {
+export function missingDisplay(address?: string): DisplayMissingError {
   const install = findProgram("xvfb-run") ? "" : "apt-get install xvfb && ";
   const command = `${install}xvfb-run -a npm start`;
-  return new DesktopMissingError({
+  return new DisplayMissingError({
     english: `Zyravik needs a display, and ${address ? `${address} does not answer` : "there is none here"}. A virtual one will do: ${command}`,
     chinese: `Zyravik 需要图形显示，但${address ? `显示 ${address} 没有响应` : "当前环境没有"}。可以使用虚拟显示：${command}`,
   });

@@ -32,23 +32,29 @@ export class BrowserWindows {
   #systemFrame: Promise<SystemFrame> | undefined;
   /** The browser ends with its last window, so a destroyed one stays on the screen until the next one is there. */
   #lastWindow: BrowserWindow | undefined;
+  readonly #onLost: (windows: BrowserWindow[]) => void;
   #isClosing = false;
   #lastAddress = 0;
 
-  /** `onCrash` gets the windows that a browser leaves behind which ends by itself. */
-  constructor(browser: BrowserProcess, log: (message: string) => void, onCrash: (lost: BrowserWindow[]) => void) {
+  /** `onLost` gets the windows that nobody wanted to close and that yet are gone, as a rule because the browser is. */
+  constructor(browser: BrowserProcess, log: (message: string) => void, onLost: (windows: BrowserWindow[]) => void) {
     this.#browser = browser;
     this.#log = log;
+    this.#onLost = onLost;
     void browser.ended.then(() => {
       const lost = [...this.#windows.values()].filter((window) => !window.isDestroyed);
       this.#windows.clear();
-      if (!this.#isClosing) return onCrash(lost);
+      if (!this.#isClosing) return onLost(lost);
       for (const window of lost) window.markClosed();
     });
     this.#prepareBrowser();
     this.#hasSystemFrame = hasWindowManager(browser.connection.browser);
     this.#firstPage = this.#openPage();
     this.#firstPage.catch(() => {}); // whoever asks for the window gets the failure
+  }
+
+  get hasEnded(): boolean {
+    return this.#browser.connection.isClosed;
   }
 
   get all(): readonly AppWindow[] {
@@ -59,9 +65,12 @@ export class BrowserWindows {
     const { browser } = this.#browser.connection;
     browser.on("Target.attachedToTarget", (target) => this.#receivePage(target));
     browser.on("Target.detachedFromTarget", ({ sessionId }) => {
-      this.#windows.get(sessionId)?.markClosed();
+      const window = this.#windows.get(sessionId);
       this.#windows.delete(sessionId);
       this.#browser.connection.forget(sessionId);
+      // A page that has crashed cannot ask whether its window may close.
+      if (window?.hasCrashed && !window.isDestroyed && !this.#isClosing) this.#onLost([window]);
+      else window?.markClosed();
     });
     // Every new page waits until its window has prepared it.
     browser.notify("Target.setAutoAttach", {
@@ -92,6 +101,7 @@ export class BrowserWindows {
   async showAgain(window: BrowserWindow): Promise<void> {
     const { sessionId, parts } = await this.#openParts(window.lastOptions);
     this.#windows.set(sessionId, window);
+    this.#closeLastWindow();
     window.showAgain(parts);
   }
 
@@ -113,6 +123,7 @@ export class BrowserWindows {
     const { width, height, position } = options;
     frame.place(fitIntoDisplay({ x, y, width, height, ...position }, displays));
     const hasSystemFrame = await this.#hasSystemFrame;
+    if (connection.isClosed) throw new Error("the browser has ended");
     const letGo = (closed: BrowserWindow) => this.#letGo(closed);
     return { sessionId, parts: { browser, connection, page, targetId, frame, hasSystemFrame, log: this.#log, letGo } };
   }

@@ -32,6 +32,7 @@ export class PageChannel {
   #piecesInFlight = 0;
   /** Names the document that listens; none between two documents. */
   #contextId: number | null = null;
+  #hasEnded = false;
   #unreadBytes = 0;
   readonly #waitingForPage: (() => void)[] = [];
   #waitingReaders: { maxBytes: number; resolve: () => void }[] = [];
@@ -46,6 +47,7 @@ export class PageChannel {
   }
 
   send(text: string): void {
+    if (this.#hasEnded) return;
     const bytes = Buffer.byteLength(text);
     this.#queue.push({ text, bytes });
     this.#unreadBytes += bytes;
@@ -59,20 +61,23 @@ export class PageChannel {
 
   /** Settles when the next document listens, or the page has gone for good. */
   opened(): Promise<void> {
+    this.#hasEnded = false;
     return new Promise((resolve) => this.#waitingForPage.push(resolve));
   }
 
   /** A new document listens from now on. It gets what was sent since `close`, or since the beginning. */
   open(contextId: number): void {
     if (this.#contextId !== null) this.close();
+    this.#hasEnded = false;
     this.#contextId = contextId;
     for (const resolve of this.#waitingForPage.splice(0)) resolve();
     this.#flush();
   }
 
-  /** No document will listen any more. */
+  /** No document will listen, unless another one is loaded. */
   end(): void {
     this.close();
+    this.#hasEnded = true;
     for (const resolve of this.#waitingForPage.splice(0)) resolve();
   }
 

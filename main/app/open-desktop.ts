@@ -1,13 +1,29 @@
 import { startDesktop } from "../../desktop/desktop.ts";
+import { askInSystemBox } from "../../desktop/system.ts";
 import { type Desktop, DesktopMissingError, type DesktopOptions } from "../../desktop/types.ts";
 import { isTrustedRendererUrl, openExternalIfAllowed } from "../ipc/own-page.ts";
 import { getStoreDir } from "../utils/data-directory.ts";
-import { languageIn } from "../utils/language.ts";
+import { type Language, languageIn } from "../utils/language.ts";
 import { debugLog } from "../utils/logs.ts";
 import { developmentVariable } from "../utils/places.ts";
 import { keepUntilQuit } from "../windows/quitting.ts";
 import { endFailedStart } from "./failed-start.ts";
 import { APP_ICON } from "./icons.ts";
+
+const LOST_WINDOWS = {
+  "zh-CN": {
+    problem: "窗口无法重新显示，因为浏览器一再意外结束，可能是内存不足。",
+    consequence: "会话仍在继续。关闭窗口将断开会话，未保存的修改会丢失。",
+    yes: "关闭窗口",
+    no: "重试",
+  },
+  "en-US": {
+    problem: "The windows cannot be shown again, because the browser keeps ending, perhaps for want of memory.",
+    consequence: "Their sessions go on. Closing the windows disconnects them, and unsaved changes are lost.",
+    yes: "Close Windows",
+    no: "Try Again",
+  },
+} satisfies Record<Language, object>;
 
 /** Starts the browser, which ends when the application quits. The bridge script is read when a window opens. */
 export function openDesktop(
@@ -28,13 +44,26 @@ export function openDesktop(
     openOutside: openExternalIfAllowed,
     iconPath: APP_ICON,
     devtoolsPort: devtoolsPort === undefined ? undefined : Number(devtoolsPort),
+    mayTryAgain,
     log: (text) => debugLog("[desktop]", text),
   });
   desktop.started.catch((error) => {
     if (!(error instanceof DesktopMissingError)) throw error;
     const language = languageIn(getStoreDir());
-    return endFailedStart(language === "en-US" ? error.message : error.chinese, language);
+    return endFailedStart(textOf(error, language), language);
   });
   keepUntilQuit({ desktop });
   return desktop;
 }
+
+/** What the windows showed goes on in the core until the user gives it up. */
+async function mayTryAgain(failure?: Error): Promise<boolean> {
+  const language = languageIn(getStoreDir());
+  const { problem, consequence, yes, no } = LOST_WINDOWS[language];
+  const reason = failure instanceof DesktopMissingError && textOf(failure, language);
+  const text = [problem, reason, consequence].filter(Boolean).join("\n\n");
+  return !(await askInSystemBox({ title: "Zyravik", text, yes, no }));
+}
+
+const textOf = (error: DesktopMissingError, language: Language) =>
+  language === "en-US" ? error.message : error.chinese;

@@ -1,18 +1,18 @@
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import { DEFAULT_SETTINGS } from "../../bridge/records/default-settings.ts";
 import type { AppSettings } from "../../bridge/records/settings.ts";
+import { Restarts } from "../../desktop/restarts.ts";
 import type { AppWindow, Desktop } from "../../desktop/types.ts";
 import { attachPage } from "../ipc/frame.ts";
 import { sendToPage } from "../ipc/pages.ts";
 import { expectNewBrowser } from "../store/page-storage.ts";
 import type { SettingsStore } from "../store/settings-store.ts";
+import type { Language } from "../utils/language.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { installWindowCloseGuard } from "../windows/closing.ts";
 import { offerToCloseWhenHung } from "../windows/hung-window.ts";
 import { installWindowMoveStateSync } from "../windows/window-movement.ts";
 
-/** A page that ends again sooner would do so for ever. The browser shows a button there that loads it once more. */
-const COMES_BACK_AFTER_MS = 10_000;
 const LEVEL_LETTERS = { debug: "V", info: "I", warning: "W", error: "E" } as const;
 export const BACKGROUND_COLORS = { light: "#ffffff", dark: "#151719" } as const;
 
@@ -37,7 +37,7 @@ export function installWorkbench(
   if (process.env.ZYRAVIK_DEBUG === "1") {
     window.on("console", (level, text) => console.log(`[RENDERER] [${LEVEL_LETTERS[level]}] ${text}`));
   }
-  bringPageBack(window, settingsStore, identity);
+  bringPageBack(window, desktop, settingsStore, identity);
 }
 
 /** The page's first frame already has the theme and the language. Keys without a value are left out. */
@@ -47,20 +47,54 @@ export function pageAddress({ theme, language }: Pick<AppSettings, "theme" | "la
 }
 
 /** The page's process or the whole browser can end, for want of memory for example. The sessions live on in the core. */
-function bringPageBack(window: AppWindow, settingsStore: SettingsStore, identity: Query) {
-  let cameBackAt = 0;
-  const reload = async () => {
+function bringPageBack(window: AppWindow, desktop: Desktop, settingsStore: SettingsStore, identity: Query) {
+  const restarts = new Restarts();
+  let crashCount = 0;
+  let isThere = true;
+  async function reload() {
+    const crash = ++crashCount;
+    isThere = false;
     const isBrowserNew = !window.url;
     if (isBrowserNew) expectNewBrowser();
     else debugLog("[window]", "the page's process has ended");
-    if (!isBrowserNew && Date.now() - cameBackAt < COMES_BACK_AFTER_MS) return;
-    cameBackAt = Date.now();
+    // A new browser comes only when there is hope for it.
+    while (!isBrowserNew && !(await restarts.wait())) {
+      if (await isGivenUp(window, desktop, settingsStore)) return window.destroy();
+    }
+    // The browser may have ended too, or its own button has brought the page back.
+    if (crash !== crashCount || isThere) return;
     const query = { ...identity, reopened: isBrowserNew ? "1" : undefined };
     await window.load(pageAddress(await readSettings(settingsStore), query));
-  };
+  }
+  window.on("ready", () => {
+    isThere = true;
+    restarts.noteRunning();
+  });
   window.on("crashed", () => {
     reload().catch((error) => debugLog("[window]", `the page could not be reloaded: ${messageOf(error)}`));
   });
+}
+
+const CLOSE_BUTTON = 1;
+const CRASHED_TEXTS = {
+  "zh-CN": {
+    message: "窗口无法重新显示",
+    detail: "其页面一再意外结束，可能是内存不足。会话仍在继续；关闭窗口将断开会话，未保存的修改会丢失。",
+    buttons: ["重试", "关闭窗口"],
+  },
+  "en-US": {
+    message: "The window cannot be shown again",
+    detail:
+      "Its page keeps ending, perhaps for want of memory. Its sessions go on. Closing it disconnects them, and unsaved " +
+      "changes are lost.",
+    buttons: ["Try Again", "Close Window"],
+  },
+} satisfies Record<Language, object>;
+
+async function isGivenUp(owner: AppWindow, desktop: Desktop, settingsStore: SettingsStore): Promise<boolean> {
+  const texts = CRASHED_TEXTS[(await readSettings(settingsStore)).language];
+  const box = { type: "warning", title: "Zyravik", ...texts, cancelButton: 0, owner } as const;
+  return (await desktop.showMessageBox(box)) === CLOSE_BUTTON;
 }
 
 /** Settings that cannot be read keep no window from opening: only there can the user learn of them. */

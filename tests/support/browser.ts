@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, readlinkSync, rmSync } from "node:fs";
+import { existsSync, lstatSync, mkdirSync, mkdtempSync, readFileSync, readlinkSync, rmSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -35,8 +35,8 @@ export interface RunningApplication {
   mainPage(): Promise<Page>;
   /** The pages of all its windows. */
   pages(): Page[];
-  /** As the system does for want of memory. */
-  killBrowser(): void;
+  /** As the system does for want of memory. Called again, it ends the next browser as soon as that begins to start. */
+  killBrowser(): Promise<void>;
   exitCode: Promise<number | null>;
 }
 
@@ -60,6 +60,7 @@ export async function startApplication(t: Owner, options: ApplicationOptions = {
 
   let context: BrowserContext | undefined;
   const profile = profileIn(home, options.installDir !== undefined);
+  const killBrowser = browserKiller(profile);
   const portFile = path.join(profile, "DevToolsActivePort");
   rmSync(portFile, { force: true });
   const connect = async () => {
@@ -80,12 +81,10 @@ export async function startApplication(t: Owner, options: ApplicationOptions = {
     display,
     home,
     pages: () => context?.pages() ?? [],
-    killBrowser() {
+    async killBrowser() {
       context = undefined;
-      rmSync(portFile);
-      // It reads "name of the computer-process".
-      const lock = readlinkSync(path.join(profile, "SingletonLock"));
-      process.kill(Number(lock.slice(lock.lastIndexOf("-") + 1)), "SIGKILL");
+      await killBrowser();
+      rmSync(portFile, { force: true });
     },
     async mainPage() {
       const isNew = !context;
@@ -123,6 +122,19 @@ export async function waitForMouseInput(page: Page): Promise<void> {
   for (let attempt = 1; attempt <= MOUSE_ATTEMPTS && !page.isClosed(); attempt += 1) {
     if (await Promise.race([moveMouse(attempt).catch(() => false), sleep(MOUSE_ATTEMPT_MS, false)])) return;
   }
+}
+
+/** The function returned ends the browser that uses the profile, or else the next one. */
+export function browserKiller(profile: string): () => Promise<void> {
+  const lock = path.join(profile, "SingletonLock");
+  let former = "";
+  return async () => {
+    const isNew = () => lstatSync(lock, { throwIfNoEntry: false }) && readlinkSync(lock) !== former;
+    await waitUntil(isNew);
+    // It reads "name of the computer-process".
+    former = readlinkSync(lock);
+    process.kill(Number(former.slice(former.lastIndexOf("-") + 1)), "SIGKILL");
+  };
 }
 
 /** Where the application in this home has its browser's profile. */

@@ -1,0 +1,113 @@
+import { startBrowser } from "./browser/browser-process.ts";
+import { Restarts } from "./restarts.ts";
+import { type AppWindow, type DesktopOptions, DisplayMissingError } from "./types.ts";
+import type { BrowserWindow } from "./window/browser-window.ts";
+import { BrowserWindows } from "./window/browser-windows.ts";
+
+/**
+ * The browser that shows the windows, and each one that takes its place. What the windows show goes on in the core when
+ * a browser ends by itself, so they are shown again, each as soon as it can be.
+ */
+export class Browsers {
+  /** Of the first one. */
+  readonly started: Promise<void>;
+  readonly #options: DesktopOptions;
+  readonly #log: (message: string) => void;
+  #current: BrowserWindows | undefined;
+  /** Settles with the browser in use; while there is none, with the next. */
+  #up = Promise.withResolvers<BrowserWindows>();
+  #isUp = false;
+  /** Without a browser at present. */
+  readonly #lost = new Set<BrowserWindow>();
+  readonly #restarts = new Restarts();
+  #isBringingBack = false;
+  #isClosing = false;
+
+  constructor(options: DesktopOptions, log: (message: string) => void) {
+    this.#options = options;
+    this.#log = log;
+    this.started = this.#start();
+  }
+
+  get windows(): readonly AppWindow[] {
+    return this.#current?.all ?? [];
+  }
+
+  /** When the first one cannot start, `started` says why, and nobody else has to. */
+  get inUse(): Promise<BrowserWindows> {
+    return this.#up.promise;
+  }
+
+  async close(): Promise<void> {
+    this.#isClosing = true;
+    this.#closeLost();
+    await this.#current?.close();
+  }
+
+  async #start(): Promise<void> {
+    await startBrowser(this.#options, (browser) => {
+      this.#current = new BrowserWindows(browser, this.#log, (windows) => this.#lose(windows));
+      if (this.#isClosing) browser.kill();
+    });
+    this.#isUp = true;
+    this.#restarts.noteRunning();
+    this.#up.resolve(this.#current as BrowserWindows);
+  }
+
+  /** Whether another browser has to be started. */
+  #isDown(): boolean {
+    if (this.#isUp && this.#current?.hasEnded) {
+      this.#isUp = false;
+      this.#up = Promise.withResolvers();
+    }
+    return !this.#isUp;
+  }
+
+  #lose(windows: BrowserWindow[]): void {
+    if (windows.length === 0) return;
+    if (this.#isDown()) this.#log("the browser has ended, and is started anew");
+    for (const window of windows) {
+      this.#lost.add(window);
+      window.loseBrowser();
+    }
+    if (!this.#isBringingBack) void this.#bringBack();
+  }
+
+  async #bringBack(): Promise<void> {
+    this.#isBringingBack = true;
+    let failure: Error | undefined;
+    while (this.#lost.size > 0) {
+      if (await this.#restarts.wait()) {
+        failure = await this.#showLost().catch((error) => error as Error);
+        if (failure) this.#log(failure.message);
+        // Without a display the user has logged out.
+      } else if (failure instanceof DisplayMissingError || !(await this.#options.mayTryAgain?.(failure))) {
+        this.#closeLost();
+      }
+    }
+    this.#isBringingBack = false;
+  }
+
+  /** Gives the last failure. A window that cannot be shown does not keep the others from it. */
+  async #showLost(): Promise<Error | undefined> {
+    for (const window of this.#lost) if (window.isDestroyed) this.#lost.delete(window);
+    if (this.#lost.size === 0) return undefined;
+    if (this.#isDown()) await this.#start();
+    const browser = await this.inUse;
+    let failure: Error | undefined;
+    for (const window of this.#lost) {
+      try {
+        await browser.showAgain(window);
+        this.#lost.delete(window);
+      } catch (error) {
+        failure = error as Error;
+      }
+    }
+    return failure;
+  }
+
+  #closeLost(): void {
+    for (const window of this.#lost) window.markClosed();
+    this.#lost.clear();
+  }
+}
