@@ -35,9 +35,11 @@ test("a key press reads like its binding", () => {
 });
 
 test("a combination of the user's own replaces every default", () => {
-  const custom = { shortcutSidebar: " ctrl+shift+s ", shortcutSftp: "  " };
+  // A backup can bring a plain letter.
+  const custom = { shortcutSidebar: " ctrl+shift+s ", shortcutSftp: "  ", shortcutFind: "e" };
   assert.deepEqual(getShortcutBindings("shortcutSidebar", custom), ["Ctrl+Shift+S"]);
   assert.deepEqual(getShortcutBindings("shortcutSftp", custom), ["Ctrl+E", "Alt+ArrowDown"]);
+  assert.deepEqual(getShortcutBindings("shortcutFind", custom), ["Ctrl+F"]);
   assert.equal(findShortcutConflict("shortcutSftp", "ctrl+b", {}), "shortcutSidebar");
   assert.equal(findShortcutConflict("shortcutSftp", "ctrl+b", custom), null);
   assert.equal(findShortcutConflict("shortcutSidebar", "Ctrl+B", {}), null);

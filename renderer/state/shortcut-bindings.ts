@@ -77,11 +77,17 @@ export function normalizeShortcut(binding: string): string {
   return bindingText(key, has("ctrl", "control"), has("shift"), has("alt"), has("meta"));
 }
 
+/** The user's own combination for an action. One that the settings would refuse, as a backup can bring it, is none. */
+export function customBinding(id: string, custom: CustomBindings): string | undefined {
+  const chosen = custom?.[id]?.trim();
+  return chosen && isAllowedShortcutCapture(chosen) ? chosen : undefined;
+}
+
 /** The combinations in force for an action: the user's own one, or every default. */
 export function getShortcutBindings(id: string, custom: CustomBindings): string[] {
   const definition = SHORTCUT_DEFINITIONS.find((shortcut) => shortcut.id === id);
   if (!definition) return [];
-  const chosen = custom?.[id]?.trim();
+  const chosen = customBinding(id, custom);
   return (chosen ? [chosen] : definition.defaultBindings).map(normalizeShortcut);
 }
 

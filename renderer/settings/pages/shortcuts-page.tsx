@@ -5,6 +5,7 @@ import { joinClasses } from "../../kit/join-classes.ts";
 import { Table } from "../../kit/table.tsx";
 import { notify } from "../../state/notify.ts";
 import {
+  customBinding,
   findShortcutConflict,
   isAllowedShortcutCapture,
   SHORTCUT_DEFINITIONS,
@@ -52,7 +53,7 @@ interface ShortcutRowProps {
 
 function ShortcutRow({ id, display, customizable, isRecording }: ShortcutRowProps) {
   const t = useText();
-  const custom = useDraft((draft) => draft.keyboardShortcuts[id]?.trim());
+  const custom = useDraft((draft) => customBinding(id, draft.keyboardShortcuts));
   const recordButton = useRef<HTMLButtonElement>(null);
   const clear = () => {
     const { [id]: _, ...others } = getDraft().keyboardShortcuts;
