@@ -90,9 +90,10 @@ test("half a command never runs: not the end when its session still connects or 
   await page.getByRole("button", { name: "New tab", exact: true }).click();
   await pointAt(display, page.getByRole("button", { name: "Connect shop" }));
   display.input("click", "1");
-  const command = "; touch part".repeat(12);
-  display.input("type", "--delay", "40", command);
-  display.input("key", "Return", "sleep", "0.7");
+  // Each piece could run by itself, whichever keys come before it.
+  const keys = ["Tab", "Home", "End", "ctrl+a", "dead_acute", "Up", "Escape", "Tab"];
+  const command = ["type", "--args", "1", "--delay", "40", "; touch part; "];
+  display.input(...keys.flatMap((key) => [...command, "key", key, "key", "e"]), "key", "Return", "sleep", "0.7");
   const rows = page.locator(".xterm-rows:visible");
   await rows
     .getByText(/^tester\$/)
@@ -111,7 +112,7 @@ test("half a command never runs: not the end when its session still connects or 
 
   await dropOnDesktop(application, page.locator(".tab.is-active"));
   // The driver has to answer meanwhile, because the new window waits for it.
-  const typing = spawn("xdotool", ["type", "--delay", "40", `${command}\n`], {
+  const typing = spawn("xdotool", ["type", "--delay", "40", `${"; touch part".repeat(12)}\n`], {
     env: { PATH: process.env.PATH, DISPLAY: display.name },
   });
   await once(typing, "exit");

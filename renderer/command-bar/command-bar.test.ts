@@ -97,9 +97,8 @@ test("the history lists each command once, to run, copy, edit or forget it", asy
   await open();
   await act("df -h", "Run");
   await entries.first().waitFor({ state: "detached" });
-  await page.keyboard.type("df");
-  await holds("df");
-  assert.deepEqual(await sent(1), ["df -h\r"]);
+  await page.keyboard.type("q");
+  assert.deepEqual(await sent(2), ["df -h\r", "q"]);
   await open();
   await act("echo 59", "Copy");
   await waitForNotice(page, "Command copied");

@@ -1,5 +1,6 @@
 import { Clock, Copy, Play, Trash2 } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
+import { useBorrowedFocus } from "../kit/borrowed-focus.ts";
 import { Button } from "../kit/button.tsx";
 import { WorkbenchIconButton } from "../kit/workbench-controls.tsx";
 import { useAppStore } from "../state/app-store.ts";
@@ -24,13 +25,10 @@ export function CommandHistory({ onEdit, onRun }: CommandHistoryProps) {
   const close = () => setOpen(false);
   usePressOutside(root, isOpen, close);
 
-  // Pressing an entry often closes the list. The focus then goes to the button that opens it, instead of getting lost.
-  const keepFocus = () => root.current?.querySelector("button")?.focus();
   const closeByKey = (event: KeyboardEvent) => {
     if (event.key !== "Escape" || !isOpen) return;
     event.preventDefault();
     close();
-    keepFocus();
   };
   const closeAfter = (action: (command: string) => unknown) => (command: string) => {
     close();
@@ -39,7 +37,7 @@ export function CommandHistory({ onEdit, onRun }: CommandHistoryProps) {
 
   const name = t("commandInput.commandHistory");
   return (
-    <div ref={root} role="none" className="command-history" onKeyDown={closeByKey} onClickCapture={keepFocus}>
+    <div ref={root} role="none" className="command-history" onKeyDown={closeByKey}>
       <WorkbenchIconButton
         icon={<Clock aria-hidden="true" />}
         tooltip={name}
@@ -75,6 +73,9 @@ interface HistoryListProps extends CommandHistoryProps {
 
 function HistoryList({ onEdit, onRun, onCopy, onClear }: HistoryListProps) {
   const t = useText();
+  const list = useRef<HTMLElement>(null);
+  const takeFocus = () => list.current?.focus();
+  useBorrowedFocus(list, takeFocus);
   const history = useAppStore((state) => state.commandHistory);
   const removeCommand = useAppStore((state) => state.removeCommandHistory);
   const clearHistory = useAppStore((state) => state.clearCommandHistory);
@@ -83,7 +84,14 @@ function HistoryList({ onEdit, onRun, onCopy, onClear }: HistoryListProps) {
     <Button size="compact" iconOnly icon={icon} tooltip={name} aria-label={name} onClick={run} />
   );
   return (
-    <section className="command-history__popup" aria-label={t("commandInput.commandHistory")}>
+    <section
+      ref={list}
+      tabIndex={-1}
+      className="command-history__popup"
+      aria-label={t("commandInput.commandHistory")}
+      // The button that is pressed may be about to go.
+      onClickCapture={takeFocus}
+    >
       <header className="command-history__header">
         {t("commandInput.historyCount", { count: history.length })}
         <Button

@@ -29,10 +29,6 @@ export const CommandInput = memo(function CommandInput({ sessionId }: { sessionI
     line.setText(command);
     field.current?.focus();
   };
-  const run = (command: string) => {
-    sendCommand(sessionId, command);
-    field.current?.focus();
-  };
 
   // The field is about to be disabled and would lose the focus. The terminal takes it, because Enter reconnects there.
   useLayoutEffect(() => {
@@ -86,7 +82,7 @@ export const CommandInput = memo(function CommandInput({ sessionId }: { sessionI
           </div>
         )}
       </div>
-      <CommandHistory onEdit={edit} onRun={run} />
+      <CommandHistory onEdit={edit} onRun={(command) => sendCommand(sessionId, command)} />
       <ConnectionToggle sessionId={sessionId} />
     </div>
   );

@@ -1,5 +1,6 @@
-import { type ComponentProps, type KeyboardEvent, type Ref, useEffect, useLayoutEffect, useMemo, useRef } from "react";
+import { type ComponentProps, type KeyboardEvent, type Ref, useEffect, useMemo, useRef } from "react";
 import { placeInColumn } from "./arrow-keys.ts";
+import { useBorrowedFocus } from "./borrowed-focus.ts";
 import { joinClasses } from "./join-classes.ts";
 import { mergeRefs } from "./merge-refs.ts";
 import "./context-menu.css";
@@ -30,7 +31,7 @@ export function ContextMenu({
 }: ContextMenuProps) {
   const element = useRef<HTMLDivElement>(null);
   const holders = useMemo(() => mergeRefs(element, ref), [ref]);
-  useMenuFocus(element, autoFocus);
+  useBorrowedFocus(element, autoFocus ? focusFirstItem : undefined);
   useDismissal(element, onClose);
 
   const handleKey = (event: KeyboardEvent<HTMLDivElement>) => {
@@ -93,20 +94,8 @@ function moveMenuFocus(menu: HTMLElement, key: string): boolean {
   return target !== undefined;
 }
 
-/** Takes the focus while the menu is shown and gives it back, unless it has moved on elsewhere. */
-function useMenuFocus(element: { current: HTMLElement | null }, autoFocus: boolean): void {
-  useLayoutEffect(() => {
-    const menu = element.current;
-    if (!menu || !autoFocus) return;
-    const previousFocus = document.activeElement as HTMLElement | null;
-    menu.querySelector<HTMLElement>(ENABLED_ITEM)?.focus({ preventScroll: true });
-    return () => {
-      const focused = document.activeElement;
-      const shouldRestore = focused === document.body || menu.contains(focused);
-      if (previousFocus?.isConnected && shouldRestore) previousFocus.focus({ preventScroll: true });
-    };
-  }, [element, autoFocus]);
-}
+const focusFirstItem = (menu: HTMLElement): void =>
+  menu.querySelector<HTMLElement>(ENABLED_ITEM)?.focus({ preventScroll: true });
 
 function useDismissal(element: { current: HTMLElement | null }, onClose: () => void): void {
   const close = useRef(onClose);

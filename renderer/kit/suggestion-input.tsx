@@ -25,10 +25,7 @@ export function SuggestionInput({ value, onChange, suggestions, className, ...at
     setOffered(texts);
     setPlace(focused === undefined ? null : { value: focused });
   };
-  const close = (focusField: boolean) => {
-    offer([]);
-    if (focusField) field.current?.focus();
-  };
+  const close = () => offer([]);
   const type = (text: string) => {
     onChange(text);
     const typed = text.trim().toLowerCase();
@@ -41,7 +38,7 @@ export function SuggestionInput({ value, onChange, suggestions, className, ...at
       offer(texts, texts[0]);
       return;
     }
-    if (event.key === "Enter" || event.key === "Tab") close(false);
+    if (event.key === "Enter" || event.key === "Tab") close();
     attributes.onKeyDown?.(event);
   };
 
@@ -71,7 +68,7 @@ export function SuggestionInput({ value, onChange, suggestions, className, ...at
           ariaLabel={attributes["aria-label"]}
           onChoose={(text) => {
             onChange(text);
-            close(true);
+            close();
           }}
           onType={(character) => {
             type(value + character);

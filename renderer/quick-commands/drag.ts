@@ -1,6 +1,5 @@
 import type { DragEvent } from "react";
 import { create } from "zustand";
-import { focusTerminalInFront } from "../terminal/terminal-cache.ts";
 import { cancelExpandGroup, scheduleExpandGroup } from "./expand-group.ts";
 import { commandsIn, moveToGroup, placeAtEnd, placeBefore, placeGroupBeside, UNGROUPED } from "./list-order.ts";
 import { changeLists, useQuickCommandStore } from "./quick-command-store.ts";
@@ -78,8 +77,6 @@ function showDragImage({ currentTarget, clientX, clientY, dataTransfer }: Elemen
 }
 
 function endDrag(): void {
-  // Pressing the command has taken the focus from the terminal.
-  focusTerminalInFront();
   cancelExpandGroup();
   drag.setState(NO_DRAG);
 }

@@ -26,7 +26,7 @@ export function openNewCommand(groupId = panel.getState().expandedGroupId ?? UNG
 
 export function closeNewCommand(): void {
   panel.setState({ dialog: null });
-  focusSoon(".quick-commands__add-command");
+  focusIfLost(".quick-commands__add-command");
 }
 
 export function addCommand(name: string, command: string, groupId: string): void {
@@ -84,7 +84,7 @@ export const startNewGroup = (): void => panel.setState({ inlineNewGroup: true }
 
 export function cancelNewGroup(): void {
   panel.setState({ inlineNewGroup: false });
-  focusSoon(".quick-commands__add-group");
+  focusIfLost(".quick-commands__add-group");
 }
 
 export function addGroup(name: string): void {
@@ -92,7 +92,7 @@ export function addGroup(name: string): void {
   const group = { id: generateId(), name, expanded: true };
   panel.setState({ expandedGroupId: group.id, inlineNewGroup: false });
   changeLists({ groups: [...panel.getState().groups, group] });
-  focusSoon(".quick-commands__add-command");
+  focusIfLost(".quick-commands__add-command");
 }
 
 export const startRename = (item: PanelItem): void => panel.setState({ inlineRename: item });
@@ -125,13 +125,8 @@ export function moveCommandToGroup(commandId: string, offset: number): void {
   changeLists({ commands: moved.commands });
 }
 
-/** Gives the focus to a control that is only now being drawn. */
-export function focusSoon(selector: string): void {
-  requestAnimationFrame(() => document.querySelector<HTMLElement>(selector)?.focus());
-}
-
-/** Focuses a control after an item was deleted, but only if the focus was lost with the item. */
-function focusIfLost(selector: string): void {
+/** Focuses a control that is only now being drawn, if the focus was lost with what it replaces. */
+export function focusIfLost(selector: string): void {
   requestAnimationFrame(() => {
     if (document.activeElement === document.body) document.querySelector<HTMLElement>(selector)?.focus();
   });

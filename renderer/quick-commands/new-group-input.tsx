@@ -1,5 +1,6 @@
 import { Check, X } from "lucide-react";
-import { type KeyboardEvent, useState } from "react";
+import { type KeyboardEvent, useRef, useState } from "react";
+import { focusText, useBorrowedFocus } from "../kit/borrowed-focus.ts";
 import { useImeCompositionGuard } from "../kit/composition.ts";
 import { TextInput } from "../kit/text-input.tsx";
 import { WorkbenchIconButton } from "../kit/workbench-controls.tsx";
@@ -9,6 +10,8 @@ import { addGroup, cancelNewGroup, MAX_NAME_LENGTH } from "./edit-lists.ts";
 export function NewGroupInput() {
   const t = useText();
   const [name, setName] = useState("");
+  const field = useRef<HTMLInputElement>(null);
+  useBorrowedFocus(field, focusText);
   const { isComposing, ...composition } = useImeCompositionGuard();
   const add = () => addGroup(name.trim());
 
@@ -23,7 +26,7 @@ export function NewGroupInput() {
     <div className="quick-commands__new-group">
       <TextInput
         {...composition}
-        autoFocus
+        ref={field}
         density="compact"
         className="quick-commands__name"
         aria-label={t("quickCmd.groupName")}

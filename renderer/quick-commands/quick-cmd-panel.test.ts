@@ -78,7 +78,7 @@ test("a command with parameters asks for them, also after it was renamed", async
 test("from an empty panel to a command of one's own, by keyboard", async (t) => {
   const { page, tag, button, shows, sent, stored } = await openQuickCommandPanel(t, { commands: [] });
   await page.getByText("No commands").waitFor();
-  await page.getByRole("button", { name: "Add Group" }).click();
+  await page.getByRole("button", { name: "Add Group" }).press("Enter");
   await page.keyboard.type("Servers");
   await page.keyboard.press("Enter");
   await tag("Servers").waitFor();

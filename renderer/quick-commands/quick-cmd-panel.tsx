@@ -4,7 +4,6 @@ import { preloadCodeEditor } from "../kit/code-editor/code-editor.tsx";
 import { ContentState } from "../kit/content-state.tsx";
 import { useConfirm } from "../kit/question/use-confirm.tsx";
 import { type SendMode, useWorkbenchStore } from "../state/workbench-store.ts";
-import { focusTerminalInFront } from "../terminal/terminal-cache.ts";
 import { useText } from "../texts/index.ts";
 import { CommandGrid } from "./command-grid.tsx";
 import { cancelExpandGroup } from "./expand-group.ts";
@@ -38,11 +37,6 @@ export const QuickCmdPanel = memo(function QuickCmdPanel({ sendMode }: { sendMod
   );
 });
 
-/** If a command button kept the focus, the next space typed for the terminal would run it again. */
-function giveFocusBack(): void {
-  if (document.activeElement?.matches("[data-quick-command-item]:not(:focus-visible)")) focusTerminalInFront();
-}
-
 function Commands({ sendMode }: { sendMode: SendMode }) {
   const t = useText();
   const { confirm, dialog } = useConfirm();
@@ -61,7 +55,6 @@ function Commands({ sendMode }: { sendMode: SendMode }) {
         onPointerEnter={preloadCodeEditor}
         onFocus={preloadCodeEditor}
         onMouseDown={(event) => event.button === 2 && event.preventDefault()}
-        onMouseUp={giveFocusBack}
         onContextMenu={(event) => openContextMenu(event, null)}
       >
         <GroupTags />

@@ -3,6 +3,8 @@ import { focusTerminalInFront } from "../terminal/terminal-cache.ts";
 
 /** These have the keys while they are open, and give the focus back themselves. */
 const MENUS = '[role="menu"], .ui-select-menu';
+/** Whoever has pressed something here goes on where he was before. */
+const INTERLUDES = `${MENUS}, .dialog-overlay, .notifications`;
 /**
  * Controls that may get the focus back: text fields, rows of files and terminals. A button may not, because the next
  * space would press it.
@@ -18,7 +20,7 @@ export function recoverLostFocus(): () => void {
   /** The element that had the focus last, followed by its ancestors. */
   let trail: HTMLElement[] = [];
   const remember = ({ target }: FocusEvent) => {
-    if ((target as Element).closest(MENUS)) return;
+    if ((target as Element).closest(INTERLUDES)) return;
     trail = [];
     for (let element = target as HTMLElement | null; element; element = element.parentElement) trail.push(element);
   };

@@ -46,7 +46,6 @@ export function ResizeHandle({ orientation, label, value, min, max, onDrag, onSt
       aria-valuemax={max}
       aria-valuenow={value}
       onKeyDown={step}
-      onMouseDown={(event) => event.preventDefault()}
       onPointerDown={(event) => event.currentTarget.setPointerCapture(event.pointerId)}
       onPointerMove={follow}
     />

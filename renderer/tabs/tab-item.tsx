@@ -84,8 +84,6 @@ export const TabItem = memo(function TabItem(props: TabItemProps) {
       onKeyDown={handleKey}
       onPointerEnter={(event) => isDraggingActive() || hoverSwitch.enter(event, tab.id)}
       onPointerLeave={hoverSwitch.cancel}
-      // Opening the menu must not move the focus.
-      onMouseDown={(event) => event.button === 2 && event.preventDefault()}
       onContextMenu={(event) => onOpenMenu(event, tab)}
     >
       {tab.kind === "session" && <StatusDot status={status} />}
@@ -105,8 +103,6 @@ export const TabItem = memo(function TabItem(props: TabItemProps) {
           tabIndex={isActive ? 0 : -1}
           // Hovering the close button must not switch tabs.
           onPointerEnter={hoverSwitch.cancel}
-          // A click must not move the focus.
-          onMouseDown={(event) => event.preventDefault()}
           onClick={(event) => {
             event.stopPropagation();
             onClose(tab.id);

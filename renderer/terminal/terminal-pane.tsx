@@ -9,7 +9,7 @@ import {
   useState,
 } from "react";
 import { useShallow } from "zustand/react/shallow";
-import { breakOffTyping } from "../kit/dialog/attention.ts";
+import { breakOffTyping, hasLostBeginning, isModifier, loseTyped } from "../kit/dialog/attention.ts";
 import { onDialogsClosed, topDialogOverlay } from "../kit/dialog/focus.ts";
 import { joinClasses } from "../kit/join-classes.ts";
 import { type AppState, useAppStore } from "../state/app-store.ts";
@@ -77,14 +77,23 @@ export const Terminal = memo(function Terminal({ sessionId, isCurrentTab }: Term
 
   function handleKey(event: KeyboardEvent): void {
     const status = useConnectionStore.getState().sessions.get(sessionId)?.status;
-    // Without a shell, the Tab key moves the focus on as in any other control.
-    if (event.key === "Tab" && status !== "connected") event.stopPropagation();
+    if (event.defaultPrevented || isModifier(event) || !screen) return;
     // Ctrl+C alone interrupts the program.
     const isCopyKey = event.ctrlKey && event.shiftKey && !event.altKey && event.key.toUpperCase() === "C";
-    if (!isCopyKey || event.defaultPrevented || !screen) return;
-    event.preventDefault();
-    event.stopPropagation();
-    void copySelection(screen.widget, "terminal-copy");
+    if (isCopyKey) {
+      event.preventDefault();
+      event.stopPropagation();
+      void copySelection(screen.widget, "terminal-copy");
+    } else if (status === "connected") {
+      if (!hasLostBeginning()) return;
+      event.preventDefault();
+      event.stopPropagation();
+    } else if (event.key === "Tab" && status !== "connecting" && !hasLostBeginning()) {
+      // Without a shell, the key moves the focus on as in any other control.
+      event.stopPropagation();
+    } else if (event.key !== "Enter") {
+      loseTyped();
+    }
   }
 
   const veilOpacity = (1 - Math.min(1, Math.max(0, settings.backgroundOpacity))).toFixed(2);

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { randomUUID } from "node:crypto";
 import test, { type TestContext } from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { clipboardText } from "../../tests/support/clipboard.ts";
 import { waitForNotice } from "../../tests/support/notices.ts";
@@ -56,6 +57,8 @@ test("what is typed reaches the shell; an ended session takes only Enter, and st
   for (let attempt = 1; attempt <= 5; attempt += 1) core.emit("ssh:retrying", "web", { attempts: attempt, delay: 10 });
   core.connected("web");
   await shows(page, "Connected to host");
+  // Without a pause, the key would be the rest of the line whose beginning was lost.
+  await sleep(700);
   await page.keyboard.press("ArrowUp");
   await settled(core, page);
   assert.equal(typed().at(-1), "\x1b[A");

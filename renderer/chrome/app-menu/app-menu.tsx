@@ -1,5 +1,5 @@
 import { Settings } from "lucide-react";
-import { memo, useRef, useState } from "react";
+import { memo, useState } from "react";
 import { Button } from "../../kit/button.tsx";
 import { joinClasses } from "../../kit/join-classes.ts";
 import { useText } from "../../texts/index.ts";
@@ -9,30 +9,23 @@ import "./app-menu.css";
 /** The gear of the status bar and the application's menu above it. */
 export const AppMenuButton = memo(function AppMenuButton() {
   const t = useText();
-  const [isOpen, setIsOpen] = useState(false);
-  const trigger = useRef<HTMLButtonElement>(null);
-  /** What had the focus when the menu was opened; it gets the focus back. */
-  const previousFocus = useRef<HTMLElement | null>(null);
+  // The preview of a pane resizes the status bar. Were the menu to follow, its entry would move from under the pointer.
+  const [openWidth, setOpenWidth] = useState<number | null>(null);
+  const isOpen = openWidth !== null;
   const name = t("appMenu.trigger");
-  const open = () => {
-    const focused = document.activeElement as HTMLElement | null;
-    previousFocus.current = focused === document.body ? null : focused;
-    setIsOpen(true);
-  };
   return (
     <div className="app-menu">
       <Button
         unstyled
-        ref={trigger}
         className={joinClasses("app-menu__trigger", isOpen && "is-open")}
         icon={<Settings aria-hidden="true" />}
         title={name}
         aria-label={name}
         aria-haspopup="menu"
         aria-expanded={isOpen}
-        onClick={open}
+        onClick={({ currentTarget }) => setOpenWidth(currentTarget.offsetWidth)}
       />
-      {isOpen && <AppMenu trigger={trigger} previousFocus={previousFocus} onClose={() => setIsOpen(false)} />}
+      {isOpen && <AppMenu width={openWidth} onClose={() => setOpenWidth(null)} />}
     </div>
   );
 });

@@ -1,5 +1,7 @@
 import { Check } from "lucide-react";
-import { Fragment, type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { Fragment, useEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
+import { useBorrowedFocus } from "../../kit/borrowed-focus.ts";
 import { Button } from "../../kit/button.tsx";
 import { joinClasses } from "../../kit/join-classes.ts";
 import { useText } from "../../texts/index.ts";
@@ -10,35 +12,23 @@ import type { Preview } from "./preview.ts";
 
 const SUBMENU_DELAY_MS = 150;
 
-interface AppMenuProps {
-  trigger: RefObject<HTMLElement | null>;
-  /** What had the focus when the menu was opened. */
-  previousFocus: RefObject<HTMLElement | null>;
-  onClose(): void;
-}
-
 /** The open menu. It is built again each time it opens, so that its entries are up to date. */
-export function AppMenu({ trigger, previousFocus, onClose }: AppMenuProps) {
+export function AppMenu({ width, onClose }: { width: number; onClose(): void }) {
   const t = useText();
   const [groups] = useState(mainMenu);
-  // The preview of a pane resizes the status bar. Were the menu to follow, its entry would move from under the pointer.
-  const [width] = useState(() => trigger.current?.offsetWidth);
   const [submenu, setSubmenu] = useState<PlainTextKey | null>(null);
   const submenuTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const menu = useRef<HTMLDivElement>(null);
   const previews = usePreviews();
-  useLayoutEffect(() => {
-    menu.current?.querySelector<HTMLElement>('[role="menuitem"]')?.focus();
-  }, []);
+  useBorrowedFocus(menu, (shown) => shown.querySelector<HTMLElement>('[role="menuitem"]')?.focus());
 
-  const close = (focusTarget: HTMLElement | null) => {
+  const close = () => {
     previews.undo();
-    focusTarget?.focus({ preventScroll: true });
-    onClose();
+    // At once: what an entry opens finds the focus where it was before the menu, and Tab moves on from there.
+    flushSync(onClose);
   };
-  const closeAndRestoreFocus = () => close(previousFocus.current ?? trigger.current);
   const run = (entry: MenuEntry) => {
-    closeAndRestoreFocus();
+    close();
     void entry.run();
   };
   const showSubmenu = (shown: PlainTextKey | null) => {
@@ -57,7 +47,7 @@ export function AppMenu({ trigger, previousFocus, onClose }: AppMenuProps) {
       if (!menu.current) return;
       handleMenuKey(event, menu.current, {
         showSubmenu: (text) => showSubmenu(text as PlainTextKey | null),
-        close: () => close(trigger.current),
+        close,
       });
     };
     document.addEventListener("keydown", handleKey);
@@ -72,7 +62,7 @@ export function AppMenu({ trigger, previousFocus, onClose }: AppMenuProps) {
         onMouseDown={(event) => {
           event.preventDefault();
           event.stopPropagation();
-          closeAndRestoreFocus();
+          close();
         }}
       />
       <div ref={menu} role="menu" aria-label={t("appMenu.trigger")} className="app-menu__panel" style={{ width }}>

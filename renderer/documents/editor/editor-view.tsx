@@ -127,4 +127,5 @@ function DocumentPane({ document, editor, wordWrap }: DocumentPaneProps) {
 }
 
 /** Not while the user types elsewhere, or walks a row of tabs with the keyboard. */
-const mayTakeFocus = () => !document.activeElement?.closest('input, textarea, [role="tab"], [role="dialog"]');
+const mayTakeFocus = () =>
+  !document.activeElement?.closest('input, textarea, .terminal-pane, [role="tab"], [role="dialog"]');

@@ -1,6 +1,7 @@
 import { ArrowLeft, RotateCw } from "lucide-react";
 import { type KeyboardEvent, type MouseEvent, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
+import { focusText, useBorrowedFocus } from "../../kit/borrowed-focus.ts";
 import { useImeCompositionGuard } from "../../kit/composition.ts";
 import { WorkbenchIconButton } from "../../kit/workbench-controls.tsx";
 import { loadDir } from "../../remote-fs/load-directory.ts";
@@ -25,7 +26,8 @@ export function PathBox({ sessionId, path }: { sessionId: string; path: string }
   };
   const endEntry = (typed: string | null, keepsFocus: boolean) => {
     flushSync(() => setEditedIn(null));
-    if (keepsFocus) box.current?.querySelector<HTMLElement>(".path-box__blank")?.focus();
+    const isLost = keepsFocus && document.activeElement === document.body;
+    if (isLost) box.current?.querySelector<HTMLElement>(".path-box__blank")?.focus();
     if (typed !== null) void handleEditPathSubmit(sessionId, typed);
   };
   const reload = () => {
@@ -65,13 +67,13 @@ function PathField({ path, onEnd }: { path: string; onEnd(typed: string | null, 
   const input = useRef<HTMLInputElement>(null);
   const hasEnded = useRef(false);
   const { isComposing, ...composition } = useImeCompositionGuard();
-  useLayoutEffect(() => {
-    input.current?.focus();
-    input.current?.select();
-    return () => {
+  useBorrowedFocus(input, focusText);
+  useLayoutEffect(
+    () => () => {
       hasEnded.current = true;
-    };
-  }, []);
+    },
+    [],
+  );
 
   const end: typeof onEnd = (typed, keepsFocus) => {
     if (hasEnded.current) return;

@@ -1,18 +1,20 @@
 import { dialogOf, focusAnswer, topDialogOverlay } from "./focus.ts";
 
 /**
- * A dialog can come up by itself, while the user types or clicks somewhere else. Such an "unasked" dialog is drawn at
- * once, but keys go where they went until the user pauses. Only then does it take the focus, and on no answer at first:
- * what is typed without looking answers nothing.
+ * A dialog can come up by itself, while the user types somewhere else. Such an "unasked" dialog is drawn at once, but
+ * keys go where they went until the user pauses. From then on it answers like any other, except that no answer has the
+ * focus at first: Enter, Space or an arrow key shows it there, and letters keep the dialog waiting for another pause.
  */
 
-/** So long a pause in typing and clicking, with the dialog in view, means that the user has seen it. */
+/** So long a pause in typing means that the user has seen what has changed meanwhile. */
 const PAUSE_MS = 600;
-
-const MODIFIERS = ["Shift", "Control", "Alt", "AltGraph", "Meta", "CapsLock"];
+/** Two clicks that are closer together are one double click: nobody reads a question in between. */
+const DOUBLE_CLICK_MS = 300;
 
 /** The last press of a key or a button: when it happened, however late a busy page learns of it, and what it was for. */
-const lastPress = { time: 0, wasTyping: false, isBeingHandled: false };
+const lastPress = { time: 0, wasTyping: false, isBeingHandled: false, overlay: null as HTMLElement | null };
+/** The last key that was not meant for an unasked dialog. */
+let lastTypedAt = Number.NEGATIVE_INFINITY;
 
 /** Whether a question that is asked now comes while the user types a text, and not as the answer to a key or a click. */
 export const comesUnasked = (): boolean => lastPress.wasTyping && !lastPress.isBeingHandled;
@@ -27,9 +29,10 @@ export const loseTyped = (): void => {
   isBeginningLost = true;
 };
 
-/** What follows goes to another terminal. If the user is in the middle of a line, the rest of it is dropped. */
+/** What follows goes to another terminal. Unless the user has just chosen it, the rest of the line is dropped. */
 export const breakOffTyping = (): void => {
-  isBeginningLost ||= comesUnasked() && performance.now() - lastPress.time < PAUSE_MS;
+  const isInLine = lastPress.wasTyping && performance.now() - lastPress.time < PAUSE_MS;
+  isBeginningLost = !lastPress.isBeingHandled && (isBeginningLost || isInLine);
 };
 
 /** While another terminal is about to take the keyboard, and with it the rest of what is typed now. */
@@ -38,38 +41,39 @@ export const setKeyboardMoving = (isMoving: boolean): void => {
   isKeyboardMoving = isMoving;
 };
 
-const dialogs = new WeakMap<Element, UnaskedDialog>();
-
 /** Follows what the user presses, before anything else in the page does. The function returned ends it. */
 export function followPresses(): () => void {
-  const follow = (event: KeyboardEvent | MouseEvent) => {
+  const follow = (event: KeyboardEvent | MouseEvent, overlay = topDialogOverlay()) => {
     const key = event instanceof KeyboardEvent ? event : undefined;
-    if (key && MODIFIERS.includes(key.key)) return;
-    const isTypedOn = key !== undefined && isTyped(key) && key.timeStamp - lastPress.time < PAUSE_MS;
+    if (key && isModifier(key)) return;
     if (!key) isKeyboardMoving = false;
     const isLost = isKeyboardMoving || (key?.target === document.body && isLetter(key));
+    const isTypedOn = key !== undefined && key.timeStamp - lastPress.time < PAUSE_MS;
     // What was typed just before the page began to listen is lost too.
     isBeginningLost = isLost || (isTypedOn && (isBeginningLost || lastPress.time === 0));
-    Object.assign(lastPress, {
-      time: event.timeStamp,
-      wasTyping: key !== undefined && isTyped(key) && isInText(key),
-      isBeingHandled: true,
-    });
+    const wasTyping = key !== undefined && !hasCommandKey(key) && isInText(key);
+    Object.assign(lastPress, { time: event.timeStamp, wasTyping, isBeingHandled: true, overlay });
     // Everything that the press causes directly runs before this timer.
     setTimeout(() => {
       lastPress.isBeingHandled = false;
     });
-    const overlay = topDialogOverlay();
-    if (overlay) dialogs.get(overlay)?.handle(event);
+    if (!key) return;
+    if (overlay?.matches("[data-unasked]")) answerUnasked(key, overlay);
+    // Whoever presses Escape wants to be rid of the dialog that has just come up.
+    else if (key.key !== "Escape") lastTypedAt = key.timeStamp;
   };
-  let pressedOverlay: HTMLElement | null = null;
+  let isStray = false;
   const press = (event: MouseEvent) => {
-    if (event.detail === 1) pressedOverlay = topDialogOverlay();
-    follow(event);
+    const overlay = topDialogOverlay();
+    const isDoubleClick = event.detail > 1 && event.timeStamp - lastPress.time < DOUBLE_CLICK_MS;
+    const isTooEarly = overlay !== null && event.timeStamp < (openedAt.get(overlay) ?? 0);
+    // The second half of a double click is not meant for the dialog that the first half has brought up.
+    isStray = isTooEarly || (isDoubleClick && overlay !== lastPress.overlay);
+    follow(event, isStray ? lastPress.overlay : overlay);
+    if (isStray) keepFromPage(event);
   };
-  // The second half of a double click is not meant for the dialog that the first half has brought up.
   const click = (event: MouseEvent) => {
-    if (event.detail > 1 && topDialogOverlay() !== pressedOverlay) keepFromPage(event);
+    if (isStray && event.detail > 0) keepFromPage(event);
   };
   const leave = (event: Event) => {
     if (event.target === window) isKeyboardMoving = false;
@@ -77,66 +81,49 @@ export function followPresses(): () => void {
   const listeners = new AbortController();
   const options = { capture: true, signal: listeners.signal };
   window.addEventListener("blur", leave, options);
-  window.addEventListener("keydown", follow, options);
+  window.addEventListener("keydown", (event) => follow(event), options);
   window.addEventListener("mousedown", press, options);
   window.addEventListener("click", click, options);
   return () => listeners.abort();
 }
 
-/**
- * Leaves the focus and the keys where they are until the user pauses; from then on the dialog behaves like any other.
- */
+/** When each unasked dialog began to take presses. */
+const openedAt = new WeakMap<Element, number>();
+
+/** Leaves the focus and the keys where they are until the user pauses. */
 export function awaitAttention(overlay: HTMLElement): void {
-  if (!dialogs.has(overlay)) dialogs.set(overlay, new UnaskedDialog(overlay));
+  if (openedAt.has(overlay)) return;
+  const dialog = dialogOf(overlay);
+  const open = (isOpen: boolean) => {
+    openedAt.set(overlay, isOpen ? performance.now() : Number.POSITIVE_INFINITY);
+    if (dialog) dialog.inert = !isOpen;
+    if (isOpen) overlay.removeAttribute("data-unseen");
+  };
+  const now = performance.now();
+  // Whoever has just answered another question is looking here. Only his next keys may still be meant for that one.
+  const isNext = lastPress.overlay?.isConnected === false && now - lastPress.time < PAUSE_MS;
+  if (isNext) lastTypedAt = now;
+  open(isNext);
+  const awaitPause = (shownAt: number) => {
+    const remaining = Math.max(shownAt, lastTypedAt) + PAUSE_MS - performance.now();
+    if (remaining > 0) setTimeout(awaitPause, remaining, shownAt);
+    else open(true);
+  };
+  // The pause counts only from the frame that shows the dialog, which a busy page draws late.
+  if (!isNext) requestAnimationFrame(() => awaitPause(performance.now()));
 }
 
-class UnaskedDialog {
-  readonly #overlay: HTMLElement;
-  #seenAt = Number.POSITIVE_INFINITY;
-  #hasUserTurnedToIt = false;
-  #lastTypedAt = Number.NEGATIVE_INFINITY;
-
-  constructor(overlay: HTMLElement) {
-    this.#overlay = overlay;
-    const dialog = dialogOf(overlay);
-    if (dialog) dialog.inert = true;
-    // The pause counts only from the frame that shows the dialog, which a busy page draws late.
-    requestAnimationFrame(() => this.#awaitPause(performance.now()));
-  }
-
-  #awaitPause(shownAt: number): void {
-    const now = performance.now();
-    const remaining = Math.max(shownAt, lastPress.time) + PAUSE_MS - now;
-    if (remaining > 0) {
-      setTimeout(() => this.#awaitPause(shownAt), remaining);
-      return;
-    }
-    this.#seenAt = now;
-    const dialog = dialogOf(this.#overlay);
-    if (dialog) dialog.inert = false;
-    this.#overlay.removeAttribute("data-unseen");
-  }
-
-  /**
-   * The first key only moves the focus to the dialog's answer. Letters were meant for the text that has just lost the
-   * focus, and so were keys that follow them without a pause: none of these press a button.
-   */
-  handle(event: KeyboardEvent | MouseEvent): void {
-    const isLate = event.timeStamp < this.#seenAt;
-    if (!isLate && (event instanceof MouseEvent || isInText(event))) {
-      this.#hasUserTurnedToIt = true;
-      return;
-    }
-    const isInFlow = isLate || event.timeStamp - this.#lastTypedAt < PAUSE_MS;
-    if (this.#hasUserTurnedToIt && !isInFlow && !(event instanceof KeyboardEvent && isLetter(event))) return;
-    keepFromPage(event);
-    this.#hasUserTurnedToIt = !isInFlow && event instanceof KeyboardEvent && !isTyped(event);
-    if (this.#hasUserTurnedToIt) {
-      focusAnswer(this.#overlay);
-    } else {
-      this.#lastTypedAt = event.timeStamp;
-      dialogOf(this.#overlay)?.focus();
-    }
+function answerUnasked(key: KeyboardEvent, overlay: HTMLElement): void {
+  const focused = document.activeElement;
+  const isOnControl = overlay.contains(focused) && focused !== dialogOf(overlay);
+  if (isOnControl && isInText(key)) return;
+  if (isLetter(key)) lastTypedAt = key.timeStamp;
+  if (key.timeStamp < Math.max(lastTypedAt + PAUSE_MS, openedAt.get(overlay) ?? 0)) {
+    isBeginningLost = true;
+    keepFromPage(key);
+  } else if (!isOnControl && /^(Enter| |Arrow.*)$/.test(key.key)) {
+    keepFromPage(key);
+    focusAnswer(overlay);
   }
 }
 
@@ -145,10 +132,12 @@ function keepFromPage(event: Event): void {
   event.stopImmediatePropagation();
 }
 
-const isTyped = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean =>
-  !ctrlKey && !altKey && !metaKey && /^(.|Enter|Backspace|Delete|Arrow.*)$/u.test(key);
+export const isModifier = ({ key }: { key: string }): boolean =>
+  /^(Shift|Control|Alt|AltGraph|Meta|CapsLock)$/.test(key);
 
-const isLetter = (event: KeyboardEvent): boolean => /^[^ ]$/u.test(event.key) && isTyped(event);
+const hasCommandKey = ({ ctrlKey, altKey, metaKey }: KeyboardEvent): boolean => ctrlKey || altKey || metaKey;
+
+const isLetter = (event: KeyboardEvent): boolean => /^[^ ]$/u.test(event.key) && !hasCommandKey(event);
 
 function isInText(event: Event): boolean {
   const target = event.composedPath()[0];

@@ -10,6 +10,7 @@ import {
 } from "react";
 import { createPortal } from "react-dom";
 import { placeInColumn } from "../arrow-keys.ts";
+import { useBorrowedFocus } from "../borrowed-focus.ts";
 import { joinClasses } from "../join-classes.ts";
 import { type MenuPlacement, placeSelectMenu } from "./placement.ts";
 import type { SelectOption } from "./select.tsx";
@@ -37,7 +38,7 @@ interface SelectMenuProps {
   ariaLabelledBy?: string;
   onChoose(value: string): void;
   onType(character: string): void;
-  onClose(focusTrigger: boolean): void;
+  onClose(): void;
 }
 
 /**
@@ -49,6 +50,7 @@ export function SelectMenu(props: SelectMenuProps) {
   const menu = useRef<HTMLDivElement>(null);
   const placement = usePlacement(root, options.length, compact ? COMPACT_OPTION_HEIGHT : OPTION_HEIGHT, align);
   useClosing(root, menu, onClose);
+  useBorrowedFocus(menu);
 
   const isPlaced = placement !== null;
   useEffect(() => {
@@ -56,13 +58,13 @@ export function SelectMenu(props: SelectMenuProps) {
   }, [isPlaced, place]);
 
   const handleKey = (event: KeyboardEvent<HTMLElement>) => {
-    // The key then moves on from the trigger.
-    if (event.key === "Tab") onClose(true);
+    // The key then moves on from where the focus returns to.
+    if (event.key === "Tab") onClose();
     else if (moveFocus(event.currentTarget, event.key)) event.preventDefault();
     else if (isTypeAheadKey(event)) props.onType(event.key);
   };
   const handleBlur = ({ relatedTarget }: FocusEvent) => {
-    if (!isInside(relatedTarget, root, menu)) onClose(false);
+    if (!isInside(relatedTarget, root, menu)) onClose();
   };
 
   if (!placement) return null;
@@ -146,7 +148,7 @@ function usePlacement(
 function useClosing(
   root: RefObject<HTMLElement | null>,
   menu: RefObject<HTMLElement | null>,
-  onClose: (focusTrigger: boolean) => void,
+  onClose: () => void,
 ): void {
   const close = useRef(onClose);
   useEffect(() => {
@@ -154,13 +156,13 @@ function useClosing(
   });
   useEffect(() => {
     const closeByPress = (event: MouseEvent) => {
-      if (!isInside(event.target, root, menu)) close.current(false);
+      if (!isInside(event.target, root, menu)) close.current();
     };
     const closeByKey = (event: globalThis.KeyboardEvent) => {
       if (event.key !== "Escape") return;
       event.preventDefault();
       event.stopPropagation();
-      close.current(true);
+      close.current();
     };
     document.addEventListener("mousedown", closeByPress, true);
     document.addEventListener("keydown", closeByKey);

@@ -35,7 +35,6 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
   const { id, value, options, onChange, ariaLabel, density = "default", disabled = false, invalid = false } = props;
   const [open, setOpen] = useState(false);
   const root = useRef<HTMLSpanElement>(null);
-  const trigger = useRef<HTMLButtonElement>(null);
   const [typeAhead] = useState(() => new TypeAhead());
   const [place, setPlace] = useState<SelectPlace | null>(null);
   const menuId = useId();
@@ -47,13 +46,10 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
     setPlace(at ? { value: at.value } : null);
     setOpen(true);
   };
-  const closeMenu = (focusTrigger: boolean) => {
-    setOpen(false);
-    if (focusTrigger) trigger.current?.focus();
-  };
+  const closeMenu = () => setOpen(false);
   const choose = (chosen: string) => {
     onChange(chosen as Value);
-    closeMenu(true);
+    closeMenu();
   };
   const type = (character: string) => {
     const match = typeAhead.find(character, options) as SelectOption<Value> | undefined;
@@ -82,7 +78,6 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
       data-tooltip-boundary={props.tooltipBoundary || undefined}
     >
       <button
-        ref={trigger}
         id={id}
         type="button"
         className="ui-select__trigger"
@@ -93,7 +88,7 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
         aria-describedby={props.ariaDescribedBy}
         aria-invalid={invalid || undefined}
         disabled={disabled}
-        onClick={() => (open ? closeMenu(false) : openMenu())}
+        onClick={() => (open ? closeMenu() : openMenu())}
         onKeyDown={handleTriggerKey}
       >
         <span className="ui-select__value" data-tooltip-overflow>

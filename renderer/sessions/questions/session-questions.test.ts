@@ -42,7 +42,7 @@ test("servers ask about their keys one after another, and each answer is given t
   const asks = (host: string) => page.getByRole("dialog").getByText(`SHA256:${host}`).waitFor();
   const settles = () =>
     waitUntil(async () => {
-      await page.clock.runFor(100);
+      await page.clock.runFor(1000);
       return page.getByRole("dialog").and(page.locator(":focus")).count();
     });
   for (const name of ["one", "two", "three"]) core.emit("ssh:host-key-verify", name, keyOf(`${name}.test`));
@@ -55,6 +55,7 @@ test("servers ask about their keys one after another, and each answer is given t
   await page.keyboard.press("Enter");
   await page.keyboard.press("Escape");
   await settles();
+  // The first key only shows which answer has the focus.
   await page.keyboard.press("Enter");
   await asks("two.test");
   assert.deepEqual(answers(), [["one", true]]);
@@ -67,8 +68,6 @@ test("servers ask about their keys one after another, and each answer is given t
   await button(page, "Accept Once").click();
   await asks("three.test");
   await settles();
-  // The first key only moves the focus to the question.
-  await page.keyboard.press("Escape");
   await page.keyboard.press("Escape");
   await page.getByRole("dialog").waitFor({ state: "detached" });
   await waitUntil(() => answers().length === 3);

@@ -1,6 +1,7 @@
 import { ChevronDown, Turtle, X } from "lucide-react";
-import { type KeyboardEvent, useRef, useState } from "react";
+import { type ComponentProps, type KeyboardEvent, useRef, useState } from "react";
 import { create } from "zustand";
+import { focusText, useBorrowedFocus } from "../../kit/borrowed-focus.ts";
 import { Button } from "../../kit/button.tsx";
 import { joinClasses } from "../../kit/join-classes.ts";
 import { TextInput } from "../../kit/text-input.tsx";
@@ -39,7 +40,6 @@ export function TransferRateControl() {
   const savedMegabytes = savedRate / BYTES_PER_MB;
   const limit = typedRate ?? (Number(savedMegabytes.toFixed(2)) || Number(savedMegabytes.toPrecision(2)));
   const [draft, setDraft] = useState<string | null>(null);
-  const toggle = useRef<HTMLButtonElement>(null);
   const isDiscarded = useRef(false);
 
   function startEditing(): void {
@@ -50,7 +50,7 @@ export function TransferRateControl() {
   /** The field applies its text when it loses the focus. */
   function leaveField(discards: boolean): void {
     isDiscarded.current = discards;
-    toggle.current?.focus();
+    (document.activeElement as HTMLElement | null)?.blur();
   }
 
   function handleKey(event: KeyboardEvent): void {
@@ -63,26 +63,20 @@ export function TransferRateControl() {
   return (
     <div className={joinClasses("transfer-rate", limit > 0 && "is-limited")}>
       <Button
-        ref={toggle}
         size="compact"
         icon={<Turtle aria-hidden="true" className="transfer-rate__turtle" />}
         tooltip={t("transferPanel.rateHint")}
         aria-label={t("transferPanel.rateHint")}
-        onMouseDown={(event) => event.preventDefault()}
         onClick={() => (draft === null ? startEditing() : leaveField(true))}
       >
         {draft === null && (limit > 0 ? `${limit} MB/s` : t("transferPanel.rateLabelShort"))}
         {draft === null && limit === 0 && <ChevronDown aria-hidden="true" />}
       </Button>
       {draft !== null && (
-        <TextInput
-          autoFocus
-          density="compact"
-          inputMode="decimal"
+        <RateField
           value={draft}
           placeholder={t("transferPanel.ratePlaceholder")}
           aria-label={t("transferPanel.rateLabel")}
-          onFocus={(event) => event.target.select()}
           onChange={(event) => setDraft(event.target.value)}
           onKeyDown={handleKey}
           onBlur={() => {
@@ -98,12 +92,15 @@ export function TransferRateControl() {
           icon={<X aria-hidden="true" />}
           tooltip={t("transferPanel.rateUndo")}
           aria-label={t("transferPanel.rateUndo")}
-          onClick={() => {
-            applyRate("");
-            toggle.current?.focus();
-          }}
+          onClick={() => applyRate("")}
         />
       )}
     </div>
   );
+}
+
+function RateField(attributes: ComponentProps<typeof TextInput>) {
+  const field = useRef<HTMLInputElement>(null);
+  useBorrowedFocus(field, focusText);
+  return <TextInput {...attributes} ref={field} density="compact" inputMode="decimal" />;
 }

@@ -1,6 +1,7 @@
 import { Download, X } from "lucide-react";
 import { type FocusEvent, type KeyboardEvent, useDeferredValue, useEffect, useRef } from "react";
 import { flushSync } from "react-dom";
+import { useBorrowedFocus } from "../../kit/borrowed-focus.ts";
 import { Button } from "../../kit/button.tsx";
 import { SegmentedControl } from "../../kit/segmented-control.tsx";
 import { useSftpStore } from "../../state/sftp-store.ts";
@@ -15,6 +16,13 @@ import "./transfer-panel.css";
 
 const setOpen = (isOpen: boolean) => usePopoverStore.setState({ isOpen });
 
+function close(): void {
+  // A focused field that is removed would not apply its text.
+  const { activeElement } = document;
+  if (activeElement?.closest(".transfer-popover")) (activeElement as HTMLElement).blur();
+  setOpen(false);
+}
+
 const focusFilter = (container: HTMLElement | null) =>
   container?.querySelector<HTMLElement>('.ui-segmented [aria-pressed="true"]')?.focus();
 
@@ -24,7 +32,6 @@ export function TransferPanel() {
   const isOpen = usePopoverStore((state) => state.isOpen);
   const count = useSftpStore(({ transfers }) => rowsByFilter(transfers).active.length);
   const root = useRef<HTMLDivElement>(null);
-  const trigger = useRef<HTMLButtonElement>(null);
 
   useEffect(followRowsInPopover, []);
   useEffect(() => {
@@ -32,28 +39,21 @@ export function TransferPanel() {
     const closeOnPressOutside = ({ target }: MouseEvent) => {
       // A question of the list itself, such as that of "Cancel all", leaves it open.
       if (!(target instanceof Element) || target.closest(".transfer-panel, .dialog-overlay")) return;
-      // Moves the focus out of the list first, because a focused field that is removed would not apply its text.
-      if (root.current?.contains(document.activeElement)) trigger.current?.focus();
-      setOpen(false);
+      close();
     };
     document.addEventListener("mousedown", closeOnPressOutside, true);
     return () => document.removeEventListener("mousedown", closeOnPressOutside, true);
   }, [isOpen]);
 
   function toggle(): void {
-    flushSync(() => setOpen(!isOpen));
+    if (isOpen) close();
+    else flushSync(() => setOpen(true));
     focusFilter(root.current);
-  }
-
-  function close(): void {
-    trigger.current?.focus();
-    setOpen(false);
   }
 
   return (
     <div ref={root} className="transfer-panel">
       <Button
-        ref={trigger}
         className="transfer-panel__trigger"
         icon={<Download aria-hidden="true" />}
         iconOnly={count === 0}
@@ -67,19 +67,20 @@ export function TransferPanel() {
       >
         <span className="transfer-panel__badge">{count}</span>
       </Button>
-      {isOpen && <TransferPopover onClose={close} />}
+      {isOpen && <TransferPopover />}
       <TransferQuestions />
     </div>
   );
 }
 
-function TransferPopover({ onClose }: { onClose(): void }) {
+function TransferPopover() {
   const t = useText();
   const { filter, batchAction } = usePopoverStore();
   // Deferred, so that typing stays quick while thousands of rows change.
   const groups = rowsByFilter(useDeferredValue(useSftpStore((state) => state.transfers)));
-  const closeOnEscape = (event: KeyboardEvent) => event.key === "Escape" && onClose();
+  const closeOnEscape = (event: KeyboardEvent) => event.key === "Escape" && close();
   const element = useRef<HTMLDivElement>(null);
+  useBorrowedFocus(element);
   // A focused button may disappear, alone or with its row. The focus then moves to the filters.
   const focused = useRef<Element>(null);
   useEffect(() => {
@@ -131,7 +132,7 @@ function TransferPopover({ onClose }: { onClose(): void }) {
           icon={<X aria-hidden="true" />}
           tooltip={t("transferPanel.close")}
           aria-label={t("transferPanel.close")}
-          onClick={onClose}
+          onClick={close}
         />
       </header>
       <SegmentedControl
