@@ -36,3 +36,22 @@ test("records are compared field by field at every depth, and a missing field is
     added: true,
   });
 });
+
+test("a list that was missing takes what both sides put into it, and loses only what the page removed", () => {
+  assert.deepEqual(applyChanges({}, { shop: ["/mine"] }, { shop: ["/theirs"] }), { shop: ["/mine", "/theirs"] });
+  assert.deepEqual(applyChanges({ shop: ["/a"] }, {}, { shop: ["/a", "/theirs"] }), { shop: ["/theirs"] });
+  assert.deepEqual(applyChanges({ shop: ["/a"] }, { shop: ["/a", "/mine"] }, {}), { shop: ["/mine"] });
+});
+
+test("a record without an id that both sides have edited is not doubled", () => {
+  const jump = (user: string, id?: string) => ({ host: "gate", user, ...(id && { id }) });
+  for (const id of [undefined, "x"]) {
+    assert.deepEqual(applyChanges([jump("a")], [jump("mine", id)], [jump("theirs")]), [jump("mine", id)]);
+  }
+  const key = (hash: string) => ({ host: "shop", hash });
+  assert.deepEqual(applyChanges([key("a")], [key("a"), key("b")], [key("a"), key("c")]), [
+    key("a"),
+    key("b"),
+    key("c"),
+  ]);
+});

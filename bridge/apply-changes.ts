@@ -10,9 +10,13 @@ export function applyChanges(before: unknown, after: unknown, stored: unknown): 
   if (isSame(before, after)) return stored;
   if (isSame(before, stored)) return after;
   if (isRecord(before) && isRecord(after) && isRecord(stored)) return applyToRecord(before, after, stored);
-  if (Array.isArray(before) && Array.isArray(after) && Array.isArray(stored)) return applyToList(before, after, stored);
+  const lists = [before, after, stored].map(asList);
+  if (lists.every((list) => list !== undefined)) return applyToList(...(lists as [unknown[], unknown[], unknown[]]));
   return after;
 }
+
+/** A list that is missing is an empty one: the first bookmark of a connection makes its list. */
+const asList = (value: unknown) => (value === undefined ? [] : Array.isArray(value) ? value : undefined);
 
 function applyToRecord(before: JsonRecord, after: JsonRecord, stored: JsonRecord): JsonRecord {
   const fields = Object.keys({ ...stored, ...after }).map(
@@ -23,7 +27,8 @@ function applyToRecord(before: JsonRecord, after: JsonRecord, stored: JsonRecord
 
 function applyToList(before: unknown[], after: unknown[], stored: unknown[]): unknown[] {
   const [old, own, others] = [before, after, stored].map(byIdentity);
-  if (!old || !own || !others) return after; // items that cannot be told apart can only be replaced together
+  // Items that cannot be told apart can only be replaced together.
+  if (!old || !own || !others || areEditsUnclear(old, own, others)) return after;
 
   const items = new Map<string, unknown>();
   for (const [key, item] of own) {
@@ -45,6 +50,14 @@ function byIdentity(list: unknown[]): Map<string, unknown> | undefined {
     list.map((item) => [isRecord(item) && typeof item.id === "string" ? item.id : JSON.stringify(item), item]),
   );
   return items.size === list.length ? items : undefined;
+}
+
+/** A record without an id that both sides have edited looks like one that both removed, with a new one from each. */
+function areEditsUnclear(old: Map<string, unknown>, own: Map<string, unknown>, others: Map<string, unknown>): boolean {
+  const isMissing = ([key, item]: [string, unknown]) =>
+    isRecord(item) && typeof item.id !== "string" && !own.has(key) && !others.has(key);
+  const hasNewItem = (list: Map<string, unknown>) => [...list.keys()].some((key) => !old.has(key));
+  return [...old].some(isMissing) && hasNewItem(own) && hasNewItem(others);
 }
 
 const keysIn = (items: Map<string, unknown>, others: Map<string, unknown>): string[] =>

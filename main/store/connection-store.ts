@@ -1,3 +1,4 @@
+import { coreFailure } from "../../bridge/error-kinds.ts";
 import type { JsonRecord } from "../../bridge/json.ts";
 import {
   type ConnectionConfig,
@@ -58,7 +59,8 @@ export class ConnectionStore {
 
   /**
    * Inserts or replaces one connection. With `before`, the copy from which the caller made it, only what the caller
-   * changed is stored; a connection that others have deleted meanwhile is changed where it lies, in the trash.
+   * changed is stored; a connection that others have deleted meanwhile is changed where it lies, in the trash. Fails
+   * when it is not even there.
    */
   async save(config: ConnectionConfig, before?: ConnectionConfig): Promise<void> {
     const change = (stored: ConnectionConfig | undefined) => {
@@ -69,7 +71,10 @@ export class ConnectionStore {
     await this.#file.change((content) => {
       const entries = readEntries(content);
       const stored = readConnection(config.id, entries.get(config.id));
-      if (!stored && before) return changeInTrash(content, config.id, change);
+      if (!stored && before) {
+        if (!changeInTrash(content, config.id, change)) throw coreFailure("连接配置不存在");
+        return;
+      }
       entries.set(config.id, { ...change(stored), updatedAt: Date.now() });
       content[CONNECTIONS_KEY] = Object.fromEntries(entries);
     });

@@ -72,6 +72,8 @@ test("two windows save from old copies, and neither undoes what the other has st
     5,
     "the trash has the latest state",
   );
+  await one.store.emptyConnectionTrash();
+  await assert.rejects(two.store.saveConnection({ ...c, name: "edited" }, c), /连接配置不存在/);
 
   // A list that names no known hosts keeps them in a single save; an empty list forgets them.
   assert.ok(stored[2]);
