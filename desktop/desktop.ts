@@ -25,7 +25,10 @@ export function startDesktop(options: DesktopOptions): Desktop {
     pickFolder,
     pickFileOrFolder,
     pickSavePath,
-    readClipboard: (asking) => clipboard.read((work) => withPage(work, asking)),
+    readClipboard: async (asking) => {
+      await (await browsers.inUse).handledInput();
+      return clipboard.read((work) => withPage(work, asking));
+    },
     writeClipboard: (text, asking) => clipboard.write((work) => withPage(work, asking), text),
     createTray: (tray) => createTray(tray, log),
     displays: () => withPage(readDisplays),

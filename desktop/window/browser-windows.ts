@@ -11,6 +11,7 @@ import { WindowFrame } from "./window-frame.ts";
 type PermissionType = Protocol.Browser.PermissionType;
 type NewPage = Protocol.Target.AttachedToTargetEvent;
 
+const INPUT_TIMEOUT_MS = 300;
 const MAX_WINDOW_POLLS = 20;
 /** A page that has opened no window by then is busy, and must not open it later. */
 const PAGE_OPENS_WINDOW_WITHIN_MS = 1000;
@@ -143,6 +144,20 @@ export class BrowserWindows {
     const sessionId = this.#findPage(preferred) ?? (await this.#firstPage)?.sessionId;
     if (!sessionId) throw new Error("no window can do this");
     return work(this.#browser.connection.session(sessionId));
+  }
+
+  /**
+   * Settles when each page has handled what the user did there, such as a copy that is pasted in another window at once.
+   * A busy page is not waited for.
+   */
+  async handledInput(): Promise<void> {
+    const answers = [...this.#windows.keys()].map((sessionId) =>
+      this.#browser.connection
+        .session(sessionId)
+        .send("Runtime.evaluate", { expression: "0" })
+        .catch(() => {}),
+    );
+    await Promise.race([Promise.all(answers), sleep(INPUT_TIMEOUT_MS)]);
   }
 
   /** Gives its session id. */
