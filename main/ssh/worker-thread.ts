@@ -61,11 +61,12 @@ let gcTimer: NodeJS.Timeout | undefined;
 
 /**
  * The memory of ended threads, some 10 MB each, goes back to the system when this thread collects its garbage. With
- * nothing to do it would not for hours.
+ * nothing to do it would not for hours. That takes up to a quarter of a second, so it waits until no session is left.
  */
 function scheduleGarbageCollection(): void {
   clearTimeout(gcTimer);
   gcTimer = setTimeout(() => {
+    if (threads.size > 0) return;
     setFlagsFromString("--expose-gc");
     const collectGarbage: (options: object) => void = runInNewContext("gc");
     // With other flags than at the start, threads would find nothing of use in their cache.
