@@ -53,6 +53,8 @@ export async function runFileTransfer(
   // The program may be quitting, and be gone before a server answers.
   const saveEarly = () => isKept() && save();
   job.signal.addEventListener("abort", saveEarly);
+  // Without a record, nobody would find the staging file of a program that is killed soon.
+  transferStore.save({ ...structuredClone(state), status: "interrupted" });
   const stopRecording = recordRegularly(state);
   try {
     await transfer(trackProgress(job, state)).finally(stopRecording);

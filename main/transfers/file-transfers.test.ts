@@ -82,6 +82,11 @@ for (const direction of ["upload", "download"] as const) {
     const transfer = window.start(direction, places);
     const recordOf = () => core.readJson("transfer-state.json")[transfer.id];
     await waitUntil(() => fs.existsSync(join(core.directory, "transfer-state.json")) && recordOf());
+    // Whenever the kill comes, the staging file is known.
+    const { stagingPath, singleStreamOffset } = recordOf();
+    assert.equal(singleStreamOffset, 0);
+    await waitUntil(() => recordOf().singleStreamOffset > 0);
+    assert.equal(stagingPath, stagingIn(places.targetDir));
     // What a kill at this moment would leave.
     const [record, staging] = [recordOf(), stagingIn(places.targetDir)];
     const staged = fs.readFileSync(staging);
