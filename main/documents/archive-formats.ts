@@ -10,6 +10,16 @@ interface ArchiveFormat {
 
 const tar = (options: string) => (archive: string, directory: string) => `tar ${options} ${archive} -C ${directory}`;
 
+/**
+ * An exit code of 1 may only be a warning, for example about backslashes in the names, or mean that some files were
+ * skipped. So the files are counted.
+ */
+function unzip(archive: string, directory: string): string {
+  const packed = `unzip -Z1 ${archive} | grep -vc '[/\\\\]$'`;
+  const unpacked = `find ${directory} ! -type d | grep -c ''`;
+  return `{ unzip -q -o ${archive} -d ${directory} || { [ $? = 1 ] && [ "$(${packed})" = "$(${unpacked})" ]; }; }`;
+}
+
 const ARCHIVE_FORMATS: ArchiveFormat[] = [
   { suffixes: [".tar.gz", ".tgz"], command: tar("-xzf") },
   { suffixes: [".tar.bz2", ".tbz2"], command: tar("-xjf") },
@@ -18,7 +28,7 @@ const ARCHIVE_FORMATS: ArchiveFormat[] = [
   {
     suffixes: [".zip"],
     wildcards: /[*?[\\]/,
-    command: (archive, directory) => `unzip -q -o ${archive} -d ${directory}`,
+    command: unzip,
   },
   { suffixes: [".tar"], command: tar("-xf") },
   { suffixes: [".7z"], wildcards: /[*?]/, command: (archive, directory) => `7z x ${archive} -o${directory} -y` },

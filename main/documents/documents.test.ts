@@ -141,6 +141,23 @@ test("an archive whose name reads as a pattern is not taken for its neighbour", 
   }
 });
 
+test("a zip file with backslashes is unpacked into folders, and one with a skipped file is refused", async () => {
+  const root = plant({});
+  // As if packed on Windows: the underscores then become backslashes.
+  sh(plant({ "A_ONE.TXT": "1", "A_TWO.TXT": "2" }), `zip -qk '${root}/a[1].zip' *`);
+  const zip = fs.readFileSync(`${root}/a[1].zip`, "latin1");
+  fs.writeFileSync(`${root}/a[1].zip`, zip.replaceAll("_", "\\"), "latin1");
+  await sftp.extractArchive(id, `${root}/a[1].zip`, `${root}/out`, { overwrite: false });
+  assert.deepEqual(readTree(`${root}/out`), { "A/ONE.TXT": "1", "A/TWO.TXT": "2" });
+
+  // Some versions end like this after they have skipped a file.
+  const skipping = '#!/bin/sh\n[ "$1" != -Z1 ] || exec /usr/bin/unzip "$@"\n/usr/bin/unzip "$@" -x "*TWO*"; exit 1';
+  fs.writeFileSync(`${server.home}/bin/unzip`, skipping, { mode: 0o755 });
+  await assert.rejects(sftp.extractArchive(id, `${root}/a[1].zip`, `${root}/new`, { overwrite: false }), /backslashes/);
+  fs.rmSync(`${server.home}/bin/unzip`);
+  assert.deepEqual(fs.readdirSync(root), ["a[1].zip", "out"]);
+});
+
 for (const isParentWritable of [true, false]) {
   test(`only what the archive holds changes in a directory${isParentWritable ? "" : " with a locked parent"}`, async () => {
     const root = plant({
