@@ -224,6 +224,20 @@ describe("commands", () => {
     assert.equal(await session.request({ type: "exec", cmd: "echo ok" }), "ok\n");
   });
 
+  test("what start-up files print before the file service starts does no harm, and is the reason when it does not", async (t) => {
+    const external = await startSshServer(t, { config: ["Subsystem sftp /usr/lib/openssh/sftp-server"] });
+    const session = await SshWorker.connect(t, external.connection());
+    const startUpFile = join(external.home, ".bashrc");
+    appendFileSync(startUpFile, "seq 1000\n");
+    assert.equal((await session.request({ type: "sftp-stat", path: "/" })).isDirectory, true);
+    for (const ending of ["exit 1", "exec yes"]) {
+      const refused = await SshWorker.connect(t, external.connection());
+      writeFileSync(startUpFile, `echo No files here; ${ending}\n`);
+      await assert.rejects(refused.request({ type: "sftp-stat", path: "/" }), /没有启动文件服务.*No files here/);
+      writeFileSync(startUpFile, "");
+    }
+  });
+
   test("watch the server until they end or are told to", async () => {
     for (const kind of ["monitor-shell", "monitor-process"] as const) {
       worker.send({ type: `${kind}-open`, id: worker.newId(), cmd: "echo 帧; exec sleep 60" });

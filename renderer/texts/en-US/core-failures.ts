@@ -112,6 +112,7 @@ export const CORE_FAILURES: Record<string, string> = {
   "文件夹的内容过多，无法列出": "The folder holds too much to be listed",
   "文件夹嵌套过深: {}": "The folder is nested too deeply: {}",
   "目录过多，无法搜索": "There are too many folders to search",
+  "服务器没有启动文件服务，而是输出了文字: {}": "The server printed a text instead of starting its file service: {}",
   "服务器的文件服务应答有误: {}": "The server's file service gave a wrong answer: {}",
   服务器没有及时应答: "The server did not answer in time",
   "服务器没有及时应答，操作可能仍会执行": "The server did not answer in time. The change may still be made",
