@@ -13,3 +13,12 @@ export const showHidden = (text: string): string => text.replace(HIDDEN_IN_LINES
 
 /** The same for a name, which has but one line. */
 export const showHiddenInName = (name: string): string => name.replace(HIDDEN, codeOf);
+
+const MAX_ADDRESS_LENGTH = 400;
+
+/** An address as a browser reads it, and without the user name, which can be made to look like a host. */
+export function shownAddress(address: string): string {
+  const url = URL.parse(address);
+  const shown = url ? Object.assign(url, { username: "", password: "" }).href : address;
+  return shown.length > MAX_ADDRESS_LENGTH ? `${shown.slice(0, MAX_ADDRESS_LENGTH)}…` : shown;
+}

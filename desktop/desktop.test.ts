@@ -281,6 +281,58 @@ test("frames in a page get no way to the core", async (t) => {
   assert.equal(await run("Object.getOwnPropertyNames(window).filter((name) => /^binding_/.test(name)).length"), 0);
 });
 
+test("a PDF in a frame neither leaves nor closes the window, and its links are told", async (t) => {
+  const pdf = `%PDF-1.4
+    1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj
+    2 0 obj << /Type /Pages /Kids [3 0 R] /Count 1 >> endobj
+    3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 600 800] /Annots [4 0 R] >> endobj
+    4 0 obj << /Type /Annot /Subtype /Link /Rect [0 0 600 800] /A << /S /URI /URI (https://example.org/in-pdf) >> >> endobj
+    trailer << /Root 1 0 R >>`;
+  let content = pdf;
+  let answers = 0;
+  const server = http.createServer((_, response) => {
+    answers++;
+    response.writeHead(200, { "Content-Type": "application/pdf" }).end(content);
+  });
+  t.after(() => server.close().closeAllConnections());
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  const { window, display, run, outside, desktop } = await openWindow(t, { window: { position: { x: 100, y: 100 } } });
+  await waitUntil(async () => (await window.bounds()).x === 100);
+  const links: string[] = [];
+  window.on("frameLink", (address) => links.push(address));
+  window.on("closeRequested", () => assert.fail("Nobody wants to close the window"));
+  const { port } = server.address() as AddressInfo;
+  const [x, y] = await run<number[]>(`{
+    const frame = Object.assign(document.createElement("iframe"), { src: "http://127.0.0.1:${port}/file.pdf" });
+    frame.style = "position: fixed; inset: 0; width: 100%; height: 100%; border: 0";
+    document.body.append(frame);
+    [screenX + outerWidth - innerWidth, screenY + outerHeight - innerHeight];
+  }`);
+  /** The viewer takes clicks some time after its page is there. */
+  const clickUntil = async (at: [number, number], button: string, condition: () => boolean) => {
+    while (!condition()) {
+      display.input("mousemove", String((x ?? 0) + at[0]), String((y ?? 0) + at[1]), "click", button);
+      for (let look = 0; look < 20 && !condition(); look++) await sleep(50);
+    }
+  };
+  for (const [button, key] of [["1"], ["2"], ["1", "ctrl"], ["1", "shift"]] as const) {
+    links.length = 0;
+    if (key) display.input("keydown", key);
+    await clickUntil([600, 300], button, () => links.length > 0);
+    if (key) display.input("keyup", key);
+    assert.equal(links[0], "https://example.org/in-pdf");
+  }
+  for (const key of ["ctrl+r", "F5", "ctrl+w", "ctrl+n", "ctrl+t"]) display.input("key", key);
+
+  // In place of a file that cannot be read the viewer shows a button that loads it again.
+  content = "no PDF";
+  await run("void (document.querySelector('iframe').src += '?again')");
+  await waitUntil(() => answers === 2);
+  await clickUntil([603, 323], "1", () => answers > 2);
+  assert.equal(display.input("search", "--onlyvisible", "--class", "Zyravik").split("\n").length, 1);
+  assert.deepEqual([window.url, outside, desktop.windows.length], [`${PAGE_ORIGIN}/?first`, [], 1]);
+});
+
 test("files that are dropped or chosen tell their paths at once, however many they are", async (t) => {
   // The smallest systems have no language, but files with names in any.
   const { LC_ALL } = process.env;

@@ -180,6 +180,8 @@ export interface WindowEvents {
   responsive: [];
   /** A frame in the page has not answered for ten seconds, while the page itself may. */
   frameHung: [];
+  /** A frame wants the whole window to go to this address, and the window stays: somebody has followed a link there. */
+  frameLink: [address: string];
   /** A line that the page wrote to its console. */
   console: [level: "debug" | "info" | "warning" | "error", text: string];
 }

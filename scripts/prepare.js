@@ -44,6 +44,8 @@ const TEST_TOOLS = {
   traceroute: "traceroute",
   rclone: "rclone",
 };
+/** What the tests make a window of another program with. These packages bring no program of their own. */
+const TEST_WINDOW_PACKAGES = ["python3-gi", "gir1.2-gtk-3.0"];
 /** The programs that the benchmarks run beside ours. */
 const BENCH_TOOLS = { lftp: "lftp", btop: "btop" };
 const BUILD_TOOLS = { python3: "python3", make: "make", "g++": "g++" };
@@ -70,7 +72,10 @@ if (needs.includes("test-tools")) requireRoot();
 preparePackages();
 if (needs.includes("program")) BUILDS.forEach(prepareBuild);
 if (needs.includes("browser") && !hasBrowser()) installSystemPackages("a browser for the windows", BROWSER_PACKAGES);
-if (needs.includes("test-tools")) preparePrograms("servers and tools for the tests", TEST_TOOLS);
+if (needs.includes("test-tools")) {
+  preparePrograms("servers and tools for the tests", TEST_TOOLS);
+  if (!canShowTestWindow()) installSystemPackages("what the tests drag files from", TEST_WINDOW_PACKAGES);
+}
 if (needs.includes("bench-tools")) preparePrograms("the programs to compare with", BENCH_TOOLS);
 
 function requireRoot() {
@@ -154,6 +159,11 @@ function youngestIn(item) {
 function hasBrowser() {
   if (process.platform !== "linux") return true; // found in other places; the start itself says when none is there
   return ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge"].some(findProgram);
+}
+
+function canShowTestWindow() {
+  const script = "import gi; gi.require_version('Gtk', '3.0')";
+  return spawnSync("/usr/bin/python3", ["-c", script], { stdio: "ignore" }).status === 0;
 }
 
 function preparePrograms(purpose, packagesOfPrograms) {

@@ -1,8 +1,8 @@
-/** Keeps keys, drops and menus that the page leaves from the browser. Part of `pageScript`. */
+/** Keeps keys, drops and menus that the page leaves from the browser. Runs in the page and in each of its frames. */
 export function keepInputFromBrowser(): void {
   // What follows takes what the page leaves. The page's own listeners come first, however late they were added: each
   // event moves this one to the end.
-  const listenLast = <Name extends "keydown" | "contextmenu" | "dragover" | "drop">(
+  const listenLast = <Name extends "keydown" | "contextmenu" | "dragenter" | "dragover" | "drop">(
     name: Name,
     listener: (event: WindowEventMap[Name]) => void,
   ) => {
@@ -13,12 +13,14 @@ export function keepInputFromBrowser(): void {
     addEventListener(name, goLast, true);
   };
 
-  // A drop that nobody takes would make the browser leave the page for the dropped file.
+  // A drop that nobody takes would make the browser open the dropped file. Whether one is taken is decided by the last
+  // event before it: after a quick movement that is the `dragenter` of the element where it ends.
   const refuse = (event: DragEvent) => {
     if (event.defaultPrevented) return;
     event.preventDefault();
     if (event.dataTransfer) event.dataTransfer.dropEffect = "none";
   };
+  listenLast("dragenter", refuse);
   listenLast("dragover", refuse);
   listenLast("drop", refuse);
   // The browser's own menu offers to leave, reload and inspect the page.

@@ -1,9 +1,11 @@
 import type { BrowserConnection, Session } from "../browser/connection.ts";
+import { frameScript } from "../page/frame-script.ts";
 import { HangDetector } from "./hang-detector.ts";
 
 /**
- * Tells when a frame answers no more while the page around it goes on: one from another site has a process of its own.
- * The browser's PDF viewer shows a file in a frame within its own. The function returned ends the watch.
+ * Prepares each frame of a page that has a process of its own, as every one from another site has, and tells when it
+ * answers no more while the page around it goes on. The browser's PDF viewer shows a file in a frame within its own. The
+ * function returned ends the watch.
  */
 export function watchFrames(page: Session, connection: BrowserConnection, onHung: () => void): () => void {
   const watches = new Map<string, () => void>();
@@ -16,6 +18,9 @@ export function watchFrames(page: Session, connection: BrowserConnection, onHung
     const frame = connection.session(sessionId);
     const detector = new HangDetector(frame, (isHung) => isHung && onHung());
     const endInner = watchFrames(frame, connection, onHung);
+    frame.notify("Page.enable");
+    frame.notify("Page.addScriptToEvaluateOnNewDocument", { source: frameScript });
+    frame.notify("Runtime.runIfWaitingForDebugger");
     detector.start();
     watches.set(sessionId, () => {
       detector.stop();
@@ -25,7 +30,7 @@ export function watchFrames(page: Session, connection: BrowserConnection, onHung
   page.on("Target.detachedFromTarget", ({ sessionId }) => end(sessionId));
   page.notify("Target.setAutoAttach", {
     autoAttach: true,
-    waitForDebuggerOnStart: false,
+    waitForDebuggerOnStart: true,
     flatten: true,
     filter: [{ type: "iframe" }, { type: "webview" }, { exclude: true }],
   });

@@ -51,6 +51,8 @@ export class PageDocuments {
   #unfinished: string[] = [];
   /** While the desktop itself changes the page, no question is asked. */
   #isLeaving = false;
+  /** Where the page is about to go. */
+  #destination: Protocol.Page.FrameStartedNavigatingEvent | undefined;
   #hasCrashed = false;
   #isGone = false;
 
@@ -200,9 +202,15 @@ export class PageDocuments {
       this.#hasCrashed = false;
       owner.emit("ready");
     });
+    page.on("Page.frameStartedNavigating", (destination) => {
+      if (destination.frameId === targetId) this.#destination = destination;
+    });
+    page.on("Page.frameStoppedLoading", ({ frameId }) => {
+      if (frameId === targetId) this.#destination = undefined;
+    });
     page.on("Page.javascriptDialogOpening", ({ type }) => {
       page.notify("Page.handleJavaScriptDialog", { accept: this.#isLeaving });
-      if (type === "beforeunload" && !this.#isLeaving) owner.emit("closeRequested");
+      if (type === "beforeunload" && !this.#isLeaving) this.#stay();
     });
     page.on("Inspector.targetCrashed", () => {
       this.#hasCrashed = true;
@@ -218,6 +226,19 @@ export class PageDocuments {
     page.on("Runtime.exceptionThrown", ({ exceptionDetails: { text, exception } }) => {
       owner.emit("console", "error", exception?.description ?? text);
     });
+  }
+
+  /** The browser asks the page in the same way before it closes the window and before a frame sends it elsewhere. */
+  #stay(): void {
+    if (!this.#destination) {
+      this.#owner.emit("closeRequested");
+    } else if (this.#destination.navigationType === "reload") {
+      // The browser's PDF viewer offers that for a file that it could not read. The frame alone will do.
+      const expression = "for (const frame of document.querySelectorAll('iframe')) frame.src = frame.src";
+      this.#page.notify("Runtime.evaluate", { expression });
+    } else {
+      this.#owner.emit("frameLink", this.#destination.url);
+    }
   }
 
   /** The page that follows a crashed one has the focus of its window, but the browser passes no keys on to it. */

@@ -10,6 +10,7 @@ import type { SettingsStore } from "../store/settings-store.ts";
 import type { Language } from "../utils/language.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { installWindowCloseGuard } from "../windows/closing.ts";
+import { askBeforeFrameLinks } from "../windows/frame-links.ts";
 import { offerToCloseWhenHung } from "../windows/hung-window.ts";
 import { installWindowMoveStateSync } from "../windows/window-movement.ts";
 
@@ -30,7 +31,9 @@ export function installWorkbench(
 ): void {
   attachPage(window);
   installWindowCloseGuard(window);
-  offerToCloseWhenHung(window, desktop, async () => (await readSettings(settingsStore)).language);
+  const readLanguage = async () => (await readSettings(settingsStore)).language;
+  offerToCloseWhenHung(window, desktop, readLanguage);
+  askBeforeFrameLinks(window, desktop, readLanguage);
   installWindowMoveStateSync(window);
   reportMaximizing(window);
   window.on("frameHung", () => sendToPage(window.id, IPC_CHANNELS.SYSTEM_FRAME_HUNG));

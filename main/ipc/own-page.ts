@@ -11,11 +11,12 @@ export function isTrustedRendererUrl(address: string): boolean {
   return url?.origin === PAGE_ORIGIN && url.pathname === "/";
 }
 
-/**
- * Opens a link in the system's browser or mail program. Links may come from a server's output, so all other kinds are
- * ignored.
- */
+/** Links may come from a server's output, so only these kinds are ever opened. */
+export const isExternalAddress = (address: string): boolean =>
+  ["http:", "https:", "mailto:"].includes(URL.parse(address)?.protocol ?? "");
+
+/** Opens a link in the system's browser or mail program. */
 export function openExternalIfAllowed(address: string): void {
-  if (!["http:", "https:", "mailto:"].includes(URL.parse(address)?.protocol ?? "")) return;
+  if (!isExternalAddress(address)) return;
   openAddress(address).catch((error) => debugLog("[window]", messageOf(error)));
 }

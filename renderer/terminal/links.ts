@@ -1,8 +1,7 @@
 import type { ILinkHandler } from "@xterm/xterm";
+import { shownAddress } from "../../bridge/visible-text.ts";
 import { getTooltipPosition } from "../kit/tooltip/placement.ts";
 import "../kit/tooltip/tooltip.css";
-
-const MAX_SHOWN_LENGTH = 400;
 
 /** For the links that a program marks. Their text can claim anything, so their address shows under the pointer. */
 export function createLinkHandler(): Required<Pick<ILinkHandler, "activate" | "hover">> & { leave(): void } {
@@ -23,13 +22,6 @@ export function createLinkHandler(): Required<Pick<ILinkHandler, "activate" | "h
     },
     leave: () => tooltip.remove(),
   };
-}
-
-/** As a browser reads it, and without the user name, which can be made to look like a host. */
-function shownAddress(address: string): string {
-  const url = URL.parse(address);
-  const shown = url ? Object.assign(url, { username: "", password: "" }).href : address;
-  return shown.length > MAX_SHOWN_LENGTH ? `${shown.slice(0, MAX_SHOWN_LENGTH)}…` : shown;
 }
 
 /** The core hands the address to the system, and opens no window for it. */

@@ -9,11 +9,13 @@ export function useFileDrop(onDrop: (data: DataTransfer) => void) {
     event.stopPropagation();
     handle(event);
   };
+  const accept = forFiles(({ dataTransfer }) => {
+    dataTransfer.dropEffect = "copy";
+    setDragOver(true);
+  });
   const dropHandlers = {
-    onDragOver: forFiles(({ dataTransfer }) => {
-      dataTransfer.dropEffect = "copy";
-      setDragOver(true);
-    }),
+    onDragEnter: accept,
+    onDragOver: accept,
     onDragLeave: forFiles(({ currentTarget, relatedTarget }) => {
       if (!currentTarget.contains(relatedTarget as Node | null)) setDragOver(false);
     }),
