@@ -151,7 +151,8 @@ export class Collector {
     if (lastDataAt === 0 || performance.now() - lastDataAt <= graceMs || health.isBackingOff) return;
     debugLog("[monitor]", `watchdog rebuilding stale channels for ${sessionId}`);
     if (!hasParsedFrame && ++health.rebuildsWithoutFrame >= FAILURES_BEFORE_REPORT) {
-      this.#report("no-valid-frames");
+      // A start-up file that never ends keeps every command waiting.
+      this.#report(this.#frames.isOpen ? "no-valid-frames" : "shell-open-failed");
       health.backOff();
     }
     onStale();

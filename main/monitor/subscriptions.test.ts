@@ -11,7 +11,7 @@ const PAGE = 1;
 function startMonitors(t: TestContext) {
   t.mock.timers.enable({ apis: ["Date", "setTimeout", "setInterval"], now: 1_000_000 });
   t.mock.method(performance, "now", () => Date.now());
-  const world = { connected: new Set(["a", "b"]), isMoving: false, refusesShell: false };
+  const world = { connected: new Set(["a", "b"]), isMoving: false, refusesShell: false, startsNothing: false };
   const log: string[] = [];
   const records: MonitorData[] = [];
   const listeners = new Map<string, (text: string) => void>();
@@ -28,6 +28,7 @@ function startMonitors(t: TestContext) {
         monitorShellOpen: async (id) => {
           log.push(`shell ${id}`);
           if (world.refusesShell) throw new Error("refused");
+          if (world.startsNothing) await new Promise(() => {});
         },
         monitorProcessOpen: async (id) => void log.push(`process ${id}`),
         monitorShellClose: (id) => void log.push(`close ${id}`),
@@ -88,6 +89,13 @@ test("a stalled collector is rebuilt, one that never delivers is reported once a
   assert.deepEqual(await pass(298), []);
   assert.deepEqual((await pass(2)).slice(-3), rebuild);
   assert.deepEqual(await pass(298), []);
+});
+
+test("a server that never starts the script is not taken for one without figures", async (t) => {
+  const { monitors, world, pass } = startMonitors(t);
+  world.startsNothing = true;
+  monitors.subscribe("a", PAGE);
+  assert.deepEqual(await pass(66), ["shell a", "close a", "shell a", "shell-open-failed", "close a", "shell a"]);
 });
 
 test("a source that nobody follows still pings for the session that shares it, and hands it the server when it stalls", async (t) => {

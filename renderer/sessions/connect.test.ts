@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import test from "node:test";
 import { connection } from "../../tests/support/records.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
+import { askHostKey, dropQuestions } from "../state/session-questions.ts";
 import { t as text } from "../texts/index.ts";
 import { CONNECT_WAIT_TIMEOUT_MS, useConnect, useConnectAndWait } from "./connect.ts";
 
@@ -88,10 +89,15 @@ test("whoever waits for a connection hears its first outcome, also one that came
   };
   assert.deepEqual(await outcome(refused), failed("refused"));
   assert.deepEqual(await outcome(() => core.say("connected", "s1")), { status: "connected", sessionId: "s1" });
-  assert.deepEqual(
-    await outcome(() => t.mock.timers.tick(CONNECT_WAIT_TIMEOUT_MS)),
-    failed(text("connect.waitTimeout")),
-  );
+  const keepWaiting = () => t.mock.timers.tick(CONNECT_WAIT_TIMEOUT_MS);
+  assert.deepEqual(await outcome(keepWaiting), failed(text("connect.waitTimeout")));
+  const compareKeys = () => {
+    askHostKey({ sessionId: "s1", host: "web", port: 22, hostHash: "h", fingerprint: "f", keyType: "", keyBase64: "" });
+    keepWaiting();
+    dropQuestions("s1");
+    core.say("connected", "s1");
+  };
+  assert.deepEqual(await outcome(compareKeys), { status: "connected", sessionId: "s1" });
 
   updateSession("s1", { status: "error" });
   assert.deepEqual(await useConnectAndWait()(connection()), failed(text("connectionTree.connectionFailed")));

@@ -3,6 +3,7 @@ import { useConnectionStore } from "../state/connection-store.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { generateId } from "../state/generate-id.ts";
 import { logFailure } from "../state/page-log.ts";
+import { isAskingUser } from "../state/session-questions.ts";
 import type { SessionEntry } from "../state/sessions.ts";
 import { t } from "../texts/index.ts";
 
@@ -104,7 +105,13 @@ export function firstOutcome(sessionId: string): Promise<ConnectAndWaitResult> {
       ssh.onError((id, error) => id === sessionId && settle("error", error)),
       ssh.onConnected((id) => id === sessionId && settle("connected")),
     ];
-    const timer = setTimeout(() => settle("error", t("connect.waitTimeout")), CONNECT_WAIT_TIMEOUT_MS);
+    let timer = setTimeout(giveUp, CONNECT_WAIT_TIMEOUT_MS);
+
+    function giveUp(): void {
+      // The user may take any time over the server's key.
+      if (isAskingUser(sessionId)) timer = setTimeout(giveUp, CONNECT_WAIT_TIMEOUT_MS);
+      else settle("error", t("connect.waitTimeout"));
+    }
 
     function settle(status: ConnectAndWaitResult["status"], error?: string): void {
       clearTimeout(timer);

@@ -41,6 +41,9 @@ export function askHostKey(info: HostKeyQuestion): void {
 
 export const askPassword = (info: PasswordRetryInfo): void => append({ id: generateId(), kind: "password", info });
 
+export const isAskingUser = (sessionId: string): boolean =>
+  useSessionQuestions.getState().questions.some(({ info }) => info.sessionId === sessionId);
+
 export function endQuestion(id: string): void {
   useSessionQuestions.setState(({ questions }) => ({ questions: questions.filter((question) => question.id !== id) }));
 }

@@ -30,6 +30,7 @@ export class FrameChannel {
    * channel was asked to open; 0 if it never was.
    */
   lastDataAt = 0;
+  isOpen = false;
   hasParsedFrame = false;
   readonly #sessionId: string;
   readonly #services: MonitorServices;
@@ -78,6 +79,7 @@ export class FrameChannel {
       return;
     }
     if (this.#isClosed) return;
+    this.isOpen = true;
     // Subscribe only after opening: no data has been missed yet, and an earlier listener could receive the close event
     // of the previous channel.
     this.#unsubscribes = [
