@@ -75,12 +75,13 @@ export class RcloneConfigFiles {
     const secretLine = async (name: string, secret: string) =>
       secret ? [`${name} = ${await obscurePassword(program, secret)}`] : [];
 
-    if (authMethod === "password") return { lines: await secretLine("pass", open(password)) };
     if (authMethod === "keyboard-interactive") return { lines: ["ask-password = true"] };
-    if (!privateKey) return { lines: [] };
+    // A server may want both.
+    const passwordLine = await secretLine("pass", open(password));
+    if (!privateKey) return { lines: passwordLine };
     const readable = readableKey(open(privateKey), open(passphrase));
-    const lines = [`key_file = ${this.#keyFile}`, ...(await secretLine("key_file_pass", readable.passphrase))];
-    return { lines, key: readable.key };
+    const keyLines = [`key_file = ${this.#keyFile}`, ...(await secretLine("key_file_pass", readable.passphrase))];
+    return { lines: [...passwordLine, ...keyLines], key: readable.key };
   }
 }
 

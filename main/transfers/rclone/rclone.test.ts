@@ -6,11 +6,13 @@ import { after, type TestContext, test } from "node:test";
 import type { ConnectionConfig } from "../../../bridge/records/connections.ts";
 import type { RcloneProgress } from "../../../bridge/records/transfers.ts";
 import { createHome } from "../../../tests/support/browser.ts";
+import { startSshServer } from "../../../tests/support/ssh-server.ts";
 import { assertCopied, createPlaces, type Direction, startTransferCore } from "../../../tests/support/transfers.ts";
 import { waitUntil } from "../../../tests/support/wait.ts";
 
 const core = await startTransferCore({ after });
 const { server } = core;
+const strict = await startSshServer({ after }, { config: ["AuthenticationMethods password,publickey"] });
 process.env.TMPDIR = createHome({ after });
 const configDir = join(process.env.TMPDIR, "zyravik-rclone");
 // Else it tries a server that it refuses for many seconds.
@@ -63,8 +65,12 @@ function keyLogin(options: Parameters<typeof server.createKey>[0] = {}): Partial
   return { authMethod: "publickey", privateKey: server.createKey(options).privateKey, passphrase: options.passphrase };
 }
 
+const { port, knownHosts } = strict;
+const needsBoth = { port, knownHosts, privateKey: strict.createKey().privateKey };
+
 for (const [direction, name, login] of [
   ["download", "a password", {}],
+  ["download", "a password and a key", needsBoth],
   ["upload", "a key", keyLogin()],
   ["download", "a key with a passphrase", keyLogin({ passphrase: "pass phrase" })],
   ["upload", "a PKCS#8 key with a passphrase", keyLogin({ type: "ecdsa", format: "PKCS8", passphrase: "pass phrase" })],
