@@ -12,3 +12,6 @@ export const MAX_BOOKMARKS = 200;
 
 /** The highest speed limit of transfers, in bytes per second. */
 export const MAX_TRANSFER_RATE_LIMIT = 100 * 1024 ** 3;
+
+/** In UTF-16 units. No system takes longer paths; a server that names one wants to keep its reader busy. */
+export const MAX_REMOTE_PATH_LENGTH = 8192;

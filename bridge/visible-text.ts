@@ -8,11 +8,22 @@ const HIDDEN_IN_LINES = new RegExp(`(?![\\t\\n\\r])${HIDDEN.source}`, "gu");
 const codeOf = (character: string) =>
   `[U+${(character.codePointAt(0) ?? 0).toString(16).toUpperCase().padStart(4, "0")}]`;
 
+/** So many warn whoever reads the text. A server may send half a million, and their codes would hold up the window. */
+const MAX_CODES = 10;
+
+function showCodes(text: string, hidden: RegExp): string {
+  let count = 0;
+  return text.replace(hidden, (character) => {
+    count += 1;
+    return count <= MAX_CODES ? codeOf(character) : "";
+  });
+}
+
 /** A text for the user's eyes: what it would hide stands there as its code. Its lines and tabs stay as they are. */
-export const showHidden = (text: string): string => text.replace(HIDDEN_IN_LINES, codeOf);
+export const showHidden = (text: string): string => showCodes(text, HIDDEN_IN_LINES);
 
 /** The same for a name, which has but one line. */
-export const showHiddenInName = (name: string): string => name.replace(HIDDEN, codeOf);
+export const showHiddenInName = (name: string): string => showCodes(name, HIDDEN);
 
 const MAX_ADDRESS_LENGTH = 400;
 

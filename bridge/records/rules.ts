@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { MAX_REMOTE_PATH_LENGTH } from "../limits.ts";
 
 /** Text lengths count UTF-16 code units, as `String.length` does. The validator's own limit would count characters. */
 export const atMost = (max: number, schema: z.ZodString, error = `Too long: the text may have ${max} UTF-16 units`) =>
@@ -28,7 +29,7 @@ export const carryingRecord = <Shape extends z.ZodRawShape>(shape: Shape) =>
 
 export const identifier = labelledText("标识符", 256);
 export const localPath = labelledText("本地路径", 32_768);
-export const remotePath = labelledText("远程路径", 8192);
+export const remotePath = labelledText("远程路径", MAX_REMOTE_PATH_LENGTH);
 export const storedSecret = text(65_536);
 export const storedKeyText = text(1_048_576);
 export const port = z.int().min(1).max(65_535);

@@ -6,8 +6,6 @@ import { forEachConcurrently } from "../utils/concurrently.ts";
 import { mapDirectoryEntries } from "./entries.ts";
 
 const MAX_LINK_READS = 8;
-/** No system follows a longer one. */
-const MAX_TARGET_LENGTH = 4096;
 /**
  * About 64 KB per message. That size is efficient for the pipe to the page, and lets terminal output through in
  * between.
@@ -66,8 +64,7 @@ export function fillSymlinkTargets(sessionId: string, entries: RemoteFileEntry[]
   const links = entries.filter(({ type }) => type === "symlink");
   return forEachConcurrently(links, MAX_LINK_READS, async (link) => {
     try {
-      const target = await sshManager.sftpReadlink(sessionId, link.path);
-      if (target.length <= MAX_TARGET_LENGTH) link.target = target;
+      link.target = await sshManager.sftpReadlink(sessionId, link.path);
     } catch {
       // The link is shown without its target.
     }

@@ -59,6 +59,9 @@ for path; do
 done
 `;
 
+/** A command that fails for each file in a tree has a line for each. */
+const MAX_REASON_LENGTH = 10_000;
+
 /** Returns the reason for each path for which the command failed, by its index in `paths`. */
 async function runForGroup(
   sessionId: string,
@@ -72,7 +75,7 @@ async function runForGroup(
   return new Map(
     failures.map((failure) => {
       const [index = ""] = failure.split(" ", 1);
-      return [Number(index), failure.slice(index.length + 1)];
+      return [Number(index), failure.slice(index.length + 1, MAX_REASON_LENGTH)];
     }),
   );
 }

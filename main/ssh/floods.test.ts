@@ -3,6 +3,7 @@ import { connect, createServer } from "node:net";
 import { after, test } from "node:test";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
+import { startExcessiveServer } from "../../tests/support/excessive-server.ts";
 import { startFloodingServer } from "../../tests/support/flooding-server.ts";
 import { startSshCore } from "../../tests/support/ssh-core.ts";
 import { startSshServer } from "../../tests/support/ssh-server.ts";
@@ -79,6 +80,20 @@ test("figures that come byte by byte do not busy the core with each of them", as
   sshManager.onMonitorShellData(hostile.id, (text) => pieces.push(text));
   await waitUntil(() => pieces.join("").length > 1000);
   assert.ok(pieces.length < 100, `${pieces.length} pieces`);
+});
+
+test("of figures without end, the windows get a few in a second", async (t) => {
+  const hostile = await page.connect(await startExcessiveServer(t, "many figures"));
+  let count = 0;
+  page.zyravik.monitor.onData(() => {
+    count += 1;
+  });
+  const startedAt = performance.now();
+  page.zyravik.monitor.start(hostile.id);
+  await waitUntil(() => count > 0);
+  await workMeanwhile();
+  const perSecond = count / ((performance.now() - startedAt) / 1000);
+  assert.ok(perSecond < 50, `${perSecond} a second`);
 });
 
 test("a deletion can be stopped", async (t) => {

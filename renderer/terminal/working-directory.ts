@@ -1,4 +1,5 @@
 import { kindOf } from "../../bridge/error-kinds.ts";
+import { MAX_REMOTE_PATH_LENGTH } from "../../bridge/limits.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { normalizeAbsolutePath, parseCdTargets, resolveCwdFromCommand } from "./cd-commands.ts";
@@ -36,15 +37,17 @@ export async function initializeTerminalCwd(sessionId: string): Promise<void> {
   try {
     const answer = await window.zyravik.ssh.exec(sessionId, 'printf "%s\\n%s" "$PWD" "$HOME"');
     const [cwd = "", home = ""] = answer.split(/\r?\n/);
-    if (!cwd.startsWith("/") || trackedDirectories.get(sessionId) !== entry) return;
+    if (!isAbsolutePath(cwd) || trackedDirectories.get(sessionId) !== entry) return;
     const isFirstShell = entry.home === undefined;
-    entry.home = normalizeAbsolutePath(home.startsWith("/") ? home : cwd);
+    entry.home = normalizeAbsolutePath(isAbsolutePath(home) ? home : cwd);
     if (isFirstShell) expandStartingDirectory(sessionId, entry.home);
     if (entry.revision === revision) setTerminalCwd(sessionId, cwd);
   } catch {
     // A server without such a shell is simply not followed.
   }
 }
+
+const isAbsolutePath = (text: string) => text.startsWith("/") && text.length <= MAX_REMOTE_PATH_LENGTH;
 
 /** The file manager cannot list a starting directory under "~", and falls back to the root until the home is known. */
 function expandStartingDirectory(sessionId: string, home: string): void {

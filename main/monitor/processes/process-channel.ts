@@ -58,8 +58,9 @@ export class ProcessChannel {
     const gpus = extractGpuBlocks(this.#buffer + chunk);
     const processes = extractProcessBlocks(gpus.rest);
     this.#buffer = processes.rest.slice(-PROCESS_BUFFER_MAX);
-    for (const block of gpus.blocks) this.#applyGpuBlock(block);
-    for (const block of processes.blocks) this.#applyProcessBlock(block);
+    // Of those that come together only the newest is worth a redraw of the windows.
+    for (const block of gpus.blocks.slice(-1)) this.#applyGpuBlock(block);
+    for (const block of processes.blocks.slice(-1)) this.#applyProcessBlock(block);
   }
 
   /** Keeps the known GPUs when a single run of nvidia-smi fails. */

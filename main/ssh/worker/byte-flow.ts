@@ -6,11 +6,15 @@ import { Flow } from "./flow.ts";
  * Passes a stream on in order, all that has gathered since the last time in one piece, as fast as the core takes it and
  * `send` completes.
  */
-export function forwardBytes(source: Readable, send: (flow: Flow, bytes: Bytes) => unknown): void {
+export function forwardBytes(
+  source: Readable,
+  send: (flow: Flow, bytes: Bytes) => unknown,
+  maxPieceLength = Number.POSITIVE_INFINITY,
+): void {
   const flow = new Flow();
   let isReading = false;
   // Without a length, the stream gives only the first of the pieces that came.
-  const readAll = (): Buffer | null => source.read(source.readableLength || undefined);
+  const readAll = (): Buffer | null => source.read(Math.min(source.readableLength, maxPieceLength) || undefined);
   source.on("readable", async () => {
     if (isReading) return;
     isReading = true;

@@ -1,13 +1,14 @@
-import { StringDecoder } from "node:string_decoder";
 import type { ClientChannel } from "ssh2";
 import { coreFailure } from "../../../bridge/error-kinds.ts";
 import type { CommandResult } from "../protocol.ts";
 import { type Channels, outcomeUnknown, unlessAborted } from "./channels.ts";
-import { failureOf, MAX_ERROR_LENGTH } from "./error-text.ts";
+import { failureOf } from "./error-text.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
+import { PrintedText } from "./printed-text.ts";
 
 const DEFAULT_TIMEOUT_MS = 30_000;
-const MAX_TEXT_LENGTH = 16 * 1024 * 1024;
+/** In bytes. */
+const MAX_OUTPUT_LENGTH = 16 * 1024 * 1024;
 
 /** Commands that run beside the shell. Their texts are UTF-8, as the names of files are. */
 export function commands(channels: Channels): Handlers<"exec" | "exec-cancel"> {
@@ -22,13 +23,7 @@ export function commands(channels: Channels): Handlers<"exec" | "exec-cancel"> {
         cmd,
         AbortSignal.any([AbortSignal.timeout(timeoutMs), cancel.signal]),
       );
-      post({
-        type: "exec-result",
-        id,
-        ...(code === undefined ? {} : { code }),
-        output,
-        stderr: stderr.slice(0, MAX_ERROR_LENGTH),
-      });
+      post({ type: "exec-result", id, ...(code === undefined ? {} : { code }), output, stderr });
     } catch (error) {
       post({ type: "exec-error", id, ...failureOf(error) });
     } finally {
@@ -64,16 +59,18 @@ function exitOf(channel: ClientChannel): Promise<{ code?: number; signal?: strin
 
 /** The whole output of a command, up to a limit. */
 function textOf(stream: NodeJS.ReadableStream): Promise<string> {
-  const decoder = new StringDecoder("utf8");
+  const printed = new PrintedText();
   let text = "";
+  let length = 0;
   return new Promise((resolve, reject) => {
     const onData = (bytes: Buffer) => {
-      text += decoder.write(bytes);
-      if (text.length <= MAX_TEXT_LENGTH) return;
+      text += printed.write(bytes);
+      length += bytes.length;
+      if (length <= MAX_OUTPUT_LENGTH) return;
       stream.off("data", onData);
       reject(coreFailure("命令的输出过多", { kind: "too-large" }));
     };
     stream.on("data", onData);
-    stream.once("end", () => resolve(text + decoder.end()));
+    stream.once("end", () => resolve(text + printed.end()));
   });
 }

@@ -1,8 +1,5 @@
 import { type ErrorKind, type Failure, kindOf, type Sentence, sentenceOf } from "../../../bridge/error-kinds.ts";
 
-/** Of what a server says about a failure, which may be as long as a packet. A path fits. */
-export const MAX_ERROR_LENGTH = 4096;
-
 /** An error as the core is told of it. */
 export function failureOf(error: unknown): Failure {
   const kind = kindOf(error) ?? kindOfSftpStatus(error);
@@ -40,5 +37,5 @@ function kindOfSftpStatus(error: unknown): ErrorKind | undefined {
 /** What went wrong, in words. A host with several addresses fails with one error for each and no text of its own. */
 export function errorText(error: unknown): string {
   if (error instanceof AggregateError && error.errors.length > 0) return errorText(error.errors.at(-1));
-  return (error instanceof Error ? error.message || error.name : String(error)).slice(0, MAX_ERROR_LENGTH);
+  return error instanceof Error ? error.message || error.name : String(error);
 }

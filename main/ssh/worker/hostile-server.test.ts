@@ -158,6 +158,20 @@ test("of what a server says about a failure, the beginning is kept", async (t) =
   assert.ok((await worker.next("exec-result")).stderr.length < 10_000);
 });
 
+test("of a line that a command prints, the beginning is kept, however it comes", async (t) => {
+  const pieces = ["short\nlong", "x".repeat(100_000), "x".repeat(100_000), "\nlast\0", `${"y".repeat(100_000)}\nend`];
+  const config = await startHostileServer(t, {
+    async exec(channel) {
+      for (const piece of pieces) await new Promise((written) => channel.write(piece, written));
+      channel.end();
+    },
+  });
+  const worker = await SshWorker.connect(t, config);
+  const output = await worker.request({ type: "exec", cmd: "print" });
+  assert.match(output, /^short\nlongx+…\nlast\0y+…\nend$/);
+  assert.ok(output.length < 40_000);
+});
+
 test("a listing leaves out an entry without a name, and fails for one longer than any", async (t) => {
   const list = { type: "sftp-list-stream", path: "/", streamId: "one" } as const;
   const odd = await connectToWordyServer(t, ["", "file"]);

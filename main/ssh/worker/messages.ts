@@ -1,4 +1,5 @@
 import { parentPort } from "node:worker_threads";
+import { MAX_REMOTE_PATH_LENGTH } from "../../../bridge/limits.ts";
 import type { MessageFromWorker, MessageToWorker } from "../protocol.ts";
 
 export type MessageOf<Type extends MessageToWorker["type"]> = MessageToWorker & { type: Type };
@@ -24,5 +25,20 @@ export function debugLog(message: string): void {
 /** Buffers in `transferList` move to the core without being copied; nothing here may touch them afterwards. */
 export function post(message: MessageFromWorker, transferList: ArrayBuffer[] = []): void {
   if (isLinkLost && "id" in message) return;
-  parentPort?.postMessage(message, transferList);
+  parentPort?.postMessage(withShortTexts(message), transferList);
+}
+
+/** These hold more than one text, and whoever fills them limits each. */
+const LONG_FIELDS: ReadonlySet<string> = new Set(["data", "output", "rows"]);
+
+/** A server's name for something, or its words about a failure, may be as long as a packet. */
+function withShortTexts<Value>(value: Value): Value {
+  if (typeof value === "string") return value.slice(0, MAX_REMOTE_PATH_LENGTH) as Value;
+  if (typeof value !== "object" || value === null || ArrayBuffer.isView(value)) return value;
+  if (Array.isArray(value)) return value.map(withShortTexts) as Value;
+  const entries = Object.entries(value).map(([name, field]) => [
+    name,
+    LONG_FIELDS.has(name) ? field : withShortTexts(field),
+  ]);
+  return Object.fromEntries(entries) as Value;
 }

@@ -1,10 +1,12 @@
-import { StringDecoder } from "node:string_decoder";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { ClientChannel } from "ssh2";
+import type { Bytes } from "../protocol.ts";
 import { forwardBytes } from "./byte-flow.ts";
 import { type Channels, endCommand } from "./channels.ts";
 import { failureOf } from "./error-text.ts";
+import type { Flow } from "./flow.ts";
 import { type Handlers, post } from "./messages.ts";
+import { PrintedText } from "./printed-text.ts";
 
 type Kind = "monitor-shell" | "monitor-process";
 
@@ -13,10 +15,15 @@ const RETURN_AFTER_MS = 3000;
 /** A server with too little room for the monitor is then left to the core, which reports it. */
 const MAX_RETURN_ATTEMPTS = 3;
 
-/** Many times what the largest servers print. More would only keep the core and the windows busy. */
-const MAX_BYTES_PER_MS = 1000;
-/** The core looks through all that it has of an unfinished frame for each piece, so they must not come one by one. */
+/**
+ * The core looks through all that it has of an unfinished frame for each piece, and redraws the windows after it, so a
+ * server must not send many. At four a second, they still hold several times what the largest servers print.
+ */
+const PIECE_INTERVAL_MS = 250;
+const MAX_PIECE_LENGTH = 128 * 1024;
+/** A frame may come in several pieces, which need not wait for each other. */
 const MIN_PAUSE_MS = 50;
+const MAX_EARLY_MS = 1000;
 
 /** Two commands that run beside the shell for as long as somebody watches the server: one of each kind. */
 export function monitors(channels: Channels): Handlers<`${Kind}-${"open" | "close"}`> {
@@ -107,13 +114,17 @@ class Monitor {
   }
 
   #forwardOutput(channel: ClientChannel): void {
-    const decoder = new StringDecoder("utf8");
+    const printed = new PrintedText();
     channel.stderr.resume();
-    forwardBytes(channel, async (flow, bytes) => {
-      const data = decoder.write(Buffer.from(bytes.buffer));
+    let nextDueAt = 0;
+    const sendPiece = async (flow: Flow, bytes: Bytes) => {
+      const data = printed.write(Buffer.from(bytes.buffer));
       if (data && this.#channel === channel) flow.send({ type: `${this.#kind}-data`, data }, data.length);
-      await sleep(Math.max(MIN_PAUSE_MS, bytes.length / MAX_BYTES_PER_MS));
-    });
+      const now = performance.now();
+      nextDueAt = Math.max(nextDueAt, now - MAX_EARLY_MS) + PIECE_INTERVAL_MS;
+      await sleep(Math.max(MIN_PAUSE_MS, nextDueAt - now));
+    };
+    forwardBytes(channel, sendPiece, MAX_PIECE_LENGTH);
     channel.once("close", () => {
       if (this.#channel !== channel) return;
       this.#channel = undefined;

@@ -1,6 +1,7 @@
 import { dirname, normalize } from "node:path/posix";
 import type { InputAttributes, SFTPWrapper, Stats } from "ssh2";
-import { errorOfKind } from "../../../bridge/error-kinds.ts";
+import { coreFailure, errorOfKind } from "../../../bridge/error-kinds.ts";
+import { MAX_REMOTE_PATH_LENGTH } from "../../../bridge/limits.ts";
 import { shellQuote } from "../../../bridge/shell-quote.ts";
 import type { Bytes, SftpAttrs, SshRequestResults } from "../protocol.ts";
 import { toAttrs } from "../sftp-attrs.ts";
@@ -48,7 +49,14 @@ export function sftpRequests(
   const answers: Answers = {
     "sftp-stat": async (sftp, { path }) => toAttrs(await call<Stats>((done) => sftp.stat(path, done))),
     "sftp-lstat": async (sftp, { path }) => toAttrs(await call<Stats>((done) => sftp.lstat(path, done))),
-    "sftp-readlink": async (sftp, { path }) => ({ target: await call<string>((done) => sftp.readlink(path, done)) }),
+    "sftp-readlink": async (sftp, { path }) => {
+      const target = await call<string>((done) => sftp.readlink(path, done));
+      // The beginning alone would be another target.
+      if (target.length > MAX_REMOTE_PATH_LENGTH) {
+        throw coreFailure("服务器的文件服务应答有误: {}", { values: [`${target.slice(0, 50)}…`] });
+      }
+      return { target };
+    },
     "sftp-touch": async (sftp, { path, mtime }) => {
       void setModificationTime(sftp, path, mtime); // The server works through both in their order.
       return toAttrs(await call<Stats>((done) => sftp.stat(path, done)));

@@ -25,6 +25,9 @@ interface OpenDropdown {
   showsPaths?: boolean;
 }
 
+/** More than fit into any window. A path may have thousands, and each of them is drawn with its own whole path. */
+const MAX_DRAWN_SEGMENTS = 100;
+
 /** The way from the root to a directory. Each arrow offers the subdirectories of the segment before it. */
 export function Breadcrumb({ sessionId, path }: { sessionId: string; path: string }) {
   const t = useText();
@@ -35,7 +38,9 @@ export function Breadcrumb({ sessionId, path }: { sessionId: string; path: strin
     const below = names.map((name, index) => ({ name, path: posixJoin(...names.slice(0, index + 1)) }));
     return [{ name: t("sftp.rootDirectory"), path: "/" }, ...below];
   }, [path, t]);
-  const foldedFrom = useFolding(track, segments);
+  const firstDrawn = Math.max(0, segments.length - MAX_DRAWN_SEGMENTS);
+  const drawn = useMemo(() => segments.slice(firstDrawn), [segments, firstDrawn]);
+  const foldedFrom = firstDrawn + useFolding(track, drawn);
 
   const handleBreadcrumbArrow = async (directory: string, position: Position) => {
     await ensureTreeEntry(sessionId, directory);
@@ -56,8 +61,11 @@ export function Breadcrumb({ sessionId, path }: { sessionId: string; path: strin
             onClick={(event) => handleFoldArrow(positionBelow(event.currentTarget))}
           />
         )}
-        {segments.map(({ name, path }, index) => (
-          <div key={path} className={joinClasses("breadcrumb__segment", index < foldedFrom && "is-folded")}>
+        {drawn.map(({ name, path }, index) => (
+          <div
+            key={path}
+            className={joinClasses("breadcrumb__segment", firstDrawn + index < foldedFrom && "is-folded")}
+          >
             <Button
               size="compact"
               className="breadcrumb__name"
