@@ -21,6 +21,7 @@ import {
 } from "../records/quick-commands.ts";
 import { atMost, identifier, storedSecret, text } from "../records/rules.ts";
 import { type AppSettings, appSettingsSchema, type ColorScheme, colorSchemeSchema } from "../records/settings.ts";
+import type { StoredData } from "../records/stored-data.ts";
 import {
   type CredentialBundle,
   credentialBundleSchema,
@@ -180,6 +181,7 @@ export const storeChannels = {
     ],
     returns(),
   ),
+  STORE_CHANGED: event("store:changed", "store.onChanged", returns<[name: StoredData]>()),
   STORE_COMMAND_HISTORY_CHANGED: event(
     "store:command-history-changed",
     "store.onCommandHistoryChanged",

@@ -217,6 +217,17 @@ test("a secret is nowhere in the clear: not in a file, not in what a page gets b
   assert.equal(data.stores.decryptPassword(proxy.password ?? ""), "proxy-secret");
 });
 
+test("every window hears of each change that another one has stored", async () => {
+  const [one, two] = [openPage(), openPage()];
+  const changes: string[] = [];
+  two.store.onChanged((name) => changes.push(name));
+  await one.store.saveQuickCommands([]);
+  await one.store.saveSettings(await one.store.getSettings());
+  await one.store.saveConnection(connection("new"));
+  await two.store.getConnections();
+  assert.deepEqual(changes, ["quickcmds", "settings", "connections"]);
+});
+
 test("every window sees a change of the command history before the request is answered", async () => {
   const [one, two] = [openPage(), openPage()];
   const seen: string[] = [];

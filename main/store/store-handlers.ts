@@ -2,6 +2,7 @@ import { assertIpcPayloadSize, MIB } from "../../bridge/catalogue/declare.ts";
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import { registerHandle } from "../ipc/frame.ts";
 import { sendToEveryPage } from "../ipc/pages.ts";
+import { onStoredChange } from "../utils/data-directory.ts";
 import { allFilesWritten } from "../utils/json-file.ts";
 import { stopAtQuit } from "../utils/stop-at-quit.ts";
 import { registerPageStorageHandler } from "./page-storage.ts";
@@ -14,6 +15,7 @@ export function registerStoreIpcHandlers(): void {
   registerQuickCommandHandlers();
   registerCommandHistoryHandlers();
   registerPageStorageHandler();
+  onStoredChange((name) => sendToEveryPage(IPC_CHANNELS.STORE_CHANGED, name));
   // The channel's schema has checked all else.
   registerHandle(IPC_CHANNELS.STORE_CHECK_IMPORT, (_event, lists) =>
     assertQuickCommandsSize(lists.quickCommands, lists.quickCommandGroups),

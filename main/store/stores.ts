@@ -1,7 +1,7 @@
 import path from "node:path";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import type { SecureStorage } from "../../desktop/types.ts";
-import { createNamedStore, prepareStoreDir } from "../utils/data-directory.ts";
+import { createNamedStore, pathOfStored } from "../utils/data-directory.ts";
 import { USER_DATA_DIR } from "../utils/places.ts";
 import { COLOR_SCHEME_DEFAULTS, COLOR_SCHEME_FILE_KINDS, ColorSchemeStore } from "./color-scheme-store.ts";
 import { CommandHistoryStore } from "./command-history-store.ts";
@@ -80,4 +80,4 @@ export const colorSchemeStore = new ColorSchemeStore(
   createNamedStore("colorschemes", { defaults: COLOR_SCHEME_DEFAULTS, kinds: COLOR_SCHEME_FILE_KINDS }),
 );
 export const keyStore = new KeyStore(createNamedStore("keystore", { kinds: KEY_FILE_KINDS }), cipher);
-export const commandHistoryStore = new CommandHistoryStore(() => path.join(prepareStoreDir(), "commandHistory.json"));
+export const commandHistoryStore = new CommandHistoryStore(() => pathOfStored("commandHistory"));

@@ -1,6 +1,7 @@
 import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
+import type { StoredData } from "../../bridge/records/stored-data.ts";
 import { installation } from "../../desktop/installation.ts";
 import { JsonStore, type JsonStoreOptions } from "./json-store.ts";
 import { recordDecision } from "./logs.ts";
@@ -49,8 +50,20 @@ export function prepareStoreDir(): string {
  * Creates the JSON store with that name in the data directory. A problem with one store's file never moves the other
  * stores to another directory.
  */
-export function createNamedStore(name: string, options?: JsonStoreOptions): JsonStore {
-  return new JsonStore(() => path.join(prepareStoreDir(), `${name}.json`), options);
+export function createNamedStore(name: StoredData, options?: JsonStoreOptions): JsonStore {
+  const onChange = () => {
+    for (const listener of changeListeners) listener(name);
+  };
+  return new JsonStore(() => pathOfStored(name), { ...options, onChange });
+}
+
+export const pathOfStored = (name: StoredData): string => path.join(prepareStoreDir(), `${name}.json`);
+
+const changeListeners = new Set<(name: StoredData) => void>();
+
+/** Calls the listener after each change of a named store. */
+export function onStoredChange(listener: (name: StoredData) => void): void {
+  changeListeners.add(listener);
 }
 
 function findUsableCandidate(): StoreDirCandidate {

@@ -7,6 +7,8 @@ export interface JsonStoreOptions {
   defaults?: Readonly<JsonRecord>;
   /** The expected type of top-level keys. A value of another type counts as missing, and a copy of the file is kept. */
   kinds?: Readonly<Record<string, Kind>>;
+  /** Called after each change that is on disk. */
+  onChange?(): void;
 }
 
 type Kind = "record" | "list" | "record or list";
@@ -19,14 +21,16 @@ export class JsonStore {
   readonly #locate: () => string;
   readonly #defaults: Readonly<JsonRecord>;
   readonly #kinds: [key: string, kind: Kind][];
+  readonly #onChange: () => void;
   #file: JsonFile | undefined;
   #losesContent = false;
 
   /** `locate` is called, and the file is created, only when the store is first used. */
-  constructor(locate: () => string, { defaults = {}, kinds = {} }: JsonStoreOptions = {}) {
+  constructor(locate: () => string, { defaults = {}, kinds = {}, onChange = () => {} }: JsonStoreOptions = {}) {
     this.#locate = locate;
     this.#defaults = defaults;
     this.#kinds = Object.entries(kinds);
+    this.#onChange = onChange;
   }
 
   get #opened(): JsonFile {
@@ -69,6 +73,8 @@ export class JsonStore {
    */
   async change(edit: (content: JsonRecord) => unknown): Promise<void> {
     const content = this.read();
-    if (edit(content) !== false) await this.write(content);
+    if (edit(content) === false) return;
+    await this.write(content);
+    this.#onChange();
   }
 }

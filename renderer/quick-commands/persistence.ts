@@ -64,6 +64,8 @@ export function createQuickCommandPersistence({
 
   return {
     flush,
+    /** After a flush: the last save has failed. */
+    hasUnsaved: (): boolean => latest !== undefined && latest.key !== stored?.key,
     /** The lists as the store has them. */
     markLoaded(commands: QuickCommand[], groups: QuickCommandGroup[]): void {
       stored = snapshot(commands, groups);

@@ -40,6 +40,27 @@ test("a command goes to the session with what its connection says put in", async
   assert.equal(timesSent("ssh"), 1);
 });
 
+test("a command that another window has corrected runs in its new form, beside what was changed here", async (t) => {
+  const old = quickCommand("clean", "a", { command: "echo rm -rf /old" });
+  const { core, button, choose, sent, stored, shows } = await openQuickCommandPanel(t, {
+    commands: [old],
+    groups: ["a"],
+  });
+  await button("clean").waitFor();
+  const corrected = [{ ...old, command: "echo rm -rf /new" }, quickCommand("added", "a")];
+  core.handlers["store:get-quick-cmds"] = () => corrected;
+  core.emit("store:changed", "quickcmds");
+  await shows("clean", "added");
+  await button("clean").click();
+  assert.deepEqual(await sent(1), [["web", "echo rm -rf /new\r"]]);
+
+  core.handlers["store:get-quick-cmds"] = () => stored().commands;
+  await choose(button("added"), "Delete");
+  core.emit("store:changed", "quickcmds");
+  await waitUntil(() => stored().commands.length === 1);
+  await shows("clean");
+});
+
 test("sent to all sessions, a command reaches the connected ones and says how many they were", async (t) => {
   const sessions = { one: "connected", two: "disconnected", three: "connected" } as const;
   const { page, button, sent } = await openQuickCommandPanel(t, {

@@ -3,7 +3,7 @@ import type { QuickCommand, QuickCommandGroup } from "../../bridge/records/quick
 import { useAppStore } from "../state/app-store.ts";
 import { onLeaving } from "../state/before-leaving.ts";
 import { errorMessage } from "../state/error-message.ts";
-import { onSettingsClosed } from "../state/settings-closed.ts";
+import { keepIfEqual } from "../state/keep-if-equal.ts";
 import { t } from "../texts/index.ts";
 import { createQuickCommandPersistence, type QuickCommandPersistence } from "./persistence.ts";
 
@@ -50,6 +50,11 @@ const START: QuickCommandState = {
 export const useQuickCommandStore = create<QuickCommandState>(() => START);
 
 let persistence: QuickCommandPersistence | undefined;
+let reload: (() => Promise<void>) | undefined;
+
+/** Shows what another window may have changed; does nothing while the panel is hidden. */
+export const refreshQuickCommands = async (): Promise<void> => reload?.();
+
 onLeaving(() => persistence?.flush());
 
 /** Reads the lists, and saves their changes until the function returned is called. */
@@ -65,18 +70,23 @@ export function openQuickCommands(): () => void {
   persistence = current;
   let isOpen = true;
   void load();
-  const unsubscribe = onSettingsClosed(() => current.flush().then(load));
+  reload = load;
 
   async function load(): Promise<void> {
     try {
-      // What the panel changed before it was hidden may still be in flight to the store.
-      await previous?.flush();
+      // What was changed here, or before the panel was hidden, may still be in flight to the store.
+      await Promise.all([previous?.flush(), current.flush()]);
+      if (current.hasUnsaved()) return;
       const { store } = window.zyravik;
+      const before = useQuickCommandStore.getState();
       const [commands, storedGroups] = await Promise.all([store.getQuickCommands(), store.getQuickCommandGroups()]);
       if (!isOpen) return;
+      const now = useQuickCommandStore.getState();
+      // What the user has changed here while they were being read is newer.
+      if (now.commands !== before.commands || now.groups !== before.groups) return load();
       current.markLoaded(commands, storedGroups);
       const groups = storedGroups.length > 0 ? storedGroups : deriveGroups(commands);
-      changeLists({ commands, groups });
+      changeLists({ commands: keepIfEqual(now.commands, commands), groups: keepIfEqual(now.groups, groups) });
       const expanded = groups.find(({ id }) => id === useQuickCommandStore.getState().expandedGroupId) ?? groups[0];
       useQuickCommandStore.setState({ loadState: "ready", expandedGroupId: expanded?.id ?? null });
     } catch (error) {
@@ -89,7 +99,7 @@ export function openQuickCommands(): () => void {
 
   return () => {
     isOpen = false;
-    unsubscribe();
+    if (reload === load) reload = undefined;
     void current.dispose();
     useQuickCommandStore.setState(START);
   };

@@ -32,20 +32,16 @@ async function loadSettings(): Promise<void> {
   await showSettings(settings, await readingSchemes);
 }
 
-/** Reads again what another window may have changed while this one was in the background. */
-export async function refreshWindow(): Promise<void> {
+/** Reads the settings and the colour schemes again, which another window may have changed. */
+export async function refreshSettings(): Promise<void> {
   const { store } = window.zyravik;
   const before = useAppStore.getState();
-  const [settings, schemes] = await Promise.all([
-    store.getSettings(),
-    store.getColorSchemes(),
-    useConnectionStore.getState().loadConnections(),
-  ]);
+  const [settings, schemes] = await Promise.all([store.getSettings(), store.getColorSchemes()]);
   const now = useAppStore.getState();
   // What the user tries out in the settings dialog stays; when that closes, the window is refreshed.
   if (now.isPreviewingSettings) return;
   // The user has changed a setting here while it was being read. His change is newer, so everything is read again.
-  if (now.settings !== before.settings || now.theme !== before.theme) return refreshWindow();
+  if (now.settings !== before.settings || now.theme !== before.theme) return refreshSettings();
   const hasChanged = keepIfEqual(now.settings, settings) !== now.settings;
   if (hasChanged || keepIfEqual(now.colorSchemes, schemes) !== now.colorSchemes) await showSettings(settings, schemes);
 }

@@ -5,9 +5,7 @@ import { followSessions } from "../sessions/session-events.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { saveBeforeLeaving } from "../state/before-leaving.ts";
 import { copyFormerStorage } from "../state/kept-storage.ts";
-import { logFailure } from "../state/page-log.ts";
 import { takePendingNotice } from "../state/pending-notice.ts";
-import { onSettingsClosed } from "../state/settings-closed.ts";
 import { childWindowReattach } from "../tab-transfer/detached-window.ts";
 import { followTabHandoffs } from "../tab-transfer/leaving-tab.ts";
 import { keepTabCopies } from "../tab-transfer/page-reload.ts";
@@ -21,8 +19,9 @@ import { dragDialogs } from "./dialog-dragging.ts";
 import { recoverLostFocus } from "./lost-focus.ts";
 import { followActiveMonitor } from "./monitor-subscription.ts";
 import { preserveFocus } from "./preserve-focus.ts";
+import { followSharedData } from "./shared-data.ts";
 import { dispatchShortcuts } from "./shortcut-dispatcher.ts";
-import { refreshWindow, startWindow } from "./start-up.ts";
+import { startWindow } from "./start-up.ts";
 import { followWindowSize } from "./window-size.ts";
 
 /**
@@ -43,7 +42,8 @@ export function runWindow(confirm: Confirm): () => void {
     followUpdates(),
     followFullscreen(),
     followWindowSize(),
-    followPage(),
+    followSharedData(),
+    saveWhenLeaving(),
     preserveFocus(),
     recoverLostFocus(),
     dragDialogs(),
@@ -61,14 +61,7 @@ export function runWindow(confirm: Confirm): () => void {
   };
 }
 
-function followPage(): () => void {
-  const refresh = () => refreshWindow().catch((error) => logFailure("refresh", error));
-  const unsubscribe = onSettingsClosed(refresh);
-  window.addEventListener("focus", refresh);
+function saveWhenLeaving(): () => void {
   window.addEventListener("pagehide", saveBeforeLeaving);
-  return () => {
-    unsubscribe();
-    window.removeEventListener("focus", refresh);
-    window.removeEventListener("pagehide", saveBeforeLeaving);
-  };
+  return () => window.removeEventListener("pagehide", saveBeforeLeaving);
 }
