@@ -1,3 +1,4 @@
+import { fork } from "node:child_process";
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import os from "node:os";
@@ -11,8 +12,9 @@ export interface KeyRing {
   write(key: string): Promise<void>;
 }
 
+const KEY_RING_PROGRAM = new URL("./key-ring-process.ts", import.meta.url);
 /** A key ring that takes longer is locked, and asks the user for its password. */
-const USUAL_ANSWER_MS = 1000;
+const USUAL_ANSWER_MS = 2000;
 const NAME_LENGTH = 4;
 const IV_LENGTH = 12;
 const TAG_LENGTH = 16;
@@ -118,14 +120,23 @@ function split(bytes: Buffer, ...lengths: [number, number, number]): [Buffer, Bu
 }
 
 const systemKeyRing: KeyRing = {
-  read: async () => (await keyRingEntry()).getPassword(),
-  write: async (key) => (await keyRingEntry()).setPassword(key),
+  read: () => askKeyRing(),
+  write: async (key) => void (await askKeyRing(key)),
 };
 
-async function keyRingEntry() {
-  const { AsyncEntry } = await import("@napi-rs/keyring");
-  // The other store on Linux forgets everything at the next restart.
-  return new AsyncEntry("Zyravik", "storage key", { linux: { store: "secret-service" } });
+/** In this process a locked key ring would occupy a thread for as long as it asks the user, and an exit would wait. */
+function askKeyRing(key?: string): Promise<string | null> {
+  return new Promise((resolve, reject) => {
+    const child = fork(KEY_RING_PROGRAM, { execArgv: [], stdio: ["ignore", "ignore", "ignore", "ipc"] });
+    child.on("error", reject);
+    child.on("exit", () => reject(new Error("The key ring was not asked")));
+    child.once("message", (answer: { key: string | null } | { error: string }) => {
+      if ("error" in answer) reject(new Error(answer.error));
+      else resolve(answer.key);
+      child.disconnect();
+    });
+    child.send({ key });
+  });
 }
 
 /** Outside the data directory, so that a copy of that directory opens nothing. */

@@ -9,20 +9,31 @@ test("a locked key ring asks for its password once, and the window says what it 
   const home = createHome(t);
   const keyRing = await startKeyRing(t, home, display);
   const { environment } = keyRing;
-  const first = await startApplication(t, { display, home, environment });
-  await (await first.mainPage()).getByText("新建连接").first().waitFor();
-  first.process.kill();
-  await first.exitCode;
+  const start = async (expected: string) => {
+    const application = await startApplication(t, { display, home, environment });
+    const page = await application.mainPage();
+    await page.getByText(expected).first().waitFor();
+    const end = () => {
+      application.process.kill();
+      return application.exitCode;
+    };
+    return { page, end };
+  };
+  await (await start("新建连接")).end();
 
   await keyRing.lock();
-  const page = await (await startApplication(t, { display, home, environment })).mainPage();
-  await page.getByText("系统正在另一个窗口中询问密钥环的密码").waitFor();
+  const question = "系统正在另一个窗口中询问密钥环的密码";
+  const unanswered = await start(question);
+  assert.equal(await unanswered.end(), 0, "the exit waits for no answer");
+  keyRing.answer("cancel"); // the system's window stays
+
+  const { page } = await start(question);
   keyRing.answer("cancel");
   await page.getByText("密钥环已锁定或没有响应").waitFor();
-  assert.equal(keyRing.questions(), 1);
+  assert.equal(keyRing.questions(), 2);
 
   await page.getByRole("button", { name: "解锁密钥环" }).click();
   keyRing.answer("password");
   await page.getByText("新建连接").first().waitFor();
-  assert.equal(keyRing.questions(), 2);
+  assert.equal(keyRing.questions(), 3);
 });
