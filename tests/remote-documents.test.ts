@@ -1,8 +1,9 @@
 import assert from "node:assert/strict";
-import { readFileSync, writeFileSync } from "node:fs";
+import { lstatSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
 import test, { type TestContext } from "node:test";
 import type { Locator } from "playwright-core";
-import { startApplication } from "./support/browser.ts";
+import { profileIn, startApplication } from "./support/browser.ts";
 import { type Tree, writeTree } from "./support/remote-tree.ts";
 import { startSshServer } from "./support/ssh-server.ts";
 import { waitUntil } from "./support/wait.ts";
@@ -11,7 +12,8 @@ import { waitUntil } from "./support/wait.ts";
 async function browse(t: TestContext, tree: Tree) {
   const server = await startSshServer(t);
   const root = writeTree(server, "site", tree);
-  const page = await (await startApplication(t)).mainPage();
+  const application = await startApplication(t);
+  const page = await application.mainPage();
   await page.getByText("新建连接").first().waitFor();
   await page.evaluate((saved) => window.zyravik.store.saveConnection(saved), server.connection({ name: "shop" }));
   for (const name of ["新建标签", "连接 shop"]) await page.getByRole("button", { name }).click();
@@ -21,7 +23,7 @@ async function browse(t: TestContext, tree: Tree) {
     .waitFor();
   await page.keyboard.type(`cd ${root}\n`);
   const open = (name: string) => page.locator(".file-list").getByText(name, { exact: true }).dblclick();
-  return { server, root, page, open };
+  return { application, server, root, page, open };
 }
 
 test("an edit outlasts a hidden panel, a lost link and every close, and is saved as the file was written", async (t) => {
@@ -155,6 +157,48 @@ test("media show in frames, each with its own token, and no remote script runs",
   const tab = await page.context().newPage();
   await tab.goto(picture.href.replace("/view/", "/stream/"));
   assert.equal(await tab.locator("svg").getAttribute("data-ran"), null);
+});
+
+/** Ten minutes of silence in the simplest of formats. None of its bytes is above 127, so a text can hold it. */
+function silentWav(): string {
+  const [rate, length] = [8000, 0x494000];
+  const numbers = (...values: number[]) => {
+    const bytes = Buffer.alloc(4 * values.length);
+    for (const [index, value] of values.entries()) bytes.writeUInt32LE(value, 4 * index);
+    return bytes.toString("latin1");
+  };
+  // One channel of plain samples, each of one byte.
+  const format = numbers(16, 0x10001, rate, rate, 0x80001);
+  return `RIFF${numbers(36 + length)}WAVEfmt ${format}data${numbers(length)}${"\x7f".repeat(length)}`;
+}
+
+test("nothing of a previewed file stays on this computer", async (t) => {
+  const secret = "only-on-the-server";
+  const { application, page, open } = await browse(t, {
+    [`${secret}.svg`]: `<svg xmlns="http://www.w3.org/2000/svg" width="37" height="20"><!-- ${secret} --></svg>`,
+    [`${secret}.wav`]: silentWav(),
+  });
+  const frame = page.locator(".media-card iframe");
+  await open(`${secret}.svg`);
+  await waitUntil(async () => (await frame.boundingBox())?.width === 37);
+  await page.keyboard.press("Escape");
+  await open(`${secret}.wav`);
+  const audio = frame.contentFrame().locator("audio");
+  // A later part is asked for again, since the browser has kept nothing.
+  await audio.evaluate((it: HTMLAudioElement) => {
+    it.currentTime = 500;
+  });
+  await waitUntil(() => audio.evaluate((it: HTMLAudioElement) => !it.seeking && it.currentTime >= 500));
+  application.process.kill("SIGTERM");
+  await application.exitCode;
+  const profile = profileIn(application.home, false);
+  const files = readdirSync(profile, { recursive: true, encoding: "utf8" }).filter((name) =>
+    lstatSync(path.join(profile, name)).isFile(),
+  );
+  assert.deepEqual(
+    files.filter((name) => readFileSync(path.join(profile, name), "latin1").includes(secret)),
+    [],
+  );
 });
 
 /** One page whose drawing draws the next twelve times, and so on. */

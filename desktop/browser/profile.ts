@@ -37,6 +37,7 @@ type Preferences = { [name: string]: Preferences | boolean | number | string };
  */
 export async function prepareProfile(profileDirectory: string, isDark = false): Promise<void> {
   writePreferences(profileDirectory, isDark);
+  removeFormerCache(profileDirectory);
   if (process.platform === "win32") return; // there a lock ends with its browser
   for (const deadline = Date.now() + END_TIMEOUT_MS; ; await setTimeout(20)) {
     const owner = ownerOf(profileDirectory);
@@ -46,6 +47,15 @@ export async function prepareProfile(profileDirectory: string, isDark = false): 
   // The browser refuses a lock that names another computer, or this one under its former name.
   for (const name of ["SingletonLock", "SingletonSocket", "SingletonCookie"]) {
     rmSync(path.join(profileDirectory, name), { force: true });
+  }
+}
+
+/** Former versions left the previews of remote files there. */
+function removeFormerCache(profileDirectory: string): void {
+  try {
+    rmSync(path.join(profileDirectory, "Default", "Cache"), { recursive: true, force: true });
+  } catch {
+    // Another browser still has it open; the next start tries again.
   }
 }
 

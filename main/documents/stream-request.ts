@@ -18,6 +18,8 @@ interface ByteRange {
  * HTML page that displays the file.
  */
 export async function answerStreamRequest(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  // The browser's cache is on the local disk, unencrypted, and outlives the program.
+  response.setHeader("Cache-Control", "no-store");
   const refuse = (status: number, text: string, headers = {}) => void response.writeHead(status, headers).end(text);
   if (request.method !== "GET" && request.method !== "HEAD") {
     return refuse(405, "Method Not Allowed", { Allow: "GET, HEAD" });
@@ -65,7 +67,7 @@ export function parseByteRange(header: string, size: number): ByteRange | undefi
 
 /** Sends the status and headers. Returns the range of bytes to send as the body, if any. */
 function writeHead(request: IncomingMessage, response: ServerResponse, path: string, size: number) {
-  const headers = { ...contentHeaders(request, path), "Accept-Ranges": "bytes", "Cache-Control": "no-cache" };
+  const headers = { ...contentHeaders(request, path), "Accept-Ranges": "bytes" };
   const isHead = request.method === "HEAD";
   if (isHead || request.headers.range === undefined) {
     response.writeHead(200, { ...headers, "Content-Length": size });
