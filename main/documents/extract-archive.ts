@@ -39,7 +39,8 @@ export async function extractArchive(
   const staging = await createStaging(sessionId, target, existing.kind === "missing");
   const leftover = stagedTree({ sessionId }, { staging });
   await runStaged(sessionId, leftover, async (signal) => {
-    await run(buildRemoteArchiveExtractCommand(format, archivePath, staging), signal);
+    const unpack = buildRemoteArchiveExtractCommand(format, archivePath, staging);
+    await run(unpack, signal).catch((error) => explainFullDisk(sessionId, staging, error));
     if (permissions) await run(setModes(permissions, quotePath(staging)), signal);
     if (existing.kind === "missing") await sshManager.sftpRename(sessionId, staging, target);
     else await mergeInto(sessionId, staging, target, leftover);
@@ -64,6 +65,16 @@ async function createStaging(sessionId: string, target: string, isNew: boolean):
   }
   await sshManager.sftpMkdir(sessionId, beside);
   return beside;
+}
+
+/** The tools write no larger pieces. */
+const MIN_FREE_BYTES = 64 * 1024;
+
+/** The tools report a full disk once for each file that has no room. */
+async function explainFullDisk(sessionId: string, staging: string, cause: unknown): Promise<never> {
+  const free = await runRemoteCommand(sessionId, `stat -f -c '%a %S' ${quotePath(staging)}`).catch(() => ""); // Not every system can tell.
+  const [blocks = Number.NaN, blockSize = Number.NaN] = free.split(" ").map(Number);
+  throw blocks * blockSize < MIN_FREE_BYTES ? coreFailure("服务器磁盘空间不足", { cause }) : cause;
 }
 
 /**

@@ -46,7 +46,7 @@ for (const username of ["root", "tester"]) {
     mountDisk(`${parent}/data`, 1100, old);
     const unpack = (tree: Tree) => sftp.extractArchive(id, pack(tree), `${parent}/data`, { overwrite: true });
 
-    await assert.rejects(unpack(twelveFiles("n", 100)), /No space left/);
+    await assert.rejects(unpack(twelveFiles("n", 100)), /磁盘空间不足/);
     assert.deepEqual(readTree(seenByServer(parent)), inside("data", old));
     await unpack(twelveFiles("n", 20));
     assert.deepEqual(readTree(seenByServer(parent)), inside("data", twelveFiles("n", 20)));
