@@ -187,8 +187,8 @@ test("a packed folder has the files that its links lead to, and its row names wh
 
   fs.symlinkSync("nowhere", join(places.from, "dangling"));
   const incomplete = window.start("download", places, packed);
-  await assert.rejects(incomplete.result, /缺少 1 个链接或特殊文件: .*\/item\/dangling/);
-  assert.partialDeepStrictEqual(incomplete.row(), { status: "failed" });
+  await assert.rejects(incomplete.result, /缺少 1 个链接或特殊文件: dangling/);
+  assert.partialDeepStrictEqual(incomplete.row(), { filename: "完成 2 项", status: "failed" });
   assert.deepEqual(contents(), ["1", "2"]);
   assert.deepEqual(namesIn(places.targetDir), ["item/", "item/enabled/", "item/enabled/one", "item/enabled/two"]);
 });

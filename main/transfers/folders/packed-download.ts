@@ -65,11 +65,13 @@ export async function downloadAsTar(job: TransferJob): Promise<void> {
   } finally {
     await Promise.all([removeTemporary(archivePath), removeTemporary(extractionPath), cleanUpOnServer(remotePackage)]);
   }
+  const outcome = `完成 ${fileCount} 项`;
   if (missing.length > 0) {
-    const names = missing.slice(0, 3).join(", ");
-    throw coreFailure("文件夹已下载，但缺少 {} 个链接或特殊文件: {}", { values: [missing.length, names] });
+    job.report({ filename: outcome });
+    const names = missing.slice(0, 3).map((missed) => path.posix.relative(remotePath, missed));
+    throw coreFailure("缺少 {} 个链接或特殊文件: {}（其余已下载）", { values: [missing.length, names.join(", ")] });
   }
-  job.complete({ filename: `完成 ${fileCount} 项` });
+  job.complete({ filename: outcome });
 }
 
 /**

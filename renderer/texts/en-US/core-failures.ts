@@ -146,7 +146,7 @@ export const CORE_FAILURES: Record<string, string> = {
   "系统没有可打开该类型文件的程序（{}）": "No program on this system opens this kind of file ({})",
   "压缩包大小校验失败: expected {}, got {}": "The downloaded archive has the wrong size: expected {}, got {}",
   "远程打包失败：压缩包为空": "Packing on the server gave an empty archive",
-  "文件夹已下载，但缺少 {} 个链接或特殊文件: {}": "The folder was downloaded without {} link(s) or special file(s): {}",
+  "缺少 {} 个链接或特殊文件: {}（其余已下载）": "{} link(s) or special file(s) missing: {} (the rest was downloaded)",
   "目标目录在解压期间被重新创建，拒绝覆盖": "The target folder exists and was not overwritten",
   归档缺少预期的根目录: "The archive lacks the folder that was asked for",
   归档包含无效路径: "The server sent an invalid path",
