@@ -4,7 +4,7 @@ import { copyFileSync, mkdirSync, readFileSync, statfsSync, symlinkSync, writeFi
 import { cpus, totalmem } from "node:os";
 import { join } from "node:path";
 import { after, type TestContext, test } from "node:test";
-import type { MonitorData } from "../../bridge/records/monitoring.ts";
+import type { MonitorData, TopProcess } from "../../bridge/records/monitoring.ts";
 import { shellQuote } from "../../bridge/shell-quote.ts";
 import { collectorsOn } from "../../tests/support/collectors.ts";
 import { patientTimeoutScript } from "../../tests/support/patient-timeout.ts";
@@ -91,7 +91,12 @@ for (const [loginShell, tools] of [
     const shownPath = program.replace("\n", tools.awk === "busybox" ? "?" : "\\n");
     const busy = ({ topProcesses }: MonitorData) =>
       topProcesses.filter((row) => row.exePath === shownPath && +row.cpu > 0);
-    const data = await next(session.id, (data) => busy(data).length === 2 && data.gpu && data.ping.latency >= 0);
+    const hasTrueSize = ({ pid, memBytes }: TopProcess) =>
+      readFileSync(`/proc/${pid}/status`, "utf8").includes(`VmRSS:\t${`${memBytes / 1024}`.padStart(8)} kB`);
+    const data = await next(session.id, (data) => {
+      const rows = busy(data);
+      return rows.length === 2 && rows.every(hasTrueSize) && data.gpu && data.ping.latency >= 0;
+    });
     assert.deepEqual(
       busy(data)
         .map(({ name, user, state }) => [name, user, state])

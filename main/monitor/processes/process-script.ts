@@ -50,8 +50,16 @@ function readProcess(text,   start, name, field, identity) {
   identity = field[20] " " field[24] " " name
   if (identity != identityOf[pid]) { delete users[pid]; delete paths[pid] }
   identityOf[pid] = identity
-  factsOf[pid] = sprintf("%.0f", field[22] * page / 1024) OFS field[21] OFS field[1] OFS field[2] OFS name
+  factsOf[pid] = field[21] OFS field[1] OFS field[2] OFS name
   return 1
+}
+
+# In KiB. Of the two figures, the one in the stat file is off by megabytes where there are many CPUs.
+function residentSize(   file, line, field) {
+  file = pid "/statm"
+  getline line < file
+  close(file)
+  return sprintf("%.0f", (split(line, field, " ") > 1 ? field[2] : pagesOf[pid]) * page / 1024)
 }
 
 # A program may give up its rights, so the owners of those that have run are read again now and then.
@@ -110,7 +118,7 @@ function printBlock(   i, block) {
   for (i = 1; i <= kept; i++) {
     pid = pids[i]
     if (!(pid in users) || cycle % 5 == 1 && hasRun[pid]) readOwner()
-    block = block "\n" pid OFS users[pid] OFS (pid in paths ? paths[pid] : "-") OFS cpuOf[i] OFS 0 OFS factsOf[pid]
+    block = block "\n" pid OFS users[pid] OFS (pid in paths ? paths[pid] : "-") OFS cpuOf[i] OFS 0 OFS residentSize() OFS factsOf[pid]
   }
   print block "\n---PROC_END---"
 }
