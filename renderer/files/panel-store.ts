@@ -17,6 +17,8 @@ interface PanelState {
   sortDirection: SortDirection;
   /** The entry that is the list's one tab stop. */
   activeFilePath: string | null;
+  /** The item that is the tree's one tab stop. */
+  activeTreePath: string;
   /** An entry that the list is to bring into view, with the focus if that is in the list. */
   wantedPath: string | null;
   /** The entry from which Shift selects a range, wherever a reload or another order puts it. */
@@ -32,6 +34,7 @@ export const usePanelStore = create<PanelState>(() => ({
   sortField: "name",
   sortDirection: "asc",
   activeFilePath: null,
+  activeTreePath: "/",
   wantedPath: null,
   anchorPath: null,
   gridTooltip: null,
@@ -46,4 +49,5 @@ export function handleSort(field: Column): void {
 }
 
 export const setActiveFilePath = (activeFilePath: string | null): void => usePanelStore.setState({ activeFilePath });
+export const setActiveTreePath = (activeTreePath: string): void => usePanelStore.setState({ activeTreePath });
 export const hideGridTooltip = (): void => usePanelStore.setState({ gridTooltip: null });

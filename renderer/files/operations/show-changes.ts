@@ -9,7 +9,7 @@ import { getTree, updateTree } from "../../remote-fs/tree-store.ts";
 import { withoutKeys } from "../../state/map-updates.ts";
 import { isKeyOfSession, listingKey } from "../../state/remote-files.ts";
 import { useSftpStore } from "../../state/sftp-store.ts";
-import { setActiveFilePath, usePanelStore } from "../panel-store.ts";
+import { setActiveFilePath, setActiveTreePath, usePanelStore } from "../panel-store.ts";
 import { patchSearchResults, useSearchStore } from "../search.ts";
 import { getSortedFiles, indexOfPath } from "../shown-files.ts";
 
@@ -60,6 +60,7 @@ export function showMoved(sessionId: string, oldPath: string, newPath: string): 
   setSelectedFiles(sessionId, staysInList ? selected.map(follow) : selected.filter((path) => path !== oldPath));
   if (isShown(sessionId)) {
     if (staysInList && usePanelStore.getState().activeFilePath === oldPath) setActiveFilePath(newPath);
+    setActiveTreePath(follow(usePanelStore.getState().activeTreePath));
     patchSearchResults((results) =>
       results
         .filter(({ path }) => !isWithin(path, newPath))

@@ -9,7 +9,7 @@ import { getTree, isDirectory, useTree } from "../../remote-fs/tree-store.ts";
 import { listingKey, NONE } from "../../state/remote-files.ts";
 import { useSftpStore } from "../../state/sftp-store.ts";
 import { useText } from "../../texts/index.ts";
-import { usePanelStore } from "../panel-store.ts";
+import { setActiveTreePath, usePanelStore } from "../panel-store.ts";
 import { focusTabStop, useKeptFocus } from "../use-kept-focus.ts";
 import { TreeItem } from "./tree-item.tsx";
 import { handleTreeKeyDown } from "./tree-keys.ts";
@@ -31,9 +31,9 @@ export function DirectoryTree({ sessionId }: { sessionId: string }) {
   const { range, firstVisibleIndex, height, revealRow } = useRowWindow(scroller, rows.length);
   useKeptFocus(scroller);
 
-  const [activePath, setActivePath] = useState(currentPath);
-  useLayoutEffect(() => setActivePath(currentPath), [currentPath]);
-  // An item that was renamed or deleted hands the tab stop to its parent.
+  const activePath = usePanelStore((state) => state.activeTreePath);
+  useLayoutEffect(() => setActiveTreePath(currentPath), [currentPath]);
+  // An item that was deleted hands the tab stop to its parent.
   const activeIndex = useMemo(
     () => Math.max(indexOf(activePath), indexOf(getParentPath(activePath))),
     [indexOf, activePath],
@@ -47,7 +47,7 @@ export function DirectoryTree({ sessionId }: { sessionId: string }) {
   const toggle = useCallback(
     (path: string) => {
       const isClosing = getTree(sessionId).expandedDirs.has(path);
-      if (isClosing) setActivePath((active) => (isInside(active, path) ? path : active));
+      if (isClosing && isInside(usePanelStore.getState().activeTreePath, path)) setActiveTreePath(path);
       void toggleExpand(sessionId, path);
     },
     [sessionId],
@@ -56,7 +56,7 @@ export function DirectoryTree({ sessionId }: { sessionId: string }) {
     const row = rows[index];
     if (!row) return;
     flushSync(() => {
-      setActivePath(row.entry.path);
+      setActiveTreePath(row.entry.path);
       // With a row to spare, since a long name among the new rows brings a scroll bar.
       revealRow(index, 1);
     });
@@ -88,7 +88,7 @@ export function DirectoryTree({ sessionId }: { sessionId: string }) {
             isTabStop={range.startIndex + drawnIndex === tabStopIndex}
             isLoading={tree.treeLoading.has(row.entry.path)}
             isRenamed={row.entry.path === renamedPath}
-            onFocus={setActivePath}
+            onFocus={setActiveTreePath}
             onToggle={toggle}
           />
         ))}
