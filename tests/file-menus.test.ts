@@ -52,7 +52,6 @@ test("a round of file work by keyboard alone, each step ending with the focus ba
   await press("Space", "Control+c", "Control+v");
   const conflict = page.getByRole("dialog");
   await conflict.and(page.locator(":focus")).waitFor();
-  await press("Tab"); // The question has come up by itself, so the first key only moves the focus to it.
   await conflict.getByRole("button", { name: "重命名" }).press("Enter");
   await row("/d_copy.log").waitFor();
   await isOn("/d.log");
@@ -67,6 +66,15 @@ test("a round of file work by keyboard alone, each step ending with the focus ba
 
   assert.deepEqual(readTree(root), { "a.log": "a", "b2.log": "b", "d.log": "d", "d_copy.log": "d", "new.txt": "" });
   assert.equal(statSync(`${root}/b2.log`).mode & 0o777, 0o640);
+
+  await choose("新建文件夹");
+  await answer("logs");
+  const item = (name: string) => page.locator(`[role=tree] [data-path="${root}${name}"]`);
+  await item("").press("ArrowRight");
+  await item("/logs").focus();
+  await choose("重命名");
+  await answer("old logs");
+  await item("/old logs").and(page.locator(":focus")).waitFor();
 
   // In the window's corner the menu stays clear of the edge and the status bar.
   const margins = await row("/a.log").evaluate(async (element) => {

@@ -79,6 +79,18 @@ test("the terminal keeps the focus while panes come and go, and takes it back wh
   await isTypedInto();
 });
 
+test("a notice that comes while a question takes a text is closed without closing the question", async (t) => {
+  const { page, core } = await openTabs(t, { one: "connected" });
+  await page.getByRole("tab", { name: "one" }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Rename" }).click();
+  await page.getByRole("dialog").locator("input:focus").fill("web");
+  core.emit("ipc:error", "ssh:host-key-response", "");
+  await page.getByRole("button", { name: "Dismiss notification" }).click();
+  await page.keyboard.type("-01");
+  await page.keyboard.press("Enter");
+  await page.getByRole("tab", { name: "web-01" }).waitFor();
+});
+
 test("a window starts with the user's theme and language, and what it saves keeps settings it does not know", async (t) => {
   const core = new StandInCore();
   core.settings = {
