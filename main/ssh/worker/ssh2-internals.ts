@@ -135,9 +135,12 @@ const FORWARD_WINDOW = 4 * 1024 * 1024;
 /** On a file channel the server sends nothing that was not asked for. */
 const FILE_WINDOW = 8 * 1024 * 1024;
 
-/** By how much the server may send more on a channel, of so much that it still may: in steps, not for every packet. */
+/**
+ * By how much the server may send more on a channel, of so much that it still may: in steps, not for every packet. The
+ * server is told whole bytes, and a fraction that only we count would be missing for ever.
+ */
 export function renewalOf(unused: number, size: number): number {
-  const used = size - unused;
+  const used = Math.floor(size) - unused;
   return used >= size / 8 ? used : 0;
 }
 

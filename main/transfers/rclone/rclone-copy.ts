@@ -31,8 +31,9 @@ export function buildArgs({ configFile, remoteName }: RcloneConfigFiles, options
     ...["--use-json-log", "--log-level", "INFO", "--stats", "1s", "--stats-one-line", "--stats-log-level", "NOTICE"],
     ...["--sftp-concurrency", String(transfers), "--multi-thread-streams", "4", "--buffer-size", "32M"],
     ...(bwLimit ? ["--bwlimit", bwLimit] : []),
-    ...["--ask-password=false", "--ignore-checksum", "--ignore-size=false", "--links", "--create-empty-src-dirs"],
-    "--no-console",
+    ...["--ask-password=false", "--ignore-checksum", "--ignore-size=false", "--create-empty-src-dirs", "--no-console"],
+    // Links travel as files that tell their targets. Made into links again here, they would let a server write anywhere.
+    ...(direction === "upload" ? ["--links"] : []),
   ];
 }
 

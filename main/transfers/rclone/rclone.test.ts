@@ -106,6 +106,15 @@ for (const [name, key, reason] of [
   });
 }
 
+test("a server's file that rclone takes for a link leads nowhere", async (t) => {
+  const outside = createHome(t);
+  const files = { "item/x.rclonelink": outside, "item/x/file": "text" };
+  const { places, ended } = await startCopy(t, "download", {}, files);
+  assert.equal((await ended())?.status, "finished");
+  await assertCopied(places);
+  assert.deepEqual(readdirSync(outside), []);
+});
+
 test("a host on the standard port is written without brackets", () => {
   const entry = { ...hostKey, keyType: "ssh-rsa", keyBase64: "AAAA" };
   assert.equal(
