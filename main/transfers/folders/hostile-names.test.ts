@@ -40,6 +40,8 @@ type Header = Parameters<ReturnType<typeof tar.pack>["entry"]>[0];
 const link = (type: "link" | "symlink", name: string, linkname: string) => ({ type, name, linkname });
 const ARCHIVES: [what: string, entries: Partial<Header>[], expected: RegExp | string[], cutAt?: number][] = [
   ["a name that climbs out", [{ name: "root/../../out" }], /归档路径越界/],
+  ["a name longer than any path", [{ name: `root/${"x".repeat(10_000)}` }], /无效路径/],
+  ["a name that the parser would be busy with", [{ name: `root/${"x".repeat(100_000)}` }], /无效路径/],
   ["a name beside the root", [{ name: "other/file" }], /不属于目标目录/],
   ["a file named twice", [{ name: "root/a" }, { name: "root/a" }], /冲突路径/],
   ["a hard link to a file outside", [link("link", "root/a", "/etc/passwd")], /不属于目标目录/],

@@ -4,6 +4,7 @@ import path from "node:path";
 import { pipeline } from "node:stream/promises";
 import { createGunzip } from "node:zlib";
 import { coreFailure } from "../../../bridge/error-kinds.ts";
+import { MAX_REMOTE_PATH_LENGTH } from "../../../bridge/limits.ts";
 import { applyLocalMtime } from "../targets.ts";
 import { entryNameParts, localPathKey, resolveArchiveEntryPath } from "./local-paths.ts";
 
@@ -21,6 +22,13 @@ interface Entry extends AsyncIterable<Uint8Array> {
   header: { name: string; type?: string | null; linkname?: string | null; mtime?: Date };
   resume(): unknown;
 }
+
+/** Before an entry, with its name and the like. The parser holds up all sessions for seconds over one of some megabytes. */
+const MAX_HEADER_LENGTH = 64 * 1024;
+/** In characters, of the paths that are kept in memory: those of a million files fit. */
+const MAX_PATHS_LENGTH = 250_000_000;
+/** What an entry takes besides its path. */
+const ENTRY_SIZE = 100;
 
 /** An entry that is neither a folder nor a regular file, such as a symbolic link. */
 export interface SkippedEntry {
@@ -40,6 +48,7 @@ export async function unpackArchive({
   const seen = new Map<string, { localPath: string; kind: "directory" | "file" | "skipped" }>();
   const skipped = new Map<string, SkippedEntry>();
   const createdDirs = new Set<string>();
+  let pathsLength = 0;
 
   async function ensureDirectory(localPath: string): Promise<void> {
     if (createdDirs.has(localPath)) return;
@@ -63,7 +72,10 @@ export async function unpackArchive({
 
   async function unpackEntry(entry: Entry): Promise<void> {
     const { name, type } = entry.header;
+    if (name.length > MAX_REMOTE_PATH_LENGTH) throw coreFailure("归档包含无效路径");
     const localPath = placeOf(name);
+    pathsLength += localPath.length + ENTRY_SIZE;
+    if (pathsLength > MAX_PATHS_LENGTH) throw coreFailure("归档的内容过多，无法解压", { kind: "too-large" });
     const original = type === "link" ? originalOf(entry) : undefined;
     const isFile = type === "file" || type === "contiguous-file";
     const kind = original?.kind ?? (isFile ? "file" : type === "directory" ? "directory" : "skipped");
@@ -89,6 +101,7 @@ export async function unpackArchive({
 
   await ensureDirectory(directory);
   const [gunzip, reader] = [createGunzip(), tar.extract()];
+  limitHeaders(reader);
   // A failure on either side makes the other fail too, so only the first one names the reason.
   const failures: unknown[] = [];
   const note = (error: unknown) => void failures.push(error);
@@ -105,4 +118,14 @@ export async function unpackArchive({
   await Promise.all([reading.catch(note), unpackEntries().catch(note)]);
   if (failures.length > 0) throw failures[0];
   return [...skipped.values()];
+}
+
+/** The parser has a limit of its own, which is far too high and cannot be set. */
+function limitHeaders(reader: object): void {
+  const parser = reader as { _decodeLongHeader(header: Uint8Array): void };
+  const decode = parser._decodeLongHeader;
+  parser._decodeLongHeader = function (header) {
+    if (header.length > MAX_HEADER_LENGTH) throw coreFailure("归档包含无效路径");
+    decode.call(this, header);
+  };
 }

@@ -21,7 +21,11 @@ process.env.RCLONE_LOW_LEVEL_RETRIES = "1";
 const { rcloneManager } = await import("./rclone-manager.ts");
 const { buildRcloneKnownHosts } = await import("./config-files.ts");
 
-const FILES = { "item/a.bin": randomBytes(300_000), "item/深/b c.txt": "text", "item/empty/": "" };
+const FILES: Record<string, string | Buffer> = {
+  "item/a.bin": randomBytes(300_000),
+  "item/深/b c.txt": "text",
+  "item/empty/": "",
+};
 
 async function startCopy(t: TestContext, direction: Direction, changes: Partial<ConnectionConfig> = {}, files = FILES) {
   const { page, session } = await core.openWindow(t, server.connection(changes));

@@ -149,6 +149,7 @@ export const CORE_FAILURES: Record<string, string> = {
   "缺少 {} 个链接或特殊文件: {}（其余已下载）": "{} link(s) or special file(s) missing: {} (the rest was downloaded)",
   "目标目录在解压期间被重新创建，拒绝覆盖": "The target folder exists and was not overwritten",
   归档缺少预期的根目录: "The archive lacks the folder that was asked for",
+  "归档的内容过多，无法解压": "The archive holds too much to be unpacked",
   归档包含无效路径: "The server sent an invalid path",
   "归档包含绝对路径: {}": "The server sent an absolute path: {}",
   "归档包含冲突路径: {}": "The archive holds this path twice: {}",
