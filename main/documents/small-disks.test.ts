@@ -87,6 +87,18 @@ test("a file on a full disk outlives a move, a copy and a save that have no room
   assert.deepEqual(readTree(seenByServer(root)), before);
 });
 
+test("a file that is a mount point takes a save and a copy, and keeps its mode", async () => {
+  const { id } = await page.connect(server.connection());
+  const root = writeTree(server, "bound", { source: "old", hosts: "", new: "copied" });
+  fs.chmodSync(`${root}/source`, 0o640);
+  runOnServer(`mount --bind ${root}/source ${root}/hosts`);
+  await sftp.writeFile(id, `${root}/hosts`, "saved");
+  assert.equal(fs.readFileSync(`${root}/source`, "utf8"), "saved");
+  await sftp.copy(id, `${root}/new`, `${root}/hosts`, false, "replace");
+  assert.deepEqual(readTree(root), { source: "copied", hosts: "", new: "copied" });
+  assert.equal(fs.statSync(`${root}/source`).mode & 0o777, 0o640);
+});
+
 test("a text that is written into an existing file is whole, old or new, when the server is killed meanwhile", async () => {
   const { id } = await page.connect(server.connection());
   // Its nth call writes a little and ends the shell that wrote the file.

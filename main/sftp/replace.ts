@@ -4,7 +4,12 @@ import { isSessionUnavailableError } from "../ssh/lost-session.ts";
 import { sshManager } from "../ssh/manager.ts";
 import type { Uploaded } from "../ssh/protocol.ts";
 import { deleteRemotePath } from "./delete.ts";
-import { type ExistingPathInfo, isSftpPermissionError, requireRemotePathInfo } from "./path-info.ts";
+import {
+  type ExistingPathInfo,
+  isSftpPathNotFoundError,
+  isSftpPermissionError,
+  requireRemotePathInfo,
+} from "./path-info.ts";
 import { removeStagedTree } from "./remote-cleanup.ts";
 import { defineRepair } from "./repairs.ts";
 import { rewriteRemoteFile } from "./rewrite.ts";
@@ -41,8 +46,7 @@ export const writeStagingFile = <Result>(
 
 /**
  * Replaces the destination with a staging file, which takes over the mode and owner of an existing file. The
- * replacement is atomic, unless only the file's owner would be allowed to do that: then the content of the existing
- * file is overwritten.
+ * replacement is atomic where that is possible and allowed. Otherwise the content of the existing file is overwritten.
  */
 export async function commitRemoteStagingFile(
   sessionId: string,
@@ -54,8 +58,16 @@ export async function commitRemoteStagingFile(
   const mayReplace =
     isBeside &&
     (await unlessDenied(sshManager.prepareRemoteAtomicReplace(sessionId, stagingPath, destinationPath, known)));
-  if (mayReplace && (await unlessDenied(sshManager.sftpAtomicReplace(sessionId, stagingPath, destinationPath)))) return;
-  await rewriteRemoteFile(sessionId, stagingPath, destinationPath);
+  if (!mayReplace) return rewriteRemoteFile(sessionId, stagingPath, destinationPath);
+  try {
+    await sshManager.sftpAtomicReplace(sessionId, stagingPath, destinationPath);
+  } catch (refusal) {
+    // Nothing can take the place of a file that is a mount point, as in containers. Servers do not give that reason.
+    if (kindOf(refusal) !== undefined && !isSftpPermissionError(refusal)) throw refusal;
+    await rewriteRemoteFile(sessionId, stagingPath, destinationPath).catch((error) => {
+      throw isSftpPathNotFoundError(error) ? refusal : error;
+    });
+  }
 }
 
 const unlessDenied = (request: Promise<void>): Promise<boolean> =>
