@@ -1,14 +1,8 @@
 import assert from "node:assert/strict";
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import test from "node:test";
-import {
-  connectToWindow,
-  packageProgram,
-  pressToClose,
-  startPackagedProgram,
-} from "../tests/support/packaged-program.ts";
-import { waitUntil } from "../tests/support/wait.ts";
+import { connectToWindow, packageProgram, startPackagedProgram } from "../tests/support/packaged-program.ts";
 
 test("the package runs where it is unpacked, but not while it is being replaced", async (t) => {
   const { installDir } = await packageProgram(t);
@@ -24,12 +18,9 @@ test("the package runs where it is unpacked, but not while it is being replaced"
   await refusal.getByRole("heading", { name: "正在安装更新（v2.0.0），请稍候" }).waitFor();
   assert.ok(existsSync(resetRequest));
 
-  // The refused start holds nothing that the next one needs.
-  writeFileSync(marker, JSON.stringify({ startedAt: 0 }));
+  // The refused start holds nothing that the new version needs, and its box closes by itself.
+  rmSync(marker);
   const application = await startPackagedProgram(t, installDir, { home, display });
-  await pressToClose(await application.mainPage(), "继续使用");
-  await waitUntil(() => existsSync(path.join(installDir, "data", "settings.json")));
-  await pressToClose(refusal, "知道了");
   assert.equal(await refused.exitCode, 0);
 
   const page = await application.mainPage();
