@@ -11,6 +11,7 @@ import { patientTimeoutScript } from "../../tests/support/patient-timeout.ts";
 import { startSshCore } from "../../tests/support/ssh-core.ts";
 import { type SshServerOptions, startSshServer } from "../../tests/support/ssh-server.ts";
 import { waitUntil } from "../../tests/support/wait.ts";
+import { SELECTION_AWK } from "./processes/process-script.ts";
 
 const core = await startSshCore({ after });
 // Only now: the core's modules must find the test's own directories when they load.
@@ -173,6 +174,21 @@ test("a tab that moves to another window takes its figures along", async (t) => 
   const formerCount = former.records.length;
   await receiving.next(id, isNewerThan(Date.now()));
   assert.equal(former.records.length, formerCount);
+});
+
+test("the list of processes keeps nothing of those that have ended, not even of one that ended before it was read", () => {
+  const arrays = ["seenIn", "textOf", "ticksOf", "pagesOf", "factsOf", "hasRun", "identityOf", "users", "paths"];
+  const count = arrays.map((name) => `for (pid in ${name}) entries++`).join("; ");
+  const gone = Array.from({ length: 50 }, (_, index) => 2 ** 30 + index).join("\n");
+  // The last sample names nobody, so nothing may be left of the first.
+  const samples = `cpu 1 1\n${process.pid}\n${gone}\n.\ncpu 2 2\n.\n`;
+  for (const awk of [["mawk"], ["gawk"], ["busybox", "awk"]] as [string, ...string[]][]) {
+    const [program, ...args] = awk;
+    const script = `${SELECTION_AWK}\nEND { ${count}; print "left: " (entries + 0) }`;
+    const options = { cwd: "/proc", input: samples, encoding: "utf8" } as const;
+    const output = execFileSync(program, [...args, "-v", "page=4096", "-v", "cpus=1", script], options);
+    assert.match(output, /PROC_TOTAL--- 1\n.*PROC_TOTAL--- 0\n.*left: 0\n$/s);
+  }
 });
 
 test("an account that runs no commands is told apart from a script that fails", async (t) => {

@@ -12,17 +12,17 @@ export const PROC_TOP_LIMIT = 200;
  * lack `length` of an array, and need %.0f to print large numbers. Each block is printed with one call, because mawk
  * does not buffer its output here.
  */
-const SELECTION_AWK = String.raw`
+export const SELECTION_AWK = String.raw`
 # Most processes sleep, and their text stays the same.
 function takeProcess(   file, line, text, isKnown, ticks, cpu, score, i) {
   file = pid "/stat"
-  getline text < file
-  if (text != textOf[pid]) while ((getline line < file) > 0) text = text " " line
-  close(file)
-  if (text == "") return
+  # It may have ended since. To look up an entry would create it, and for a process that is never seen it would stay.
+  if ((getline text < file) <= 0) { close(file); return }
   isKnown = pid in seenIn
-  ticks = ticksOf[pid]
-  if (text != textOf[pid] && !readProcess(text)) return
+  ticks = isKnown ? ticksOf[pid] : 0
+  if (!isKnown || text != textOf[pid]) while ((getline line < file) > 0) text = text " " line
+  close(file)
+  if ((!isKnown || text != textOf[pid]) && !readProcess(text)) return
   count++
   seenIn[pid] = cycle
   if (ticksOf[pid] < ticks) isKnown = 0
