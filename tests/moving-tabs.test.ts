@@ -87,8 +87,8 @@ test("a tab that counts, uploads and holds an unsaved document is dragged out, o
   await editor(page).press("Control+w");
   await listed(page, "app.conf").and(page.locator("[aria-selected=true]")).waitFor();
 
-  // The list may have opened by itself, for the row that came with the tab.
-  if (!(await page.locator(".transfer-popover").isVisible())) await page.locator(".transfer-panel__trigger").click();
+  assert.equal(await page.locator(".transfer-popover").isVisible(), false, "the terminal stays uncovered");
+  await page.locator(".transfer-panel__trigger").click();
   await page.locator(".transfer-row", { hasText: "Uploading" }).waitFor();
   // The window that has the tab tells of the end, not the one that began it.
   await Promise.all([page.getByText("Uploaded 1 →").waitFor(), press(page, "Remove limit")]);

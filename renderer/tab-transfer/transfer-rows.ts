@@ -2,6 +2,7 @@ import { rootTransferId } from "../../bridge/transfer-ids.ts";
 import { onSessionReleased } from "../state/session-lifecycle.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { isRunningTransferStatus, type TransferRecord } from "../state/transfer-record.ts";
+import { takeOverTransfers } from "../transfers/list/popover-store.ts";
 import { flushTransferProgress } from "../transfers/progress-feed.ts";
 import { followTakenOver } from "../transfers/session-transfers.ts";
 
@@ -16,13 +17,19 @@ export function captureTransfers(sessionId: string): TransferRecord[] {
   );
 }
 
-/** Those that ran when their rows were captured, by session: only the core knows whether they still do. */
-const formerlyRunning = new Map<string, TransferRecord[]>();
-onSessionReleased((sessionId) => formerlyRunning.delete(sessionId));
+interface Arrival {
+  /** Those that ran when their rows were captured: only the core knows whether they still do. */
+  formerlyRunning: TransferRecord[];
+  end(): void;
+}
+
+/** By session. */
+const arrivals = new Map<string, Arrival>();
+onSessionReleased((sessionId) => arrivals.delete(sessionId));
 
 export function restoreFinishedTransfers(sessionId: string, rows: readonly TransferRecord[]): void {
+  arrivals.set(sessionId, { formerlyRunning: rows.filter(isRunning), end: takeOverTransfers(sessionId) });
   useSftpStore.getState().batchUpdateTransfers(rows.filter((row) => !isRunning(row)));
-  formerlyRunning.set(sessionId, rows.filter(isRunning));
 }
 
 /** Shows what runs for a session that has just come here. */
@@ -30,11 +37,13 @@ export async function restoreRunningTransfers(sessionId: string): Promise<void> 
   const items = await window.zyravik.sftp.getActiveTransfers(sessionId);
   flushTransferProgress();
   const { transfers, batchUpdateTransfers } = useSftpStore.getState();
-  const sizes = new Map([...transfers, ...(formerlyRunning.get(sessionId) ?? [])].map(({ id, size }) => [id, size]));
-  formerlyRunning.delete(sessionId);
+  const arrival = arrivals.get(sessionId);
+  const sizes = new Map([...transfers, ...(arrival?.formerlyRunning ?? [])].map(({ id, size }) => [id, size]));
+  arrivals.delete(sessionId);
   // The core also names what has just finished; a row that the user has cleared does not come back for that.
   const shown = items.filter((item) => isRunningTransferStatus(item.status) || sizes.has(rootTransferId(item.id)));
   // It learns the size of a file only when its turn comes.
   batchUpdateTransfers(shown.map((item) => ({ ...item, size: item.size || (sizes.get(item.id) ?? 0) })));
+  arrival?.end();
   followTakenOver(sessionId, shown);
 }

@@ -12,7 +12,7 @@ import { EMPTY_TRANSFER } from "../state/transfer-record.ts";
 import { switchLanguage } from "../texts/index.ts";
 import { downloadPaths } from "./download.ts";
 import { retryAllFailed, runTransferAction } from "./list/actions.ts";
-import { chooseFilter, followRowsInPopover, usePopoverStore } from "./list/popover-store.ts";
+import { chooseFilter, followRowsInPopover, takeOverTransfers, usePopoverStore } from "./list/popover-store.ts";
 import { isSafeLocalFileName } from "./local-paths.ts";
 import { followTransferProgress } from "./progress-feed.ts";
 import { useTransferQuestions } from "./questions.ts";
@@ -75,6 +75,20 @@ test("the list shows what runs, then how it ended, unless the user has chosen", 
   filterAfter(item("b"));
   chooseFilter("all");
   assert.equal(filterAfter(item("b", { status: "completed" })), "all");
+});
+
+test("the list opens for a new transfer, not for those that come with a moved tab", () => {
+  const opensFor = (...items: TransferItem[]) => {
+    usePopoverStore.setState({ isOpen: false });
+    batchUpdateTransfers(items);
+    return usePopoverStore.getState().isOpen;
+  };
+  const endTakingOver = takeOverTransfers("web");
+  assert.equal(opensFor(item("done", { status: "completed" }), item("moved", { hidden: true })), false);
+  assert.equal(opensFor(item("elsewhere", { sessionId: "db" })), true);
+  endTakingOver();
+  assert.equal(opensFor(item("moved:7")), false, "a file of a folder that was under way");
+  assert.equal(opensFor(item("started here")), true);
 });
 
 test("a save keeps what another window has stored, and what was cleared stays away", async () => {

@@ -1,4 +1,6 @@
 import { create } from "zustand";
+import { rootTransferId } from "../../../bridge/transfer-ids.ts";
+import { onSessionReleased } from "../../state/session-lifecycle.ts";
 import { useSftpStore } from "../../state/sftp-store.ts";
 import { isRunningTransferStatus, type TransferRecord } from "../../state/transfer-record.ts";
 import { isFailedStatus, type TransferFilter } from "./filters.ts";
@@ -24,6 +26,26 @@ export const usePopoverStore = create<PopoverState>(() => ({
 export const chooseFilter = (filter: TransferFilter): void =>
   usePopoverStore.setState({ filter, isFilterChosen: true });
 
+/**
+ * By session: the transfers that came with it from another window or an earlier page, so that nobody has just started
+ * them. While they are still coming, there is no list of them.
+ */
+const takenOver = new Map<string, Set<string> | undefined>();
+onSessionReleased((sessionId) => takenOver.delete(sessionId));
+
+/** All transfers of the session are taken over until the function returned is called. */
+export function takeOverTransfers(sessionId: string): () => void {
+  takenOver.set(sessionId, undefined);
+  return () => {
+    const rows = useSftpStore.getState().transfers.filter((row) => row.sessionId === sessionId);
+    takenOver.set(sessionId, new Set(rows.map(({ id }) => rootTransferId(id))));
+  };
+}
+
+/** The files of a folder may show up only later. */
+const isTakenOver = ({ id, sessionId }: TransferRecord): boolean =>
+  takenOver.has(sessionId) && (takenOver.get(sessionId)?.has(rootTransferId(id)) ?? true);
+
 /** Opens the list for a new row, and shows what runs, then how it ended. */
 export function followRowsInPopover(): () => void {
   const seenIds = new Set(useSftpStore.getState().transfers.map(({ id }) => id));
@@ -33,10 +55,11 @@ export function followRowsInPopover(): () => void {
   const follow = (rows: readonly TransferRecord[]) => {
     const wasRunning = batchIds.size > 0;
     let [isRunning, hasNewRow] = [false, false];
-    for (const { id, hidden, status } of rows) {
+    for (const row of rows) {
+      const { id, hidden, status } = row;
       const isNew = !hidden && !seenIds.has(id);
       if (isNew) seenIds.add(id);
-      hasNewRow ||= isNew;
+      if (isNew && !isTakenOver(row)) hasNewRow = true;
       isRunning ||= isRunningTransferStatus(status);
       if (isRunningTransferStatus(status) || (isNew && wasRunning)) batchIds.add(id);
     }
