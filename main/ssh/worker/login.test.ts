@@ -60,9 +60,9 @@ describe("logging in", { concurrency: 4 }, () => {
     "publickey,publickey,password",
   ]) {
     test(`at a server that wants ${methods}`, async (t) => {
-      const strict = await startSshServer(t, { config: [`AuthenticationMethods ${methods}`, "MaxAuthTries 6"] });
+      const strict = await startSshServer(t, { config: [`AuthenticationMethods ${methods}`, "MaxAuthTries 3"] });
       const { password } = strict;
-      const keys = (["rsa", ...Array(5).fill("ed25519")] as const).map((type) => strict.createKey({ type }));
+      const keys = (["rsa", ...Array(3).fill("ed25519")] as const).map((type) => strict.createKey({ type }));
       const [key = plainKey] = keys;
       const { socketPath } = await startSshAgent(
         t,
