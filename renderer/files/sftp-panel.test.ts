@@ -3,7 +3,7 @@ import test, { type TestContext } from "node:test";
 import type { Page } from "playwright-core";
 import { waitForNotice } from "../../tests/support/notices.ts";
 import { openTabs } from "../../tests/support/open-tabs.ts";
-import { remoteEntry, serveListings } from "../../tests/support/remote-listings.ts";
+import { countListings, remoteEntry, serveListings } from "../../tests/support/remote-listings.ts";
 import { StandInCore } from "../../tests/support/stand-in-core.ts";
 import { waitUntil } from "../../tests/support/wait.ts";
 
@@ -145,6 +145,20 @@ test("a typed path is submitted once, and a long one folds from the left", async
   await page.getByRole("menuitem", { name: names[0] }).click();
   await page.getByRole("button", { name: "Bookmark", exact: true }).click();
   await waitUntil(() => Object.values(core.settings.sftp.bookmarks ?? {}).join() === directories[0]);
+});
+
+test("of a path with thousands of directories the end is drawn, and only the last is listed", async (t) => {
+  const deep = "/a".repeat(4000);
+  const { core, page, press } = await openPanel(t, [`${deep}/`, `${deep}/file`]);
+  await page.getByRole("button", { name: "Path", exact: true }).click();
+  await page.getByRole("textbox", { name: "Path" }).fill(deep);
+  await press("Enter");
+  await item(page, `${deep}/file`).waitFor();
+  assert.ok((await page.locator(".breadcrumb__name").count()) <= 100);
+  await page.getByRole("button", { name: "Show hidden path segments" }).click();
+  await page.getByRole("menuitem", { name: "Root" }).click();
+  await page.getByRole("button", { name: "Show hidden path segments" }).waitFor({ state: "detached" });
+  assert.ok(countListings(core) < 10);
 });
 
 test("the tree keeps a new directory in view, and what has gone is not downloaded", async (t) => {

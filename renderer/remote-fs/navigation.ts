@@ -24,8 +24,12 @@ export async function goUp(): Promise<void> {
   if (sessionId) await selectDir(getParentPath(getCurrentPath(sessionId)));
 }
 
+/** More than any real path has. A server may name one with thousands of directories, and each would be listed. */
+const MAX_REVEALED_DEPTH = 100;
+
 async function revealInTree(sessionId: string, path: string): Promise<void> {
   const ancestors = getSftpAncestorPaths(path);
+  if (ancestors.length > MAX_REVEALED_DEPTH) return;
   updateTree(sessionId, ({ expandedDirs }) => ({ expandedDirs: new Set([...expandedDirs, ...ancestors]) }));
   const listAncestor = (ancestor: string, index: number) =>
     isMissingFromCache(sessionId, ancestor, ancestors[index + 1] ?? path)
