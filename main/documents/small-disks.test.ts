@@ -87,6 +87,19 @@ test("a file on a full disk outlives a move, a copy and a save that have no room
   assert.deepEqual(readTree(seenByServer(root)), before);
 });
 
+test("a move reaches a directory that is mounted from the same disk", async () => {
+  const { id } = await page.connect(server.connection());
+  const root = writeTree(server, "volumes", { "volume/old": "", "mounted/": "", "folder/file": "moved" });
+  runOnServer(`mount --bind ${root}/volume ${root}/mounted`);
+  await sftp.rename(id, `${root}/folder`, `${root}/mounted/folder`);
+  await sftp.rename(id, `${root}/volume/old`, `${root}/mounted/new`);
+  // The same file and the same folder, seen in two places.
+  for (const name of ["new", "folder"]) {
+    await sftp.rename(id, `${root}/volume/${name}`, `${root}/mounted/${name}`, "replace");
+  }
+  assert.deepEqual(readTree(root), { "volume/new": "", "volume/folder/file": "moved", "mounted/": "" });
+});
+
 test("a file that is a mount point takes a save and a copy, and keeps its mode", async () => {
   const { id } = await page.connect(server.connection());
   const root = writeTree(server, "bound", { source: "old", hosts: "", new: "copied" });

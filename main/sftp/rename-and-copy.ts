@@ -35,6 +35,8 @@ export async function rename(
     // A server cannot rename a file from one file system to another.
     if (await areOnOneDisk(sessionId, oldPath, path.dirname(newPath))) throw error;
   }
+  const readInode = `ls -di -- ${shellQuote(oldPath)} | { read -r inode rest; echo "$inode"; }`;
+  const inode = (await runRemoteCommand(sessionId, readInode)).trim();
   const stagingPath = createRemoteStagingPath(newPath, "move");
   const moveThroughStaging = async (signal: AbortSignal) => {
     const command = `cp -a -- ${shellQuote(oldPath)} ${shellQuote(stagingPath)}`;
@@ -42,15 +44,24 @@ export async function rename(
     await move(stagingPath);
   };
   await runStaged(sessionId, stagedTree({ sessionId }, { staging: stagingPath }), moveThroughStaging);
-  await runRemoteCommand(sessionId, `rm -rf -- ${shellQuote(oldPath)}`, LONG_COMMAND_TIMEOUT_MS).catch((cause) => {
+  // If both paths lead to the same directory, which is mounted twice, the copy has taken the place of the original.
+  const removeOriginal = `[ "$(${readInode})" != ${shellQuote(inode)} ] || rm -rf -- ${shellQuote(oldPath)}`;
+  await runRemoteCommand(sessionId, removeOriginal, LONG_COMMAND_TIMEOUT_MS).catch((cause) => {
     throw coreFailure("已移动到新位置，但未能删除原来的项目: {}", { values: [cause], cause });
   });
 }
 
-/** Also returns true if this cannot be determined. The server's own error is then reported. */
+/**
+ * Also returns true if this cannot be determined. The server's own error is then reported. One disk can be mounted in
+ * several places, and one mounted disk can consist of several volumes: a rename crosses neither border.
+ */
 async function areOnOneDisk(sessionId: string, ...paths: [string, string]): Promise<boolean> {
+  const describe = `echo "$(stat -c %d "$path")$(df -P "$path" | sed '1d; s/.*%//')"`;
   try {
-    const output = await runRemoteCommand(sessionId, `stat -c %d -- ${paths.map(shellQuote).join(" ")}`);
+    const output = await runRemoteCommand(
+      sessionId,
+      `for path in ${paths.map(shellQuote).join(" ")}; do ${describe}; done 2>/dev/null`,
+    );
     const [first, second] = output.trim().split("\n");
     return first === second;
   } catch {
