@@ -350,7 +350,6 @@ test("files that are dropped or chosen tell their paths at once, however many th
     addEventListener("dragover", (event) => event.preventDefault());
     addEventListener("drop", (event) => {
       paths.push(...Array.from(event.dataTransfer.files, (file) => port.pathForFile(file)));
-      globalThis.kinds = Array.from(event.dataTransfer.files, ({ size, type }) => size + type).slice(0, 3);
     });
     const chooser = Object.assign(document.createElement("input"), { type: "file", id: "chooser" });
     chooser.addEventListener("change", () => paths.push(port.pathForFile(chooser.files[0])));
@@ -374,7 +373,6 @@ test("files that are dropped or chosen tell their paths at once, however many th
     return (await run<string[]>("paths")).join() === dropped.join();
   });
   assert.equal(stopCount, 1);
-  assert.match((await run<string[]>("kinds")).join(), /^7text\/plain,\d+inode\/directory,0$/);
   await Promise.all([page.waitForEvent("filechooser"), page.locator("#chooser").click()]);
   const { result } = await session.send("Runtime.evaluate", { expression: "document.querySelector('#chooser')" });
   await session.send("DOM.setFileInputFiles", { files: [file], objectId: result.objectId });

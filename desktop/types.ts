@@ -88,8 +88,8 @@ export interface PagePort {
   /** Called for each message of `AppWindow.send`. Messages that arrive before it is set wait for it. */
   onMessage: ((text: string) => void) | null;
   /**
-   * The path of a file or folder from a drop or a file chooser; "" when it has none. From then on the object tells its
-   * size without a look at the disk, and that of a folder has the type "inode/directory".
+   * The path of a file or folder from a drop or a file chooser; "" when it has none. Ask the core for all else: for the
+   * size of such an object the page would stand still until the drive answers.
    */
   pathForFile(file: File): string;
 }

@@ -198,6 +198,7 @@ export const systemChannels = {
     { rate: { action: "geoip", perMinute: 120 } },
   ),
   SYSTEM_PATH_EXISTS: request("system:path-exists", "system.pathExists", [localPath], returns<boolean>()),
+  SYSTEM_IS_DIRECTORY: request("system:is-directory", "system.isDirectory", [localPath], returns<boolean>()),
   SYSTEM_READ_TEXT_FILE: request("system:read-text-file", "system.readTextFile", [localPath], returns<string>()),
   SYSTEM_GET_BG_PATH: request("system:get-bg-path", "system.getBgPath", [], returns<string>()),
   SYSTEM_ENCRYPT_PASSWORD: request(

@@ -1,5 +1,4 @@
 import type { PagePort } from "../types.ts";
-import type { LocalFile } from "../window/file-paths.ts";
 import type { CallDesktop, PageCall } from "./page-call.ts";
 
 /** Tells the paths of files that were dropped or chosen, before the asking function returns. Part of `pageScript`. */
@@ -7,13 +6,6 @@ export function findFilePaths(calls: typeof PageCall, desktop: CallDesktop): Pag
   /** The files of the last drop or choice, until the page asks for a path. */
   let offered: File[] = [];
   const paths = new WeakMap<File, string>();
-  const remember = (file: File, answer: LocalFile | null) => {
-    paths.set(file, answer?.path ?? "");
-    if (!answer) return;
-    // The browser would look at the disk each time that the page reads the size, and knows folders only during a drop.
-    Object.defineProperty(file, "size", { value: answer.size });
-    if (answer.isDirectory) Object.defineProperty(file, "type", { value: "inode/directory" });
-  };
 
   // Files come by a drop or by a file chooser. Either is announced by an earlier event.
   const onFilesNear = () => desktop(calls.filesNear);
@@ -33,13 +25,13 @@ export function findFilePaths(calls: typeof PageCall, desktop: CallDesktop): Pag
   return (file) => {
     if (!paths.has(file)) {
       // Each stop costs milliseconds, so one answers for all the files that came together.
-      const asked = { files: offered.includes(file) ? offered : [file], answers: [] as (LocalFile | null)[] };
-      // The desktop is attached as a debugger while files are near: it fills in the answers and lets the page go on.
+      const asked = { files: offered.includes(file) ? offered : [file], paths: [] as string[] };
+      // The desktop is attached as a debugger while files are near: it fills in the paths and lets the page go on.
       // biome-ignore lint/suspicious/noDebugger: no other way gives the path before this function returns
       debugger;
-      for (const [index, answer] of asked.answers.entries()) remember(asked.files[index] as File, answer);
+      for (const [index, path] of asked.paths.entries()) paths.set(asked.files[index] as File, path);
       // Without an answer the desktop is not attached yet, and the page may ask again.
-      if (asked.answers.length > 0) offered = [];
+      if (asked.paths.length > 0) offered = [];
     }
     return paths.get(file) ?? "";
   };

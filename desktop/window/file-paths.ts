@@ -1,4 +1,3 @@
-import { stat } from "node:fs/promises";
 import type Protocol from "devtools-protocol";
 import type { Session } from "../browser/connection.ts";
 
@@ -6,21 +5,14 @@ import type { Session } from "../browser/connection.ts";
 const ATTACHED_MS = 10 * 60_000;
 const FILES = "files";
 
-/** What a page learns of a file or folder of this computer. */
-export interface LocalFile {
-  path: string;
-  size: number;
-  isDirectory: boolean;
-}
-
 /**
- * Tells a page about its file objects while the page waits. The page's port stops at a `debugger` statement with the
- * files in its scope; what is known of them is written there, and the page goes on.
+ * Tells a page the paths of its file objects while the page waits. The page's port stops at a `debugger` statement with
+ * the files in its scope; their paths are written there, and the page goes on.
  */
 export function answerFilePaths(page: Session): { expectFiles(): void } {
   let detachTimer: NodeJS.Timeout | undefined;
 
-  async function describeFiles({ callFrames }: Protocol.Debugger.PausedEvent): Promise<void> {
+  async function tellPaths({ callFrames }: Protocol.Debugger.PausedEvent): Promise<void> {
     const callFrameId = callFrames[0]?.callFrameId ?? "";
     const evaluate = (expression: string) =>
       page.send("Debugger.evaluateOnCallFrame", { callFrameId, expression, objectGroup: FILES });
@@ -31,8 +23,8 @@ export function answerFilePaths(page: Session): { expectFiles(): void } {
         ownProperties: true,
       });
       const files = items.filter(({ name }) => name !== "length");
-      const answers = await Promise.all(files.map(({ value }) => describeFile(value?.objectId)));
-      await evaluate(`asked.answers = ${JSON.stringify(answers)}`);
+      const paths = await Promise.all(files.map(({ value }) => pathOf(value?.objectId)));
+      await evaluate(`asked.paths = ${JSON.stringify(paths)}`);
     } catch {
       // The page has gone meanwhile.
     }
@@ -40,19 +32,12 @@ export function answerFilePaths(page: Session): { expectFiles(): void } {
     page.notify("Runtime.releaseObjectGroup", { objectGroup: FILES });
   }
 
-  async function describeFile(objectId = ""): Promise<LocalFile | null> {
-    try {
-      const { path } = await page.send("DOM.getFileInfo", { objectId });
-      const { size, isDirectory } = await stat(path).then(
-        (found) => ({ size: found.size, isDirectory: found.isDirectory() }),
-        () => ({ size: 0, isDirectory: false }),
-      );
-      return { path, size, isDirectory };
-    } catch {
-      return null; // not from the disk
-    }
-  }
-  page.on("Debugger.paused", (event) => void describeFiles(event));
+  const pathOf = (objectId = "") =>
+    page.send("DOM.getFileInfo", { objectId }).then(
+      ({ path }) => path,
+      () => "", // not from the disk
+    );
+  page.on("Debugger.paused", (event) => void tellPaths(event));
 
   return {
     expectFiles() {

@@ -10,4 +10,6 @@ try {
 } catch {
   // An account without a home, which main.ts reports.
 }
+// File operations and name look-ups of the whole program share these threads. Each drive may keep a few of them waiting.
+process.env.UV_THREADPOOL_SIZE = "32";
 await import("../../dist/core/main.js");

@@ -11,6 +11,7 @@ import { installation } from "../../desktop/installation.ts";
 import { openFile, showInFolder, trashItem } from "../../desktop/system.ts";
 import type { Desktop } from "../../desktop/types.ts";
 import { registerHandle, registerOn } from "../ipc/frame.ts";
+import { lstat, mkdir } from "../utils/drive-files.ts";
 import { debugLog } from "../utils/logs.ts";
 import { replaceFile } from "../utils/replace-file.ts";
 import { OpenedFiles } from "./opened-files.ts";
@@ -42,7 +43,7 @@ export function registerSystemIpcHandlers(desktop: Desktop): void {
   registerHandle(IPC_CHANNELS.SYSTEM_GET_APP_VERSION, () => installation.version);
   registerHandle(IPC_CHANNELS.SYSTEM_GET_HOME_DIR, () => os.homedir());
   registerHandle(IPC_CHANNELS.SYSTEM_ENSURE_DIR, async (_event, directory) => {
-    await fs.mkdir(directory, { recursive: true });
+    await mkdir(directory, { recursive: true });
   });
   registerHandle(IPC_CHANNELS.SYSTEM_REMOVE_DIR, (_event, directory) => trashItem(path.normalize(directory)));
   registerHandle(IPC_CHANNELS.SYSTEM_OPEN_FOLDER, (_event, file) => showInFolder(file));
@@ -58,6 +59,7 @@ export function registerSystemIpcHandlers(desktop: Desktop): void {
   registerHandle(IPC_CHANNELS.SYSTEM_WRITE_TEXT_FILE, (_event, file, content) => writeTextFile(file, content));
   registerHandle(IPC_CHANNELS.SYSTEM_READ_TEXT_FILE, (_event, file) => readTextFile(file));
   registerHandle(IPC_CHANNELS.SYSTEM_PATH_EXISTS, (_event, file) => pathExists(file));
+  registerHandle(IPC_CHANNELS.SYSTEM_IS_DIRECTORY, async (_event, file) => (await lstat(file)).isDirectory());
   registerHandle(IPC_CHANNELS.SYSTEM_GET_BG_PATH, findBackgroundPictures);
 
   registerHandle(IPC_CHANNELS.SYSTEM_CLIPBOARD_READ, ({ window }) => desktop.readClipboard(window));
@@ -91,7 +93,7 @@ async function writeTextFile(file: string, content: string): Promise<void> {
 
 async function pathExists(file: string): Promise<boolean> {
   try {
-    await fs.lstat(file);
+    await lstat(file);
     return true;
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === "ENOENT") return false;

@@ -1,5 +1,5 @@
-import { chmod, chown, lstat, rename, unlink } from "node:fs/promises";
 import { coreFailure, kindOf } from "../../bridge/error-kinds.ts";
+import { chmod, chown, lstat, rename, unlink } from "../utils/drive-files.ts";
 
 /** Replaces the destination with a finished staging file, which takes over the destination's mode and owner. */
 export async function commitLocalStagingFile(stagingPath: string, destinationPath: string): Promise<void> {

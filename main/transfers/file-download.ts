@@ -1,8 +1,8 @@
-import { rename, stat } from "node:fs/promises";
 import { coreFailure } from "../../bridge/error-kinds.ts";
 import { commitLocalStagingFile } from "../sftp/local-staging.ts";
 import { createLocalStagingPath, isManagedLocalStagingPath } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
+import { rename, stat } from "../utils/drive-files.ts";
 import { assertDownloadable } from "./file-kinds.ts";
 import { againIfChanged, initialState, runFileTransfer, type TransferState } from "./file-run.ts";
 import { discardRecord } from "./resumable-transfers.ts";

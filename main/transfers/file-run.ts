@@ -1,6 +1,7 @@
-import { open } from "node:fs/promises";
+import { setTimeout as sleep } from "node:timers/promises";
 import { kindOf } from "../../bridge/error-kinds.ts";
 import type { SegmentedFileRequest } from "../ssh/transfer-requests.ts";
+import { syncFile } from "../utils/drive-files.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { discardRecord } from "./resumable-transfers.ts";
 import type { TransferJob } from "./transfer-job.ts";
@@ -79,18 +80,16 @@ function recordRegularly(state: TransferState): () => void {
     if (state.direction === "download") await syncFile(state.stagingPath);
     if (isRunning) transferStore.save({ ...reached, status: "interrupted" });
   };
-  const timer = setInterval(() => {
-    record().catch((error) => debugLog("[sftp]", `failed to record ${state.id}: ${messageOf(error)}`));
-  }, RECORD_INTERVAL_MS);
+  const recordNext = async () => {
+    await sleep(RECORD_INTERVAL_MS, undefined, { ref: false });
+    if (!isRunning) return;
+    await record().catch((error) => debugLog("[sftp]", `failed to record ${state.id}: ${messageOf(error)}`));
+    void recordNext();
+  };
+  void recordNext();
   return () => {
     isRunning = false;
-    clearInterval(timer);
   };
-}
-
-async function syncFile(path: string): Promise<void> {
-  const file = await open(path, "r+");
-  await file.datasync().finally(() => file.close());
 }
 
 function trackProgress(job: TransferJob, state: TransferState): FileProgress {

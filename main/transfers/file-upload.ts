@@ -1,8 +1,8 @@
-import { stat } from "node:fs/promises";
 import { coreFailure } from "../../bridge/error-kinds.ts";
 import { commitRemoteStagingFile, writeStagingFile } from "../sftp/replace.ts";
 import { createRemoteStagingPath } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
+import { stat } from "../utils/drive-files.ts";
 import { againIfChanged, initialState, runFileTransfer, type TransferState } from "./file-run.ts";
 import { discardRecord } from "./resumable-transfers.ts";
 import { remoteStagingMode, touchRemoteFiles, unlessMissing } from "./targets.ts";

@@ -1,10 +1,10 @@
-import { lstat, utimes, writeFile } from "node:fs/promises";
 import { coreFailure, kindOf } from "../../bridge/error-kinds.ts";
 import { shellQuote } from "../../bridge/shell-quote.ts";
 import { PRIVATE_STAGING_MODE } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
 import type { FileRequest } from "../ssh/transfer-requests.ts";
 import { forEachConcurrently } from "../utils/concurrently.ts";
+import { lstat, utimes, writeFile } from "../utils/drive-files.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { inGroups } from "./in-groups.ts";
 

@@ -62,6 +62,13 @@ export class TransferJob {
     this.#abortController.abort(STOP_ERRORS[reason]());
   }
 
+  /** Adds what only a look at the disk has told. */
+  describe(source: Pick<TransferSpec, "entryType" | "size">): void {
+    if (this.signal.aborted) return;
+    Object.assign(this.spec, source);
+    this.report({ ...source, canResume: this.isResumable });
+  }
+
   /** Changes the job's row and sends all of it. */
   report(changes: Partial<TransferItem>): void {
     this.#item = { ...this.#item, ...changes };

@@ -1,10 +1,10 @@
-import { lstatSync } from "node:fs";
 import path from "node:path";
 import { coreFailure, kindOf } from "../../bridge/error-kinds.ts";
 import type { ConflictPolicy, TransferItem } from "../../bridge/records/transfers.ts";
 import { CLEANUP_TIMEOUT_MS } from "../sftp/remote-cleanup.ts";
 import { connectionIdFor } from "../sftp/repairs.ts";
 import { sessionUnavailableError } from "../ssh/lost-session.ts";
+import { lstat } from "../utils/drive-files.ts";
 import { debugLog } from "../utils/logs.ts";
 import { waitAtMost } from "../utils/time-limit.ts";
 import { downloadSingleFile, resumeDownload } from "./file-download.ts";
@@ -40,21 +40,32 @@ export const unfinishedTransfers = (): Pick<
 
 /** Completes when the file or folder is in place. */
 export function upload({ policy, ...transfer }: NewTransfer, listener: TransferListener): Promise<void> {
-  // Not awaited, so that jobs keep the order of their requests and no cancel can overtake its transfer.
-  const source = lstatSync(transfer.localPath);
-  if (source.isSymbolicLink()) throw coreFailure("不支持上传符号链接: {}", { values: [transfer.localPath] });
-  if (!source.isFile() && !source.isDirectory())
-    throw coreFailure("不支持上传特殊文件: {}", { values: [transfer.localPath] });
   const spec: TransferSpec = {
     ...transfer,
     connectionId: requireConnectionId(transfer.sessionId),
     filename: path.basename(transfer.localPath),
     direction: "upload",
-    entryType: source.isFile() ? "file" : "directory",
+    entryType: "file",
     packed: false,
-    size: source.isFile() ? source.size : 0,
+    size: 0,
   };
-  return startAnew(spec, listener, source.isFile() ? uploadFile : (job) => uploadDirectory(job, policy));
+  const job = new TransferJob(spec, listener);
+  // The job is in the queue meanwhile, so that no cancel can overtake it.
+  const looking = lookAtSource(transfer.localPath).then((source) => job.describe(source));
+  looking.catch(() => {}); // the job fails with it
+  const run = async () => {
+    await looking;
+    await (job.isResumable ? uploadFile(job) : uploadDirectory(job, policy));
+  };
+  return startAnew(job, run, looking);
+}
+
+async function lookAtSource(localPath: string): Promise<Pick<TransferSpec, "entryType" | "size">> {
+  const source = await lstat(localPath);
+  if (source.isDirectory()) return { entryType: "directory", size: 0 };
+  if (source.isFile()) return { entryType: "file", size: source.size };
+  if (source.isSymbolicLink()) throw coreFailure("不支持上传符号链接: {}", { values: [localPath] });
+  throw coreFailure("不支持上传特殊文件: {}", { values: [localPath] });
 }
 
 export function download(
@@ -69,8 +80,9 @@ export function download(
     entryType: isDirectory ? "directory" : "file",
     size: 0,
   };
-  if (!isDirectory) return startAnew(spec, listener, downloadSingleFile);
-  return startAnew(spec, listener, spec.packed ? downloadAsTar : (job) => downloadDirectory(job, policy));
+  const job = new TransferJob(spec, listener);
+  if (!isDirectory) return startAnew(job, downloadSingleFile);
+  return startAnew(job, spec.packed ? downloadAsTar : () => downloadDirectory(job, policy));
 }
 
 /** Continues a paused or interrupted transfer. Its files are checked when its turn comes: they may change until then. */
@@ -89,7 +101,7 @@ export async function resumeTransfer(sessionId: string, id: string, listener: Tr
   const file = { localPath, remotePath, filename, direction, size, resumeOffset };
   const resume = direction === "upload" ? resumeUpload : resumeDownload;
   const spec: TransferSpec = { id, sessionId, connectionId, ...file, entryType: "file", packed: false };
-  return enqueueTransfer(spec, listener, (job) => resume(job, structuredClone(record)));
+  return enqueueTransfer(new TransferJob(spec, listener), (job) => resume(job, structuredClone(record)));
 }
 
 /** Completes when the transfer has stopped, or has ended before it could. */
@@ -159,23 +171,25 @@ function requireConnectionId(sessionId: string): string {
 
 type JobBody = (job: TransferJob) => Promise<void>;
 
-function startAnew(spec: TransferSpec, listener: TransferListener, body: JobBody): Promise<void> {
-  const superseded = transferStore.get(spec.id);
-  if (superseded && !isTransferActive(spec.id)) void discardRecord(superseded);
-  return enqueueTransfer(spec, listener, body);
+function startAnew(job: TransferJob, body: JobBody, ready?: Promise<void>): Promise<void> {
+  const { id } = job.spec;
+  const superseded = transferStore.get(id);
+  if (superseded && !isTransferActive(id)) void discardRecord(superseded);
+  return enqueueTransfer(job, body, ready);
 }
 
 /** However a job fails, it ends with a last snapshot and with the error that its stop reason calls for. */
-function enqueueTransfer(spec: TransferSpec, listener: TransferListener, body: JobBody): Promise<void> {
-  const job = new TransferJob(spec, listener);
-  return queue.enqueue(job, async () => {
+function enqueueTransfer(job: TransferJob, body: JobBody, ready?: Promise<void>): Promise<void> {
+  const { id } = job.spec;
+  const run = async () => {
     try {
       job.signal.throwIfAborted();
       await body(job);
     } catch (error) {
-      const record = transferStore.get(spec.id);
+      const record = transferStore.get(id);
       if (record && job.stopReason === "cancel") await discardRecord(record);
-      throw job.fail(error, transferStore.get(spec.id) !== undefined);
+      throw job.fail(error, transferStore.get(id) !== undefined);
     }
-  });
+  };
+  return queue.enqueue(job, run, ready);
 }

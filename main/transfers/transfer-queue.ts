@@ -4,6 +4,7 @@ import type { TransferJob } from "./transfer-job.ts";
 interface Entry {
   job: TransferJob;
   state: "queued" | "paused" | "running" | "stopping";
+  isReady: boolean;
   run(): Promise<void>;
   completion: PromiseWithResolvers<void>;
 }
@@ -40,11 +41,19 @@ export class TransferCoordinator {
     return this.#entries.get(transferId)?.completion.promise;
   }
 
-  /** A job that is stopped while it waits is run at once, without a slot: all that is left for it is to clean up. */
-  enqueue(job: TransferJob, run: () => Promise<void>): Promise<void> {
+  /**
+   * Until it is `ready`, a job lets others go first. One that is stopped while it waits is run at once, without a slot: all
+   * that is left for it is to clean up.
+   */
+  enqueue(job: TransferJob, run: () => Promise<void>, ready?: Promise<unknown>): Promise<void> {
     if (this.#entries.has(job.spec.id)) throw coreFailure("传输 ID 已在使用");
-    const entry: Entry = { job, state: "queued", run, completion: Promise.withResolvers() };
+    const entry: Entry = { job, state: "queued", isReady: !ready, run, completion: Promise.withResolvers() };
     this.#entries.set(job.spec.id, entry);
+    const start = () => {
+      entry.isReady = true;
+      this.#drain();
+    };
+    ready?.then(start, start);
     job.signal.addEventListener("abort", () => {
       if (entry.state !== "running") this.#start(entry, "stopping");
     });
@@ -80,7 +89,7 @@ export class TransferCoordinator {
   #drain(): void {
     for (const entry of this.#waiting) {
       if (this.#running >= this.#concurrency) return;
-      this.#start(entry, "running");
+      if (entry.isReady) this.#start(entry, "running");
     }
   }
 

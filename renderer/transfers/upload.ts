@@ -47,23 +47,14 @@ export async function uploadLocalFiles(sessionId: string, files: readonly File[]
   await pathsKnown(files);
   const newRows = files.flatMap((file): NewRow[] => {
     const localPath = window.zyravik.system.getPathForFile(file);
-    const { name, size, type } = file;
+    const { name } = file;
     if (!localPath) {
       notify("error", t("sftp.localPathFailed", { name }));
       return [];
     }
-    const isDirectory = type === "inode/directory";
-    const entry = { size: isDirectory ? 0 : size, entryType: isDirectory ? "directory" : "file" } as const;
-    return [
-      {
-        sessionId,
-        localPath,
-        remotePath: joinSftpPath(directory, name),
-        filename: name,
-        direction: "upload",
-        ...entry,
-      },
-    ];
+    // The core tells the size, as soon as the drive does.
+    const remotePath = joinSftpPath(directory, name);
+    return [{ sessionId, localPath, remotePath, filename: name, direction: "upload", size: 0 }];
   });
   const busyPaths = pathsBeingUploaded(sessionId);
   const rows = addQueuedRows(newRows);
@@ -72,11 +63,10 @@ export async function uploadLocalFiles(sessionId: string, files: readonly File[]
   const uploads: { row: TransferItem; policy: ConflictPolicy }[] = [];
   for (let start = 0; start < rows.length; start += CHECKS_AT_ONCE) {
     const group = rows.slice(start, start + CHECKS_AT_ONCE);
-    const targets = await Promise.all(group.map(({ remotePath }) => checkTarget(sessionId, remotePath, busyPaths)));
-    for (const [index, row] of group.entries()) {
-      const { id, remotePath, filename: name, entryType } = row;
-      const target = targets[index] as RemotePathInfo;
-      const conflict = { kind: "upload", isDirectory: entryType === "directory", targetPath: remotePath } as const;
+    const checks = await Promise.all(group.map(async (row) => ({ row, ...(await checkItem(row, busyPaths)) })));
+    for (const { row, target, isDirectory } of checks) {
+      const { id, remotePath, filename: name } = row;
+      const conflict = { kind: "upload", isDirectory, targetPath: remotePath } as const;
       const policy = await resolveUploadConflict(conflict, target, busyPaths, answersForAll).catch((error) =>
         notify("error", t("sftp.checkRemoteTargetFailed", { name, error: errorMessage(error) })),
       );
@@ -168,6 +158,16 @@ async function resolveUploadConflict(
     return undefined;
   }
   return askConflictPolicy(conflict, answersForAll);
+}
+
+/** Whether the item is a folder is asked only where its target is taken: a slow drive takes long to answer. */
+async function checkItem({ sessionId, localPath, remotePath }: TransferItem, busyPaths: Set<string>) {
+  const target = await checkTarget(sessionId, remotePath, busyPaths);
+  if (target.kind === "missing" && !busyPaths.has(remotePath)) return { target, isDirectory: false };
+  return window.zyravik.system.isDirectory(localPath).then(
+    (isDirectory) => ({ target, isDirectory }),
+    (error) => ({ target: { kind: "inaccessible", error: errorMessage(error) } as const, isDirectory: false }),
+  );
 }
 
 /** Adds a path that a transfer of another window writes to. */

@@ -10,6 +10,7 @@ path=$PATH
 PATH=/usr/sbin:/usr/bin:/sbin:/bin
 mount --bind "$1/passwd" /etc/passwd
 mount --bind "$2" "$1/program"
+[ -z "$SLOW_DISK" ] || mount --bind "$SLOW_DISK" "$SLOW_DISK"
 user=$3
 enter=
 # The system lets nobody make a sandbox who sees only a part of its files. This part is all of them.

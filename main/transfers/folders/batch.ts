@@ -1,4 +1,3 @@
-import { rename, stat } from "node:fs/promises";
 import { setTimeout as sleep } from "node:timers/promises";
 import { coreFailure, kindOf, textForUser } from "../../../bridge/error-kinds.ts";
 import { commitLocalStagingFile, removeManagedStagingFile } from "../../sftp/local-staging.ts";
@@ -10,6 +9,7 @@ import { sshManager } from "../../ssh/manager.ts";
 import { SMALL_FILE_LENGTH } from "../../ssh/protocol.ts";
 import type { FileRequest } from "../../ssh/transfer-requests.ts";
 import { forEachConcurrently } from "../../utils/concurrently.ts";
+import { rename, stat } from "../../utils/drive-files.ts";
 import { debugLog, messageOf } from "../../utils/logs.ts";
 import {
   applyLocalMtime,

@@ -1,10 +1,10 @@
-import { mkdir, stat } from "node:fs/promises";
 import path from "node:path";
 import { coreFailure, textForUser } from "../../../bridge/error-kinds.ts";
 import type { ConflictPolicy } from "../../../bridge/records/transfers.ts";
 import { isSessionUnavailableError } from "../../ssh/lost-session.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import { forEachConcurrently } from "../../utils/concurrently.ts";
+import { mkdir, stat } from "../../utils/drive-files.ts";
 import { assertDownloadable } from "../file-kinds.ts";
 import type { TransferJob } from "../transfer-job.ts";
 import { sftpBatchDownload } from "./batch.ts";

@@ -1,7 +1,7 @@
-import { lstat, unlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { coreFailure } from "../../../bridge/error-kinds.ts";
 import { stagingName } from "../../sftp/staging.ts";
+import { lstat, unlink, writeFile } from "../../utils/drive-files.ts";
 import { unlessMissing } from "../targets.ts";
 
 const IS_WINDOWS = process.platform === "win32";

@@ -1,10 +1,10 @@
-import { readdir, rmdir } from "node:fs/promises";
 import path from "node:path";
 import { coreFailure, textForUser } from "../../../bridge/error-kinds.ts";
 import { trashItem } from "../../../desktop/system.ts";
 import { isManagedName } from "../../sftp/staging.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import { forEachConcurrently } from "../../utils/concurrently.ts";
+import { readdir, rmdir } from "../../utils/drive-files.ts";
 import { debugLog, messageOf } from "../../utils/logs.ts";
 import type { TransferJob } from "../transfer-job.ts";
 import { localPathKey } from "./local-paths.ts";

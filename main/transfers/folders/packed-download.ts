@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { lstat, rename, rm, stat } from "node:fs/promises";
+import { rm } from "node:fs/promises";
 import path from "node:path";
 import { coreFailure } from "../../../bridge/error-kinds.ts";
 import { IS_ONLY_CHANGED, shellQuote } from "../../../bridge/shell-quote.ts";
@@ -10,6 +10,7 @@ import { defineRepair } from "../../sftp/repairs.ts";
 import { createLocalStagingPath, PRIVATE_STAGING_MODE } from "../../sftp/staging.ts";
 import { LONG_COMMAND_TIMEOUT_MS } from "../../ssh/commands.ts";
 import { sshManager } from "../../ssh/manager.ts";
+import { lstat, rename, stat } from "../../utils/drive-files.ts";
 import { debugLog, messageOf } from "../../utils/logs.ts";
 import { unlessMissing } from "../targets.ts";
 import type { TransferJob } from "../transfer-job.ts";

@@ -1,10 +1,10 @@
-import { lstat, readdir } from "node:fs/promises";
 import path from "node:path";
 import { coreFailure, textForUser } from "../../../bridge/error-kinds.ts";
 import { isManagedName } from "../../sftp/staging.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import type { SftpListEntry } from "../../ssh/protocol.ts";
 import { forEachConcurrently } from "../../utils/concurrently.ts";
+import { lstat, readdir } from "../../utils/drive-files.ts";
 import { isRegularFile } from "../file-kinds.ts";
 import { unlessMissing } from "../targets.ts";
 import type { TransferJob } from "../transfer-job.ts";

@@ -1,5 +1,6 @@
 import type { Direction } from "../line-window.ts";
 import type { Lane, SftpLanes } from "../sftp-lanes.ts";
+import type { LocalFile } from "./local-file.ts";
 import type { RateBucket } from "./rate-bucket.ts";
 import type { Block, Segments } from "./segments.ts";
 import type { SmallFiles } from "./small-files.ts";
@@ -19,7 +20,8 @@ export interface TransferContext {
 /**
  * Moves every missing block, many at a time and over all lanes.
  *
- * Only one block at a time waits for a lane and for the rate limit, so that transfers take turns.
+ * Only one block at a time waits for a lane and for the rate limit, so that transfers take turns. `move` gives what is
+ * left to do once the line is free for others: those must not wait for this transfer's disk.
  *
  * It does not wait for answers that are still in flight when it is stopped; they keep their places on the lanes
  * until they come.
@@ -28,7 +30,8 @@ export async function moveBlocks(
   segments: Segments,
   { lanes, rate, stop }: TransferContext,
   direction: Direction,
-  move: (block: Block, lane: Lane) => Promise<void>,
+  local: LocalFile | undefined,
+  move: (block: Block, lane: Lane) => Promise<(() => Promise<void>) | undefined>,
 ): Promise<void> {
   const { signal } = stop;
   const inFlight = new Set<Promise<void>>();
@@ -37,14 +40,15 @@ export async function moveBlocks(
     new Promise<void>((started) => {
       const moving = lanes
         .block(direction, segments.remaining, async (lane, length) => {
-          if (signal.aborted) return;
+          if (signal.aborted) return undefined;
           const longest = direction === "down" ? lane.readLength : lane.writeLength;
           const block = segments.next(rate.pieceLength(Math.min(length, longest)));
-          if (!block) return;
+          if (!block) return undefined;
           await rate.take(block.length, signal);
           started();
-          await move(block, lane);
+          return move(block, lane);
         })
+        .then((finish) => finish?.())
         .catch((error) => stop.abort(error))
         .finally(() => {
           inFlight.delete(moving);
@@ -53,7 +57,10 @@ export async function moveBlocks(
       inFlight.add(moving);
     });
   const moveAll = async () => {
-    while (segments.hasNext && !signal.aborted) await startBlock();
+    while (segments.hasNext && !signal.aborted) {
+      await local?.hasCaughtUp();
+      await startBlock();
+    }
     await Promise.all(inFlight);
   };
   const stopped = new Promise((resolve) => signal.addEventListener("abort", resolve, { once: true }));

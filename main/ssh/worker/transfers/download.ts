@@ -38,6 +38,9 @@ export async function download(
     }
     if (hasListedSize && end === size && done > block.length) throw sourceChanged("The remote file has grown");
     context.stop.signal.throwIfAborted();
+    return bytes;
+  };
+  const store = async (block: Block, bytes: Buffer) => {
     await local?.write(bytes, block.start);
     const segment = segments.arrived(block);
     progress.add(block.length, segments.contiguous);
@@ -47,13 +50,14 @@ export async function download(
   };
   try {
     if (segments.isResumable) post({ type: "sftp-download-plan", id, segmentCount: segments.count });
-    await moveBlocks(segments, context, "down", async (block, lane) => {
+    await moveBlocks(segments, context, "down", local, async (block, lane) => {
       // Asked together with blocks, these cost no time.
-      await Promise.all([
+      const [bytes] = await Promise.all([
         fetch(block, lane),
         hasListedSize && !whole && block.start === 0 && remote.assertLength(size),
         !segments.hasNext && remote.assertOneFile(),
       ]);
+      return () => store(block, bytes);
     });
     if (whole) await context.smallFiles.write(message, whole.subarray(0, size));
     progress.finish();

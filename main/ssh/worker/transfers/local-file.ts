@@ -1,10 +1,16 @@
 import { close, constants, fstat, open, read, writev } from "node:fs";
 import { promisify } from "node:util";
+import { type Access, driveOf } from "../../../utils/drives.ts";
 import { sourceChanged } from "./source-changed.ts";
 
 const openFile = promisify(open);
 const closeFile = promisify(close);
 const statFile = promisify(fstat);
+const readFile = promisify(read);
+const writeFile = promisify(writev);
+
+/** So many blocks may wait for the disk. Those that are read for an upload keep their place on the line meanwhile. */
+const MAX_WAITING = { read: 4, write: 8 };
 
 interface Write {
   position: number;
@@ -17,22 +23,29 @@ interface Write {
 export class LocalFile {
   /** How much there is to read. */
   readonly size: number;
+  readonly #path: string;
   readonly #descriptor: number;
   readonly #writes = new Map<number, Write>();
-  #running = 0;
+  /** What the system is doing with the file. */
+  readonly #running = new Set<Promise<unknown>>();
   #isWriting = false;
-  #closed: (() => void) | undefined;
+  #isClosed = false;
+  readonly #access: Access;
+  #waiting = 0;
+  #onBlockDone = () => {};
 
-  private constructor(descriptor: number, size: number) {
+  private constructor(access: Access, path: string, descriptor: number, size: number) {
+    this.#access = access;
+    this.#path = path;
     this.#descriptor = descriptor;
     this.size = size;
   }
 
   /** So much of it is read; without a size, what it holds now. */
   static async toRead(path: string, { size, hasListedSize }: { size?: number; hasListedSize?: boolean }) {
-    const descriptor = await openFile(path, "r");
-    if (size !== undefined && !hasListedSize) return new LocalFile(descriptor, size);
-    const file = new LocalFile(descriptor, (await statFile(descriptor)).size);
+    const descriptor = await driveOf(path).run(path, "read", () => openFile(path, "r"));
+    if (size !== undefined && !hasListedSize) return new LocalFile("read", path, descriptor, size);
+    const file = new LocalFile("read", path, descriptor, (await statFile(descriptor)).size);
     if (size === undefined || file.size === size) return file;
     await file.close();
     throw sourceChanged("The local file has another size by now");
@@ -40,61 +53,76 @@ export class LocalFile {
 
   static async toWrite(path: string, { keepsContent = false, mode = 0o666 } = {}): Promise<LocalFile> {
     const { O_WRONLY, O_CREAT, O_TRUNC } = constants;
-    return new LocalFile(await openFile(path, O_WRONLY | O_CREAT | (keepsContent ? 0 : O_TRUNC), mode), 0);
+    const flags = O_WRONLY | O_CREAT | (keepsContent ? 0 : O_TRUNC);
+    return new LocalFile("write", path, await driveOf(path).run(path, "write", () => openFile(path, flags, mode)), 0);
   }
 
   /** Waits for what the system is doing with the file, and drops what has not begun. */
   async close(): Promise<void> {
-    const unused = [...this.#writes.values()];
+    this.#isClosed = true;
+    for (const { reject } of this.#writes.values()) reject(new Error("The file was closed"));
     this.#writes.clear();
-    for (const { reject } of unused) reject(new Error("The file was closed"));
-    await new Promise<void>((resolve) => {
-      this.#closed = resolve;
-      if (this.#running === 0) resolve();
+    await driveOf(this.#path).run(this.#path, "write", async () => {
+      await Promise.allSettled(this.#running);
+      await closeFile(this.#descriptor);
     });
-    await closeFile(this.#descriptor);
+  }
+
+  /** Completes when the disk is quick enough, or done enough, for another block. */
+  async hasCaughtUp(): Promise<void> {
+    while (this.#waiting >= MAX_WAITING[this.#access]) {
+      await new Promise<void>((resolve) => {
+        this.#onBlockDone = resolve;
+      });
+    }
+  }
+
+  async #countWaiting(block: Promise<void>): Promise<void> {
+    this.#waiting += 1;
+    try {
+      await block;
+    } finally {
+      this.#waiting -= 1;
+      this.#onBlockDone();
+    }
   }
 
   /** Fills the buffer; a file that has become shorter is an error. */
-  async read(bytes: Buffer, position: number): Promise<void> {
+  read(bytes: Buffer, position: number): Promise<void> {
+    return this.#countWaiting(this.#read(bytes, position));
+  }
+
+  async #read(bytes: Buffer, position: number): Promise<void> {
     for (let done = 0; done < bytes.length; ) {
-      const count = await new Promise<number>((resolve, reject) => {
-        this.#begin();
-        read(this.#descriptor, bytes, done, bytes.length - done, position + done, (error, length) => {
-          this.#finish();
-          if (error) reject(error);
-          else resolve(length);
-        });
-      });
-      if (count === 0) throw sourceChanged("The local file became shorter while it was read");
-      done += count;
+      const { bytesRead } = await this.#run("read", () =>
+        readFile(this.#descriptor, bytes, done, bytes.length - done, position + done),
+      );
+      if (bytesRead === 0) throw sourceChanged("The local file became shorter while it was read");
+      done += bytesRead;
     }
   }
 
   /** Completes when the bytes are in the file. Writes that lie side by side go together, and one at a time. */
   write(bytes: Buffer, position: number): Promise<void> {
-    return new Promise((resolve, reject) => {
-      if (this.#closed) throw new Error("The file was closed");
-      this.#writes.set(position, { position, bytes, resolve, reject });
-      if (!this.#isWriting) this.#writeNext();
-    });
+    const { promise, resolve, reject } = Promise.withResolvers<void>();
+    if (this.#isClosed) reject(new Error("The file was closed"));
+    else this.#writes.set(position, { position, bytes, resolve, reject });
+    if (!this.#isWriting) void this.#writeWaiting();
+    return this.#countWaiting(promise);
   }
 
-  #writeNext(): void {
-    const run = this.#takeRun();
-    const [first] = run;
-    this.#isWriting = first !== undefined;
-    if (!first) return;
-    this.#begin();
-    const buffers = run.map(({ bytes }) => bytes);
-    writeAll(this.#descriptor, buffers, first.position, (error) => {
-      this.#finish();
-      for (const write of run) {
-        if (error) write.reject(error);
-        else write.resolve();
+  async #writeWaiting(): Promise<void> {
+    this.#isWriting = true;
+    for (let run = this.#takeRun(); run[0]; run = this.#takeRun()) {
+      try {
+        const buffers = run.map(({ bytes }) => bytes);
+        await this.#writeAll(buffers, run[0].position);
+        for (const { resolve } of run) resolve();
+      } catch (error) {
+        for (const { reject } of run) reject(error);
       }
-      this.#writeNext();
-    });
+    }
+    this.#isWriting = false;
   }
 
   /** The waiting writes from the lowest position on, as far as they follow each other without a gap. */
@@ -109,22 +137,21 @@ export class LocalFile {
     return run;
   }
 
-  #begin(): void {
-    if (this.#closed) throw new Error("The file was closed");
-    this.#running += 1;
-  }
-
-  #finish(): void {
-    this.#running -= 1;
-    if (this.#running === 0) this.#closed?.();
-  }
-}
-
-function writeAll(descriptor: number, buffers: Buffer[], position: number, done: (error: Error | null) => void): void {
-  const length = buffers.reduce((sum, { length }) => sum + length, 0);
-  writev(descriptor, buffers, position, (error, written) => {
-    if (error || written === length) return done(error);
+  async #writeAll(buffers: Buffer[], position: number): Promise<void> {
+    const length = buffers.reduce((sum, { length }) => sum + length, 0);
+    const { bytesWritten } = await this.#run("write", () => writeFile(this.#descriptor, buffers, position));
+    if (bytesWritten === length) return;
     // Part of it went in, as on a disk that is nearly full: the next attempt names the reason.
-    writeAll(descriptor, [Buffer.concat(buffers).subarray(written)], position + written, done);
-  });
+    await this.#writeAll([Buffer.concat(buffers).subarray(bytesWritten)], position + bytesWritten);
+  }
+
+  #run<Result>(access: Access, operation: () => Promise<Result>): Promise<Result> {
+    return driveOf(this.#path).run(this.#path, access, async () => {
+      // Its number may belong to another file by now.
+      if (this.#isClosed) throw new Error("The file was closed");
+      const running = operation();
+      this.#running.add(running);
+      return running.finally(() => this.#running.delete(running));
+    });
+  }
 }

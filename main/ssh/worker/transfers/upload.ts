@@ -46,7 +46,7 @@ export async function upload(
     const reportsSegments = message.type === "sftp-put-chunked" && segments.isResumable;
     if (reportsSegments) post({ type: "sftp-upload-plan", id, segmentCount: segments.count });
     if (!segments.hasNext) await context.lanes.request((sftp) => remote.on({ sftp }));
-    await moveBlocks(segments, context, "up", async (block, lane) => {
+    await moveBlocks(segments, context, "up", local, async (block, lane) => {
       const bytes = whole?.subarray(block.start, block.start + block.length) ?? Buffer.allocUnsafeSlow(block.length);
       const [handle] = await Promise.all([remote.on(lane), local?.read(bytes, block.start)]);
       await context.waitForDrain();
@@ -62,6 +62,7 @@ export async function upload(
       if (segment && reportsSegments) {
         post({ type: "sftp-upload-segment-done", id, segStart: segment.start, segSize: segment.size });
       }
+      return undefined;
     });
     const uploaded = await (finishing ?? finish());
     if ("destinationPath" in message && message.destinationPath) {

@@ -1,0 +1,26 @@
+/** The file operations of Node.js for what may lie on any drive: a slow one holds up only those who use it too. */
+import fs from "node:fs/promises";
+import { type Access, driveOf } from "./drives.ts";
+
+type FileOperation = (file: never, ...rest: never[]) => Promise<unknown>;
+
+const onDrive = <Operation extends FileOperation>(access: Access, operation: Operation): Operation =>
+  ((file, ...rest) => driveOf(file).run(file, access, () => operation(file, ...rest))) as Operation;
+
+export const lstat = onDrive("read", fs.lstat);
+export const stat = onDrive("read", fs.stat);
+export const readdir = onDrive("read", fs.readdir);
+export const chmod = onDrive("write", fs.chmod);
+export const chown = onDrive("write", fs.chown);
+export const mkdir = onDrive("write", fs.mkdir);
+export const rename = onDrive("write", fs.rename);
+export const rmdir = onDrive("write", fs.rmdir);
+export const unlink = onDrive("write", fs.unlink);
+export const utimes = onDrive("write", fs.utimes);
+export const writeFile = onDrive("write", fs.writeFile);
+
+/** Completes when what was written to the file so far would outlast a power cut. */
+export const syncFile = onDrive("write", async (path: string) => {
+  const file = await fs.open(path, "r+");
+  await file.datasync().finally(() => file.close());
+});
