@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { chmodSync, lstatSync, mkdirSync, writeFileSync } from "node:fs";
+import { chmod, lstat, mkdir, writeFile } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
 import { setTimeout } from "node:timers/promises";
@@ -145,14 +145,14 @@ export function wrapLines(text: string, maxColumns: number): string {
 }
 
 export async function trashItem(item: string): Promise<void> {
-  lstatSync(item); // the package reports success for a missing item
+  await lstat(item); // the package reports success for a missing item
   const { default: trash } = await import("trash");
   await trash(item, { glob: false });
 }
 
 /** Fails with the system's own words when no program opens the file. */
 export async function openFile(file: string): Promise<void> {
-  lstatSync(file);
+  await lstat(file);
   await openWithSystem(file);
 }
 
@@ -220,9 +220,9 @@ export async function createDesktopShortcut(): Promise<void> {
   } else if (process.platform !== "darwin") {
     const folder = (await runProgram("xdg-user-dir", ["DESKTOP"]).catch(() => null))?.output.trim();
     const file = path.join(folder || path.join(os.homedir(), "Desktop"), "Zyravik.desktop");
-    mkdirSync(path.dirname(file), { recursive: true });
-    writeFileSync(file, desktopEntry(installation.executablePath, `${icon}.png`));
-    chmodSync(file, 0o755);
+    await mkdir(path.dirname(file), { recursive: true });
+    await writeFile(file, desktopEntry(installation.executablePath, `${icon}.png`));
+    await chmod(file, 0o755);
   }
 }
 

@@ -7,6 +7,7 @@ const CHECKS = {
   "format and lint": ["biome", "check"],
   types: ["tsc", "--noEmit"],
   imports: ["node", "scripts/check-imports.ts"],
+  "file calls": ["node", "scripts/check-file-calls.ts"],
   texts: ["node", "scripts/check-texts.ts"],
 };
 

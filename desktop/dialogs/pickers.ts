@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { access } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
 import { findProgram } from "../browser/find-browser.ts";
@@ -148,7 +148,11 @@ export async function pickSavePath(options: PickerOptions & { defaultPath?: stri
     const chosen = await pick("save", options, proposal);
     if (!chosen || path.extname(chosen) || extension === "*") return chosen;
     const completed = `${chosen}.${extension}`;
-    if (!existsSync(completed)) return completed;
+    const isTaken = await access(completed).then(
+      () => true,
+      () => false,
+    );
+    if (!isTaken) return completed;
     // The picker has asked about replacing the other name, so it has to ask again.
     proposal = completed;
   }
