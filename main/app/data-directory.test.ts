@@ -69,6 +69,8 @@ test("an installation keeps its data beside the program, or in the next place th
   fs.rmSync(path.join(home, ".config"), { recursive: true });
   block(".config");
   assert.equal(runStores().directory, "tmp/Zyravik/data");
+  fs.chownSync(path.join(home, "tmp/Zyravik"), 20_012, 20_012);
+  assert.equal(runStores().directory, "tmp/Zyravik-0/data", "the other one is another user's");
 });
 
 test("the data of a write-protected installation is offered to a computer that has none", (t) => {

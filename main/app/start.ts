@@ -1,5 +1,4 @@
 import { accessSync, constants, mkdirSync } from "node:fs";
-import os from "node:os";
 import path from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { isRecord } from "../../bridge/json.ts";
@@ -21,7 +20,7 @@ import { getStoreDir, prepareStoreDir } from "../utils/data-directory.ts";
 import { languageIn } from "../utils/language.ts";
 import { debugLog, messageOf, Q } from "../utils/logs.ts";
 import { developmentVariable, USER_DATA_DIR } from "../utils/places.ts";
-import { makePrivateDirectory } from "../utils/private-files.ts";
+import { inTemporaryDirectory, makePrivateDirectory } from "../utils/private-files.ts";
 import { readJsonObject } from "../utils/read-json.ts";
 import { forceQuit, getAliveWindow, isEnding } from "../windows/quitting.ts";
 import { createTemporaryProfile, findProfile } from "./browser-profile.ts";
@@ -111,7 +110,7 @@ function lockDirectory(): string {
     accessSync(USER_DATA_DIR, constants.W_OK);
     return USER_DATA_DIR;
   } catch {
-    const directory = path.join(os.tmpdir(), "Zyravik");
+    const directory = inTemporaryDirectory("Zyravik");
     makePrivateDirectory(directory);
     return directory;
   }

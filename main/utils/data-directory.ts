@@ -1,12 +1,11 @@
 import fs from "node:fs";
-import os from "node:os";
 import path from "node:path";
 import type { StoredData } from "../../bridge/records/stored-data.ts";
 import { installation } from "../../desktop/installation.ts";
 import { JsonStore, type JsonStoreOptions } from "./json-store.ts";
 import { recordDecision } from "./logs.ts";
 import { developmentVariable, USER_DATA_DIR } from "./places.ts";
-import { makePrivateDirectory } from "./private-files.ts";
+import { inTemporaryDirectory, makePrivateDirectory } from "./private-files.ts";
 
 export interface StoreDirCandidate {
   dir: string;
@@ -22,7 +21,7 @@ export function listStoreDirCandidates(): [StoreDirCandidate, ...StoreDirCandida
   return [
     { dir: path.join(path.dirname(installation.executablePath), "data"), source: "portable" },
     { dir: path.join(USER_DATA_DIR, "data"), source: "userdata-fallback" },
-    { dir: path.join(os.tmpdir(), "Zyravik", "data"), source: "temp-fallback" },
+    { dir: path.join(inTemporaryDirectory("Zyravik"), "data"), source: "temp-fallback" },
   ];
 }
 

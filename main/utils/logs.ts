@@ -1,17 +1,5 @@
 import fs from "node:fs";
-import os from "node:os";
-import path from "node:path";
-import { appendPrivately, openPrivateFile } from "./private-files.ts";
-
-/** Where another user has written the file first, as on a shared computer, this one gets a file of his own. */
-function inTemporaryDirectory(name: string): string {
-  const userId = process.getuid?.();
-  const file = path.join(os.tmpdir(), name);
-  const owner = fs.lstatSync(file, { throwIfNoEntry: false })?.uid;
-  return owner === undefined || userId === undefined || owner === userId
-    ? file
-    : file.replace(/(?=\.log$)/, `-${userId}`);
-}
+import { appendPrivately, inTemporaryDirectory, openPrivateFile } from "./private-files.ts";
 
 export const EARLY_CRASH_LOG = inTemporaryDirectory("zyravik-crash.log");
 const LOG_FILE = inTemporaryDirectory("zyravik-debug.log");

@@ -1,7 +1,20 @@
 import fs from "node:fs";
+import os from "node:os";
+import path from "node:path";
 
 const { O_APPEND, O_CREAT, O_NOFOLLOW = 0, O_NONBLOCK = 0, O_RDWR } = fs.constants;
 const ownUserId = process.getuid?.();
+
+/**
+ * This user's place of that name in the temporary directory. On a shared computer the name may be taken by another user;
+ * then it gets this one's number.
+ */
+export function inTemporaryDirectory(name: string): string {
+  const place = path.join(os.tmpdir(), name);
+  const owner = fs.lstatSync(place, { throwIfNoEntry: false })?.uid;
+  const isTaken = owner !== undefined && ownUserId !== undefined && owner !== ownUserId;
+  return isTaken ? place.replace(/(?=\.log$)|$/, `-${ownUserId}`) : place;
+}
 
 function assertOwn(stats: fs.Stats, place: string) {
   if (ownUserId !== undefined && stats.uid !== ownUserId) throw new Error(`${place} belongs to another user`);
