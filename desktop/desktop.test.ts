@@ -13,6 +13,7 @@ import { chromium } from "playwright-core";
 import { browserKiller, createHome } from "../tests/support/browser.ts";
 import { startDisplay, type TestDisplay } from "../tests/support/display.ts";
 import { waitUntil } from "../tests/support/wait.ts";
+import { createWatchedBrowser } from "../tests/support/watched-network.ts";
 import { findBrowser } from "./browser/find-browser.ts";
 import { startDesktop } from "./desktop.ts";
 import { type AppWindow, type DesktopOptions, PAGE_ORIGIN, type WindowOptions } from "./types.ts";
@@ -244,26 +245,25 @@ test("a page that is missing is a failure to load, and the next one opens", asyn
 });
 
 test("the browser reaches this computer and nothing else, also through a proxy", async (t) => {
-  const asked: string[] = [];
-  const server = http.createServer((request, response) => {
-    asked.push(`${request.url}`);
-    response.writeHead(200, { "Access-Control-Allow-Origin": "*" }).end("here");
-  });
-  server.on("connect", (request, socket) => {
-    asked.push(`${request.url}`);
-    socket.destroy();
-  });
-  t.after(() => server.close().closeAllConnections());
-  await once(server.listen(0, "127.0.0.1"), "listening");
-  const own = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const own = "http://127.0.0.1:8080";
+  const { browserPath, notes } = createWatchedBrowser(t);
   t.after(() => delete process.env.https_proxy);
   process.env.https_proxy = own;
-  const { run } = await openWindow(t);
+  const { run } = await openWindow(t, { browserPath });
   const reach = (address: string) =>
     run<string>(`fetch("${address}").then((answer) => answer.text(), ({ name }) => name)`);
   for (const outside of ["https://example.org/", "https://192.0.2.1/"]) assert.equal(await reach(outside), "TypeError");
+  await run(`new Promise((resolve) => {
+    document.head.innerHTML = '<link rel="dns-prefetch" href="//example.org"><link rel="preconnect" href="//example.net">';
+    const urls = ["stun:192.0.2.1:3478", "stun:stun.example.org:3478"];
+    const connection = new RTCPeerConnection({ iceServers: [{ urls }] });
+    connection.createDataChannel("");
+    connection.onicegatheringstatechange = () => connection.iceGatheringState === "complete" && resolve();
+    void connection.setLocalDescription();
+    setTimeout(resolve, 10_000); // where its packets find a way out, it waits longer for answers
+  })`);
   assert.equal(await reach(`${own}/stream`), "here");
-  assert.deepEqual(asked, ["/stream"]);
+  assert.deepEqual(notes(), ["GET 127.0.0.1:8080/stream"]);
 });
 
 test("frames in a page get no way to the core", async (t) => {

@@ -8,6 +8,7 @@ import { findProgram } from "./browser/find-browser.ts";
 import { installation } from "./installation.ts";
 import { powershell } from "./powershell.ts";
 import { runProgram } from "./run-program.ts";
+import { WINDOW_CLASS } from "./types.ts";
 
 /** A program that opens a file runs on; one that fails does so soon. */
 const OPEN_FAILS_WITHIN_MS = 2000;
@@ -238,7 +239,7 @@ Name=Zyravik
 Comment=Zyravik SSH Client
 Exec=${quoted}
 Icon=${icon}
-StartupWMClass=Zyravik
+StartupWMClass=${WINDOW_CLASS}
 Categories=Network;System;
 `;
 }

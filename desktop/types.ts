@@ -7,6 +7,11 @@ export type Unsubscribe = () => void;
 
 /** Every page lives under this one address; no server answers there, only `DesktopOptions.answerRequest`. */
 export const PAGE_ORIGIN = "https://zyravik.localhost";
+/**
+ * By this name desktops find the icon of a window. Under Wayland the browser makes it of the address and the profile; under
+ * X11 it can be told.
+ */
+export const WINDOW_CLASS = `chrome-${new URL(PAGE_ORIGIN).host}__-Default`;
 /** Pictures from the disk reach the pages under this scheme; `answerRequest` gets these requests as well. */
 export const LOCAL_ASSET_SCHEME = "zyravik-local:";
 

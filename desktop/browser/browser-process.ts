@@ -2,20 +2,14 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout } from "node:timers/promises";
-import { type FirstWindow, PAGE_ORIGIN } from "../types.ts";
+import { type FirstWindow, PAGE_ORIGIN, WINDOW_CLASS } from "../types.ts";
 import { BrowserConnection } from "./connection.ts";
 import { launchCommand } from "./debian-launcher.ts";
+import { type DisplayServer, findDisplayServer } from "./display-server.ts";
 import { findBrowser } from "./find-browser.ts";
 import { MINIMUM_BROWSER_VERSION } from "./minimum-version.ts";
 import { prepareProfile } from "./profile.ts";
-import {
-  browserEnded,
-  browserTooOld,
-  missingBrowser,
-  missingDisplay,
-  profileInUse,
-  profileNotWritable,
-} from "./start-failures.ts";
+import { browserEnded, browserTooOld, missingBrowser, profileInUse, profileNotWritable } from "./start-failures.ts";
 
 const FLAGS = [
   "--remote-debugging-pipe",
@@ -23,7 +17,7 @@ const FLAGS = [
   "--no-default-browser-check",
   "--hide-crash-restore-bubble",
   "--disable-search-engine-choice-screen",
-  "--class=Zyravik",
+  `--class=${WINDOW_CLASS}`,
   // Work goes on in windows that are covered or minimised.
   "--disable-background-timer-throttling",
   "--disable-renderer-backgrounding",
@@ -56,6 +50,8 @@ const MAX_START_ATTEMPTS = 25;
 
 export interface BrowserProcess {
   connection: BrowserConnection;
+  /** Where the system has two kinds: the one that shows the windows. */
+  displayServer?: DisplayServer;
   /** Opens an application window; its page shows up with this address. */
   openWindow(address: string): Promise<void>;
   /** Settles when the browser has ended, in whatever way. */
@@ -81,7 +77,7 @@ export async function startBrowser(
   const { profileDirectory, firstWindow, devtoolsPort } = options;
   const browserPath = options.browserPath ?? findBrowser();
   if (!browserPath) throw missingBrowser();
-  if (!hasDisplay()) throw missingDisplay();
+  const displayServer = await findDisplayServer();
   await prepareProfile(profileDirectory, firstWindow?.isDark).catch((error) => {
     throw profileNotWritable(profileDirectory, error);
   });
@@ -91,9 +87,13 @@ export async function startBrowser(
   if (process.getuid?.() === 0) common.push("--no-sandbox", "--test-type");
   const flags = devtoolsPort === undefined ? [...FLAGS] : [...FLAGS, `--remote-debugging-port=${devtoolsPort}`];
   if (firstWindow?.width && firstWindow.height) flags.push(`--window-size=${firstWindow.width},${firstWindow.height}`);
-  const environment = browserEnvironment(firstWindow);
+  const environment = browserEnvironment(firstWindow, displayServer);
   // Where a profile does not name its browser, that of an application that was killed can still hold it for a moment.
-  for (let starts = 1; !(await launch(browserPath, common, flags, environment, prepare)); starts++) {
+  for (
+    let starts = 1;
+    !(await launch(browserPath, common, flags, environment, (browser) => prepare({ ...browser, displayServer })));
+    starts++
+  ) {
     if (starts === MAX_START_ATTEMPTS) {
       throw profileInUse(profileDirectory);
     }
@@ -138,7 +138,7 @@ async function launch(
     openWindow: async (address) => {
       await isUp;
       if (address === FIRST_ADDRESS) return;
-      const messenger = spawn(program, [...before, ...common, `--app=${address}`], { stdio: "ignore", detached });
+      const messenger = spawn(program, [...before, ...common, `--app=${address}`], { stdio: "ignore", env, detached });
       // When the running browser ends meanwhile, this start would become a browser itself.
       const kill = () => void messenger.kill();
       void exitCode.then(kill);
@@ -161,7 +161,7 @@ async function launch(
   throw browserEnded(browserPath, errorText);
 }
 
-function browserEnvironment(firstWindow: FirstWindow | undefined): NodeJS.ProcessEnv {
+function browserEnvironment(firstWindow?: FirstWindow, displayServer?: DisplayServer): NodeJS.ProcessEnv {
   const { LC_ALL, LC_CTYPE, LANG, ...others } = process.env;
   const hasLanguage = !["", "C", "POSIX"].includes(LC_ALL || LC_CTYPE || LANG || "");
   return {
@@ -169,11 +169,10 @@ function browserEnvironment(firstWindow: FirstWindow | undefined): NodeJS.Proces
     ...(firstWindow && { GTK_THEME: firstWindow.isDark ? "Adwaita:dark" : "Adwaita" }),
     // Without a language of its own a system knows only ASCII, and the browser would lose all other names of files.
     ...(hasLanguage ? process.env : { ...others, LC_CTYPE: "C.UTF-8" }),
+    // By this the browser chooses, and a session that was started from a console has another value.
+    ...(displayServer && { XDG_SESSION_TYPE: displayServer }),
   };
 }
-
-const hasDisplay = () =>
-  ["win32", "darwin"].includes(process.platform) || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 
 /** The address under which a new window's page shows up, before its own page is loaded. */
 export const windowAddress = (id: number) => `${PAGE_ORIGIN}/?window=${id}`;

@@ -110,7 +110,7 @@ export class BrowserWindows {
     const opening = this.#firstPage ?? this.#openPage(options);
     this.#firstPage = null;
     const { sessionId, targetInfo } = await opening;
-    const { connection } = this.#browser;
+    const { connection, displayServer } = this.#browser;
     const { browser } = connection;
     const { targetId } = targetInfo;
     const page = connection.session(sessionId);
@@ -118,8 +118,8 @@ export class BrowserWindows {
       browser.send("Browser.getWindowForTarget", { targetId }),
       readDisplays(page),
     ]);
-    this.#systemFrame ??= this.#hasSystemFrame.then(readSystemFrame);
-    const frame = new WindowFrame(browser, windowId, this.#systemFrame);
+    this.#systemFrame ??= this.#hasSystemFrame.then((hasFrame) => readSystemFrame(hasFrame, displayServer));
+    const frame = new WindowFrame(browser, windowId, this.#systemFrame, displayServer !== "wayland");
     const { left: x = 0, top: y = 0 } = bounds;
     const { width, height, position } = options;
     frame.place(fitIntoDisplay({ x, y, width, height, ...position }, displays));

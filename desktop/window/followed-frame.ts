@@ -123,7 +123,7 @@ export class FollowedFrame {
       if (state !== this.#look.state && (await this.#takeState(frame, state))) return;
       // By then it has its former state, or the system does not give it.
       if (this.#isTakingFormerLook && isIdle) this.#formerLook = undefined;
-      if (isIdle && state === "normal") await this.#enforceMinimumSize(frame, place);
+      if (isIdle && state === "normal" && frame.canChooseSize) await this.#enforceMinimumSize(frame, place);
     });
   }
 

@@ -1,6 +1,8 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import type { DisplayServer } from "../browser/display-server.ts";
 import { findProgram } from "../browser/find-browser.ts";
 import { runProgram } from "../run-program.ts";
+import { WINDOW_CLASS } from "../types.ts";
 
 /** How wide the system's frame is on each side of a window's content. */
 export interface SystemFrame {
@@ -13,6 +15,8 @@ export interface SystemFrame {
 const NO_FRAME: SystemFrame = { left: 0, right: 0, top: 0, bottom: 0 };
 /** As wide as that of the usual desktops, for a system that cannot be asked. */
 const USUAL_FRAME: SystemFrame = { left: 1, right: 1, top: 36, bottom: 1 };
+/** Under Wayland the browser draws the frame, and counts the shadow around it into the window's bounds. */
+const WAYLAND_SHADOW: SystemFrame = { left: -16, right: -16, top: -10, bottom: -32 };
 const MAX_POLLS = 40;
 const POLL_DELAY_MS = 25;
 
@@ -20,7 +24,8 @@ const POLL_DELAY_MS = 25;
  * What the browser leaves out of a window's bounds. Under X11 that is the frame, which the window manager draws; on other
  * systems the bounds are the whole window's.
  */
-export async function readSystemFrame(hasWindowManager: boolean): Promise<SystemFrame> {
+export async function readSystemFrame(hasWindowManager: boolean, displayServer?: DisplayServer): Promise<SystemFrame> {
+  if (displayServer === "wayland") return WAYLAND_SHADOW;
   if (!hasWindowManager) return NO_FRAME;
   if (!findProgram("xprop")) return USUAL_FRAME;
   for (let poll = 0; poll < MAX_POLLS; poll++, await sleep(POLL_DELAY_MS)) {
@@ -29,7 +34,7 @@ export async function readSystemFrame(hasWindowManager: boolean): Promise<System
     if (!newest) continue;
     const properties = await xprop("-id", newest, "WM_CLASS", "_NET_FRAME_EXTENTS");
     const [, ...widths] = /_EXTENTS\S* = (\d+), (\d+), (\d+), (\d+)/.exec(properties) ?? [];
-    if (!/"Zyravik"/.test(properties) || widths.length === 0) continue;
+    if (!properties.includes(`"${WINDOW_CLASS}"`) || widths.length === 0) continue;
     const [left = 0, right = 0, top = 0, bottom = 0] = widths.map(Number);
     return { left, right, top, bottom };
   }

@@ -9,7 +9,11 @@ export class WindowFrame {
   /** What the browser leaves out of the window's size. */
   readonly #systemFrame: Promise<SystemFrame>;
 
-  constructor(browser: Session, windowId: number, systemFrame: Promise<SystemFrame>) {
+  /** False under Wayland: there the compositor decides, which would cut off what goes beyond the place that it gives. */
+  readonly canChooseSize: boolean;
+
+  constructor(browser: Session, windowId: number, systemFrame: Promise<SystemFrame>, canChooseSize: boolean) {
+    this.canChooseSize = canChooseSize;
     this.#browser = browser;
     this.#windowId = windowId;
     this.#systemFrame = systemFrame;

@@ -25,13 +25,15 @@ const DETACH_DISTANCE_PX = 20;
 const POINTER_TOLERANCE_PX = 2;
 /** The dragged picture hangs below the pointer, where it does not cover the drop marker. */
 const DRAG_IMAGE_OFFSET_PX = 20;
+/** After Escape the end of a drag follows at once when the drag has left the window. */
+const ESCAPE_END_TIMEOUT_MS = 150;
 /** Longer than a key is held when it is tapped. */
 const ESCAPE_RELEASE_TIMEOUT_MS = 250;
 
 type TabDragEvent = DragEvent<HTMLElement>;
 
 /** While a tab of this window is dragged. */
-let ownDrag: { bar: DOMRect; lastPointer?: Pointer; isOverOtherBar?: boolean } | undefined;
+let ownDrag: { bar: DOMRect; lastPointer?: Pointer; leftWindowAt?: number; isOverOtherBar?: boolean } | undefined;
 let detachTimer: ReturnType<typeof setTimeout> | undefined;
 
 /**
@@ -102,14 +104,16 @@ export function handleTabsAreaDrop(event: TabDragEvent): void {
 }
 
 export function handleDragEnd(event: TabDragEvent): void {
-  const { lastPointer, isOverOtherBar } = ownDrag ?? {};
+  const { lastPointer, leftWindowAt = Number.POSITIVE_INFINITY, isOverOtherBar } = ownDrag ?? {};
   const { draggedTabId, isOutside } = useTabDrag.getState();
-  // The pointer was last seen in a place that accepts the tab, so a release there would have been a drop. Without one,
-  // the user has pressed Escape.
-  const isCancelled =
+  const isWhereLastSeen =
     lastPointer &&
     Math.hypot(event.clientX - lastPointer.clientX, event.clientY - lastPointer.clientY) <= POINTER_TOLERANCE_PX;
-  const isLeaving = !isOverOtherBar && !isCancelled && isOutside && isAwayFromBar(event);
+  // Wayland does not tell where a drag ends outside the window, so the position is the last one inside. Otherwise the
+  // pointer is in a place that accepts the tab, where a release would have been a drop: the user has pressed Escape.
+  const isReleasedOutside = isWhereLastSeen && event.timeStamp - leftWindowAt > ESCAPE_END_TIMEOUT_MS;
+  const isReleasedAway = !isWhereLastSeen && isOutside && isAwayFromBar(event);
+  const isLeaving = !isOverOtherBar && (isReleasedOutside || isReleasedAway);
   resetDrag();
   // Pressing the tab has taken the focus from the terminal.
   focusTerminalInFront();
@@ -135,6 +139,7 @@ export function followTabDrags(): () => void {
   const options = { capture: true, signal: listening.signal };
   window.addEventListener("dragenter", handleWindowDragOver, options);
   window.addEventListener("dragover", handleWindowDragOver, options);
+  window.addEventListener("dragleave", handleWindowDragLeave, options);
   window.addEventListener("drop", handleWindowDrop, options);
   window.addEventListener("keyup", handleKeyUp, options);
   const channel = new BroadcastChannel("zyravik:tab-hover");
@@ -162,9 +167,14 @@ export function followTabDrags(): () => void {
 function handleWindowDragOver(event: globalThis.DragEvent): void {
   if (!ownDrag) return;
   ownDrag.lastPointer = event;
+  ownDrag.leftWindowAt = undefined;
   const isOutside = isAwayFromBar(event);
   if (isOutside !== useTabDrag.getState().isOutside) useTabDrag.setState({ isOutside });
   if (isOutside) accept(event);
+}
+
+function handleWindowDragLeave({ relatedTarget, timeStamp }: globalThis.DragEvent): void {
+  if (ownDrag && !relatedTarget) ownDrag.leftWindowAt = timeStamp;
 }
 
 function handleWindowDrop(event: globalThis.DragEvent): void {
