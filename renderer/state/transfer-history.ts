@@ -7,6 +7,8 @@ import { isDetachedWindow } from "./window-kind.ts";
 export const TRANSFER_HISTORY_STORAGE_KEY = "zyravik.transferHistory.v1";
 export const TRANSFER_HISTORY_LIMIT = 500;
 const SAVE_DELAY_MS = 300;
+/** While files move, a row changes more often than that. */
+const MAX_SAVE_DELAY_MS = 2000;
 
 const STATUSES = ["queued", "transferring", "paused", "completed", "failed", "cancelled"];
 
@@ -46,6 +48,7 @@ const isShowable = (row: TransferRecord): boolean =>
   Object.entries(EMPTY_TRANSFER).every(([key, empty]) => typeof row[key as keyof TransferRecord] === typeof empty);
 
 let unsavedRows: readonly TransferRecord[] | undefined;
+let unsavedSince = 0;
 let saveTimer: ReturnType<typeof setTimeout> | undefined;
 const removedIds = new Set<string>();
 
@@ -53,10 +56,14 @@ export function schedulePersistTransferHistory(
   rows: readonly TransferRecord[],
   removed: readonly TransferRecord[] = [],
 ): void {
+  if (!unsavedRows) unsavedSince = Date.now();
   unsavedRows = rows;
   for (const { id } of removed) removedIds.add(id);
   clearTimeout(saveTimer);
-  saveTimer = setTimeout(persistTransferHistory, SAVE_DELAY_MS);
+  saveTimer = setTimeout(
+    persistTransferHistory,
+    Math.min(SAVE_DELAY_MS, unsavedSince + MAX_SAVE_DELAY_MS - Date.now()),
+  );
 }
 
 /** All windows share the history, so a window writes only its own changes over what is stored. */

@@ -27,9 +27,12 @@ export interface TransferSlice {
 
 const PROGRESS_THROTTLE_MS = 100;
 const DISCARD_RESUMABLE_BATCH_SIZE = 200;
+/** Every change goes through all rows, and a day's work can bring hundreds of thousands. */
+const MAX_ENDED_ROWS = 10_000;
 
 export const transferSlice: StateCreator<SftpState, [], [], TransferSlice> = (set, get) => {
   const lastProgressAt = new Map<string, number>();
+  let endedSinceCleanup = 0;
   /** Kept from one batch to the next: a folder has tens of thousands of rows. */
   let indexed: { rows: readonly TransferRecord[]; indexOfId: Map<string, number> } | undefined;
 
@@ -63,14 +66,20 @@ export const transferSlice: StateCreator<SftpState, [], [], TransferSlice> = (se
       if (items.length === 0) return;
       const { sessions } = useConnectionStore.getState();
       const indexOfId = indexOfIds();
-      const rows = [...get().transfers];
+      let rows = [...get().transfers];
       for (const item of items) {
         const index = indexOfId.get(item.id) ?? rows.length;
         indexOfId.set(item.id, index);
         const connectionId = sessions.get(item.sessionId ?? "")?.connectionId;
-        rows[index] = mergeTransfer(rows[index], connectionId ? { ...item, connectionId } : item);
+        const row = mergeTransfer(rows[index], connectionId ? { ...item, connectionId } : item);
+        if (!isRunningTransferStatus(row.status)) endedSinceCleanup += 1;
+        rows[index] = row;
       }
       indexed = { rows, indexOfId };
+      if (endedSinceCleanup > MAX_ENDED_ROWS) {
+        endedSinceCleanup = 0;
+        rows = withoutOldest(rows);
+      }
       schedulePersistTransferHistory(rows);
       set({ transfers: rows });
     },
@@ -85,6 +94,17 @@ export const transferSlice: StateCreator<SftpState, [], [], TransferSlice> = (se
     },
   };
 };
+
+/** Many files that went well must not push out the few that did not. */
+function withoutOldest(rows: readonly TransferRecord[]): TransferRecord[] {
+  const counts = new Map<string, number>();
+  const kept = rows.toReversed().filter(({ status }) => {
+    const count = (counts.get(status) ?? 0) + 1;
+    counts.set(status, count);
+    return count <= MAX_ENDED_ROWS || isRunningTransferStatus(status);
+  });
+  return kept.reverse();
+}
 
 /** Has the core drop what it keeps for resuming these rows. It takes such a request only from a session's owner. */
 async function discardResumableRecords(rows: readonly TransferRecord[], discardsAllClaimable: boolean): Promise<void> {

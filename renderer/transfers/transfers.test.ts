@@ -104,6 +104,22 @@ test("a save keeps what another window has stored, and what was cleared stays aw
   assert.deepEqual(core.callsOf("sftp:discard-resumable"), [["web", ["own"], true]]);
 });
 
+test("old rows go once there are many, and the history is stored also while files move", async () => {
+  batchUpdateTransfers([item("failed", { status: "failed" }), item("paused", { status: "paused" })]);
+  for (let folder = 0; folder < 3; folder++) {
+    batchUpdateTransfers(
+      Array.from({ length: 10_001 }, (_, index) => item(`${folder}:${index}`, { status: "completed" })),
+    );
+  }
+  assert.equal(rows().length, 10_002);
+  assert.deepEqual([rows()[0]?.id, rows()[1]?.id, rows().at(-1)?.id], ["failed", "paused", "2:10000"]);
+  let transferred = 0;
+  await waitUntil(() => {
+    batchUpdateTransfers([item("moving", { startedAt: Date.now(), transferred: transferred++ })]);
+    return loadTransferHistory().some(({ id }) => id === "moving");
+  });
+});
+
 test("a failure is one whatever its path says, and is retried only on its own server", async () => {
   core.handlers["sftp:download"] = () => Promise.reject(new Error("EIO: /in/cancelled-orders.csv"));
   await downloadPaths("web", ["/srv/cancelled-orders.csv"]);
