@@ -110,9 +110,16 @@ test("whatever is clicked beside a terminal, what is typed next goes to the term
   }
 });
 
-test("a notice that is closed leaves the keyboard to the text that is being typed", async (t) => {
+test("a press beside a text that is being typed accepts a new name, and leaves the keyboard to a document", async (t) => {
   const { page, onServer, listed, press, button, key, type } = await openWindow(t);
   await useRealFocus(page);
+  await press(listed("two.txt"));
+  key("F2");
+  await page.getByRole("textbox", { name: "two.txt" }).and(page.locator(":focus")).waitFor();
+  type("2.txt");
+  await press(button("Reload current directory"));
+  await listed("2.txt").waitFor();
+
   await press(listed("one.txt"), "--repeat", "2", "--delay", "50");
   await page.locator(".cm-focused").waitFor();
   type("my ");

@@ -116,11 +116,16 @@ test("half a command never runs: not the end when its session still connects or 
     env: { PATH: process.env.PATH, DISPLAY: display.name },
   });
   await once(typing, "exit");
+  await waitUntil(() => application.pages().length === 2);
+  const moved = application.pages()[1]?.locator(".xterm-rows:visible");
+  await moved
+    ?.getByText(/^tester\$/)
+    .first()
+    .waitFor();
   await sleep(700);
   display.input("type", "echo whole again");
   display.input("key", "Return");
-  await waitUntil(() => application.pages().length === 2);
-  await application.pages()[1]?.getByText("whole again", { exact: true }).waitFor();
+  await moved?.getByText("whole again", { exact: true }).waitFor();
   assert.equal(existsSync(path.join(server.home, "part")), false);
 });
 

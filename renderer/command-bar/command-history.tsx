@@ -86,6 +86,7 @@ function HistoryList({ onEdit, onRun, onCopy, onClear }: HistoryListProps) {
   return (
     <section
       ref={list}
+      role="dialog"
       tabIndex={-1}
       className="command-history__popup"
       aria-label={t("commandInput.commandHistory")}

@@ -20,8 +20,14 @@ export function preserveFocus(): () => void {
     focused = document.activeElement;
   };
   const keepFocus = (event: MouseEvent) => {
-    const isDraggable = event.button === 0 && (pressed as HTMLElement | null)?.draggable;
-    if (pressed && !isDraggable) event.preventDefault();
+    if (!pressed || event.defaultPrevented) return;
+    const isDraggable = event.button === 0 && (pressed as HTMLElement).draggable;
+    if (!isDraggable) event.preventDefault();
+    // A name that is typed in its place is accepted when the focus leaves the field.
+    if (focused instanceof HTMLInputElement && !pressed.closest(".notifications")) {
+      focused.blur();
+      if (focused.isConnected) focused.focus({ preventScroll: true });
+    }
   };
   // What can be dragged has to take the focus, and the checkbox of a label takes it too.
   const release = ({ type }: Event) => {

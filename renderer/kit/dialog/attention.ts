@@ -31,8 +31,9 @@ export const loseTyped = (): void => {
 
 /** What follows goes to another terminal. Unless the user has just chosen it, the rest of the line is dropped. */
 export const breakOffTyping = (): void => {
-  const isInLine = lastPress.wasTyping && performance.now() - lastPress.time < PAUSE_MS;
-  isBeginningLost = !lastPress.isBeingHandled && (isBeginningLost || isInLine);
+  const { time, wasTyping, isBeingHandled } = lastPress;
+  const isChosen = isBeingHandled && !wasTyping;
+  isBeginningLost = !isChosen && (isBeginningLost || (wasTyping && performance.now() - time < PAUSE_MS));
 };
 
 /** While another terminal is about to take the keyboard, and with it the rest of what is typed now. */

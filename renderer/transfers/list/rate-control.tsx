@@ -67,6 +67,8 @@ export function TransferRateControl() {
         icon={<Turtle aria-hidden="true" className="transfer-rate__turtle" />}
         tooltip={t("transferPanel.rateHint")}
         aria-label={t("transferPanel.rateHint")}
+        // Otherwise the field would apply its text.
+        onMouseDown={(event) => event.preventDefault()}
         onClick={() => (draft === null ? startEditing() : leaveField(true))}
       >
         {draft === null && (limit > 0 ? `${limit} MB/s` : t("transferPanel.rateLabelShort"))}
