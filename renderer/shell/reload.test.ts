@@ -14,6 +14,9 @@ test("after a reload the window has its sessions back, in order, without those t
   await page.getByRole("tab", { name: "two", exact: true, selected: true }).waitFor();
   await page.getByRole("tab", { name: "one", exact: true }).waitFor({ state: "detached" });
   assert.deepEqual(await titles(page), ["two", "three"]);
+  // It has printed nothing, as after a login that failed.
+  await page.getByRole("tab", { name: "three", exact: true }).click();
+  await page.locator(".xterm-rows:visible").getByText("Press Enter to reconnect").waitFor();
 });
 
 test("a notice left for the next page is shown once, in its own window", async (t) => {

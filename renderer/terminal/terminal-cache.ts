@@ -41,7 +41,8 @@ export function focusTerminalInFront(): boolean {
 const terminalSnapshotMap = new Map<string, TerminalSnapshot>();
 
 export function primeTerminalSnapshot(sessionId: string, snapshot: TerminalSnapshot): void {
-  if (snapshot.text) terminalSnapshotMap.set(sessionId, snapshot);
+  // Recent output may be empty, such as after a login that failed. The terminal still has to say how the session is.
+  if (snapshot.text || snapshot.isRecentOutput) terminalSnapshotMap.set(sessionId, snapshot);
 }
 
 export function takeTerminalSnapshot(sessionId: string): TerminalSnapshot | undefined {
