@@ -86,8 +86,8 @@ export async function unpackArchive({
     if (earlier && earlier.kind !== "skipped" && !isRepeatedDirectory)
       throw coreFailure("归档包含冲突路径: {}", { values: [name] });
     seen.set(localPathKey(localPath), { localPath, kind });
-    if (kind === "skipped") skipped.set(localPath, { name, localPath });
-    else skipped.delete(localPath);
+    if (kind === "skipped") skipped.set(localPathKey(localPath), { name, localPath });
+    else skipped.delete(localPathKey(localPath));
 
     if (kind === "directory") await ensureDirectory(localPath);
     if (kind !== "file") return;
