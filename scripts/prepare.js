@@ -39,6 +39,8 @@ const TEST_TOOLS = {
   gawk: "gawk",
   top: "procps",
   ss: "iproute2",
+  // Compiles the slow disk of the tests.
+  gcc: "g++",
   // What the application itself starts, where a system has it.
   ping: "iputils-ping",
   tracepath: "iputils-tracepath",

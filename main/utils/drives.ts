@@ -7,7 +7,7 @@ const OPERATIONS_AT_ONCE = 4;
 const MOUNTS_MAX_AGE_MS = 1000;
 
 /** How long an operation waits while its drive answers nothing. What was written may first have to reach the disk. */
-export const PATIENCE_MS = { read: 30_000, write: 300_000 };
+export const PATIENCE_MS = { read: 60_000, write: 300_000 };
 export type Access = keyof typeof PATIENCE_MS;
 
 /** A disk, a stick or a network share. However slow it is, it takes only a few threads from everybody else. */
@@ -22,7 +22,7 @@ class Drive {
     const { promise, resolve, reject } = Promise.withResolvers<Result>();
     const start = () => {
       this.#running += 1;
-      operation().then(resolve, reject).finally(finish);
+      operation().finally(finish).then(resolve, reject);
     };
     const finish = () => {
       clearTimeout(timer);
@@ -32,6 +32,7 @@ class Drive {
       this.#startNext();
     };
     const giveUp = () => {
+      clearTimeout(timer);
       this.#isSilent = true;
       this.#waiting.delete(start);
       reject(coreFailure("本机磁盘没有响应: {}", { values: [file], kind: "timeout" }));

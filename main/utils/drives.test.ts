@@ -1,0 +1,39 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { driveOf, PATIENCE_MS } from "./drives.ts";
+
+test("a drive that does not answer takes four places, is given up, and is used again once it answers", async (t) => {
+  let now = 0;
+  t.mock.method(performance, "now", () => now);
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const pass = (ms: number) => {
+    now += ms;
+    t.mock.timers.tick(ms);
+  };
+  const drive = driveOf("/");
+  const use = (operation: () => Promise<string>) => drive.run("/stick/photo", "read", operation);
+  const answers = Array.from({ length: 6 }, () => Promise.withResolvers<string>());
+  let started = 0;
+  const waiting = answers.map(({ promise }) => {
+    const result = use(() => {
+      started += 1;
+      return promise;
+    });
+    return assert.rejects(result, { kind: "timeout", message: "本机磁盘没有响应: /stick/photo" });
+  });
+  assert.equal(started, 4);
+  pass(PATIENCE_MS.read);
+  await Promise.all(waiting);
+  await assert.rejects(
+    use(async () => "too early"),
+    { kind: "timeout" },
+  );
+
+  answers[0]?.resolve("late");
+  await new Promise(setImmediate);
+  for (let attempt = 0; attempt < 2; attempt++) {
+    assert.equal(await use(async () => "again"), "again");
+    pass(2 * PATIENCE_MS.read);
+  }
+  assert.equal(started, 4, "what was given up does not happen later");
+});
