@@ -13,9 +13,10 @@ const REINSTALL_NOTICE_MS = 60_000;
 export function followUpdates(): () => void {
   const unbind = bindUpdaterProgress();
   const log = (error: unknown) => logFailure("updates", error);
-  window.zyravik.updater.getService().then(useServiceStore.setState, log);
+  const service = window.zyravik.updater.getService().then(useServiceStore.setState, log);
   reportLastFailure().catch(log);
-  const timer = setTimeout(() => {
+  const timer = setTimeout(async () => {
+    await service;
     if (useServiceStore.getState().hasUpdateService) void checkForUpdates();
   }, FIRST_CHECK_DELAY_MS);
   return () => {
