@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { clipboardText } from "../../../tests/support/clipboard.ts";
-import { monitorRecord, topProcess } from "../../../tests/support/monitor-samples.ts";
+import { frameText, monitorRecord, parseFrames, topProcess } from "../../../tests/support/monitor-samples.ts";
 import { waitForNotice } from "../../../tests/support/notices.ts";
 import { openTabs } from "../../../tests/support/open-tabs.ts";
 import { waitUntil } from "../../../tests/support/wait.ts";
@@ -12,6 +12,19 @@ test("a long host name leaves each of its quick actions the room to be clicked",
   for (const name of ["Look up this IP", "Ping this host", "Trace route"]) {
     await page.getByRole("button", { name, exact: true }).click({ trial: true });
   }
+});
+
+test("of a thousand mount points those in view are drawn", async (t) => {
+  const { core, page } = await openTabs(t, { web: "connected" });
+  const disks = Array.from({ length: 1000 }, (_, index) => `/dev/a 8 4 4 50% /disk-${index}-`).join("\n");
+  const disk = parseFrames(frameText(0, { disks }))[0]?.disk;
+  core.emit("monitor:data", "web", monitorRecord({ disk }));
+  const rows = page.locator(".monitor-disks .monitor-table-body > .monitor-table-row");
+  await rows.getByText("/disk-0-").first().waitFor();
+  assert.ok((await rows.count()) < 100);
+  await page.locator(".monitor-disks").evaluate((element) => element.scrollTo(0, element.scrollHeight));
+  await rows.getByText("/disk-999-").first().waitFor();
+  assert.ok((await rows.count()) < 100);
 });
 
 test("the panel shows the server of the active tab, and says why when it cannot", async (t) => {

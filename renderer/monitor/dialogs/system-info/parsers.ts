@@ -12,7 +12,8 @@ export interface SystemLiveInfo extends ReturnType<typeof parseLiveNumbers> {
 }
 
 export function parseStaticInfo(output: string) {
-  const section = splitAtMarkers(output);
+  const textOf = splitAtMarkers(output);
+  const section = (label: string) => textOf(label).split("\n", 1)[0] ?? "";
   return {
     hostname: section("") || "-",
     os: section("A") || "-",
