@@ -13,21 +13,19 @@ const TEXTS = {
 
 /** A link in a previewed file can lie unseen over a whole page, so nothing opens before the user has seen where it leads. */
 export function askBeforeFrameLinks(window: AppWindow, desktop: Desktop, readLanguage: () => Promise<Language>): void {
-  let isAsking = false;
+  let question: AbortController | undefined;
 
-  async function ask(address: string): Promise<void> {
-    const box = { type: "question", title: "Zyravik", detail: shownAddress(address), owner: window } as const;
-    if ((await desktop.showMessageBox({ ...box, ...TEXTS[await readLanguage()] })) === OPEN_BUTTON)
-      openExternalIfAllowed(address);
+  async function ask(address: string, signal: AbortSignal): Promise<void> {
+    const box = { type: "question", title: "Zyravik", detail: shownAddress(address), owner: window, signal } as const;
+    const answer = await desktop.showMessageBox({ ...box, ...TEXTS[await readLanguage()] });
+    if (answer === OPEN_BUTTON) openExternalIfAllowed(address);
   }
 
   window.on("frameLink", (address) => {
-    if (isAsking || !isExternalAddress(address)) return;
-    isAsking = true;
-    ask(address)
-      .catch((error) => debugLog("[window]", messageOf(error)))
-      .finally(() => {
-        isAsking = false;
-      });
+    if (!isExternalAddress(address)) return;
+    // The former box may lie behind the window.
+    question?.abort();
+    question = new AbortController();
+    ask(address, question.signal).catch((error) => debugLog("[window]", messageOf(error)));
   });
 }
