@@ -18,6 +18,9 @@ import { findBrowser } from "./browser/find-browser.ts";
 import { startDesktop } from "./desktop.ts";
 import { type AppWindow, type DesktopOptions, PAGE_ORIGIN, type WindowOptions } from "./types.ts";
 
+// The windows belong on the tests' own screens.
+delete process.env.WAYLAND_DISPLAY;
+
 const PAGE = `<!doctype html><title>Test page</title>
   <style>a { display: block; height: 40px }</style><body>
   <a href="https://example.org/away">away</a>
@@ -708,6 +711,18 @@ function createFullDisk(t: TestContext): string {
   assert.throws(() => writeFileSync(path.join(disk, "others"), Buffer.alloc(1_000_000)), { code: "ENOSPC" });
   return disk;
 }
+
+test("a Wayland display that is left over from another session is blamed only where there is no other", async (t) => {
+  t.after(() => {
+    delete process.env.WAYLAND_DISPLAY;
+    delete process.env.XDG_SESSION_TYPE;
+  });
+  Object.assign(process.env, { WAYLAND_DISPLAY: "wayland-7", XDG_SESSION_TYPE: "wayland" });
+  const { run } = await openWindow(t);
+  assert.equal(await run("'here'"), "here");
+  const display = { name: "" } as TestDisplay;
+  await assert.rejects(openDesktop(t, { display }), { message: /wayland-7 does not answer/ });
+});
 
 test("without a display, a browser or room on the disk one line says what is missing", async (t) => {
   const options = {
