@@ -17,7 +17,7 @@ export function findProfile(userDirectory: string, dataDirectory: string): strin
     if (existsSync(profile)) rmSync(former, { recursive: true });
     else cpSync(path.join(former, storage), path.join(profile, storage), { recursive: true });
   } catch (error) {
-    debugLog("[profile]", messageOf(error));
+    debugLog("profile", messageOf(error));
   }
   return profile;
 }

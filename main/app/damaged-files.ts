@@ -36,7 +36,7 @@ export function reportDamagedFiles(desktop: Desktop, readLanguage: () => Promise
       await sleep(GATHER_FOR_MS);
       const files = found;
       found = [];
-      await showFiles(desktop, files, await readLanguage()).catch((error) => debugLog("[store]", messageOf(error)));
+      await showFiles(desktop, files, await readLanguage()).catch((error) => debugLog("store", messageOf(error)));
     }
     isReporting = false;
   }

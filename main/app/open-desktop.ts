@@ -45,7 +45,7 @@ export function openDesktop(
     iconPath: APP_ICON,
     devtoolsPort: devtoolsPort === undefined ? undefined : Number(devtoolsPort),
     mayTryAgain,
-    log: (text) => debugLog("[desktop]", text),
+    log: (text) => debugLog("desktop", text),
   });
   desktop.started.catch((error) => {
     if (!(error instanceof DesktopMissingError)) throw error;

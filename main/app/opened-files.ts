@@ -20,7 +20,7 @@ export class OpenedFiles {
     // Earlier versions kept them in the second folder, and never removed them.
     for (const directory of [this.#directory, path.join(os.homedir(), ".zyravik", "tmp")]) {
       await fs.rm(directory, { recursive: true, force: true }).catch((error) => {
-        debugLog("[opened-files]", messageOf(error)); // On Windows a program may still hold one.
+        debugLog("opened-files", messageOf(error)); // On Windows a program may still hold one.
       });
     }
   }

@@ -60,7 +60,7 @@ export async function prepareStartFiles(): Promise<void> {
       startFiles.set(file, await fs.readFile(file, "base64"));
     }
   } catch (error) {
-    debugLog("[window]", messageOf(error)); // the page asks for them, and its window reports what is missing
+    debugLog("window", messageOf(error)); // the page asks for them, and its window reports what is missing
   }
 }
 
@@ -95,16 +95,16 @@ export async function probeDevServer(): Promise<void> {
 }
 
 async function warnFallbackBuildFreshness(address: string) {
-  debugLog(`[window] dev server 不可达（${address}），回退本地构建产物`);
+  debugLog("window", `dev server 不可达（${address}），回退本地构建产物`);
   const page = path.join(PAGE_DIR, "index.html");
   try {
     const { mtime } = await fs.stat(page);
     const minutes = Math.round((Date.now() - mtime.getTime()) / 60_000);
     console.error(`[Zyravik] dev server 不可达，已回退本地构建产物：${page}`);
     console.error(`构建于 ${mtime.toLocaleString()}（约 ${minutes} 分钟前）；如已过时，请重新构建页面并重启。`);
-    debugLog(`[window] 回退产物构建于 ${mtime.toLocaleString()}（约 ${minutes} 分钟前）`);
+    debugLog("window", `回退产物构建于 ${mtime.toLocaleString()}（约 ${minutes} 分钟前）`);
   } catch (error) {
-    debugLog(`[window] 回退产物不可读（${page}）：${(error as Error).message}`);
+    debugLog("window", `回退产物不可读（${page}）：${(error as Error).message}`);
   }
 }
 

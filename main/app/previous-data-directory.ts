@@ -193,6 +193,6 @@ export async function offerPreviousConfiguration(desktop: Pick<Desktop, "showMes
     }
     writeStoreDirMarker(currentDir);
   } catch (error) {
-    debugLog(`[store-dir] 变更检测失败：${messageOf(error)}`);
+    debugLog("store-dir", `变更检测失败：${messageOf(error)}`);
   }
 }

@@ -16,7 +16,7 @@ export async function withStartContent(response: PageResponse): Promise<PageResp
     const html = Buffer.from(response.body).toString();
     return { ...response, body: html.replace("</body>", () => `${element}</body>`) };
   } catch (error) {
-    debugLog("[window]", messageOf(error)); // the page gets the same failure, and reports it
+    debugLog("window", messageOf(error)); // the page gets the same failure, and reports it
     return response;
   }
 }

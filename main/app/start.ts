@@ -18,7 +18,7 @@ import { whileUserIsAsked } from "../update/first-start.ts";
 import { guardUpdateInProgress, waitForInstaller } from "../update/start-guard.ts";
 import { getStoreDir, prepareStoreDir } from "../utils/data-directory.ts";
 import { languageIn } from "../utils/language.ts";
-import { debugLog, messageOf, Q } from "../utils/logs.ts";
+import { debugLog, logLifeCycle, messageOf } from "../utils/logs.ts";
 import { developmentVariable, USER_DATA_DIR } from "../utils/places.ts";
 import { inTemporaryDirectory, makePrivateDirectory } from "../utils/private-files.ts";
 import { readJsonObject } from "../utils/read-json.ts";
@@ -38,7 +38,7 @@ let workbench: typeof import("./workbench.ts");
  * of the core takes to load, so this file itself needs little, and both happen together.
  */
 export async function startApplication(reportReady: () => void): Promise<void> {
-  Q(`START pid=${process.pid} ppid=${process.ppid}`);
+  logLifeCycle(`START pid=${process.pid} ppid=${process.ppid}`);
   if (process.argv.includes("--update-monitor")) return showUpdateProgress(reportReady);
   const instance = mayRunBesideOthers ? undefined : await claimInstance();
   installExitHandlers(reportReady);
@@ -71,7 +71,7 @@ const mayRunBesideOthers =
 async function claimInstance(): Promise<SingleInstance> {
   const instance = await claimSingleInstance(lockDirectory(), () => void getAliveWindow()?.focus(), isEnding);
   if (instance) return instance;
-  Q("Another instance is already running, quitting");
+  logLifeCycle("Another instance is already running, quitting");
   process.exit(0);
 }
 
@@ -119,15 +119,15 @@ function lockDirectory(): string {
 function installExitHandlers(reportReady: () => void) {
   for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const) {
     process.on(signal, () => {
-      Q(signal);
+      logLifeCycle(signal);
       reportReady(); // a later failure is not counted as a failed start
       void forceQuit();
     });
   }
-  process.on("exit", (code) => Q(`exit code=${code}`));
+  process.on("exit", (code) => logLifeCycle(`exit code=${code}`));
   onPageGone(() => {
     if (openWindows().length > 0) return;
-    Q("window-all-closed");
+    logLifeCycle("window-all-closed");
     void forceQuit();
   });
 }
@@ -137,7 +137,7 @@ async function prepareDataDirectory() {
     prepareStoreDir();
   } catch (error) {
     const reason = messageOf(error);
-    debugLog(`[store-dir] 数据目录不可用：${getStoreDir()}（${reason}）`);
+    debugLog("store-dir", `数据目录不可用：${getStoreDir()}（${reason}）`);
     const language = languageIn(getStoreDir());
     const what = language === "en-US" ? "The data directory cannot be written:" : "数据目录不可写：";
     await endFailedStart(`${what}\n${getStoreDir()}\n\n${reason}`, language);

@@ -67,7 +67,7 @@ export function registerSystemIpcHandlers(desktop: Desktop): void {
   registerOn(IPC_CHANNELS.SYSTEM_SET_TITLE, ({ window }, title) =>
     window.setTitle(`Zyravik - ${showHiddenInName(title)}`),
   );
-  registerOn(IPC_CHANNELS.SYSTEM_DEBUG_LOG, (_event, text) => debugLog("[renderer]", text));
+  registerOn(IPC_CHANNELS.SYSTEM_DEBUG_LOG, (_event, text) => debugLog("renderer", text));
 }
 
 /** Checks the limit while it reads: a device or a growing file gives more than the size that it reports. */

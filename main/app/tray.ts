@@ -3,7 +3,7 @@ import path from "node:path";
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import type { Desktop, Tray } from "../../desktop/types.ts";
 import { sendToPage } from "../ipc/pages.ts";
-import { Q } from "../utils/logs.ts";
+import { logLifeCycle } from "../utils/logs.ts";
 import { requestQuit } from "../windows/closing.ts";
 import { getAliveWindow } from "../windows/quitting.ts";
 import { APP_ICON, ICONS_DIR } from "./icons.ts";
@@ -12,7 +12,7 @@ export async function createTray(desktop: Desktop): Promise<Tray | null> {
   const trayIcon = path.join(ICONS_DIR, "tray.png");
   const iconPath = [trayIcon, APP_ICON].find((file) => fs.existsSync(file));
   if (!iconPath) {
-    Q(`createTray skipped: icon unavailable (${trayIcon})`);
+    logLifeCycle(`createTray skipped: icon unavailable (${trayIcon})`);
     return null;
   }
   const showWindow = () => void getAliveWindow()?.focus();
@@ -33,6 +33,6 @@ export async function createTray(desktop: Desktop): Promise<Tray | null> {
     ],
     onDoubleClick: showWindow,
   });
-  if (tray) Q("createTray OK");
+  if (tray) logLifeCycle("createTray OK");
   return tray;
 }

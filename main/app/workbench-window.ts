@@ -59,7 +59,7 @@ function bringPageBack(window: AppWindow, desktop: Desktop, settingsStore: Setti
     isThere = false;
     const isBrowserNew = !window.url;
     if (isBrowserNew) expectNewBrowser();
-    else debugLog("[window]", "the page's process has ended");
+    else debugLog("window", "the page's process has ended");
     // A new browser comes only when there is hope for it.
     while (!isBrowserNew && !(await restarts.wait())) {
       if (await isGivenUp(window, desktop, settingsStore)) return window.destroy();
@@ -74,7 +74,7 @@ function bringPageBack(window: AppWindow, desktop: Desktop, settingsStore: Setti
     restarts.noteRunning();
   });
   window.on("crashed", () => {
-    reload().catch((error) => debugLog("[window]", `the page could not be reloaded: ${messageOf(error)}`));
+    reload().catch((error) => debugLog("window", `the page could not be reloaded: ${messageOf(error)}`));
   });
 }
 
@@ -105,7 +105,7 @@ export async function readSettings(settingsStore: SettingsStore): Promise<AppSet
   try {
     return await settingsStore.get();
   } catch (error) {
-    debugLog("[window]", messageOf(error));
+    debugLog("window", messageOf(error));
     return DEFAULT_SETTINGS;
   }
 }

@@ -71,9 +71,9 @@ async function resetWhenAsked({ clearPageStorage }: Desktop) {
   try {
     const result = await applyPendingFactoryReset({ trashItem, clearPageStorage });
     if (!result) return;
-    debugLog(`[factory-reset] 完成：移入回收站 ${result.moved.length} 项，失败 ${result.failed.length} 项`);
+    debugLog("factory-reset", `完成：移入回收站 ${result.moved.length} 项，失败 ${result.failed.length} 项`);
   } catch (error) {
-    debugLog(`[factory-reset] 失败：${messageOf(error)}`);
+    debugLog("factory-reset", `失败：${messageOf(error)}`);
   }
 }
 

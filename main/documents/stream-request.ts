@@ -47,7 +47,7 @@ export async function answerStreamRequest(request: IncomingMessage, response: Se
     response.end();
   } catch (error) {
     if (clientGone.signal.aborted) return;
-    debugLog("[stream]", messageOf(error));
+    debugLog("stream", messageOf(error));
     // Once the headers have been sent, only a closed connection tells the client that the body is incomplete.
     if (response.headersSent) response.destroy();
     else refuse(kindOf(error) === "not-found" ? 404 : 500, "");

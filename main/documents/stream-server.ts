@@ -14,7 +14,7 @@ let server: Server | undefined;
  */
 export async function startStreamServer(): Promise<number> {
   const starting = http.createServer((request, response) => void answerStreamRequest(request, response));
-  starting.on("error", (error) => debugLog("[stream]", messageOf(error)));
+  starting.on("error", (error) => debugLog("stream", messageOf(error)));
   try {
     await once(starting.listen(0, "127.0.0.1"), "listening");
     server = starting;

@@ -18,5 +18,5 @@ export const isExternalAddress = (address: string): boolean =>
 /** Opens a link in the system's browser or mail program. */
 export function openExternalIfAllowed(address: string): void {
   if (!isExternalAddress(address)) return;
-  openAddress(address).catch((error) => debugLog("[window]", messageOf(error)));
+  openAddress(address).catch((error) => debugLog("window", messageOf(error)));
 }

@@ -101,7 +101,7 @@ export class Collector {
 
   #report(reason: MonitorUnavailableReason): void {
     const { sessionId, services } = this.#options;
-    debugLog("[monitor]", `channel problem reported: ${reason}, sessionId=${sessionId}`);
+    debugLog("monitor", `channel problem reported: ${reason}, sessionId=${sessionId}`);
     services.reportProblem(sessionId, reason);
   }
 
@@ -109,12 +109,12 @@ export class Collector {
     const { sessionId, onNeverConnected } = this.#options;
     const deadline = performance.now() + MONITOR_CONNECT_WAIT_MS;
     const wait = `sessionId=${sessionId}, waitMs=${MONITOR_CONNECT_WAIT_MS}`;
-    debugLog("[monitor]", `waiting for connection before opening shell, ${wait}`);
+    debugLog("monitor", `waiting for connection before opening shell, ${wait}`);
     this.#connectPoll = setInterval(() => {
       if (!this.#isConnected && performance.now() < deadline) return;
       clearInterval(this.#connectPoll);
       const action = this.#isConnected ? "start" : "report-timeout";
-      debugLog("[monitor]", `connection wait finished: action=${action}, sessionId=${sessionId}`);
+      debugLog("monitor", `connection wait finished: action=${action}, sessionId=${sessionId}`);
       if (action === "start") {
         this.#frames.open();
       } else {
@@ -136,7 +136,7 @@ export class Collector {
     const silentMs = performance.now() - this.#processesHeardAt;
     const thresholdMs = health.processSilenceThresholdMs;
     if (this.#processesHeardAt === 0 || silentMs <= thresholdMs || health.isBackingOff || !this.#isConnected) return;
-    debugLog("[monitor]", `process channel silent for ${silentMs}ms (threshold=${thresholdMs}ms), reopening`);
+    debugLog("monitor", `process channel silent for ${silentMs}ms (threshold=${thresholdMs}ms), reopening`);
     this.#openProcessChannel();
     if (++this.#silentReopens < FAILURES_BEFORE_REPORT) return;
     this.#report("process-silent");
@@ -149,7 +149,7 @@ export class Collector {
     const { lastDataAt, hasParsedFrame } = this.#frames;
     const graceMs = hasParsedFrame ? MONITOR_STALL_MS : MONITOR_FIRST_FRAME_GRACE_MS;
     if (lastDataAt === 0 || performance.now() - lastDataAt <= graceMs || health.isBackingOff) return;
-    debugLog("[monitor]", `watchdog rebuilding stale channels for ${sessionId}`);
+    debugLog("monitor", `watchdog rebuilding stale channels for ${sessionId}`);
     if (!hasParsedFrame && ++health.rebuildsWithoutFrame >= FAILURES_BEFORE_REPORT) {
       // A start-up file that never ends keeps every command waiting.
       this.#report(this.#frames.isOpen ? "no-valid-frames" : "shell-open-failed");

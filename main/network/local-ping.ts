@@ -19,7 +19,7 @@ export async function localPing(host: string, timeoutMs = 3000): Promise<LocalPi
     const { stdout } = await promisify(execFile)(program, args, options);
     return parsePingOutput(stdout);
   } catch (error) {
-    debugLog("[ping]", `no reply from ${host}: ${messageOf(error)}`);
+    debugLog("ping", `no reply from ${host}: ${messageOf(error)}`);
     if (kindOf(error) === "not-found") return { ...NO_REPLY, missingProgram: program };
     return { ...NO_REPLY, ...failureOf(error as ExecFileException) };
   }

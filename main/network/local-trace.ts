@@ -95,7 +95,7 @@ function runFirstThatWorks(
     complaint = (complaint + text).slice(0, MAX_REASON_LENGTH);
   });
 
-  child.on("error", (error) => debugLog("[trace]", `${command.program}: ${messageOf(error)}`));
+  child.on("error", (error) => debugLog("trace", `${command.program}: ${messageOf(error)}`));
   child.on("close", (code) => {
     clearTimeout(timer);
     const isCancelled = !activeTraces.delete(traceId);

@@ -32,7 +32,7 @@ export async function repeatedPing(host: string, timeoutMs = 3000): Promise<Loca
     shell.endLater(() => idleShells.delete(key));
     return parsePingOutput(output);
   } catch (error) {
-    debugLog("[ping]", `no reply from ${host}: ${messageOf(error)}`);
+    debugLog("ping", `no reply from ${host}: ${messageOf(error)}`);
     shell.end();
     return NO_REPLY;
   }
@@ -52,7 +52,7 @@ class PingShell {
     this.#output = shell.stdout as Socket;
     this.#output.setEncoding("utf8");
     for (const part of [shell, this.#input, this.#output]) {
-      part.on("error", (error) => debugLog("[ping]", messageOf(error))); // The ping then runs into its timeout.
+      part.on("error", (error) => debugLog("ping", messageOf(error))); // The ping then runs into its timeout.
       part.unref();
     }
   }

@@ -75,7 +75,7 @@ export class RdpManager {
     if (this.#platform !== "win32") throw coreFailure("RDP 远程桌面仅支持 Windows 系统");
     const password = config.password && decryptPassword(config.password);
     if (!password) throw coreFailure("RDP 连接需要密码");
-    debugLog(`[rdp] connecting ${sessionId} → ${username}@${host}:${port}`);
+    debugLog("rdp", `connecting ${sessionId} → ${username}@${host}:${port}`);
     const running = this.#activeSessions.get(sessionId);
     if (running) running.pageId = pageId;
     await this.#disconnect(sessionId);

@@ -120,7 +120,7 @@ async function attempt(id: string, sessionId: string): Promise<boolean> {
     forget(id);
     return true;
   } catch (error) {
-    debugLog("[sftp]", `repair ${record.kind} failed sessionId=${sessionId}: ${messageOf(error)}`);
+    debugLog("sftp", `repair ${record.kind} failed sessionId=${sessionId}: ${messageOf(error)}`);
     const isOutOfReach = isSessionUnavailableError(error) || kindOf(error) === "timeout";
     const isKept = isOutOfReach ? record.account !== undefined || record.connectionId !== undefined : kind.isRetried;
     if (!isKept) forget(id);
@@ -155,7 +155,7 @@ async function save(): Promise<void> {
   isFileEmpty = records.size === 0;
   await file
     ?.write(Object.fromEntries(records))
-    .catch((error) => debugLog("[sftp]", `failed to save the repairs: ${messageOf(error)}`));
+    .catch((error) => debugLog("sftp", `failed to save the repairs: ${messageOf(error)}`));
 }
 
 /** Loads the repairs that earlier runs of the program have left. */

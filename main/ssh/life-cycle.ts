@@ -172,7 +172,7 @@ export class SessionLifeCycle {
       try {
         taken = routes[message.type]?.(message, link);
       } catch (error) {
-        debugLog("[ssh]", `"${message.type}" failed sessionId=${sessionId}: ${messageOf(error)}`);
+        debugLog("ssh", `"${message.type}" failed sessionId=${sessionId}: ${messageOf(error)}`);
       }
       if (!("flow" in message)) return;
       const acknowledge = () => post(link, { type: "flow-taken", ...message.flow });
@@ -180,17 +180,17 @@ export class SessionLifeCycle {
       else acknowledge();
     });
     worker.on("error", (error) => {
-      debugLog("[ssh]", `worker crashed sessionId=${sessionId}: ${messageOf(error)}`);
+      debugLog("ssh", `worker crashed sessionId=${sessionId}: ${messageOf(error)}`);
       this.#lose(link, { error: messageOf(error) }, { lossText: "worker err" });
     });
     worker.on("exit", (code) => {
       const details = `sessionId=${sessionId} code=${code} host=${config.host}`;
       const current = this.#parts.table.get(sessionId);
       if (current && current !== link) {
-        debugLog(`[ssh] stale worker exit ignored ${details}`);
+        debugLog("ssh", `stale worker exit ignored ${details}`);
       } else {
         const isSettled = link.isRetired || link.status === "connected";
-        debugLog(`[ssh] worker exit ${details} settled=${isSettled} intentional=${link.isDisconnecting}`);
+        debugLog("ssh", `worker exit ${details} settled=${isSettled} intentional=${link.isDisconnecting}`);
       }
       const retry = this.#retryIfAwaited(link);
       const lossText = `worker exit (code=${code})`;
@@ -218,7 +218,7 @@ export class SessionLifeCycle {
     },
     error: ({ error, kind }, link) => {
       const { sessionId, config } = link;
-      debugLog("[ssh]", `worker error sessionId=${sessionId} host=${config.host}: ${error.slice(0, 6000)}`);
+      debugLog("ssh", `worker error sessionId=${sessionId} host=${config.host}: ${error.slice(0, 6000)}`);
       this.#lose(link, { error, kind }, { retry: this.#retryIfAwaited(link) });
     },
     closed: (message, link) => {
@@ -228,7 +228,7 @@ export class SessionLifeCycle {
       else if (closed.reason === "idle_timeout") retry = "always";
       this.#lose(link, { closed }, { retry });
     },
-    debug: ({ message }, { sessionId }) => debugLog("[ssh]", `worker sessionId=${sessionId}: ${message}`),
+    debug: ({ message }, { sessionId }) => debugLog("ssh", `worker sessionId=${sessionId}: ${message}`),
   } satisfies Partial<MessageRoutes>;
 
   /** A request that still waits shows that the user is in the middle of something. */
@@ -313,7 +313,10 @@ export class SessionLifeCycle {
       isWaiting: () => !link.isRetired && !link.isDisconnecting && this.#parts.requests.hasOpen(link),
       onDeadLink: (silentMs) => {
         const seconds = Math.round(silentMs / 1000);
-        debugLog(`[ssh] 判定链路假死：sessionId=${link.sessionId} ${seconds}s 无任何消息且有在途请求 → 主动断开并重连`);
+        debugLog(
+          "ssh",
+          `判定链路假死：sessionId=${link.sessionId} ${seconds}s 无任何消息且有在途请求 → 主动断开并重连`,
+        );
         const closed: SshCloseInfo = { reason: "connection_lost", description: "stalled" };
         this.#lose(link, { closed }, { retry: "always", lossText: "timeout" });
       },

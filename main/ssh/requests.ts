@@ -151,7 +151,8 @@ export class SessionRequests {
     for (const [id] of lost) this.reject(id, error);
     const kinds = [...new Set(lost.map(([, { kind }]) => kind))].join(",");
     debugLog(
-      `[ssh] reject pending: reason=${error.message} sessionId=${link.sessionId} count=${lost.length} kinds=${kinds}`,
+      "ssh",
+      `reject pending: reason=${error.message} sessionId=${link.sessionId} count=${lost.length} kinds=${kinds}`,
     );
   }
 

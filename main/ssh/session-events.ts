@@ -36,7 +36,7 @@ export class SessionEvents {
       try {
         (listener as Listener<Name>)(sessionId, ...details);
       } catch (error) {
-        debugLog("[ssh]", `A listener to "${name}" failed sessionId=${sessionId}: ${messageOf(error)}`);
+        debugLog("ssh", `A listener to "${name}" failed sessionId=${sessionId}: ${messageOf(error)}`);
       }
     }
   }

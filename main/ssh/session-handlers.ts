@@ -82,7 +82,7 @@ export function registerSshIpcHandlers(): void {
     try {
       return await openSession(event, sshManager.generateSessionId(), config);
     } catch (error) {
-      debugLog(`[ipc] SSH_CONNECT failed: ${messageOf(error)}`);
+      debugLog("ipc", `SSH_CONNECT failed: ${messageOf(error)}`);
       throw error;
     }
   });

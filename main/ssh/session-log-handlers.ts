@@ -20,7 +20,7 @@ export function registerSessionLogIpcHandlers(): void {
 }
 
 const ensureLogDir = () =>
-  createLogDir().catch((error) => debugLog("[session-log]", `ensureLogDir failed: ${messageOf(error)}`));
+  createLogDir().catch((error) => debugLog("session-log", `ensureLogDir failed: ${messageOf(error)}`));
 
 /** The one that was written to last comes first. */
 async function listSessionLogs(): Promise<SessionLogEntry[]> {
@@ -52,5 +52,5 @@ async function deleteSessionLog(id: string): Promise<void> {
 
 async function openLogDir(): Promise<void> {
   await ensureLogDir();
-  openFile(logDir()).catch((error) => debugLog("[session-log]", messageOf(error)));
+  openFile(logDir()).catch((error) => debugLog("session-log", messageOf(error)));
 }

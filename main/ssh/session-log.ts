@@ -32,12 +32,12 @@ export async function appendSessionLog(sessionId: string, text: string): Promise
     while (log.texts.length > 0) {
       const gathered = log.texts.splice(0).join("");
       const missing = log.length - gathered.length;
-      if (missing > 0) debugLog("[session-log]", `the disk was too slow for ${missing} characters of ${sessionId}`);
+      if (missing > 0) debugLog("session-log", `the disk was too slow for ${missing} characters of ${sessionId}`);
       log.length = 0;
       await appendFile(file, gathered, { mode: 0o600 });
     }
   } catch (error) {
-    debugLog("[session-log]", messageOf(error));
+    debugLog("session-log", messageOf(error));
   } finally {
     waiting.delete(sessionId);
     log.written.resolve();

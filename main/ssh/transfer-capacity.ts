@@ -58,7 +58,7 @@ export function createTransferCapacity(table: SessionTable, requests: SessionReq
     setTransferRateLimit(value: unknown): void {
       const limit = Number(value);
       rateLimit = Number.isFinite(limit) && limit > 0 ? limit : 0;
-      debugLog("[rate]", `set-rate-limit input=${value} limit=${rateLimit} workers=${table.all().length}`);
+      debugLog("rate", `set-rate-limit input=${value} limit=${rateLimit} workers=${table.all().length}`);
       shareRateLimit();
     },
     getTransferRateLimit: () => rateLimit,

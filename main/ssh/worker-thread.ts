@@ -43,10 +43,10 @@ export function startWorkerThread(data: SshWorkerData): Worker {
   const { sessionId } = data;
   worker.stderr.setEncoding("utf8").on("data", (text: string) => {
     process.stderr.write(`[worker-stderr] ${sessionId}: ${text.trim()}\n`);
-    debugLog(`[ssh] worker-stderr sessionId=${sessionId}: ${text.trim()}`);
+    debugLog("ssh", `worker-stderr sessionId=${sessionId}: ${text.trim()}`);
   });
   worker.stdout.setEncoding("utf8").on("data", (text: string) => {
-    if (text.trim()) debugLog(`[ssh] worker-stdout sessionId=${sessionId}: ${text.trim()}`);
+    if (text.trim()) debugLog("ssh", `worker-stdout sessionId=${sessionId}: ${text.trim()}`);
   });
   const ended = new Promise<void>((resolve) => worker.once("exit", resolve));
   threads.add(ended);

@@ -46,7 +46,7 @@ export class ConnectionStore {
     const connections = readConnections(content).map(asGiven);
     const migrated = resealConnectionSecrets(this.#secrets, connections);
     if (migrated > 0) {
-      debugLog(`[ConnectionStore] Migrated ${migrated} credentials to the portable vault`);
+      debugLog("connection-store", `Migrated ${migrated} credentials to the portable vault`);
       writeConnections(content, connections);
     }
     if (isPurged || migrated > 0) await this.#saveCleanup(content);
@@ -179,7 +179,7 @@ export class ConnectionStore {
     try {
       await this.#file.write(content);
     } catch (error) {
-      debugLog("[ConnectionStore]", messageOf(error));
+      debugLog("connection-store", messageOf(error));
     }
   }
 }
@@ -199,7 +199,7 @@ function readConnection(key: string, value: unknown): ConnectionConfig | undefin
   const { data, error } = connectionInputSchema.safeParse(value);
   if (error) {
     const reason = error.issues[0]?.message ?? "invalid data";
-    debugLog(`[ConnectionStore] Ignored invalid connection ${key}: ${reason}`);
+    debugLog("connection-store", `Ignored invalid connection ${key}: ${reason}`);
   }
   return data;
 }

@@ -40,10 +40,10 @@ export function registerFactoryResetHandler({ restartAtExit }: { restartAtExit()
     if (window && !(await mayApplicationClose(window))) throw coreFailure("已取消退出");
     // Not before the consent: whatever ends the application during the question must not reset it.
     await replaceFile(factoryResetMarkerPath(), new Date().toISOString());
-    debugLog("[factory-reset] 标记已写入，准备重启应用");
+    debugLog("factory-reset", "标记已写入，准备重启应用");
     restartAtExit();
     setTimeout(() => {
-      debugLog("[factory-reset] quit 未生效，强制退出");
+      debugLog("factory-reset", "quit 未生效，强制退出");
       process.exit(0);
     }, FORCED_EXIT_AFTER_MS).unref();
     void forceQuit();
@@ -99,7 +99,8 @@ export async function applyPendingFactoryReset(
   const { moved, missing, failed } = result;
   const failures = failed.map(({ name, error }) => `${name}（${error}）`).join("、");
   debugLog(
-    `[factory-reset] 移入回收站 ${moved.length} 项（跳过 ${missing.length} 项不存在的）` +
+    "factory-reset",
+    `移入回收站 ${moved.length} 项（跳过 ${missing.length} 项不存在的）` +
       (failed.length > 0 ? `；失败 ${failed.length} 项：${failures}` : ""),
   );
   return result;

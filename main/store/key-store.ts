@@ -48,7 +48,7 @@ export class KeyStore {
     const record: SshKeyRecord = { id: randomUUID(), name, type, ...pair, passphrase, createdAt: now, updatedAt: now };
     const sealed = mapSecrets(record, (secret) => this.#secrets.seal(secret));
     await this.save(sealed);
-    debugLog(`[keystore] generated ${type} key: ${name} (${pair.fingerprint})`);
+    debugLog("keystore", `generated ${type} key: ${name} (${pair.fingerprint})`);
     return sealed;
   }
 

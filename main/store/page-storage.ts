@@ -31,7 +31,7 @@ export function withPageStorage(bridgeScript: string): string {
     if (stored.length === 0) return bridgeScript;
     return `(port) => { (${restore})(${JSON.stringify(stored)}); (${bridgeScript})(port); }`;
   } catch (error) {
-    debugLog("[page-storage]", messageOf(error));
+    debugLog("page-storage", messageOf(error));
     return bridgeScript;
   }
 }

@@ -33,7 +33,7 @@ export class SettingsStore {
   async get(): Promise<AppSettings> {
     const { settings, broken, failure } = readSettings(this.#file.read());
     if (failure !== undefined) {
-      debugLog(`[SettingsStore] Invalid settings, using defaults: ${failure}`);
+      debugLog("settings-store", `Invalid settings, using defaults: ${failure}`);
       if (!this.#hasMetBrokenFile) {
         this.#hasMetBrokenFile = true;
         await this.#moveToTrash(failure);
@@ -42,11 +42,11 @@ export class SettingsStore {
     }
     const sealed = this.#withSealedPassword(settings);
     if (broken.length > 0) {
-      debugLog(`[SettingsStore] 设置里有 ${broken.length} 个字段损坏，已用默认值替换并写回：${broken.join(", ")}`);
+      debugLog("settings-store", `设置里有 ${broken.length} 个字段损坏，已用默认值替换并写回：${broken.join(", ")}`);
     }
     if (broken.length > 0 || sealed !== settings) {
       // On a full disk the settings can still be read, and the next reading tries again.
-      await this.save(sealed).catch((error) => debugLog("[SettingsStore]", messageOf(error)));
+      await this.save(sealed).catch((error) => debugLog("settings-store", messageOf(error)));
     }
     return sealed;
   }
@@ -104,11 +104,11 @@ export class SettingsStore {
     if (!isThere) return;
     try {
       await this.#services.trashItem(path);
-      debugLog(`[SettingsStore] 损坏的设置文件已移入回收站（原因：${reason}）`);
+      debugLog("settings-store", `损坏的设置文件已移入回收站（原因：${reason}）`);
       // A new file of the defaults, or what a window has saved meanwhile.
       await this.#file.change(() => {});
     } catch (error) {
-      debugLog(`[SettingsStore] 隔离损坏设置文件失败：${messageOf(error)}`);
+      debugLog("settings-store", `隔离损坏设置文件失败：${messageOf(error)}`);
     }
   }
 }

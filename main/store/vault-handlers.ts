@@ -41,6 +41,6 @@ export function registerVaultIpcHandlers(): void {
 async function resealEverything(): Promise<void> {
   const passes = [connectionStore.getAll(), keyStore.migrateSecrets(), settingsStore.migrateSecrets()];
   for (const pass of await Promise.allSettled(passes)) {
-    if (pass.status === "rejected") debugLog("[vault]", messageOf(pass.reason));
+    if (pass.status === "rejected") debugLog("vault", messageOf(pass.reason));
   }
 }

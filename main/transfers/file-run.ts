@@ -49,7 +49,7 @@ export async function runFileTransfer(
   const save = () => {
     const status = job.stopReason === "pause" ? "paused" : "interrupted";
     transferStore.save({ ...structuredClone(state), status });
-    debugLog("[sftp]", `saved ${status} ${state.direction} ${state.id} offset=${state.singleStreamOffset}`);
+    debugLog("sftp", `saved ${status} ${state.direction} ${state.id} offset=${state.singleStreamOffset}`);
   };
   // The program may be quitting, and be gone before a server answers.
   const saveEarly = () => isKept() && save();
@@ -83,7 +83,7 @@ function recordRegularly(state: TransferState): () => void {
   const recordNext = async () => {
     await sleep(RECORD_INTERVAL_MS, undefined, { ref: false });
     if (!isRunning) return;
-    await record().catch((error) => debugLog("[sftp]", `failed to record ${state.id}: ${messageOf(error)}`));
+    await record().catch((error) => debugLog("sftp", `failed to record ${state.id}: ${messageOf(error)}`));
     void recordNext();
   };
   void recordNext();

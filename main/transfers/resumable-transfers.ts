@@ -88,7 +88,7 @@ export async function discardResumableTransfers(
     result.discarded += 1;
   }
   const counts = `requested=${transferIds.length} targets=${targets.size} ${JSON.stringify(result)}`;
-  debugLog("[sftp]", `discard resumable session=${sessionId} allClaimable=${allClaimable} ${counts}`);
+  debugLog("sftp", `discard resumable session=${sessionId} allClaimable=${allClaimable} ${counts}`);
   return result;
 }
 

@@ -25,7 +25,7 @@ export const remoteStagingMode = async (sessionId: string, destinationPath: stri
 /** A time that cannot be set only makes a later incremental run move the file again. */
 export async function applyLocalMtime(path: string, mtime: number): Promise<void> {
   if (mtime <= 0) return;
-  await utimes(path, new Date(), mtime).catch((error) => debugLog("[sftp]", `utimes failed: ${messageOf(error)}`));
+  await utimes(path, new Date(), mtime).catch((error) => debugLog("sftp", `utimes failed: ${messageOf(error)}`));
 }
 
 const MAX_UNSIZED_BYTES = 16 * 1024 * 1024;
@@ -61,6 +61,6 @@ export async function touchRemoteFiles(sessionId: string, files: { remotePath: s
   await forEachConcurrently(inGroups(touches, FILES_PER_TOUCH), MAX_TOUCH_COMMANDS, (group) =>
     sshManager
       .exec(sessionId, `${group.join("; ")} 2>/dev/null || true`)
-      .catch((error) => debugLog("[sftp]", `touch failed: ${messageOf(error)}`)),
+      .catch((error) => debugLog("sftp", `touch failed: ${messageOf(error)}`)),
   );
 }

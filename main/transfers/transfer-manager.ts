@@ -123,7 +123,7 @@ export async function cancelTransfer(transferId: string): Promise<TransferItem |
   const record = transferStore.get(transferId);
   if (job || !record) return undefined;
   if (!(await discardRecord(record)) && record.direction === "upload") {
-    debugLog("[cancel-paused]", `${transferId} stays paused: ${record.stagingPath} could not be removed`);
+    debugLog("cancel-paused", `${transferId} stays paused: ${record.stagingPath} could not be removed`);
     transferStore.save(record);
     return undefined;
   }

@@ -6,7 +6,7 @@ import { debugLog, messageOf } from "../utils/logs.ts";
 
 /** The speed limit that all transfers share. Any window may set it, and the next start keeps it. */
 export function registerTransferRateHandler(): void {
-  const report = (error: unknown) => debugLog("[rate]", messageOf(error));
+  const report = (error: unknown) => debugLog("rate", messageOf(error));
   settingsStore.get().then(({ sftp }) => sshManager.setTransferRateLimit(sftp.transferRateLimit), report);
 
   registerHandle(IPC_CHANNELS.SFTP_SET_RATE_LIMIT, async (_event, bytesPerSecond) => {

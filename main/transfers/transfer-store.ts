@@ -73,7 +73,7 @@ export class TransferStore {
     try {
       await this.#file?.write(Object.fromEntries(this.#records));
     } catch (error) {
-      debugLog("[sftp]", `failed to save the resumable transfers: ${messageOf(error)}`);
+      debugLog("sftp", `failed to save the resumable transfers: ${messageOf(error)}`);
       clearTimeout(this.#retryTimer);
       this.#retryTimer = setTimeout(() => void this.#flush(), WRITE_RETRY_MS).unref();
     }
@@ -84,7 +84,7 @@ function readEntries(path: string): [string, unknown][] {
   try {
     return Object.entries(JSON.parse(readFileSync(path, "utf8")));
   } catch (error) {
-    if (kindOf(error) !== "not-found") debugLog("[sftp]", `failed to read ${path}: ${messageOf(error)}`);
+    if (kindOf(error) !== "not-found") debugLog("sftp", `failed to read ${path}: ${messageOf(error)}`);
     return [];
   }
 }

@@ -46,7 +46,7 @@ export async function followFirstPage(
   recordCrash("the window stayed empty", lastError);
   if (isInstallerWaiting()) process.exit(EMPTY_WINDOW_EXIT_CODE);
   reportReady();
-  await offerRepair(desktop, updater).catch((error) => debugLog("[updater]", messageOf(error)));
+  await offerRepair(desktop, updater).catch((error) => debugLog("updater", messageOf(error)));
 }
 
 async function offerRepair(desktop: Desktop, updater: Updater): Promise<void> {

@@ -36,7 +36,7 @@ export async function reportInstallEvent(): Promise<void> {
   const state = { version, channel, reportedAt: new Date().toISOString() };
   const type = channel === "portable" ? "portable" : lastVersion ? "upgrade" : "install";
   const event = { event_type: type, channel, version, old_version: type === "upgrade" ? lastVersion : undefined };
-  const log = (error: unknown) => debugLog("[install-event]", messageOf(error));
+  const log = (error: unknown) => debugLog("install-event", messageOf(error));
   await postJson(endpoint, event, POST_TIMEOUT_MS).catch(log);
   await replaceFile(stateFile, JSON.stringify(state, undefined, 2)).catch(log);
 }

@@ -101,11 +101,9 @@ async function startInstaller(runtimeDir: string, config: UpdateHelperConfig): P
   // The result of the previous update must not be taken for the result of this one.
   for (const file of [config.progressPath, config.failurePath]) await rm(file, { force: true });
   await allFilesWritten();
-  await createConfigSnapshot(config.dataDir).catch((error) =>
-    debugLog("[updater]", `no snapshot: ${messageOf(error)}`),
-  );
+  await createConfigSnapshot(config.dataDir).catch((error) => debugLog("updater", `no snapshot: ${messageOf(error)}`));
   await writeInProgress(config, Date.now()).catch((error) =>
-    debugLog(`[updater] 写更新进行中标记失败：${messageOf(error)}`),
+    debugLog("updater", `写更新进行中标记失败：${messageOf(error)}`),
   );
   const installer = path.join(runtimeDir, INSTALLER);
   try {
@@ -114,15 +112,15 @@ async function startInstaller(runtimeDir: string, config: UpdateHelperConfig): P
     await rm(config.inProgressPath, { force: true });
     throw error;
   }
-  debugLog("[updater]", `installer started: ${installer} in ${runtimeDir}`);
+  debugLog("updater", `installer started: ${installer} in ${runtimeDir}`);
 }
 
 async function startMonitor(runtimeDir: string, progressPath: string): Promise<void> {
   const env = { ...process.env, ZYRAVIK_UPDATE_MONITOR: "1", ZYRAVIK_UPDATE_PROGRESS_PATH: progressPath };
   try {
     await startDetached([...startCommand(runtimeDir), "--update-monitor"], { cwd: runtimeDir, env });
-    debugLog("[updater] 独立进度窗口已启动");
+    debugLog("updater", "独立进度窗口已启动");
   } catch (error) {
-    debugLog(`[updater] 进度窗口启动失败：${messageOf(error)}`);
+    debugLog("updater", `进度窗口启动失败：${messageOf(error)}`);
   }
 }

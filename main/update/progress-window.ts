@@ -31,7 +31,7 @@ export async function createUpdateMonitorWindow(desktop: Desktop): Promise<void>
   let hasFailed = false;
   registerProgressHandlers(progressPath, () => {
     // The window is focused, because the user may have switched to another one.
-    if (!hasFailed) window.focus().catch((error) => debugLog("[updater]", messageOf(error)));
+    if (!hasFailed) window.focus().catch((error) => debugLog("updater", messageOf(error)));
     hasFailed = true;
   });
   registerOn(IPC_CHANNELS.UPDATER_SET_MONITOR_HEIGHT, async ({ pageId }, height) => {
@@ -43,7 +43,7 @@ export async function createUpdateMonitorWindow(desktop: Desktop): Promise<void>
   window.on("crashed", () => window.destroy());
   await window.load(`/?mode=update-monitor&theme=${isDark ? "dark" : "light"}&lang=${language}`);
   // The positions of the displays are known only once a page is open.
-  await centre(window, desktop).catch((error) => debugLog("[updater]", messageOf(error)));
+  await centre(window, desktop).catch((error) => debugLog("updater", messageOf(error)));
 }
 
 async function centre(window: AppWindow, desktop: Desktop): Promise<void> {

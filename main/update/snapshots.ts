@@ -52,7 +52,7 @@ export async function warnOfMissingConfiguration(dataDir: string, desktop: Pick<
     await desktop.showMessageBox(isEnglish ? missingBoxInEnglish(missing, snapshot) : missingBox(missing, snapshot));
     await writeFile(path.join(snapshot, "reported"), String(Date.now()));
   } catch (error) {
-    debugLog(`[update] 配置对账失败：${messageOf(error)}`);
+    debugLog("update", `配置对账失败：${messageOf(error)}`);
   }
 }
 

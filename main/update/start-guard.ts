@@ -25,7 +25,7 @@ export function guardUpdateInProgress(dataDir: string): StartVerdict {
   try {
     rmSync(inProgressPath, { force: true });
   } catch (error) {
-    debugLog("[updater]", messageOf(error));
+    debugLog("updater", messageOf(error));
   }
   // The windows report a failed update, so no message is needed here.
   return hasFailed ? { mayStart: true } : { mayStart: true, box: abandonedBox(language, marker.heartbeatAt) };

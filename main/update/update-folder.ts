@@ -24,6 +24,6 @@ export async function cleanUpdateDir(sparedName: string): Promise<number> {
       // The next check tries again.
     }
   }
-  if (count > 0) debugLog(`[updater] 已清理 ${count} 个陈旧更新包`);
+  if (count > 0) debugLog("updater", `已清理 ${count} 个陈旧更新包`);
   return count;
 }

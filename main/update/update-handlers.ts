@@ -39,7 +39,7 @@ export function registerUpdateIpcHandlers(): void {
   });
   registerHandle(IPC_CHANNELS.UPDATER_GET_FAILURE, () => readUpdateFailure(failurePath));
   registerHandle(IPC_CHANNELS.UPDATER_CLEAR_FAILURE, () =>
-    rm(failurePath, { force: true }).catch((error) => debugLog("[updater]", messageOf(error))),
+    rm(failurePath, { force: true }).catch((error) => debugLog("updater", messageOf(error))),
   );
   registerHandle(IPC_CHANNELS.FEEDBACK_SUBMIT, (_event, input) => submitFeedback(input));
 }

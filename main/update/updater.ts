@@ -124,7 +124,7 @@ export class Updater {
       try {
         listener(event);
       } catch (error) {
-        debugLog("[updater]", `a progress listener failed: ${messageOf(error)}`);
+        debugLog("updater", `a progress listener failed: ${messageOf(error)}`);
       }
     }
   }

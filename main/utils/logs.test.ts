@@ -13,7 +13,7 @@ function runWithLogs(t: TestContext, code: string, { debug = "1", prepare = (_di
   const logs = JSON.stringify(path.join(import.meta.dirname, "logs.ts"));
   const { status, stdout } = spawnSync(
     process.execPath,
-    ["--input-type=module", "-e", `import { debugLog, installCrashHandler, Q } from ${logs};\n${code}`],
+    ["--input-type=module", "-e", `import { debugLog, installCrashHandler, logLifeCycle } from ${logs};\n${code}`],
     { env: { ...process.env, TMPDIR: directory, TEMP: directory, ZYRAVIK_DEBUG: debug }, encoding: "utf8" },
   );
   const read = (name: string) => {
@@ -86,7 +86,7 @@ test("an uncaught failure ends the start, and is only recorded once the desktop 
 });
 
 test("a user whose logs would be another user's has some of his own", (t) => {
-  const { read } = runWithLogs(t, `Q("mine"); debugLog("mine");`, {
+  const { read } = runWithLogs(t, `logLifeCycle("mine"); debugLog("mine");`, {
     prepare: (directory) => {
       for (const name of ["quit", "debug"]) {
         const file = path.join(directory, `zyravik-${name}.log`);
@@ -100,7 +100,7 @@ test("a user whose logs would be another user's has some of his own", (t) => {
 });
 
 test("logs in the shared temporary directory are never written through what others prepared", (t) => {
-  const { directory, read, status } = runWithLogs(t, `Q("one"); Q("two"); debugLog("three");`, {
+  const { directory, read, status } = runWithLogs(t, `logLifeCycle("one"); logLifeCycle("two"); debugLog("three");`, {
     prepare: (directory) => {
       fs.writeFileSync(path.join(directory, "precious"), "untouched");
       fs.symlinkSync("precious", path.join(directory, "zyravik-quit.log"));

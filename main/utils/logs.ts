@@ -27,7 +27,7 @@ export const messageOf = (error: unknown): string => {
 };
 
 /** Logs one line about the application's life cycle: its start, requests to quit, and each step of the exit. */
-export function Q(text: string): void {
+export function logLifeCycle(text: string): void {
   append(QLOG, `[${Date.now()}] ${text}\n`);
 }
 
@@ -128,7 +128,7 @@ export function installCrashHandler({ isReady, showErrorBox }: CrashReporter): v
 
   process.on("uncaughtException", (error) => {
     void handle("uncaughtException", error);
-    Q(`UNCAUGHT: ${messageOf(error)}`);
+    logLifeCycle(`UNCAUGHT: ${messageOf(error)}`);
   });
   process.on("unhandledRejection", (reason) => {
     void handle("unhandledRejection", reason);

@@ -61,7 +61,7 @@ export async function runCleanups(owner: string, cleanups: Cleanup[]): Promise<v
       try {
         await cleanup();
       } catch (error) {
-        debugLog("[cleanup]", `${owner} failed: ${messageOf(error)}`);
+        debugLog("cleanup", `${owner} failed: ${messageOf(error)}`);
       }
     }),
   );

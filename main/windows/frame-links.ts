@@ -26,6 +26,6 @@ export function askBeforeFrameLinks(window: AppWindow, desktop: Desktop, readLan
     // The former box may lie behind the window.
     question?.abort();
     question = new AbortController();
-    ask(address, question.signal).catch((error) => debugLog("[window]", messageOf(error)));
+    ask(address, question.signal).catch((error) => debugLog("window", messageOf(error)));
   });
 }

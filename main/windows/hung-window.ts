@@ -35,10 +35,10 @@ export function offerToCloseWhenHung(window: AppWindow, desktop: Desktop, readLa
   }
 
   window.on("unresponsive", () => {
-    debugLog("[window]", `the page of window ${window.id} is not responding`);
+    debugLog("window", `the page of window ${window.id} is not responding`);
     hang = new AbortController();
     const { signal } = hang;
-    ask(signal).catch((error) => signal.aborted || debugLog("[window]", messageOf(error)));
+    ask(signal).catch((error) => signal.aborted || debugLog("window", messageOf(error)));
   });
   window.on("responsive", () => hang?.abort());
 }

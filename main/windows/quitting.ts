@@ -1,6 +1,6 @@
 import type { AppWindow, Desktop, Tray } from "../../desktop/types.ts";
 import { openWindows } from "../ipc/pages.ts";
-import { messageOf, Q } from "../utils/logs.ts";
+import { logLifeCycle, messageOf } from "../utils/logs.ts";
 import { cleanupBeforeQuit } from "../utils/stop-at-quit.ts";
 
 const FORCED_EXIT_AFTER_MS = 5000;
@@ -19,14 +19,14 @@ export const isEnding = () => isQuitting;
 
 /** Ends everything in order, without a question, and within five seconds whatever hangs. */
 export async function forceQuit(): Promise<void> {
-  Q(`forceQuit ENTER isQuitting=${isQuitting}`);
+  logLifeCycle(`forceQuit ENTER isQuitting=${isQuitting}`);
   if (isQuitting) {
-    Q("forceQuit SKIP");
+    logLifeCycle("forceQuit SKIP");
     return;
   }
   isQuitting = true;
   const exitAnyway = () => {
-    Q("force quit fallback");
+    logLifeCycle("force quit fallback");
     // After its listeners, an ordinary exit waits for every thread. One may wait for a drive that does not answer, and
     // until then no new start would find its place free.
     process.on("exit", () => process.kill(process.pid, "SIGKILL"));
@@ -38,9 +38,9 @@ export async function forceQuit(): Promise<void> {
   const desktopClosed = shown.desktop?.close();
   await cleanupBeforeQuit();
   await desktopClosed;
-  Q("forceQuit EXIT calling app.quit()");
-  Q("before-quit");
-  Q("will-quit");
+  logLifeCycle("forceQuit EXIT calling app.quit()");
+  logLifeCycle("before-quit");
+  logLifeCycle("will-quit");
   void forceQuit();
   process.exit(0);
 }
@@ -49,8 +49,8 @@ function removeTray() {
   try {
     if (!shown.tray) return;
     shown.tray.destroy();
-    Q("tray.destroy OK");
+    logLifeCycle("tray.destroy OK");
   } catch (error) {
-    Q(`tray.destroy ERR: ${messageOf(error)}`);
+    logLifeCycle(`tray.destroy ERR: ${messageOf(error)}`);
   }
 }

@@ -31,7 +31,7 @@ export function registerTabHandoffHandlers(desktop: Desktop): void {
   registerHandle(IPC_CHANNELS.SYSTEM_FETCH_REATTACH_DATA, (_, sessionId) => readReattachData(sessionId));
   registerOn(IPC_CHANNELS.SYSTEM_RENDERER_READY, ({ window }, report) => {
     const { handoffId = "", success, error } = report ?? {};
-    window.focus().catch((reason) => debugLog("[window]", messageOf(reason)));
+    window.focus().catch((reason) => debugLog("window", messageOf(reason)));
     const handoff = pendingWindowHandoffs.get(handoffId);
     if (handoff?.targetPageId !== window.id) return;
     if (success === false) handoff.fail(new Error(error || "Detached window failed to restore the tab"));

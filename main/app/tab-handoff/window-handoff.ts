@@ -121,7 +121,7 @@ export class PendingWindowHandoff implements SessionHandoff {
 
   fail(error: Error): void {
     if (!this.isPending) return;
-    debugLog("[reattach]", `hand-off ${this.id} failed: ${error.message}`);
+    debugLog("reattach", `hand-off ${this.id} failed: ${error.message}`);
     if (this.tab.kind === "session" && this.#isHeld) this.#giveBack(this.tab);
     this.#end(error);
   }
@@ -134,7 +134,7 @@ export class PendingWindowHandoff implements SessionHandoff {
     }
     if (sessionScope(sessionId).isEnded) return;
     if (this.source.isDestroyed) {
-      endSession(sessionId).catch((error) => debugLog("[reattach]", messageOf(error)));
+      endSession(sessionId).catch((error) => debugLog("reattach", messageOf(error)));
       return;
     }
     sendToPage(this.source.id, IPC_CHANNELS.SYSTEM_TAB_HANDOFF_FAILED, tab);

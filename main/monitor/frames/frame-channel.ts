@@ -68,7 +68,7 @@ export class FrameChannel {
       await ssh.monitorShellOpen(this.#sessionId, FRAME_MONITOR_COMMAND);
     } catch (error) {
       if (this.#isClosed) return;
-      debugLog("[monitor]", `shell open failed: ${messageOf(error)}`);
+      debugLog("monitor", `shell open failed: ${messageOf(error)}`);
       if (kindOf(error) === "unsupported") {
         this.#events.onProblem("remote-shell-unsupported");
       } else if (attempt < MONITOR_SHELL_MAX_ATTEMPTS && ssh.isConnected(this.#sessionId)) {
@@ -94,7 +94,7 @@ export class FrameChannel {
   #receive(chunk: string): void {
     if (++this.#chunkCount <= LOGGED_CHUNKS) {
       const start = chunk.slice(0, 160).replaceAll("\r", "\\r").replaceAll("\n", "\\n");
-      debugLog("[monitor]", `shell chunk of ${chunk.length} characters: ${start}`);
+      debugLog("monitor", `shell chunk of ${chunk.length} characters: ${start}`);
     }
     let buffer = this.#buffer + chunk;
     if (indexOfMarker(buffer, NO_PROC_MARKER) >= 0) this.#events.onProblem("no-valid-frames");
@@ -118,10 +118,10 @@ export class FrameChannel {
       this.hasParsedFrame = true;
       const { dtMs, warm } = frame.meta;
       const usage = `cpu=${figures.cpu.usage} mem=${figures.memory.usagePercent}`;
-      debugLog("[monitor]", `onData called, ${usage} dt=${dtMs}ms warm=${warm}`);
+      debugLog("monitor", `onData called, ${usage} dt=${dtMs}ms warm=${warm}`);
       this.#events.onFigures(figures);
     } catch (error) {
-      debugLog("[monitor]", `parse frame error: ${messageOf(error)}`);
+      debugLog("monitor", `parse frame error: ${messageOf(error)}`);
     }
   }
 }

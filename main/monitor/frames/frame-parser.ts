@@ -22,7 +22,7 @@ export class FrameParser {
     if (meta.seq <= this.#lastSeq) return undefined;
     const sections = splitMonitorFrameSections(frame);
     if (!sections) {
-      debugLog("[monitor]", "frame incomplete: sections not recognized");
+      debugLog("monitor", "frame incomplete: sections not recognized");
       return undefined;
     }
     const { stat, memory, network, load, disk, speed } = sections;
@@ -30,7 +30,7 @@ export class FrameParser {
     const hasMemory = memory.includes("MemTotal:");
     const hasLoad = /^\d+\.\d+\s+\d+\.\d+\s+\d+\.\d+/.test(load.trimStart());
     if (!hasMemory || !hasLoad) {
-      debugLog("[monitor]", `frame incomplete: mem=${hasMemory} load=${hasLoad}`);
+      debugLog("monitor", `frame incomplete: mem=${hasMemory} load=${hasLoad}`);
       return undefined;
     }
     this.#lastSeq = meta.seq;

@@ -72,7 +72,7 @@ export class NetworkMeter {
     const speedMbps = this.#speedsMbps.get(name);
     if (speedMbps && Math.max(rxRate, txRate) > speedMbps * CEILING_BYTES_PER_MBPS) {
       const rates = `${Math.round(rxRate)}/${Math.round(txRate)}`;
-      debugLog("[monitor]", `drop ${name} sample: ${rates} Bps over link ${speedMbps}Mbps`);
+      debugLog("monitor", `drop ${name} sample: ${rates} Bps over link ${speedMbps}Mbps`);
       return undefined;
     }
     return { rxRate, txRate };

@@ -41,7 +41,7 @@ export class ProcessChannel {
     const unsubscribe = this.#ssh.onMonitorProcessData(this.#sessionId, (chunk) => this.#receive(chunk));
     this.#unsubscribe = unsubscribe;
     this.#ssh.monitorProcessOpen(this.#sessionId, PROCESS_MONITOR_COMMAND).catch((error) => {
-      debugLog("[monitor]", `process channel failed for ${this.#sessionId}: ${messageOf(error)}`);
+      debugLog("monitor", `process channel failed for ${this.#sessionId}: ${messageOf(error)}`);
       unsubscribe();
     });
   }

@@ -78,7 +78,7 @@ async function askService(service: GeoService, address: string | undefined, fetc
     if (status < 200 || status > 299) throw new Error(`GeoIP HTTP ${status}`);
     return service.parse(record(JSON.parse(body)));
   } catch (error) {
-    debugLog("[geoip]", `${service.origin}: ${messageOf(error)}`);
+    debugLog("geoip", `${service.origin}: ${messageOf(error)}`);
     return null;
   }
 }

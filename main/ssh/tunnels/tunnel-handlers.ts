@@ -33,10 +33,10 @@ async function startConfiguredTunnels(sessionId: string): Promise<void> {
     const details = failures
       .map(({ name, error }) => coreFailure("{}（{}）", { values: [name, error] }))
       .reduce((list, next) => coreFailure("{}、{}", { values: [list, next] }));
-    debugLog(`[tunnel] auto-start failures for ${sessionId}: ${messageOf(details)}`);
+    debugLog("tunnel", `auto-start failures for ${sessionId}: ${messageOf(details)}`);
     notifyStatus(sessionId, first.id, false, coreFailure("隧道自动启动失败：{}", { values: [details] }));
   } catch (error) {
-    debugLog(`[tunnel] auto-start failed for ${sessionId}: ${messageOf(error)}`);
+    debugLog("tunnel", `auto-start failed for ${sessionId}: ${messageOf(error)}`);
   }
 }
 

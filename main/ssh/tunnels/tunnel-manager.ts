@@ -171,7 +171,7 @@ export class TunnelManager {
     if (binding && releaseRemote) {
       const { host, port } = binding;
       await this.#sessions.unlistenForward(sessionId, host, port).catch((error) => {
-        debugLog(`[tunnel] unlisten ${host}:${port} failed: ${messageOf(error)}`);
+        debugLog("tunnel", `unlisten ${host}:${port} failed: ${messageOf(error)}`);
       });
     }
     await closeLocalResources(tunnel);
@@ -197,7 +197,7 @@ export class TunnelManager {
   #acceptForward = (sessionId: string, config: TunnelConfig, socket: Socket): void => {
     const host = config.remoteHost || "localhost";
     this.#sessions.forwardOut(sessionId, host, config.remotePort, socket).catch((error) => {
-      debugLog(`[tunnel] L-${config.localPort} forwardOut failed: ${messageOf(error)}`);
+      debugLog("tunnel", `L-${config.localPort} forwardOut failed: ${messageOf(error)}`);
       socket.destroy();
     });
   };
@@ -207,7 +207,7 @@ export class TunnelManager {
       try {
         await this.#sessions.forwardOut(sessionId, host, port, socket, { initial, onOpen });
       } catch (error) {
-        debugLog(`[tunnel] SOCKS5 forwardOut to ${host}:${port} failed: ${messageOf(error)}`);
+        debugLog("tunnel", `SOCKS5 forwardOut to ${host}:${port} failed: ${messageOf(error)}`);
         throw error;
       }
     });
@@ -225,7 +225,7 @@ const newTunnel = (config: TunnelConfig): ActiveTunnel => ({
 function listen(server: Server, port: number): Promise<void> {
   const { promise, resolve, reject } = Promise.withResolvers<void>();
   server.on("error", (error) => {
-    debugLog(`[tunnel] server error: ${messageOf(error)}`);
+    debugLog("tunnel", `server error: ${messageOf(error)}`);
     reject(error); // Does nothing once it listens.
   });
   server.listen(port, LISTENING_HOST, resolve);

@@ -70,7 +70,7 @@ export class SecretCipher {
     try {
       return this.encrypt(this.decrypt(secret));
     } catch (error) {
-      debugLog(`[migration] Failed to migrate ${label}: ${messageOf(error)}`);
+      debugLog("migration", `Failed to migrate ${label}: ${messageOf(error)}`);
       return secret;
     }
   }

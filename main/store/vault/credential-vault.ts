@@ -201,11 +201,11 @@ export class CredentialVault {
         this.#currentDeviceId = device.id;
         const touched = touchDevice(metadata, device);
         // Only the date of the last use is at stake; the next start writes it again.
-        if (touched) this.#write(touched).catch((error) => debugLog("[vault]", messageOf(error)));
+        if (touched) this.#write(touched).catch((error) => debugLog("vault", messageOf(error)));
         return;
       }
     } catch (error) {
-      debugLog("[vault]", messageOf(error)); // stays locked, and the next operation meets the same failure
+      debugLog("vault", messageOf(error)); // stays locked, and the next operation meets the same failure
     }
   }
 

@@ -130,7 +130,7 @@ async function runBatchTransfers(
       listener.onDone(file);
     } catch (error) {
       if (signal.aborted) return;
-      debugLog("[sftp]", `batch ${spec.direction} file failed: ${file.remotePath} -> ${messageOf(error)}`);
+      debugLog("sftp", `batch ${spec.direction} file failed: ${file.remotePath} -> ${messageOf(error)}`);
       listener.onDone(file, textForUser(error));
     }
   });

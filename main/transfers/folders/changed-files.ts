@@ -32,6 +32,6 @@ export async function filterUnchangedFiles(
     onProgress?.(++done, files.length);
   });
   const counts = `共 ${files.length} 个文件，内容一致跳过 ${unchanged.size} 个`;
-  debugLog("[sftp]", `incremental-${spec.direction} 比对完成：${counts}`);
+  debugLog("sftp", `incremental-${spec.direction} 比对完成：${counts}`);
   return files.filter((file) => !unchanged.has(file));
 }

@@ -29,12 +29,12 @@ class Removals {
       this.removed += 1;
     } catch (error) {
       this.failures.push(`${extra}: ${textForUser(error)}`);
-      debugLog("[sftp]", `mirror-${this.#job.spec.direction} 删除多余文件失败：${extra} ${messageOf(error)}`);
+      debugLog("sftp", `mirror-${this.#job.spec.direction} 删除多余文件失败：${extra} ${messageOf(error)}`);
     }
   }
 
   finish(): string[] {
-    debugLog("[sftp]", `mirror-${this.#job.spec.direction} 删除多余文件 ${this.removed} 个`);
+    debugLog("sftp", `mirror-${this.#job.spec.direction} 删除多余文件 ${this.removed} 个`);
     return this.failures;
   }
 }

@@ -113,7 +113,7 @@ async function pack({ spec, signal }: TransferJob, packagePath: string, rootName
 
 const removeTemporary = (temporary: string) =>
   rm(temporary, { recursive: true, force: true }).catch((error) =>
-    debugLog("[sftp]", `failed to remove ${temporary}: ${messageOf(error)}`),
+    debugLog("sftp", `failed to remove ${temporary}: ${messageOf(error)}`),
   );
 
 const safeTempId = (id: string) => id.replace(/[^\w-]/g, "_").slice(0, 80) || "x";

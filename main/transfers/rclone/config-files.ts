@@ -136,7 +136,7 @@ function removeFiles(files: string[]): void {
     try {
       rmSync(file, { force: true });
     } catch (error) {
-      debugLog("[rclone]", `Could not remove ${file}: ${messageOf(error)}`);
+      debugLog("rclone", `Could not remove ${file}: ${messageOf(error)}`);
     }
   }
 }

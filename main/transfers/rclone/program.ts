@@ -22,7 +22,7 @@ export function discover(): string | undefined {
   ];
   rclonePath = candidates.find(existsSync) ?? findProgram(FILE_NAME) ?? undefined;
   const news = rclonePath ? `Found binary at: ${rclonePath}` : `Binary not found. Searched: ${candidates.join(", ")}`;
-  debugLog("[rclone]", news);
+  debugLog("rclone", news);
   return rclonePath;
 }
 

@@ -45,7 +45,7 @@ export async function runRclone(
   onProgress: (progress: Partial<RcloneProgress>) => void,
 ): Promise<void> {
   stop.signal.throwIfAborted();
-  debugLog("[rclone]", `Command: ${program} ${args.join(" ")}`);
+  debugLog("rclone", `Command: ${program} ${args.join(" ")}`);
   const child = spawn(program, args, {
     stdio: ["ignore", "ignore", "pipe"],
     windowsHide: true,

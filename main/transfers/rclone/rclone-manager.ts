@@ -61,7 +61,7 @@ class RcloneManager {
       const program = discover();
       if (!program) throw new Error("rclone binary not found");
       await files.writeConfig(program, stop.signal);
-      debugLog("[rclone]", `Starting transfer ${transferId}: ${options.direction} ${options.remotePath}`);
+      debugLog("rclone", `Starting transfer ${transferId}: ${options.direction} ${options.remotePath}`);
       await runRclone(program, buildArgs(files, options), stop, report);
     };
     const run: Promise<void> = copy()

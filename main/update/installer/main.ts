@@ -73,5 +73,5 @@ async function waitForExit(processId: number): Promise<void> {
 }
 
 function log(error: unknown): void {
-  debugLog("[installer]", messageOf(error));
+  debugLog("installer", messageOf(error));
 }

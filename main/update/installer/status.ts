@@ -53,6 +53,6 @@ export class InstallerStatus {
 
   /** Writes are queued, so that a heartbeat that is still being written cannot restore a marker that was removed. */
   #inOrder(write: () => Promise<void>): Promise<void> {
-    return this.#writes.run(write).catch((error) => debugLog("[installer]", messageOf(error)));
+    return this.#writes.run(write).catch((error) => debugLog("installer", messageOf(error)));
   }
 }
