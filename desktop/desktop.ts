@@ -1,11 +1,11 @@
 import { Browsers } from "./browsers.ts";
 import { showMessageBox } from "./dialogs/message-box.ts";
 import { pickFile, pickFileOrFolder, pickFolder, pickSavePath } from "./dialogs/pickers.ts";
+import { readDisplays } from "./displays.ts";
 import { createTray } from "./tray/tray.ts";
 import { type Desktop, type DesktopOptions, PAGE_ORIGIN, type PageRules, type WindowOptions } from "./types.ts";
 import type { BrowserWindows } from "./window/browser-windows.ts";
 import { Clipboard } from "./window/clipboard.ts";
-import { readDisplays } from "./window/displays.ts";
 
 /** Starts the browser, without a window yet. What is asked of the desktop until it is there waits for it. */
 export function startDesktop(options: DesktopOptions): Desktop {

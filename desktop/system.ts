@@ -4,7 +4,7 @@ import os from "node:os";
 import path from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
-import { findProgram } from "./browser/find-browser.ts";
+import { findProgram } from "./find-program.ts";
 import { installation } from "./installation.ts";
 import { powershell } from "./powershell.ts";
 import { runProgram } from "./run-program.ts";

@@ -9,7 +9,7 @@ import { glob } from "node:fs/promises";
 const MAY_WAIT: Record<string, string[]> = {
   "runs before the first window": [
     "desktop/browser/debian-launcher.ts",
-    "desktop/browser/find-browser.ts",
+    "desktop/find-program.ts",
     "desktop/browser/profile.ts",
     "desktop/browser/start-failures.ts",
     "desktop/installation.ts",

@@ -98,6 +98,9 @@ for (const [file, imports] of sources) {
     if (targetFolder in MAY_USE && !MAY_USE[folder]?.includes(targetFolder)) {
       problems.push(`${file} uses ${target}: ${folder} may use only ${MAY_USE[folder]?.join(", ")}`);
     }
+    if (folder === "main" && targetFolder === "desktop" && target.split(path.sep).length > 2) {
+      problems.push(`${file} uses ${target}: main may use only the files at the top of desktop`);
+    }
     const againstOrder = layerProblem(file, target);
     if (againstOrder) problems.push(`${file} uses ${target}: ${againstOrder}`);
     const rule = PACKAGE_RULES.find((candidate) => target.split("/")[0] === candidate.package);

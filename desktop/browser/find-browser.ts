@@ -1,5 +1,5 @@
-import { accessSync, constants } from "node:fs";
 import path from "node:path";
+import { findProgram, isProgram } from "../find-program.ts";
 
 /** Browsers of the Chromium family, best first: names on the search path, or whole paths with variables in front. */
 const BROWSERS: Partial<Record<NodeJS.Platform, string[]>> = {
@@ -30,19 +30,4 @@ export function findBrowser(platform = process.platform, environment = process.e
     if (found) return found;
   }
   return null;
-}
-
-/** The whole path of a program on the search path. */
-export function findProgram(name: string, environment = process.env): string | null {
-  const folders = (environment.PATH ?? "").split(path.delimiter).filter(Boolean);
-  return folders.map((folder) => path.join(folder, name)).find(isProgram) ?? null;
-}
-
-function isProgram(file: string): boolean {
-  try {
-    accessSync(file, constants.X_OK);
-    return true;
-  } catch {
-    return false;
-  }
 }

@@ -1,7 +1,7 @@
 import { existsSync, statSync } from "node:fs";
 import path from "node:path";
+import { findProgram } from "../find-program.ts";
 import { DesktopMissingError, DisplayMissingError } from "../types.ts";
-import { findProgram } from "./find-browser.ts";
 import { MINIMUM_BROWSER_VERSION } from "./minimum-version.ts";
 
 /** `address` is that of a display that does not answer. */

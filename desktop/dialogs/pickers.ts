@@ -1,7 +1,7 @@
 import { access } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
-import { findProgram } from "../browser/find-browser.ts";
+import { findProgram } from "../find-program.ts";
 import { powershell } from "../powershell.ts";
 import { runProgram } from "../run-program.ts";
 import type { FileFilter, PickerOptions } from "../types.ts";

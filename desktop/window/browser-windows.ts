@@ -2,9 +2,9 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type Protocol from "devtools-protocol";
 import { type BrowserProcess, isWindowAddress, windowAddress } from "../browser/browser-process.ts";
 import type { Session } from "../browser/connection.ts";
+import { fitIntoDisplay, readDisplays } from "../displays.ts";
 import { type AppWindow, PAGE_ORIGIN, type PageRules, type WindowOptions } from "../types.ts";
 import { BrowserWindow, type BrowserWindowParts } from "./browser-window.ts";
-import { fitIntoDisplay, readDisplays } from "./displays.ts";
 import { readSystemFrame, type SystemFrame } from "./system-frame.ts";
 import { WindowFrame } from "./window-frame.ts";
 

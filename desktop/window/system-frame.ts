@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { DisplayServer } from "../browser/display-server.ts";
-import { findProgram } from "../browser/find-browser.ts";
+import { findProgram } from "../find-program.ts";
 import { runProgram } from "../run-program.ts";
 import { WINDOW_CLASS } from "../types.ts";
 

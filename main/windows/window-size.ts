@@ -1,5 +1,5 @@
+import { workAreaOf } from "../../desktop/displays.ts";
 import type { AppWindow, Bounds, Desktop } from "../../desktop/types.ts";
-import { workAreaOf } from "../../desktop/window/displays.ts";
 
 type Size = Pick<Bounds, "width" | "height">;
 

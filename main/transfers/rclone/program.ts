@@ -2,7 +2,7 @@ import { execFile } from "node:child_process";
 import { existsSync } from "node:fs";
 import path from "node:path";
 import { promisify } from "node:util";
-import { findProgram } from "../../../desktop/browser/find-browser.ts";
+import { findProgram } from "../../../desktop/find-program.ts";
 import { installation } from "../../../desktop/installation.ts";
 import { debugLog } from "../../utils/logs.ts";
 

@@ -1,5 +1,5 @@
-import type { Session } from "../browser/connection.ts";
-import type { Bounds, Display } from "../types.ts";
+import type { Session } from "./browser/connection.ts";
+import type { Bounds, Display } from "./types.ts";
 
 /** The displays, the primary one first. Any page can tell, also one that has not loaded yet. */
 export async function readDisplays(page: Session): Promise<Display[]> {
