@@ -3,7 +3,7 @@ import type { AnyAuthMethod, AuthenticationType, AuthHandlerMiddleware, Prompt }
 import type { JumpHostConfig } from "../../../bridge/records/connections.ts";
 import { readPrivateKey } from "./private-key.ts";
 
-/** How somebody logs in: the same fields for a server and for a jump host. */
+/** The data for a login, which are the same for a server and for a jump host. */
 export type Account = Pick<
   JumpHostConfig,
   "username" | "authMethod" | "password" | "privateKey" | "passphrase" | "useAgent"
@@ -15,18 +15,20 @@ export function agentPath(): string | undefined {
 }
 
 /**
- * Offers the server one way to log in after the other.
+ * Offers the server one authentication method after another.
  *
- * The chosen way goes first, without the customary question for what the server accepts: that saves a round trip. A
- * server that wants another one before it refuses it unseen, and is offered it again in its turn. The password stands in
- * where the server asks for it in another way than expected, or as a further factor, and so does a stored key. A refused
- * password is not offered twice, since servers lock accounts after a few wrong ones.
+ * The chosen method is tried without first asking the server which ones it accepts: that saves a round trip. A server
+ * that wants another method first refuses the attempt without checking it, so the chosen one is tried again later.
+ *
+ * The password is also used if the server asks for it in another way than expected or as a further factor, and so is a
+ * stored key. A refused password is not tried again, because servers lock accounts after a few wrong ones.
  */
 export function authentication(account: Account): AuthHandlerMiddleware {
   const { authMethod, password = "", privateKey = "", passphrase = "" } = account;
   const username = account.username || userInfo().username;
   const byPassword: AnyAuthMethod = { type: "password", username, password };
-  // Further questions are about something else, such as a one-time code, and one with echo is about no secret.
+  // Only the first prompt with hidden input gets the password. Later prompts ask for something else, such as a one-time
+  // code, and a prompt with visible input does not ask for a secret.
   let isPasswordGiven = false;
   const answerPrompt = ({ echo }: Prompt) => {
     if (echo || isPasswordGiven) return "";
@@ -67,7 +69,7 @@ export function authentication(account: Account): AuthHandlerMiddleware {
       hasSpareKey = false;
       last = byKey();
     }
-    next(last ?? (false as unknown as AnyAuthMethod)); // `false` is how the library learns that nothing is left.
+    next(last ?? (false as unknown as AnyAuthMethod)); // `false` tells the library that there is no further method.
   };
 }
 

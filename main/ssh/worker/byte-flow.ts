@@ -3,8 +3,8 @@ import type { Bytes } from "../protocol.ts";
 import { Flow } from "./flow.ts";
 
 /**
- * Passes a stream on in order, all that has gathered since the last time in one piece, as fast as the core takes it and
- * `send` completes.
+ * Sends a stream's data to the core, in order. Each piece contains everything that has arrived since the previous one,
+ * and is only sent when `send` has completed for that and the core has taken enough.
  */
 export function forwardBytes(
   source: Readable,
@@ -13,7 +13,7 @@ export function forwardBytes(
 ): void {
   const flow = new Flow();
   let isReading = false;
-  // Without a length, the stream gives only the first of the pieces that came.
+  // Without a length, `read` returns only the first of the chunks that have arrived.
   const readAll = (): Buffer | null => source.read(Math.min(source.readableLength, maxPieceLength) || undefined);
   source.on("readable", async () => {
     if (isReading) return;
@@ -26,7 +26,10 @@ export function forwardBytes(
   });
 }
 
-/** The library's buffers share memory with whatever else has arrived; only a buffer of its own can be handed over. */
+/**
+ * Returns bytes that do not share their memory with other data, as the library's buffers do. Only such bytes can be
+ * transferred to another thread.
+ */
 function ownBytes(bytes: Buffer): Bytes {
   const { buffer } = bytes;
   const isWhole = buffer instanceof ArrayBuffer && buffer.byteLength === bytes.length;

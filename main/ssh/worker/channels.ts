@@ -6,34 +6,34 @@ import { markCommand, StartUpOutput } from "./marked-command.ts";
 import { type LibraryError, openCommandChannel, sendSignal, startCommand } from "./ssh2-internals.ts";
 
 const ADMINISTRATIVELY_PROHIBITED = 1;
-/** A server still counts a closed channel until it has cleaned up after its command. */
+/** A server counts a closed channel towards its limit until it has cleaned up after the command. */
 const SERVER_CLEAN_UP_MS = 100;
-/** Most commands end sooner. Who has waited longer has another channel closed. */
-const PATIENCE_MS = 1000;
+/** How long to wait for a running command to end before another channel is closed instead. Most commands end sooner. */
+const COMMAND_END_TIMEOUT_MS = 1000;
 
-/** What can do without its channel for a while when the server allows no more, in the order in which they are closed. */
-const DISPENSABLE = ["transfer speed", "processes", "figures", "files"] as const;
+/** Channels that can be closed for a while when the server allows no more, in the order in which they are closed. */
+const DISPENSABLE = ["extra lanes", "process list", "figures", "idle lanes"] as const;
 type Dispensable = (typeof DISPENSABLE)[number];
 
 export interface ExecOptions {
-  /** It runs for the life of the session: nobody waits for its end. */
+  /** The command runs until it is stopped, so no other command waits for its end. */
   isLongRunning?: boolean;
-  /** Gives the command up. Until the server has been told of it, it is then never started. */
+  /** Cancels the command. If the server has not been told of it yet, it never starts. */
   signal?: AbortSignal;
 }
 
 /**
- * Opens the session's command and file channels.
+ * Opens the session's channels for commands and SFTP.
  *
- * Servers allow few at a time, OpenSSH ten with the shell. When one more is refused, this waits until a command ends, or
- * has another channel closed that can come back later.
+ * Servers limit the number of open channels: OpenSSH allows ten, including the shell. When the server refuses one more,
+ * this waits until a command ends, or closes a channel that can be opened again later.
  */
 export class Channels {
   readonly #client: Client;
   readonly #waiting: (() => void)[] = [];
-  /** Commands that run or are being started, and whose end makes room. */
+  /** The number of commands that are running or starting. Each frees a channel when it ends. */
   #activeCommands = 0;
-  /** Channels that were given up for others but still have work to finish. */
+  /** The number of channels that are being closed to make room, but still have work to finish. */
   #releasingChannels = 0;
   #sftpRefusal: Error | undefined;
   readonly #releases = new Map<Dispensable, () => boolean>();
@@ -49,20 +49,20 @@ export class Channels {
     return this.#activeCommands > 0;
   }
 
-  /** `release` closes a channel as soon as its work is done, and tells whether there is one. */
+  /** Registers how to free a channel. `release` closes it after its current work, or returns false if there is none. */
   canRelease(what: Dispensable, release: () => boolean): void {
     this.#releases.set(what, release);
   }
 
   /**
-   * Runs a command with the server's `sh`. Both outputs hold only what the command itself prints, whatever the account's
-   * shell is and its start-up files say. The command is running when this completes.
+   * Runs a command with the server's `sh`. Both outputs contain only what the command itself prints, whatever the
+   * account's shell is and whatever its start-up files print. Resolves when the command has started.
    */
   async exec(command: string, { isLongRunning = false, signal }: ExecOptions = {}): Promise<ClientChannel> {
     const weight = isLongRunning ? 0 : 1;
     const opening = this.#open<ClientChannel>((done) => openCommandChannel(this.#client, done), {
       weight,
-      displaces: isLongRunning ? "transfer speed" : "files",
+      displaces: isLongRunning ? "extra lanes" : "idle lanes",
       signal,
     });
     opening.then(
@@ -75,7 +75,7 @@ export class Channels {
         if (signal?.aborted) endCommand(channel);
       },
       () => {},
-    ); // Reported below.
+    ); // The failure is reported below.
     const channel = await unlessAborted(opening, signal).catch((error) => {
       const isTimeout = signal?.aborted && kindOf(error) === "timeout";
       throw isTimeout ? coreFailure("服务器没有应答，命令没有执行", { kind: "timeout", cause: error }) : error;
@@ -92,16 +92,17 @@ export class Channels {
     }
   }
 
-  /** Ends a command that runs, with all that it has started. */
+  /** Ends a running command and all processes that it has started. */
   end(channel: ClientChannel): void {
     endCommand(channel);
     const processGroup = this.#processGroups.get(channel);
-    // OpenSSH passes no signal on to what runs as root.
-    if (this.#isRoot && processGroup) this.exec(`kill -TERM -${processGroup}`).then(endCommand, () => {}); // It is only tried.
+    // OpenSSH does not pass signals on in a session of root. This fails if the processes have ended already.
+    if (this.#isRoot && processGroup) this.exec(`kill -TERM -${processGroup}`).then(endCommand, () => {});
   }
 
   async sftp(): Promise<SFTPWrapper> {
-    // The library leaves a channel open each time that a server without SFTP refuses it; soon there would be no room.
+    // Each time that a server without SFTP refuses to start it, the library leaves a channel open. Further attempts
+    // would use up all channels.
     if (this.#sftpRefusal) throw this.#sftpRefusal;
     try {
       return this.#trackClose(
@@ -113,7 +114,7 @@ export class Channels {
     }
   }
 
-  /** One more file channel, but only if the server has room for it right now. */
+  /** Opens one more SFTP channel, but only if the server has room for it right now. */
   async trySftp(): Promise<SFTPWrapper> {
     return this.#trackClose(await call<SFTPWrapper>((done) => this.#client.sftp(done)));
   }
@@ -137,7 +138,7 @@ export class Channels {
     start: (done: Answer<Channel>) => void,
     { weight = 0, displaces, signal }: { weight?: number; displaces: Dispensable; signal?: AbortSignal | undefined },
   ): Promise<Channel> {
-    let isPatient = true;
+    let mayWait = true;
     for (let retriesLeft = 3; ; ) {
       if (signal?.aborted) {
         this.#wakeNextWaiter();
@@ -151,31 +152,31 @@ export class Channels {
         const { reason } = error as LibraryError;
         const isFull = typeof reason === "number" && reason !== ADMINISTRATIVELY_PROHIBITED;
         const isRoomComing = () => this.#activeCommands + this.#releasingChannels > 0;
-        if (isFull && this.#releaseOne(isPatient && isRoomComing() ? "transfer speed" : displaces)) {
+        if (isFull && this.#releaseOne(mayWait && isRoomComing() ? "extra lanes" : displaces)) {
           this.#releasingChannels += 1;
         }
         if (isFull && isRoomComing()) {
-          // A command that closes no other channel waits without a limit.
-          isPatient = await this.#nextEnd(displaces === "transfer speed" ? undefined : PATIENCE_MS);
+          // A long-running command may not close more than an extra lane, so it waits without a limit.
+          mayWait = await this.#nextEnd(displaces === "extra lanes" ? undefined : COMMAND_END_TIMEOUT_MS);
         } else if (isFull && retriesLeft > 0) {
           retriesLeft -= 1;
           await sleep(SERVER_CLEAN_UP_MS);
         } else {
-          this.#wakeNextWaiter(); // The others that wait would not get a channel either.
+          this.#wakeNextWaiter(); // The next one would not get a channel either, and fails in its turn.
           throw error;
         }
       }
     }
   }
 
-  /** Closes the first channel that can be missed, in the order of `DISPENSABLE` up to `last`. */
+  /** Closes the first channel that can be closed, in the order of `DISPENSABLE` up to and including `last`. */
   #releaseOne(last: Dispensable): boolean {
     const candidates = DISPENSABLE.slice(0, DISPENSABLE.indexOf(last) + 1);
     return candidates.some((what) => this.#releases.get(what)?.() ?? false);
   }
 
-  /** Completes when a channel has ended, with false when none has for so long. */
-  #nextEnd(patienceMs: number | undefined): Promise<boolean> {
+  /** Resolves with true when a channel has been closed, or with false when that takes longer than the timeout. */
+  #nextEnd(timeoutMs: number | undefined): Promise<boolean> {
     return new Promise((resolve) => {
       const wake = () => {
         clearTimeout(timer);
@@ -185,7 +186,7 @@ export class Channels {
         this.#waiting.splice(this.#waiting.indexOf(wake), 1);
         resolve(false);
       };
-      const timer = patienceMs === undefined ? undefined : setTimeout(giveUp, patienceMs);
+      const timer = timeoutMs === undefined ? undefined : setTimeout(giveUp, timeoutMs);
       this.#waiting.push(wake);
     });
   }
@@ -196,25 +197,25 @@ async function startMarked(channel: ClientChannel, command: string): Promise<num
   const output = new StartUpOutput(channel, outputMark);
   const errors = new StartUpOutput(channel.stderr, errorMark);
   await call<void>((started) => startCommand(channel, line, started));
-  channel.end(); // Whatever reads its input, be it a start-up file that asks something, must not wait for ever.
+  channel.end(); // Nothing may wait for input for ever, not even a start-up file that asks a question.
   return output.ended.catch(() => {
-    // An account without a shell, or one that only serves files.
-    const reason = errors.lastWords || output.lastWords || "-";
+    // The account has no shell, or may only use SFTP.
+    const reason = errors.lastText || output.lastText || "-";
     throw coreFailure("服务器不能执行命令: {}", { kind: "unsupported", values: [reason] });
   });
 }
 
-/** A command that was sent and then given up may run all the same, as on a link that comes back later. */
+/** A command that was sent before its timeout may still be carried out, for example when the network comes back. */
 export function outcomeUnknown(reason: unknown): unknown {
   if (kindOf(reason) !== "timeout") return reason;
   return coreFailure("命令没有及时完成，可能仍会执行", { kind: "timeout", cause: reason });
 }
 
-/** Closing the channel alone would let a silent command run on. */
+/** Sends a signal too, because a command that prints nothing would not notice that its channel is closed. */
 export function endCommand(channel: ClientChannel): void {
   sendSignal(channel, "TERM");
   channel.close();
-  // It emits "close" only once all that came has been read, and its reader may have left.
+  // The channel emits "close" only when all its data has been read, and its reader may be gone.
   channel.removeAllListeners("readable").resume();
 }
 

@@ -1,7 +1,7 @@
 import { StringDecoder } from "node:string_decoder";
 import iconv from "iconv-lite";
 
-/** Reads and writes a terminal's text. Both ways remember a character that was cut in two. */
+/** Decodes and encodes a terminal's text. In both directions, a character that was cut in two is put together again. */
 export class Charset {
   readonly #name: string;
   readonly #decoder: { write(bytes: Buffer): string; end(): string | undefined };
@@ -17,7 +17,7 @@ export class Charset {
     return this.#decoder.write(bytes);
   }
 
-  /** What is left of a character whose rest never came. */
+  /** Returns what is left of a character whose rest never arrived. */
   finish(): string {
     return this.#decoder.end() ?? "";
   }

@@ -7,10 +7,10 @@ import { type Handlers, type MessageOf, post } from "./messages.ts";
 import { PrintedText } from "./printed-text.ts";
 
 const DEFAULT_TIMEOUT_MS = 30_000;
-/** In bytes. */
+/** In bytes, for each of the two outputs. */
 const MAX_OUTPUT_LENGTH = 16 * 1024 * 1024;
 
-/** Commands that run beside the shell. Their texts are UTF-8, as the names of files are. */
+/** Runs commands beside the shell. Their output is decoded as UTF-8, like file names. */
 export function commands(channels: Channels): Handlers<"exec" | "exec-cancel"> {
   const cancellable = new Map<string, AbortController>();
 
@@ -57,7 +57,7 @@ function exitOf(channel: ClientChannel): Promise<{ code?: number; signal?: strin
   });
 }
 
-/** The whole output of a command, up to a limit. */
+/** Returns the whole output of a command. Fails if it is longer than `MAX_OUTPUT_LENGTH`. */
 function textOf(stream: NodeJS.ReadableStream): Promise<string> {
   const printed = new PrintedText();
   let text = "";

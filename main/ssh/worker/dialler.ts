@@ -9,8 +9,8 @@ export interface Address {
 }
 
 /**
- * How long a host with several addresses may take over one of them. The usual half second ends before the first lost
- * packet is sent again, and the next address may lead nowhere.
+ * How long to try one address of a host that has several. Node's own limit ends before a first packet that was lost is
+ * sent again, although the next address may not work at all.
  */
 const ADDRESS_TIMEOUT_MS = 3000;
 
@@ -31,7 +31,10 @@ export async function dial(target: Address, proxy: ProxyConfig | undefined, sign
   }
 }
 
-/** Sends what is written in one turn together: a system call for each small packet would cost more than its content. */
+/**
+ * Sends everything that is written in one turn of the event loop together. A system call for each small packet would be
+ * slow.
+ */
 function batchWrites(socket: Socket): void {
   const write = socket.write;
   let isBatching = false;
@@ -51,12 +54,12 @@ function batchWrites(socket: Socket): void {
 async function openSocket({ host, port }: Address, signal: AbortSignal): Promise<Socket> {
   // Without `noDelay` from the start the handshake waits for the acknowledgements of its small packets.
   const socket = new Socket({ noDelay: true, keepAlive: true, keepAliveInitialDelay: 60_000 });
-  // Whoever waits for the socket asks it for its error; an unhandled one would end the worker.
+  // An error without a listener would end the worker. Those who use the socket check `errored` or add a listener.
   socket.on("error", () => {});
   socket.connect({ host, port, autoSelectFamilyAttemptTimeout: ADDRESS_TIMEOUT_MS });
   try {
     await once(socket, "connect", { signal });
-    batchWrites(socket); // Connecting resets the method.
+    batchWrites(socket); // Not earlier, because connecting resets `write`.
     return socket;
   } catch (error) {
     socket.destroy();
@@ -110,7 +113,7 @@ function socksAddress(host: string): Buffer {
 }
 
 function ipv6Bytes(address: string): number[] {
-  // The parser of URLs writes every form in hexadecimal groups, an embedded IPv4 address too.
+  // The URL parser normalises every notation to hexadecimal groups, even an embedded IPv4 address.
   const [head = "", tail] = new URL(`http://[${address}]`).hostname.slice(1, -1).split("::");
   const groups = (text: string) => (text ? text.split(":").map((group) => Number.parseInt(group, 16)) : []);
   const first = groups(head);
@@ -125,7 +128,7 @@ function withLength(text: string): Buffer {
   return Buffer.concat([Buffer.from([bytes.length]), bytes]);
 }
 
-/** Takes exactly so many bytes; what follows them belongs to the server behind the proxy. */
+/** Reads exactly `length` bytes. What follows them belongs to the server behind the proxy. */
 async function read(socket: Socket, length: number): Promise<Buffer> {
   for (;;) {
     const bytes: Buffer | null = socket.read(length);

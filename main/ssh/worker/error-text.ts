@@ -1,6 +1,6 @@
 import { type ErrorKind, type Failure, kindOf, type Sentence, sentenceOf } from "../../../bridge/error-kinds.ts";
 
-/** An error as the core is told of it. */
+/** Describes an error in the form in which it is sent to the core. */
 export function failureOf(error: unknown): Failure {
   const kind = kindOf(error) ?? kindOfSftpStatus(error);
   const sentence = sentenceOf(error) ?? sentenceOfSftpStatus(error);
@@ -29,12 +29,15 @@ function sentenceOfSftpStatus(error: unknown): Sentence | undefined {
 
 function kindOfSftpStatus(error: unknown): ErrorKind | undefined {
   if (!(error instanceof Error && "code" in error)) return undefined;
-  // Some servers have one status for every failure, and say only in words that a path is missing.
+  // Some servers use one status for every failure, and only their text says that the path does not exist.
   if (error.code === SFTP_FAILURE && /^no such file/i.test(error.message)) return "not-found";
   return SFTP_STATUS_KINDS.get(error.code);
 }
 
-/** What went wrong, in words. A host with several addresses fails with one error for each and no text of its own. */
+/**
+ * Returns the text of an error. If no address of a host can be reached, the error has no text itself, but contains one
+ * error for each.
+ */
 export function errorText(error: unknown): string {
   if (error instanceof AggregateError && error.errors.length > 0) return errorText(error.errors.at(-1));
   return error instanceof Error ? error.message || error.name : String(error);

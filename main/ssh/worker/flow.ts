@@ -1,25 +1,25 @@
 import type { FlowMessage } from "../protocol.ts";
 import { type Handlers, post } from "./messages.ts";
 
-/** So much of a stream may be in flight to the core, which may be busy with something else. */
+/** How much of a flow may be in flight to the core, which may be busy with something else. */
 const MAX_IN_FLIGHT_SIZE = 512 * 1024;
 
 type WithoutFlow<Message> = Message extends FlowMessage ? Omit<Message, "flow"> : never;
 
-/** Those of which something is in flight. */
+/** The flows that have something in flight, by id. */
 const flows = new Map<number, Flow>();
 let lastId = 0;
 
 /**
- * Takes to the core what a server can send without end: listings, figures, forwarded connections and the like. Who feeds
- * it reads on only while it has room, so that the server has to wait for the last reader.
+ * Sends to the core what a server can send without end, such as listings, live figures and forwarded connections. Its
+ * user reads on from the server only while the flow has room, so a slow receiver holds the server back.
  */
 export class Flow {
   readonly #id = ++lastId;
   #inFlightSize = 0;
   #resumed: (() => void)[] = [];
 
-  /** The size is about that of the message in memory. */
+  /** `size` is about the size of the message in memory. */
   send(message: WithoutFlow<FlowMessage>, size: number, transferList?: ArrayBuffer[]): void {
     this.#inFlightSize += size;
     flows.set(this.#id, this);
@@ -30,7 +30,10 @@ export class Flow {
     return this.#inFlightSize < MAX_IN_FLIGHT_SIZE;
   }
 
-  /** Completes when the core has taken enough. It takes everything in the end, also when nobody wants it any more. */
+  /**
+   * Resolves when there is room again. This always happens, because the core also acknowledges data that nobody needs
+   * any more.
+   */
   async waitForRoom(): Promise<void> {
     while (!this.hasRoom) await new Promise<void>((resolve) => this.#resumed.push(resolve));
   }

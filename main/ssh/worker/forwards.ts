@@ -7,15 +7,15 @@ import type { Line } from "./line-window.ts";
 import type { Link } from "./link.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
 
-/** Each takes one of the files that this program may have open, and the server decides how many come. */
+/** Each connection uses a file descriptor of this process, and the server decides how many there are. */
 const MAX_SERVER_CONNECTIONS = 1000;
 
 type ForwardMessage = `forwardOut${"" | "-data" | "-end" | "-close"}`;
 
-/** TCP connections from the server to anywhere it can reach. The core holds the local end of each. */
+/** Opens TCP connections from the server to any address that it can reach. The core has the local end of each. */
 export function directChannels({ client }: Link, line: Line): Handlers<ForwardMessage> {
   const open = new Map<number, { channel: ClientChannel; input: Writable }>();
-  /** The server has not answered yet, and the core still wants them. */
+  /** Requested channels that the server has not answered yet, without those that the core has closed meanwhile. */
   const opening = new Set<number>();
 
   function openChannel({ id, host, port, initial }: MessageOf<"forwardOut">): void {
@@ -40,7 +40,7 @@ export function directChannels({ client }: Link, line: Line): Handlers<ForwardMe
     forwardOut: openChannel,
     "forwardOut-data": ({ id, data }) => {
       const input = open.get(id)?.input;
-      // The far side may have closed it while this was in flight.
+      // The other end may have closed the channel while this was in flight.
       if (input && !input.writableEnded && !input.write(data)) post({ type: "forwardOut-pause", id });
     },
     "forwardOut-end": ({ id }) => open.get(id)?.input.end(),
@@ -48,12 +48,12 @@ export function directChannels({ client }: Link, line: Line): Handlers<ForwardMe
       opening.delete(id);
       const closing = open.get(id);
       open.delete(id);
-      closing?.input.end(() => closing.channel.destroy()); // What was written before still goes out.
+      closing?.input.end(() => closing.channel.destroy()); // Sends what was written before.
     },
   };
 }
 
-/** Listeners on the server whose connections are joined to an address that this machine reaches. */
+/** Opens listeners on the server. Their connections are joined to an address that this machine can reach. */
 export function serverListeners({ client }: Link, line: Line): Handlers<"listenForward" | "unlistenForward"> {
   const targets = new Map<string, { host: string; port: number }>();
   let openCount = 0;
@@ -74,7 +74,7 @@ export function serverListeners({ client }: Link, line: Line): Handlers<"listenF
       channel.pipe(socket).pipe(inputOf(channel, line));
       socket.on("error", () => channel.close());
       channel.on("error", () => socket.destroy());
-      channel.once("close", () => socket.destroySoon()); // Nobody reads any more what it would still send.
+      channel.once("close", () => socket.destroySoon()); // Nobody would receive further data of the socket.
     });
   });
 
@@ -96,7 +96,10 @@ export function serverListeners({ client }: Link, line: Line): Handlers<"listenF
   };
 }
 
-/** Sends what is written to it as the line has room, so that a typed key need not wait behind it. */
+/**
+ * Creates a stream that writes to the channel only as fast as the line has room, so that typed keys do not wait behind
+ * its data.
+ */
 function inputOf(channel: ClientChannel, line: Line): Writable {
   const closed = new Promise((resolve) => channel.once("close", resolve));
   const send = async (bytes: Buffer) => {
@@ -105,9 +108,9 @@ function inputOf(channel: ClientChannel, line: Line): Writable {
       const piece = rest.subarray(0, pieceLength);
       rest = rest.subarray(pieceLength);
       const noteArrival = await line.streamsUp.enter(piece.length);
-      // Once the far side has hung up, nobody takes the rest.
+      // The other end has closed the channel and does not take the rest.
       if (!channel.writable) return noteArrival();
-      // A closed channel never says that it has taken something.
+      // A channel that is closed before it has sent the data never calls back.
       await Promise.race([closed, new Promise((resolve) => channel.write(piece, resolve))]);
       line.noteSent(piece.length, noteArrival);
     }

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import type { KnownHostEntry } from "../../../bridge/records/connections.ts";
 import type { HostKeyInfo } from "../../../bridge/records/sessions.ts";
 
-/** Describes a public key as the server offered it: as a known-hosts file would name it, and for the user to compare. */
+/** Describes a server's public key for the list of known hosts, and with a fingerprint that the user can compare. */
 export function describeHostKey(host: string, port: number, key: Buffer): HostKeyInfo {
   const digest = createHash("sha256").update(key).digest();
   return {

@@ -3,12 +3,12 @@ import type { Client } from "ssh2";
 import { onWake } from "./sleep.ts";
 import { keepaliveTimeout, resetKeepalive, sendKeepalive } from "./ssh2-internals.ts";
 
-/** Time enough for a computer that wakes up to find its network again. */
+/** Long enough for a computer that wakes up to find its network again. */
 const WAKE_PROBE_TIMEOUT_MS = 30_000;
 
 /**
- * On a slow line that is busy, the answer to a probe waits behind everything else. Whatever arrives shows that the
- * server lives; the library would only believe an answer.
+ * Treats all received data as a sign of life, checked at most once in `everyMs`. On a slow and busy line, the answer to
+ * a keepalive request has to wait behind everything else, and the library counts only such answers.
  */
 export function resetKeepaliveOnTraffic(client: Client, transport: Duplex, everyMs: number): void {
   let countedAt = 0;
@@ -20,7 +20,10 @@ export function resetKeepaliveOnTraffic(client: Client, transport: Duplex, every
   });
 }
 
-/** Many links don't outlive the sleep of the computer. The regular probes would take minutes to find that out. */
+/**
+ * Checks the connection each time that the computer has slept, because many connections do not survive that. The
+ * regular keepalive requests would take minutes to notice.
+ */
 export function probeAfterSleep(client: Client, transport: Duplex): void {
   let limit: NodeJS.Timeout | undefined;
   const stop = onWake(() => {

@@ -6,59 +6,79 @@ const TARGET_DELAY_MS = 80;
 const FIRST_SIZE = 32 * 1024;
 const MIN_SIZE = 8 * 1024;
 const MAX_SIZE = 24 * 1024 * 1024;
-/** What a server gets at once after a pause. It is long busy with more, and keys wait, though it can take more in a flow. */
+/**
+ * How much an upload may send at once after a pause. The server is busy for a while with a larger burst, and typed keys
+ * have to wait, although it can take more than this in a steady flow.
+ */
 const MAX_BURST = 6 * 1024 * 1024;
-/** Of a stream, as much may wait in memory for its reader. */
+/** The largest window for streams: up to this much of a stream may have to wait in memory for its reader. */
 const MAX_STREAM_SIZE = 4 * 1024 * 1024;
-/** The largest growth of a window in one round trip, as a share of its size; does not apply during the start. */
+/** How much a window may grow in one adjustment, as a share of its size. Does not apply during the slow start. */
 const MAX_GROWTH = 0.25;
 const MIN_PIECE_LENGTH = 4096;
-/** Each piece holds up for its own length what is sent after it. */
+/**
+ * A window is filled with this many pieces. A typed key has to wait until a whole piece has been sent, so pieces must
+ * be small.
+ */
 const PIECES_IN_FLIGHT = 8;
 const PROBE_INTERVAL_MS = 20;
-/** A stream that pauses is asked after so long whether its latest bytes have arrived. */
-const ARRIVAL_DELAY_MS = 5;
-/** The windows are adjusted after so many round trips. */
+/** When a stream pauses, the server is asked after this time to confirm the latest bytes. */
+const CONFIRMATION_DELAY_MS = 5;
+/** The windows are adjusted after this many answered probes. */
 const SAMPLES = 3;
-/** The shortest round trip of the last one or two of these counts as that of the idle line. */
+/** The shortest round trip in the current and the previous period counts as that of the idle line. */
 const IDLE_DELAY_PERIOD_MS = 30_000;
-/** A transfer that runs for long lets its queue run empty now and then, so that this is measured anew. */
+/**
+ * How often a long transfer lets the queue on the line run empty, so that the idle round trip can be measured again.
+ */
 const DRAIN_INTERVAL_MS = 20_000;
-/** After this time without an answer, a request waits for the server's disk, not for the line. */
+/**
+ * If a probe is answered that was sent this long after a request, the request waits for the server's disk, not for the
+ * line.
+ */
 const STUCK_AFTER_MS = 1000;
-/** What comes less often is no stream that could hold anything up. */
+/** Channels that receive data less often than this are not streaming anything that could delay typed keys. */
 const STREAM_PAUSE_MS = 500;
 
 export type Direction = "up" | "down";
 
-/** Something bulky that was sent or asked for. */
-interface Flight {
+/** A block of data that was sent or requested and has not been answered yet. */
+interface PendingBlock {
   length: number;
   startedAt: number;
 }
 
-/** A small request that measures the delay. */
+/** A keepalive request whose round trip shows the delay. */
 interface Probe {
   sentAt: number;
-  /** What had come in streams until the probe before: a moment in which we were busy must not stop the server. */
+  /**
+   * How much streams had received when the previous probe was sent. Counting from there includes data that was read
+   * late because this thread was busy; otherwise the window would seem unused and would not grow.
+   */
   streamed: number;
 }
 
-/** How many bytes may be on their way in one direction. */
+/** Limits how many bytes may be in flight in one direction, like the congestion window of TCP. */
 export class LineWindow {
   size = FIRST_SIZE;
   #inFlight = 0;
-  /** It was all in use since it was last adjusted: only then does the delay tell whether it may grow. */
+  /**
+   * Whether the window was full at any time since the last adjustment. If not, short delays do not mean that it may
+   * grow.
+   */
   #wasFull = false;
-  /** A busy moment alone must not end the start: that takes two adjustments in a row. */
+  /**
+   * Whether the last adjustment found congestion. The slow start ends only after two of them in a row, because a
+   * machine that is busy for a moment looks like congestion.
+   */
   #wasCongested = false;
-  /** Until the line is congested it doubles with each round trip. */
-  #isStarting = true;
-  /** The length of all that has come in streams. */
+  /** During the slow start, the window doubles with each round trip until the line is congested. */
+  #isInSlowStart = true;
+  /** About how many bytes all streams have received: the sum of all renewals. */
   streamed = 0;
   #streamedAt = Number.NEGATIVE_INFINITY;
   #grownAt = 0;
-  readonly #flights = new Set<Flight>();
+  readonly #pending = new Set<PendingBlock>();
   readonly #waiting: { length: number; resolve(noteAnswer: () => void): void }[] = [];
   readonly #line: Line;
   readonly #maxSize: number;
@@ -71,34 +91,40 @@ export class LineWindow {
   }
 
   get isIdle(): boolean {
-    return this.#flights.size === 0 && performance.now() - this.#streamedAt > STREAM_PAUSE_MS;
+    return this.#pending.size === 0 && performance.now() - this.#streamedAt > STREAM_PAUSE_MS;
   }
 
-  /** A good length for the next piece of something long. */
+  /** A good length for the next piece of a large amount of data. */
   get pieceLength(): number {
     const length = this.size / PIECES_IN_FLIGHT;
     return Math.max(MIN_PIECE_LENGTH, length - (length % MIN_PIECE_LENGTH));
   }
 
-  /** Whether something may go at once. Whoever waits already goes first. */
+  /**
+   * Whether `length` more bytes may be sent or requested at once. False if others are already waiting, as they go
+   * first.
+   */
   hasRoom(length: number): boolean {
     return this.#waiting.length === 0 && this.#fits(length);
   }
 
-  /** Counts something as on its way; returns the function that notes its answer. */
+  /** Counts `length` bytes as in flight. The caller must call the returned function when they have been answered. */
   begin(length: number): () => void {
-    if (this.#flights.size === 0) this.size = Math.min(this.size, this.#maxBurst);
-    const flight = { length, startedAt: performance.now() };
-    this.#flights.add(flight);
+    if (this.#pending.size === 0) this.size = Math.min(this.size, this.#maxBurst);
+    const block = { length, startedAt: performance.now() };
+    this.#pending.add(block);
     this.#inFlight += length;
     this.#line.watch();
     return () => {
-      if (this.#land(flight) && this.#wasFull) this.#growQuickly(length);
+      if (this.#remove(block) && this.#wasFull) this.#growQuickly(length);
       this.#serve();
     };
   }
 
-  /** The sender of a stream goes on by itself until it has used up the window. Gives by how much that is renewed. */
+  /**
+   * For received streams, where the server sends without being asked until it has used up the channel's receive window.
+   * Returns by how many bytes that window is enlarged.
+   */
   renew(unused: number, largest: number): number {
     const renewal = renewalOf(unused, Math.min(this.size * this.#line.share, largest));
     if (renewal === 0) return 0;
@@ -109,7 +135,7 @@ export class LineWindow {
     return renewal;
   }
 
-  /** So much of the streams has come within a round trip that began at `startedAt`. */
+  /** Notes how many bytes streams have received during a round trip that began at `startedAt`. */
   noteStreamed(length: number, startedAt: number): void {
     if (length < this.size / 2) return;
     this.#wasFull = true;
@@ -119,10 +145,10 @@ export class LineWindow {
   }
 
   #growQuickly(length: number): void {
-    if (this.#isStarting && this.#line.delayMs < TARGET_DELAY_MS / 2) this.#resize(this.size + length);
+    if (this.#isInSlowStart && this.#line.delayMs < TARGET_DELAY_MS / 2) this.#resize(this.size + length);
   }
 
-  /** Waits for room, then does the same. */
+  /** Waits until there is room for `length` bytes, then does the same as `begin`. */
   enter(length: number): Promise<() => void> {
     return new Promise((resolve) => {
       this.#waiting.push({ length, resolve });
@@ -144,40 +170,45 @@ export class LineWindow {
   }
 
   /**
-   * Called about once in a round trip, with the shortest and the longest delay of late. A queue delays everything, a busy
-   * machine only some of it: the window becomes smaller when even the shortest delay is too long, and larger only when
-   * not even the longest is.
+   * Adapts the size to the shortest and the longest delay among the latest probes. A queue on the line delays every
+   * probe, a busy machine only some of them. So the window shrinks only if even the shortest delay is too long, and
+   * grows only if even the longest one is short enough.
    */
   adjust(shortestMs: number, longestMs: number, idleMs: number): void {
     if (!this.#wasFull) return;
     this.#wasFull = false;
-    this.#fits(this.pieceLength); // It may be full at this moment too.
+    this.#fits(this.pieceLength); // Notes whether the window is full right now.
     const isCongested = shortestMs > TARGET_DELAY_MS;
-    // The line has more to give than it seemed, as when a busy moment has ended the start too soon.
-    if (longestMs < TARGET_DELAY_MS / 4) this.#isStarting = true;
+    // Hardly any delay although the window was full: the line can carry far more. A busy moment may have ended the slow
+    // start too early.
+    if (longestMs < TARGET_DELAY_MS / 4) this.#isInSlowStart = true;
     const isConfirmed = isCongested && this.#wasCongested;
     this.#wasCongested = isCongested;
-    if (this.#isStarting && !isCongested) return;
+    if (this.#isInSlowStart && !isCongested) return;
     const delayMs = isCongested ? shortestMs : Math.min(longestMs, TARGET_DELAY_MS);
     const change = (idleMs + TARGET_DELAY_MS) / (idleMs + delayMs) - 1;
-    // What was sent since the start of a queue was noticed has to go at once; later small steps are steadier.
-    this.#resize(this.size * (1 + (this.#isStarting ? change : Math.min(change / 2, MAX_GROWTH))));
-    if (isConfirmed) this.#isStarting = false;
+    // When a slow start meets congestion, the window has already grown far too large, so it shrinks by the full amount.
+    // Later, smaller steps keep it steadier.
+    this.#resize(this.size * (1 + (this.#isInSlowStart ? change : Math.min(change / 2, MAX_GROWTH))));
+    if (isConfirmed) this.#isInSlowStart = false;
   }
 
-  /** The server has answered all that was sent until then, but for what holds it up. */
+  /**
+   * Stops counting requests that wait for the server's disk: they no longer occupy the line. The server has answered a
+   * probe that was sent at `answeredUntil`.
+   */
   forgetStuck(answeredUntil: number): void {
-    for (const flight of this.#flights) {
-      if (flight.startedAt > answeredUntil - STUCK_AFTER_MS) return;
-      this.#land(flight);
+    for (const block of this.#pending) {
+      if (block.startedAt > answeredUntil - STUCK_AFTER_MS) return;
+      this.#remove(block);
       this.#serve();
       this.#line.onRoom();
     }
   }
 
-  #land(flight: Flight): boolean {
-    if (!this.#flights.delete(flight)) return false;
-    this.#inFlight -= flight.length;
+  #remove(block: PendingBlock): boolean {
+    if (!this.#pending.delete(block)) return false;
+    this.#inFlight -= block.length;
     return true;
   }
 
@@ -189,95 +220,101 @@ export class LineWindow {
 /**
  * Keeps the line to the server full and its queue short.
  *
- * Everything of a session shares one connection, so a typed key waits behind all that was sent or asked for before it:
- * in our socket, in a router, at the server. While something bulky moves, small probes measure this delay, and each
- * direction has so much in flight that it stays near a target.
+ * All channels of a session share one connection, so a typed key waits behind everything that was sent or requested
+ * before it: in our socket, in a router and at the server. While much data is moving, probes measure this delay, and
+ * the amount of data in flight in each direction is adapted to keep it near `TARGET_DELAY_MS`.
  */
 export class Line {
-  /** For files, each piece of which is answered. */
+  /** For files and listings, where the server answers each request. */
   readonly up = new LineWindow(this, MAX_SIZE, MAX_BURST);
   readonly down = new LineWindow(this);
-  /** For forwarded connections and the output of programs. */
+  /** For forwarded connections and the output of programs, where it does not. */
   readonly streamsUp = new LineWindow(this, MAX_STREAM_SIZE);
   readonly #streamsDown = new LineWindow(this, MAX_STREAM_SIZE);
   readonly #windows = [this.up, this.down, this.streamsUp, this.#streamsDown];
-  /** There is room again though nothing was answered. */
+  /** Called when there is room again although no request was answered. */
   onRoom: () => void = () => {};
   readonly #client: Client;
-  /** Those that are not answered yet. */
+  /** The probes that have not been answered yet, oldest first. */
   readonly #probes: Probe[] = [];
   #streamedUntilProbe = 0;
-  /** What the next answer shows to have arrived. */
-  readonly #arriving: { sentAt: number; noteArrival(): void }[] = [];
-  /** So much was sent in streams since the server was last asked. */
-  #unaskedLength = 0;
-  #arrivalTimer: NodeJS.Timeout | undefined;
+  /**
+   * Parts of sent streams whose arrival is not confirmed yet. An answer to any request that was sent after them
+   * confirms it.
+   */
+  readonly #unconfirmed: { sentAt: number; noteArrival(): void }[] = [];
+  /** How many bytes of streams were sent since the last request for a confirmation. */
+  #lengthSinceRequest = 0;
+  #confirmationTimer: NodeJS.Timeout | undefined;
   #timer: NodeJS.Timeout | undefined;
   /** The shortest round trips of this period and of the one before. */
   #idleMs = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
   #periodStartedAt = 0;
-  /** Those since the windows were last adjusted. */
+  /** The round trips measured since the windows were last adjusted. */
   #roundTripsMs: number[] = [];
   #adjustedAt = 0;
   #delayMs = 0;
   #isDraining = false;
-  /** When a round trip last took about as long as on an idle line, or was last tried to. */
+  /**
+   * When a round trip last took about as long as on an idle line, or when the last attempt to reach that was given up.
+   */
   #idleSeenAt = 0;
 
   constructor(client: Client) {
     this.#client = client;
     client.once("close", () => {
       clearTimeout(this.#timer);
-      clearTimeout(this.#arrivalTimer);
+      clearTimeout(this.#confirmationTimer);
     });
     limitChannelWindows(client, (unused, largest) => this.#streamsDown.renew(unused, largest));
-    // Later a stream may have filled the line before the first probe.
+    // Measures the idle line now: later, a stream may fill it before the first probe is sent.
     const startedAt = performance.now();
     sendKeepalive(client, () => this.#noteRoundTrip(performance.now() - startedAt));
   }
 
-  /** So much of each window may be used. */
+  /** The share of each window that may be used. It is smaller while the queue is being emptied. */
   get share(): number {
     if (!this.#isDraining) return 1;
     const idleMs = this.#idleRoundTripMs;
     return idleMs / (idleMs + 2 * TARGET_DELAY_MS);
   }
 
-  /** How much longer than on an idle line an answer takes. */
+  /** How much longer an answer takes than on an idle line. */
   get delayMs(): number {
     const [oldest] = this.#probes;
     const waitingMs = oldest ? performance.now() - oldest.sentAt - this.#idleRoundTripMs : 0;
     return Math.max(this.#delayMs, waitingMs);
   }
 
-  /** Measures for as long as something is in flight. */
+  /** Starts to send probes, until nothing is in flight any more. */
   watch(): void {
     if (!this.#timer) this.#probe();
   }
 
   /**
-   * For the part of a stream that was just sent: nothing answers it, so the server is asked something after it. That is
-   * done several times for each window, or all of it would seem to arrive at once, and the next be sent at once.
+   * Calls `noteArrival` when a part of a stream that was just sent has arrived. The server does not answer such data,
+   * so a keepalive request is sent after it. That is done several times per window: otherwise, a whole window would be
+   * confirmed at once, and the next one would be sent in one burst.
    */
   noteSent(length: number, noteArrival: () => void): void {
-    this.#arriving.push({ sentAt: performance.now(), noteArrival });
-    this.#unaskedLength += length;
-    if (this.#unaskedLength >= this.streamsUp.pieceLength) this.#askForArrival();
-    else this.#arrivalTimer ??= setTimeout(() => this.#askForArrival(), ARRIVAL_DELAY_MS);
+    this.#unconfirmed.push({ sentAt: performance.now(), noteArrival });
+    this.#lengthSinceRequest += length;
+    if (this.#lengthSinceRequest >= this.streamsUp.pieceLength) this.#requestConfirmation();
+    else this.#confirmationTimer ??= setTimeout(() => this.#requestConfirmation(), CONFIRMATION_DELAY_MS);
   }
 
-  #askForArrival(): void {
-    clearTimeout(this.#arrivalTimer);
-    this.#arrivalTimer = undefined;
-    this.#unaskedLength = 0;
+  #requestConfirmation(): void {
+    clearTimeout(this.#confirmationTimer);
+    this.#confirmationTimer = undefined;
+    this.#lengthSinceRequest = 0;
     const now = performance.now();
     sendKeepalive(this.#client, () => this.#noteArrivals(now));
   }
 
   #noteArrivals(answeredUntil: number): void {
-    const isStillUnderWay = this.#arriving.findIndex(({ sentAt }) => sentAt > answeredUntil);
-    const count = isStillUnderWay < 0 ? this.#arriving.length : isStillUnderWay;
-    for (const { noteArrival } of this.#arriving.splice(0, count)) noteArrival();
+    const firstUnconfirmed = this.#unconfirmed.findIndex(({ sentAt }) => sentAt > answeredUntil);
+    const count = firstUnconfirmed < 0 ? this.#unconfirmed.length : firstUnconfirmed;
+    for (const { noteArrival } of this.#unconfirmed.splice(0, count)) noteArrival();
   }
 
   get #idleRoundTripMs(): number {
@@ -293,9 +330,9 @@ export class Line {
     const interval = Math.max(PROBE_INTERVAL_MS, Number.isFinite(known) ? known / 4 + this.delayMs / 2 : 0);
     this.#timer = setTimeout(() => this.#probe(), interval);
     const now = performance.now();
-    // Some servers never answer.
+    // Some servers never answer keepalive requests. Streams to them must go on all the same.
     if (!Number.isFinite(known) && now - (this.#probes[0]?.sentAt ?? now) > STUCK_AFTER_MS) this.#noteArrivals(now);
-    // A server that answers no probes must not get one after the other.
+    // A server that has not answered any probe yet gets only one at a time.
     if (this.#probes.length >= (Number.isFinite(known) ? 8 : 1)) return;
     const probe = { sentAt: now, streamed: this.#streamedUntilProbe };
     this.#streamedUntilProbe = this.#streamsDown.streamed;
@@ -331,7 +368,7 @@ export class Line {
     this.#idleMs[0] = Math.min(this.#idleMs[0] ?? roundTripMs, roundTripMs);
   }
 
-  /** Tells whether the queue is being emptied. */
+  /** Regularly lets the queue on the line run empty. Returns whether it is doing so now. */
   #drain(now: number, roundTripMs: number): boolean {
     const isIdle = roundTripMs < this.#idleRoundTripMs * 1.1 + 5;
     const sinceIdleMs = now - this.#idleSeenAt;

@@ -10,14 +10,17 @@ import { isTrusted } from "./host-key.ts";
 import { logIn } from "./login.ts";
 import type { LibraryError } from "./ssh2-internals.ts";
 
-/** A server that somebody is logged in to. */
+/** An SSH connection to a server, after the login. */
 export interface Link {
   client: Client;
-  /** Completes when little waits to be sent. Whoever sends much asks first: a typed key must not queue behind it. */
+  /**
+   * Resolves when the send buffer of the connection is nearly empty. Await it before sending much data, so that typed
+   * keys do not have to wait behind it.
+   */
   waitForDrain(): Promise<void>;
-  /** Completes when the connection is lost or let go, with the reason if there is one. */
+  /** Resolves when the connection has ended, with the reason if there is one. */
   closed: Promise<{ reason?: string }>;
-  /** Lets go of the server and of every jump host before it. */
+  /** Closes the connections to the server and to all jump hosts. */
   end(): void;
 }
 
@@ -53,7 +56,8 @@ export async function openLink(config: SshWorkerConfig, { confirmHostKey, signal
         signal,
       });
     } catch (error) {
-      // Most servers hang up after two minutes. The user may take longer, and then the answer holds for another try.
+      // Most servers close the connection if the login takes longer than two minutes. The user may need more time to
+      // check a host key. The answer then counts for the next attempt.
       if (!answer || signal.aborted) throw error;
       await answer;
     }
@@ -81,7 +85,7 @@ async function openRoute(config: SshWorkerConfig, { trusted, confirmHostKey, sig
 
   const checkHostKey = async (key: HostKeyInfo) => {
     if (isTrusted(trusted, key)) return;
-    limit.pause(); // The user may take as long as it needs.
+    limit.pause(); // The user may take any time to answer.
     await confirmHostKey(key);
     limit.resume();
   };
@@ -111,7 +115,7 @@ async function openRoute(config: SshWorkerConfig, { trusted, confirmHostKey, sig
   }
 }
 
-/** With several hosts on the way, the user has to know which one it was. */
+/** Names the host, because there may be several on the way. */
 function failureAt({ host, port }: Address, error: unknown): Error {
   return new Error(`${errorText(error)} (${host}:${port})`, { cause: error });
 }
@@ -133,7 +137,10 @@ function createDrainWaiter(socket: Duplex): Link["waitForDrain"] {
   };
 }
 
-/** A server that no longer answers does not close anything itself: then the socket under it all is destroyed. */
+/**
+ * Resolves when the connection has ended. A server that no longer answers does not close it, so the socket is destroyed
+ * after a timeout.
+ */
 function closing(client: Client, socket: Duplex): Link["closed"] {
   return new Promise((resolve) => {
     let reason: string | undefined;
@@ -150,14 +157,14 @@ function openTunnel(client: Client, { host, port }: Address, signal: AbortSignal
     signal.addEventListener("abort", () => reject(signal.reason), { once: true });
     client.forwardOut("127.0.0.1", 0, host, port, (error, channel) => {
       if (error) return reject(error);
-      // As a socket does: when the far side has hung up, the connection is over for both.
+      // When the other end has closed its direction, the whole tunnel is closed, as Node.js does for sockets.
       channel.once("end", () => channel.destroy());
       resolve(channel);
     });
   });
 }
 
-/** Counts while the server is awaited; paused while the user is asked. */
+/** Runs while the server is awaited, and is paused while the user is asked. */
 class PausableTimeout {
   reason = "";
   readonly #controller = new AbortController();

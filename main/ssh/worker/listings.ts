@@ -10,28 +10,29 @@ import type { SftpLanes } from "./sftp-lanes.ts";
 import { postSftpError } from "./sftp-requests.ts";
 
 /**
- * The server answers with a hundred names at a time; far away each answer would cost a round trip. A folder that goes
- * on gets more and more readers, a small one does with a few.
+ * How many requests for further entries are in flight. A server answers each with only about a hundred entries, so a
+ * far server would be slow with one request at a time. Each answer that is not the last adds one more, so a large
+ * directory soon has many in flight, and a small one has few.
  */
 const FIRST_READERS = 8;
 const MAX_READERS = 48;
 const END_OF_FILE = 1;
-/** The first names go out at once, later ones together. */
+/** The first entries are sent to the core at once, later ones in batches. */
 const BATCH_INTERVAL_MS = 50;
 const MAX_BATCH_SIZE = 1024 * 1024;
 
 /** Twice the size of the largest folders that the page can show. */
 const MAX_ENTRIES = 2_000_000;
-/** In characters. */
+/** Counted in characters, for all entries together. */
 const MAX_NAMES_LENGTH = 400_000_000;
-/** No real file system has longer ones, and a window with a few hundred of them would stand still. */
+/** No real file system has longer names, and a window that has to show a few hundred of them would freeze. */
 const MAX_NAME_LENGTH = 4096;
-/** The owner and the group come earlier in the line. */
+/** The owner and the group are in the first part of the line. */
 const MAX_LONGNAME_LENGTH = 120;
-/** What an entry takes besides its texts. */
+/** About how much memory an entry takes besides its texts. */
 const ROW_SIZE = 100;
 
-/** The usual length of an answer with a hundred names. */
+/** The usual length of an answer, which has about a hundred entries. */
 const ANSWER_LENGTH = 12 * 1024;
 
 export function listings(lanes: SftpLanes, line: Line): Handlers<"sftp-list-stream" | "sftp-list-stream-cancel"> {
@@ -112,13 +113,15 @@ async function readDirectory(
   let end: unknown;
   const readUntilEnd = async (isFirst = false) => {
     for (let mayWait = !isFirst; end === undefined; mayWait = true) {
-      // A small folder shows at once. A large one must not keep a slow line busy for seconds.
+      // The first requests do not wait, so that a small directory appears at once. The others do, so that a large one
+      // does not occupy a slow line for seconds.
       const noteAnswer = mayWait ? await window.enter(ANSWER_LENGTH) : window.begin(ANSWER_LENGTH);
       try {
         const entries = await call<FileEntryWithStats[]>((done) => sftp.readdir(directory, done)).finally(noteAnswer);
-        // A folder in an object store may list itself as an entry without a name, whose path would be the folder's own.
+        // A directory in an object store may list itself as an entry without a name. Its path would be that of the
+        // directory.
         await onRows(entries.filter(({ filename }) => filename !== "").map(toRow)).catch((error) => {
-          end = error; // Also when another reader has come to the folder's end meanwhile.
+          end = error; // This failure counts even if another reader has already reached the end of the directory.
           throw error;
         });
         if (readers.length < MAX_READERS) readers.push(readUntilEnd());
@@ -128,7 +131,7 @@ async function readDirectory(
     }
   };
   for (let count = 0; count < FIRST_READERS; count++) readers.push(readUntilEnd(true));
-  for (const reader of readers) await reader; // More may join meanwhile.
+  for (const reader of readers) await reader; // Further readers may be added while this waits.
   sftp.close(directory, () => {});
   if ((end as { code?: number }).code !== END_OF_FILE) throw end;
 }

@@ -12,9 +12,9 @@ import { probeAfterSleep, resetKeepaliveOnTraffic } from "./keepalive.ts";
 import { type LibraryError, ssh2 } from "./ssh2-internals.ts";
 
 const DEFAULT_KEEPALIVE_INTERVAL_S = 30;
-/** A server that hangs up on a wrong password gives its reason only in words. */
+/** A server that disconnects after a wrong password gives its reason only in words. */
 const LOGIN_REFUSAL = /Authentication failed|password.*incorrect/i;
-/** Of the reason that a server gives, which may be as long as a packet. */
+/** The reason that a server gives may be as long as a packet, so it is cut. */
 const MAX_REASON_LENGTH = 500;
 
 export interface Login {
@@ -22,13 +22,16 @@ export interface Login {
   hop: Account & Address;
   transport: Duplex;
   trusted: KnownHostEntry[];
-  /** Fails if the key is not the server's. */
+  /** Fails if the key is not trusted. */
   checkHostKey(key: HostKeyInfo): Promise<void>;
   isServer: boolean;
   signal: AbortSignal;
 }
 
-/** Logs in to one server of the route. `opened` gets its client at once, so that it can be let go at any time. */
+/**
+ * Logs in to one server of the route. The client is added to `opened` at once, so that the caller can close it at any
+ * time.
+ */
 export function logIn(login: Login, opened: Client[]): Promise<Client> {
   const { config, hop, transport, isServer, signal } = login;
   const client = new ssh2.Client();
@@ -60,7 +63,7 @@ export function logIn(login: Login, opened: Client[]): Promise<Client> {
         const accept = () => verify(true);
         login.checkHostKey(describeHostKey(hop.host, hop.port, key)).then(accept, reject);
       },
-      readyTimeout: 0, // It would count the time that the user takes over a question.
+      readyTimeout: 0, // The library's timeout would include the time that the user needs to check the host key.
       keepaliveInterval: isServer ? interval * 1000 : 0,
       ident: "Zyravik",
     });
@@ -77,15 +80,15 @@ const algorithmsFor = ({ config, hop, trusted }: Login) =>
 function watchForFailure(client: Client, { hop, isServer }: Login, fail: (error: Error) => void): void {
   let authWarning = hop.useAgent && !agentPath() ? "no SSH agent is running" : undefined;
 
-  // Stays for the life of the connection: an unhandled error ends the worker.
+  // Needed for as long as the connection exists: an unhandled error would end the worker.
   client.on("error", (error: LibraryError) => {
-    // The library goes on with the next way to log in when a key or the agent fails.
+    // If a key or the agent fails, the library goes on with the next authentication method.
     const isFinal = error.level !== "agent" && !/^Error (while )?signing/.test(error.message);
     if (!isFinal) {
       authWarning = error.message;
       return;
     }
-    // A strict server does not refuse the last password that it allows, it hangs up.
+    // Some servers disconnect after the last wrong password that they allow, instead of refusing it.
     const reason = error.message
       .slice(0, MAX_REASON_LENGTH)
       .replace(/^Too many authentication failures/, "Authentication failed: $&");

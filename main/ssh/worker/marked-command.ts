@@ -2,28 +2,32 @@ import { randomBytes } from "node:crypto";
 import type { Readable } from "node:stream";
 import { interceptInput } from "./ssh2-internals.ts";
 
-/** These hold tools such as `ss`, and are missing from the PATH of ordinary accounts on some systems. */
+/** These directories contain tools such as `ss`, and are missing from the PATH of ordinary accounts on some systems. */
 const SYSTEM_DIRECTORIES = "/usr/local/sbin:/usr/sbin:/sbin";
 
-/** Whatever the account's shell is, a quoted word holds these as they are: tcsh ends a line at each, fish a quote. */
+/**
+ * Characters that some shells change or reject within single quotes: tcsh expands `!` and does not accept a line break,
+ * and fish takes a backslash for an escape.
+ */
 const CHANGED_IN_QUOTES = /['\\!\n]/g;
 const asEscape = (character: string) => `\\0${character.charCodeAt(0).toString(8).padStart(3, "0")}`;
 
 export interface MarkedCommand {
-  /** What the server's login shell is given. */
+  /** The command line for the account's login shell. */
   line: string;
-  /** After it come the number of the command's process group, a semicolon, and then the command's own output. */
+  /** Followed by the number of the command's process group, a semicolon, and then the command's own output. */
   outputMark: Buffer;
   errorMark: Buffer;
 }
 
 /**
- * Has the account's shell, whichever it is, replace itself by an `sh` that runs the command. So nothing can print after
- * the command, and what its start-up files print lies before the marks.
+ * Builds a command line that makes the account's shell, whichever it is, replace itself with an `sh` that runs the
+ * command. So nothing is printed after the command's output, and what start-up files print comes before the marks.
  */
 export function markCommand(command: string): MarkedCommand {
   const id = randomBytes(8).toString("hex");
-  // A mark is put together only on the server: a shell that traces its commands must not print it early.
+  // The server joins the two halves of each mark. A shell that prints every command before running it would otherwise
+  // print the mark too early.
   const script = [
     `shift; printf "%s%s $$;" ${id} -err >&2; printf "%s%s $$;" ${id} -out`,
     `export PATH="$PATH:${SYSTEM_DIRECTORIES}"; unset BASH_ENV`,
@@ -36,13 +40,13 @@ export function markCommand(command: string): MarkedCommand {
   };
 }
 
-/** No start-up file prints so much, unless it never ends. */
+/** Only start-up files that never end print more than this. */
 const MAX_START_UP_OUTPUT = 1024 * 1024;
-const LAST_WORDS_LENGTH = 300;
+const LAST_TEXT_LENGTH = 300;
 
-/** What comes on an output before the command's own: it never reaches the output's reader. */
+/** Removes what start-up files print from a command's output, up to and including the mark. */
 export class StartUpOutput {
-  /** Completes with the number of the process group when the command's own output begins; fails when there is none. */
+  /** Resolves with the number of the process group when the command's own output begins. Fails if it never does. */
   readonly ended: Promise<number>;
   #last = Buffer.alloc(0);
 
@@ -59,17 +63,17 @@ export class StartUpOutput {
         const markStart = seen.indexOf(mark);
         const markEnd = markStart < 0 ? -1 : seen.indexOf(";", markStart);
         if (markEnd < 0) {
-          this.#last = seen.subarray(-LAST_WORDS_LENGTH);
+          this.#last = seen.subarray(-LAST_TEXT_LENGTH);
           return undefined;
         }
         resolve(Number(seen.toString("latin1", markStart + mark.length, markEnd)));
         return seen.subarray(markEnd + 1);
       });
     });
-    this.ended.catch(() => {}); // Not everybody waits for this.
+    this.ended.catch(() => {}); // Nobody waits for the mark on the error output.
   }
 
-  get lastWords(): string {
+  get lastText(): string {
     return this.#last.toString("utf8").trim();
   }
 }

@@ -4,14 +4,14 @@ import type { MessageFromWorker, MessageToWorker } from "../protocol.ts";
 
 export type MessageOf<Type extends MessageToWorker["type"]> = MessageToWorker & { type: Type };
 
-/** What a part of the worker does with the messages that are its own. */
+/** The handlers that a part of the worker provides, by message type. */
 export type Handlers<Type extends MessageToWorker["type"]> = { [Name in Type]: (message: MessageOf<Name>) => void };
 
 let isLinkLost = false;
 
 /**
- * From here on no request is answered. The core fails them all when it hears of the lost link; that some were still
- * open tells it to connect again.
+ * Stops answering requests, because the link is lost. The core fails them all when it learns of that, and reconnects if
+ * there were any.
  */
 export function leaveRequestsOpen(): void {
   isLinkLost = true;
@@ -28,10 +28,10 @@ export function post(message: MessageFromWorker, transferList: ArrayBuffer[] = [
   parentPort?.postMessage(withShortTexts(message), transferList);
 }
 
-/** These hold more than one text, and whoever fills them limits each. */
+/** Fields that contain more than one text or name. Their senders limit the length of each. */
 const LONG_FIELDS: ReadonlySet<string> = new Set(["data", "output", "rows"]);
 
-/** A server's name for something, or its words about a failure, may be as long as a packet. */
+/** Shortens the texts in a message, because a name or an error text from a server may be as long as a packet. */
 function withShortTexts<Value>(value: Value): Value {
   if (typeof value === "string") return value.slice(0, MAX_REMOTE_PATH_LENGTH) as Value;
   if (typeof value !== "object" || value === null || ArrayBuffer.isView(value)) return value;

@@ -10,27 +10,31 @@ import { PrintedText } from "./printed-text.ts";
 
 type Kind = "monitor-shell" | "monitor-process";
 
-/** How long the commands that took a monitor's channel may be followed by others before it comes back. */
+/** When a monitor had to give its channel to a command, this is how often it checks whether it can start again. */
 const RETURN_AFTER_MS = 3000;
-/** A server with too little room for the monitor is then left to the core, which reports it. */
+/**
+ * After this many failed attempts, the monitor stays closed. The core then notices that no figures arrive, and reports
+ * it.
+ */
 const MAX_RETURN_ATTEMPTS = 3;
 
 /**
- * The core looks through all that it has of an unfinished frame for each piece, and redraws the windows after it, so a
- * server must not send many. At four a second, they still hold several times what the largest servers print.
+ * How often output is sent to the core. For each piece, the core searches the whole unfinished frame and updates the
+ * windows, so a server must not be able to cause many. Four pieces per second are still several times as much as the
+ * largest servers print.
  */
 const PIECE_INTERVAL_MS = 250;
 const MAX_PIECE_LENGTH = 128 * 1024;
-/** A frame may come in several pieces, which need not wait for each other. */
+/** The pieces of one frame may follow each other faster, as long as the average stays the same. */
 const MIN_PAUSE_MS = 50;
 const MAX_EARLY_MS = 1000;
 
-/** Two commands that run beside the shell for as long as somebody watches the server: one of each kind. */
+/** Runs up to two commands beside the shell while the server is being watched, one of each kind. */
 export function monitors(channels: Channels): Handlers<`${Kind}-${"open" | "close"}`> {
   const frames = new Monitor("monitor-shell", channels);
   const processes = new Monitor("monitor-process", channels);
   channels.canRelease("figures", () => frames.interrupt());
-  channels.canRelease("processes", () => processes.interrupt());
+  channels.canRelease("process list", () => processes.interrupt());
   return {
     "monitor-shell-open": ({ id, cmd }) => frames.open(id, cmd),
     "monitor-shell-close": () => frames.close(),
@@ -69,11 +73,11 @@ class Monitor {
     if (this.#channel) endCommand(this.#channel);
   }
 
-  /** Gives the channel to something that the user waits for. The monitor comes back by itself. */
+  /** Closes the channel to make room for something that the user waits for. The monitor starts again by itself. */
   interrupt(): boolean {
     const channel = this.#channel;
     if (!channel) return false;
-    this.#channel = undefined; // So that its end is not reported.
+    this.#channel = undefined; // So that the end of the channel is not reported.
     endCommand(channel);
     post({ type: `${this.#kind}-interrupted`, isInterrupted: true });
     this.#returnLater(this.#lastId, MAX_RETURN_ATTEMPTS);
@@ -100,7 +104,7 @@ class Monitor {
     post({ type: `${this.#kind}-interrupted`, isInterrupted: false });
   }
 
-  /** False when it was closed meanwhile. */
+  /** Returns false if the monitor was closed in the meantime. */
   async #start(id: number): Promise<boolean> {
     const channel = await this.#channels.exec(this.#command, { isLongRunning: true });
     if (this.#lastId !== id) {

@@ -1,17 +1,17 @@
 import { StringDecoder } from "node:string_decoder";
 
 /**
- * Two paths fit, and the arguments of nearly every process. A window could stand still over a name of some megabytes,
- * and each name that a command prints lies in one line.
+ * Enough for two paths, and for the arguments of nearly every process. Names in a command's output can't be longer than
+ * a line, and a name of several megabytes could freeze a window.
  */
 const MAX_LINE_LENGTH = 16 * 1024;
 const LONG_LINE = new RegExp(`(?<![^\\n\\0])([^\\n\\0]{${MAX_LINE_LENGTH}})[^\\n\\0]+`, "g");
 const ELLIPSIS = "…";
 
-/** Decodes what a command prints. Of a line that is longer than any real one, it gives only the beginning. */
+/** Decodes the output of a command, and cuts lines that are longer than `MAX_LINE_LENGTH`. */
 export class PrintedText {
   readonly #decoder = new StringDecoder("utf8");
-  /** Of the line that the last piece has ended in. */
+  /** How much of the current line has been read so far. */
   #openLineLength = 0;
 
   write(bytes: Buffer): string {

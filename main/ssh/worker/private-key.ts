@@ -3,9 +3,7 @@ import type { ParsedKey } from "ssh2";
 import { errorOfKind } from "../../../bridge/error-kinds.ts";
 import { ssh2 } from "./ssh2-internals.ts";
 
-/**
- * Reads a private key in any form that users have: OpenSSH's own, PEM, PuTTY's and PKCS#8, which the key store writes.
- */
+/** Reads a private key in any common format: OpenSSH, PEM, PuTTY and PKCS#8, which the key store writes. */
 export function readPrivateKey(text: string, passphrase: string): ParsedKey {
   try {
     const key = /-----BEGIN (ENCRYPTED )?PRIVATE KEY-----/.test(text) ? fromPkcs8(text, passphrase) : text;
@@ -22,7 +20,10 @@ export function readPrivateKey(text: string, passphrase: string): ParsedKey {
   }
 }
 
-/** The SSH library does not read PKCS#8; it does read the older PEM forms and, for Ed25519, OpenSSH's. */
+/**
+ * Converts a PKCS#8 key, which the SSH library cannot read, to an older PEM format or, for Ed25519, to the OpenSSH
+ * format.
+ */
 function fromPkcs8(text: string, passphrase: string): string {
   const key = createPrivateKey({ key: text, passphrase });
   switch (key.asymmetricKeyType) {
@@ -42,7 +43,7 @@ function ed25519InOpenSshForm(key: KeyObject): string {
   const publicKey = Buffer.from(x, "base64url");
   const seed = Buffer.from(d, "base64url");
   const type = field("ssh-ed25519");
-  const check = Buffer.alloc(8); // Twice the same number: whoever decrypts the block sees that it worked.
+  const check = Buffer.alloc(8); // The same number twice: if these differ after decryption, the passphrase was wrong.
   const privatePart = Buffer.concat([
     check,
     type,
@@ -64,7 +65,7 @@ function ed25519InOpenSshForm(key: KeyObject): string {
   return ["-----BEGIN OPENSSH PRIVATE KEY-----", ...lines, "-----END OPENSSH PRIVATE KEY-----", ""].join("\n");
 }
 
-/** A length and the bytes, as SSH writes every text. */
+/** The bytes with their length before them, as SSH encodes every text. */
 function field(content: string | Buffer): Buffer {
   const bytes = Buffer.from(content);
   const length = Buffer.alloc(4);

@@ -13,7 +13,7 @@ import { sourceChanged } from "./transfers/source-changed.ts";
 const { READ, WRITE, CREAT, TRUNC } = ssh2.utils.sftp.OPEN_MODE;
 const CREATION_TIMEOUT_MS = 3000;
 
-/** A file on the server, open on every lane that moves a part of it. */
+/** A file on the server. It is opened on every lane that moves a part of it. */
 export class RemoteFile {
   readonly #path: string;
   readonly #firstMode: number;
@@ -33,7 +33,7 @@ export class RemoteFile {
     return new RemoteFile(path, READ, READ);
   }
 
-  /** Makes the file, and empties one that is there unless its content is kept. */
+  /** Creates the file, or empties an existing one unless `keepsContent` is set. */
   static toWrite(path: string, { keepsContent, mode }: { keepsContent?: boolean; mode?: number } = {}): RemoteFile {
     const creation = WRITE | CREAT;
     return new RemoteFile(path, creation | (keepsContent ? 0 : TRUNC), creation, mode === undefined ? {} : { mode });
@@ -48,10 +48,11 @@ export class RemoteFile {
     return handle;
   }
 
-  /** Nobody needs to wait for this: the server works through the requests of a lane in their order. */
+  /** Does not need to be awaited, because the server works through the requests of a lane in order. */
   close(): void {
     for (const [sftp, handle] of this.#handles) {
-      handle.then((open) => sftp.close(open, () => {})).catch(() => {}); // It was never open, or its lane has ended.
+      // The file was never open, or the lane has ended.
+      handle.then((open) => sftp.close(open, () => {})).catch(() => {});
     }
     this.#handles.clear();
   }
@@ -62,9 +63,12 @@ export class RemoteFile {
   }
 
   /**
-   * Fails when another file has taken the name between two of the openings: the lanes would read parts of both. The
-   * protocol tells no two files apart but by what it says of them, and that changes while somebody writes to a file. Of
-   * one file, though, nothing that was seen first is newer than anything that is seen later.
+   * Fails if the file was replaced by another one while it was being opened, because then the lanes would read parts of
+   * both.
+   *
+   * SFTP has no way to identify a file, so the sizes and modification times are compared. They also change while
+   * somebody appends to the file. But as long as it is one file, no value from the first look is higher than any value
+   * from the second.
    */
   async assertOneFile(): Promise<void> {
     if (this.#handles.size < 2) return;
@@ -82,35 +86,39 @@ export class RemoteFile {
   }
 
   /**
-   * Sets the time, closes the file and waits for that: a network drive reports a full disk only then. Nothing may be
-   * written after this is called, but the writes before it need not be answered.
+   * Sets the modification time, closes the file and waits for the answers, because a network drive reports a full disk
+   * only when a file is closed. Earlier writes may still be unanswered, but no further ones may follow.
    *
-   * Each lane does this after its own writes, so the last one does it after all of them, and that time stays.
+   * Each lane does this after its own writes. The last one therefore does it after all writes, so the time that it sets
+   * stays.
    */
   async finish(mtime = 0, { isLookedAt = false } = {}): Promise<SftpAttrs | undefined> {
     const lanes = Array.from(this.#handles, async ([sftp, opening]) => {
       const handle = await opening;
       if (!isSftpOpen(sftp)) return undefined;
-      // The core checks whether it was set.
+      // The answer does not matter, because the core checks the time afterwards.
       if (mtime > 0) sftp.futimes(handle, Date.now() / 1000, mtime, () => {});
       const look = isLookedAt ? call<Stats>((done) => sftp.fstat(handle, done)).catch(() => undefined) : undefined;
       await call((done) => sftp.close(handle, done)).catch((error) => {
-        if (typeof error.code === "number") throw error; // Without a status the lane has ended, which closes the file.
+        // Without a status, the lane has ended, and that closes the file.
+        if (typeof error.code === "number") throw error;
       });
       return look;
     });
     this.#handles.clear();
     const looks = (await Promise.all(lanes)).filter((stats) => stats !== undefined);
     const [first] = looks;
-    // Those of the other lanes may have been taken before the last write.
+    // Some lanes may have looked before the last write of another. The complete file has the largest size and, as its
+    // time was set last, the earliest time.
     const size = Math.max(...looks.map((stats) => stats.size));
     const earliest = Math.min(...looks.map((stats) => stats.mtime));
     return first && toAttrs({ ...first, size, mtime: earliest });
   }
 
   /**
-   * Whoever removes the file before this might be overtaken by its creation on another lane. A server that does not
-   * answer holds up no cancelled transfer for long.
+   * Resolves when no open request can create the file any more. If it were removed earlier, a request on another lane
+   * might create it again. Waits only for a short time, so that a server that does not answer does not hold up a
+   * cancelled transfer.
    */
   async creationSettled(): Promise<void> {
     await waitAtMost(CREATION_TIMEOUT_MS, Promise.allSettled(this.#openings));
@@ -120,7 +128,7 @@ export class RemoteFile {
     const mode = this.#openings.length === 0 ? this.#firstMode : this.#laterMode;
     const opening = call<Buffer>((done) => sftp.open(this.#path, mode, this.#attributes, done));
     this.#openings.push(opening);
-    // The first one may empty the file; only then may others write to it.
+    // The first request may empty the file, so nothing may be written to it before that is done.
     const [handle] = await Promise.all([opening, this.#openings[0]]);
     return handle;
   }
@@ -131,12 +139,15 @@ const isNoNewer = (earlier: Stats[], later: Stats[]): boolean =>
     (key) => Math.max(...earlier.map((file) => file[key])) <= Math.min(...later.map((file) => file[key])),
   );
 
-/** Not every server applies it, and some refuse it: whoever needs it asks for the file's time afterwards. */
+/** Never fails, as some servers ignore or refuse this. To know the file's time, ask for its attributes afterwards. */
 export async function setModificationTime(sftp: SFTPWrapper, path: string, mtime: number): Promise<void> {
   if (mtime > 0) await call((done) => sftp.utimes(path, Date.now() / 1000, mtime, done)).catch(() => {});
 }
 
-/** The protocol has no status for a full disk, and servers call it just "Failure". A write has at most `maxLength`. */
+/**
+ * Throws the error of a failed write, or a clearer one if the disk is full: SFTP has no status for that, so servers
+ * just report "Failure". A write contains at most `maxLength` bytes.
+ */
 export async function explainWriteFailure(
   sftp: SFTPWrapper,
   path: string,
@@ -146,6 +157,6 @@ export async function explainWriteFailure(
   if (cause.code !== SFTP_FAILURE) throw cause;
   const disk = await call<{ f_bavail: number; f_frsize: number }>((done) =>
     sftp.ext_openssh_statvfs(dirname(path), done as never),
-  ).catch(() => undefined); // Not every server can tell.
+  ).catch(() => undefined); // Not every server supports this request.
   throw disk && disk.f_bavail * disk.f_frsize < maxLength ? coreFailure("服务器磁盘空间不足", { cause }) : cause;
 }

@@ -18,7 +18,7 @@ import { Shell, type TerminalSize } from "./shell.ts";
 import { sendKeepalive } from "./ssh2-internals.ts";
 import { transfers } from "./transfers/transfers.ts";
 
-/** What the session itself answers; everything else waits until there is a connection. */
+/** The messages that can be handled at any time. All others fail while there is no connection. */
 type SessionMessage =
   "write" | "resize" | "pause-data" | "resume-data" | "data-ack" | "host-key-response" | "disconnect";
 
@@ -54,7 +54,8 @@ export class Session {
       if (!handler) throw sessionUnavailableError("SSH status: connecting", "尚未连接到服务器");
       handler(message);
     } catch (error) {
-      // After a lost link the library refuses at once, while the last output may still wait to be read.
+      // When the link is lost, the library's methods begin to throw. Requests may still arrive after that, because the
+      // session does not end before its last output has been read.
       if ("id" in message && message.id !== undefined)
         post({ type: "exec-error", id: message.id, ...failureOf(error) });
       else debugLog(`"${message.type}" failed: ${errorText(error)}`);
@@ -129,7 +130,7 @@ export class Session {
   async #disconnect(): Promise<void> {
     if (this.#abortController.signal.aborted) return;
     this.#abortController.abort(new Error("The session was ended"));
-    this.#shell?.flushAll(); // Output that was held back comes before the message that the session has ended.
+    this.#shell?.flushAll(); // Output that was held back must come before the message that the session has ended.
     if (this.#link) {
       this.#link.end();
       await Promise.race([this.#link.closed, new Promise((resolve) => setTimeout(resolve, DISCONNECT_TIMEOUT_MS))]);

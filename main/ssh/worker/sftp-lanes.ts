@@ -4,22 +4,26 @@ import type { Channels } from "./channels.ts";
 import type { Direction, Line } from "./line-window.ts";
 import { isSftpOpen, sftpLimits } from "./ssh2-internals.ts";
 
-/** The window of one channel limits how much a far server sends at a time; with six of them a line is full. */
+/**
+ * The window of a channel limits how much can be in flight to a far server. Six channels are enough to fill the line.
+ */
 const MAX_LANES = 6;
 const BLOCKS_PER_LANE = 16;
 const MAX_BLOCK_LENGTH = 256 * 1024;
-/** With so many quick requests waiting on one lane, another is worth its opening. */
+/** When this many short requests wait on each lane, it is worth opening another. */
 const REQUESTS_PER_LANE = 8;
 const IDLE_TIMEOUT_MS = 60_000;
-/** How long a server that has refused a channel is left alone. */
+/** How long to wait after the server has refused a channel before another one is requested. */
 const REFUSAL_BACKOFF_MS = 10_000;
-/** After so long without an answer a lane counts as stalled, or later where answers have taken long before. */
+/**
+ * After this time without an answer, a lane counts as stalled. The time is longer if recent answers have taken long.
+ */
 const STALL_TIMEOUT_MS = 1000;
 
 /** One SFTP channel, served by a process of its own on the server. */
 export class Lane {
   readonly sftp: SFTPWrapper;
-  /** The largest pieces that the server takes in one request. */
+  /** The largest number of bytes that the server accepts in one request. */
   readonly readLength: number;
   readonly writeLength: number;
   blocks = 0;
@@ -37,7 +41,10 @@ export class Lane {
     this.writeLength = limits.writeLength;
   }
 
-  /** A wrong reply answers nobody, so whoever waits for one has to be told when the channel ends for it. */
+  /**
+   * Settles like the task, but fails as soon as the lane does. An invalid reply belongs to no request, so the open ones
+   * would otherwise wait for ever.
+   */
   untilFailure<Result>(task: Promise<Result>): Promise<Result> {
     const { promise, resolve, reject } = Promise.withResolvers<Result>();
     this.#waiting.add(reject);
@@ -58,7 +65,7 @@ interface Waiting<Place> {
 interface BlockPlace {
   lane: Lane;
   length: number;
-  /** Ends its time on the line. */
+  /** Tells the line that the block is no longer in flight. */
   noteAnswer(): void;
 }
 
@@ -67,10 +74,11 @@ interface WaitingBlock extends Waiting<BlockPlace> {
 }
 
 /**
- * Spreads what a session does with files over a few SFTP channels.
+ * Distributes a session's file operations over a few SFTP channels, the lanes.
  *
- * Quick requests always go to the lane with the least data on it. Blocks of files wait until the line has room for them, so
- * that any number of transfers together hold a limited amount of memory, and nothing else waits long behind them.
+ * Short requests are sent at once, on the lane with the least load. Blocks of files wait until the line has room for
+ * them, so that any number of transfers together use a limited amount of memory, and nothing else waits long behind
+ * them.
  */
 export class SftpLanes {
   readonly #channels: Channels;
@@ -78,9 +86,9 @@ export class SftpLanes {
   #lanes: Lane[] = [];
   #opening = 0;
   #refusedAt = Number.NEGATIVE_INFINITY;
-  #blockMs = 0;
-  /** What the slower ones of the latest requests took. */
-  #requestMs = 0;
+  #averageBlockMs = 0;
+  /** About how long the slowest of the recent requests took. */
+  #slowestRequestMs = 0;
   #idleTimer: NodeJS.Timeout | undefined;
   readonly #requests: Waiting<Lane>[] = [];
   readonly #blocks: Record<Direction, WaitingBlock[]> = { up: [], down: [] };
@@ -89,11 +97,14 @@ export class SftpLanes {
     this.#channels = channels;
     this.#line = line;
     line.onRoom = () => this.#serve();
-    channels.canRelease("transfer speed", () => this.#releaseSpare());
-    channels.canRelease("files", () => this.#releaseIdle());
+    channels.canRelease("extra lanes", () => this.#releaseSpare());
+    channels.canRelease("idle lanes", () => this.#releaseIdle());
   }
 
-  /** For a request whose answer is short. One of many steps notes each answer: its lane has not stalled. */
+  /**
+   * Runs a task that only makes short requests. If it makes many, it must call `noteAnswer` after each answer, or its
+   * lane would count as stalled.
+   */
   async request<Result>(task: (sftp: SFTPWrapper, noteAnswer: () => void) => Promise<Result>): Promise<Result> {
     const lane = await new Promise<Lane>((resolve, reject) => {
       this.#requests.push({ resolve, reject });
@@ -106,13 +117,16 @@ export class SftpLanes {
       };
       return await lane.untilFailure(task(lane.sftp, noteAnswer));
     } finally {
-      this.#requestMs = Math.max(performance.now() - startedAt, this.#requestMs * 0.9);
+      this.#slowestRequestMs = Math.max(performance.now() - startedAt, this.#slowestRequestMs * 0.9);
       lane.requests -= 1;
       this.#release(lane);
     }
   }
 
-  /** For the next piece of a file's content, of which so much remains. The task gets its length. */
+  /**
+   * Runs a task that moves the next block of a file, of which `remaining` bytes are left. The task is told how long the
+   * block may be.
+   */
   async block<Result>(
     direction: Direction,
     remaining: number,
@@ -129,7 +143,7 @@ export class SftpLanes {
       noteAnswer();
       lane.blocks -= 1;
       lane.blockBytes -= length;
-      this.#blockMs += (performance.now() - startedAt - this.#blockMs) / 16;
+      this.#averageBlockMs += (performance.now() - startedAt - this.#averageBlockMs) / 16;
       this.#release(lane);
     }
   }
@@ -166,11 +180,14 @@ export class SftpLanes {
   }
 
   /**
-   * A server works through a lane in order, so one file that never answers, such as a pipe that nobody writes to or a
-   * lost network drive, holds up all that is asked after it. None while a better lane is being opened.
+   * Returns the lanes that new requests may use. A server works through each lane in order, so one request that is
+   * never answered blocks all later ones on its lane: reading from a pipe that nobody writes to, for example, or from a
+   * lost network drive. If all lanes are stalled, returns none while another one is being opened, and all of them if
+   * that is not possible.
    */
   #responsiveLanes(): Lane[] {
-    const silentSince = performance.now() - Math.max(STALL_TIMEOUT_MS, 2 * this.#requestMs, 4 * this.#blockMs);
+    const silentSince =
+      performance.now() - Math.max(STALL_TIMEOUT_MS, 2 * this.#slowestRequestMs, 4 * this.#averageBlockMs);
     const answering = this.#lanes.filter(
       ({ requests, lastActivityAt }) => requests === 0 || lastActivityAt > silentSince,
     );
@@ -213,7 +230,10 @@ export class SftpLanes {
     this.#idleTimer ??= setTimeout(() => this.#closeIdle(), IDLE_TIMEOUT_MS).unref();
   }
 
-  /** The server need not keep a process for each lane while nothing happens. The first one stays, for the next click. */
+  /**
+   * Closes unused lanes, because the server runs a process for each. The first one stays, so that the next request is
+   * quick.
+   */
   #closeIdle(): void {
     this.#idleTimer = undefined;
     const idle = this.#lanes.slice(1).filter(({ blocks, requests }) => blocks + requests === 0);
@@ -221,13 +241,14 @@ export class SftpLanes {
     if (this.#lanes.length > 1) this.#idleTimer = setTimeout(() => this.#closeIdle(), IDLE_TIMEOUT_MS).unref();
   }
 
-  /** The last lane is opened again for the next request. */
+  /** Closes a lane without work, even the last one: the next request opens it again. */
   #releaseIdle(): boolean {
     const idle = this.#lanes.find(({ blocks, requests }) => blocks + requests === 0);
     if (idle) this.#retire(idle);
     return idle !== undefined;
   }
 
+  /** Closes the least busy lane after its current work, but never the first one. */
   #releaseSpare(): boolean {
     const lane = least(this.#lanes.slice(1), ({ blocks, requests }) => blocks + requests);
     if (!lane) return false;

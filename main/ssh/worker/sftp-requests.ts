@@ -38,7 +38,7 @@ type Answers = {
   ) => Promise<SshRequestResults[Type]>;
 };
 
-/** What is asked of the server's files, one answer to each question. */
+/** Handles all requests about remote files that have a single reply. */
 export function sftpRequests(
   lanes: SftpLanes,
   channels: Channels,
@@ -51,14 +51,14 @@ export function sftpRequests(
     "sftp-lstat": async (sftp, { path }) => toAttrs(await call<Stats>((done) => sftp.lstat(path, done))),
     "sftp-readlink": async (sftp, { path }) => {
       const target = await call<string>((done) => sftp.readlink(path, done));
-      // The beginning alone would be another target.
+      // Shortened, it would be a different path.
       if (target.length > MAX_REMOTE_PATH_LENGTH) {
         throw coreFailure("服务器的文件服务应答有误: {}", { values: [`${target.slice(0, 50)}…`] });
       }
       return { target };
     },
     "sftp-touch": async (sftp, { path, mtime }) => {
-      void setModificationTime(sftp, path, mtime); // The server works through both in their order.
+      void setModificationTime(sftp, path, mtime); // The server handles both requests in order.
       return toAttrs(await call<Stats>((done) => sftp.stat(path, done)));
     },
     "sftp-mkdir": (sftp, { path }) => call((done) => sftp.mkdir(path, done)),
@@ -97,7 +97,10 @@ export function postSftpError(id: number, error: unknown): void {
   post({ type: "sftp-error", id, ...failureOf(error), ...(typeof code === "number" ? { code } : {}) });
 }
 
-/** The protocol sets the owner together with the group, and both times together: what is not given stays as it is. */
+/**
+ * Changes only the given attributes. SFTP can set the owner only together with the group, and the modification time
+ * only together with the access time, so the other value is read first.
+ */
 async function setAttrs(sftp: SFTPWrapper, path: string, attrs: Partial<SftpAttrs>): Promise<undefined> {
   const { mode, uid, gid, mtime } = attrs;
   const set = (wanted: InputAttributes) => call((done) => sftp.setstat(path, wanted, done));
@@ -105,7 +108,7 @@ async function setAttrs(sftp: SFTPWrapper, path: string, attrs: Partial<SftpAttr
   const present: Partial<Stats> =
     mtime !== undefined || hasHalfOwner ? await call<Stats>((done) => sftp.stat(path, done)) : {};
 
-  // First, because a new owner takes the setuid and setgid bits away.
+  // The owner is changed first, because that clears the setuid and setgid bits.
   const isOwnerGiven = uid !== undefined || gid !== undefined;
   if (isOwnerGiven) await set({ uid: uid ?? present.uid, gid: gid ?? present.gid });
   const others = {
@@ -116,11 +119,17 @@ async function setAttrs(sftp: SFTPWrapper, path: string, attrs: Partial<SftpAttr
 }
 
 const MAX_PIECE_LENGTH = 128 * 1024;
-/** A short file is read past its end by so many pieces. */
+/**
+ * How many pieces of a document are in flight at most. Its size is not known while it is read, so a short one is
+ * requested this far past its end.
+ */
 const MAX_PIECES_AT_A_TIME = 16;
 const REPORT_INTERVAL_MS = 1000;
 
-/** Reads until nothing comes: the files of /proc name no size and come in short pieces. */
+/**
+ * Reads a file until the server returns no more data. Its size is not used: files in /proc have none, and arrive in
+ * short pieces.
+ */
 async function readFile(
   sftp: SFTPWrapper,
   { id, path, maxBytes }: MessageOf<"sftp-readfile">,
@@ -178,14 +187,17 @@ async function writeFile(
         noteAnswer();
       },
     );
-    // What somebody has just saved shall survive a power cut there.
+    // A document that the user has just saved must survive a power cut of the server.
     await ifSupported(call((done) => sftp.ext_openssh_fsync(handle, done)));
   } finally {
     file.close();
   }
 }
 
-/** Moves it in pieces, as many at a time as the line has room for. The end may turn out to come sooner. */
+/**
+ * Moves a document in pieces, as many at a time as the line has room for. `end` is called for each piece, because a
+ * read may find that the file is shorter.
+ */
 async function moveDocument(
   id: number,
   window: LineWindow,
@@ -214,7 +226,8 @@ async function moveDocument(
     moving.add(piece);
     start += length;
     if (performance.now() - reportedAt < REPORT_INTERVAL_MS) continue;
-    // On a slow line this takes longer than the core waits for a silent request.
+    // Tells the core that the request makes progress. On a slow line, it may take longer than the timeout for a silent
+    // one.
     reportedAt = performance.now();
     post({ type: "sftp-moving", id });
   }
@@ -222,7 +235,10 @@ async function moveDocument(
   if (failure) throw failure.error;
 }
 
-/** Whether the server knows an extension. Its refusals carry a status, those of the library do not. */
+/**
+ * Returns false if the server does not support the extension that the request uses. In that case the library itself
+ * throws an error, without the status code that errors from the server have.
+ */
 async function ifSupported(request: Promise<undefined>): Promise<boolean> {
   try {
     await request;
@@ -235,7 +251,10 @@ async function ifSupported(request: Promise<undefined>): Promise<boolean> {
 
 const parentOf = (file: string) => dirname(normalize(file));
 
-/** The old file stays whole until the new one has its name: nothing here deletes first. */
+/**
+ * Gives a staging file the name of its destination. The old file is never deleted first, so it stays intact if this
+ * fails.
+ */
 export async function replace(
   sftp: SFTPWrapper,
   { stagingPath, destinationPath }: Pick<MessageOf<"sftp-atomic-replace">, "stagingPath" | "destinationPath">,
@@ -243,9 +262,9 @@ export async function replace(
 ): Promise<undefined> {
   if (await ifSupported(call((done) => sftp.ext_openssh_rename(stagingPath, destinationPath, done)))) return;
   try {
-    await call((done) => sftp.rename(stagingPath, destinationPath, done)); // Enough where nothing stands in the way.
+    await call((done) => sftp.rename(stagingPath, destinationPath, done)); // Works if nothing has that name.
   } catch (refusal) {
-    // To another disk, `mv` would delete the old file before it copies the new one.
+    // If the destination is on another disk, `mv` would delete the old file before it copies the new one.
     if (parentOf(stagingPath) !== parentOf(destinationPath)) throw refusal;
     const [staging, destination] = [shellQuote(stagingPath), shellQuote(destinationPath)];
     const command = `[ ! -d ${destination} ] && mv -f ${staging} ${destination}`;

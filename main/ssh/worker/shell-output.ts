@@ -1,19 +1,22 @@
 import type { Readable } from "node:stream";
 import type { Charset } from "./charset.ts";
 
-/** A flood comes in hundreds of thousands of pieces; the core and the page work best with few of this size. */
+/**
+ * Large amounts of output arrive in very many small chunks. The core and the page are fastest with a few pieces of this
+ * size.
+ */
 const PIECE_LENGTH = 64 * 1024;
 const BATCH_DELAY_MS = 4;
-/** Who presses Ctrl+C in a flood still sees all that was buffered, so the buffer is small. */
+/** After Ctrl+C, the terminal still shows all output that is buffered, so this must be little. */
 const MAX_BUFFERED_LENGTH = 64 * 1024;
-/** So much may be in flight to the core, which may be busy with something else. */
+/** How much may be in flight to the core, which may be busy with something else. */
 const MAX_IN_FLIGHT_LENGTH = 256 * 1024;
 
 /**
- * Takes a shell's output to the core: at once while somebody types, in large pieces when much comes at a time.
+ * Sends a shell's output to the core: at once while the user types, and in large pieces when there is much of it.
  *
- * While it is paused, or the core lags behind, it holds the output, and soon it stops reading, so that the server has
- * to wait.
+ * While the output is paused or the core lags behind, this buffers a little and then stops reading, so that the server
+ * has to wait.
  */
 export class ShellOutput {
   readonly #source: Readable;
@@ -23,7 +26,7 @@ export class ShellOutput {
   #waitingLength = 0;
   #timer: NodeJS.Timeout | undefined;
   #sentAt = 0;
-  /** Sent, and not yet acknowledged by the core. */
+  /** What was sent and has not been acknowledged by the core yet. */
   #inFlightLength = 0;
   #maxInFlightLength = MAX_IN_FLIGHT_LENGTH;
   #isPaused = false;
@@ -46,20 +49,23 @@ export class ShellOutput {
     for (const resumed of this.#resumed.splice(0)) resumed();
   }
 
-  /** The core is done with so many characters. */
+  /** The core has processed `length` characters. */
   acknowledge(length: number): void {
     const wasHeld = this.#isHeld;
     this.#inFlightLength -= length;
     if (wasHeld) this.#resumeReading();
   }
 
-  /** From now on nothing is held any more: the end of the shell waits for its last output. */
+  /**
+   * Sends all output without waiting for acknowledgements from now on. The shell has ended, and its last output must
+   * arrive before that is reported.
+   */
   flushAll(): void {
     this.#maxInFlightLength = Number.POSITIVE_INFINITY;
     this.resume();
   }
 
-  /** Completes when all that came has been sent. What follows it, such as the message that the shell has ended, may go. */
+  /** Resolves when all output has been sent, so that the end of the shell can be reported after it. */
   async finish(): Promise<void> {
     while (this.#isPaused) await new Promise<void>((resolve) => this.#resumed.push(resolve));
     this.flushAll();

@@ -56,7 +56,7 @@ export class Shell {
     this.#output.flushAll();
   }
 
-  /** Completes when the shell has ended and all of its output has been sent. */
+  /** Resolves when the shell has ended and all of its output has been sent. */
   async ended(): Promise<{ exitCode?: number; signal?: string; description?: string }> {
     const [exitCode, signal, , description] = await new Promise<[number?, string?, boolean?, string?]>((resolve) => {
       this.#channel.once("close", (...details: [number?, string?, boolean?, string?]) => resolve(details));
@@ -75,6 +75,6 @@ async function openChannel({ client }: Link, config: SshWorkerConfig, size: Term
   const open = (agentForward: boolean) =>
     call<ClientChannel>((opened) => openShell(client, window, agentForward, opened));
   if (!config.agentForward) return open(false);
-  // A server that forbids forwarding still gives a shell.
+  // Servers that forbid agent forwarding still open a shell without it.
   return open(true).catch((error) => (/agent forwarding/.test(error.message) ? open(false) : Promise.reject(error)));
 }

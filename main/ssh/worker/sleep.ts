@@ -1,8 +1,8 @@
 const TICK_MS = 10_000;
-/** A timer that fires later than this shows that the computer slept. A busy thread delays timers by less. */
+/** A timer that fires later than this shows that the computer slept. A busy thread causes shorter delays. */
 const SLEEP_THRESHOLD_MS = 20_000;
 
-/** Calls back each time after the computer has slept. The function returned ends it. */
+/** Calls `wake` each time that the computer has slept, until the returned function is called. */
 export function onWake(wake: () => void): () => void {
   let lastTick = Date.now();
   const timer = setInterval(() => {

@@ -9,22 +9,22 @@ export interface TransferContext {
   lanes: SftpLanes;
   rate: RateBucket;
   smallFiles: SmallFiles;
-  /** On the server, in one step and over whatever has the name. */
+  /** Renames a file on the server, in place of a file that has the name already. */
   rename(stagingPath: string, destinationPath: string): Promise<unknown>;
-  /** Completes when little waits to be sent. Whoever sends much asks first. */
+  /** Resolves when the send buffer of the connection is nearly empty. Await it before sending much data. */
   waitForDrain(): Promise<void>;
-  /** Ends the transfer from outside, and at its first failure. */
+  /** Aborted when the transfer is cancelled, and at its first failure. */
   stop: AbortController;
 }
 
 /**
- * Moves every missing block, many at a time and over all lanes.
+ * Moves all missing blocks, many at a time and over all lanes.
  *
- * Only one block at a time waits for a lane and for the rate limit, so that transfers take turns. `move` gives what is
- * left to do once the line is free for others: those must not wait for this transfer's disk.
+ * Only one block at a time waits for a lane and for the rate limit, so that transfers take turns. `move` may return a
+ * function for what is left to do after the block has left its lane: other transfers must not wait for this one's disk.
  *
- * It does not wait for answers that are still in flight when it is stopped; they keep their places on the lanes
- * until they come.
+ * When the transfer is stopped, this does not wait for blocks that are in flight. They occupy their lanes until they
+ * are answered.
  */
 export async function moveBlocks(
   segments: Segments,
@@ -35,7 +35,7 @@ export async function moveBlocks(
 ): Promise<void> {
   const { signal } = stop;
   const inFlight = new Set<Promise<void>>();
-  /** Completes when the block is on its way. */
+  /** Resolves when the block is about to be moved, or there was none left. */
   const startBlock = () =>
     new Promise<void>((started) => {
       const moving = lanes

@@ -9,7 +9,7 @@ import { Progress } from "./progress.ts";
 import { type Block, Segments } from "./segments.ts";
 import { sourceChanged } from "./source-changed.ts";
 
-/** Fetches a file, each block written at its own offset as it comes. */
+/** Downloads a file. Each block is written at its own offset when it arrives. */
 export async function download(
   message: MessageOf<"sftp-get"> | MessageOf<"sftp-get-small">,
   context: TransferContext,
@@ -19,7 +19,7 @@ export async function download(
   const segments = new Segments(size, plan);
   const progress = new Progress("download", id, segments.present);
   const isResumed = Boolean(plan.startOffset || plan.completedSegments?.length);
-  // One byte more, which only comes if the file has grown.
+  // One byte longer than the file. That byte only arrives if the file has grown.
   const whole = message.type === "sftp-get-small" ? Buffer.allocUnsafeSlow(size + 1) : undefined;
   const local = whole ? undefined : await LocalFile.toWrite(localPath, { keepsContent: isResumed, mode });
   const remote = RemoteFile.toRead(path);
@@ -32,7 +32,7 @@ export async function download(
       const length = await call<number>((answer) =>
         lane.sftp.read(handle, bytes, done, bytes.length - done, block.start + done, answer),
       );
-      // A rotated log, for example. To go on asking would never end.
+      // A log file may have been rotated, for example. Without this, the loop would never end.
       if (length === 0) throw sourceChanged("The remote file became shorter while it was read");
       done += length;
     }
@@ -51,7 +51,7 @@ export async function download(
   try {
     if (segments.isResumable) post({ type: "sftp-download-plan", id, segmentCount: segments.count });
     await moveBlocks(segments, context, "down", local, async (block, lane) => {
-      // Asked together with blocks, these cost no time.
+      // These checks are sent along with blocks, so they cost no extra round trip.
       const [bytes] = await Promise.all([
         fetch(block, lane),
         hasListedSize && !whole && block.start === 0 && remote.assertLength(size),

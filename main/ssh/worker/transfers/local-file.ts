@@ -9,7 +9,10 @@ const statFile = promisify(fstat);
 const readFile = promisify(read);
 const writeFile = promisify(writev);
 
-/** So many blocks may wait for the disk. Those that are read for an upload keep their place on the line meanwhile. */
+/**
+ * How many blocks may wait for the disk. For uploads there are fewer, because a block occupies room on the line while
+ * it is being read.
+ */
 const MAX_WAITING = { read: 4, write: 8 };
 
 interface Write {
@@ -21,12 +24,12 @@ interface Write {
 
 /** The local end of a transfer. */
 export class LocalFile {
-  /** How much there is to read. */
+  /** How many bytes to read. Not used for writing. */
   readonly size: number;
   readonly #path: string;
   readonly #descriptor: number;
   readonly #writes = new Map<number, Write>();
-  /** What the system is doing with the file. */
+  /** The operations on the file that are running. */
   readonly #running = new Set<Promise<unknown>>();
   #isWriting = false;
   #isClosed = false;
@@ -41,7 +44,7 @@ export class LocalFile {
     this.size = size;
   }
 
-  /** So much of it is read; without a size, what it holds now. */
+  /** Opens a file to read `size` bytes, or everything that it contains now if no size is given. */
   static async toRead(path: string, { size, hasListedSize }: { size?: number; hasListedSize?: boolean }) {
     const descriptor = await driveOf(path).run(path, "read", () => openFile(path, "r"));
     if (size !== undefined && !hasListedSize) return new LocalFile("read", path, descriptor, size);
@@ -57,7 +60,7 @@ export class LocalFile {
     return new LocalFile("write", path, await driveOf(path).run(path, "write", () => openFile(path, flags, mode)), 0);
   }
 
-  /** Waits for what the system is doing with the file, and drops what has not begun. */
+  /** Waits for the running operations and closes the file. Writes that have not begun fail. */
   async close(): Promise<void> {
     this.#isClosed = true;
     for (const { reject } of this.#writes.values()) reject(new Error("The file was closed"));
@@ -68,7 +71,7 @@ export class LocalFile {
     });
   }
 
-  /** Completes when the disk is quick enough, or done enough, for another block. */
+  /** Resolves when few enough blocks wait for the disk that another one can be started. */
   async hasCaughtUp(): Promise<void> {
     while (this.#waiting >= MAX_WAITING[this.#access]) {
       await new Promise<void>((resolve) => {
@@ -87,7 +90,7 @@ export class LocalFile {
     }
   }
 
-  /** Fills the buffer; a file that has become shorter is an error. */
+  /** Fills the buffer. Fails if the file has become too short. */
   read(bytes: Buffer, position: number): Promise<void> {
     return this.#countWaiting(this.#read(bytes, position));
   }
@@ -102,7 +105,9 @@ export class LocalFile {
     }
   }
 
-  /** Completes when the bytes are in the file. Writes that lie side by side go together, and one at a time. */
+  /**
+   * Resolves when the bytes have been written. Adjacent blocks are written together, and one operation runs at a time.
+   */
   write(bytes: Buffer, position: number): Promise<void> {
     const { promise, resolve, reject } = Promise.withResolvers<void>();
     if (this.#isClosed) reject(new Error("The file was closed"));
@@ -125,7 +130,7 @@ export class LocalFile {
     this.#isWriting = false;
   }
 
-  /** The waiting writes from the lowest position on, as far as they follow each other without a gap. */
+  /** Takes the waiting write with the lowest position, and all that follow it without a gap. */
   #takeRun(): Write[] {
     const run: Write[] = [];
     let position = Math.min(...this.#writes.keys());
@@ -141,13 +146,14 @@ export class LocalFile {
     const length = buffers.reduce((sum, { length }) => sum + length, 0);
     const { bytesWritten } = await this.#run("write", () => writeFile(this.#descriptor, buffers, position));
     if (bytesWritten === length) return;
-    // Part of it went in, as on a disk that is nearly full: the next attempt names the reason.
+    // Only part of the data was written, for example because the disk is nearly full. The next attempt then fails with
+    // the reason.
     await this.#writeAll([Buffer.concat(buffers).subarray(bytesWritten)], position + bytesWritten);
   }
 
   #run<Result>(access: Access, operation: () => Promise<Result>): Promise<Result> {
     return driveOf(this.#path).run(this.#path, access, async () => {
-      // Its number may belong to another file by now.
+      // The descriptor may belong to another file by now.
       if (this.#isClosed) throw new Error("The file was closed");
       const running = operation();
       this.#running.add(running);

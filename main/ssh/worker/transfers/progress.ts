@@ -1,10 +1,10 @@
 import { post } from "../messages.ts";
 
 const REPORT_INTERVAL_MS = 200;
-/** Small transfers say nothing about a line. */
+/** Shorter transfers say nothing about the speed of a line. */
 const MEASURABLE_LENGTH = 1024 * 1024;
 
-/** Counts the bytes of one transfer and notifies the core from time to time. */
+/** Counts the bytes of one transfer and regularly reports them to the core. */
 export class Progress {
   readonly #type: "sftp-upload-progress" | "sftp-download-progress";
   readonly #id: number;
@@ -27,7 +27,7 @@ export class Progress {
     if (performance.now() - this.#reportedAt >= REPORT_INTERVAL_MS) this.report();
   }
 
-  /** Also for a transfer that has stopped: a later attempt starts from what the core was told last. */
+  /** Also called when a transfer stops, because a later attempt resumes from the last report. */
   report(): void {
     this.#reportedAt = performance.now();
     const [transferred, contiguous, speed] = [this.#transferred, this.#contiguous, this.#speed(this.#reportedAt)];

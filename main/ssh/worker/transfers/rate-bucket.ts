@@ -1,4 +1,4 @@
-/** So much of a second's bytes may go at once after a pause. */
+/** After a pause, as much may be moved at once as the limit allows in this time. */
 const BURST_S = 0.1;
 
 interface Waiting {
@@ -6,7 +6,7 @@ interface Waiting {
   resolve(): void;
 }
 
-/** Holds all transfers of a session together to a number of bytes per second. */
+/** Limits the speed of all transfers of a session together. */
 export class RateBucket {
   /** 0: no limit. */
   #bytesPerSec = 0;
@@ -15,22 +15,22 @@ export class RateBucket {
   readonly #waiting: Waiting[] = [];
   #timer: NodeJS.Timeout | undefined;
 
-  /** Counts at once, also for those that wait already. */
+  /** Applies at once, also to blocks that are already waiting. */
   setRate(bytesPerSec: number): void {
     this.#fill();
-    // What went ahead is made up for in the same time as before; without a limit nothing is owed.
+    // A block may have exceeded the limit. Making up for that takes as long at the new rate as at the old one.
     this.#available = this.#bytesPerSec > 0 ? (this.#available / this.#bytesPerSec) * bytesPerSec : 0;
     this.#bytesPerSec = bytesPerSec;
     this.#serve();
   }
 
-  /** The largest piece to ask for. Under a low limit pieces are small, so that progress can be seen. */
+  /** Returns the length for the next block. Under a low limit blocks are small, so that the user can see progress. */
   pieceLength(longest: number): number {
     if (this.#bytesPerSec === 0) return longest;
     return Math.min(longest, Math.max(1024, Math.ceil(this.#bytesPerSec * BURST_S)));
   }
 
-  /** Waits until so many bytes may go. */
+  /** Waits until `length` bytes may be moved. */
   async take(length: number, signal: AbortSignal): Promise<void> {
     if (this.#bytesPerSec === 0) return;
     await new Promise<void>((resolve, reject) => {
@@ -63,7 +63,7 @@ export class RateBucket {
     this.#fill();
     while (this.#waiting.length > 0 && (this.#bytesPerSec === 0 || this.#available > 0)) {
       const next = this.#waiting.shift();
-      this.#available -= next?.length ?? 0; // It may become negative; the next piece then waits for longer.
+      this.#available -= next?.length ?? 0; // This may become negative, and then the next block waits for longer.
       next?.resolve();
     }
     if (this.#waiting.length === 0) return;

@@ -2,7 +2,7 @@ import type { CompletedSegment, ResumePlan } from "../../protocol.ts";
 
 const SEGMENT_LENGTH = 16 * 1024 * 1024;
 const MAX_SEGMENTS = 64;
-/** Even servers that say nothing about their limits take so much in one request. */
+/** Every server accepts this many bytes in one request, even if it does not tell its limits. */
 const SMALLEST_BLOCK_LENGTH = 32_000;
 
 export interface Block {
@@ -12,23 +12,26 @@ export interface Block {
 }
 
 interface Segment extends CompletedSegment {
-  /** Where moving begins. */
+  /** The offset of the first byte that has not been handed out yet. */
   next: number;
   /** Bytes that have not arrived yet. */
   missing: number;
 }
 
 /**
- * A file divided into segments, so that an interrupted transfer need not begin anew.
+ * A file that is divided into segments, so that an interrupted transfer can be resumed.
  *
- * The division follows from the size and the number alone: a later attempt that is told the number finds the same
- * borders. Blocks are handed out in the order of the file.
+ * The division depends only on the file's size and the number of segments. A later attempt that is given that number
+ * therefore gets the same segments. Blocks are handed out in the order of the file.
  */
 export class Segments {
   readonly count: number;
   /** Bytes that were there before this attempt. */
   readonly present: number;
-  /** A file that goes in one piece has nothing to resume, and of those there are thousands in a folder. */
+  /**
+   * False for a file that is moved in one block. It has nothing to resume, and a directory may contain thousands of
+   * them.
+   */
   readonly isResumable: boolean;
   readonly #size: number;
   readonly #pending: Segment[] = [];
@@ -39,9 +42,10 @@ export class Segments {
     this.#size = size;
     const wanted = segmentCount || Math.min(MAX_SEGMENTS, Math.ceil(size / SEGMENT_LENGTH));
     const length = Math.max(1, Math.ceil(size / Math.max(1, wanted)));
-    // The last of many segments of a small file may have nothing left: then there are fewer.
+    // The length is rounded up, so a small file may be complete before its last segments. They are left out.
     this.count = Math.max(1, Math.ceil(size / length));
-    // Blocks arrive out of order: without the earlier division only the caller can know what lies before its offset.
+    // If the earlier division is known, only its completed segments count. Otherwise, the caller vouches that
+    // everything before `startOffset` is there, as blocks may arrive out of order.
     const offset = segmentCount ? 0 : startOffset;
 
     for (let start = 0; start < size; start += length) {
@@ -59,18 +63,18 @@ export class Segments {
     return this.#pending.length > 0;
   }
 
-  /** Bytes that nobody has taken yet. */
+  /** How many bytes have not been handed out yet. */
   get remaining(): number {
     return this.#pending.reduce((sum, { start, size, next }) => sum + start + size - next, 0);
   }
 
-  /** So many bytes from the start have arrived without a gap. */
+  /** How many bytes from the start of the file have arrived without a gap. */
   get contiguous(): number {
     const [lowestInFlight] = this.#inFlight;
     return lowestInFlight ?? this.#pending[0]?.next ?? this.#size;
   }
 
-  /** The next piece to move, of at most this length. */
+  /** Returns the next block to move, which has at most `longest` bytes. */
   next(longest: number): Block | undefined {
     const [segment] = this.#pending;
     if (!segment) return undefined;

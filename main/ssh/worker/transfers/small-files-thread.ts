@@ -10,7 +10,7 @@ export type SmallFileTask =
   | { type: "read"; path: string; size: number; hasListedSize?: boolean }
   | { type: "write"; path: string; bytes: Bytes; mode?: number; mtime?: number; destinationPath?: string };
 
-/** The result is what was read. */
+/** `result` is the content of a file that was read. */
 export type SmallFileOutcome = { result?: Bytes } | { failure: Failure };
 
 parentPort?.on("message", (tasks: SmallFileTask[]) => {
@@ -51,7 +51,7 @@ function write({ path, bytes, mode = 0o666, mtime = 0, destinationPath }: SmallF
   if (mtime > 0) {
     try {
       utimesSync(path, new Date(), mtime);
-    } catch {} // Without its time a later incremental run only moves the file again.
+    } catch {} // A later incremental transfer would move the file again, but nothing is lost.
   }
   if (destinationPath !== undefined) renameSync(path, destinationPath);
 }

@@ -14,14 +14,14 @@ interface Waiting {
 /**
  * Reads and writes whole local files on a thread of its own.
  *
- * To have Node's thread pool open a small file, read it and close it takes this thread longer than all the rest of its
- * transfer. The other one gets many files in one message and simply waits for the drive, which may be a slow one, while
- * the session goes on.
+ * For a small file, opening, reading and closing it through Node's thread pool takes the session's thread longer than
+ * the rest of the transfer. The separate thread gets many files in one message and uses synchronous calls, so that a
+ * slow drive does not hold up the session.
  */
 export class SmallFiles {
   #thread: Worker | undefined;
   #tasks: SmallFileTask[] = [];
-  /** In the order of the answers. */
+  /** Answers arrive in the same order. */
   readonly #waiting: Waiting[] = [];
   #idleTimer: NodeJS.Timeout | undefined;
 

@@ -1,4 +1,4 @@
 import { errorOfKind } from "../../../../bridge/error-kinds.ts";
 
-/** Whoever reads the source's size anew can try again. */
+/** The caller can read the source's size again and retry. */
 export const sourceChanged = (text: string): Error => errorOfKind("changed", text);

@@ -11,7 +11,7 @@ import { RateBucket } from "./rate-bucket.ts";
 import { SmallFiles } from "./small-files.ts";
 import { upload } from "./upload.ts";
 
-/** Everything that moves whole files, under one rate limit. */
+/** Handles all requests that transfer files. One rate limit applies to all of them. */
 export function transfers(
   { waitForDrain }: Link,
   lanes: SftpLanes,
@@ -36,8 +36,9 @@ export function transfers(
         const result = await move(message, { lanes, rate, smallFiles, rename, waitForDrain, stop });
         post({ type: "sftp-result", id, ...(result && { result }) });
       } catch (error) {
-        stop.abort(error); // What still runs for it on the server would keep its channel.
-        postSftpError(id, stop.signal.reason); // Where it was cancelled, the error only follows from that.
+        // If the transfer was cancelled, that stays the reason, and `error` is only a consequence of it.
+        stop.abort(error);
+        postSftpError(id, stop.signal.reason);
       } finally {
         others.delete(stop);
         if (others.size === 0) running.delete(transferId);

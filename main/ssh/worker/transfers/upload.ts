@@ -11,13 +11,16 @@ import { LocalFile } from "./local-file.ts";
 import { Progress } from "./progress.ts";
 import { Segments } from "./segments.ts";
 
-/** Null if nothing has that name. Why a server does not tell, the core learns when it asks itself. */
+/**
+ * Returns null if the path does not exist, and undefined if the server refuses to tell. The core then asks again, and
+ * gets the reason.
+ */
 const lookAt = (path: string, { lanes }: TransferContext): Promise<SftpAttrs | null | undefined> =>
   lanes
     .request((sftp) => call<Stats>((done) => sftp.lstat(path, done)))
     .then(toAttrs, (error) => (failureOf(error).kind === "not-found" ? null : undefined));
 
-/** Sends a file, each block to its own offset. */
+/** Uploads a file. Each block is written at its own offset. */
 export async function upload(
   message: MessageOf<"sftp-put"> | MessageOf<"sftp-put-small"> | MessageOf<"sftp-put-chunked">,
   context: TransferContext,
@@ -33,7 +36,7 @@ export async function upload(
   const progress = new Progress("upload", id, segments.present);
   let unsent = size - segments.present;
   let finishing: Promise<Uploaded | undefined> | undefined;
-  /** The server works through each lane in order, so this can be asked for while the last blocks are on their way. */
+  /** Can be requested while the last blocks are in flight, because the server works through each lane in order. */
   const finish = async () => {
     const isLookedAt = message.type === "sftp-put-chunked";
     const [staged, replaced] = await Promise.all([
