@@ -4,7 +4,7 @@ import { createLocalStagingPath, isManagedLocalStagingPath } from "../sftp/stagi
 import { sshManager } from "../ssh/manager.ts";
 import { rename, stat } from "../utils/drive-files.ts";
 import { assertDownloadable } from "./file-kinds.ts";
-import { againIfChanged, initialState, runFileTransfer, type TransferState } from "./file-run.ts";
+import { initialState, retryIfChanged, runFileTransfer, type TransferState } from "./file-run.ts";
 import { discardRecord } from "./resumable-transfers.ts";
 import { applyLocalMtime, fetchUnsizedFile, localStagingMode, reconsiderSize } from "./targets.ts";
 import type { TransferJob } from "./transfer-job.ts";
@@ -13,7 +13,7 @@ import { type StoredTransfer, transferStore } from "./transfer-store.ts";
 export function downloadSingleFile(job: TransferJob): Promise<void> {
   const { id, sessionId, remotePath, localPath: destinationPath } = job.spec;
   let earlierSize: number | undefined;
-  return againIfChanged(async () => {
+  return retryIfChanged(async () => {
     const attributes = await sshManager.sftpStat(sessionId, remotePath).catch((cause) => {
       throw coreFailure("无法读取远端文件信息，无法开始下载: {}", { values: [cause], cause });
     });
@@ -41,7 +41,7 @@ export async function resumeDownload(job: TransferJob, stored: StoredTransfer): 
   if (!isManagedLocalStagingPath(stagingPath, destinationPath)) return refuse(coreFailure("续传暂存路径无效"));
   let stagedSize = 0;
   try {
-    // Such a record names the partly written destination itself.
+    // An old record may have no destination path. Then the partial content is in the destination file itself.
     if (!record.destinationPath) {
       await rename(destinationPath, stagingPath);
       record = { ...record, localPath: stagingPath, destinationPath };

@@ -10,13 +10,13 @@ import { type StoredTransfer, transferStore } from "./transfer-store.ts";
 const SPEED_INTERVAL_MS = 300;
 const RECORD_INTERVAL_MS = 3000;
 
-/** A single-file transfer as it runs. A pause or an interruption stores a copy of it. */
+/** The state of a running single-file transfer. Copies of it are stored, so that the transfer can be resumed. */
 export type TransferState = Omit<StoredTransfer, "status" | "lastUpdatedAt"> & { stagingPath: string };
 
-/** What an upload and a download of one file share for a request to the worker. */
+/** The part of a request to the worker that is the same for uploads and downloads. */
 export type FileProgress = Omit<SegmentedFileRequest, "localPath" | "remotePath">;
 
-/** The state of a transfer that begins at the first byte. */
+/** The state of a transfer that has not transferred anything yet. */
 export function initialState(
   { spec }: TransferJob,
   file: Pick<TransferState, "localPath" | "destinationPath" | "stagingPath" | "remoteSize" | "remoteMtime">,
@@ -26,11 +26,13 @@ export function initialState(
   return { id, sessionId, connectionId, remotePath, direction, ...file, ...nothingDone };
 }
 
-/** A file that is cut or replaced while it is read is moved anew, once. */
-export const againIfChanged = (move: () => Promise<void>): Promise<void> =>
-  move().catch((error) => (kindOf(error) === "changed" ? move() : Promise.reject(error)));
+/** Repeats the transfer once if its source was truncated or replaced while it was read. */
+export const retryIfChanged = (transfer: () => Promise<void>): Promise<void> =>
+  transfer().catch((error) => (kindOf(error) === "changed" ? transfer() : Promise.reject(error)));
 
-/** Shows the progress of `transfer`, and after its failure keeps or removes the staging file together with a record. */
+/**
+ * Runs `transfer` and reports its progress. After a failure, staging file and record are either both kept or removed.
+ */
 export async function runFileTransfer(
   job: TransferJob,
   state: TransferState,
@@ -51,10 +53,10 @@ export async function runFileTransfer(
     transferStore.save({ ...structuredClone(state), status });
     debugLog("sftp", `saved ${status} ${state.direction} ${state.id} offset=${state.singleStreamOffset}`);
   };
-  // The program may be quitting, and be gone before a server answers.
+  // If the program is quitting, it may have ended before the server answers and `transfer` fails.
   const saveEarly = () => isKept() && save();
   job.signal.addEventListener("abort", saveEarly);
-  // Without a record, nobody would find the staging file of a program that is killed soon.
+  // Saved before the staging file is created, so that the file can be found even if the program is killed.
   transferStore.save({ ...structuredClone(state), status: "interrupted" });
   const stopRecording = recordRegularly(state);
   try {
@@ -70,13 +72,13 @@ export async function runFileTransfer(
   job.complete({ size: state.remoteSize, transferred: state.remoteSize });
 }
 
-/** If the program is killed, only what has moved since the latest record is moved again. */
+/** Saves a record at intervals, so that little has to be transferred again if the program is killed. */
 function recordRegularly(state: TransferState): () => void {
   let isRunning = true;
   const record = async () => {
     if (state.singleStreamOffset === 0) return;
     const reached = structuredClone(state);
-    // After a power cut the record must not name bytes that never came to the disk.
+    // After a power failure, the record must not list bytes that were never written to the disk.
     if (state.direction === "download") await syncFile(state.stagingPath);
     if (isRunning) transferStore.save({ ...reached, status: "interrupted" });
   };
@@ -94,7 +96,8 @@ function recordRegularly(state: TransferState): () => void {
 
 function trackProgress(job: TransferJob, state: TransferState): FileProgress {
   const measureSpeed = speedMeter();
-  // Given a number of segments, the worker skips only the completed ones. Without, it would skip all before the offset.
+  // The offset is only a count, since blocks arrive in any order. Without a number of segments, the worker would skip
+  // everything before it; with one, it skips only the completed segments.
   const { singleStreamOffset: startOffset, segmentCount = 1, completedSegments } = state;
   const addSegment = (start: number, size: number) => {
     const known = state.completedSegments.find((segment) => segment.start === start);
@@ -116,7 +119,7 @@ function trackProgress(job: TransferJob, state: TransferState): FileProgress {
   };
 }
 
-/** Gives the bytes per second since the latest reference point, which moves on every so often. */
+/** Returns a function that calculates the current speed in bytes per second, over intervals of `SPEED_INTERVAL_MS`. */
 function speedMeter(): (transferred: number) => number {
   let reference: { time: number; transferred: number } | undefined;
   let speed = 0;

@@ -19,7 +19,7 @@ const { server, transferStore, limitSpeed } = core;
 const { getActiveTransferCount } = await import("./transfer-manager.ts");
 
 const CONTENT = randomBytes(6_000_000);
-/** So slow that no transfer ends before its test lifts the limit. */
+/** A speed limit, in bytes per second, with which no transfer ends before its test removes the limit. */
 const CRAWL = 50_000;
 
 const stagingIn = (directory: string) =>
@@ -61,7 +61,7 @@ for (const direction of ["upload", "download"] as const) {
     await waitUntil(() => fs.existsSync(join(core.directory, "transfer-state.json")));
     await waitUntil(() => core.readJson("transfer-state.json")[transfer.id]?.status === "paused");
 
-    // A mark in what has arrived stays if that is not sent again.
+    // This mark is overwritten if the part that has already arrived is sent again.
     fs.writeFileSync(staging, "mark", { flag: "r+" });
     const [first, second] = [transfer.resume(), transfer.resume()];
     await assert.rejects(second, /传输 ID 已在使用/);
@@ -82,12 +82,12 @@ for (const direction of ["upload", "download"] as const) {
     const transfer = window.start(direction, places);
     const recordOf = () => core.readJson("transfer-state.json")[transfer.id];
     await waitUntil(() => fs.existsSync(join(core.directory, "transfer-state.json")) && recordOf());
-    // Whenever the kill comes, the staging file is known.
+    // The staging file is recorded before anything has been transferred.
     const { stagingPath, singleStreamOffset } = recordOf();
     assert.equal(singleStreamOffset, 0);
     await waitUntil(() => recordOf().singleStreamOffset > 0);
     assert.equal(stagingPath, stagingIn(places.targetDir));
-    // What a kill at this moment would leave.
+    // A kill at this moment would leave this record and this staging file. The test restores both after a cancel.
     const [record, staging] = [recordOf(), stagingIn(places.targetDir)];
     const staged = fs.readFileSync(staging);
     await transfer.cancel();
@@ -140,7 +140,7 @@ for (const direction of ["upload", "download"] as const) {
   test(`${direction}: a full disk leaves the old file whole`, async (t) => {
     const window = await core.openWindow(t);
     const places = createPlaces(server, { item: CONTENT });
-    // The small disk is mounted where only the server sees it, and goes with the server.
+    // The small disk is mounted in the server's own mount namespace, so it is unmounted when the server ends.
     const mount = ["mount", "-t", "tmpfs", "-o", "size=1m,mode=777", "none", places.targetDir];
     execFileSync("nsenter", ["-m", "-t", `${server.pid}`, ...mount]);
     const disk = `/proc/${server.pid}/root${places.targetDir}`;
@@ -293,7 +293,7 @@ test("a window learns which targets the transfers of other windows write to", as
   const [one, other] = [await core.openWindow(t), await core.openWindow(t)];
   const claim = ({ sftp, session }: typeof one, direction: Direction, target: string) =>
     sftp.claimTarget(session.id, direction, target);
-  // Of two that ask at once, one is told that the target is free.
+  // If two windows claim a target at the same time, only one succeeds.
   assert.deepEqual(await Promise.all([one, other].map((it) => claim(it, "download", "/in/hosts"))), [true, false]);
 
   const places = createPlaces(server, { "item/file": CONTENT });

@@ -3,13 +3,13 @@ import { commitRemoteStagingFile, writeStagingFile } from "../sftp/replace.ts";
 import { createRemoteStagingPath } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { stat } from "../utils/drive-files.ts";
-import { againIfChanged, initialState, runFileTransfer, type TransferState } from "./file-run.ts";
+import { initialState, retryIfChanged, runFileTransfer, type TransferState } from "./file-run.ts";
 import { discardRecord } from "./resumable-transfers.ts";
 import { remoteStagingMode, touchRemoteFiles, unlessMissing } from "./targets.ts";
 import type { TransferJob } from "./transfer-job.ts";
 import { type StoredTransfer, transferStore } from "./transfer-store.ts";
 
-export const uploadFile = (job: TransferJob): Promise<void> => againIfChanged(() => uploadOnce(job));
+export const uploadFile = (job: TransferJob): Promise<void> => retryIfChanged(() => uploadOnce(job));
 
 async function uploadOnce(job: TransferJob): Promise<void> {
   const { id, localPath, remotePath } = job.spec;
@@ -35,7 +35,7 @@ export async function resumeUpload(job: TransferJob, record: StoredTransfer): Pr
     return send(job, { ...record, stagingPath, completedSegments, singleStreamOffset });
   }
 
-  // The link may have been lost between the final rename and its answer.
+  // The staging file is also gone if the link was lost after the final rename, before the server's answer arrived.
   const isSent = record.singleStreamOffset === size;
   const target = isSent ? await unlessMissing(sshManager.sftpStatQuick(sessionId, remotePath)) : undefined;
   if (target?.size === size && target.mtime === Math.floor(remoteMtime)) {
@@ -61,7 +61,7 @@ function send(job: TransferJob, state: TransferState): Promise<void> {
 
     const { stagingPath } = state;
     const isComplete = staged?.size === size && staged.mtime === mtime;
-    // Some servers know the size, or take a time, only once the file is closed.
+    // Some servers report the size of a file, or accept a modification time, only after the file has been closed.
     if (!isComplete) await completeStagingFile(sessionId, stagingPath, { size, mtime });
     await commitRemoteStagingFile(sessionId, stagingPath, remotePath, isComplete ? { staged, replaced } : {});
   });

@@ -11,7 +11,7 @@ const CUTS = Number(process.env.TEST_CUTS ?? 8);
 
 const core = await startTransferCore({ after });
 const { server } = core;
-// Over a line with some delay many blocks are in flight, and they arrive out of order.
+// With some latency, many blocks are in flight and arrive out of order.
 const { port } = await startDelayRelay({ after }, { port: server.port, delayMs: 5, bytesPerSec: 60_000_000 });
 const knownHosts = server.knownHosts.map((key) => ({ ...key, port }));
 

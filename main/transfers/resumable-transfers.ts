@@ -8,7 +8,7 @@ import { getStoreDir } from "../utils/data-directory.ts";
 import { debugLog } from "../utils/logs.ts";
 import { type StoredTransfer, transferStore } from "./transfer-store.ts";
 
-/** A younger record is still shown by the window that ran its transfer. */
+/** Younger records are not offered, because the window that ran the transfer still shows it. */
 const STALE_AFTER_MS = 30_000;
 
 type IsActive = (transferId: string) => boolean;
@@ -19,7 +19,10 @@ export function loadResumableTransfers(): void {
   for (const record of pruned) void removeStagingFile(record);
 }
 
-/** Deletes a transfer's staging file, if its name is one of ours. False when it is still there, or was not. */
+/**
+ * Deletes a transfer's staging file, if its path is one that we create. Returns false if there was no local file, or if
+ * the file could not be deleted.
+ */
 async function removeStagingFile(record: Staged): Promise<boolean> {
   const { direction, stagingPath = "" } = record;
   if (direction === "upload") {
@@ -29,13 +32,13 @@ async function removeStagingFile(record: Staged): Promise<boolean> {
   return localStagingPath !== null && removeManagedStagingFile(localStagingPath);
 }
 
-/** A record and its staging file go together: neither is of any use alone. */
+/** Removes a record together with its staging file, since neither is of any use without the other. */
 export function discardRecord(record: Staged): Promise<boolean> {
   transferStore.remove(record.id);
   return removeStagingFile(record);
 }
 
-/** The row of a transfer that is not running. */
+/** Returns the row that the transfer list shows for a transfer that is not running. */
 export function itemOfRecord(record: StoredTransfer): TransferItem {
   const { id, sessionId, remotePath, direction, singleStreamOffset } = record;
   const localPath = record.destinationPath ?? record.localPath;
@@ -57,12 +60,15 @@ export function itemOfRecord(record: StoredTransfer): TransferItem {
   };
 }
 
-/** The downloads that this session could continue. */
+/** Returns the downloads that this session could resume. */
 export function getResumableTransfers(sessionId: string, isActive: IsActive): TransferItem[] {
   return claimableStaleDownloads(sessionId, isActive).map((record) => ({ ...itemOfRecord(record), sessionId }));
 }
 
-/** `allClaimable` adds the interrupted downloads of this server, also those that no list has shown yet. */
+/**
+ * With `allClaimable`, all interrupted downloads that this session could resume are discarded too, even if the page has
+ * not listed them yet.
+ */
 export async function discardResumableTransfers(
   sessionId: string,
   transferIds: string[],
@@ -82,7 +88,7 @@ export async function discardResumableTransfers(
       continue;
     }
     const record = transferStore.get(id);
-    // The answer does not wait for a server.
+    // Not awaited, because the server may respond slowly or not at all.
     if (record?.direction === "upload") void discardRecord(record);
     else if (record && (await discardRecord(record))) result.partFilesRemoved += 1;
     result.discarded += 1;
@@ -103,7 +109,7 @@ function claimableStaleDownloads(sessionId: string, isActive: IsActive): StoredT
 export const mayClaim = (record: StoredTransfer, connectionId: string | undefined): boolean =>
   !record.connectionId || !connectionId || record.connectionId === connectionId;
 
-/** One record for each pair of source and destination; the session's own come first. */
+/** Picks one record for each pair of source and destination, preferably one of this session. */
 function pickResumableTransfers(
   records: StoredTransfer[],
   sessionId: string,

@@ -4,8 +4,8 @@ import { isOnSameServer } from "../sftp/repairs.ts";
 import { localPathKey } from "./folders/local-paths.ts";
 import { unfinishedTransfers } from "./transfer-manager.ts";
 
-/** The user may be asked about a target that exists before its transfer is requested. */
-const CLAIM_LASTS_MS = 60_000;
+/** Between the claim and the start of the transfer, the user may be asked whether to replace an existing target. */
+const CLAIM_DURATION_MS = 60_000;
 
 export interface Target extends Pick<TransferItem, "direction" | "sessionId" | "localPath" | "remotePath"> {
   connectionId?: string | undefined;
@@ -18,15 +18,16 @@ interface Claim {
 const claims = new Set<Claim>();
 
 /**
- * Whether no unfinished transfer of any window writes to the target, inside it or around it. If so it is the page's for a
- * moment, so that of two windows that ask at once only one is told that it is free. A page knows of its own targets.
+ * Returns false if an unfinished transfer of any window writes to the target, to something inside it, or to a folder
+ * that contains it. Otherwise the target is reserved for the page for a while, so that only one of two windows can
+ * claim it at the same time. A page keeps track of its own claims.
  */
 export function claimTarget(pageId: number, target: Target): boolean {
   const others = [...claims].filter((claim) => claim.pageId !== pageId).map((claim) => claim.target);
   if ([...unfinishedTransfers(), ...others].some((other) => overlap(other, target))) return false;
   const claim = { pageId, target };
   claims.add(claim);
-  setTimeout(() => claims.delete(claim), CLAIM_LASTS_MS).unref();
+  setTimeout(() => claims.delete(claim), CLAIM_DURATION_MS).unref();
   return true;
 }
 
@@ -37,7 +38,7 @@ function overlap(one: Target, other: Target): boolean {
   return `${first}/`.startsWith(`${second}/`) || `${second}/`.startsWith(`${first}/`);
 }
 
-/** Thousands of files may be asked about while thousands wait. */
+/** A cache, because thousands of files may be claimed while thousands of transfers are queued. */
 const keys = new WeakMap<Target, string>();
 
 function keyOf(target: Target): string {

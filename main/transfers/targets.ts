@@ -11,18 +11,18 @@ import { inGroups } from "./in-groups.ts";
 const FILES_PER_TOUCH = 100;
 const MAX_TOUCH_COMMANDS = 4;
 
-/** Gives nothing for a path that does not exist. */
+/** Returns undefined if the path does not exist. */
 export const unlessMissing = <Result>(lookup: Promise<Result>): Promise<Result | undefined> =>
   lookup.catch((error) => (kindOf(error) === "not-found" ? undefined : Promise.reject(error)));
 
-/** The mode to create a staging file with: private when it will replace something, otherwise the system's own. */
+/** Returns the mode for a new staging file: private if it will replace a file, and otherwise undefined, the default. */
 export const localStagingMode = async (destinationPath: string): Promise<number | undefined> =>
   (await unlessMissing(lstat(destinationPath))) && PRIVATE_STAGING_MODE;
 
 export const remoteStagingMode = async (sessionId: string, destinationPath: string): Promise<number | undefined> =>
   (await unlessMissing(sshManager.sftpLstat(sessionId, destinationPath))) && PRIVATE_STAGING_MODE;
 
-/** A time that cannot be set only makes a later incremental run move the file again. */
+/** Never fails: without the right time, a later incremental run only transfers the file again. */
 export async function applyLocalMtime(path: string, mtime: number): Promise<void> {
   if (mtime <= 0) return;
   await utimes(path, new Date(), mtime).catch((error) => debugLog("sftp", `utimes failed: ${messageOf(error)}`));
@@ -30,17 +30,18 @@ export async function applyLocalMtime(path: string, mtime: number): Promise<void
 
 const MAX_UNSIZED_BYTES = 16 * 1024 * 1024;
 
-/** No system has larger pages. */
+/** The largest memory page of any system. */
 const MAX_PAGE_BYTES = 64 * 1024;
 
 /**
- * The size to expect of a file that was not as long as the size that was stated earlier. Files of /sys have the size of
- * a page, whatever they contain. If the server still states that size, it is taken for unknown, which is 0.
+ * Returns the size to expect of a file that turned out to be shorter than `earlierSize`, which the server had reported.
+ * Files in /sys are reported with the size of a memory page, whatever they contain. If the server still reports the
+ * same size, the real size is unknown, and 0 is returned.
  */
 export const reconsiderSize = (size: number, earlierSize?: number): number =>
   size === earlierSize && size <= MAX_PAGE_BYTES ? 0 : size;
 
-/** Fetches a file whose size the server states as 0, which it also does for those of /proc. Gives the true size. */
+/** Downloads a file that is reported with the size 0, and returns its real size. Files in /proc do have content. */
 export async function fetchUnsizedFile(
   sessionId: string,
   { remotePath, localPath, mode }: Pick<FileRequest, "remotePath" | "localPath" | "mode">,
@@ -53,7 +54,7 @@ export async function fetchUnsizedFile(
   return bytes.length;
 }
 
-/** For servers that acknowledge a time set over SFTP and do not apply it. Never fails. */
+/** Sets modification times by command, for servers that ignore those that are set over SFTP. Never fails. */
 export async function touchRemoteFiles(sessionId: string, files: { remotePath: string; mtime: number }[]) {
   const touches = files
     .filter(({ mtime }) => mtime > 0)

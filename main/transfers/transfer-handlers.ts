@@ -73,7 +73,9 @@ export function registerTransferIpcHandlers(): void {
   stopAtQuit("repairs", waitForStoppedTransfers);
 }
 
-/** Runs a transfer for the page. An end that the page has to choose by becomes a result; any other is thrown. */
+/**
+ * Runs a transfer for the page. Outcomes that the page has to distinguish are returned; any other failure is thrown.
+ */
 async function answer(
   { pageId }: IpcEvent,
   sessionId: string,
@@ -99,7 +101,7 @@ async function answer(
   }
 }
 
-/** The id of one of a folder's files cancels the whole folder. */
+/** Cancels a transfer. The id of a file in a folder transfer cancels the whole folder. */
 async function cancel({ pageId }: IpcEvent, id: string): Promise<void> {
   const rootId = routeOf(id) ? id : rootTransferId(id);
   const route = routeOf(rootId);

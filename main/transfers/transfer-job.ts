@@ -6,16 +6,16 @@ export interface TransferSpec
   extends Pick<TransferItem, "id" | "sessionId" | "localPath" | "remotePath" | "filename" | "direction" | "size"> {
   entryType: "file" | "directory";
   packed: boolean;
-  /** The saved connection of the session, kept because a lost session no longer tells it. */
+  /** The session's saved connection. It is stored here because it cannot be looked up after the session has ended. */
   connectionId: string | undefined;
-  /** Bytes that an earlier run has moved. */
+  /** The number of bytes that an earlier run has transferred. */
   resumeOffset?: number;
 }
 
-/** Where the snapshots of a job go. */
+/** Receives a snapshot of a job's row, or of one of its files' rows, after each change. */
 export interface TransferListener {
   onProgress(item: TransferItem): void;
-  /** Announces rows of a folder's files. Completes when the page can take more. */
+  /** Adds rows for files of a folder. Completes when the page has caught up, so that more rows can be added. */
   onBatchFiles(items: TransferItem[]): Promise<void>;
 }
 
@@ -28,7 +28,7 @@ const STOP_ERRORS: Record<TerminationReason, () => Error> = {
 };
 const STOP_STATUSES = { pause: "paused", cancel: "cancelled", disconnect: "failed" } as const;
 
-/** One run of an upload or download: what it is, what its row shows, and whether it was told to stop. */
+/** One run of an upload or download, with the state of its row in the transfer list. */
 export class TransferJob {
   readonly spec: TransferSpec;
   readonly listener: TransferListener;
@@ -56,13 +56,13 @@ export class TransferJob {
     return this.#abortController.signal;
   }
 
-  /** The first reason holds, except that a transfer on its way to a pause can still be cancelled. */
+  /** Only the first reason counts, except that a transfer can still be cancelled while it is being paused. */
   stop(reason: TerminationReason): void {
     if (!this.#stopReason || (this.#stopReason === "pause" && reason === "cancel")) this.#stopReason = reason;
     this.#abortController.abort(STOP_ERRORS[reason]());
   }
 
-  /** Adds what only a look at the disk has told. */
+  /** Adds the details of an upload that are known once its source has been read from the disk. */
   describe(source: Pick<TransferSpec, "entryType" | "size">): void {
     if (this.signal.aborted) return;
     Object.assign(this.spec, source);
@@ -79,9 +79,9 @@ export class TransferJob {
     this.report({ ...changes, status: "completed", speed: 0, canResume: false, completedAt: Date.now() });
   }
 
-  /** Sends the last snapshot of a run that did not complete, and gives the error that the job ends with. */
+  /** Sends the last snapshot of a run that did not complete, and returns the error with which the job ends. */
   fail(cause: unknown, canResume: boolean): unknown {
-    // With nothing to continue from, a paused row could never be resumed.
+    // A row that is shown as paused must be resumable.
     const reason = this.#stopReason === "pause" && !canResume ? undefined : this.#stopReason;
     const error = reason ? STOP_ERRORS[reason]() : cause;
     const status = reason ? STOP_STATUSES[reason] : "failed";

@@ -26,7 +26,7 @@ const queue = new TransferCoordinator();
 export const getActiveTransferCount = (): number => queue.size;
 export const isTransferActive = (transferId: string): boolean => queue.get(transferId) !== undefined;
 
-/** Of all windows: what waits, runs or is paused, also from before a restart. */
+/** The queued, running and paused transfers of all windows, including those that were paused before a restart. */
 export const unfinishedTransfers = (): Pick<
   TransferSpec,
   "direction" | "sessionId" | "connectionId" | "localPath" | "remotePath"
@@ -38,7 +38,7 @@ export const unfinishedTransfers = (): Pick<
     .map((record) => ({ ...itemOfRecord(record), connectionId: record.connectionId })),
 ];
 
-/** Completes when the file or folder is in place. */
+/** Completes when the file or folder has been uploaded. */
 export function upload({ policy, ...transfer }: NewTransfer, listener: TransferListener): Promise<void> {
   const spec: TransferSpec = {
     ...transfer,
@@ -50,17 +50,17 @@ export function upload({ policy, ...transfer }: NewTransfer, listener: TransferL
     size: 0,
   };
   const job = new TransferJob(spec, listener);
-  // The job is in the queue meanwhile, so that no cancel can overtake it.
-  const looking = lookAtSource(transfer.localPath).then((source) => job.describe(source));
-  looking.catch(() => {}); // the job fails with it
+  // Not awaited before the job is queued, because a cancel that arrives in the meantime must find the job.
+  const described = readSource(transfer.localPath).then((source) => job.describe(source));
+  described.catch(() => {}); // Awaited below, where the job fails with it.
   const run = async () => {
-    await looking;
+    await described;
     await (job.isResumable ? uploadFile(job) : uploadDirectory(job, policy));
   };
-  return startAnew(job, run, looking);
+  return startAnew(job, run, described);
 }
 
-async function lookAtSource(localPath: string): Promise<Pick<TransferSpec, "entryType" | "size">> {
+async function readSource(localPath: string): Promise<Pick<TransferSpec, "entryType" | "size">> {
   const source = await lstat(localPath);
   if (source.isDirectory()) return { entryType: "directory", size: 0 };
   if (source.isFile()) return { entryType: "file", size: source.size };
@@ -85,7 +85,7 @@ export function download(
   return startAnew(job, spec.packed ? downloadAsTar : () => downloadDirectory(job, policy));
 }
 
-/** Continues a paused or interrupted transfer. Its files are checked when its turn comes: they may change until then. */
+/** Continues a paused or interrupted transfer. Whether its files have changed is checked when it leaves the queue. */
 export async function resumeTransfer(sessionId: string, id: string, listener: TransferListener): Promise<void> {
   const requeued = queue.resumeQueued(sessionId, id);
   if (requeued !== undefined) return requeued;
@@ -104,7 +104,7 @@ export async function resumeTransfer(sessionId: string, id: string, listener: Tr
   return enqueueTransfer(new TransferJob(spec, listener), (job) => resume(job, structuredClone(record)));
 }
 
-/** Completes when the transfer has stopped, or has ended before it could. */
+/** Completes when the transfer has been paused, or has been completed before that. */
 export async function pauseTransfer(transferId: string): Promise<void> {
   const job = queue.get(transferId);
   if (!job) throw coreFailure("找不到活动传输");
@@ -116,13 +116,14 @@ export async function pauseTransfer(transferId: string): Promise<void> {
   });
 }
 
-/** A job reports its own end. For a transfer that had stopped already, this gives its last snapshot. */
+/** Returns the last snapshot of a transfer that had already stopped. A queued or running job reports its own. */
 export async function cancelTransfer(transferId: string): Promise<TransferItem | undefined> {
   const job = queue.get(transferId);
   job?.stop("cancel");
   const record = transferStore.get(transferId);
   if (job || !record) return undefined;
   if (!(await discardRecord(record)) && record.direction === "upload") {
+    // Without the record, the user could not try again to remove the file from the server.
     debugLog("cancel-paused", `${transferId} stays paused: ${record.stagingPath} could not be removed`);
     transferStore.save(record);
     return undefined;
@@ -130,14 +131,17 @@ export async function cancelTransfer(transferId: string): Promise<TransferItem |
   return { ...itemOfRecord(record), status: "cancelled", canResume: false };
 }
 
-/** The link is lost: running files stop and can be continued. Folders and waiting jobs go on if it comes back. */
+/**
+ * Call this when a link is lost. Running file transfers stop and can be resumed. Folder transfers wait for a new link,
+ * and queued jobs stay queued.
+ */
 export function interruptSession(sessionId: string): void {
   for (const job of queue.jobs()) {
     if (job.spec.sessionId === sessionId && job.isResumable && queue.isRunning(job.spec.id)) job.stop("disconnect");
   }
 }
 
-/** The session has ended by itself, and nothing can bring it back. */
+/** Call this when a session has ended and will not reconnect. */
 export function failSession(sessionId: string): void {
   for (const job of jobsOf(sessionId)) job.stop("disconnect");
 }
@@ -148,7 +152,7 @@ export const stopAllTransfers = (): Promise<void> => stopJobs(queue.jobs());
 
 const jobsOf = (sessionId: string) => queue.jobs().filter(({ spec }) => spec.sessionId === sessionId);
 
-/** The user wants it so. Whatever has bytes to continue from keeps them; the rest is cancelled. */
+/** Stops jobs at the user's request. Single files that were started can be resumed later; all else is cancelled. */
 async function stopJobs(jobs: TransferJob[]): Promise<void> {
   const ended = allEnded(jobs);
   for (const job of jobs) {
@@ -160,7 +164,7 @@ async function stopJobs(jobs: TransferJob[]): Promise<void> {
 
 const allEnded = (jobs: TransferJob[]) => Promise.allSettled(jobs.map(({ spec }) => queue.completion(spec.id)));
 
-/** After their sessions. Only a local drive that does not answer still holds one up then. */
+/** Call this after all sessions have ended. Only a local drive that does not respond can still delay a job then. */
 export const waitForStoppedTransfers = () => allEnded(queue.jobs());
 
 function requireConnectionId(sessionId: string): string {
@@ -178,7 +182,7 @@ function startAnew(job: TransferJob, body: JobBody, ready?: Promise<void>): Prom
   return enqueueTransfer(job, body, ready);
 }
 
-/** However a job fails, it ends with a last snapshot and with the error that its stop reason calls for. */
+/** A job that fails reports a last snapshot. If it was stopped, its error tells for which reason. */
 function enqueueTransfer(job: TransferJob, body: JobBody, ready?: Promise<void>): Promise<void> {
   const { id } = job.spec;
   const run = async () => {

@@ -9,7 +9,9 @@ interface Entry {
   completion: PromiseWithResolvers<void>;
 }
 
-/** Runs so many jobs at a time, for all sessions and windows together, in the order of their arrival. */
+/**
+ * Runs a limited number of jobs at a time, in the order in which they were added. All sessions and windows share it.
+ */
 export class TransferCoordinator {
   readonly #concurrency: number;
   readonly #entries = new Map<string, Entry>();
@@ -20,7 +22,7 @@ export class TransferCoordinator {
     this.#concurrency = concurrency;
   }
 
-  /** Queued, paused in the queue or running. */
+  /** The number of jobs that are queued, paused in the queue, or running. */
   get size(): number {
     return this.#entries.size;
   }
@@ -42,8 +44,8 @@ export class TransferCoordinator {
   }
 
   /**
-   * Until it is `ready`, a job lets others go first. One that is stopped while it waits is run at once, without a slot: all
-   * that is left for it is to clean up.
+   * Adds a job, which starts only after `ready` has settled; until then, jobs behind it may start first. A job that is
+   * stopped while it is queued runs immediately and without a slot, because it only has to clean up.
    */
   enqueue(job: TransferJob, run: () => Promise<void>, ready?: Promise<unknown>): Promise<void> {
     if (this.#entries.has(job.spec.id)) throw coreFailure("传输 ID 已在使用");
@@ -61,7 +63,7 @@ export class TransferCoordinator {
     return entry.completion.promise;
   }
 
-  /** Takes a waiting job out of the line; its completion stays pending. */
+  /** Pauses a queued job. Its completion stays pending. */
   pauseQueued(transferId: string): void {
     const entry = this.#entries.get(transferId);
     if (entry?.state !== "queued") return;
@@ -70,7 +72,7 @@ export class TransferCoordinator {
     entry.job.report({ status: "paused" });
   }
 
-  /** Puts a job that was paused while it waited at the back of the line, and gives its completion. */
+  /** Moves a job that was paused in the queue to the end of the queue, and returns its completion. */
   resumeQueued(sessionId: string, transferId: string): Promise<void> | undefined {
     const entry = this.#entries.get(transferId);
     if (entry?.state !== "paused") return undefined;

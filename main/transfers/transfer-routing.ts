@@ -14,17 +14,23 @@ const KEEP_PAUSED_MS = 24 * 60 * 60 * 1000;
 
 const routes = new Map<string, TransferRoute>();
 
-/** Takes the snapshots of one transfer to the page that shows it, and keeps the latest for a page that takes over. */
+/** Sends a transfer's snapshots to the page that shows it, and keeps the latest ones for a page that takes over. */
 export class TransferRoute implements TransferListener {
   readonly #id: string;
   sessionId: string;
-  /** Outlasts the ownership, which ends with the transfer's request: a paused transfer is still this page's. */
+  /**
+   * The page that shows the transfer. It is kept when `transferAccess` forgets the owner at the end of the request,
+   * because a paused transfer is still shown.
+   */
   pageId: number;
   readonly snapshots = new Map<string, TransferItem>();
   readonly #batch = new Map<string, TransferItem>();
   #batchTimer: NodeJS.Timeout | undefined;
   #expiryTimer: NodeJS.Timeout | undefined;
-  /** A job that was paused in the queue has two: the one that started it and the one that resumed it. */
+  /**
+   * The number of requests that wait for the transfer to end. After a pause in the queue there are two: the one that
+   * started the transfer, and the one that resumed it.
+   */
   #openRequests = 0;
 
   constructor(id: string, sessionId: string, pageId: number) {
@@ -33,10 +39,10 @@ export class TransferRoute implements TransferListener {
     this.pageId = pageId;
   }
 
-  /** A single file's snapshot goes at once. Those of a folder are gathered, and only the latest of each row is sent. */
+  /** Sends the snapshot of a single file immediately. Those of a folder are collected, and sent once for each row. */
   onProgress(item: TransferItem): void {
     this.#remember(item);
-    // Not when the route is opened: a resume that is refused takes nothing from the page that paused the transfer.
+    // Not done when the route is opened: if a resume is refused, the transfer stays with its previous page.
     this.sessionId = item.sessionId;
     this.pageId = transferAccess.ownerOf(this.#id) ?? this.pageId;
     if (item.id === this.#id && item.entryType === "file") {
@@ -99,7 +105,7 @@ export const routeOf = (transferId: string): TransferRoute | undefined => routes
 
 const routesOfSession = (sessionId: string) => [...routes.values()].filter((route) => route.sessionId === sessionId);
 
-/** What a page needs to rebuild the transfer list of a session: the running transfers and those that ended lately. */
+/** Returns what a page needs to restore a session's transfer list: the unfinished and the recently ended transfers. */
 export const getActiveTransferSnapshots = (sessionId: string): TransferItem[] =>
   routesOfSession(sessionId).flatMap(({ snapshots }) => [...snapshots.values()]);
 

@@ -14,17 +14,22 @@ const storedTransferSchema = z.strictObject({
   sessionId: identifier,
   connectionId: identifier.optional(),
   remotePath,
-  /** Of a download its staging file, of an upload the source. */
+  /** The staging file of a download, or the source of an upload. */
   localPath,
   destinationPath: localPath.optional(),
-  /** The size and the time, in seconds, of the source when the transfer began. An upload's time of 0 is unknown. */
+  /**
+   * The source's size and its modification time in seconds when the transfer started, even if the source is a local
+   * file. For an upload, a time of 0 means that it is unknown.
+   */
   remoteSize: amount,
   remoteMtime: amount,
   direction: z.enum(["upload", "download"]),
   stagingPath: localPath.optional(),
   segmentCount: z.int().min(1).max(64).optional(),
   completedSegments: z.array(z.strictObject({ start: amount, size: amount })).max(10_000),
-  /** Bytes done: a sum over blocks that arrive in any order, so it tells nothing about where they lie. */
+  /**
+   * The number of bytes transferred. Since blocks arrive in any order, these need not be the first bytes of the file.
+   */
   singleStreamOffset: amount,
   status: z.enum(["paused", "interrupted"]),
   startedAt: z.number(),
@@ -32,13 +37,13 @@ const storedTransferSchema = z.strictObject({
 });
 export type StoredTransfer = z.infer<typeof storedTransferSchema>;
 
-/** The records of single-file transfers that can be continued, also after a restart. */
+/** The records of single-file transfers that can be resumed, even after a restart. */
 export class TransferStore {
   readonly #records = new Map<string, StoredTransfer>();
   #file: JsonFile | undefined;
   #retryTimer: NodeJS.Timeout | undefined;
 
-  /** Reads the file and gives the records that were dropped for their age. */
+  /** Loads the records, and returns those that were dropped because they are too old. */
   load(path: string): StoredTransfer[] {
     this.#file = new JsonFile(path, 0);
     const pruned: StoredTransfer[] = [];

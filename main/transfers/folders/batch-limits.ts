@@ -1,5 +1,5 @@
 const BATCH_CONCURRENCY = 48;
-/** Under a rate limit the files in flight amount to about so many seconds of it. */
+/** With a rate limit, only as many files are in flight as can be transferred in this time. */
 const SECONDS_IN_FLIGHT = 5;
 
 export function batchConcurrencyFor(files: { size: number }[], rateLimit: number): number {
@@ -8,7 +8,7 @@ export function batchConcurrencyFor(files: { size: number }[], rateLimit: number
   return Math.max(1, Math.min(BATCH_CONCURRENCY, Math.floor((rateLimit * SECONDS_IN_FLIGHT) / averageSize)));
 }
 
-/** How long a file waits while nothing at all moves on its session. */
+/** Returns how long a file may wait while no transfer of its session makes progress. */
 export function perFileTimeoutMs(size: number, rateLimit: number, concurrency: number): number {
   const baseMs = Math.max(30_000, Math.ceil(size / 65_536) * 1000);
   if (rateLimit <= 0) return baseMs;

@@ -24,16 +24,16 @@ import { batchConcurrencyFor, perFileTimeoutMs } from "./batch-limits.ts";
 import type { BatchTransferFile } from "./trees.ts";
 
 const RETRY_DELAY_MS = 400;
-/** A server may end each link for the same file. */
+/** A file fails after it has lost this many links, because it may be the reason why the server closes them. */
 const MAX_LINKS_PER_FILE = 5;
-/** Such a file is moved so soon after the look at its target that a second look would add nothing. */
-const SMALL_FILE_LIMIT = 4 * 1024 ** 2;
+/** Files up to this size are transferred so quickly that their target is not checked again before it is written. */
+const MEDIUM_FILE_LENGTH = 4 * 1024 ** 2;
 
 export interface BatchListener {
-  /** Nothing is reported of a file before this. */
+  /** Completes when progress of the file may be reported. */
   whenAnnounced(file: BatchTransferFile): Promise<void>;
   onProgress(file: BatchTransferFile, transferred: number, speed: number): void;
-  /** Once for each file, unless the job is cancelled first. */
+  /** Called once for each file, except for those that are unfinished when the job is stopped. */
   onDone(file: BatchTransferFile, error?: string): void;
 }
 
@@ -41,7 +41,7 @@ export interface Batch {
   job: TransferJob;
   files: BatchTransferFile[];
   listener: BatchListener;
-  /** The job has just made the target folder, so small files need not ask what they would replace. */
+  /** Whether this job has created the target folder. Small files are then written without checking their targets. */
   isNewFolder: boolean;
 }
 
@@ -49,7 +49,7 @@ type Attempt = (batch: Batch, file: BatchTransferFile, request: FileRequest) => 
 
 type SourceAttributes = Pick<BatchTransferFile, "size" | "mtime">;
 
-/** Fails only when the job is cancelled; the listener hears of the failures of single files. */
+/** Fails only if the job is stopped. Failures of single files are reported to the listener. */
 export const sftpBatchDownload = (batch: Batch): Promise<void> =>
   runBatchTransfers(batch, downloadOne, async ({ remotePath, size: earlierSize }) => {
     const { size, mtime } = await sshManager.sftpStat(batch.job.spec.sessionId, remotePath);
@@ -66,11 +66,12 @@ export async function sftpBatchUpload(batch: Batch): Promise<void> {
     const { size, mtimeMs } = await stat(localPath);
     return { size, mtime: mtimeMs / 1000 };
   });
-  // Each file got its modification time as it was sent. Some servers ignore it, which the oldest file shows best.
+  // Some servers ignore the modification time that is sent with each file. The oldest file shows this most clearly.
   const { sessionId } = batch.job.spec;
   const [oldest] = uploaded.sort((one, other) => one.mtime - other.mtime);
   if (!oldest) return;
-  const stored = await sshManager.sftpStat(sessionId, oldest.remotePath).catch(() => undefined); // Without an answer, all times are set again.
+  // If its time cannot be read, the times of all files are set again.
+  const stored = await sshManager.sftpStat(sessionId, oldest.remotePath).catch(() => undefined);
   if (stored?.mtime !== Math.floor(oldest.mtime)) await touchRemoteFiles(sessionId, uploaded);
 }
 
@@ -101,7 +102,7 @@ async function runBatchTransfers(
     }
   };
 
-  /** A lost link may come back, which is no fault of the file. If it does not, the job is stopped. */
+  /** After a lost link, tries again over the next one. If the session does not reconnect, the job is stopped. */
   const tryOverLinks = async (file: BatchTransferFile, transferId: string, hasListedSize: boolean) => {
     for (let linksLeft = MAX_LINKS_PER_FILE; ; linksLeft--) {
       while (sshManager.getStatus(spec.sessionId) === "connecting") await sleep(RETRY_DELAY_MS, undefined, { signal });
@@ -114,7 +115,7 @@ async function runBatchTransfers(
     }
   };
 
-  // No task throws, so that a cancelled job ends only when every file in flight has cleaned up.
+  // No task throws: `forEachConcurrently` would then end before the other files in flight have been cleaned up.
   await forEachConcurrently(files, concurrency, async (file) => {
     await listener.whenAnnounced(file);
     if (signal.aborted) return;
@@ -122,7 +123,7 @@ async function runBatchTransfers(
     try {
       await tryOverLinks(file, transferId, true).catch(async (error) => {
         await sleep(RETRY_DELAY_MS, undefined, { signal });
-        // The files were listed when the job began, which may be long ago.
+        // The file may have changed since it was listed at the start of the job.
         const isChanged = kindOf(error) === "changed";
         if (isChanged) Object.assign(file, await readSource(file));
         await tryOverLinks(file, `${transferId}:retry2`, !isChanged);
@@ -140,7 +141,7 @@ async function runBatchTransfers(
 const downloadOne: Attempt = async ({ job, isNewFolder }, { localPath, size, mtime }, request) => {
   const { sessionId } = job.spec;
   const mode = isNewFolder ? undefined : await localStagingMode(localPath);
-  const isFree = size <= SMALL_FILE_LIMIT && mode === undefined;
+  const isFree = size <= MEDIUM_FILE_LENGTH && mode === undefined;
   const stagingPath = createLocalStagingPath(localPath, request.transferId);
   const staged = { ...request, localPath: stagingPath, mode, mtime };
   try {
@@ -161,7 +162,7 @@ const downloadOne: Attempt = async ({ job, isNewFolder }, { localPath, size, mti
 const uploadOne: Attempt = async ({ job, isNewFolder }, { remotePath, size, mtime }, request) => {
   const { sessionId } = job.spec;
   const mode = isNewFolder ? undefined : await remoteStagingMode(sessionId, remotePath);
-  const isFree = size <= SMALL_FILE_LIMIT && mode === undefined;
+  const isFree = size <= MEDIUM_FILE_LENGTH && mode === undefined;
   const destinationPath = isFree && size <= SMALL_FILE_LENGTH ? remotePath : undefined;
   let stagingPath = createRemoteStagingPath(remotePath, request.transferId);
   const write = async (staging: string) => {
@@ -169,11 +170,11 @@ const uploadOne: Attempt = async ({ job, isNewFolder }, { remotePath, size, mtim
     const staged = { ...request, remotePath: staging, mode };
     const timed = { ...staged, mtime: Math.floor(mtime) };
     if (size <= SMALL_FILE_LENGTH) return sshManager.sftpPutSmall(sessionId, { ...timed, destinationPath });
-    if (size <= SMALL_FILE_LIMIT) return sshManager.sftpPut(sessionId, timed);
+    if (size <= MEDIUM_FILE_LENGTH) return sshManager.sftpPut(sessionId, timed);
     await sshManager.withChunkedSlot(job.signal, () => sshManager.sftpPutChunked(sessionId, staged));
     assertSize(size, await sshManager.sftpTouch(sessionId, staging, Math.floor(mtime)));
   };
-  // Before the cleanup below applies: it would be postponed for every file that was never sent.
+  // Checked outside the `try`: without a link, the cleanup would leave a repair for each file, although none was sent.
   if (!sshManager.isConnected(sessionId)) throw sessionUnavailableError("连接已断开");
   try {
     await writeStagingFile(stagingPath, mode !== undefined, write);

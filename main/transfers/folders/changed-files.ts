@@ -5,7 +5,7 @@ import type { TransferJob } from "../transfer-job.ts";
 import type { BatchTransferFile } from "./trees.ts";
 
 const MAX_COMPARISONS = 32;
-/** Some file systems keep only every other second. */
+/** Some file systems store modification times with a precision of two seconds. */
 const MTIME_TOLERANCE_S = 2;
 
 type Version = Pick<BatchTransferFile, "size" | "mtime">;
@@ -16,7 +16,7 @@ export const policyComparesContent = (policy: ConflictPolicy): boolean =>
 export const isSameContent = (one: Version, other: Version): boolean =>
   one.size === other.size && one.mtime > 0 && other.mtime > 0 && Math.abs(one.mtime - other.mtime) <= MTIME_TOLERANCE_S;
 
-/** The files whose target differs. `readTarget` gives nothing for a target that is no regular file. */
+/** Returns the files whose target differs. `readTarget` returns undefined for a target that is not a regular file. */
 export async function filterUnchangedFiles(
   { spec, signal }: TransferJob,
   files: BatchTransferFile[],

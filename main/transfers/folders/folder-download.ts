@@ -31,6 +31,7 @@ export const downloadDirectory = (job: TransferJob, policy: ConflictPolicy): Pro
       showPhase(job, "比对本地文件...");
       files = await filterUnchangedFiles(job, files, readLocalVersion);
     }
+    // Extras are removed first, because a file may be in the place of a folder that has to be created.
     let remainingExtras: string[] = [];
     if (policy === "mirror") {
       showPhase(job, "清理本地多出的文件...");
@@ -41,6 +42,7 @@ export const downloadDirectory = (job: TransferJob, policy: ConflictPolicy): Pro
     const refused = [...unsupported, ...tree.refused].map((entry) => ({ ...entry, size: 0, mtime: 0 }));
     rows.announce([...files, ...refused]);
     await sftpBatchDownload({ job, files, listener: rows, isNewFolder });
+    // Failed files are tried again after all others, when a temporary problem may have passed.
     await sftpBatchDownload({ job, files: [...rows.failed], listener: rows, isNewFolder: false });
     for (const entry of refused) {
       await rows.whenAnnounced(entry);
@@ -81,7 +83,7 @@ async function assertNoCollisions({ spec }: TransferJob, { dirs, files, others }
   throw coreFailure("远程目录包含本地文件系统无法区分的同名路径: {}", { values: [collisions.slice(0, 3).join(", ")] });
 }
 
-/** A link to a regular file is fetched as that file. */
+/** Finds the regular files that symbolic links refer to, which are downloaded in place of the links. */
 export async function followLinks({ spec, signal }: TransferJob, entries: PathPair[]) {
   const linked: BatchTransferFile[] = [];
   const unsupported: RefusedEntry[] = [];
@@ -104,7 +106,7 @@ async function readLocalVersion({ localPath }: BatchTransferFile) {
   return target.isFile() ? { size: target.size, mtime: target.mtimeMs / 1000 } : undefined;
 }
 
-/** On Windows a backslash in a file's name makes one more folder. */
+/** Also creates the parent folders of files: on Windows, a backslash in a remote name adds a folder to the path. */
 async function createLocalDirs({ signal }: TransferJob, dirs: PathPair[], files: PathPair[]): Promise<void> {
   const parents = files.map(({ localPath }) => path.dirname(localPath));
   for (const directory of new Set([...dirs.map(({ localPath }) => localPath), ...parents])) {

@@ -8,12 +8,12 @@ import type { BatchTransferFile } from "./trees.ts";
 
 const ROWS_PER_ANNOUNCEMENT = 50;
 
-/** Shows what a folder job is doing in place of its name, until its files have rows of their own. */
+/** Shows the current phase of a folder job in place of the folder's name, until its files have rows of their own. */
 export function showPhase(job: TransferJob, filename: string, transferred = 0, size = 0): void {
   job.report({ status: "transferring", filename, transferred, size });
 }
 
-/** Lets the first call through, and later ones only after the interval. */
+/** Returns a function that runs at most once per interval and ignores all other calls. */
 export function throttled<Args extends unknown[]>(intervalMs: number, run: (...args: Args) => void) {
   let lastRunAt = Number.NEGATIVE_INFINITY;
   return (...args: Args): void => {
@@ -23,13 +23,12 @@ export function throttled<Args extends unknown[]>(intervalMs: number, run: (...a
   };
 }
 
-/** The rows of a folder job's files. The folder's own row is hidden behind them and counts the completed ones. */
+/** Manages the rows of the files in a folder job. The folder's own row counts the completed files, and is hidden. */
 export class FolderRows implements BatchListener {
   readonly #job: TransferJob;
   readonly #unfinished = new Set<BatchTransferFile>();
   readonly #indexes = new Map<BatchTransferFile, number>();
   readonly #announcements: Promise<void>[] = [];
-  /** In the order of their failures. */
   readonly failed = new Set<BatchTransferFile>();
   completed = 0;
 
@@ -37,7 +36,10 @@ export class FolderRows implements BatchListener {
     this.#job = job;
   }
 
-  /** The lists go out as fast as the page reads them, while the files of the first ones already move. */
+  /**
+   * Sends the rows to the page in groups, each after the page has processed the one before. The files of a group can be
+   * transferred as soon as it has been sent.
+   */
   announce(files: BatchTransferFile[]): void {
     const job = this.#job;
     let sent = Promise.resolve();
@@ -49,6 +51,7 @@ export class FolderRows implements BatchListener {
     if (files.length > 0) job.report({ filename: job.spec.filename, size: files.length, transferred: 0, hidden: true });
   }
 
+  /** Completes when the page has the file's row. */
   async whenAnnounced(file: BatchTransferFile): Promise<void> {
     await this.#announcements[Math.floor((this.#indexes.get(file) ?? 0) / ROWS_PER_ANNOUNCEMENT)];
   }
@@ -77,7 +80,7 @@ export class FolderRows implements BatchListener {
     this.#reportCount(file);
   }
 
-  /** No row stays queued or running after its job. */
+  /** Ends the rows that are still queued or running when the job fails. */
   endUnfinished(): void {
     const { signal, stopReason, listener } = this.#job;
     const isLost = stopReason === "disconnect";
@@ -113,8 +116,8 @@ export class FolderRows implements BatchListener {
 }
 
 /**
- * Runs the body of a folder job. A failure of single files shows on their rows; any other brings the folder's own row
- * back, under its name.
+ * Runs the body of a folder job. If single files fail, their rows show the reason. After any other failure, the
+ * folder's own row is shown again, unless the job was stopped.
  */
 export async function runFolderJob(job: TransferJob, body: (rows: FolderRows) => Promise<void>): Promise<void> {
   const rows = new FolderRows(job);

@@ -74,7 +74,7 @@ for (const direction of ["upload", "download"] as const) {
   for (const cut of ["cancel", "lost link", "closed session", "lost session"] as const) {
     test(`${direction}: after a ${cut} a folder goes on or ends with all its rows, and can be completed`, async (t) => {
       const window = await core.openWindow(t);
-      // Only larger files are under their staging names for long.
+      // The test waits for a staging file, and only the larger files have one for long enough to be seen.
       const places = createPlaces(server, { ...manyFiles(50, 30_000), ...manyFiles(50, 40_000, 50) });
       limitSpeed(100_000);
       const first = window.start(direction, places, folder);
@@ -224,7 +224,7 @@ test("a packed folder arrives whole, with long names, hard links and a name like
   await assertCopied(places);
   assert.partialDeepStrictEqual(run.row(), { filename: "完成 6 项", status: "completed" });
 
-  // The old folder goes only when the new one is there, and an incremental run finds nothing to do.
+  // The old folder is moved to the trash only after a successful download. A later incremental run finds no changes.
   const trashedBefore = trashed().length;
   fs.chmodSync(join(places.from, "a.txt"), 0);
   await assert.rejects(window.start("download", places, packed).result, /Permission denied/);
@@ -250,7 +250,7 @@ test("a package of a folder whose log grows, and files without a size, arrive", 
   assert.deepEqual(await window.start("download", places, packed).result, { ok: true });
   assert.equal(fs.readFileSync(join(places.to, "other"), "utf8"), "whole");
 
-  // The first states no size, the second that of a page.
+  // The first file is reported with the size 0, the second with that of a memory page.
   for (const from of ["/proc/version", "/sys/class/net/lo/mtu"]) {
     const to = join(places.targetDir, basename(from));
     assert.deepEqual(await window.start("download", { from, to }).result, { ok: true });
@@ -258,7 +258,7 @@ test("a package of a folder whose log grows, and files without a size, arrive", 
   }
   for (const from of ["/proc/sys/vm/overcommit_memory", "/sys/class/net/lo/statistics/rx_errors"]) {
     const to = join(places.targetDir, basename(dirname(from)));
-    // Some files may only be written to.
+    // The download of the folder may fail, because some of its files are write-only.
     await window.start("download", { from: dirname(from), to }, { isDirectory: true }).result.catch(() => {});
     assert.match(fs.readFileSync(join(to, basename(from)), "utf8"), /^\d\n$/);
   }

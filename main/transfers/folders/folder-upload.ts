@@ -23,15 +23,16 @@ export const uploadDirectory = (job: TransferJob, policy: ConflictPolicy): Promi
   runFolderJob(job, async (rows) => {
     const { sessionId, remotePath } = job.spec;
     showPhase(job, "准备传输...");
-    // A mirror would remove from the server what is missing here.
+    // For a mirror, no entry may be missing from the list, because its remote copy would be deleted.
     const tree = await collectLocalDirTree(job, policy !== "mirror");
     if (policy === "skip") return job.complete({ filename: "已跳过（同名目标保留）", hidden: true });
 
     const isNewFolder = !(await unlessMissing(sshManager.sftpStat(sessionId, remotePath)));
     const files = policyComparesContent(policy) && !isNewFolder ? await changedFiles(job, tree.files) : tree.files;
+    // Extras are removed first, because a file may be in the place of a folder that has to be created.
     const remainingExtras = policy === "mirror" && !isNewFolder ? await cleanMirror(job, tree) : [];
     await ensureRemoteDirs(job, [remotePath, ...tree.dirs.map((directory) => directory.remotePath)]);
-
+    // Only now, because the check creates a directory in the target folder.
     await assertNoCollisions(job, tree);
 
     rows.announce(files);
@@ -74,7 +75,7 @@ async function ignoresCaseOnServer({ sessionId, remotePath }: TransferSpec): Pro
   try {
     await sshManager.sftpMkdir(sessionId, `${remotePath}/${probe}`);
   } catch {
-    return false; // Nothing new can be written there.
+    return false; // No directory can be created there, so this cannot be tested.
   }
   try {
     const found = await unlessMissing(sshManager.sftpStat(sessionId, `${remotePath}/${probe.toUpperCase()}`));

@@ -7,11 +7,11 @@ import { unlessMissing } from "../targets.ts";
 const IS_WINDOWS = process.platform === "win32";
 const IGNORES_CASE = IS_WINDOWS || process.platform === "darwin";
 
-/** Only on Windows does a backslash part names; elsewhere it is a character like any other. */
+/** Splits a path into names. The backslash is a separator only on Windows; elsewhere it is an ordinary character. */
 export const entryNameParts = (name: string, isWindows = IS_WINDOWS): string[] =>
   name.split(isWindows ? /[\\/]/ : "/").filter((part) => part !== "");
 
-/** Where a name that a server or an archive sent goes below a directory. No name leads outside of it. */
+/** Returns the local path for a name from a server or an archive. Fails if the path would be outside the directory. */
 export function resolveArchiveEntryPath(directory: string, name: string, isWindows = IS_WINDOWS): string {
   const system = isWindows ? path.win32 : path.posix;
   if (name === "" || name.includes("\0")) throw coreFailure("归档包含无效路径");
@@ -21,18 +21,18 @@ export function resolveArchiveEntryPath(directory: string, name: string, isWindo
   return system.join(system.resolve(directory), ...parts);
 }
 
-/** Equal for two absolute paths that the local file system takes for the same. */
+/** Returns the same key for two absolute paths that are the same file for the local file system. */
 export const localPathKey = (localPath: string, ignoresCase = IGNORES_CASE): string =>
   ignoresCase ? localPath.normalize().toLowerCase() : localPath;
 
-/** Whether names in the directory that differ only in case are the same. A drive may differ from the system's own. */
+/** Whether the directory's file system ignores case. Drives may differ in this from what is usual on the system. */
 export async function ignoresCase(directory: string): Promise<boolean> {
   if (IGNORES_CASE) return true;
   const probe = stagingName("case");
   try {
     await writeFile(path.join(directory, probe), "");
   } catch {
-    return false; // Nothing can be written there, or only into folders that exist.
+    return false; // No file can be created there, so this cannot be tested.
   }
   try {
     return (await unlessMissing(lstat(path.join(directory, probe.toUpperCase())))) !== undefined;
@@ -41,7 +41,7 @@ export async function ignoresCase(directory: string): Promise<boolean> {
   }
 }
 
-/** The absolute paths that name one that came before them. */
+/** Returns the absolute paths that are the same file as an earlier one. */
 export function findPathCollisions(paths: string[], ignoresCase: boolean): string[] {
   const seen = new Set<string>();
   const collisions = new Set<string>();

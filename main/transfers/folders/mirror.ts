@@ -12,7 +12,7 @@ import type { PathPair, RemoteTree, Tree } from "./trees.ts";
 
 const MAX_REMOTE_REMOVALS = 16;
 
-/** Counts what a mirror removes and what it could not. A cancel stops it before the next removal. */
+/** Removes extras, and counts those that were removed and those that could not be. */
 class Removals {
   readonly #job: TransferJob;
   readonly failures: string[] = [];
@@ -39,13 +39,13 @@ class Removals {
   }
 }
 
-/** For the end of a mirror: its files are in place, but it is no mirror while extras remain. */
+/** Call this at the end of a mirror: all files have been transferred, but the job fails if extras remain. */
 export function assertExtrasRemoved(failures: string[]): void {
   if (failures.length === 0) return;
   throw coreFailure("镜像有 {} 个多余项目未能删除: {}", { values: [failures.length, failures.slice(0, 3).join(", ")] });
 }
 
-/** Deletes from the remote tree what the local one lacks, and gives the failures. */
+/** Deletes the remote files and folders that do not exist locally, and returns the failures. */
 export async function removeRemoteExtras(
   job: TransferJob,
   source: Tree,
@@ -58,7 +58,7 @@ export async function removeRemoteExtras(
     return present.map(({ remotePath }) => remotePath).filter((remotePath) => !kept.has(remotePath));
   };
   const removals = new Removals(job);
-  // A name from the server may lead out of the folder.
+  // These entries are not deleted, because their names might lead to a path outside the folder.
   removals.failures.push(...target.refused.map(({ remotePath, error }) => `${remotePath}: ${error}`));
 
   const files = extrasOf([...target.files, ...target.others], source.files);
@@ -76,11 +76,11 @@ export async function removeRemoteExtras(
   return removals.finish();
 }
 
-/** Moves the local files that the remote tree lacks to the trash, and gives the failures. Links are left alone. */
+/** Moves the local files that do not exist on the server to the trash, and returns the failures. Keeps local links. */
 export async function removeLocalExtras(job: TransferJob, source: RemoteTree): Promise<string[]> {
   const keysOf = (entries: PathPair[]) => new Set(entries.map(({ localPath }) => localPathKey(localPath)));
   const [keptFiles, keptDirs] = [keysOf(source.files), keysOf(source.dirs)];
-  // What stands here for a remote link may be a file or a whole folder.
+  // The local counterpart of a remote link may be a file or a whole folder. Both are kept.
   const untouched = keysOf(source.others);
   for (const { localPath, remotePath } of source.refused) {
     untouched.add(localPathKey(path.join(localPath, path.posix.basename(remotePath))));
@@ -106,5 +106,6 @@ export async function removeLocalExtras(job: TransferJob, source: RemoteTree): P
   return removals.finish();
 }
 
+/** A folder may still contain links, which are kept, or files whose removal has failed and was reported. */
 const removeIfEmpty = (directory: string) =>
   rmdir(directory).catch((error) => (error.code === "ENOTEMPTY" ? undefined : Promise.reject(error)));

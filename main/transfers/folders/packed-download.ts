@@ -21,8 +21,9 @@ import { type SkippedEntry, unpackArchive } from "./unpack.ts";
 const PACKAGE_PATH = /^\/tmp\/zyravik_pkg_[\w-]+_[\w-]+_\d+_[a-z0-9]+\.tar\.gz$/;
 
 /**
- * Packs the folder on the server, fetches the archive and unpacks it beside the target, which appears in one step. A
- * folder that was there from the beginning is one that the user wants replaced, and goes to the trash only then.
+ * Packs the folder on the server, downloads the archive, unpacks it beside the target and renames the result into
+ * place. If the target existed from the beginning, the user has agreed to replace it; it is moved to the trash just
+ * before the rename.
  */
 export async function downloadAsTar(job: TransferJob): Promise<void> {
   const { id, sessionId, localPath, remotePath, filename } = job.spec;
@@ -76,8 +77,8 @@ export async function downloadAsTar(job: TransferJob): Promise<void> {
 }
 
 /**
- * An archive has only the links themselves, so the files that they lead to are fetched as in a plain download. Gives the
- * remote paths of those that cannot be.
+ * Downloads the files that the folder's symbolic links refer to, since the archive contains only the links themselves.
+ * Returns the remote paths of the entries that could not be downloaded.
  */
 async function downloadLinked(job: TransferJob, skipped: SkippedEntry[], onFile: () => void): Promise<string[]> {
   const parent = path.posix.dirname(job.spec.remotePath);
@@ -93,10 +94,10 @@ async function downloadLinked(job: TransferJob, skipped: SkippedEntry[], onFile:
   return missing;
 }
 
-/** Gives the size of the package. Other users of the server cannot read it. */
+/** Packs the folder, and returns the size of the package. Other users of the server cannot read it. */
 async function pack({ spec, signal }: TransferJob, packagePath: string, rootName: string): Promise<number> {
   const [archive, parent, root] = [packagePath, path.posix.dirname(spec.remotePath), rootName].map(shellQuote);
-  // Small systems have a tar without it.
+  // The tar of some small systems does not support `--exclude`.
   const exclude = `$(tar --help 2>&1 | grep -q -e --exclude && echo "--exclude=.zyravik-*.part")`;
   const pack = `tar ${exclude} -czf ${archive} -C ${parent} -- ${root}`;
   await runRemoteCommand(

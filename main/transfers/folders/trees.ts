@@ -11,13 +11,13 @@ import type { TransferJob } from "../transfer-job.ts";
 import { resolveArchiveEntryPath } from "./local-paths.ts";
 
 const MAX_LISTINGS = 20;
-/** More than any real folder holds: such a listing would never end. */
+/** More entries than any real folder contains. A hostile server could otherwise list entries without end. */
 const MAX_ENTRIES = 3_000_000;
-/** In characters, against names that no real file system has. */
+/** The maximum total length of all paths, in characters. Only a hostile server sends names that exceed it. */
 const MAX_PATHS_LENGTH = 400_000_000;
 const MAX_ATTRIBUTE_READS = 32;
 
-/** One file or folder on both sides. */
+/** Where a file or folder is on this machine and on the server. */
 export interface PathPair {
   localPath: string;
   remotePath: string;
@@ -25,7 +25,7 @@ export interface PathPair {
 
 export interface BatchTransferFile extends PathPair {
   size: number;
-  /** In seconds; 0 when it is not known. */
+  /** In seconds, or 0 if it is unknown. */
   mtime: number;
 }
 
@@ -36,14 +36,14 @@ export interface RefusedEntry extends PathPair {
 
 export interface Tree {
   files: BatchTransferFile[];
-  /** Without the root; a folder comes after the one that holds it. */
+  /** All folders except the root. Each comes after its parent. */
   dirs: PathPair[];
 }
 
 export interface RemoteTree extends Tree {
   /** Symbolic links and special files. */
   others: PathPair[];
-  /** Entries whose name has no place on this machine. Their local path is that of the folder that would hold them. */
+  /** Entries whose name is not allowed on this machine. Their local path is that of the parent folder. */
   refused: RefusedEntry[];
 }
 
@@ -51,7 +51,7 @@ export type OnScan = (files: number, dirs: number, listings: number) => void;
 
 const joinRemote = (directory: string, name: string) => `${directory.replace(/(?<!\/)\/+$/, "")}/${name}`;
 
-/** Visits the job's folder, and then level by level those that the visits add to `dirs`. */
+/** Visits the job's folder, and then, level by level, the folders that `visit` has added to `dirs`. */
 async function walk({ spec, signal }: TransferJob, dirs: PathPair[], visit: (directory: PathPair) => Promise<void>) {
   let level = [{ localPath: path.resolve(spec.localPath), remotePath: spec.remotePath }];
   while (level.length > 0) {
@@ -66,11 +66,11 @@ async function walk({ spec, signal }: TransferJob, dirs: PathPair[], visit: (dir
 }
 
 /**
- * What the job's local folder holds, but for what other transfers have staged there. Fails when that is anything but files
- * and folders.
+ * Lists the contents of the job's local folder, without the staging files of other transfers. Fails if it contains
+ * anything other than regular files and folders.
  *
- * What is not there any more, or seems so because its name is not in UTF-8, makes this fail too, unless it `mayMiss`
- * some: then it counts as a file, which fails alone when its turn comes.
+ * An entry may have been deleted in the meantime, or may seem to be missing because its name is not valid UTF-8. With
+ * `mayMiss`, such an entry is listed as a file, so that only its own transfer fails. Otherwise the listing fails.
  */
 export async function collectLocalDirTree(job: TransferJob, mayMiss: boolean): Promise<Tree> {
   const tree: Tree = { files: [], dirs: [] };
@@ -105,7 +105,9 @@ export async function collectLocalDirTree(job: TransferJob, mayMiss: boolean): P
   };
 }
 
-/** What the job's remote folder holds, but for what other transfers have staged there. Links are not followed. */
+/**
+ * Lists the contents of the job's remote folder, without the staging files of other transfers. Does not follow links.
+ */
 export async function collectDirTree(job: TransferJob, onScan: OnScan): Promise<RemoteTree> {
   const tree: RemoteTree = { files: [], dirs: [], others: [], refused: [] };
   let listings = 0;

@@ -23,11 +23,14 @@ interface Entry extends AsyncIterable<Uint8Array> {
   resume(): unknown;
 }
 
-/** Before an entry, with its name and the like. The parser holds up all sessions for seconds over one of some megabytes. */
+/**
+ * The maximum length of the extra header that precedes an entry with a long name. Parsing one of several megabytes
+ * would block the event loop, and so all sessions, for seconds.
+ */
 const MAX_HEADER_LENGTH = 64 * 1024;
-/** In characters, of the paths that are kept in memory: those of a million files fit. */
+/** The maximum total length of the paths that are kept in memory, in characters. Enough for a million files. */
 const MAX_PATHS_LENGTH = 250_000_000;
-/** What an entry takes besides its path. */
+/** Added to the length of each path for the other memory that an entry uses. */
 const ENTRY_SIZE = 100;
 
 /** An entry that is neither a folder nor a regular file, such as a symbolic link. */
@@ -36,7 +39,7 @@ export interface SkippedEntry {
   localPath: string;
 }
 
-/** Unpacks the folders and regular files of an untrusted archive, and gives the entries that it skipped. */
+/** Unpacks the folders and regular files of an untrusted archive, and returns the entries that it skipped. */
 export async function unpackArchive({
   archivePath,
   directory,
@@ -63,7 +66,7 @@ export async function unpackArchive({
     return resolveArchiveEntryPath(directory, name);
   }
 
-  /** Every further name of a file with several is an entry that points to the first. */
+  /** Returns the entry that a hard link refers to. All names of a file but the first are stored as hard links. */
   function originalOf({ header }: Entry) {
     const original = seen.get(localPathKey(placeOf(header.linkname ?? "")));
     if (!original || original.kind === "directory") throw coreFailure("归档包含无效路径");
@@ -80,6 +83,7 @@ export async function unpackArchive({
     const isFile = type === "file" || type === "contiguous-file";
     const kind = original?.kind ?? (isFile ? "file" : type === "directory" ? "directory" : "skipped");
 
+    // Nothing was written for a skipped entry, so it does not conflict with others of the same name.
     const earlier = seen.get(localPathKey(localPath));
     if (earlier && kind === "skipped") return;
     const isRepeatedDirectory = kind === "directory" && earlier?.localPath === localPath;
@@ -95,14 +99,14 @@ export async function unpackArchive({
     await ensureDirectory(path.dirname(localPath));
     if (original) await copyFile(original.localPath, localPath);
     else await writeFile(localPath, entry, { flag: "wx" });
-    // An incremental run recognises an unchanged file by this time.
+    // A later incremental download recognises unchanged files by this time.
     await applyLocalMtime(localPath, (entry.header.mtime?.getTime() ?? 0) / 1000);
   }
 
   await ensureDirectory(directory);
   const [gunzip, reader] = [createGunzip(), tar.extract()];
   limitHeaders(reader);
-  // A failure on either side makes the other fail too, so only the first one names the reason.
+  // When the reader or the unpacking fails, the other fails as a consequence. Only the first failure tells the reason.
   const failures: unknown[] = [];
   const note = (error: unknown) => void failures.push(error);
   gunzip.once("error", note);
@@ -113,14 +117,14 @@ export async function unpackArchive({
       entry.resume();
     }
   }
-  // Both are awaited: nothing may still be written when the caller removes the directory.
+  // Both are awaited even after a failure, because writing must have ended when the caller removes the directory.
   const reading: Promise<void> = pipeline(createReadStream(archivePath), gunzip, reader as never, { signal });
   await Promise.all([reading.catch(note), unpackEntries().catch(note)]);
   if (failures.length > 0) throw failures[0];
   return [...skipped.values()];
 }
 
-/** The parser has a limit of its own, which is far too high and cannot be set. */
+/** The parser's own limit for headers is far too high and cannot be configured. */
 function limitHeaders(reader: object): void {
   const parser = reader as { _decodeLongHeader(header: Uint8Array): void };
   const decode = parser._decodeLongHeader;

@@ -1,4 +1,4 @@
-/** The files that describe a server to rclone for one transfer. They hold its credentials. */
+/** The configuration files that rclone needs for one transfer. They contain the server's credentials. */
 import { createPrivateKey, randomUUID } from "node:crypto";
 import { lstatSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -34,7 +34,7 @@ export class RcloneConfigFiles {
     this.#knownHostsFile = path.join(configDir, `known_hosts-${uniqueId}`);
   }
 
-  /** Writes nothing for a connection that is refused, or once the signal has aborted. */
+  /** Writes nothing if the connection is not suitable, or if the signal has been aborted. */
   async writeConfig(program: string, signal: AbortSignal): Promise<void> {
     const { host, port, username, knownHosts = [] } = this.#connection;
     const address = [
@@ -52,7 +52,7 @@ export class RcloneConfigFiles {
       ...login.lines,
       "use-insecure-hash = false",
       `known_hosts_file = ${this.#knownHostsFile}`,
-      // Left to itself, rclone asks a server with several keys for one that the user was never shown, and refuses it.
+      // Otherwise rclone might request a host key of another type, which the user has not confirmed, and reject it.
       `host_key_algorithms = ${acceptedAlgorithms(this.#connection).join(" ")}`,
     ];
 
@@ -64,7 +64,7 @@ export class RcloneConfigFiles {
     write(this.configFile, `${lines.join("\n")}\n`);
   }
 
-  /** Not at once: a program that is being stopped may still save its configuration. */
+  /** Removes the files after some seconds, because an rclone that is being stopped may still save its configuration. */
   removeLater(): void {
     setTimeout(removeFiles, KEEP_AFTER_END_MS, [this.configFile, this.#keyFile, this.#knownHostsFile]).unref();
   }
@@ -76,7 +76,7 @@ export class RcloneConfigFiles {
       secret ? [`${name} = ${await obscurePassword(program, secret)}`] : [];
 
     if (authMethod === "keyboard-interactive") return { lines: ["ask-password = true"] };
-    // A server may want both.
+    // A server may require both a password and a key.
     const passwordLine = await secretLine("pass", open(password));
     if (!privateKey) return { lines: passwordLine };
     const readable = readableKey(open(privateKey), open(passphrase));
@@ -85,7 +85,7 @@ export class RcloneConfigFiles {
   }
 }
 
-/** rclone opens PKCS#8, which the key store writes, only without a passphrase. */
+/** Decrypts keys in the PKCS#8 format, which our key store writes: rclone can only read those without a passphrase. */
 function readableKey(key: string, passphrase: string): { key: string; passphrase: string } {
   if (!passphrase || !/-----BEGIN (ENCRYPTED )?PRIVATE KEY-----/.test(key)) return { key, passphrase };
   const opened = createPrivateKey({ key, passphrase }).export({ type: "pkcs8", format: "pem" });
@@ -115,7 +115,7 @@ function acceptedAlgorithms({ host, port, knownHosts = [] }: ConnectionConfig): 
   });
 }
 
-/** The folder is checked every time, since the system may clear its temporary files while the application runs. */
+/** Checks the directory before each transfer, because the system may delete temporary files while we are running. */
 function ensureConfigDir(): void {
   makePrivateDirectory(configDir);
   if (configDirEnsured) return;
@@ -123,9 +123,9 @@ function ensureConfigDir(): void {
   removeAllConfigFiles();
 }
 
-/** Also those that an earlier run has left. */
+/** Removes the files of all transfers, including those left by an earlier run of the program. */
 export function removeAllConfigFiles(): void {
-  // Another user may have put a link in the folder's place.
+  // Another user may have created a link with this name, to make us delete files elsewhere.
   if (!lstatSync(configDir, { throwIfNoEntry: false })?.isDirectory()) return;
   const names = readdirSync(configDir).filter((name) => OWN_FILE_NAME.test(name));
   removeFiles(names.map((name) => path.join(configDir, name)));

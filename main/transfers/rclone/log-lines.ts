@@ -21,7 +21,7 @@ const logLineSchema = z.object({
     .optional(),
 });
 
-/** What one line of rclone's log says. It reports a fatal error as plain text, also when asked for JSON. */
+/** Parses one line of rclone's log. Fatal errors are logged as plain text, even if rclone was told to write JSON. */
 export function parseProgress(line: string): { progress?: Partial<RcloneProgress>; error?: string } {
   const entry = logLineSchema.safeParse(parseJson(line)).data;
   if (!entry) return { error: line.replace(/^\d{4}\/\d\d\/\d\d \d\d:\d\d:\d\d /, "").trim() };
@@ -47,6 +47,6 @@ function parseJson(line: string): unknown {
   try {
     return JSON.parse(line);
   } catch {
-    return undefined; // The caller shows it as text.
+    return undefined; // The caller treats the line as an error message.
   }
 }

@@ -11,7 +11,7 @@ const OBSCURE_TIMEOUT_MS = 5000;
 
 let rclonePath: string | undefined;
 
-/** Where rclone is. A copy that the user has put beside the application wins over the system's. */
+/** Returns the path of rclone. A copy beside the application has priority over one that is installed on the system. */
 export function discover(): string | undefined {
   if (rclonePath && existsSync(rclonePath)) return rclonePath;
   const programDirectory = path.dirname(installation.executablePath);
@@ -28,10 +28,12 @@ export function discover(): string | undefined {
 
 export const isAvailable = (): boolean => discover() !== undefined;
 
-/** The form in which a configuration holds a secret. Anyone can reverse it, so it is a secret too. */
+/**
+ * Returns the secret as rclone's configuration requires it. Anyone can reverse this form, so it must stay secret too.
+ */
 export async function obscurePassword(program: string, secret: string): Promise<string> {
   const options = { timeout: OBSCURE_TIMEOUT_MS, windowsHide: true };
   const running = promisify(execFile)(program, ["obscure", "-"], options);
-  running.child.stdin?.on("error", () => {}).end(secret); // The exit code reports a program that did not read.
+  running.child.stdin?.on("error", () => {}).end(secret); // The exit code tells if rclone did not read it.
   return (await running).stdout.trim();
 }

@@ -12,7 +12,9 @@ const KILL_AFTER_MS = 3000;
 
 export interface RcloneTransferOptions {
   direction: "download" | "upload";
-  /** The source is a file or a folder. The target is the folder that gets the file, or the folder's content. */
+  /**
+   * The source is a file or a folder. The target is a folder, into which the file or the source's contents are copied.
+   */
   remotePath: string;
   localPath: string;
   transfers?: number;
@@ -23,7 +25,7 @@ export interface RcloneTransferOptions {
 export function buildArgs({ configFile, remoteName }: RcloneConfigFiles, options: RcloneTransferOptions): string[] {
   const { direction, transfers = 4, checkers = 8, bwLimit } = options;
   const remote = `${remoteName}:${options.remotePath}`;
-  // rclone could take a relative path for an option or for another remote.
+  // rclone could interpret a relative path as an option or as another remote.
   const local = path.resolve(options.localPath);
   return [
     ...["--config", configFile, "copy", ...(direction === "download" ? [remote, local] : [local, remote])],
@@ -32,12 +34,16 @@ export function buildArgs({ configFile, remoteName }: RcloneConfigFiles, options
     ...["--sftp-concurrency", String(transfers), "--multi-thread-streams", "4", "--buffer-size", "32M"],
     ...(bwLimit ? ["--bwlimit", bwLimit] : []),
     ...["--ask-password=false", "--ignore-checksum", "--ignore-size=false", "--create-empty-src-dirs", "--no-console"],
-    // Links travel as files that tell their targets. Made into links again here, they would let a server write anywhere.
+    // With this option, rclone copies links as text files and turns such files into links again. In a download, a
+    // server could use them to write anywhere on this machine.
     ...(direction === "upload" ? ["--links"] : []),
   ];
 }
 
-/** Runs rclone, and settles when its process has ended. `stop` ends it early; it is aborted here if rclone stays silent. */
+/**
+ * Runs rclone until its process has ended. Aborting `stop` ends the process early; this also happens here if rclone
+ * prints nothing after its start.
+ */
 export async function runRclone(
   program: string,
   args: string[],

@@ -22,7 +22,7 @@ export function registerRcloneIpcHandlers(): void {
     transferAccess.revokeTransfer(transferId);
   });
 
-  // rclone has a connection of its own, so it goes on while the session's link is only lost.
+  // rclone has its own connection, so it continues while the session is reconnecting.
   sshManager.on("ended", (sessionId) => rcloneManager.closeSession(sessionId));
   stopAtQuit("services", () => rcloneManager.destroy());
 }

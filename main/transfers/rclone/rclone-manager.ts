@@ -14,10 +14,10 @@ interface RcloneTransfer {
   stop: AbortController;
 }
 
-/** Copies that the program rclone makes over a connection of its own. */
+/** Manages the transfers that the program rclone carries out over its own connections. */
 class RcloneManager {
   readonly #activeTransfers = new Map<string, RcloneTransfer>();
-  /** Also of stopped transfers whose process has not ended yet. */
+  /** All running rclone processes, including those of stopped transfers that have not ended yet. */
   readonly #runs = new Set<Promise<void>>();
 
   get activeCount(): number {
@@ -28,7 +28,7 @@ class RcloneManager {
     return this.#activeTransfers.get(transferId)?.progress;
   }
 
-  /** Every end but a cancel is reported exactly once, by a record with the status "finished" or "error". */
+  /** Reports the end of the transfer exactly once, with the status "finished" or "error". A cancel is not reported. */
   startTransfer(
     transferId: string,
     { sessionId, connection }: { sessionId: string; connection: ConnectionConfig },
@@ -74,7 +74,7 @@ class RcloneManager {
     this.#activeTransfers.get(transferId)?.stop.abort(errorOfKind("cancelled", "Transfer cancelled"));
   }
 
-  /** Its transfers end as failed, since nobody has cancelled them. */
+  /** Stops the session's transfers. They are reported as failed, because the user has not cancelled them. */
   closeSession(sessionId: string): void {
     for (const transfer of this.#activeTransfers.values()) {
       if (transfer.sessionId === sessionId) transfer.stop.abort(sessionUnavailableError("连接已断开"));
@@ -85,7 +85,7 @@ class RcloneManager {
     for (const transferId of this.#activeTransfers.keys()) this.cancelTransfer(transferId);
   }
 
-  /** Completes when no process and no credentials are left. */
+  /** Completes when all processes have ended and all credentials have been removed. */
   async destroy(): Promise<void> {
     this.cancelAll();
     await Promise.all(this.#runs);

@@ -15,7 +15,7 @@ const { server } = core;
 const strict = await startSshServer({ after }, { config: ["AuthenticationMethods password,publickey"] });
 process.env.TMPDIR = createHome({ after });
 const configDir = join(process.env.TMPDIR, "zyravik-rclone");
-// Else it tries a server that it refuses for many seconds.
+// By default, rclone retries for many seconds when it rejects the server's host key.
 process.env.RCLONE_LOW_LEVEL_RETRIES = "1";
 (await import("./rclone-handlers.ts")).registerRcloneIpcHandlers();
 const { rcloneManager } = await import("./rclone-manager.ts");
@@ -43,7 +43,7 @@ async function lastOf(records: RcloneProgress[]): Promise<RcloneProgress | undef
   return records.at(-1);
 }
 
-/** A copy that would take an hour, once it has reported progress. */
+/** Starts a copy that would take an hour, and waits for its first progress. */
 async function startSlowCopy(t: TestContext, changes: Partial<ConnectionConfig> = {}) {
   process.env.RCLONE_BWLIMIT = "4k";
   t.after(() => delete process.env.RCLONE_BWLIMIT);
@@ -92,7 +92,7 @@ for (const [direction, name, login] of [
 const [hostKey] = server.knownHosts;
 assert.ok(hostKey);
 
-// The session itself trusts a key by its hash.
+// The session connects in each of these cases, because it compares only the key's fingerprint.
 for (const [name, key, reason] of [
   ["another host key", { keyBase64: server.createKey().publicKey.split(" ")[1] }, /^Failed to .*key mismatch/],
   ["no host key to compare", { keyBase64: undefined }, /需要先通过 SSH 主机指纹验证/],
