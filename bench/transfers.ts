@@ -5,7 +5,16 @@
  * Every ratio is their time divided by ours. `node bench/transfers.ts small far` measures only what matches both words.
  */
 import { randomBytes, randomUUID } from "node:crypto";
-import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  chmodSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { startApplication } from "../tests/support/browser.ts";
@@ -48,7 +57,7 @@ const keyFile = server.createKey().path;
 const relay = await startDelayRelay(scope, { port: server.port, delayMs: 25 });
 const folder = join(server.home, "bench");
 mkdirSync(folder);
-server.ownByUser(folder);
+chmodSync(folder, 0o777); // the application and the server write there, each with an account of its own
 const application = await startApplication(scope);
 const corePid = application.process.pid ?? 0;
 const page = await application.mainPage();
