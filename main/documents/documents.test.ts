@@ -101,7 +101,7 @@ test("16 MiB open and are saved, one byte more is neither, and a pipe is not ope
 
 const PACKED = { "same.txt": "new", "folder/added": "added", ".hidden": "dot", "current/file": "unpacked" };
 
-// It takes a tar file for its archive, and refuses what would keep old files.
+// A replacement for unrar that unpacks tar files. It fails without the option that overwrites existing files.
 writeTree(server, "bin", { unrar: '#!/bin/sh\n[ "$1 $2" = "x -o+" ] && tar -xf "$3" -C "$4"\n' });
 fs.chmodSync(`${server.home}/bin/unrar`, 0o755);
 
@@ -143,14 +143,14 @@ test("an archive whose name reads as a pattern is not taken for its neighbour", 
 
 test("a zip file with backslashes is unpacked into folders, and one with a skipped file is refused", async () => {
   const root = plant({});
-  // As if packed on Windows: the underscores then become backslashes.
+  // Some Windows programs write names with backslashes. Here, they replace the underscores in the finished archive.
   sh(plant({ "A_ONE.TXT": "1", "A_TWO.TXT": "2" }), `zip -qk '${root}/a[1].zip' *`);
   const zip = fs.readFileSync(`${root}/a[1].zip`, "latin1");
   fs.writeFileSync(`${root}/a[1].zip`, zip.replaceAll("_", "\\"), "latin1");
   await sftp.extractArchive(id, `${root}/a[1].zip`, `${root}/out`, { overwrite: false });
   assert.deepEqual(readTree(`${root}/out`), { "A/ONE.TXT": "1", "A/TWO.TXT": "2" });
 
-  // Some versions end like this after they have skipped a file.
+  // Some versions of unzip skip a file and exit with code 1, as they do after a mere warning.
   const skipping = '#!/bin/sh\n[ "$1" != -Z1 ] || exec /usr/bin/unzip "$@"\n/usr/bin/unzip "$@" -x "*TWO*"; exit 1';
   fs.writeFileSync(`${server.home}/bin/unzip`, skipping, { mode: 0o755 });
   await assert.rejects(sftp.extractArchive(id, `${root}/a[1].zip`, `${root}/new`, { overwrite: false }), /backslashes/);

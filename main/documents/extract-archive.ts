@@ -67,7 +67,7 @@ async function createStaging(sessionId: string, target: string, isNew: boolean):
   return beside;
 }
 
-/** The tools write no larger pieces. */
+/** The largest block that the tools write. With less free space than that, the disk is considered full. */
 const MIN_FREE_BYTES = 64 * 1024;
 
 /** The tools report a full disk once for each file that has no room. */

@@ -48,7 +48,7 @@ check() {
 }
 
 merge() {
-  # An earlier run may have been killed.
+  # Removes what an earlier run has left in this directory if it was killed.
   for left in "$2"/.zyravik-merge-*-"$id"; do
     [ "$step" = check ] || ! exists "$left" || rm -rf "$left"
   done
@@ -66,7 +66,7 @@ merge() {
 print_pair() { printf '%s\\0%s\\0' "$1" "$2"; }
 rename_pairs() { perl -0 -ne 'chomp; push @pair, $_; next if @pair < 2; rename($pair[0], $pair[1]); @pair = ()'; }
 
-# \`mv\` renames only on one disk, which is where a hard link can be made.
+# Between disks, \`mv\` copies. Whether both paths are on the same disk is tested by creating a hard link.
 print_if_near() {
   if is_directory "$1" || [ -d "$2" ]; then return; fi
   if [ "\${2%/*}" != "$near" ]; then
@@ -78,12 +78,12 @@ print_if_near() {
   print_pair "$1" "$2"
 }
 
-# Between disks, \`mv\` would delete the old file and then copy the new one, for which there may be no room. So the new
-# one comes beside the old one first: as a hard link, or as a copy where there can be none.
+# Between disks, \`mv\` would delete the old file before it copies the new one, for which there may be no space. The new
+# file is therefore placed beside the old one first, as a hard link if possible, and otherwise as a copy.
 place() {
   new_beside="\${2%/*}/$beside"
   if cp -al "$1" "$new_beside" 2>/dev/null || { rm -rf "$new_beside"; cp -a "$1" "$new_beside"; }; then
-    # No directory takes the place of a file or a link, and \`mv\` would follow a link to a directory.
+    # \`mv\` cannot replace a file or a link with a directory, and would follow a link to a directory.
     if is_directory "$1" || [ -d "$2" ]; then rm -f "$2"; fi
     if ! is_directory "$2" && mv -f "$new_beside" "$2"; then remove "$1"; fi
   fi

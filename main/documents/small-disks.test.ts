@@ -9,7 +9,7 @@ import { startSshServer, USER_ID } from "../../tests/support/ssh-server.ts";
 const core = await startSshCore({ after });
 (await import("./document-handlers.ts")).registerDocumentIpcHandlers();
 (await import("../sftp/file-handlers.ts")).registerFileIpcHandlers();
-// A server without this extension replaces files by commands.
+// Without this extension of the SFTP server, files are replaced with shell commands.
 const config = ["Subsystem sftp /usr/lib/openssh/sftp-server -P posix-rename"];
 const server = await startSshServer({ after }, { config });
 const page = core.openPage({ after });
@@ -17,7 +17,7 @@ const { sftp } = page.zyravik;
 
 const runOnServer = (script: string) =>
   execFileSync("nsenter", ["--target", `${server.pid}`, "--mount", "sh", "-ec", script], { stdio: "pipe" });
-/** The test does not see what the server has mounted, except under this path. */
+/** The server's disks are mounted in its own mount namespace. Under this path, the test can access them. */
 const seenByServer = (path: string) => `/proc/${server.pid}/root${path}`;
 
 function mountDisk(path: string, kib: number, content: Tree = {}): void {
@@ -93,7 +93,7 @@ test("a move reaches a directory that is mounted from the same disk", async () =
   runOnServer(`mount --bind ${root}/volume ${root}/mounted`);
   await sftp.rename(id, `${root}/folder`, `${root}/mounted/folder`);
   await sftp.rename(id, `${root}/volume/old`, `${root}/mounted/new`);
-  // The same file and the same folder, seen in two places.
+  // Both paths lead to the same file, or to the same folder.
   for (const name of ["new", "folder"]) {
     await sftp.rename(id, `${root}/volume/${name}`, `${root}/mounted/${name}`, "replace");
   }
@@ -114,7 +114,8 @@ test("a file that is a mount point takes a save and a copy, and keeps its mode",
 
 test("a text that is written into an existing file is whole, old or new, when the server is killed meanwhile", async () => {
   const { id } = await page.connect(server.connection());
-  // Its nth call writes a little and ends the shell that wrote the file.
+  // Replaces cat. The call whose number is in ~/calls writes only 100 bytes, and kills the shell that is saving the
+  // file.
   const cat = `#!/bin/sh
 read -r calls <~/calls; echo $((calls - 1)) >~/calls
 [ "$calls" = 1 ] || exec /bin/cat

@@ -151,7 +151,7 @@ export class Collector {
     if (lastDataAt === 0 || performance.now() - lastDataAt <= graceMs || health.isBackingOff) return;
     debugLog("monitor", `watchdog rebuilding stale channels for ${sessionId}`);
     if (!hasParsedFrame && ++health.rebuildsWithoutFrame >= FAILURES_BEFORE_REPORT) {
-      // A start-up file that never ends keeps every command waiting.
+      // The channel does not open if, for example, a start-up file of the account's shell never ends.
       this.#report(this.#frames.isOpen ? "no-valid-frames" : "shell-open-failed");
       health.backOff();
     }

@@ -8,17 +8,17 @@ const SHELL_TOOLS = `exec 2>/dev/null
 export LC_ALL=C
 lineFeed="
 "
-# Not every sleep takes a part of a second.
+# Some versions of sleep accept only whole seconds.
 pause() { sleep "$1" || sleep 1; }
 contentOf() { content=$(cat "$1"); }
 printText() { printf "%s\\n" "$1"; }
 if [ "\${BASH_VERSINFO:-0}" -ge 4 ]; then
-  # Nobody writes into this pipe.
+  # Nobody writes to this pipe, so reading from it with a timeout is a pause that starts no process.
   eval "exec 9<> <(:)" && pause() { read -r -t "$1" -u 9; }
   contentOf() {
     IFS= read -r -d "" content <"$1" || content=\${content%"$lineFeed"}
   }
-  # Of a longer text, bash would write each line by itself, and each would become a packet.
+  # Bash would write a longer text line by line, and each line would be sent in its own packet.
   printText() {
     local rest="$1$lineFeed"
     while [ -n "$rest" ]; do

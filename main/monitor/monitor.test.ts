@@ -14,7 +14,7 @@ import { waitUntil } from "../../tests/support/wait.ts";
 import { SELECTION_AWK } from "./processes/process-script.ts";
 
 const core = await startSshCore({ after });
-// Only now: the core's modules must find the test's own directories when they load.
+// Imported only now, because the core's modules look up their directories when they are loaded.
 const { registerMonitorIpcHandlers } = await import("./monitor-handlers.ts");
 const { attachSshWindowListeners } = await import("../ssh/session-handlers.ts");
 registerMonitorIpcHandlers();
@@ -22,7 +22,10 @@ registerMonitorIpcHandlers();
 const TOOLS = "sh bash awk df sleep grep getconf pgrep tr cat ls".split(" ");
 const which = (name: string) => execFileSync("sh", ["-c", `command -v ${name}`], { encoding: "utf8" }).trim();
 
-/** A server whose commands find only the usual tools, changed as given: another program, a script, or none. */
+/**
+ * Starts a server on which commands find only the usual tools. `changes` replaces a tool with another program or with a
+ * script, or removes it if the value is empty.
+ */
 async function startServerWithTools(t: TestContext, changes: Record<string, string>, options?: SshServerOptions) {
   const config: string[] = [];
   const server = await startSshServer(t, { ...options, config });
@@ -50,7 +53,7 @@ function openWatchingPage(t: TestContext) {
     monitor: page.zyravik.monitor,
     records,
     problems,
-    /** The first record from now on that fits. */
+    /** Waits for the next record that fits. */
     async next(id: string, fits: (data: MonitorData) => unknown): Promise<MonitorData> {
       const from = records.length;
       const find = () => records.slice(from).find(({ sessionId, data }) => sessionId === id && fits(data));
@@ -154,7 +157,8 @@ test("tabs of one server share a collector, which a restart replaces and the oth
   const promoted = await collectorsOtherThan(restarted);
   await next(second.id, isNewerThan(Date.now()));
 
-  // The link stays up, and sshd does not signal a command of root: each loop has to notice the closed channel itself.
+  // The link stays up, and sshd sends no signal to a command of root, so each loop must notice the closed channel
+  // itself.
   core.sshManager.monitorProcessClose(second.id);
   core.sshManager.monitorShellClose(second.id);
   await waitUntil(() => !collectorsOn(server).some((pid) => promoted.includes(pid)));
@@ -180,7 +184,7 @@ test("the list of processes keeps nothing of those that have ended, not even of 
   const arrays = ["seenIn", "textOf", "ticksOf", "pagesOf", "factsOf", "hasRun", "identityOf", "users", "paths"];
   const count = arrays.map((name) => `for (pid in ${name}) entries++`).join("; ");
   const gone = Array.from({ length: 50 }, (_, index) => 2 ** 30 + index).join("\n");
-  // The last sample names nobody, so nothing may be left of the first.
+  // The second sample contains no processes, so nothing may be left of those in the first.
   const samples = `cpu 1 1\n${process.pid}\n${gone}\n.\ncpu 2 2\n.\n`;
   for (const awk of [["mawk"], ["gawk"], ["busybox", "awk"]] as [string, ...string[]][]) {
     const [program, ...args] = awk;

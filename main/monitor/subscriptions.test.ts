@@ -7,7 +7,9 @@ import { MonitorSubscriptions } from "./subscriptions.ts";
 
 const PAGE = 1;
 
-/** Monitors on a clock of their own, over sessions to one server whose channels print what the test says. */
+/**
+ * Starts monitors with a mocked clock. Two sessions share one server, and the test prints the output of their channels.
+ */
 function startMonitors(t: TestContext) {
   t.mock.timers.enable({ apis: ["Date", "setTimeout", "setInterval"], now: 1_000_000 });
   t.mock.method(performance, "now", () => Date.now());
@@ -44,7 +46,7 @@ function startMonitors(t: TestContext) {
   );
   let seq = 0;
   const print = (channel: string, text: string) => listeners.get(channel)?.(text);
-  /** Lets time pass, with session "a" printing a frame each second if asked, and answers with what happened. */
+  /** Advances the clock, and returns the log since the last call. With `frames`, session "a" prints one each second. */
   async function pass(seconds: number, { frames = false, pings = false } = {}): Promise<string[]> {
     for (let half = 0; half < seconds * 2; half += 1) {
       await new Promise(setImmediate);

@@ -21,7 +21,7 @@ export class MonitorSubscriptions {
   /** Page ids by session id. A session without subscribers has no entry. */
   readonly #subscribers = new Map<string, Set<number>>();
   readonly #pendingStops = new Map<string, NodeJS.Timeout>();
-  /** By session id. The list is most of a record, and most records only repeat it. */
+  /** The last process list that was sent for each session. It is large, so an unchanged list is not sent again. */
   readonly #sentProcesses = new Map<string, TopProcess[]>();
   readonly #notifiedProblems = new Map<string, Set<MonitorUnavailableReason>>();
 

@@ -57,6 +57,7 @@ function send(job: TransferJob, state: TransferState): Promise<void> {
       return sshManager.sftpPutChunked(sessionId, { ...progress, ...file });
     };
     const { staged, replaced } = await writeStagingFile(state.stagingPath, mode !== undefined, write);
+    // If the link is lost during the final rename, `resumeUpload` sees by this that everything had been sent.
     progress.onProgress({ transferred: size, contiguous: size });
 
     const { stagingPath } = state;

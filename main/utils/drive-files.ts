@@ -1,4 +1,6 @@
-/** The file operations of Node.js for what may lie on any drive: a slow one holds up only those who use it too. */
+/**
+ * The file operations of Node.js, limited for each drive, so that a slow drive delays only the operations on itself.
+ */
 import fs from "node:fs/promises";
 import { type Access, driveOf } from "./drives.ts";
 
@@ -19,7 +21,7 @@ export const unlink = onDrive("write", fs.unlink);
 export const utimes = onDrive("write", fs.utimes);
 export const writeFile = onDrive("write", fs.writeFile);
 
-/** Completes when what was written to the file so far would outlast a power cut. */
+/** Completes when the file's content is on the disk, and would survive a power failure. */
 export const syncFile = onDrive("write", async (path: string) => {
   const file = await fs.open(path, "r+");
   await file.datasync().finally(() => file.close());

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { driveOf, PATIENCE_MS } from "./drives.ts";
+import { DRIVE_TIMEOUT_MS, driveOf } from "./drives.ts";
 
 test("a drive that does not answer takes four places, is given up, and is used again once it answers", async (t) => {
   let now = 0;
@@ -22,7 +22,7 @@ test("a drive that does not answer takes four places, is given up, and is used a
     return assert.rejects(result, { kind: "timeout", message: "本机磁盘没有响应: /stick/photo" });
   });
   assert.equal(started, 4);
-  pass(PATIENCE_MS.read);
+  pass(DRIVE_TIMEOUT_MS.read);
   await Promise.all(waiting);
   await assert.rejects(
     use(async () => "too early"),
@@ -33,7 +33,7 @@ test("a drive that does not answer takes four places, is given up, and is used a
   await new Promise(setImmediate);
   for (let attempt = 0; attempt < 2; attempt++) {
     assert.equal(await use(async () => "again"), "again");
-    pass(2 * PATIENCE_MS.read);
+    pass(2 * DRIVE_TIMEOUT_MS.read);
   }
   assert.equal(started, 4, "what was given up does not happen later");
 });

@@ -2,20 +2,23 @@ import { readFileSync } from "node:fs";
 import path from "node:path";
 import { coreFailure } from "../../bridge/error-kinds.ts";
 
-/** The pool of threads that carries out file operations for the whole program has many more (`launch.js`). */
-const OPERATIONS_AT_ONCE = 4;
+/** The maximum for each drive. The thread pool, which all drives share, is much larger (see `launch.js`). */
+const MAX_RUNNING_OPERATIONS = 4;
 const MOUNTS_MAX_AGE_MS = 1000;
 
-/** How long an operation waits while its drive answers nothing. What was written may first have to reach the disk. */
-export const PATIENCE_MS = { read: 60_000, write: 300_000 };
-export type Access = keyof typeof PATIENCE_MS;
+/**
+ * How long an operation may wait while its drive completes none. A write may have to wait for earlier ones to reach the
+ * disk.
+ */
+export const DRIVE_TIMEOUT_MS = { read: 60_000, write: 300_000 };
+export type Access = keyof typeof DRIVE_TIMEOUT_MS;
 
-/** A disk, a stick or a network share. However slow it is, it takes only a few threads from everybody else. */
+/** A disk, a USB stick or a network share. It never occupies more than a few threads, however slow it is. */
 class Drive {
   #running = 0;
   readonly #waiting = new Set<() => void>();
   #answeredAt = 0;
-  /** Until it answers again, whoever asks is refused at once. */
+  /** Whether an operation has timed out, and none has completed since. New operations then fail immediately. */
   #isSilent = false;
 
   run<Result>(file: string, access: Access, operation: () => Promise<Result>): Promise<Result> {
@@ -38,11 +41,11 @@ class Drive {
       reject(coreFailure("本机磁盘没有响应: {}", { values: [file], kind: "timeout" }));
     };
     const check = () => {
-      const restMs = this.#answeredAt + PATIENCE_MS[access] - performance.now();
+      const restMs = this.#answeredAt + DRIVE_TIMEOUT_MS[access] - performance.now();
       if (restMs > 0) timer = setTimeout(check, restMs);
       else giveUp();
     };
-    let timer = setTimeout(check, PATIENCE_MS[access]);
+    let timer = setTimeout(check, DRIVE_TIMEOUT_MS[access]);
     this.#waiting.add(start);
     if (this.#isSilent) giveUp();
     else this.#startNext();
@@ -51,7 +54,7 @@ class Drive {
 
   #startNext(): void {
     for (const start of this.#waiting) {
-      if (this.#running >= OPERATIONS_AT_ONCE) return;
+      if (this.#running >= MAX_RUNNING_OPERATIONS) return;
       this.#waiting.delete(start);
       start();
     }
@@ -70,7 +73,9 @@ export function driveOf(file: string): Drive {
 let mounts: { id: string; folder: string }[] = [];
 let mountsReadAt = Number.NEGATIVE_INFINITY;
 
-/** Found without a look at the drive itself. One that is mounted anew has another name. */
+/**
+ * Identifies the drive that contains the file, without accessing it. A drive that is mounted again gets another name.
+ */
 function nameOfDrive(file: string): string {
   if (process.platform !== "linux") return /^\/Volumes\/[^/]+/.exec(file)?.[0] ?? path.parse(file).root;
   if (performance.now() - mountsReadAt > MOUNTS_MAX_AGE_MS) {
@@ -80,7 +85,7 @@ function nameOfDrive(file: string): string {
   return mounts.find(({ folder }) => `${file}/`.startsWith(folder))?.id ?? "";
 }
 
-/** The innermost first, and of those in the same place the latest. */
+/** Returns the innermost mounts first, and of several mounts in the same place the latest one first. */
 function readMounts() {
   const lines = readFileSync("/proc/self/mountinfo", "utf8").trimEnd().split("\n").reverse();
   return lines

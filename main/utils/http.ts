@@ -3,7 +3,7 @@ import https from "node:https";
 import { errorOfKind } from "../../bridge/error-kinds.ts";
 import { type ProxySettings, readSystemProxy } from "../../desktop/system-proxy.ts";
 
-/** An import would also load the client behind `fetch`, which takes as long as a tenth of the core. */
+/** Not imported, because an import would also load the client behind `fetch`, and delay the start of the core. */
 export const http = process.getBuiltinModule("node:http");
 
 const DEFAULT_MAX_BYTES = 1024 * 1024;

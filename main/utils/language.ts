@@ -4,6 +4,6 @@ import { readJsonObject } from "./read-json.ts";
 
 export type Language = AppSettings["language"];
 
-/** For the boxes that come before the settings are open, or in place of a window. */
+/** For dialogs that are shown before the settings have been loaded, or when no window can be opened. */
 export const languageIn = (dataDir: string): Language =>
   readJsonObject(path.join(dataDir, "settings.json"))?.language === "en-US" ? "en-US" : "zh-CN";

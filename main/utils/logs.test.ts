@@ -5,7 +5,9 @@ import os from "node:os";
 import path from "node:path";
 import { type TestContext, test } from "node:test";
 
-/** Runs code in a process of its own, with logs of its own, and gives what it left there. */
+/**
+ * Runs code in a separate process with its own log directory, and returns its output and a function to read its logs.
+ */
 function runWithLogs(t: TestContext, code: string, { debug = "1", prepare = (_directory: string) => {} } = {}) {
   const directory = fs.mkdtempSync(path.join(os.tmpdir(), "zyravik-logs-"));
   t.after(() => fs.rmSync(directory, { recursive: true }));

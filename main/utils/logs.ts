@@ -117,7 +117,7 @@ export function installCrashHandler({ isReady, showErrorBox }: CrashReporter): v
     const [summary] = messageOf(error).split("\n");
     const whereToLook = isRecorded ? `\n\n完整信息已写入 / Details:\n${EARLY_CRASH_LOG}` : "";
     try {
-      // Nothing may have been loaded yet that knows the user's language.
+      // In both languages, because the settings may not have been loaded yet.
       const text = "程序在启动阶段遇到错误，无法继续运行。\nAn error keeps the program from starting.";
       await showErrorBox("Zyravik 启动失败", `${text}\n\n${summary}${whereToLook}`);
     } catch {

@@ -6,8 +6,8 @@ const { O_APPEND, O_CREAT, O_NOFOLLOW = 0, O_NONBLOCK = 0, O_RDWR } = fs.constan
 const ownUserId = process.getuid?.();
 
 /**
- * This user's place of that name in the temporary directory. On a shared computer the name may be taken by another user;
- * then it gets this one's number.
+ * Returns a path with that name in the temporary directory. If another user of the computer already uses the name, this
+ * user's id is added to it.
  */
 export function inTemporaryDirectory(name: string): string {
   const place = path.join(os.tmpdir(), name);

@@ -1,8 +1,8 @@
 import { runCleanups } from "./scope.ts";
 
 /**
- * The stages in which services are stopped. Services of one stage are stopped together, and a failure does not hold up
- * the others. In "repairs", what was cut short notes what has to be put right on its server.
+ * The stages in which services are stopped. Services of one stage are stopped together, and a failure does not affect
+ * the others. In the stage "repairs", interrupted operations record what has to be cleaned up on their servers.
  */
 const STAGES = ["monitors", "services", "tunnels", "sessions", "repairs", "files"] as const;
 type Stage = (typeof STAGES)[number];

@@ -14,7 +14,7 @@ export const NO_PROC_MARKER = "---ZV_NO_PROC---";
  * the same mount, and three timeouts take longer than the watchdog allows.
  */
 const FRAME_LOOP = `if [ ! -r /proc/uptime ]; then
-  # Put together here, so that a shell which echoes its command reports no problem.
+  # The marker is assembled by printf. Otherwise a shell that echoes its command would print the marker too.
   printf "\\n---ZV_NO_%s---\\n" PROC
   exit
 fi

@@ -10,7 +10,7 @@ import type { MonitorFrameMeta } from "./frame-format.ts";
 const CEILING_BYTES_PER_MBPS = 125_000 * 1.25;
 const SPIKE_FACTOR = 8;
 const RATE_HISTORY_LENGTH = 3;
-/** With the two lines of headings. A server could name more interfaces than a window can draw. */
+/** Includes two header lines. A hostile server could otherwise list more interfaces than a window can display. */
 const MAX_LINES = 1000;
 
 interface Counters {

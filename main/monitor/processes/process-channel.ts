@@ -58,7 +58,7 @@ export class ProcessChannel {
     const gpus = extractGpuBlocks(this.#buffer + chunk);
     const processes = extractProcessBlocks(gpus.rest);
     this.#buffer = processes.rest.slice(-PROCESS_BUFFER_MAX);
-    // Of those that come together only the newest is worth a redraw of the windows.
+    // If several blocks arrive together, only the latest is used, to avoid needless redraws of the windows.
     for (const block of gpus.blocks.slice(-1)) this.#applyGpuBlock(block);
     for (const block of processes.blocks.slice(-1)) this.#applyProcessBlock(block);
   }

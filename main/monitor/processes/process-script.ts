@@ -13,11 +13,11 @@ export const PROC_TOP_LIMIT = 200;
  * does not buffer its output here.
  */
 export const SELECTION_AWK = String.raw`
-# Most processes sleep, and their text stays the same.
+# Most processes are asleep and their stat file stays the same, so it is parsed only after a change.
 function takeProcess(   file, line, text, isKnown, ticks, cpu, score, i) {
   file = pid "/stat"
-  # It may have ended since. To look up an entry would create it, and for a process that is never seen it would stay.
-  if ((getline text < file) <= 0) { close(file); return }
+  if ((getline text < file) <= 0) { close(file); return } # The process has ended.
+  # Reading an array element creates it, and only those of processes in seenIn are deleted later.
   isKnown = pid in seenIn
   ticks = isKnown ? ticksOf[pid] : 0
   if (!isKnown || text != textOf[pid]) while ((getline line < file) > 0) text = text " " line
@@ -46,7 +46,7 @@ function readProcess(text,   start, name, field, identity) {
   ticksOf[pid] = field[12] + field[13]
   pagesOf[pid] = field[22] + 0
   hasRun[pid] = 1
-  # By when it started and where its code lies, another program of the same number is told apart.
+  # Start time, code address and name show whether the pid now belongs to another program.
   identity = field[20] " " field[24] " " name
   if (identity != identityOf[pid]) { delete users[pid]; delete paths[pid] }
   identityOf[pid] = identity
@@ -54,7 +54,7 @@ function readProcess(text,   start, name, field, identity) {
   return 1
 }
 
-# In KiB. Of the two figures, the one in the stat file is off by megabytes where there are many CPUs.
+# Returns KiB. On a machine with many CPUs, the size in the stat file can be wrong by megabytes, so statm is preferred.
 function residentSize(   file, line, field) {
   file = pid "/statm"
   getline line < file
@@ -62,7 +62,7 @@ function residentSize(   file, line, field) {
   return sprintf("%.0f", (split(line, field, " ") > 1 ? field[2] : pagesOf[pid]) * page / 1024)
 }
 
-# A program may give up its rights, so the owners of those that have run are read again now and then.
+# A running process may change its user, so the owner is read again every few cycles if the process has been active.
 function readOwner(   file, line, field) {
   hasRun[pid] = 0
   users[pid] = "-"
@@ -75,7 +75,7 @@ function readOwner(   file, line, field) {
   close(file)
 }
 
-# The control characters in a path stay in the form in which ls prints them.
+# Decodes a path that ls has printed with escapes. Control characters stay escaped.
 function readable(path,   result, at, code, digits) {
   while ((at = index(path, "\\")) > 0) {
     result = result substr(path, 1, at - 1)
@@ -89,7 +89,7 @@ function readable(path,   result, at, code, digits) {
   return result path
 }
 
-# Starting ls costs more than the rest of the cycle. Where new processes keep coming, their paths wait for each other.
+# Starting ls costs more than the rest of the cycle, so after the first two cycles it runs at most in every fifth one.
 function readPaths(   i, files, command, line) {
   if (cycle > 2 && cycle < pathsReadIn + 5) return
   for (i = 1; i <= kept; i++) {
@@ -123,7 +123,7 @@ function printBlock(   i, block) {
   print block "\n---PROC_END---"
 }
 
-# The tool is too slow for the loop that prints the frames.
+# nvidia-smi is too slow for the loop that prints the frames.
 function printGpus(   line, block) {
   while ((gpuCommand | getline line) > 0) block = block line "\n"
   close(gpuCommand)
@@ -187,16 +187,16 @@ fi
 readParent() { parent=; read -r _ _ _ parent _ <"/proc/$$/stat"; }
 readParent
 firstParent=$parent
-# Others than GNU's print a question mark for a control character.
+# GNU ls can escape control characters. Other versions do not have this option, and print question marks instead.
 escapes=
 ls -b / >/dev/null && escapes=b
 gpuCommand=
 command -v nvidia-smi >/dev/null && gpuCommand="nvidia-smi --query-gpu=index,uuid,name,utilization.gpu,memory.used,memory.total,temperature.gpu,power.draw,power.limit --format=csv,noheader,nounits"
 [ -n "$gpuCommand" ] && command -v timeout >/dev/null && gpuCommand="timeout 2 $gpuCommand"
-# Else mawk waits until 4096 bytes have come.
+# Without this option, mawk waits for 4096 bytes before it processes its input.
 interactive=
 case $(awk -W version 2>&1 </dev/null) in mawk*) interactive="-W interactive" ;; esac
-IFS="$lineFeed " # "$*" has line feeds between the numbers.
+IFS="$lineFeed " # Makes "$*" separate the pids with line feeds.
 while true; do
   readParent
   [ -n "$parent" ] && [ "$parent" = "$firstParent" ] || exit 0

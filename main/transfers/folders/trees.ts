@@ -49,6 +49,7 @@ export interface RemoteTree extends Tree {
 
 export type OnScan = (files: number, dirs: number, listings: number) => void;
 
+// Without the lookbehind, a path with a long row of slashes would take quadratic time.
 const joinRemote = (directory: string, name: string) => `${directory.replace(/(?<!\/)\/+$/, "")}/${name}`;
 
 /** Visits the job's folder, and then, level by level, the folders that `visit` has added to `dirs`. */
