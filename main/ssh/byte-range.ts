@@ -4,9 +4,9 @@ import { post, type SessionTable } from "./session-table.ts";
 import type { SessionStreams } from "./streams.ts";
 
 export interface ByteRangeConsumer {
-  /** Takes the next bytes, and says whether it can take more at once. */
+  /** Processes the next bytes. Returns false if it cannot take more at once. */
   onData(bytes: Bytes): boolean;
-  /** Asked after `onData` said no: settles when there is room again. */
+  /** Called after `onData` has returned false. Resolves when there is room again. */
   waitForDrain(): Promise<unknown>;
   signal?: AbortSignal;
 }
@@ -46,7 +46,7 @@ export function createByteRanges(table: SessionTable, streams: SessionStreams) {
         try {
           if (!onData(bytes)) await waitForDrain();
         } catch (error) {
-          stop(error); // To go on would leave a gap.
+          stop(error); // Continuing would leave a gap.
         }
       };
 

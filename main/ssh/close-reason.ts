@@ -1,10 +1,10 @@
 import type { SshCloseInfo } from "../../bridge/records/sessions.ts";
 import type { MessageOf } from "./session-table.ts";
 
-/** So much of the latest output is looked at. */
+/** How much of the latest output is searched for the reason. */
 export const RECENT_OUTPUT_LENGTH = 4096;
 
-/** What a shell prints when it ends itself after a time without input. */
+/** What a shell prints when it exits after a time without input. */
 const IDLE_TIMEOUT_OUTPUT_PATTERN = /timed out waiting for input:\s*auto-logout/i;
 
 export function classifySshClose(

@@ -3,12 +3,12 @@ import type { CommandResult } from "./protocol.ts";
 import { REQUEST_TIMEOUT_MS, type SessionRequests } from "./requests.ts";
 import { post, type SessionTable } from "./session-table.ts";
 
-/** For a command that takes as long as it takes, such as one that works through a tree: a lost link ends the wait. */
+/** For commands that may take any time, such as copying a directory tree. The wait ends earlier if the link is lost. */
 export const LONG_COMMAND_TIMEOUT_MS = 24 * 60 * 60 * 1000;
-/** What the worker gets beyond a command's own time, so that its answer comes before ours. */
+/** How much later than the worker the core gives up, so that the worker's more precise error arrives first. */
 const REPLY_MARGIN_MS = 5000;
 
-/** Commands that run once on the server, without a terminal. */
+/** Runs commands on the server, without a terminal. */
 export function createCommands(table: SessionTable, requests: SessionRequests) {
   async function execWithStatus(
     sessionId: string,
@@ -30,9 +30,12 @@ export function createCommands(table: SessionTable, requests: SessionRequests) {
   }
 
   return {
-    /** Gives the exit code and both outputs, however the command ended. Fails only when it could not run to its end. */
+    /**
+     * Returns the exit code and both outputs, even if the command has failed. Fails only if it could not run to its
+     * end.
+     */
     execWithStatus,
-    /** Gives the standard output. Fails with the error output of a command that failed and said why. */
+    /** Returns the standard output. If the command has failed and printed an error, fails with that. */
     exec: async (sessionId: string, cmd: string, timeoutMs?: number): Promise<string> =>
       outputOrFailure(await execWithStatus(sessionId, cmd, timeoutMs)),
   };

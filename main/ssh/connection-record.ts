@@ -2,20 +2,23 @@ import type { ConnectionConfig, ProxyConfig } from "../../bridge/records/connect
 import type { AppSettings, SshAlgorithms } from "../../bridge/records/settings.ts";
 import type { ConnectionStore } from "../store/connection-store.ts";
 
-/** A connection together with the field that only some records carry. */
+/** A connection with a field that only some records have. */
 type RuntimeConfig = ConnectionConfig & { algorithms?: SshAlgorithms };
 
-/** The host keys that were saved with a connection win over those that a page still holds. */
+/**
+ * Returns the record with the host keys that were saved for the connection. They take precedence over those that a page
+ * still has.
+ */
 export async function mergePersistedKnownHosts(
   connections: Pick<ConnectionStore, "getById">,
   config: ConnectionConfig,
 ): Promise<ConnectionConfig> {
-  // Without the saved record the page's own keys have to do: an unknown key is asked about anyway.
+  // If the saved record cannot be read, the page's own keys are used. The user is asked about unknown keys anyway.
   const saved = await connections.getById(config.id).catch(() => undefined);
   return saved?.knownHosts?.length ? { ...config, knownHosts: saved.knownHosts } : config;
 }
 
-/** Fills what the connection leaves open from the user's settings. */
+/** Uses the user's settings for everything that the connection does not specify. */
 export function mergeRuntimeSshSettings(config: RuntimeConfig, settings: AppSettings): RuntimeConfig {
   const { algorithms } = config;
   const hasOwnAlgorithms = typeof algorithms === "object" && algorithms !== null && Object.keys(algorithms).length > 0;
@@ -33,7 +36,7 @@ const DEFAULT_PROXY_PORT = 1080;
 function resolveRuntimeProxy({ proxy }: ConnectionConfig, settings: AppSettings): ProxyConfig | undefined {
   if (proxy && proxy.type !== "none") return proxy;
   const { enabled, host, port, username, password } = settings.proxy;
-  // Sessions are dialled through SOCKS5 alone, whatever kind of proxy the settings name.
+  // Sessions only support SOCKS5, whatever kind of proxy the settings name.
   if (enabled && host) return { type: "socks5", host, port: port || DEFAULT_PROXY_PORT, username, password };
   return proxy;
 }

@@ -8,21 +8,21 @@ const OPEN_TIMEOUT_MS = 30_000;
 const MAX_BUFFERED_BYTES = 1024 * 1024;
 
 export interface DirectChannelOptions {
-  /** What the client has sent already. It goes into the channel first. */
+  /** Data that the client has already sent. It is written to the channel first. */
   initial?: Buffer;
   /**
-   * Called when the channel is open, before the client reads or sends anything more. With it the client's connection
-   * stays open when the channel does not come about: the caller answers and closes it.
+   * Called when the channel is open, before more data is exchanged with the client. If this is given and the channel
+   * cannot be opened, the client's connection stays open: the caller answers and closes it.
    */
   onOpen?(): void;
 }
 
-/** Connections of this machine's programs that go on from the server. */
+/** Connections from programs on this computer to addresses that the server can reach. */
 export function createDirectChannels(table: SessionTable, streams: SessionStreams) {
   return {
     /**
-     * Joins a client's connection to a host and port as the server sees them. Settles when the channel is open; from
-     * then on each direction ends by itself, and the slower side holds the faster one back.
+     * Connects a client to a host and port as seen from the server. Resolves when the channel is open. From then on,
+     * each direction ends on its own, and the slower side holds the faster one back.
      */
     async forwardOut(
       sessionId: string,
@@ -40,7 +40,7 @@ export function createDirectChannels(table: SessionTable, streams: SessionStream
 
 type StreamMessage = Parameters<StreamHandler["handle"]>[0];
 
-/** A client's connection, and the channel on which it goes on. */
+/** A client's connection, and the channel that continues it on the server. */
 class DirectChannel {
   readonly #link: SessionLink;
   readonly #streams: SessionStreams;
@@ -51,7 +51,7 @@ class DirectChannel {
   readonly #opening = Promise.withResolvers<void>();
   #isOpen = false;
   #hasEnded = false;
-  /** What the far side has sent before the client may read. */
+  /** Data from the server that arrived before the client may read. */
   #early: Bytes[] = [];
   #earlyBytes = 0;
   #drained: PromiseWithResolvers<void> | undefined;
@@ -82,11 +82,11 @@ class DirectChannel {
     let failure: Error | undefined;
     socket.on("data", (read: Buffer<ArrayBuffer>) => {
       if (this.#hasEnded) return;
-      // The bytes of a read mostly fill a buffer of their own, which changes hands without being copied.
+      // The data usually fills its buffer, which can then be transferred to the worker without being copied.
       const data = read.buffer.byteLength === read.byteLength ? read : new Uint8Array(read);
       post(this.#link, { type: "forwardOut-data", id, data }, [data.buffer]);
     });
-    // "end" also comes while the socket is paused, so it may come before the channel is open.
+    // "end" is emitted even while the socket is paused, so it may come before the channel is open.
     socket.on("end", () => {
       if (this.#isOpen && !this.#hasEnded) post(this.#link, { type: "forwardOut-end", id });
     });
@@ -137,7 +137,7 @@ class DirectChannel {
     if (this.#earlyBytes > MAX_BUFFERED_BYTES) this.#abort(coreFailure("forwardOut 握手前缓冲超过限制"));
   }
 
-  /** Settles when the client has taken what it was sent, or is gone. */
+  /** The promise resolves when the client has read the data, or is gone. */
   #toClient(bytes: Bytes): Promise<void> | undefined {
     if (!this.#socket.writable || this.#socket.write(bytes)) return undefined;
     this.#drained ??= Promise.withResolvers();
@@ -154,13 +154,13 @@ class DirectChannel {
     this.#close(error);
   }
 
-  /** The channel is of no more use. What the client has not read yet still reaches it, when it ended in order. */
+  /** Ends the channel. After a graceful end, the client still gets the data that it has not read yet. */
   #close(error: Error, { isGraceful = false } = {}): void {
     if (this.#hasEnded) return;
     this.#hasEnded = true;
     clearTimeout(this.#timer);
     this.#streams.end(this.#id);
-    this.#opening.reject(error); // Does nothing once the channel has been open.
+    this.#opening.reject(error); // Does nothing if the channel has been open.
     if (!this.#isOpen && this.#onOpen) return;
     if (isGraceful) this.#socket.destroySoon();
     else this.#socket.destroy();

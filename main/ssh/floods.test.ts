@@ -25,13 +25,13 @@ const MAX_GROWTH_BYTES = 200_000_000;
 setFlagsFromString("--expose-gc");
 const collectGarbage: () => void = runInNewContext("gc");
 
-/** What is not in use any more must not count: how much of it lies about depends on how busy the machine is. */
+/** Does not count garbage, because its amount depends on how busy the machine is. */
 function usedMemory(): number {
   collectGarbage();
   return process.memoryUsage.rss();
 }
 
-/** What a flood does to somebody who works in another tab, and to the memory of the whole program. */
+/** Types in another tab during a flood, and checks that the memory of the whole program does not grow much. */
 async function workMeanwhile(): Promise<void> {
   const before = usedMemory();
   for (let round = 0; round < 25; round++) {
@@ -67,7 +67,7 @@ const floods: [what: string, start: Flood][] = [
 for (const [what, start] of floods) {
   test(`an endless flood through ${what} costs neither the memory nor another tab`, async (t) => {
     const hostile = await page.connect(await startFloodingServer(t));
-    Promise.resolve(start(hostile.id)).catch(() => {}); // Some of them are ended with an error.
+    Promise.resolve(start(hostile.id)).catch(() => {}); // Some floods end with an error.
     await workMeanwhile();
     await sshManager.disconnect(hostile.id);
   });
@@ -79,7 +79,7 @@ test("figures that come byte by byte do not busy the core with each of them", as
   const pieces: string[] = [];
   sshManager.onMonitorShellData(hostile.id, (text) => pieces.push(text));
   await waitUntil(() => pieces.join("").length > 1000);
-  // A busy machine gets fewer bytes in the time for which they are gathered.
+  // On a busy machine, a piece may contain fewer bytes.
   assert.ok(pieces.length < 500, `${pieces.length} pieces`);
 });
 

@@ -7,7 +7,7 @@ import { debugLog, messageOf } from "../utils/logs.ts";
 import { classifySshClose, RECENT_OUTPUT_LENGTH } from "./close-reason.ts";
 import { sessionUnavailableError } from "./lost-session.ts";
 import type { MessageFromWorker, SshWorkerConfig } from "./protocol.ts";
-import { ReconnectLadder } from "./reconnect-ladder.ts";
+import { ReconnectBackoff } from "./reconnect-backoff.ts";
 import type { SessionRequests } from "./requests.ts";
 import type { SessionEvents } from "./session-events.ts";
 import { type MessageRoutes, post, type SessionLink, type SessionTable } from "./session-table.ts";
@@ -15,11 +15,11 @@ import { armWatchdog } from "./watchdog.ts";
 import { startWorkerThread } from "./worker-thread.ts";
 
 const DEFAULT_CONNECT_TIMEOUT_MS = 30_000;
-/** What the worker gets beyond its own time limit, so that its reason comes before ours. */
+/** How much later than the worker the core gives up, so that the worker's more precise error arrives first. */
 const CONNECT_TIMEOUT_MARGIN_MS = 5000;
 const DISCONNECT_TIMEOUT_MS = 2000;
 
-/** These come by themselves, also over a link on which nothing else moves. */
+/** Messages that the worker sends without being asked. They do not show that the server still answers requests. */
 const UNSOLICITED_MESSAGES: ReadonlySet<MessageFromWorker["type"]> = new Set([
   "monitor-shell-data",
   "monitor-process-data",
@@ -28,9 +28,9 @@ const UNSOLICITED_MESSAGES: ReadonlySet<MessageFromWorker["type"]> = new Set([
 ]);
 
 export interface SessionServices {
-  /** The record for the worker, the only one that gets the secrets opened. */
+  /** Returns the record for the worker, which is the only one that gets the decrypted secrets. */
   decryptConnectionSecrets(config: ConnectionConfig): ConnectionConfig;
-  /** The record with the host keys that are trusted by now. */
+  /** Returns the record with the host keys that have been saved for the connection. */
   mergePersistedKnownHosts(config: ConnectionConfig): Promise<ConnectionConfig>;
 }
 
@@ -38,12 +38,12 @@ export interface LifeCycleParts {
   table: SessionTable;
   requests: SessionRequests;
   events: SessionEvents;
-  /** What the other parts do with the worker's messages. */
+  /** How the other parts handle the worker's messages. */
   routes: Omit<MessageRoutes, keyof SessionLifeCycle["routes"]>;
-  /** A worker has started; its shell does not yet run. */
+  /** Called when the worker has started, before its shell opens. */
   workerStarted(link: SessionLink): void;
   shellOpened(link: SessionLink): void;
-  /** Fails whatever still runs over the link. */
+  /** Fails everything that is still running over the link. */
   linkLost(link: SessionLink, error: Error): void;
   sessionEnded(sessionId: string): void;
 }
@@ -51,18 +51,21 @@ export interface LifeCycleParts {
 type Ending = Failure | { closed: SshCloseInfo };
 
 interface LossOptions {
-  /** Whether the session is tried again. */
+  /** Whether to reconnect. */
   retry?: "never" | "as configured" | "always";
-  /** What the requests hear that were still open. */
+  /** The error text for requests that are still open. */
   lossText?: string;
 }
 
-/** Starts, loses, finds again and ends the links of sessions. */
+/** Starts, replaces, reconnects and ends the links of sessions. */
 export class SessionLifeCycle {
   readonly #parts: LifeCycleParts;
   readonly #services: SessionServices;
-  readonly #ladder = new ReconnectLadder((lost, isWanted) => void this.#reconnect(lost, isWanted));
-  /** A key that the user has accepted holds for the session, whether it was saved or not. */
+  readonly #backoff = new ReconnectBackoff((lost, isWanted) => void this.#reconnect(lost, isWanted));
+  /**
+   * The host keys that the user has accepted, by session. They count for the rest of the session even if they are not
+   * saved.
+   */
   readonly #acceptedKeys = new Map<string, KnownHostEntry[]>();
 
   constructor(parts: LifeCycleParts, services: SessionServices) {
@@ -75,8 +78,8 @@ export class SessionLifeCycle {
     generateSessionId: (): string => randomUUID(),
 
     /**
-     * Starts the session's link anew. Events tell how it goes on; only secrets that cannot be opened fail at once, and
-     * leave a session that runs under this id as it was.
+     * Starts a new link for the session, in place of a previous one. The outcome is reported by events. Throws only if
+     * the secrets cannot be decrypted, and then leaves the previous link as it was.
      */
     startConnect: (sessionId: string, config: ConnectionConfig): void => this.#startConnect(sessionId, config, false),
 
@@ -85,7 +88,7 @@ export class SessionLifeCycle {
     respondHostKey: (sessionId: string, accept: boolean): void => {
       const link = this.#parts.table.get(sessionId);
       const question = link?.openHostKeyQuestion;
-      if (!link || !question) return; // An answer given twice must not count for the next host on the way.
+      if (!link || !question) return; // A second answer must not count for the next host on the route.
       link.openHostKeyQuestion = undefined;
       if (accept) {
         const { host, port, hostHash: hash, fingerprint, keyType, keyBase64 } = question;
@@ -96,7 +99,7 @@ export class SessionLifeCycle {
       if (!link.isRetired) this.#startConnectTimeout(link);
     },
 
-    /** For a page that takes over, or was loaded again, while the session waits for an answer. */
+    /** Asks again about an unknown host key, for a page that has taken over the session or was reloaded. */
     repeatHostKeyQuestion: (sessionId: string): void => {
       const question = this.#parts.table.get(sessionId)?.openHostKeyQuestion;
       if (question) this.#parts.events.emit(sessionId, "host-key-verify", question);
@@ -107,7 +110,7 @@ export class SessionLifeCycle {
       this.#parts.table.all().filter(({ status }) => status !== "disconnected").length,
     getStatus: (sessionId: string): SshSessionStatus => this.#parts.table.get(sessionId)?.status ?? "disconnected",
     isConnected: (sessionId: string): boolean => this.#parts.table.get(sessionId)?.status === "connected",
-    /** The record that the session was started with, secrets still sealed. */
+    /** Returns the record that the session was started with, in which the secrets are still encrypted. */
     getConnectionConfig: (sessionId: string): ConnectionConfig | undefined => this.#parts.table.get(sessionId)?.config,
   };
 
@@ -120,7 +123,7 @@ export class SessionLifeCycle {
     const knownHosts = [...(config.knownHosts ?? []), ...(this.#acceptedKeys.get(sessionId) ?? [])];
     const workerConfig = this.#services.decryptConnectionSecrets({ ...config, knownHosts }) as SshWorkerConfig;
 
-    if (!isReconnect) this.#ladder.reset(sessionId);
+    if (!isReconnect) this.#backoff.reset(sessionId);
     const previous = table.get(sessionId);
     if (previous && !previous.isRetired) {
       this.#retire(previous, "SSH worker replaced");
@@ -152,7 +155,7 @@ export class SessionLifeCycle {
     this.#parts.workerStarted(link);
   }
 
-  /** Counts while the server is awaited, not while the user looks at its key. */
+  /** Runs while the server is awaited, but not while the user is asked about its host key. */
   #startConnectTimeout(link: SessionLink): void {
     const timeoutMs = (link.config.connectTimeout || DEFAULT_CONNECT_TIMEOUT_MS) + CONNECT_TIMEOUT_MARGIN_MS;
     const onTimeout = () => this.#lose(link, { error: "timeout", kind: "timeout" }, { lossText: "timeout" });
@@ -202,7 +205,7 @@ export class SessionLifeCycle {
     connected: (_, link) => {
       clearTimeout(link.connectTimer);
       link.status = "connected";
-      this.#ladder.reset(link.sessionId);
+      this.#backoff.reset(link.sessionId);
       this.#parts.shellOpened(link);
       this.#parts.events.emit(link.sessionId, "connected", link.isReconnect);
     },
@@ -231,18 +234,20 @@ export class SessionLifeCycle {
     debug: ({ message }, { sessionId }) => debugLog("ssh", `worker sessionId=${sessionId}: ${message}`),
   } satisfies Partial<MessageRoutes>;
 
-  /** A request that still waits shows that the user is in the middle of something. */
+  /**
+   * Reconnects even without `autoReconnect` if a request is open, because the user is then in the middle of something.
+   */
   #retryIfAwaited(link: SessionLink): LossOptions["retry"] {
     return this.#parts.requests.hasOpen(link) ? "always" : "as configured";
   }
 
-  /** The link has ended, for whatever reason: it is tried again, or the session ends with it. */
+  /** Called when the link has ended, for whatever reason. Either reconnects or ends the session. */
   #lose(link: SessionLink, ending: Ending, { retry = "as configured", lossText }: LossOptions = {}): void {
     if (link.isRetired) return;
     const { sessionId } = link;
     const { events, table } = this.#parts;
     const failure = "error" in ending ? { errorText: ending.error, kind: ending.kind } : {};
-    const upcoming = retry !== "never" && this.#ladder.schedule(link, { ...failure, isForced: retry === "always" });
+    const upcoming = retry !== "never" && this.#backoff.schedule(link, { ...failure, isForced: retry === "always" });
     this.#retire(link, lossText);
     if (upcoming) {
       link.status = "connecting";
@@ -258,7 +263,7 @@ export class SessionLifeCycle {
     );
   }
 
-  /** Ends the worker's thread and fails what it still had to answer. */
+  /** Ends the worker's thread and fails its open requests. */
   #retire(link: SessionLink, lossText = "SSH disconnected"): void {
     link.isRetired = true;
     clearTimeout(link.connectTimer);
@@ -269,7 +274,7 @@ export class SessionLifeCycle {
   }
 
   #reportEnd(sessionId: string, ending: Ending): void {
-    this.#ladder.reset(sessionId);
+    this.#backoff.reset(sessionId);
     const { events } = this.#parts;
     if ("closed" in ending) events.emit(sessionId, "closed", ending.closed);
     else events.emit(sessionId, "error", ending.error, ending.kind);
@@ -290,12 +295,12 @@ export class SessionLifeCycle {
   }
 
   async #disconnect(sessionId: string): Promise<void> {
-    this.#ladder.reset(sessionId);
+    this.#backoff.reset(sessionId);
     const link = this.#parts.table.get(sessionId);
     if (!link) return;
     const closed: SshCloseInfo = { reason: "intentional_disconnect" };
     if (link.isRetired) {
-      // It was waiting for its next attempt, so there is nothing to close.
+      // The session was waiting for the next attempt to reconnect, so there is no connection to close.
       this.#parts.table.delete(link);
       this.#reportEnd(sessionId, { closed });
       return;

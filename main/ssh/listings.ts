@@ -4,19 +4,19 @@ import { REQUEST_TIMEOUT_MS, type SessionRequests } from "./requests.ts";
 import { type MessageRoutes, post, type SessionTable } from "./session-table.ts";
 import { toListEntry } from "./sftp-attrs.ts";
 
-/** Longest silence of a running listing. */
+/** How long a running listing may be silent. */
 const SFTP_LIST_STALL_TIMEOUT_MS = 10_000;
 
-/** The next batches come when the promise that it may return has settled. */
+/** May return a promise. The next batches arrive when it has settled. */
 type OnBatch = (entries: SftpListEntry[]) => unknown;
 
 interface Listing {
   onBatch: OnBatch;
-  /** Batches that are still being taken. */
+  /** The number of batches that are being processed. */
   openBatches: number;
 }
 
-/** Folders, whose entries are handed on while others still arrive. */
+/** Lists remote directories. Entries are passed on while others still arrive. */
 export function createListings(table: SessionTable, requests: SessionRequests) {
   const listings = new Map<string, Listing>();
   const keyOf = (sessionId: string, streamId: string) => `${sessionId}:${streamId}`;
@@ -33,7 +33,7 @@ export function createListings(table: SessionTable, requests: SessionRequests) {
     try {
       await requests.send(sessionId, { type: "sftp-list-stream", path, streamId }, stallTimeoutMs);
     } catch (error) {
-      post(link, { type: "sftp-list-stream-cancel", streamId }); // After a timeout it would go on.
+      post(link, { type: "sftp-list-stream-cancel", streamId }); // After a timeout, the listing would otherwise go on.
       throw error;
     } finally {
       if (listings.get(key) === listing) listings.delete(key);
@@ -46,7 +46,10 @@ export function createListings(table: SessionTable, requests: SessionRequests) {
     if (link) post(link, { type: "sftp-list-stream-cancel", streamId });
   }
 
-  /** For a folder that need not be in memory whole. What `onEntries` throws ends the listing. */
+  /**
+   * Lists a directory without holding it in memory as a whole. If `onEntries` throws an error, the listing ends with
+   * that.
+   */
   async function sftpListEach(
     sessionId: string,
     path: string,
@@ -88,7 +91,7 @@ export function createListings(table: SessionTable, requests: SessionRequests) {
       const listing = listings.get(keyOf(sessionId, streamId));
       if (!listing) return;
       listing.openBatches += 1;
-      requests.suspendTimeout(id); // While we are the slow ones.
+      requests.suspendTimeout(id); // The server is not at fault while a batch is being processed.
       try {
         await listing.onBatch(rows.map(toListEntry));
       } finally {

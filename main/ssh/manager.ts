@@ -16,10 +16,10 @@ import { createTerminals } from "./terminals.ts";
 import { createTransferCapacity } from "./transfer-capacity.ts";
 import { createTransferRequests } from "./transfer-requests.ts";
 
-/** Every SSH session of the core: all that reaches a server goes through here. */
+/** All SSH sessions. Everything that reaches a server goes through this. */
 export type SSHConnectionManager = ReturnType<typeof createSSHConnectionManager>;
 
-/** Joins the parts. Each of them stands in a file of its own and knows only the sessions and what it needs of others. */
+/** Combines the parts of the manager. Each is in a file of its own, and gets only those that it needs. */
 export function createSSHConnectionManager(services: SessionServices) {
   const table = new SessionTable();
   const events = new SessionEvents();
@@ -63,7 +63,10 @@ export function createSSHConnectionManager(services: SessionServices) {
     sendRequest: requests.send.bind(requests) as typeof requests.send,
     /** Subscribes to an event of every session; the returned function unsubscribes. */
     on: events.on,
-    /** The tab of an ended session is gone for good, and with it the size of its terminal and the keys it trusted. */
+    /**
+     * Call this when the session's tab has been closed. Discards the size of its terminal and the host keys that the
+     * user has accepted.
+     */
     forgetSession(sessionId: string): void {
       lifeCycle.forget(sessionId);
       terminals.forget(sessionId);

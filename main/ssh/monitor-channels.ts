@@ -7,7 +7,9 @@ const OPEN_TIMEOUT_MS = 15_000;
 type OnText = (text: string) => void;
 export type Unsubscribe = () => void;
 
-/** The two channels of a session's monitor: the frames that the collector prints, and the processes. */
+/**
+ * The two channels of a session's monitor: one for the live figures, which arrive as frames, and one for the processes.
+ */
 export function createMonitorChannels(table: SessionTable, streams: SessionStreams) {
   const frameCallbacks = new Map<string, OnText>();
   const frameCloseCallbacks = new Map<string, () => void>();
@@ -28,7 +30,7 @@ export function createMonitorChannels(table: SessionTable, streams: SessionStrea
     const { promise, resolve, reject } = Promise.withResolvers<void>();
     const fail = (error: Error) => finish(() => reject(error));
     const timer = setTimeout(() => {
-      post(link, { type: `monitor-${kind}-close` }); // It may still open, and nobody would read it.
+      post(link, { type: `monitor-${kind}-close` }); // It may still open later, when nobody reads its output.
       fail(coreFailure("monitor {} 打开超时", { values: [kind], kind: "timeout" }));
     }, OPEN_TIMEOUT_MS);
     const id = streams.open(link, {
@@ -57,10 +59,10 @@ export function createMonitorChannels(table: SessionTable, streams: SessionStrea
     monitorProcessOpen: async (sessionId: string, cmd: string) => open(sessionId, "process", cmd),
     monitorShellClose: (sessionId: string) => close(sessionId, "shell"),
     monitorProcessClose: (sessionId: string) => close(sessionId, "process"),
-    /** Whether the channel serves something else for a while, at a server that allows few. */
+    /** Whether the monitor had to give up its channel for a while, because the server allows only a few. */
     isMonitorInterrupted: (sessionId: string, kind: "shell" | "process"): boolean => interrupted[kind].has(sessionId),
 
-    /** One callback of each kind listens to a session; the next one takes its place. */
+    /** Each session has one callback of each kind. A new one replaces it. */
     onMonitorShellData: (sessionId: string, callback: OnText): Unsubscribe =>
       table.get(sessionId) ? subscribe(frameCallbacks, sessionId, callback) : () => {},
     onMonitorProcessData: (sessionId: string, callback: OnText): Unsubscribe =>
@@ -83,7 +85,7 @@ export function createMonitorChannels(table: SessionTable, streams: SessionStrea
   return {
     operations,
     routes,
-    /** The link is lost, but the session goes on: the next channel gets a new frame callback. */
+    /** Call this when a link is lost. The monitor of the next link registers a new frame callback. */
     dropLink(sessionId: string) {
       frameCallbacks.delete(sessionId);
       for (const sessions of [interrupted.shell, interrupted.process]) sessions.delete(sessionId);

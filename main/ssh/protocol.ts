@@ -1,33 +1,33 @@
 /**
- * What the core and the worker thread of an SSH session say to each other.
+ * The messages between the core and the worker thread of an SSH session.
  *
- * Messages arrive in the order in which they were sent, in both directions. A request carries an `id` that the core
- * never uses twice; everything that answers or belongs to the request repeats it. Sizes and offsets are bytes, rates
- * are bytes per second, `mtime` is in seconds.
+ * Messages arrive in the order in which they were sent, in both directions. Each request has an `id` that is never used
+ * again, and all messages that belong to the request repeat it. Sizes and offsets are bytes, rates are bytes per
+ * second, `mtime` is in seconds.
  */
 import type { Failure } from "../../bridge/error-kinds.ts";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import type { HostKeyInfo } from "../../bridge/records/sessions.ts";
 import type { SshAlgorithms } from "../../bridge/records/settings.ts";
 
-/** The connection record with its hosts normalised and its secrets opened. Only the worker holds it in this form. */
+/** The connection record with normalised hosts and decrypted secrets. Only the worker gets it in this form. */
 export type SshWorkerConfig = ConnectionConfig & { algorithms?: SshAlgorithms };
 
-/** Handed to the worker when its thread starts (`workerData`), or as its first message. */
+/** Passed to the worker when its thread starts (`workerData`), or as its first message. */
 export interface SshWorkerData {
   sessionId: string;
   config: SshWorkerConfig;
 }
 
 /**
- * Contents of files and streams. A sender that is done with the bytes may hand their buffer over with the message
- * (the transfer list of `postMessage`); a receiver sees no difference.
+ * Contents of files and streams. A sender that no longer needs the bytes may transfer their buffer instead of copying
+ * it (the transfer list of `postMessage`). The receiver sees no difference.
  */
 export type Bytes = Uint8Array<ArrayBuffer>;
 
 export interface SftpAttrs {
   size: number;
-  /** With the bits of the file's type and, in the low twelve, its permissions. */
+  /** The bits of the file's type and, in the low twelve, its permissions. */
   mode: number;
   uid: number;
   gid: number;
@@ -37,7 +37,10 @@ export interface SftpAttrs {
   isSymbolicLink: boolean;
 }
 
-/** An `SftpListEntry` on its way out of the worker: an array crosses threads several times as fast as two objects. */
+/**
+ * An `SftpListEntry` in the form in which the worker sends it. One array is copied between threads several times as
+ * fast as two objects.
+ */
 export type SftpListRow = [
   filename: string,
   longname: string,
@@ -49,9 +52,9 @@ export type SftpListRow = [
 ];
 
 export interface SftpListEntry {
-  /** "." and ".." may be among the names. */
+  /** May be "." or "..". */
   filename: string;
-  /** The server's long listing line: its third and fourth field name the owner and the group. */
+  /** The server's long listing line. Its third and fourth fields are the owner and the group. */
   longname: string;
   attrs: SftpAttrs;
 }
@@ -62,17 +65,17 @@ export interface CompletedSegment {
 }
 
 export interface CreationMode {
-  /** The permission bits of a file that the request creates. Without them the system chooses. */
+  /** The permission bits of a file that the request creates. By default, the system chooses them. */
   mode?: number;
 }
 
-/** Where an interrupted transfer goes on. */
+/** Describes what an earlier attempt has already transferred. */
 export interface ResumePlan {
-  /** So many bytes from the start are already there. */
+  /** How many bytes from the start of the file are already there. */
   startOffset?: number;
-  /** Divides the file as the earlier attempt did. */
+  /** The number of segments of the earlier attempt, so that the file is divided in the same way. */
   segmentCount?: number;
-  /** These are skipped, as far as they cover the beginning of a segment; all else is moved again. */
+  /** These are skipped if they cover the beginning of a segment. Everything else is moved again. */
   completedSegments?: CompletedSegment[];
 }
 
@@ -82,32 +85,32 @@ export interface ResumePlan {
 
 export type SessionControl =
   | { type: "write"; data: string }
-  /** At any time: the size given last before the shell opens is the one it starts with. */
+  /** May be sent at any time. The shell opens with the latest size. */
   | { type: "resize"; rows: number; cols: number }
-  /** Answers the one open `host-key-verify`. */
+  /** Answers the `host-key-verify` that is open. */
   | { type: "host-key-response"; accept: boolean }
   | { type: "disconnect" }
   /** Sends a keepalive request; `keepalive-reply` follows if the server answers. */
   | { type: "keepalive"; id?: number }
-  /** No `data` until `resume-data`. The worker lets the server wait meanwhile; nothing is dropped. */
+  /** No `data` is sent until `resume-data`. Nothing is lost, because the server has to wait. */
   | { type: "pause-data" }
   | { type: "resume-data" }
-  /** Acknowledges so many characters of `data`. The worker sends only so much ahead of this. */
+  /** Acknowledges `length` characters of `data`. The worker sends only a limited amount before that. */
   | { type: "data-ack"; length: number }
-  /** This worker's share of the limit, for all its transfers together; 0 for none. */
+  /** The limit for all transfers of this worker together; 0 for none. */
   | { type: "set-rate-limit"; bytesPerSec: number }
-  /** The request has timed out. What the server has not been asked yet is not asked any more. */
+  /** The request has timed out. If it has not been sent to the server yet, it never will be. */
   | { type: "give-up"; id: number }
   /** Stops every transfer with this id; each ends with its `sftp-error`. */
   | { type: "sftp-cancel"; transferId: string }
   /** Ends the command that was started with this `cancelId`; its request fails. */
   | { type: "exec-cancel"; cancelId: string };
 
-/** Requests with one reply: `SshRequestResults` names its value. */
+/** Requests with a single reply. `SshRequestResults` declares its value. */
 export type SshRequest =
   | { type: "exec"; id: number; cmd: string; timeoutMs?: number; cancelId?: string }
   | { type: "sftp-stat" | "sftp-lstat" | "sftp-readlink"; id: number; path: string }
-  /** Sets the file's time where the server allows it, and gives what it is then. */
+  /** Sets the file's modification time if the server allows it, and returns the attributes that the file has then. */
   | { type: "sftp-touch"; id: number; path: string; mtime: number }
   | { type: "sftp-mkdir" | "sftp-unlink" | "sftp-rmdir"; id: number; path: string }
   | { type: "sftp-rename"; id: number; oldPath: string; newPath: string }
@@ -120,62 +123,65 @@ export type SshRequest =
   | { type: "sftp-chmod"; id: number; path: string; mode: number }
   | { type: "sftp-readfile"; id: number; path: string; maxBytes: number }
   | ({ type: "sftp-writefile"; id: number; path: string; content: Bytes } & CreationMode)
-  /** Both on one disk. The staging file takes the destination's name in one step, whatever stood there. */
+  /** Renames the staging file to the destination in one step, even if that exists. Both must be on the same disk. */
   | { type: "sftp-atomic-replace"; id: number; stagingPath: string; destinationPath: string }
   | { type: "listenForward"; id: number; bindAddr: string; bindPort: number; targetHost: string; targetPort: number }
-  /** The port is the one that `listenForward-ready` named. */
+  /** The port is the one that `listenForward-ready` has reported. */
   | { type: "unlistenForward"; id: number; bindAddr: string; bindPort: number }
-  /** Entries come in `sftp-list-batch`; the reply follows the last of them. */
+  /** The entries arrive in `sftp-list-batch` messages before the reply. */
   | { type: "sftp-list-stream"; id: number; path: string; streamId: string }
   | TransferRequest;
 
-/** `path` is the remote file, `localPath` the local one; both are staging files where the caller stages. */
+/** `path` is the remote file, `localPath` the local one. The one that is written may be a staging file. */
 interface FileTransfer extends CreationMode {
   id: number;
   path: string;
   localPath: string;
   transferId: string;
   /**
-   * The size is from a listing, which may be old: a source that has another one by now fails as "changed", or it would
-   * arrive without its end. Otherwise one that grows is moved up to the size.
+   * Whether `size` comes from a listing, which may be outdated. If the source has another size by now, the transfer
+   * then fails as "changed" instead of producing an incomplete copy. Otherwise, a source that has grown is copied up to
+   * `size`.
    */
   hasListedSize?: boolean;
 }
 
 interface Upload extends FileTransfer {
-  /** So much of the file is sent; by default all that it holds when it is opened. */
+  /** How many bytes of the file to send. By default, all that it has when it is opened. */
   size?: number;
-  /** The remote file gets this time where the server allows it. */
+  /** The modification time for the remote file, if the server allows it. */
   mtime?: number;
 }
 
-/** What the worker holds in memory as a whole. */
+/** The largest file, in bytes, that the worker holds in memory as a whole. */
 export const SMALL_FILE_LENGTH = 32_000;
 
 interface SmallFile extends FileTransfer {
   /** At most `SMALL_FILE_LENGTH`. */
   size: number;
-  /** In seconds; the copy gets this time where that is possible. */
+  /** The modification time for the copy, where that is possible. */
   mtime?: number;
-  /** The complete copy takes this name. */
+  /** The complete copy is renamed to this path. */
   destinationPath?: string;
 }
 
 export type TransferRequest =
   | ({ type: "sftp-put-small" | "sftp-get-small" } & SmallFile)
   | ({ type: "sftp-put" } & Upload)
-  /** `replacedPath` is only looked at. */
+  /** `replacedPath` is the file that the upload will replace. Only its attributes are read. */
   | ({ type: "sftp-put-chunked"; replacedPath?: string } & Upload & ResumePlan)
   | ({ type: "sftp-get"; size: number } & FileTransfer & ResumePlan);
 
-/** What the server had once all of a file was sent, as far as it told. */
+/**
+ * The attributes of the complete staging file and of the file that it will replace, as far as the server has told them.
+ */
 export interface Uploaded {
   staged?: SftpAttrs | undefined;
-  /** Null if there is nothing to replace. */
+  /** Null if there is no such file. */
   replaced?: SftpAttrs | null | undefined;
 }
 
-/** The value that a request's promise carries in the core. */
+/** The value with which a request's promise resolves in the core. */
 export interface SshRequestResults {
   exec: CommandResult;
   "sftp-stat": SftpAttrs;
@@ -201,7 +207,7 @@ export interface SshRequestResults {
   "sftp-get": undefined;
 }
 
-/** Opens and steers what flows over time. Each carries the id of its stream. */
+/** Messages that open and control streams. Each carries the id of its stream. */
 export type StreamControl =
   /** `start` and `end` are both included. */
   | { type: "sftp-read-range"; id: number; path: string; start: number; end: number }
@@ -215,7 +221,7 @@ export type StreamControl =
   | { type: "forwardOut-end"; id: number }
   /** The local side is gone. */
   | { type: "forwardOut-close"; id: number }
-  /** Answers each `FlowMessage` once its receiver is ready for more, also one that nobody wants any more. */
+  /** Acknowledges a `FlowMessage` when its receiver is ready for more, or does not exist any more. */
   | { type: "flow-taken"; id: number; size: number };
 
 export type MessageToWorker = SessionControl | SshRequest | StreamControl;
@@ -225,31 +231,34 @@ export type MessageToWorker = SessionControl | SshRequest | StreamControl;
 // ---------------------------------------------------------------------------------------------------------------
 
 export type SessionEvent =
-  /** Logged in, and the shell is there. */
+  /** The login has succeeded, and the shell is open. */
   | { type: "connected" }
   | { type: "keepalive-reply"; id?: number }
   | { type: "data"; data: string }
-  /** There was never a shell. */
+  /** The session has failed before its shell was open. */
   | ({ type: "error" } & Failure)
   /** The shell ended, or the link was lost (`transportClosed`). */
   | { type: "closed"; exitCode?: number; signal?: string; description?: string; transportClosed?: true }
-  /** An unknown key of the server or of a jump host, each under its own host and port, before its login. */
+  /**
+   * An unknown host key of the server or of a jump host, with that machine's host and port. It is sent before the login
+   * there.
+   */
   | ({ type: "host-key-verify" } & HostKeyInfo)
   | { type: "sftp-link-speed"; bps: number }
   /** A line for the debug log. */
   | { type: "debug"; message: string };
 
 export interface CommandResult {
-  /** Missing when a signal ended the command. */
+  /** Missing if the command was ended by a signal. */
   code?: number;
   output: string;
-  /** Its beginning, for a message to the user. */
+  /** The beginning of the error output, for a message to the user. */
   stderr: string;
 }
 
 export type SshReply =
   | ({ type: "exec-result"; id: number } & CommandResult)
-  /** Also ends a stream or a transfer with this id. */
+  /** Ends whatever has this id: a command, another request or a stream. */
   | ({ type: "exec-error"; id: number } & Failure)
   | { type: "sftp-result"; id: number; result?: SshRequestResults[keyof SshRequestResults & `sftp-${string}`] }
   /** `code` is the SFTP status: 2 for a missing path, 3 for a refused one. */
@@ -259,26 +268,26 @@ export type SshReply =
   | ({ type: "listenForward-error" | "unlistenForward-error"; id: number } & Failure);
 
 export interface TransferProgress {
-  /** With what was there before. */
+  /** Includes the bytes that were there before this attempt. */
   transferred: number;
-  /** So many bytes from the file's start have arrived without a gap. */
+  /** How many bytes from the start of the file have arrived without a gap. */
   contiguous?: number;
   speed?: number;
 }
 
-/** Each of these shows that its request still moves. */
+/** Each of these restarts the time limit of its request. */
 export type TransferReport =
   /** `final` ends the request. */
   | ({ type: "sftp-upload-progress"; id: number; final?: true } & TransferProgress)
   | ({ type: "sftp-download-progress"; id: number } & TransferProgress)
   | { type: "sftp-upload-plan" | "sftp-download-plan"; id: number; segmentCount: number }
   | { type: "sftp-upload-segment-done" | "sftp-download-segment-done"; id: number; segStart: number; segSize: number }
-  /** Of a document that is read or written whole. */
+  /** Sent while a document is read or written as a whole. */
   | { type: "sftp-moving"; id: number };
 
 /**
- * What a server can send without end. The worker sends only so much of a flow ahead of what the core has taken, and
- * lets the server wait meanwhile.
+ * Data that a server can send without end. The worker sends only a limited amount before the core has acknowledged it
+ * with `flow-taken`, and makes the server wait meanwhile.
  */
 export type FlowMessage = { flow: { id: number; size: number } } & (
   | { type: "sftp-list-batch"; id: number; streamId: string; rows: SftpListRow[] }
@@ -292,12 +301,12 @@ export type StreamEvent =
   | { type: "monitor-shell-ready" | "monitor-process-ready"; id: number }
   | ({ type: "monitor-shell-error" | "monitor-process-error"; id: number } & Failure)
   | { type: "monitor-shell-close" | "monitor-process-close" }
-  /** Its channel serves something else for a while; it comes back by itself. */
+  /** The monitor had to give up its channel for something else. It starts again by itself. */
   | { type: "monitor-shell-interrupted" | "monitor-process-interrupted"; isInterrupted: boolean }
   | { type: "forwardOut-ready"; id: number }
   /** The far side sends nothing more but still reads. */
   | { type: "forwardOut-end"; id: number }
-  /** Stop or go on reading the local side. */
+  /** Pauses or resumes reading from the local side. */
   | { type: "forwardOut-pause" | "forwardOut-resume"; id: number }
   /** Both sides are done. */
   | { type: "forwardOut-closed"; id: number }

@@ -1,7 +1,7 @@
-/** In UTF-16 units, for each session. */
+/** How much output is kept for each session, in UTF-16 units. */
 const KEPT_LENGTH = 256 * 1024;
 const PIECE_LENGTH = 16 * 1024;
-/** No terminal knows a mode with more digits. A server could name millions. */
+/** No terminal has modes with more digits. Without a limit, a server could make this store millions of them. */
 const MAX_MODE_DIGITS = 4;
 /** The terminal's private modes, such as the screen of full-screen programs or the reports of the mouse, and its reset. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: escape sequences consist of them
@@ -14,14 +14,14 @@ const FIRST_WHOLE_PART = /\x1b|(?<=\n)/;
 interface Recording {
   pieces: string[];
   length: number;
-  /** The modes that were set by what is no longer kept, the latest last. */
+  /** The modes that were changed by output that is no longer kept, the latest last. */
   modes: Map<string, string>;
   hasDropped: boolean;
 }
 
 /**
- * The end of what each session has printed, for a page that begins without the terminals of the one before it: enough to
- * show a shell's prompt with what led to it, and to let a full-screen program draw itself again.
+ * Keeps the latest output of each session for a page that has lost its terminals, for example in a crash. It is enough
+ * to show a shell's prompt with the output before it, and for a full-screen program to draw itself again.
  */
 export class RecentOutput {
   readonly #recordings = new Map<string, Recording>();
@@ -50,7 +50,7 @@ export class RecentOutput {
     const text = recording.pieces.join("");
     if (!recording.hasDropped) return text;
     const modes = Array.from(recording.modes, ([mode, letter]) => `\x1b[?${mode}${letter}`);
-    // What comes first may be the rest of a title, of a colour or of a character.
+    // The text may begin in the middle of an escape sequence or a character.
     return modes.join("") + text.slice(Math.max(0, text.search(FIRST_WHOLE_PART)));
   }
 

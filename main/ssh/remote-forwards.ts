@@ -3,13 +3,13 @@ import type { SessionRequests } from "./requests.ts";
 
 const ANSWER_TIMEOUT_MS = 10_000;
 
-/** Listeners on the server, whose connections the worker joins to this side. */
+/** Listeners on the server. The worker joins their connections to addresses on this side. */
 export function createRemoteForwards(requests: SessionRequests) {
   const unlistenForward = (sessionId: string, bindAddr: string, bindPort: number): Promise<void> =>
     requests.send(sessionId, { type: "unlistenForward", bindAddr, bindPort }, ANSWER_TIMEOUT_MS);
 
   return {
-    /** Gives the port that the server has bound. */
+    /** Returns the port that the server has opened. */
     async listenForward(
       sessionId: string,
       bindAddr: string,

@@ -4,7 +4,7 @@ import type { MessageToWorker, SshRequest, SshRequestResults, TransferReport, Tr
 import { type MessageRoutes, post, type SessionLink, type SessionTable } from "./session-table.ts";
 
 export const REQUEST_TIMEOUT_MS = 30_000;
-/** A line that takes longer to answer a probe counts as silent. */
+/** How long to wait for the answer to a probe before the request fails. */
 const MAX_LINE_DELAY_MS = 30_000;
 
 type WithoutId<Message> = Message extends { id: number } ? Omit<Message, "id"> : never;
@@ -24,9 +24,9 @@ interface PendingRequest {
   readonly link: SessionLink;
   readonly kind: RequestMessage["type"];
   timer: NodeJS.Timeout;
-  /** Starts the time limit for the next message about the request. */
+  /** Starts the time limit until the next message about the request. */
   startTimer(): NodeJS.Timeout;
-  /** Set while the request's time stands still until the line has answered a probe. */
+  /** Set while the time limit stands still until a probe has been answered. */
   onProbeReply?: (() => void) | undefined;
   readonly route?: TransferProgressRoute;
   resolve(value: unknown): void;
@@ -38,12 +38,12 @@ export interface RequestObserver {
   settled(link: SessionLink, kind: RequestMessage["type"]): void;
 }
 
-/** The requests that wait for an answer of a worker, each with its time limit. */
+/** The requests that wait for an answer from a worker, each with its time limit. */
 export class SessionRequests {
   readonly #table: SessionTable;
   readonly #pending = new Map<number, PendingRequest>();
   readonly #observers: RequestObserver[] = [];
-  /** Counts the signs of life of all transfers of a link. */
+  /** Counts the progress reports and results of all transfers of a link. */
   readonly #transferActivity = new WeakMap<SessionLink, number>();
   #lastId = 0;
 
@@ -55,13 +55,13 @@ export class SessionRequests {
     this.#observers.push(observer);
   }
 
-  /** Requests and streams draw from one row of ids, and none comes twice. */
+  /** Returns an id for a request or a stream. None is used twice. */
   nextId(): number {
     this.#lastId += 1;
     return this.#lastId;
   }
 
-  /** Fails at once when the session is not connected, and with "timeout" when no answer comes in time. */
+  /** Fails at once if the session is not connected, and as a "timeout" if no answer arrives in time. */
   async send<const Message extends RequestMessage>(
     sessionId: string,
     message: Message,
@@ -80,7 +80,10 @@ export class SessionRequests {
     return (await promise) as ResultOf<Message>;
   }
 
-  /** An answer may wait on a slow line, so half of the time counts only once a probe has come back over it. */
+  /**
+   * On a slow line, an answer may have to wait behind other data. So after half of the time a probe is sent, and the
+   * other half begins only when that has been answered.
+   */
   #startTimer(id: number, link: SessionLink, timeoutMs: number): NodeJS.Timeout {
     return setTimeout(() => {
       const request = this.#pending.get(id);
@@ -94,7 +97,10 @@ export class SessionRequests {
     }, timeoutMs / 2);
   }
 
-  /** On a slow line a file waits behind the blocks of others, and is not stalled while those move. */
+  /**
+   * On a slow line, a file may have to wait for others. So the request times out only if no transfer of the link makes
+   * progress.
+   */
   #startTransferTimer(id: number, link: SessionLink, timeoutMs: number): NodeJS.Timeout {
     const activity = this.#transferActivity.get(link);
     return setTimeout(() => {
@@ -114,7 +120,7 @@ export class SessionRequests {
     );
   }
 
-  /** A message about the request has arrived: its time limit starts again. */
+  /** Restarts the time limit of a request, because a message about it has arrived. */
   touch(id: number): void {
     const request = this.#pending.get(id);
     if (!request) return;
@@ -123,7 +129,7 @@ export class SessionRequests {
     request.timer = request.startTimer();
   }
 
-  /** Nothing is expected of the request until it is touched. */
+  /** Stops the time limit of a request until `touch` is called. */
   suspendTimeout(id: number): void {
     const request = this.#pending.get(id);
     if (!request) return;
@@ -131,7 +137,7 @@ export class SessionRequests {
     request.onProbeReply = undefined;
   }
 
-  /** For an id that is no longer open nothing happens: late answers are dropped. */
+  /** Does nothing if the request is no longer open: late answers are ignored. */
   resolve(id: number, value?: unknown): void {
     this.#noteTransferActivity(id);
     this.#settle(id)?.resolve(value);
@@ -215,7 +221,7 @@ export class SessionRequests {
   }
 }
 
-/** What these were to change may change all the same when their answer is late. */
+/** Requests that change something on the server. That may still happen after they have timed out. */
 const CHANGING_KINDS: ReadonlySet<string> = new Set<SshRequest["type"]>([
   "exec",
   "sftp-mkdir",

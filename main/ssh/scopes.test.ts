@@ -5,7 +5,7 @@ import { freePort, startSshServer } from "../../tests/support/ssh-server.ts";
 import { waitUntil } from "../../tests/support/wait.ts";
 
 const core = await startSshCore({ after });
-// Only now: the core's modules must find the test's own directories when they load.
+// Imported only now, because the core's modules must find the test's own directories when they are loaded.
 const { sessionAccess } = await import("../ipc/access.ts");
 const { windowScope } = await import("../ipc/pages.ts");
 const { openSessionIds, sessionScope } = await import("./scopes.ts");
@@ -46,7 +46,7 @@ for (const closed of ["tab", "window"] as const) {
     assert.equal(sessionAccess.ownerOf(id), undefined);
     assert.ok(!openSessionIds().includes(id) && !core.sshManager.getSessionIds().includes(id));
 
-    // A session under the same id would inherit any key or terminal size that was left.
+    // A new session with the same id would inherit a host key or terminal size that was left.
     const nextPage = core.openPage(t);
     const next = nextPage.session(id);
     attachSshWindowListeners(id, nextPage.bridged.pageId);

@@ -7,16 +7,22 @@ const sessionScopes = new Map<string, Scope>();
 const sessionOpenedListeners: SessionOpenedListener[] = [];
 const beforeDisconnectListeners: ((sessionId: string) => Promise<void>)[] = [];
 
-/** Outlasts disconnects and reconnects. Ends after the last link, when the tab is closed or its window is gone. */
+/**
+ * The scope of a session. It outlasts disconnects and reconnects, and ends after the last link, when the tab or its
+ * window is closed.
+ */
 export const sessionScope = (sessionId: string): Scope =>
   sessionScopes.get(sessionId) ?? Scope.ended(`session ${sessionId}`);
 
-/** For a service that keeps something for every session: called once for each, before its first link. */
+/** For services that keep something for each session. The listener is called once for each, before its first link. */
 export function onSessionOpened(listener: SessionOpenedListener): void {
   sessionOpenedListeners.push(listener);
 }
 
-/** For a service that must clean up on the server before a link is closed on purpose. It limits its own time. */
+/**
+ * For services that must clean up on the server before a link is closed on purpose. The listener has to limit its own
+ * time.
+ */
 export function onBeforeDisconnect(listener: (sessionId: string) => Promise<void>): void {
   beforeDisconnectListeners.push(listener);
 }
@@ -27,10 +33,10 @@ export async function disconnectSession(sessionId: string): Promise<void> {
   await sshManager.disconnect(sessionId);
 }
 
-/** Every session whose scope has not ended, connected or not. */
+/** The ids of all sessions whose scope has not ended, connected or not. */
 export const openSessionIds = (): string[] => [...sessionScopes.keys()];
 
-/** Does nothing for a session that has its scope already. */
+/** Does nothing if the session already has a scope. */
 export function openSessionScope(sessionId: string): void {
   if (sessionScopes.has(sessionId)) return;
   const scope = new Scope(`session ${sessionId}`);

@@ -2,26 +2,26 @@ import type { ErrorKind } from "../../bridge/error-kinds.ts";
 import type { HostKeyInfo, SshCloseInfo, SshRetryInfo } from "../../bridge/records/sessions.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 
-/** What happens to a session, in the order in which it happens. */
+/** The events of a session. */
 export interface SessionEventMap {
   data: [text: string];
-  /** The shell is there. `isReconnected` tells that the session came back by itself. */
+  /** The shell is open. `isReconnected` is true after an automatic reconnect. */
   connected: [isReconnected: boolean];
   "host-key-verify": [info: HostKeyInfo];
   /** The session lost its link and is about to connect again. */
   retrying: [info: SshRetryInfo];
-  /** The link is gone, and with it all that ran over it, whether the session goes on or not. */
+  /** The link has ended, and with it everything that was running over it. The session may go on with another link. */
   lost: [];
   /** The session has failed for good. */
   error: [text: string, kind?: ErrorKind];
   closed: [info: SshCloseInfo];
-  /** After `error` and after `closed`: whoever keeps something for the session lets it go. */
+  /** Follows `error` and `closed`. Services then discard what they keep for the session. */
   ended: [];
 }
 
 type Listener<Name extends keyof SessionEventMap> = (sessionId: string, ...details: SessionEventMap[Name]) => void;
 
-/** Any number of listeners hear of every session, in the order in which they began to listen. */
+/** Reports the events of all sessions to the listeners, in the order in which those were registered. */
 export class SessionEvents {
   readonly #listeners = new Map<string, Set<Listener<never>>>();
 

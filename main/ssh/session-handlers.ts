@@ -29,13 +29,13 @@ const output = new TerminalOutput({
   hold: sshManager.holdOutput,
 });
 
-/** Sessions that are being started anew and have no link yet. */
+/** Runs the reconnects and disconnects of each session one after another. */
 const restarts = new KeyedQueues();
 
-/** What has happened, in order, to sessions that wait for the page that will take them over. */
+/** The events of sessions that wait for the page that will take them over, in order. */
 const keptEvents = new Map<string, (() => void)[]>();
 
-/** From now on the page owns the session and receives all its events. */
+/** Makes the page the owner of the session. From now on it receives all its events. */
 export function attachSshWindowListeners(sessionId: string, pageId: number): void {
   sessionAccess.transfer(sessionId, pageId);
   openSessionScope(sessionId);
@@ -46,8 +46,8 @@ export function attachSshWindowListeners(sessionId: string, pageId: number): voi
 }
 
 /**
- * While a session goes from one page to another, its output and events wait here for the one that will attach to it. The
- * page that still has it gets all that was printed before.
+ * Keeps the output and events of a session while it moves from one page to another, for the page that will attach to
+ * it. Earlier output is still sent to the previous page.
  */
 export function keepSessionOutput(sessionId: string): void {
   output.flush(sessionId);
@@ -60,8 +60,8 @@ function keepUnsentOutput(sessionId: string): void {
 }
 
 /**
- * For the time in which somebody waits for a window: its files and requests share the way to the browser, and the
- * processors, with every flood. The function returned ends that.
+ * Slows down large amounts of terminal output while the user waits for a window, because they compete with its files
+ * and requests for the connection to the browser and for the processors. Call the returned function to end this.
  */
 export function slowDownFloods(): () => void {
   openingWindows += 1;
@@ -74,7 +74,7 @@ export function slowDownFloods(): () => void {
 
 let openingWindows = 0;
 
-/** The end of what pages were sent of the session's output. */
+/** Returns the latest output of the session that was sent to a page. */
 export const readRecentOutput = (sessionId: string): string => recentOutput.read(sessionId);
 
 export function registerSshIpcHandlers(): void {
@@ -91,7 +91,7 @@ export function registerSshIpcHandlers(): void {
   );
   registerHandle(IPC_CHANNELS.SSH_DISCONNECT, async (_, sessionId, isTabClosed) => {
     if (isTabClosed) return endSession(sessionId);
-    // In turn, or a link that is only about to come would outlive this end.
+    // Waits for a reconnect that was requested before, because its link would otherwise stay open.
     await restarts.run(sessionId, () => disconnectSession(sessionId));
   });
   registerHandle(IPC_CHANNELS.SSH_REATTACH, async (event, sessionId) => {
@@ -147,7 +147,7 @@ async function openSession({ pageId }: IpcEvent, sessionId: string, config: Conn
 }
 
 function routeSessionEvents(): void {
-  /** What a session printed reaches its page before the event that says what became of it. */
+  /** Sends an event to the session's page, after all output that came before it. */
   const notify = <Name extends EventChannel>(sessionId: string, channel: Name, ...payload: EventPayload<Name>) => {
     const send = () => {
       output.flush(sessionId);
@@ -168,7 +168,7 @@ function routeSessionEvents(): void {
   sshManager.on("closed", (id, info) => notify(id, IPC_CHANNELS.SSH_CLOSED, id, info));
 }
 
-/** False when no page shows the session. */
+/** Returns false if no page shows the session. */
 function sendToOwner<Name extends EventChannel>(
   sessionId: string,
   channel: Name,
@@ -180,7 +180,10 @@ function sendToOwner<Name extends EventChannel>(
   return true;
 }
 
-/** Ends the session for good. A reconnect that was requested before finishes first; a later one finds no owner. */
+/**
+ * Ends the session for good, after a reconnect that was requested before. A later one is refused, because the session
+ * has no owner any more.
+ */
 export function endSession(sessionId: string): Promise<void> {
   return restarts.run(sessionId, async () => {
     try {
@@ -191,7 +194,7 @@ export function endSession(sessionId: string): Promise<void> {
   });
 }
 
-/** A closed window owns nothing any more, so its sessions are those without an owner. */
+/** Ends the sessions of a closed window. They are the ones without an owner. */
 async function endOrphanedSessions(): Promise<void> {
   const orphans = openSessionIds().filter((sessionId) => sessionAccess.ownerOf(sessionId) === undefined);
   await Promise.all(orphans.map(endSession));

@@ -22,7 +22,7 @@ export function registerSessionLogIpcHandlers(): void {
 const ensureLogDir = () =>
   createLogDir().catch((error) => debugLog("session-log", `ensureLogDir failed: ${messageOf(error)}`));
 
-/** The one that was written to last comes first. */
+/** Returns all logs, beginning with the one that was written to last. */
 async function listSessionLogs(): Promise<SessionLogEntry[]> {
   await ensureLogDir();
   const names = (await readdir(logDir())).filter((name) => name.endsWith(".log"));

@@ -9,16 +9,16 @@ export const logDir = (): string => path.join(getStoreDir(), "logs");
 export const logPath = (id: string): string => path.join(logDir(), `${parse(sessionLogId, id)}.log`);
 export const createLogDir = () => mkdir(logDir(), { recursive: true, mode: 0o700 });
 
-/** When a disk has stalled, output beyond this length is left out of the log, so that it does not fill the memory. */
+/** If the disk stalls, output beyond this length is left out of the log, so that it does not fill the memory. */
 const MAX_WAITING_LENGTH = 32 * 1024 * 1024;
 
-/** What each session has printed while its file was being written to. */
+/** The output of each session that has arrived while its log was being written. */
 const waiting = new Map<string, { texts: string[]; length: number; written: PromiseWithResolvers<void> }>();
 
-/** Completes when what the sessions have printed so far is in their logs. */
+/** Resolves when all output so far has been written to the logs. */
 export const allSessionLogsWritten = () => Promise.all([...waiting.values()].map(({ written }) => written.promise));
 
-/** Appends to the log of a session's terminal, in order. Whether that works makes no difference to the session. */
+/** Appends output to the log of a session, in order. A failure does not affect the session. */
 export async function appendSessionLog(sessionId: string, text: string): Promise<void> {
   const log = waiting.get(sessionId) ?? { texts: [], length: 0, written: Promise.withResolvers<void>() };
   if (log.length < MAX_WAITING_LENGTH) log.texts.push(text);

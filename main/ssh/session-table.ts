@@ -8,22 +8,22 @@ import type { MessageFromWorker, MessageToWorker } from "./protocol.ts";
 export interface SessionLink {
   readonly sessionId: string;
   readonly worker: Worker;
-  /** As the session was started: secrets are still sealed. */
+  /** The record that the session was started with, in which the secrets are still encrypted. */
   readonly config: ConnectionConfig;
-  /** The session came back by itself with this worker. */
+  /** Whether the link comes from an automatic reconnect. */
   readonly isReconnect: boolean;
   status: SshSessionStatus;
-  /** The user or the program has asked for the end. */
+  /** Whether the user or the program has requested the end of the link. */
   isDisconnecting: boolean;
-  /** The worker has ended or is about to; nothing that it still says counts. */
+  /** Whether the worker has ended or is about to. Its messages are ignored from then on. */
   isRetired: boolean;
   readonly retired: PromiseWithResolvers<void>;
-  /** Completes when nothing of a retired worker runs any more. */
+  /** Resolves when the thread of a retired worker has ended. */
   ended?: Promise<unknown>;
   openHostKeyQuestion?: HostKeyInfo;
-  /** The latest output: what the server said last tells why it closed. */
+  /** The latest output. It may tell why the server closed the connection. */
   recentOutput: string;
-  /** Counts the worker's messages, except those that are unsolicited. */
+  /** Counts the worker's messages, except those that it sends without being asked. */
   activityCount: number;
   connectTimer?: NodeJS.Timeout;
   watchdogTimer?: NodeJS.Timeout;
@@ -61,14 +61,14 @@ export class SessionTable {
   }
 }
 
-/** Sends a message to the session's worker. One that has ended takes it and does nothing. */
+/** Sends a message to the session's worker. Does nothing if the worker has ended. */
 export function post({ worker }: SessionLink, message: MessageToWorker, transfer?: ArrayBuffer[]): void {
   worker.postMessage(message, transfer);
 }
 
 /**
- * What each part of the core does with the worker's messages that concern it. Of a flow the worker sends more once this
- * has returned, or the promise that it returned has settled.
+ * The handlers that a part of the core provides for the worker's messages. The worker sends the next data of a flow
+ * when the handler has returned, or when the promise that it returned has settled.
  */
 export type MessageRoutes<Type extends MessageFromWorker["type"] = MessageFromWorker["type"]> = {
   [Name in Type]: (message: MessageOf<Name>, link: SessionLink) => unknown;

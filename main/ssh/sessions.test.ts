@@ -83,7 +83,7 @@ test("closing a tab ends its retries", async (t) => {
   await server.start();
   t.mock.timers.tick(3_600_000);
   t.mock.timers.reset();
-  // A further attempt would have reached the server before this session.
+  // A further attempt to reconnect would have reached the server before this session.
   await page.connect(server.connection());
   assert.deepEqual(session.events, ["connected", "retrying 1", "retrying 2", "closed intentional_disconnect"]);
   const logSinceRestart = server.log().slice(server.log().lastIndexOf("Server listening"));
@@ -166,7 +166,7 @@ test("the end of a page ends its sessions, also those that are being found again
   const shell = open.output.match(/shell (\d+)/)?.[1] ?? "";
   assert.equal(await isRunning(shell), "yes\n");
 
-  lost.type("kill -9 $PPID\n"); // Takes the link down from the server's side.
+  lost.type("kill -9 $PPID\n"); // Ends the connection on the server.
   await waitUntil(async () => !(await isRunning(shell)));
   assert.deepEqual(
     [open, lost].map(({ id }) => core.sshManager.getStatus(id)),
@@ -175,11 +175,11 @@ test("the end of a page ends its sessions, also those that are being found again
 });
 
 /**
- * The most that can be under way from a shell to a page that takes nothing: 2 MB that the server may send unread, and
- * less than 1 MB in the steps after it (64 KB in the library and 128 KB in the worker, 320 KB to the core, which holds
- * 256 KB before it says so).
+ * How much output can be in flight from a shell to a page that does not process any: 2 MB that the server may send
+ * ahead, and less than 1 MB in the steps after it (64 KB in the library, 128 KB in the worker, and 320 KB on the way to
+ * the core, which buffers 256 KB before it pauses the worker).
  */
-const MAX_UNDER_WAY = 3 * 1024 * 1024;
+const MAX_IN_FLIGHT_LENGTH = 3 * 1024 * 1024;
 
 test("a flood waits for a slow page, loses nothing, and gives way to Ctrl+C", async (t) => {
   const server = await startSshServer(t);
@@ -191,7 +191,7 @@ test("a flood waits for a slow page, loses nothing, and gives way to Ctrl+C", as
   page.work.set(flooded.id, pageIsFree.promise);
   flooded.type("seq 1 1000000; echo end-$((6 * 7000))\n");
   await flooded.shows("\r\n1000\r\n");
-  quiet.type("seq 1 300000; echo $((123 * 457))\n"); // Goes the same way in the meantime, and is not held up.
+  quiet.type("seq 1 300000; echo $((123 * 457))\n"); // The other session must not be held up meanwhile.
   await quiet.shows("\r\n56211\r\n");
   assert.ok(flooded.output.length < 400_000, `${flooded.output.length} characters went to a page that is busy`);
   page.work.clear();
@@ -214,7 +214,7 @@ test("a flood waits for a slow page, loses nothing, and gives way to Ctrl+C", as
   pageIsFree.resolve();
   await flooded.shows(/tester\$ $/);
   const underWay = flooded.output.length - seen;
-  assert.ok(underWay < MAX_UNDER_WAY, `${underWay} characters came after Ctrl+C`);
+  assert.ok(underWay < MAX_IN_FLIGHT_LENGTH, `${underWay} characters came after Ctrl+C`);
 });
 
 test("what a shell printed last comes before the report of its end", async (t) => {
@@ -228,7 +228,7 @@ test("what a shell printed last comes before the report of its end", async (t) =
   session.type("seq 1 100000; exec true\n");
   await session.waitForEvent("closed");
   assert.match(outputAtEnd, /\r\n100000\r\n/);
-  await page.connect(server.connection()); // Output that is late would be here by now.
+  await page.connect(server.connection()); // Late output would have arrived by now.
   assert.equal(session.output, outputAtEnd);
 });
 

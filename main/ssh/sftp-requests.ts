@@ -9,7 +9,7 @@ const READ_LIMIT_BYTES = 16 * 1024 * 1024;
 
 export type SftpAttributeChanges = Partial<Pick<SftpAttrs, "mode" | "uid" | "gid" | "mtime">>;
 
-/** Remote files, one question and one answer at a time. */
+/** Requests about remote files that have a single reply. */
 export function createSftpRequests(requests: SessionRequests) {
   const sftpLstat = (sessionId: string, path: string) => requests.send(sessionId, { type: "sftp-lstat", path });
   const sftpSetstat = (sessionId: string, path: string, attrs: SftpAttributeChanges) =>
@@ -51,7 +51,7 @@ export function createSftpRequests(requests: SessionRequests) {
     sftpWriteFile: (sessionId: string, path: string, text: string, mode?: number) =>
       sftpWriteFileBuffer(sessionId, path, Buffer.from(text, "utf8"), mode),
 
-    /** The staging file takes the destination's name in one step. */
+    /** Renames the staging file to the destination in one step, even if that exists. */
     async sftpAtomicReplace(sessionId: string, stagingPath: string, destinationPath: string): Promise<void> {
       const folderOf = (file: string) => path.dirname(path.normalize(file));
       if (folderOf(stagingPath) !== folderOf(destinationPath)) {
@@ -59,10 +59,13 @@ export function createSftpRequests(requests: SessionRequests) {
       }
       await sftpMoveOver(sessionId, stagingPath, destinationPath);
     },
-    /** The same for any two places on one disk. */
+    /** Does the same for two different directories on one disk. */
     sftpMoveOver,
 
-    /** Gives the staging file the mode and owner of the file that it is about to replace. Asks only what is not known. */
+    /**
+     * Gives the staging file the mode and owner of the file that it is about to replace. Attributes in `known` are not
+     * requested again.
+     */
     async prepareRemoteAtomicReplace(
       sessionId: string,
       stagingPath: string,
@@ -86,7 +89,7 @@ export function createSftpRequests(requests: SessionRequests) {
       if (replaced.uid !== staged.uid) changes.uid = replaced.uid;
       if (replaced.gid !== staged.gid) changes.gid = replaced.gid;
       if (Object.keys(changes).length > 0) await sftpSetstat(sessionId, stagingPath, changes);
-      // A change of owner or group clears these two bits.
+      // Changing the owner or group has cleared these two bits.
       if (replaced.mode & SETUID_AND_SETGID)
         await sftpSetstat(sessionId, stagingPath, { mode: permissionsOf(replaced) });
     },

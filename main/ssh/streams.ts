@@ -6,13 +6,13 @@ import type { MessageRoutes, SessionLink } from "./session-table.ts";
 type MessageWithId = Extract<MessageFromWorker, { id: number }>;
 
 export interface StreamHandler {
-  /** For a piece of a flow it may return a promise: the next comes when that settles. */
+  /** May return a promise for data of a flow. The next data arrive when it has settled. */
   handle(message: MessageWithId): unknown;
-  /** The worker is gone. */
+  /** Called when the link is lost. */
   fail(error: Error): void;
 }
 
-/** What flows over time between the core and a worker, each stream under an id of its own. */
+/** Streams between the core and the workers. Each has an id of its own. */
 export class SessionStreams {
   readonly #requests: SessionRequests;
   readonly #streams = new Map<number, StreamHandler & { link: SessionLink }>();
@@ -27,7 +27,7 @@ export class SessionStreams {
     return id;
   }
 
-  /** What still arrives under the id is dropped. */
+  /** Messages that still arrive for the stream are ignored. */
   end(id: number): void {
     this.#streams.delete(id);
   }
@@ -43,7 +43,7 @@ export class SessionStreams {
   readonly routes = {
     "sftp-read-range-data": this.#deliver,
     "sftp-read-range-end": this.#deliver,
-    /** Fails whatever has this id, a stream or a request. */
+    /** The id belongs to a stream or to a request. */
     "exec-error": (message) => {
       if (this.#streams.has(message.id)) this.#deliver(message);
       else this.#requests.reject(message.id, errorFrom(message));

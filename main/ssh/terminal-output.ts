@@ -1,10 +1,13 @@
-/** Pages take text fastest in chunks of this size. */
+/** Pages process text fastest in chunks of this size. */
 const CHUNK_LENGTH = 64 * 1024;
-/** So much may be in flight to a page, counted per session: a flood in one tab must not hold up the others. */
+/**
+ * How much output may be in flight to a page. Counted per session, so that a flood in one tab does not hold up the
+ * others.
+ */
 const MAX_IN_FLIGHT = 256 * 1024;
-/** Enough for the echo of typed keys, and very little of a flood. */
+/** Enough for the echo of typed keys, but only a little of a flood. */
 const SLOW_CHUNK_LENGTH = 4 * 1024;
-/** Above the first length the worker pauses, and below the second it resumes. */
+/** The worker is paused when more than the first length is waiting, and resumed when less than the second is. */
 const HIGH_WATER_MARK = 256 * 1024;
 const LOW_WATER_MARK = 192 * 1024;
 
@@ -15,20 +18,21 @@ interface SessionOutput {
   inFlight: number;
   isScheduled: boolean;
   isHeld: boolean;
-  /** The session waits for the page that will take it over. */
+  /** Whether the output is kept for the page that will take over the session. */
   isKept: boolean;
 }
 
 export interface OutputSink {
-  /** False when no page shows the session. */
+  /** Returns false if no page shows the session. */
   send(sessionId: string, text: string): boolean;
   /** Pauses or resumes the output of the session's worker. */
   hold(sessionId: string, isHeld: boolean): void;
 }
 
 /**
- * Takes the sessions' output to their pages: what comes within one turn together, and only so much ahead of what the
- * page has acknowledged. The rest waits here, then in the worker, then at the server.
+ * Sends the sessions' output to their pages. Output that arrives in one turn of the event loop is sent together, and
+ * only a limited amount before the page has acknowledged it. The rest waits here, then in the worker, then on the
+ * server.
  */
 export class TerminalOutput {
   readonly #sink: OutputSink;
@@ -47,12 +51,15 @@ export class TerminalOutput {
     this.#schedule(sessionId, output);
   }
 
-  /** While it is slow, each session has one small chunk on its way. Who waits goes on when that is acknowledged. */
+  /**
+   * In slow mode, each session has only one small chunk in flight. Sessions with more output continue when their page
+   * has acknowledged what is in flight.
+   */
   setSlow(isSlow: boolean): void {
     this.#isSlow = isSlow;
   }
 
-  /** The page is done with so many characters. */
+  /** The page has processed `length` characters. */
   acknowledge(sessionId: string, length: number): void {
     const output = this.#sessions.get(sessionId);
     if (!output) return;
@@ -60,18 +67,20 @@ export class TerminalOutput {
     if (output.waitingLength > 0) this.#send(sessionId, output);
   }
 
-  /** Sends all that waits. Later events of the session then come after its output. */
+  /** Sends all waiting output, so that later events of the session arrive after it. */
   flush(sessionId: string): void {
     const output = this.#sessions.get(sessionId);
     if (output) this.#send(sessionId, output, Number.POSITIVE_INFINITY);
   }
 
-  /** Keeps what has not been sent yet, and all that follows, for the page that will take the session over. */
+  /**
+   * Keeps all output that has not been sent yet, and all that follows, for the page that will take over the session.
+   */
   keep(sessionId: string): void {
     this.#outputOf(sessionId).isKept = true;
   }
 
-  /** A page begins to show the session: it gets what was kept, and all that follows. */
+  /** Call this when a page begins to show the session. It gets the output that was kept, and all that follows. */
   deliver(sessionId: string): void {
     const output = this.#outputOf(sessionId);
     output.isKept = false;

@@ -1,6 +1,9 @@
 import { post, type SessionLink, type SessionTable } from "./session-table.ts";
 
-/** Between two sessions that go on after a window has moved, so that their held output does not come at once. */
+/**
+ * After a window has been moved, the sessions are resumed one after another at this interval, so that their held output
+ * does not arrive all at once.
+ */
 const RESUME_STEP_MS = 40;
 
 export interface TerminalSize {
@@ -8,16 +11,19 @@ export interface TerminalSize {
   rows: number;
 }
 
-/** Input, size and flow of the sessions' terminals. */
+/** The input, size and flow control of the sessions' terminals. */
 export function createTerminals(table: SessionTable) {
-  /** A new shell starts with the size that its window has, whoever opened it. */
+  /** The latest size of each session's terminal, for the next shell that is opened. */
   const sizes = new Map<string, TerminalSize>();
   const heldSessions = new Set<string>();
   const pausedWorkers = new WeakSet<SessionLink>();
   const resumeTimers = new Set<NodeJS.Timeout>();
   let isEverySessionHeld = false;
 
-  /** Output can be held for several reasons at a time; the worker is paused by the first and resumed after the last. */
+  /**
+   * Output can be held for several reasons at a time. The first one pauses the worker, and the end of the last one
+   * resumes it.
+   */
   function applyHold(link: SessionLink): void {
     const shouldPause = isEverySessionHeld || heldSessions.has(link.sessionId);
     if (shouldPause === pausedWorkers.has(link) || !table.isCurrent(link)) return;
@@ -34,7 +40,7 @@ export function createTerminals(table: SessionTable) {
 
   return {
     operations: {
-      /** Dropped unless the session is connected: what was typed at one shell must not reach the next. */
+      /** Ignored unless the session is connected, because input for one shell must not reach the next. */
       write(sessionId: string, data: string): void {
         const link = table.get(sessionId);
         if (link?.status === "connected") post(link, { type: "write", data });
@@ -48,7 +54,7 @@ export function createTerminals(table: SessionTable) {
 
       terminalSize: (sessionId: string): TerminalSize | undefined => sizes.get(sessionId),
 
-      /** Holds the output of one session, for a reader that is slower than the server. */
+      /** Holds or releases the output of one session, for a reader that is slower than the server. */
       holdOutput(sessionId: string, isHeld: boolean): void {
         if (isHeld) heldSessions.add(sessionId);
         else heldSessions.delete(sessionId);
@@ -75,7 +81,7 @@ export function createTerminals(table: SessionTable) {
       },
     },
 
-    /** Before the shell opens. */
+    /** Call this before the shell opens. */
     prepare(link: SessionLink): void {
       const size = sizes.get(link.sessionId);
       if (size) post(link, { type: "resize", ...size });

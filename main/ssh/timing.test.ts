@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { recordSessions } from "../../tests/support/recorded-session.ts";
-import { ReconnectLadder } from "./reconnect-ladder.ts";
+import { ReconnectBackoff } from "./reconnect-backoff.ts";
 import { SessionRequests } from "./requests.ts";
 import type { SessionLink } from "./session-table.ts";
 import { createTerminals } from "./terminals.ts";
@@ -17,27 +17,27 @@ test("a lost session is tried eight times with growing delays, and anew after it
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const { connection } = oneSession();
   const attempts: number[] = [];
-  const ladder = new ReconnectLadder((_, isWanted) => attempts.push(Number(isWanted())));
+  const backoff = new ReconnectBackoff((_, isWanted) => attempts.push(Number(isWanted())));
   const delays: unknown[] = [];
   for (let attempt = 1; attempt <= 9; attempt++) {
-    const retry = ladder.schedule(connection, { isForced: false });
+    const retry = backoff.schedule(connection, { isForced: false });
     delays.push(retry?.delay);
     t.mock.timers.tick(retry?.delay ?? 0);
   }
   assert.deepEqual(delays, [1000, 2000, 4000, 8000, 15_000, 30_000, 30_000, 30_000, undefined]);
   assert.deepEqual(attempts, Array(8).fill(1));
-  assert.deepEqual(ladder.schedule(connection, { isForced: false }), { attempts: 1, delay: 1000 });
+  assert.deepEqual(backoff.schedule(connection, { isForced: false }), { attempts: 1, delay: 1000 });
 
-  ladder.reset("only");
+  backoff.reset("only");
   t.mock.timers.tick(60_000);
   assert.equal(attempts.length, 8);
   for (const errorText of ["Permission denied (publickey)", "Not verify host key", "Authentication failed"]) {
-    assert.equal(ladder.schedule(connection, { errorText, isForced: true }), undefined);
+    assert.equal(backoff.schedule(connection, { errorText, isForced: true }), undefined);
   }
-  assert.equal(ladder.schedule(connection, { kind: "permanent", isForced: true }), undefined);
+  assert.equal(backoff.schedule(connection, { kind: "permanent", isForced: true }), undefined);
   const hostNotFound = { errorText: "getaddrinfo ENOTFOUND password.example.com", kind: "unreachable" } as const;
-  assert.ok(ladder.schedule(connection, { ...hostNotFound, isForced: true }));
-  ladder.reset("only");
+  assert.ok(backoff.schedule(connection, { ...hostNotFound, isForced: true }));
+  backoff.reset("only");
 });
 
 test("a link is dead after 90 silent seconds with a request waiting, and not because it was silent before", (t) => {
@@ -119,7 +119,7 @@ test("after a window has moved the sessions go on one after another, unless the 
   const { operations } = createTerminals(table);
   const told = () => sessions.map(({ messages }) => messages.map(({ type }) => type.replace("-data", "")).join(" "));
   operations.pauseAllData();
-  operations.holdOutput("b", true); // Its page is slow as well.
+  operations.holdOutput("b", true); // The page of this session is slow as well.
   operations.resumeAllData();
   t.mock.timers.tick(50);
   assert.deepEqual(told(), ["pause resume", "pause", "pause"]);

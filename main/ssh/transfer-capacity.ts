@@ -3,10 +3,10 @@ import { isTransfer, type SessionRequests } from "./requests.ts";
 import { type MessageRoutes, post, type SessionLink, type SessionTable } from "./session-table.ts";
 
 export const SFTP_TRANSFER_TIMEOUT_MS = 300_000;
-/** Chunked uploads of batch jobs at once. */
+/** How many chunked uploads of batch jobs may run at once. */
 export const BATCH_CHUNKED_CONCURRENCY = 8;
 
-/** What all transfers of all sessions share: the speed limit and the slots for large files. */
+/** What all transfers of all sessions share: the rate limit and the slots for large files. */
 export function createTransferCapacity(table: SessionTable, requests: SessionRequests) {
   let rateLimit = 0;
   let lastLinkBps = 0;
@@ -15,7 +15,7 @@ export function createTransferCapacity(table: SessionTable, requests: SessionReq
   const transferring = new Map<SessionLink, number>();
   const shares = new WeakMap<SessionLink, number>();
 
-  /** The limit holds for all sessions together, so those that are transferring divide it among themselves. */
+  /** The limit applies to all sessions together, so those that are transferring files get equal shares. */
   function shareRateLimit(): void {
     const bytesPerSec = rateLimit / Math.max(1, transferring.size);
     for (const link of transferring.keys()) {
@@ -36,7 +36,7 @@ export function createTransferCapacity(table: SessionTable, requests: SessionReq
       if (!isTransfer(kind)) return;
       const running = (transferring.get(link) ?? 1) - 1;
       transferring.set(link, running);
-      // The next file of a batch follows at once; only a session that stays idle gives its share away.
+      // The next file of a batch follows at once, so only a session that stays idle loses its share.
       if (running === 0) setImmediate(releaseShare, link);
     },
   });
@@ -54,7 +54,7 @@ export function createTransferCapacity(table: SessionTable, requests: SessionReq
   };
 
   const operations = {
-    /** In bytes per second for all transfers together; anything but a positive number lifts the limit. */
+    /** In bytes per second, for all transfers together. Anything but a positive number removes the limit. */
     setTransferRateLimit(value: unknown): void {
       const limit = Number(value);
       rateLimit = Number.isFinite(limit) && limit > 0 ? limit : 0;
@@ -62,7 +62,7 @@ export function createTransferCapacity(table: SessionTable, requests: SessionReq
       shareRateLimit();
     },
     getTransferRateLimit: () => rateLimit,
-    /** 0 until a transfer has shown how fast the link is. */
+    /** Returns 0 until a transfer has shown how fast the link is. */
     getLinkSpeedBps: () => lastLinkBps,
 
     transferTimeoutForSize,
@@ -88,7 +88,7 @@ class Slots {
     this.#free = count;
   }
 
-  /** The signal only ends the wait for a slot. */
+  /** The signal ends only the wait for a slot, not the task. */
   async run(signal: AbortSignal, task: () => Promise<unknown>): Promise<void> {
     signal.throwIfAborted();
     if (this.#free > 0) this.#free -= 1;

@@ -4,30 +4,33 @@ import type { ResumePlan, SshRequestResults, TransferProgress, TransferRequest }
 import type { RequestMessage, SessionRequests } from "./requests.ts";
 import { post, type SessionTable } from "./session-table.ts";
 
-/** A drive that does not answer may hold up a worker's end for ever. */
+/** How long to wait for the end of a lost worker. A drive that does not answer could delay that for ever. */
 const WORKER_END_TIMEOUT_MS = 1000;
 
-/** One file to move. The side that is written is a staging file. */
+/** A file to transfer. The side that is written is a staging file. */
 export interface FileRequest {
   localPath: string;
   remotePath: string;
   size: number;
-  /** The size may be old: a source that has another one by now fails as "changed". One that grows is moved up to it. */
+  /**
+   * Whether `size` comes from a listing, which may be outdated. If the source has another size by now, the transfer
+   * then fails as "changed". Otherwise, a source that has grown is copied up to `size`.
+   */
   hasListedSize?: boolean;
-  /** No other running request may carry it. */
+  /** Unique among the running requests. */
   transferId: string;
   signal: AbortSignal;
-  /** Permission bits for the file that is created. */
+  /** The permission bits for the file that is created. */
   mode?: number;
-  /** The time to give the copy, in seconds. Only uploads and small files take it. */
+  /** The modification time for the copy, in seconds. Only used for uploads and small files. */
   mtime?: number;
-  /** Bounds the time in which no transfer of the session moves. */
+  /** The request fails if no transfer of the session makes progress for this time. */
   timeoutMs?: number;
   onProgress(progress: TransferProgress): void;
 }
 
 export interface SmallFileRequest extends FileRequest {
-  /** The name that the complete staging file takes. */
+  /** The complete staging file is renamed to this path. */
   destinationPath?: string | undefined;
 }
 
@@ -35,7 +38,7 @@ export interface SegmentedFileRequest extends FileRequest {
   plan?: ResumePlan;
   onPlan?(segmentCount: number): void;
   onSegment?(start: number, size: number): void;
-  /** What the complete file is to replace. */
+  /** The file that the complete staging file will replace. */
   replacedPath?: string;
 }
 
@@ -61,9 +64,9 @@ export function createTransferRequests(
       const route = { transferId, callback: onProgress, onPlan, onSegment };
       return await requests.send(sessionId, message, timeoutMs, route);
     } catch (error) {
-      // Otherwise the worker would go on writing to a file that is about to be deleted or resumed.
+      // Otherwise, the worker would continue to write to a file that is about to be deleted or resumed.
       if (kindOf(error) === "timeout") cancel();
-      // Until a lost worker has ended, it may still write to such a file.
+      // A lost worker may also write to such a file until it has ended.
       await waitAtMost(WORKER_END_TIMEOUT_MS, Promise.resolve(link.ended));
       throw error;
     } finally {
@@ -87,7 +90,7 @@ export function createTransferRequests(
     });
 
   return {
-    /** Of at most `SMALL_FILE_LENGTH` bytes. */
+    /** For files of at most `SMALL_FILE_LENGTH` bytes. */
     sftpPutSmall: (sessionId: string, request: SmallFileRequest) => sendSmall(sessionId, request, "sftp-put-small"),
     sftpGetSmall: (sessionId: string, request: SmallFileRequest) => sendSmall(sessionId, request, "sftp-get-small"),
     sftpPut: (sessionId: string, request: FileRequest) =>

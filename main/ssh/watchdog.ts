@@ -4,16 +4,18 @@ const DEAD_LINK_TIMEOUT_MS = 90_000;
 const DEAD_LINK_CHECK_INTERVAL_MS = 15_000;
 
 export interface WatchdogCallbacks {
-  /** Whether something still waits for an answer. */
+  /** Whether a request is still open. */
   isWaiting(): boolean;
   onDeadLink(silentMs: number): void;
 }
 
 /**
- * Watches a session while a request waits: a link on which nothing more is heard is dead, even when the system still
- * believes in it. A command may be silent for long, so a silent link is probed.
+ * Detects a dead link while a request is open, even if the system still considers the connection established. The link
+ * counts as dead if no message arrives for `DEAD_LINK_TIMEOUT_MS`. Since a command may print nothing for a long time,
+ * the server is probed meanwhile.
  *
- * Silence is counted in ticks and not by the clock, so that a computer that slept does not lose its sessions on waking.
+ * The time is measured in timer ticks and not by the clock, so that a computer does not lose its sessions when it wakes
+ * up.
  */
 export function armWatchdog(link: SessionLink, callbacks: WatchdogCallbacks): void {
   if (link.watchdogTimer) return;

@@ -7,11 +7,14 @@ import { debugLog } from "../utils/logs.ts";
 import type { SshWorkerData } from "./protocol.ts";
 
 const WORKER_PROGRAM = new URL("./worker/worker.ts", import.meta.url);
-/** Late enough not to take time from the session or the window that is just opening. */
+/** Long enough not to slow down the session or window that is just being opened. */
 const PREPARE_AFTER_MS = 2000;
 const GC_DELAY_MS = 5000;
 
-/** Loading the program takes longer than a near server takes to answer, so one thread waits for the next session. */
+/**
+ * A thread that is started in advance for the next session, because loading the worker's code takes longer than a
+ * nearby server takes to answer.
+ */
 let readyThread: Worker | undefined;
 
 export function prepareWorkerThread(): void {
@@ -27,12 +30,15 @@ export function prepareWorkerThread(): void {
   }, PREPARE_AFTER_MS).unref();
 }
 
-/** They end a little after their sessions. */
+/**
+ * For each running thread, a promise that resolves when it has ended. That is a little later than the end of its
+ * session.
+ */
 const threads = new Set<Promise<void>>();
 
 export const allWorkerThreadsEnded = () => Promise.all(threads);
 
-/** Starts the thread that will own the session's connection. What it prints goes to the debug log. */
+/** Starts the thread that owns the session's connection. Its standard output and error output go to the debug log. */
 export function startWorkerThread(data: SshWorkerData): Worker {
   const worker = readyThread ?? createThread();
   readyThread = undefined;
@@ -60,8 +66,9 @@ export function startWorkerThread(data: SshWorkerData): Worker {
 let gcTimer: NodeJS.Timeout | undefined;
 
 /**
- * The memory of ended threads, some 10 MB each, goes back to the system when this thread collects its garbage. With
- * nothing to do it would not for hours. That takes up to a quarter of a second, so it waits until no session is left.
+ * The memory of ended threads, about 10 MB each, is released when this thread collects its garbage, which may not
+ * happen for hours while it is idle. Collecting all garbage takes up to a quarter of a second, so it is done only when
+ * no session is left.
  */
 function scheduleGarbageCollection(): void {
   clearTimeout(gcTimer);
@@ -69,15 +76,16 @@ function scheduleGarbageCollection(): void {
     if (threads.size > 0) return;
     setFlagsFromString("--expose-gc");
     const collectGarbage: (options: object) => void = runInNewContext("gc");
-    // With other flags than at the start, threads would find nothing of use in their cache.
+    // The compile cache of later threads would be invalid if the flags differed from those at the start.
     setFlagsFromString("--no-expose-gc");
     collectGarbage({ type: "major", flavor: "last-resort" });
   }, GC_DELAY_MS).unref();
 }
 
 function createThread(): Worker {
-  // Without the cache every thread translates the program anew, which costs it 8 MB for life and a third of its start.
-  const ownCache = getCompileCacheDir(); // Named after this version of Node, in the directory that was asked for.
+  // Without the compile cache, each thread compiles the code again. That takes a third of its start-up time and 8 MB
+  // for as long as it runs.
+  const ownCache = getCompileCacheDir(); // A subdirectory of the configured one, named after the version of Node.js.
   const env = { ...process.env, ...(ownCache ? { NODE_COMPILE_CACHE: dirname(ownCache) } : {}) };
   return new Worker(WORKER_PROGRAM, { env, stdout: true, stderr: true });
 }

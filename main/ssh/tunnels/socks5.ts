@@ -10,19 +10,20 @@ const CLOSE_TIMEOUT_MS = 5000;
 const Reply = { SUCCEEDED: 0, FAILED: 1, REFUSED: 5, UNKNOWN_COMMAND: 7, UNKNOWN_ADDRESS: 8 } as const;
 type Reply = (typeof Reply)[keyof typeof Reply];
 
-/** Connects to a destination; `onOpen` runs before the client reads or sends anything more. */
+/** Connects to a destination. `onOpen` is called before more data is exchanged with the client. */
 export type OpenDestination = (host: string, port: number, initial: Buffer, onOpen: () => void) => Promise<void>;
 
-/** Serves one client of a SOCKS5 proxy that offers CONNECT without a login. */
+/** Serves one client of a SOCKS5 proxy that only supports CONNECT, without a login. */
 export function handleSocks5Connection(socket: Socket, openDestination: OpenDestination): void {
   let pending: Buffer = Buffer.alloc(0);
   let isGreeted = false;
 
-  /** A client that closes before it has made a request. */
+  /** Called when the client closes its side without having made a request. */
   const leave = () => socket.end();
   const refuse = (answer: Uint8Array) => {
     socket.off("data", read);
-    // Reading on until the client closes: a connection closed on unread bytes would take the answer with it.
+    // Reads on until the client closes the connection. If it were closed here with unread data, the client might not
+    // get the answer.
     socket.resume().end(answer);
     setTimeout(() => socket.destroy(), CLOSE_TIMEOUT_MS).unref();
   };
@@ -56,7 +57,7 @@ export function handleSocks5Connection(socket: Socket, openDestination: OpenDest
 interface Request {
   host: string;
   port: number;
-  /** Whatever follows is already meant for the destination. */
+  /** The length of the request. What follows it is meant for the destination. */
   length: number;
 }
 
@@ -82,5 +83,5 @@ function hostOf(address: Buffer, addressType: number | undefined): string {
   return groups.join(":");
 }
 
-/** Names no address: what the server bound for the connection is of no use to anyone. */
+/** Contains no real address, because clients do not need to know the one that the server has bound. */
 const reply = (status: Reply): Uint8Array => Uint8Array.of(VERSION, status, 0, 1, 0, 0, 0, 0, 0, 0);

@@ -23,13 +23,13 @@ export function registerTunnelIpcHandlers(): void {
   stopAtQuit("tunnels", () => Promise.all(sshManager.getSessionIds().map((id) => tunnelManager.stopAll(id))));
 }
 
-/** A forward that does not start leaves its session as healthy as it was, so the page gets a notice. */
+/** A forward that fails to start does not affect its session, so the user only gets a notice. */
 async function startConfiguredTunnels(sessionId: string): Promise<void> {
   try {
     const { tunnels = [] } = sshManager.getConnectionConfig(sessionId) ?? {};
     const failures = await tunnelManager.startConfigured(sessionId, tunnels);
     const [first] = failures;
-    if (!first || !sshManager.isConnected(sessionId)) return; // A lost session brings its forwards back by itself.
+    if (!first || !sshManager.isConnected(sessionId)) return; // After a reconnect, all forwards are started again.
     const details = failures
       .map(({ name, error }) => coreFailure("{}（{}）", { values: [name, error] }))
       .reduce((list, next) => coreFailure("{}、{}", { values: [list, next] }));

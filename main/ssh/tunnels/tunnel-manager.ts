@@ -6,7 +6,7 @@ import { KeyedQueues } from "../../utils/serial-queue.ts";
 import { type SSHConnectionManager, sshManager } from "../manager.ts";
 import { handleSocks5Connection } from "./socks5.ts";
 
-/** Local listeners are for this machine's programs only. */
+/** Local listeners only accept programs on this computer. */
 const LISTENING_HOST = "127.0.0.1";
 const SOCKET_BUFFER_BYTES = 256 * 1024;
 
@@ -27,13 +27,16 @@ export interface TunnelStartFailure {
 type StatusListener = (sessionId: string, tunnelId: string, active: boolean) => void;
 type TunnelSessions = Pick<SSHConnectionManager, "forwardOut" | "listenForward" | "unlistenForward" | "isConnected">;
 
-/** The port forwards of all sessions. A rule outlives its session's link, so that it can be started again. */
+/** The port forwards of all sessions. A rule outlasts the link of its session, so that it can be started again. */
 export class TunnelManager {
   readonly #sessions: TunnelSessions;
   readonly #tunnels = new Map<string, Map<string, ActiveTunnel>>();
-  /** By session, the ids of removed rules. The connection may still have them, and brings its rules with every link. */
+  /**
+   * The ids of removed rules, by session. The connection's record may still contain them, and its rules are applied
+   * with every new link.
+   */
   readonly #removedIds = new Map<string, Set<string>>();
-  /** Starts and stops of one rule happen one after another, whoever asks for them. */
+  /** Starts and stops of a rule run one after another. */
   readonly #queues = new KeyedQueues();
   readonly #statusListeners = new Set<StatusListener>();
 
@@ -47,7 +50,7 @@ export class TunnelManager {
     return () => this.#statusListeners.delete(listener);
   }
 
-  /** Takes the place of a rule with the same id. */
+  /** Adds a rule, or replaces the one with the same id. */
   create(sessionId: string, config: TunnelConfig): Promise<void> {
     return this.#enqueue(sessionId, config.id, async () => {
       await this.#stopTunnel(sessionId, config.id);
@@ -58,8 +61,8 @@ export class TunnelManager {
   }
 
   /**
-   * Takes over a connection's rules, but for those that were removed from the session, and starts every rule of the
-   * session that starts by itself.
+   * Adds the connection's rules, except those that were removed from the session. Then starts all rules of the session
+   * that start automatically.
    */
   async startConfigured(sessionId: string, configs: TunnelConfig[]): Promise<TunnelStartFailure[]> {
     for (const config of configs) await this.#enqueue(sessionId, config.id, () => this.#takeOver(sessionId, config));
@@ -67,7 +70,8 @@ export class TunnelManager {
     const failures: TunnelStartFailure[] = [];
     for (const { config } of [...this.#rulesOf(sessionId).values()]) {
       if (!config.autoStart) continue;
-      if (!this.#sessions.isConnected(sessionId)) break; // Lost meanwhile: what starts now would outlive it.
+      // The link was lost in the meantime. A forward that is started now would not be stopped with it.
+      if (!this.#sessions.isConnected(sessionId)) break;
       try {
         await this.start(sessionId, config.id);
       } catch (error) {
@@ -100,7 +104,9 @@ export class TunnelManager {
     return [...rules].map(({ config, status }) => ({ ...config, active: status === "active" }));
   }
 
-  /** Stops every rule of a session whose link has gone or is about to: the server's listeners end with that. */
+  /**
+   * Stops all rules of a session whose link has ended or is about to. The listeners on the server end with the link.
+   */
   async stopAll(sessionId: string): Promise<void> {
     const tunnelIds = [...(this.#tunnels.get(sessionId)?.keys() ?? [])];
     await Promise.allSettled(
@@ -110,7 +116,7 @@ export class TunnelManager {
     );
   }
 
-  /** The session's tab is gone for good. */
+  /** Call this when the session's tab has been closed. */
   async forgetSession(sessionId: string): Promise<void> {
     await this.stopAll(sessionId);
     this.#tunnels.delete(sessionId);
@@ -189,7 +195,7 @@ export class TunnelManager {
     return createServer(options, (socket) => {
       sockets.add(socket);
       socket.on("close", () => sockets.delete(socket));
-      socket.on("error", () => {}); // A client may vanish at any moment; "close" follows.
+      socket.on("error", () => {}); // A client may disconnect at any moment; "close" follows.
       accept(sessionId, config, socket);
     });
   }
@@ -226,7 +232,7 @@ function listen(server: Server, port: number): Promise<void> {
   const { promise, resolve, reject } = Promise.withResolvers<void>();
   server.on("error", (error) => {
     debugLog("tunnel", `server error: ${messageOf(error)}`);
-    reject(error); // Does nothing once it listens.
+    reject(error); // Does nothing if the server was already listening.
   });
   server.listen(port, LISTENING_HOST, resolve);
   return promise;

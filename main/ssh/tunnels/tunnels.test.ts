@@ -26,7 +26,7 @@ function rule(type: TunnelConfig["type"], localPort: number, remotePort = 0, mor
   return { ...config, ...more };
 }
 
-/** A service on this machine, which is the server's machine too. */
+/** Starts a service on this machine, which is also the server's machine. */
 async function serve(scope: Scope, answer: (socket: Socket) => void): Promise<number> {
   const sockets = new Set<Socket>();
   const server = createServer({ allowHalfOpen: true }, (socket) => {
@@ -43,7 +43,7 @@ async function serve(scope: Scope, answer: (socket: Socket) => void): Promise<nu
   return (server.address() as { port: number }).port;
 }
 
-/** Answers only when it has everything, as many old protocols do. */
+/** Answers only after it has received everything, as many old protocols do. */
 const countWhenDone = (socket: Socket) => {
   let length = 0;
   socket.on("data", (bytes) => {
@@ -84,7 +84,7 @@ test("each direction of a forwarded connection ends by itself", async (t) => {
     assert.equal(await text(client), `got ${5 * MEGABYTE}`);
   }
   const client = connect({ port: dynamic, host: "127.0.0.1", allowHalfOpen: true });
-  // All at once, with the payload ahead of every answer.
+  // Sends everything at once, even the payload, without waiting for any answer.
   client.end(
     Buffer.concat([Buffer.of(5, 1, 0, 5, 1, 0, 1, 127, 0, 0, 1, service >> 8, service & 255), Buffer.alloc(7)]),
   );
@@ -151,7 +151,7 @@ test("a proxy client may speak byte by byte, and is told why it is refused", asy
     ],
   ] as const) {
     const client = connect({ port, host: "127.0.0.1", noDelay: true });
-    client.on("error", () => {}); // What it still writes after a refusal.
+    client.on("error", () => {}); // The client may still be writing after a refusal.
     const closed = once(client, "close");
     const received: Buffer[] = [];
     client.on("data", (bytes: Buffer) => received.push(bytes));
@@ -214,7 +214,7 @@ test("forwards that cannot start are a notice, and their session is as healthy a
   await session.waitForEvent("connected", 2);
   await waitUntil(async () => !(await refused(local)));
   assert.equal(await text(connect(local, "127.0.0.1")), "hello");
-  await waitUntil(() => notices.length === 2); // by then every forward has been started
+  await waitUntil(() => notices.length === 2); // By then, every forward has been started.
   assert.ok(await refused(removed.localPort), "what the user has removed stays so");
   page.bridged.close();
   await waitUntil(() => refused(local));

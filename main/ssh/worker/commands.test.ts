@@ -5,7 +5,10 @@ import { describe, test } from "node:test";
 import { type LoginShell, startSshServer } from "../../../tests/support/ssh-server.ts";
 import { SshWorker } from "../../../tests/support/ssh-worker.ts";
 
-/** A start-up file that the shell also reads for a command, and lines that make it ask, and print as much as it can. */
+/**
+ * For each shell, a start-up file that it also reads before it runs a single command, with lines that ask for input and
+ * print as much as possible.
+ */
 const TALKING_START_UP: [shell: LoginShell, file: string, ...lines: string[]][] = [
   [
     "bash",
@@ -21,7 +24,7 @@ const TALKING_START_UP: [shell: LoginShell, file: string, ...lines: string[]][] 
     "echo Welcome; echo careful >&2; function bye --on-event fish_exit; echo bye; end",
   ],
   ["tcsh", ".tcshrc", "set project = $<", "echo 'Welcome'; set echo; set verbose; alias sh 'echo aliased'"],
-  ["dash", ".profile"], // Read at a login only.
+  ["dash", ".profile"], // This file is only read at a login.
   ["busybox", ".profile"],
 ];
 
@@ -42,7 +45,7 @@ for (const [shell, file, ...lines] of TALKING_START_UP) {
     const text = "it's 100% \\'\\\\ !! `$HOME` \"中文\"\\n";
     const script = `cat <<'EOF'\n${text}\nEOF\nset -- a b; echo $#; echo why! >&2; exit 3`;
     assert.deepEqual(await run(script), { code: 3, output: `${text}\n2\n`, stderr: "why!\n" });
-    // Ordinary accounts lack these on some systems.
+    // On some systems, these directories are not in the PATH of ordinary accounts.
     assert.match((await run("echo $PATH")).output, /:\/usr\/sbin:\/sbin\n$/);
   });
 }

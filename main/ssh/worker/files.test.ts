@@ -29,7 +29,7 @@ import { toListEntry } from "../sftp-attrs.ts";
 const server = await startSshServer({ after });
 const worker = await SshWorker.connect({ after }, server.connection());
 
-/** A folder that belongs to the server's user; the names of its files are the same there and here. */
+/** Creates a directory that belongs to the server's user. Its path is the same locally and on the server. */
 function folder(name: string): string {
   const path = join(server.home, name);
   mkdirSync(path);
@@ -124,7 +124,7 @@ describe("questions and small changes", () => {
       const read = await worker.request({ type: "sftp-readfile", path, maxBytes });
       assert.ok(Buffer.from(content.subarray(0, length)).equals(read));
     }
-    // Its size is given as 0, and it comes in pieces of a page.
+    // The file reports a size of 0, and is read in pieces of a memory page.
     const status = await worker.request({ type: "sftp-readfile", path: "/proc/cpuinfo", maxBytes: 10_000_000 });
     assert.equal(status.length, readFileSync("/proc/cpuinfo").length);
   });
@@ -181,7 +181,7 @@ describe("commands", () => {
     };
     assert.deepEqual(await run("echo 输出; echo 错误 >&2; exit 4"), { code: 4, output: "输出\n", stderr: "错误\n" });
     assert.deepEqual(await run("cat; kill -9 $$"), { output: "", stderr: "" });
-    // What runs out of time does not run on.
+    // A command that has timed out must not go on running.
     const { kind } = (await run("sleep 61.25", 200)) as { kind?: string };
     assert.equal(kind, "timeout");
     assert.equal((await run("while pgrep -f '[s]leep 61.25' >/dev/null; do sleep 0.01; done")).code, 0);
@@ -273,7 +273,7 @@ describe("transfers", () => {
     const names = (name: string) => ["source", "up", "down"].map((kind) => join(path, `${kind}-${name}`));
     for (const size of [0, 1, 32_000]) {
       const [source = "", up = "", down = ""] = names(`${size}`);
-      writeFileSync(source, content.subarray(0, size + 1)); // It has grown since it was listed.
+      writeFileSync(source, content.subarray(0, size + 1)); // The file has grown since it was listed.
       writeFileSync(down, "old");
       const file = { size, transferId: "s", mode: 0o600, mtime: 1_500_000_000 };
       const [staged, fetched] = [
@@ -351,7 +351,7 @@ describe("transfers", () => {
         "segStart" in message ? [{ start: message.segStart, size: message.segSize }] : [],
       );
       assert.ok(completedSegments.length > 0 && completedSegments.length < 20);
-      // What is complete is not touched again: a mark in it stays.
+      // Completed segments are not transferred again, so a mark in them must stay.
       const [done = { start: 0, size: 0 }] = completedSegments;
       const marked = Buffer.from(content);
       marked.fill(0, done.start, done.start + done.size);
@@ -428,7 +428,7 @@ describe("transfers", () => {
           return slow.shows(`$ ${typed}`);
         },
       ]) {
-        // A busy machine can hold up one of them; a queue holds up each.
+        // A busy machine can delay a single request, but a queue on the line delays every request.
         const wentFirst: number[] = [];
         while (wentFirst.length < 3 && !wentFirst.some((length) => length < 1_000_000)) {
           const before = arrived();

@@ -11,7 +11,7 @@ import { waitUntil } from "../../../tests/support/wait.ts";
 const server = await startSshServer({ after });
 const worker = await SshWorker.connect({ after }, server.connection());
 
-/** Answers only when the other side has said all: with the same bytes, and its own end. */
+/** Waits until the client has ended its side, then sends the same bytes back and ends too. */
 const patient = createServer({ allowHalfOpen: true }, async (socket) => socket.end(await contentOf(socket)));
 
 async function contentOf(socket: Socket): Promise<Buffer> {
@@ -36,7 +36,7 @@ test("a direct channel carries the end of each direction on its own, and waits f
   worker.send({ type: "forwardOut", id, host: "127.0.0.1", port: targetPort, initial: first });
   await worker.next("forwardOut-ready");
   worker.send({ type: "forwardOut-data", id, data: new Uint8Array(content.subarray(100)) });
-  // The far side reads on, so the local one may soon be read again as well.
+  // The server's side is still reading, so the channel soon has room again.
   await worker.next("forwardOut-pause");
   await worker.next("forwardOut-resume");
 
@@ -70,7 +70,7 @@ test("on a slow line a typed key does not wait behind forwarded bytes or a progr
   await slow.next("forwardOut-ready");
   slow.send({ type: "forwardOut-data", id, data: new Uint8Array(16_000_000) });
   await waitUntil(() => arrived > 2_000_000);
-  // A busy machine can hold up one key; a queue holds up each.
+  // A busy machine can delay a single key, but a queue on the line delays every key.
   const wentFirst: number[] = [];
   for (let typed = "k"; wentFirst.length < 3; typed += "k") {
     const before = arrived;

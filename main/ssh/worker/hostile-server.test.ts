@@ -20,7 +20,7 @@ test("a packet as large as OpenSSH sends them does not end the connection", asyn
   });
   for (const cipher of ["aes128-gcm@openssh.com", "chacha20-poly1305@openssh.com", "aes128-ctr"]) {
     const worker = await SshWorker.connect(t, { ...config, algorithms: { cipher: [cipher] } });
-    // Nobody has this channel, so that the packet only has to be taken.
+    // There is no such channel, so the client only has to accept the packet and ignore it.
     (client as unknown as PrivateConnection)._protocol.channelData(999, Buffer.alloc(250_000));
     worker.send({ type: "write", data: `still there with ${cipher}` });
     await worker.shows(`still there with ${cipher}`);
@@ -32,7 +32,7 @@ test("a greeting that comes byte by byte is understood", async (t) => {
   const { port: serverPort, knownHosts = [], ...config } = await startHostileServer(t, {});
   const relay = createServer({ noDelay: true }, async (near) => {
     const far = connect(serverPort, "127.0.0.1");
-    for (const socket of [near, far]) socket.on("error", () => {}); // One ends before the other.
+    for (const socket of [near, far]) socket.on("error", () => {}); // One socket is closed before the other.
     near.on("close", () => far.destroy());
     near.pipe(far);
     for (const byte of Buffer.from("Welcome to this server.\r\n")) await sendAlone(near, byte);
@@ -126,7 +126,7 @@ test("an upload can be cancelled though the server does not answer", async (t) =
   await assert.rejects(upload, { kind: "cancelled" });
 });
 
-/** A server with one folder, whose words are as long as it likes. */
+/** Connects to a server that has one directory with the given names, and very long error texts. */
 async function connectToWordyServer(t: TestContext, names: string[]) {
   const words = "no ".repeat(60_000);
   const attrs = { mode: 0o40755, uid: 0, gid: 0, size: 0, atime: 0, mtime: 0 };

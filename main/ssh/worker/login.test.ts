@@ -243,7 +243,7 @@ test("an answer about a key holds also when the server has hung up meanwhile", a
     await worker.next("host-key-verify");
     const socket = sockets.at(-1);
     socket?.end();
-    await once(socket as Socket, "close"); // The worker has hung up, too.
+    await once(socket as Socket, "close"); // Now the worker has closed the connection too.
     worker.send({ type: "host-key-response", accept: isAccepted });
     const message = await worker.next("connected", "error");
     assert.equal(message.type, outcome);
@@ -267,7 +267,7 @@ test("a server that does not answer is given up, but not while the user thinks a
 
   const attempt = openLink(server.connection({ port, connectTimeout: 30_000 }), options);
   const [socket] = await once(silent, "connection");
-  await once(socket, "data"); // From here on it is the server's turn.
+  await once(socket, "data"); // From now on, the worker waits for the server.
   t.mock.timers.tick(30_000);
   await assert.rejects(attempt, { message: "Timed out while waiting for handshake" });
 

@@ -1,4 +1,4 @@
-import "./ssh2-internals.ts"; // changes the library before anything else loads it
+import "./ssh2-internals.ts"; // Must come first, because it changes the library while that is loaded.
 import assert from "node:assert/strict";
 import { once } from "node:events";
 import { createRequire } from "node:module";

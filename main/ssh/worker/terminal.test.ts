@@ -25,7 +25,7 @@ test("the shell starts with the last size given, and follows later ones", async 
 test("GBK goes both ways, also where a packet ends inside a character", async (t) => {
   const worker = await SshWorker.connect(t, server.connection({ encoding: "gbk" }));
   worker.send({ type: "write", data: "echo re''ady; od -An -tx1\r" });
-  await worker.shows("ready\r\n"); // Before that, the shell would take the line for itself.
+  await worker.shows("ready\r\n"); // Until then, the shell would read the next line itself.
   worker.send({ type: "write", data: "中文\r\u0004" });
   await worker.shows(/d6 d0 ce c4 0a/);
 
@@ -115,7 +115,8 @@ test("a cut link and a silent one both end as a lost transport", async (t) => {
   await cut.next("sftp-result");
   fragile.dropLinks();
   assert.equal((await cut.next("closed")).transportClosed, true);
-  assert.deepEqual(cut.messages, []); // The open command is for the core to judge.
+  // The worker does not answer the open command, so that the core can reconnect because of it.
+  assert.deepEqual(cut.messages, []);
 
   const behindJumpHost = await SshWorker.connect(t, { ...fragile.connection(), knownHosts, proxyJump });
   fragile.dropLinks();
@@ -139,7 +140,7 @@ test("what came before a cut reaches its reader, whatever is asked meanwhile", a
   worker.send({ type: "write", data: "echo last''words; touch said\r" });
   await worker.request({ type: "exec", cmd: "until [ -e said ]; do sleep 0.1; done; sleep 0.3" });
   fragile.dropLinks();
-  await sleep(300); // For the worker to hear of it; it says nothing while it is paused.
+  await sleep(300); // Gives the worker time to notice the loss, which it does not report while it is paused.
   worker.send({ type: "forwardOut", id: worker.newId(), host: "127.0.0.1", port: 1 });
   worker.send({ type: "resume-data" });
   assert.equal((await worker.next("closed")).transportClosed, true);
@@ -150,7 +151,7 @@ test("a slow line that is busy is not taken for a dead one", async (t) => {
   const { port } = await startDelayRelay(t, { port: server.port, delayMs: 5, bytesPerSec: 2_000_000 });
   const knownHosts = server.knownHosts.map((known) => ({ ...known, port }));
   const worker = await SshWorker.connect(t, server.connection({ port, knownHosts, keepAliveInterval: 0.1 }));
-  // The answers to the probes wait behind all that the system has taken for the line already.
+  // The answers to keepalive requests wait behind all data that is already in the system's buffers.
   const content = await worker.request({ type: "exec", cmd: "head -c 6000000 /dev/zero | tr '\\0' x" });
   assert.equal(content.length, 6_000_000);
 });

@@ -6,7 +6,7 @@ const RECONNECT_DELAYS_MS = [1000, 2000, 4000, 8000, 15_000, 30_000, 30_000, 30_
 
 /** After a refused login or an untrusted host key, another attempt would fail in the same way. */
 const PERMANENT_KINDS: readonly (ErrorKind | undefined)[] = ["authentication", "permanent"];
-/** For a failure without a kind: then a server or the library has said in words alone what is wrong. */
+/** For failures without a kind: those of the library or of a server that only have a text. */
 const PERMANENT_FAILURE_PATTERN = /authentication|password|publickey|keyboard|not verify host key/i;
 
 interface RetryState {
@@ -17,24 +17,24 @@ interface RetryState {
 export interface RetryRequest {
   errorText?: string;
   kind?: ErrorKind | undefined;
-  /** Also for a session that does not reconnect by itself, because something was waiting on it. */
+  /** Reconnect even if the session is not configured to, because a request was open. */
   isForced: boolean;
 }
 
-/** Starts lost sessions again, up to eight times with growing delays. */
-export class ReconnectLadder {
+/** Reconnects lost sessions, with up to eight attempts and growing delays between them. */
+export class ReconnectBackoff {
   readonly #retries = new Map<string, RetryState>();
   readonly #reconnect: (link: SessionLink, isWanted: () => boolean) => void;
 
-  /** `reconnect` puts a new link in the place of the lost one, unless it is no longer wanted by then. */
+  /** `reconnect` replaces the lost link with a new one, unless `isWanted` returns false by then. */
   constructor(reconnect: (link: SessionLink, isWanted: () => boolean) => void) {
     this.#reconnect = reconnect;
   }
 
-  /** Nothing when the session is not tried again. */
+  /** Returns undefined if there will be no further attempt. */
   schedule(link: SessionLink, { errorText = "", kind, isForced }: RetryRequest): SshRetryInfo | undefined {
     const { sessionId, config } = link;
-    // What was waiting waits on after a failed attempt.
+    // Once a reconnect has been forced, failed attempts are followed by others.
     const isWanted = isForced || config.autoReconnect || this.#retries.has(sessionId);
     if (link.isDisconnecting || !isWanted) return undefined;
     if (kind ? PERMANENT_KINDS.includes(kind) : PERMANENT_FAILURE_PATTERN.test(errorText)) return undefined;
@@ -51,7 +51,10 @@ export class ReconnectLadder {
     return { attempts, delay };
   }
 
-  /** The session is connected, ended, or started by hand: its next loss begins the ladder anew. */
+  /**
+   * Call this when the session is connected, has ended or was started by the user. The next loss begins with the first
+   * attempt again.
+   */
   reset(sessionId: string): void {
     clearTimeout(this.#retries.get(sessionId)?.timer);
     this.#retries.delete(sessionId);
