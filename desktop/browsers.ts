@@ -5,19 +5,19 @@ import type { BrowserWindow } from "./window/browser-window.ts";
 import { BrowserWindows } from "./window/browser-windows.ts";
 
 /**
- * The browser that shows the windows, and each one that takes its place. What the windows show goes on in the core when
- * a browser ends by itself, so they are shown again, each as soon as it can be.
+ * Keeps a browser running. When one ends unexpectedly, another one is started and shows the same windows again. Their
+ * sessions continue in the core meanwhile.
  */
 export class Browsers {
-  /** Of the first one. */
+  /** Completes when the first browser has started, or fails if it cannot start. */
   readonly started: Promise<void>;
   readonly #options: DesktopOptions;
   readonly #log: (message: string) => void;
   #current: BrowserWindows | undefined;
-  /** Settles with the browser in use; while there is none, with the next. */
+  /** Completes with the current browser or, while there is none, with the next one. */
   #up = Promise.withResolvers<BrowserWindows>();
   #isUp = false;
-  /** Without a browser at present. */
+  /** The windows that no browser shows at present. */
   readonly #lost = new Set<BrowserWindow>();
   readonly #restarts = new Restarts();
   #isBringingBack = false;
@@ -33,7 +33,10 @@ export class Browsers {
     return this.#current?.all ?? [];
   }
 
-  /** When the first one cannot start, `started` says why, and nobody else has to. */
+  /**
+   * The current browser or, while there is none, the next one. Never settles if the first browser cannot start, because
+   * `started` already reports that.
+   */
   get inUse(): Promise<BrowserWindows> {
     return this.#up.promise;
   }
@@ -54,7 +57,7 @@ export class Browsers {
     this.#up.resolve(this.#current as BrowserWindows);
   }
 
-  /** Whether another browser has to be started. */
+  /** Whether there is no browser, so that another one has to be started. */
   #isDown(): boolean {
     if (this.#isUp && this.#current?.hasEnded) {
       this.#isUp = false;
@@ -80,15 +83,15 @@ export class Browsers {
       if (await this.#restarts.wait()) {
         failure = await this.#showLost().catch((error) => error as Error);
         if (failure) this.#log(failure.message);
-        // Without a display the user has logged out.
       } else if (failure instanceof DisplayMissingError || !(await this.#options.mayTryAgain?.(failure))) {
+        // The user has given the windows up, or has logged out, so that there is no display any more.
         this.#closeLost();
       }
     }
     this.#isBringingBack = false;
   }
 
-  /** Gives the last failure. A window that cannot be shown does not keep the others from it. */
+  /** Shows the lost windows again and returns the last failure. If one cannot be shown, the others still are. */
   async #showLost(): Promise<Error | undefined> {
     for (const window of this.#lost) if (window.isDestroyed) this.#lost.delete(window);
     if (this.#lost.size === 0) return undefined;

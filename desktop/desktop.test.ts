@@ -18,7 +18,7 @@ import { findBrowser } from "./browser/find-browser.ts";
 import { startDesktop } from "./desktop.ts";
 import { type AppWindow, type DesktopOptions, PAGE_ORIGIN, type WindowOptions } from "./types.ts";
 
-// The windows belong on the tests' own screens.
+// The windows must open on the displays that the tests start.
 delete process.env.WAYLAND_DISPLAY;
 
 const PAGE = `<!doctype html><title>Test page</title>
@@ -63,12 +63,12 @@ async function openWindow(t: TestContext, options: DesktopTestOptions & { window
   await window.load("/?first");
   await isReady;
   const run = runner(window);
-  // Until its first picture is there, a window takes neither keys nor clicks.
+  // A window ignores keys and clicks until its page is drawn.
   await run("new Promise(requestAnimationFrame)");
   return { ...opened, window, run };
 }
 
-/** The same window, also driven from outside. */
+/** Opens a window that Playwright can control as well. */
 async function openDrivenWindow(t: TestContext) {
   const profileDirectory = createHome(t);
   const opened = await openWindow(t, { profileDirectory, devtoolsPort: 0 });
@@ -80,7 +80,7 @@ async function openDrivenWindow(t: TestContext) {
   return { ...opened, page };
 }
 
-/** A window does not always have the keyboard at once. */
+/** Presses the key until it has an effect, because a window may not have the keyboard focus at once. */
 async function pressUntil(display: TestDisplay, key: string, condition: () => boolean | Promise<boolean>) {
   while (!(await condition())) {
     display.input("key", key);
@@ -130,7 +130,7 @@ test("the system's close button asks, and the window stays until it is destroyed
   await askToClose();
   await askToClose();
   assert.equal(await run("'still here'"), "still here");
-  // A page that was loaded again has not been touched yet, and asks all the same.
+  // Browsers do not ask a page that the user has not interacted with. A reloaded page has to be asked all the same.
   const before = questions;
   const isReady = new Promise<void>((resolve) => window.on("ready", resolve));
   await run("void location.reload()");
@@ -145,11 +145,11 @@ test("the system's close button asks, and the window stays until it is destroyed
 
 test("messages keep their order in both directions, whatever their size", async (t) => {
   const { window, run } = await openWindow(t);
-  // The page sends back each message as it came. Both ways cut large ones, and no cut may harm a character.
+  // The page sends back each message. Long ones are split in both directions, which must not damage a character.
   await run("void (port.onMessage = (text) => port.send(text))");
   const sizes = [1, 200_000, 3, 65_536, 8_000_000, 0, 70_000, 5];
   const sent = sizes.map((size, index) => `${index}:${"汉😀x\ud83d".repeat(Math.ceil(size / 5))}`.toWellFormed());
-  // Nothing in a long text is taken for code.
+  // No part of a long text may be run as code.
   for (const end of ["\r\n\r\u2028\u2029\0\u0085`\\", '*/}, "', '*\ufeff\0/}, "', "*", "/"])
     sent.push(`${end}${"x".repeat(5000)}${end}`);
   for (let index = 0; index < 500; index++) sent.push(`small ${index}`);
@@ -190,7 +190,7 @@ test("a page that does not keep up holds back its sender", async (t) => {
     }
   };
   await flood();
-  // A page that goes takes its messages with it, and nobody waits for it.
+  // When a page is closed, its messages are dropped, so there is nothing to wait for.
   window.send("x".repeat(5_000_000));
   window.destroy();
   await window.caughtUp();
@@ -216,7 +216,7 @@ test("a page stays where it is, and its links go outside", async (t) => {
     ["mailto:a@example.org", () => click(2)],
     ["https://example.org/script", () => run("void (location.href = 'https://example.org/script')")],
     ["https://example.org/opened", () => run("void window.open('https://example.org/opened')")],
-    // The address of another application: its page is asked for outside, and not opened here.
+    // An address that belongs to another application must not be opened in the window either.
     ["file:///etc/passwd", () => run("void window.open('file:///etc/passwd')")],
   ];
   for (const [address, step] of steps) {
@@ -263,7 +263,7 @@ test("the browser reaches this computer and nothing else, also through a proxy",
     connection.createDataChannel("");
     connection.onicegatheringstatechange = () => connection.iceGatheringState === "complete" && resolve();
     void connection.setLocalDescription();
-    setTimeout(resolve, 10_000); // where its packets find a way out, it waits longer for answers
+    setTimeout(resolve, 10_000); // if packets could leave this computer, the connection would wait longer for answers
   })`);
   assert.equal(await reach(`${own}/stream`), "here");
   assert.deepEqual(notes(), ["GET 127.0.0.1:8080/stream"]);
@@ -311,7 +311,7 @@ test("a PDF in a frame neither leaves nor closes the window, and its links are t
     document.body.append(frame);
     [screenX + outerWidth - innerWidth, screenY + outerHeight - innerHeight];
   }`);
-  /** The viewer takes clicks some time after its page is there. */
+  /** Clicks until there is an effect, because the viewer ignores clicks for some time after it has loaded. */
   const clickUntil = async (at: [number, number], button: string, condition: () => boolean) => {
     while (!condition()) {
       display.input("mousemove", String((x ?? 0) + at[0]), String((y ?? 0) + at[1]), "click", button);
@@ -337,7 +337,7 @@ test("a PDF in a frame neither leaves nor closes the window, and its links are t
 });
 
 test("files that are dropped or chosen tell their paths at once, however many they are", async (t) => {
-  // The smallest systems have no language, but files with names in any.
+  // Minimal systems have no locale, but may still have files with names in any language.
   const { LC_ALL } = process.env;
   t.after(() => Object.assign(process.env, { LC_ALL: LC_ALL ?? "" }));
   process.env.LC_ALL = "C";
@@ -366,7 +366,7 @@ test("files that are dropped or chosen tell their paths at once, however many th
   });
   await session.send("Debugger.enable");
   const data = { items: [], files: dropped, dragOperationsMask: 1 };
-  // A person is slower than this: a drop that comes at once finds the page not ready for it.
+  // These events follow each other faster than a user's, so the page may not be ready for the first drop.
   await waitUntil(async () => {
     stopCount = 0;
     await run("void (paths.length = 0)");
@@ -422,7 +422,7 @@ test("other programs share the clipboard", async (t) => {
     try {
       return execFileSync("xclip", ["-o", ...clipboard], options).toString() === text;
     } catch {
-      return false; // the browser offers it a moment later
+      return false; // the browser may offer the text a moment later
     }
   });
   execFileSync("xclip", clipboard, { env, input: "from outside", stdio: ["pipe", "ignore", "ignore"] });
@@ -449,7 +449,7 @@ test("the pages' storage outlives a window, and can be emptied without one", asy
   assert.equal(await runner(second)("localStorage.getItem('kept')"), null);
 });
 
-/** The windows in the taskbar, after each change. */
+/** Records the windows in the taskbar after each change. */
 async function watchTaskbar(t: TestContext, display: TestDisplay): Promise<string[][]> {
   const env = { ...process.env, DISPLAY: display.name };
   const watch = spawn("xprop", ["-root", "-spy", "_NET_CLIENT_LIST"], { env, stdio: ["ignore", "pipe", "ignore"] });
@@ -463,7 +463,7 @@ async function watchTaskbar(t: TestContext, display: TestDisplay): Promise<strin
 test("the taskbar never shows a window that nobody asked for", async (t) => {
   const { desktop, display, run, window } = await openWindow(t);
   const lists = await watchTaskbar(t, display);
-  // Another way leads to a new window while the page is busy, which must not open a second one afterwards.
+  // While the page is busy, the new window is opened in another way. The page must not open a second one afterwards.
   const isIdle = run("{ const end = Date.now() + 2000; while (Date.now() < end); }");
   const next = await desktop.createWindow({ title: "Next", width: 500, height: 400 });
   await next.load("/");
@@ -547,7 +547,7 @@ test("a hung page is reported and its window can be destroyed, while others open
   assert.equal(await runner(other)("'here'"), "here");
 });
 
-/** A browser that ends at once, as for want of memory, while a file says so. */
+/** Creates a browser that ends at once, as for lack of memory, while a certain file exists. */
 function createFragileBrowser(t: TestContext) {
   const home = createHome(t);
   const sign = path.join(home, "ends at once");
@@ -581,7 +581,7 @@ test("windows come back as they were after each end of their browser, and wait w
   const box = desktop.showMessageBox({ type: "question", title: "Box", message: "Go on?", buttons: ["Yes", "No"] });
   await waitUntil(() => desktop.windows.length === 3);
 
-  // As the core does.
+  // The core loads the pages again too.
   for (const it of [window, large]) it.on("crashed", () => void it.load("/?again"));
   const killBrowser = browserKiller(profileDirectory);
   const checkWindows = async () => {
@@ -594,9 +594,9 @@ test("windows come back as they were after each end of their browser, and wait w
     assert.equal(desktop.windows.length, 2);
   };
   await killBrowser();
-  await window.focus(); // there is nothing to focus, which is no failure
+  await window.focus(); // without a browser this does nothing, but must not fail
   assert.equal(await box, 1, "nobody can answer the box any more");
-  await killBrowser(); // before it answers
+  await killBrowser(); // before the new browser answers
   await waitUntil(() => desktop.windows.length === 1);
   await killBrowser();
   await checkWindows();
@@ -614,7 +614,7 @@ test("the close button of the browser's page that follows a crash closes nothing
   const { window, display, page } = await openDrivenWindow(t);
   const crashed = page.waitForEvent("crash");
   const session = await page.context().newCDPSession(page);
-  session.send("Page.crash").catch(() => {}); // nobody is left to answer
+  session.send("Page.crash").catch(() => {}); // a crashed page does not answer
   await crashed;
   let isShownAgain = false;
   window.on("crashed", () => {
@@ -640,7 +640,7 @@ test("the browser's keys do nothing, unless the page uses them", async (t) => {
   ];
   for (const key of keys) display.input("key", key);
   await waitUntil(async () => (await run<string[]>("keys")).some((key) => key.startsWith("+")));
-  // A page that looks whether a key is taken already sees it free.
+  // The page's listeners may check whether a key was already handled, so they have to run before it is blocked.
   assert.ok((await run<string[]>("keys")).every((key) => key.endsWith("false")));
   assert.equal(await run("devicePixelRatio"), 1);
   assert.equal(desktop.windows.length, 1);
@@ -675,7 +675,8 @@ test("neither a former browser nor its lock keeps the profile from the next one"
     await openNext();
     await hasEnded;
   }
-  // As after a power cut and a change of the computer's name. That process lives, and has nothing to do with it.
+  // A lock that is left over from a power cut, after which the computer was renamed. The process that it names is
+  // running, but has nothing to do with the profile.
   symlinkSync(`elsewhere-${process.pid}`, lock);
   await openNext();
 });
@@ -700,7 +701,7 @@ test("a window larger than the screen is made to fit it with its frame", async (
   await waitUntil(() => `${Object.values(display.frameOf(id))}` === "100,50,900,600");
 });
 
-/** A folder on a disk of its own that takes no more. */
+/** Creates a directory on a separate disk that is full. */
 function createFullDisk(t: TestContext): string {
   const disk = mkdtempSync(path.join(os.tmpdir(), "zyravik-disk-"));
   execFileSync("mount", ["-t", "tmpfs", "-o", "size=16k", "tmpfs", disk]);

@@ -7,7 +7,7 @@ import { type Desktop, type DesktopOptions, PAGE_ORIGIN, type PageRules, type Wi
 import type { BrowserWindows } from "./window/browser-windows.ts";
 import { Clipboard } from "./window/clipboard.ts";
 
-/** Starts the browser, without a window yet. What is asked of the desktop until it is there waits for it. */
+/** Starts the browser and returns at once. Whatever needs the browser waits until it has started. */
 export function startDesktop(options: DesktopOptions): Desktop {
   const log = options.log ?? (() => {});
   const browsers = new Browsers(options, log);

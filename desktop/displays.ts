@@ -1,7 +1,7 @@
 import type { Session } from "./browser/connection.ts";
 import type { Bounds, Display } from "./types.ts";
 
-/** The displays, the primary one first. Any page can tell, also one that has not loaded yet. */
+/** Returns the displays, the primary one first. Any page can be used for it, even one that has not loaded anything. */
 export async function readDisplays(page: Session): Promise<Display[]> {
   const { screenInfos } = await page.send("Emulation.getScreenInfos");
   return screenInfos
@@ -17,7 +17,9 @@ export async function readDisplays(page: Session): Promise<Display[]> {
     }));
 }
 
-/** What is free on the display that shows the most of the window; the primary one when none does. */
+/**
+ * Returns the work area of the display that shows the largest part of the window, or of the primary one if none does.
+ */
 export function workAreaOf(window: Bounds, displays: Display[]): Bounds {
   const visiblePart = ({ bounds }: Display) =>
     sharedLength(window.x, window.width, bounds.x, bounds.width) *
@@ -29,7 +31,7 @@ export function workAreaOf(window: Bounds, displays: Display[]): Bounds {
 const sharedLength = (start: number, length: number, otherStart: number, otherLength: number): number =>
   Math.max(0, Math.min(start + length, otherStart + otherLength) - Math.max(start, otherStart));
 
-/** Where a window lies whole on its display, as near as can be to what it asks for; one that is too large gets smaller. */
+/** Moves a window so that it is completely visible on its display. A window that is too large is made smaller. */
 export function fitIntoDisplay(window: Bounds, displays: Display[]): Bounds {
   const area = workAreaOf(window, displays);
   const [x, width] = fit(window.x, window.width, area.x, area.width);

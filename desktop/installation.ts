@@ -3,11 +3,13 @@ import { findPackageJSON } from "node:module";
 import path from "node:path";
 import type { Installation } from "./types.ts";
 
-/** The built core lies deeper in it than the sources do. */
+/** Searched for upwards from this file, because the built core lies deeper in the package than the source files. */
 const packageFile = findPackageJSON(import.meta.url) as string;
 const applicationDirectory = path.dirname(packageFile);
 
-/** The installation's own folder holds the program that the user starts, and the application in a folder below it. */
+/**
+ * An installation consists of the program that the user starts and, beside it, the folder `app` with the application.
+ */
 const installedProgram = path.join(
   applicationDirectory,
   "..",

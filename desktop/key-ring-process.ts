@@ -1,11 +1,11 @@
 /**
- * A program of its own that asks the system's key ring once: it gets the key to store, or none to read it, and answers
- * with the stored key.
+ * A separate process that makes one request to the system's key ring. If the message contains a key, that key is
+ * stored. The answer is the stored key.
  */
 process.once("message", async ({ key }: { key?: string }) => {
   try {
     const { AsyncEntry } = await import("@napi-rs/keyring");
-    // The other store on Linux forgets everything at the next restart.
+    // The package's other store for Linux loses everything when the computer restarts.
     const entry = new AsyncEntry("Zyravik", "storage key", { linux: { store: "secret-service" } });
     if (key !== undefined) await entry.setPassword(key);
     process.send?.({ key: await entry.getPassword() });
@@ -13,5 +13,5 @@ process.once("message", async ({ key }: { key?: string }) => {
     process.send?.({ error: (error as Error).message });
   }
 });
-// A normal exit would wait until the user has answered a locked key ring.
+// A normal exit would wait for as long as a locked key ring asks the user for its password.
 process.on("disconnect", () => process.kill(process.pid, "SIGKILL"));

@@ -1,4 +1,7 @@
-/** Scripts are fixed texts. What they work on reaches them as environment variables, where it can change nothing. */
+/**
+ * Returns the command for a PowerShell script. Values must be passed as environment variables, not as part of the
+ * script, so that nothing in them can be run as code.
+ */
 export function powershell(script: string, environment: Record<string, string> = {}) {
   const prelude = "$ErrorActionPreference = 'Stop'; [Console]::OutputEncoding = [Text.Encoding]::UTF8; ";
   const args = ["-NoProfile", "-NonInteractive", "-Sta", "-WindowStyle", "Hidden", "-Command", prelude + script];

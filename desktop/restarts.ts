@@ -1,11 +1,11 @@
 import { setTimeout as sleep } from "node:timers/promises";
 
-/** What ended it, such as a lack of memory, may still be there for the next one. */
+/** The pauses grow, because the cause, such as a lack of memory, may last for a while. */
 const PAUSES_MS = [0, 1000, 2000, 4000, 8000];
-/** Whatever has run for so long was not part of the trouble. */
+/** After running for this long, the next end is treated as a new problem. */
 const LONG_RUN_MS = 10_000;
 
-/** The growing pauses before something is started again that has ended by itself. */
+/** Limits how often something that has ended unexpectedly is started again. */
 export class Restarts {
   #count = 0;
   #runningSince = Number.POSITIVE_INFINITY;
@@ -14,7 +14,9 @@ export class Restarts {
     this.#runningSince = Date.now();
   }
 
-  /** Completes when it may be started again, or at once with false after too many attempts. The next call begins anew. */
+  /**
+   * Waits until the next attempt may be made. After too many attempts, returns false at once and starts counting anew.
+   */
   async wait(): Promise<boolean> {
     if (Date.now() - this.#runningSince > LONG_RUN_MS) this.#count = 0;
     this.#runningSince = Number.POSITIVE_INFINITY;

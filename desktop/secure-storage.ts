@@ -6,22 +6,22 @@ import path from "node:path";
 import { setTimeout } from "node:timers/promises";
 import type { SecureStorage } from "./types.ts";
 
-/** How the key is kept: its text, or null when none is there yet. It fails where the system has no key ring. */
+/** Stores the key as a text. `read` returns null if there is none yet. Both fail if the system has no key ring. */
 export interface KeyRing {
   read(): Promise<string | null>;
   write(key: string): Promise<void>;
 }
 
 const KEY_RING_PROGRAM = new URL("./key-ring-process.ts", import.meta.url);
-/** A key ring that takes longer is locked, and asks the user for its password. */
+/** A key ring that takes longer is locked and is asking the user for its password. */
 const USUAL_ANSWER_MS = 2000;
 const NAME_LENGTH = 4;
 const IV_LENGTH = 12;
 const TAG_LENGTH = 16;
 
 /**
- * Opens the storage with the user's key. Where no key can be had, it is not available, and neither is it while a locked
- * key ring asks the user for its password.
+ * Opens the storage with the user's key. The storage is not available if there is no key, or while a locked key ring is
+ * asking the user for its password.
  */
 export async function openSecureStorage(
   ring: KeyRing = systemKeyRing,
@@ -29,10 +29,10 @@ export async function openSecureStorage(
 ): Promise<SecureStorage> {
   const keyFile = path.join(directory, "storage.key");
   const ringMarker = path.join(directory, "storage.key-is-in-the-key-ring");
-  // Without a folder to write to there is no stored key; the user then opens the vault with a password.
+  // If the directory cannot be written, there is no stored key, and the user opens the vault with a password.
   const findKeys = async () => (await readKeys(ring, keyFile, ringMarker).catch(() => [])).map(nameKey);
   let keys: ReturnType<typeof nameKey>[] = [];
-  // A locked key ring shows the user a window for each question.
+  // A locked key ring shows a dialog for each request, so there is only one request at a time.
   let question: Promise<void> | undefined;
   const askKeyRing = () => {
     question ??= findKeys().then((found) => {
@@ -75,8 +75,9 @@ export async function openSecureStorage(
 }
 
 /**
- * The user's keys as texts: the first seals, each opens what it has sealed. A key in the key ring is preferred. One in a
- * file keeps opening what it sealed, also after a key ring has come.
+ * Returns the user's keys as texts. The first one is used for encryption, and each can decrypt what was encrypted with
+ * it. The key in the key ring comes first. A key in a file is kept when a key ring becomes available later, because
+ * existing data may need it.
  */
 async function readKeys(ring: KeyRing, keyFile: string, ringMarker: string): Promise<string[]> {
   const fileKey = existsSync(keyFile) ? readFileSync(keyFile, "utf8") : null;
@@ -92,12 +93,13 @@ async function readKeys(ring: KeyRing, keyFile: string, ringMarker: string): Pro
     if (ringKey === fileKey) rmSync(keyFile);
     return fileKey && fileKey !== ringKey ? [ringKey, fileKey] : [ringKey];
   } catch {
-    // What the key in the ring has sealed must not be taken for lost, and nothing new sealed with another key.
+    // If the key ring holds a key but does not answer, no other key is used. Otherwise existing data would seem to be
+    // lost, and new data would be encrypted with a different key.
     return existsSync(ringMarker) ? [] : [keyInFile(keyFile)];
   }
 }
 
-/** The key in the file; a new one where there is none yet. */
+/** Returns the key in the file, which is created if it does not exist. */
 function keyInFile(keyFile: string): string {
   if (existsSync(keyFile)) return readFileSync(keyFile, "utf8");
   const key = newKey();
@@ -108,7 +110,7 @@ function keyInFile(keyFile: string): string {
 
 const newKey = () => randomBytes(32).toString("base64");
 
-/** The sealed bytes begin with a short name of their key. */
+/** Encrypted data begins with a short hash of its key, by which the key is found again. */
 function nameKey(text: string) {
   const key = Buffer.from(text, "base64");
   return { key, name: createHash("sha256").update(key).digest().subarray(0, NAME_LENGTH) };
@@ -124,7 +126,10 @@ const systemKeyRing: KeyRing = {
   write: async (key) => void (await askKeyRing(key)),
 };
 
-/** In this process a locked key ring would occupy a thread for as long as it asks the user, and an exit would wait. */
+/**
+ * Uses a separate process. In this one, a locked key ring would block a thread until the user has entered the password,
+ * and the application could not exit meanwhile.
+ */
 function askKeyRing(key?: string): Promise<string | null> {
   return new Promise((resolve, reject) => {
     const child = fork(KEY_RING_PROGRAM, { execArgv: [], stdio: ["ignore", "ignore", "ignore", "ipc"] });
@@ -139,7 +144,7 @@ function askKeyRing(key?: string): Promise<string | null> {
   });
 }
 
-/** Outside the data directory, so that a copy of that directory opens nothing. */
+/** The key lies outside the data directory, so that a copy of that directory cannot be decrypted. */
 function keyDirectory(): string {
   const places: Partial<Record<NodeJS.Platform, string>> = {
     win32: process.env.LOCALAPPDATA,

@@ -8,15 +8,15 @@ import { isProcessAlive } from "./processes.ts";
 import { FORMER_PROCESS_VARIABLE } from "./system.ts";
 import type { SingleInstance } from "./types.ts";
 
-/** An instance that does not answer in this time is busy, but it is there. */
+/** An instance that does not answer in this time is running, but busy. */
 const ANSWER_TIMEOUT_MS = 3000;
 const FORMER_PROCESS_TIMEOUT_MS = 5000;
 const LOCK_TIMEOUT_MS = 10_000;
 
 /**
- * Makes this process the one instance of a directory. Gives null when another one runs: it has been notified, and its
- * `onSecondStart` has run. One that is ending has no window to show any more: the start waits for its end and takes its
- * place.
+ * Makes this process the only instance for a directory. Returns null if another one is running. That one has then been
+ * notified and has called its `onSecondStart`. If the other instance is quitting, this waits until it has ended and
+ * takes its place.
  */
 export async function claimSingleInstance(
   directory: string,
@@ -29,7 +29,8 @@ export async function claimSingleInstance(
   for (const deadline = Date.now() + LOCK_TIMEOUT_MS; ; await setTimeout(20)) {
     if (await notifyInstance(address)) return null;
     const lock = lockDirectory(directory);
-    // Some network drives know no locks, and say that each of them is taken.
+    // Some network drives do not support locks and report each one as taken. After the deadline, the start continues
+    // without a lock.
     if (!lock && Date.now() < deadline) continue;
     try {
       if (await notifyInstance(address)) return null;
@@ -43,9 +44,9 @@ export async function claimSingleInstance(
 }
 
 /**
- * An instance that was killed leaves its socket behind, and one that only just starts does not answer yet: the two look
- * the same. So only one start at a time may remove the socket and listen. The system ends the lock with its process.
- * Null while another start holds it.
+ * Locks the directory, or returns null while another start holds the lock. Only the start with the lock may remove the
+ * socket and listen, because the socket left behind by an instance that was killed looks the same as that of one which
+ * has only just started. The system releases the lock when its process ends.
  */
 function lockDirectory(directory: string): DatabaseSync | null {
   const lock = new DatabaseSync(path.join(directory, "instance.lock"), { timeout: 0 });
@@ -58,7 +59,7 @@ function lockDirectory(directory: string): DatabaseSync | null {
   }
 }
 
-/** Started again by `restartAtExit`, this process may be quicker than the end of the one before. */
+/** Waits for the end of the process that has started this one by `restartAtExit`. */
 async function formerProcessEnded() {
   const formerId = Number(process.env[FORMER_PROCESS_VARIABLE]);
   delete process.env[FORMER_PROCESS_VARIABLE];
@@ -71,7 +72,8 @@ function addressIn(directory: string): string {
     return `\\\\.\\pipe\\zyravik-${createHash("sha256").update(directory.toLowerCase()).digest("hex")}`;
   }
   const address = path.join(directory, "instance.sock");
-  // The system takes about a hundred characters. Seen from inside the directory the name is short.
+  // The system limits the path of a socket to about a hundred bytes. On Linux, a longer one can be replaced by a short
+  // path that leads through the open directory.
   return process.platform === "linux" && Buffer.byteLength(address) > 100
     ? `/proc/self/fd/${openSync(directory, "r")}/instance.sock`
     : address;
@@ -81,6 +83,7 @@ function listen(address: string, onSecondStart: () => void, isEnding: () => bool
   return new Promise((resolve, reject) => {
     const server = net.createServer((connection) => {
       connection.on("error", () => {}); // the other start has ended already
+      // This connection stays open until the process ends. Its end tells the other start that it can take over.
       if (isEnding()) return void connection.unref().write("ending");
       onSecondStart();
       connection.end("shown");
@@ -90,7 +93,7 @@ function listen(address: string, onSecondStart: () => void, isEnding: () => bool
   });
 }
 
-/** False when nobody listens there. */
+/** Notifies the instance that listens at the address. Returns false if there is none. */
 function notifyInstance(address: string): Promise<boolean> {
   return new Promise((resolve) => {
     let isThere: boolean | undefined;
@@ -107,7 +110,7 @@ function notifyInstance(address: string): Promise<boolean> {
     connection.on("error", ({ code = "" }: NodeJS.ErrnoException) => {
       if (code !== "ECONNRESET") isThere = !["ECONNREFUSED", "ENOENT"].includes(code);
     });
-    // Otherwise it has ended just now, and may have left the socket to another one.
+    // If the instance ended without an answer, another one may already have taken its place.
     connection.on("close", () => resolve(isThere ?? notifyInstance(address)));
   });
 }

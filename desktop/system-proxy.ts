@@ -1,6 +1,6 @@
 import { runProgram } from "./run-program.ts";
 
-/** Proxies in the form of the usual environment variables. Without a member requests go direct. */
+/** Proxies in the format of the usual environment variables. Requests are sent directly if their protocol has none. */
 export interface ProxySettings {
   http_proxy?: string;
   https_proxy?: string;

@@ -37,7 +37,7 @@ for (const [platform, { program, ...expected }] of Object.entries(PICKER_CASES))
       const { args, environment } = lastCall(program);
       for (const word of expected[picker as keyof typeof expected]) assert.ok(args.includes(word), args.join("\n"));
       if (platform !== "win32") continue;
-      // What the user or a page may name never becomes part of the script.
+      // Texts that a user or a page can choose must not become part of the script.
       assert.doesNotMatch(args.join(), /\$\(x\)|backup/);
       if (picker !== "folder") assert.equal(environment.PICK_FILTER, "Keys; $(x)|*.pem;*.ppk");
       if (picker === "save") assert.equal(environment.PICK_NAME, "名 backup.json");

@@ -10,7 +10,9 @@ import { powershell } from "./powershell.ts";
 import { runProgram } from "./run-program.ts";
 import { WINDOW_CLASS } from "./types.ts";
 
-/** A program that opens a file runs on; one that fails does so soon. */
+/**
+ * If the system cannot open a file, its program fails within this time. Otherwise it may run until the file is closed.
+ */
 const OPEN_FAILS_WITHIN_MS = 2000;
 
 export const FORMER_PROCESS_VARIABLE = "ZYRAVIK_FORMER_PROCESS";
@@ -25,10 +27,10 @@ type BySystem<Value> = Record<"win32" | "darwin" | "linux", Value>;
 const forThisSystem = <Value>(values: BySystem<Value>): Value =>
   values[process.platform as keyof BySystem<Value>] ?? values.linux;
 
-/** The boxes of Linux are as wide as their longest line, also where that is wider than the screen. */
+/** On Linux, error boxes are as wide as their longest line, even if that is wider than the screen. */
 const MAX_BOX_COLUMNS = 76;
 
-/** Shows a failure that keeps the application from running, with what the system itself offers. */
+/** Shows why the application cannot run, in a box that does not need the browser. */
 export async function showErrorBox(title: string, text: string): Promise<void> {
   console.error(`${title}: ${text}`);
   const lines = wrapLines(text, MAX_BOX_COLUMNS);
@@ -58,26 +60,26 @@ export async function showErrorBox(title: string, text: string): Promise<void> {
       { program: "notify-send", args: ["--urgency=critical", "--", title, text] },
     ],
   });
-  // Without such a program, or without a screen, the line above is all that can be said.
+  // If no box can be shown, the message on the console is all that the user gets.
   await showFirstBox(commands);
 }
 
 interface SystemQuestion {
   title: string;
   text: string;
-  /** The buttons. */
+  /** The labels of the buttons. */
   yes: string;
   no: string;
 }
 
 /**
- * Asks with what the system itself offers, for when there is no window to ask in. A box that is dismissed is a no;
- * undefined means that none could be shown.
+ * Asks a question in a box that does not need the browser. Returns false if the box is dismissed, and undefined if none
+ * can be shown.
  */
 export async function askInSystemBox({ title, text, yes, no }: SystemQuestion): Promise<boolean | undefined> {
   const code = await showFirstBox(
     forThisSystem<Command[]>({
-      // The system names these buttons itself.
+      // Windows labels these buttons itself, so the text ends with the label of the button for yes.
       win32: [
         powershell(
           `Add-Type -AssemblyName System.Windows.Forms;
@@ -118,7 +120,9 @@ export async function askInSystemBox({ title, text, yes, no }: SystemQuestion): 
   return code === undefined ? undefined : code === 0;
 }
 
-/** Shows a box with the first of the programs that can do so. Gives 0 for its button, or 1 when it was dismissed. */
+/**
+ * Shows a box with the first of the programs that works. Returns 0 if the user confirms it, and 1 if it is dismissed.
+ */
 async function showFirstBox(commands: Command[]): Promise<number | undefined> {
   for (const { program, args, environment } of commands.filter((command) => findProgram(command.program))) {
     const result = await runProgram(program, args, environment).catch(() => undefined);
@@ -127,7 +131,7 @@ async function showFirstBox(commands: Command[]): Promise<number | undefined> {
   return undefined;
 }
 
-/** Breaks lines between words and between Chinese characters, which are two columns wide; a longer word within itself. */
+/** Breaks lines between words and between Chinese characters, which are two columns wide. Longer words are split. */
 export function wrapLines(text: string, maxColumns: number): string {
   const pieces =
     text.match(new RegExp(`\\n|[\\u2e80-\\uffef]|[^\\s\\u2e80-\\uffef]{1,${maxColumns}}|[^\\S\\n]+`, "g")) ?? [];
@@ -151,7 +155,7 @@ export async function trashItem(item: string): Promise<void> {
   await trash(item, { glob: false });
 }
 
-/** Fails with the system's own words when no program opens the file. */
+/** Fails if no program can open the file. */
 export async function openFile(file: string): Promise<void> {
   await lstat(file);
   await openWithSystem(file);
@@ -173,6 +177,7 @@ async function openWithSystem(target: string) {
 
 /** Opens the item's folder in the system's file manager, with the item selected where the file manager can do that. */
 export async function showInFolder(item: string): Promise<void> {
+  // For `dbus-send`, a comma would begin another file.
   const address = pathToFileURL(item).href.replaceAll(",", "%2C");
   const { program, args } = forThisSystem<Command>({
     win32: { program: "explorer.exe", args: [`/select,${path.normalize(item)}`] },
@@ -191,11 +196,11 @@ export async function showInFolder(item: string): Promise<void> {
     },
   });
   const result = await runProgram(program, args).catch(() => ({ code: 1 }));
-  // The Windows program gives 1 also when all went well.
+  // The Windows program exits with 1 even if it succeeds.
   if (result.code && process.platform !== "win32") await openWithSystem(path.dirname(item));
 }
 
-/** The system's place for what this application keeps for the user. */
+/** The directory in which the system expects this application's data. */
 export function userDataDirectory(): string {
   const home = os.homedir();
   return path.join(
@@ -211,6 +216,7 @@ export function userDataDirectory(): string {
 export async function createDesktopShortcut(): Promise<void> {
   const icon = path.join(installation.resourcesDirectory, "icons", "icon");
   if (process.platform === "win32") {
+    // The program is a batch file. Window style 7 starts it with its console window minimised.
     const script = `$folder = [Environment]::GetFolderPath('Desktop');
       $link = (New-Object -ComObject WScript.Shell).CreateShortcut("$folder\\Zyravik.lnk");
       $link.TargetPath = $env:LINK_TARGET; $link.IconLocation = $env:LINK_ICON;

@@ -1,18 +1,19 @@
 /**
- * What the core may ask of the desktop. `startDesktop` in `desktop/desktop.ts` gives the `Desktop`; what works without
- * the browser (single instance, secure storage, error box, trash, opening things) can be imported from its own file too.
+ * The interface between the core and the desktop. `startDesktop` in `desktop/desktop.ts` returns the `Desktop`.
+ * Functions that do not need the browser, such as those for the single instance, secure storage, error boxes and the
+ * trash, have files of their own.
  */
 
 export type Unsubscribe = () => void;
 
-/** Every page lives under this one address; no server answers there, only `DesktopOptions.answerRequest`. */
+/** The origin of all pages. There is no server behind it: `DesktopOptions.answerRequest` answers the requests. */
 export const PAGE_ORIGIN = "https://zyravik.localhost";
 /**
- * By this name desktops find the icon of a window. Under Wayland the browser makes it of the address and the profile; under
- * X11 it can be told.
+ * The name by which desktops find the icon of a window. Under Wayland, the browser derives it from the page's address
+ * and the profile. Under X11 it can be chosen, so the same name is used.
  */
 export const WINDOW_CLASS = `chrome-${new URL(PAGE_ORIGIN).host}__-Default`;
-/** Pictures from the disk reach the pages under this scheme; `answerRequest` gets these requests as well. */
+/** The scheme by which pages load pictures from the disk. `answerRequest` receives these requests as well. */
 export const LOCAL_ASSET_SCHEME = "zyravik-local:";
 
 export interface FirstWindow {
@@ -24,38 +25,44 @@ export interface FirstWindow {
 export interface DesktopOptions {
   /** The browser's own profile. Only one desktop can use it at a time. */
   profileDirectory: string;
-  /** What the browser shows until the first window's own size and page are there. */
+  /** The colours and size of the first window until it gets its own. */
   firstWindow?: FirstWindow;
-  /** Answers each request that a page sends to `PAGE_ORIGIN` or `LOCAL_ASSET_SCHEME`, with the headers it wants. */
+  /** Answers each request that a page sends to `PAGE_ORIGIN` or `LOCAL_ASSET_SCHEME`. */
   answerRequest(request: PageRequest): PageResponse | Promise<PageResponse>;
   /**
-   * The text of a function `(port: PagePort) => void`. It runs in the main frame of every page, on each load, before
-   * the page's first own script; its port is the only way between page and core.
+   * The source of a function `(port: PagePort) => void`. It runs in the main frame each time a page is loaded, before
+   * the page's own scripts. The port is the only connection between the page and the core.
    */
   bridgeScript: string;
   /** Whether a page may go to this address. Any other navigation is stopped, and the page stays as it is. */
   isOwnPage(address: string): boolean;
-  /** Receives the address of each stopped navigation and of each new window that a page asked for (never granted). */
+  /**
+   * Called with the address of each navigation that was stopped, and of each new window that a page has tried to open.
+   */
   openOutside(address: string): void;
   /**
-   * Asked when the browser has ended and none comes up to show the windows again, though it was tried several times.
-   * Until it answers, the windows wait. Without a yes they close.
+   * Called when the browser has ended and several attempts to show its windows in another one have failed. The windows
+   * wait for the answer. If it is false, or if this function is missing, they are closed.
    */
   mayTryAgain?(failure?: Error): Promise<boolean>;
-  /** The picture of the boxes; a page brings its own. */
+  /** The icon of message boxes. The application's pages have their own. */
   iconPath?: string;
-  /** A browser to use instead of the one that is found. */
+  /** The browser to use instead of the one that is found. */
   browserPath?: string;
   /** A port on 127.0.0.1 where developer tools can reach the pages (0 chooses a free one). Without it none is open. */
   devtoolsPort?: number;
-  /** Technical messages about what the system does not offer or what went wrong beside a call. */
+  /**
+   * Receives messages for the debug log, about what the system does not support and about failures in the background.
+   */
   log?(message: string): void;
 }
 
-/** How one window is served: the application's pages get what the core gives, our own boxes something else. */
+/**
+ * The rules for the page of one window. The application's pages use those in `DesktopOptions`, message boxes their own.
+ */
 export type PageRules = Pick<DesktopOptions, "answerRequest" | "bridgeScript" | "isOwnPage" | "openOutside">;
 
-/** Why `startDesktop` cannot show windows: one line that says what is missing and which command helps. */
+/** Explains why `startDesktop` cannot show windows, in one line that says what is missing and which command helps. */
 export class DesktopMissingError extends Error {
   override name = "DesktopMissingError";
   readonly chinese: string;
@@ -66,63 +73,63 @@ export class DesktopMissingError extends Error {
   }
 }
 
-/** There is no screen, or none that answers. */
+/** There is no display, or it does not answer. */
 export class DisplayMissingError extends DesktopMissingError {}
 
 export interface PageRequest {
   url: string;
   method: string;
   headers: Record<string, string>;
-  /** The page that asks, as `AppWindow.id`. */
+  /** The `AppWindow.id` of the page that has sent the request. */
   windowId: number;
 }
 
 export interface PageResponse {
   status: number;
   headers?: Record<string, string>;
-  /** Whole, at most `MAX_RESPONSE_BYTES`. */
+  /** At most `MAX_RESPONSE_BYTES` long. */
   body?: string | Uint8Array;
-  /** The body in base64, where that is at hand. */
+  /** The body in base64. It is used instead of `body` if it is already available in that form. */
   encodedBody?: string;
 }
 export const MAX_RESPONSE_BYTES = 64 * 1024 * 1024;
 
-/** What the bridge script gets in the page. Messages keep their order in both directions, whatever their size. */
+/** The page's end of the connection to the core. Messages keep their order in both directions, whatever their size. */
 export interface PagePort {
   send(text: string): void;
-  /** Called for each message of `AppWindow.send`. Messages that arrive before it is set wait for it. */
+  /** Called for each message sent by `AppWindow.send`. Messages that arrive before it is set are kept until then. */
   onMessage: ((text: string) => void) | null;
   /**
-   * The path of a file or folder from a drop or a file chooser; "" when it has none. Ask the core for all else: for the
-   * size of such an object the page would stand still until the drive answers.
+   * Returns the path of a dropped or chosen file or folder, or "" if it has none. Ask the core for everything else:
+   * reading even the size of the `File` would block the page until the drive answers.
    */
   pathForFile(file: File): string;
 }
 
 export interface Desktop {
-  /** Settles when the browser answers; fails with a `DesktopMissingError` when there is none to show windows with. */
+  /** Completes when the browser has started. Fails with a `DesktopMissingError` if no browser can show windows. */
   readonly started: Promise<void>;
-  /** Makes a window without a page; attach listeners, then call its `load`. */
+  /** Opens a window without a page. Attach the listeners, then call its `load`. */
   createWindow(options: WindowOptions): Promise<AppWindow>;
   /** All windows that are not destroyed, oldest first. */
   readonly windows: readonly AppWindow[];
-  /** Shows a box and gives the index of the chosen button. */
+  /** Shows a box and returns the index of the chosen button. */
   showMessageBox(options: MessageBoxOptions): Promise<number>;
-  /** Each picker gives null when the user cancels, and fails with a clear text where the system has no picker. */
+  /** Each picker returns null if the user cancels, and fails with a clear text if the system has no picker. */
   pickFile(options?: PickerOptions): Promise<string | null>;
   pickFolder(options?: Pick<PickerOptions, "owner" | "title">): Promise<string | null>;
   pickFileOrFolder(options?: PickerOptions): Promise<string | null>;
   pickSavePath(options?: PickerOptions & { defaultPath?: string }): Promise<string | null>;
-  /** Both work through the window that asks, as a rule the one with the focus; without it through any other. */
+  /** Both use the page of the given window, which should be the one with the focus, or any other page without it. */
   readClipboard(asking?: AppWindow): Promise<string>;
   writeClipboard(text: string, asking?: AppWindow): Promise<void>;
-  /** Gives null, and logs why, where the system has no place for tray icons. */
+  /** Returns null, and logs why, if the system has no place for tray icons. */
   createTray(options: TrayOptions): Promise<Tray | null>;
   /** The displays, the primary one first. */
   displays(): Promise<Display[]>;
-  /** Empties the key-value storage of the pages; works without a window too. */
+  /** Empties the `localStorage` of the pages, even if no window is open. */
   clearPageStorage(): Promise<void>;
-  /** Destroys every window and ends the browser. Settles within two seconds, and never fails. */
+  /** Destroys all windows and ends the browser. Completes within two seconds and never fails. */
   close(): Promise<void>;
 }
 
@@ -146,7 +153,7 @@ export interface WindowOptions {
   height: number;
   /** Without a position the system chooses one. */
   position?: { x: number; y: number };
-  /** The window that asks for it. It is not busy, so the new one opens from there. */
+  /** The window whose page has asked for this one. That page is not busy, so the new window is opened from there. */
   opener?: AppWindow;
   minWidth?: number;
   minHeight?: number;
@@ -158,13 +165,13 @@ export type WindowState = "normal" | "minimized" | "maximized" | "fullscreen";
 
 export interface WindowEvents {
   /**
-   * A message from the page's port. `senderUrl` is the address of the frame that sent it; only main frames can.
-   * `documentId` names the document, for an answer that concerns no other.
+   * A message from the page's port. `senderUrl` is the address of the main frame, because no other frame can send any.
+   * Pass `documentId` to `send` to answer only the document that has sent the message.
    */
   message: [text: string, senderUrl: string, documentId: number];
   /** The user asks to close the window. It stays until `destroy` is called. */
   closeRequested: [];
-  /** The window has gone, in whatever way. Comes once, last of all, also after `destroy`. */
+  /** The window has closed, for whatever reason. This is its last event, and it is also sent after `destroy`. */
   closed: [];
   /** Sent for every step of a gesture and for changes made by the program. */
   moved: [];
@@ -172,20 +179,26 @@ export interface WindowEvents {
   stateChanged: [state: WindowState];
   /** The page has asked for one of its files. */
   fileRequested: [];
-  /** The page has loaded and drawn itself; comes again after each reload. */
+  /** The page has loaded. Sent again after each reload. */
   ready: [];
-  /** The page's document has ended: it crashed, or the next one has begun to take its place. */
+  /** The page's document is gone, because it has crashed or another one is replacing it. */
   documentGone: [];
   loadFailed: [reason: string];
-  /** The page's process ended, or the whole browser, which is then started anew; `load` brings the page back. */
+  /**
+   * The page's process has ended, or the whole browser, which is then started again. Call `load` to show the page
+   * again.
+   */
   crashed: [];
   /** The page has not answered for ten seconds. Until it does, the window's close button does nothing. */
   unresponsive: [];
-  /** That is over: the page answers again, or has gone. */
+  /** The page answers again, or is gone. */
   responsive: [];
-  /** A frame in the page has not answered for ten seconds, while the page itself may. */
+  /** A frame in the page has not answered for ten seconds, although the page itself may still answer. */
   frameHung: [];
-  /** A frame wants the whole window to go to this address, and the window stays: somebody has followed a link there. */
+  /**
+   * A frame has tried to navigate the whole window to this address, as a link in it does. The window has stayed on its
+   * page.
+   */
   frameLink: [address: string];
   /** A line that the page wrote to its console. */
   console: [level: "debug" | "info" | "warning" | "error", text: string];
@@ -193,41 +206,43 @@ export interface WindowEvents {
 
 /** Calls on a destroyed window do nothing. */
 export interface AppWindow {
-  /** Names the window and its page, unique in this process; stays the same when the page is loaded again. */
+  /** Identifies the window and its page in this process. It stays the same when the page is loaded again. */
   readonly id: number;
   readonly isDestroyed: boolean;
-  /** The page's current address, "" before the first `load` and after an end of the browser. */
+  /** The page's current address, or "" before the first `load` and after the browser has ended. */
   readonly url: string;
   on<Name extends keyof WindowEvents>(name: Name, listener: (...args: WindowEvents[Name]) => void): Unsubscribe;
 
   /** Loads a page of `PAGE_ORIGIN`, given as its path with query ("/?child=1"). */
   load(path: string): Promise<void>;
   /**
-   * Sends a message to the page's port, in order. What is still in flight when the page is loaded again is dropped, and
-   * so is what is meant for a document that has gone.
+   * Sends a message to the page's port, in order. It is dropped if the page is loaded again before it arrives, or if
+   * the document that `documentId` names is gone.
    */
   send(text: string, documentId?: number): void;
-  /** How much of what was sent the page has not yet acknowledged. Whoever sends in floods waits for `caughtUp`. */
+  /**
+   * How much of what was sent the page has not yet acknowledged. Before sending more bulk data, wait for `caughtUp`.
+   */
   readonly unreadBytes: number;
-  /** Settles once `unreadBytes` is at most `maxBytes`, or the window or its page has gone. */
+  /** Completes when `unreadBytes` is at most `maxBytes`, or when the page or its window is gone. */
   caughtUp(maxBytes?: number): Promise<void>;
 
   setTitle(title: string): void;
   bounds(): Promise<Bounds>;
-  /** What is left out stays as it is. */
+  /** Changes only the given values. */
   setBounds(bounds: Partial<Bounds>): Promise<void>;
-  /** Changes the size of the page's area; the frame comes on top. */
+  /** Sets the height of the page's area, without the window's frame. */
   setContentHeight(height: number): Promise<void>;
   readonly minimumSize: { width: number; height: number };
   state(): Promise<WindowState>;
   minimize(): Promise<void>;
   maximize(): Promise<void>;
   setFullScreen(isFullScreen: boolean): Promise<void>;
-  /** Back from minimised, maximised or full screen to the normal size. */
+  /** Returns a minimised, maximised or full-screen window to its normal size. */
   restore(): Promise<void>;
-  /** Brings the window in front of all others, also when it was minimised, and gives it the focus. */
+  /** Brings the window to the front, even if it is minimised, and gives it the focus. */
   focus(): Promise<void>;
-  /** Closes the window at once, without a question. */
+  /** Closes the window at once, without asking the user. */
   destroy(): void;
 }
 
@@ -237,9 +252,9 @@ export interface MessageBoxOptions {
   message: string;
   detail?: string;
   buttons: string[];
-  /** Index of the button that Enter presses; the first without it. */
+  /** The index of the button that Enter presses. By default it is the first one. */
   defaultButton?: number;
-  /** The answer when the box is dismissed; the last button without it. */
+  /** The answer if the box is dismissed. By default it is the last button. */
   cancelButton?: number;
   /** Dismisses the box. */
   signal?: AbortSignal;
@@ -275,27 +290,30 @@ export interface SingleInstance {
 }
 
 /**
- * One key per user lies in the system's key ring or, without one, in a file that only this user can read; all else
- * happens in memory, at once.
+ * Encrypts texts with a key of the user's. The key is stored in the system's key ring or, without one, in a file that
+ * only this user can read.
  */
 export interface SecureStorage {
   readonly isAvailable: boolean;
-  /** The key ring has not answered yet, as a rule because it is asking the user for its password. */
+  /** The key ring has not answered yet, usually because it is asking the user for its password. */
   readonly isBeingOpened: boolean;
-  /** Asks a key ring again that stayed locked, or waits for the answer to a question that is still open. */
+  /** Asks a key ring that has stayed locked once more, or waits for the answer to the current request. */
   retry(): Promise<void>;
-  /** Goes on with a key in a file. What the ring's key has sealed opens again only when the ring is back. */
+  /**
+   * Continues with a key in a file. What was encrypted with the key ring's key can be decrypted only when the key ring
+   * is available again.
+   */
   giveUpKeyRing(): Promise<void>;
   encrypt(text: string): Buffer;
   /** Throws for bytes that were not made by `encrypt` for this user. */
   decrypt(bytes: Uint8Array): string;
 }
 
-/** Where the running program's parts lie. */
+/** The files of the running program. */
 export interface Installation {
-  /** False when it runs from its source tree. */
+  /** False if the program runs from its source directory. */
   readonly isInstalled: boolean;
-  /** What the user starts. */
+  /** The program that the user starts. */
   readonly executablePath: string;
   /** The folder that holds `main`, `bridge` and the page's bundle in `dist`. */
   readonly applicationDirectory: string;

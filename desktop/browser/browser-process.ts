@@ -18,23 +18,23 @@ const FLAGS = [
   "--hide-crash-restore-bubble",
   "--disable-search-engine-choice-screen",
   `--class=${WINDOW_CLASS}`,
-  // Work goes on in windows that are covered or minimised.
+  // Pages keep working while their window is covered or minimised.
   "--disable-background-timer-throttling",
   "--disable-renderer-backgrounding",
   "--disable-backgrounding-occluded-windows",
-  // Messages reach a page as small scripts. The cache would keep the text of each of them for good.
-  // And to tell where an error was made, the browser would parse the whole script once more that made it. We listen to
-  // errors, so it would do that at the first one, which each start of a page brings.
-  // The first picture comes sooner when no garbage has to be collected before it.
+  // Messages are sent to a page as small scripts. The compilation cache would keep the text of each one in memory.
+  // With lazy source positions, the browser parses a whole script again when an error is created in it, to find the
+  // error's position. That happens at each start of a page.
+  // The larger semi-space lets a page draw itself before the first garbage collection.
   "--js-flags=--no-compilation-cache --no-enable-lazy-source-positions --min-semi-space-size=8",
   "--autoplay-policy=no-user-gesture-required",
-  // The browser keeps no secrets for us, so it need not open the user's key ring.
+  // The browser stores no passwords for the application, so it need not open the user's key ring.
   "--password-store=basic",
   "--use-mock-keychain",
-  // The pages need nothing but the core and this computer's loopback address. Whatever else the browser asks for by itself,
-  // now or in a later version, goes to a proxy that does not exist, which also leaves every name without a look-up.
-  // The profile's preferences say the same for WebRTC. Rules for the resolver would do, but the browser warns about them
-  // in each window of an ordinary account.
+  // Pages need only the core and the loopback address. All other requests, also those that the browser makes by itself,
+  // are sent to a proxy that does not exist, so that not even their host names are looked up. The profile's preferences
+  // do the same for WebRTC. Rules for the host resolver would work too, but the browser warns about them in each
+  // window, except as root, where `--test-type` hides the warning.
   "--proxy-server=http://127.0.0.1:9",
   "--proxy-bypass-list=<-loopback>;127.0.0.1;*.localhost",
   "--disable-background-networking",
@@ -50,11 +50,11 @@ const MAX_START_ATTEMPTS = 25;
 
 export interface BrowserProcess {
   connection: BrowserConnection;
-  /** Where the system has two kinds: the one that shows the windows. */
+  /** The kind of display server that shows the windows, on Linux only. */
   displayServer?: DisplayServer;
-  /** Opens an application window; its page shows up with this address. */
+  /** Opens an application window whose page has this address at first. */
   openWindow(address: string): Promise<void>;
-  /** Settles when the browser has ended, in whatever way. */
+  /** Completes when the browser has ended, for whatever reason. */
   ended: Promise<void>;
   kill(): void;
 }
@@ -67,8 +67,8 @@ export interface BrowserProcessOptions {
 }
 
 /**
- * Starts the browser and waits until it answers. `prepare` gets it earlier, as soon as it can be told what to do; when a
- * former browser is still there, it gets another one later.
+ * Starts the browser and waits until it answers. `prepare` is called earlier, as soon as commands can be sent. It is
+ * called again with another browser if the first one had to end because the profile was still in use.
  */
 export async function startBrowser(
   options: BrowserProcessOptions,
@@ -83,12 +83,13 @@ export async function startBrowser(
   });
 
   const common = [`--user-data-dir=${profileDirectory}`];
-  // As root the browser refuses its sandbox, and would then warn about that in every window.
+  // As root, the browser runs only without its sandbox. `--test-type` hides the warning about that in each window.
   if (process.getuid?.() === 0) common.push("--no-sandbox", "--test-type");
   const flags = devtoolsPort === undefined ? [...FLAGS] : [...FLAGS, `--remote-debugging-port=${devtoolsPort}`];
   if (firstWindow?.width && firstWindow.height) flags.push(`--window-size=${firstWindow.width},${firstWindow.height}`);
   const environment = browserEnvironment(firstWindow, displayServer);
-  // Where a profile does not name its browser, that of an application that was killed can still hold it for a moment.
+  // If the application was killed, its browser may still use the profile for a moment. On Windows the profile does not
+  // tell which process that is, so the start is repeated.
   for (
     let starts = 1;
     !(await launch(browserPath, common, flags, environment, (browser) => prepare({ ...browser, displayServer })));
@@ -101,7 +102,10 @@ export async function startBrowser(
   }
 }
 
-/** False when a browser with this profile runs already: the new one has then told it so, and ended. */
+/**
+ * Returns false if another browser is already using the profile. The new one has then passed its address on to that one
+ * and ended.
+ */
 async function launch(
   browserPath: string,
   common: string[],
@@ -109,9 +113,10 @@ async function launch(
   env: NodeJS.ProcessEnv,
   prepare: (browser: BrowserProcess) => void,
 ): Promise<boolean> {
-  // In a process group of its own an interrupt typed in the terminal reaches only the core, which ends things in order.
+  // In its own process group, the browser does not receive a Ctrl+C that is typed in the terminal. Only the core does,
+  // and it then ends everything in order.
   const detached = process.platform !== "win32";
-  // The first window comes with the browser, which is sooner than by a second start.
+  // The first window opens together with the browser, which is faster than starting the browser a second time.
   const [program, ...before] = launchCommand(browserPath);
   const child = spawn(program, [...before, ...common, ...flags, `--app=${FIRST_ADDRESS}`], {
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
@@ -134,12 +139,12 @@ async function launch(
     connection,
     ended: exitCode.then(() => {}),
     kill: () => void child.kill("SIGKILL"),
-    // A second start hands its address over to the running browser and ends.
+    // A second browser process passes the address on to the running browser and ends.
     openWindow: async (address) => {
       await isUp;
       if (address === FIRST_ADDRESS) return;
       const messenger = spawn(program, [...before, ...common, `--app=${address}`], { stdio: "ignore", env, detached });
-      // When the running browser ends meanwhile, this start would become a browser itself.
+      // If the running browser has ended by then, the second process would become a browser that nobody controls.
       const kill = () => void messenger.kill();
       void exitCode.then(kill);
       process.once("exit", kill);
@@ -165,16 +170,17 @@ function browserEnvironment(firstWindow?: FirstWindow, displayServer?: DisplaySe
   const { LC_ALL, LC_CTYPE, LANG, ...others } = process.env;
   const hasLanguage = !["", "C", "POSIX"].includes(LC_ALL || LC_CTYPE || LANG || "");
   return {
-    // Under X11 an empty window has the colour of this theme.
+    // Under X11, a window has the background colour of this theme until its page is drawn.
     ...(firstWindow && { GTK_THEME: firstWindow.isDark ? "Adwaita:dark" : "Adwaita" }),
-    // Without a language of its own a system knows only ASCII, and the browser would lose all other names of files.
+    // Without a locale, the browser could not read file names with characters other than ASCII.
     ...(hasLanguage ? process.env : { ...others, LC_CTYPE: "C.UTF-8" }),
-    // By this the browser chooses, and a session that was started from a console has another value.
+    // The browser chooses the display server by this variable, which has another value in sessions that were started
+    // from a text console.
     ...(displayServer && { XDG_SESSION_TYPE: displayServer }),
   };
 }
 
-/** The address under which a new window's page shows up, before its own page is loaded. */
+/** The first address of a new window's page, by which the window is recognised until its own page is loaded. */
 export const windowAddress = (id: number) => `${PAGE_ORIGIN}/?window=${id}`;
 export const isWindowAddress = (address: string) => address.startsWith(windowAddress(0).slice(0, -1));
 const FIRST_ADDRESS = windowAddress(1);

@@ -40,7 +40,7 @@ export class BrowserConnection {
       }
       if (start < data.length) pieces.push(data.subarray(start));
     });
-    // A browser that ends takes both pipes with it; whoever still waits for an answer learns it here.
+    // Both pipes are closed when the browser ends. All commands that still wait for an answer then fail.
     input.on("close", () => this.#close());
     input.on("error", () => this.#close());
     output.on("error", () => this.#close());
@@ -93,7 +93,7 @@ export class BrowserConnection {
   }
 }
 
-/** One conversation with the browser: about the browser itself, or about one page. */
+/** A DevTools session, which concerns either the browser as a whole or one page. */
 export class Session {
   readonly #listeners = new Map<string, Listener>();
   readonly #send: (method: string, parameters: unknown) => Promise<unknown>;
@@ -106,12 +106,12 @@ export class Session {
     return this.#send(method, parameters) as Promise<Result<Method>>;
   }
 
-  /** Like `send`, for commands whose failure only means that the page or the browser has gone meanwhile. */
+  /** Like `send`, for commands that fail only if the page or the browser is gone. */
   notify<Method extends keyof Commands>(method: Method, parameters?: Parameters<Method>): void {
     this.#send(method, parameters).catch(() => {});
   }
 
-  /** Each event has one listener. */
+  /** Each event has one listener. Another call replaces it. */
   on<Name extends keyof Events>(name: Name, listener: (parameters: Events[Name][0]) => void): void {
     this.#listeners.set(name, listener as Listener);
   }

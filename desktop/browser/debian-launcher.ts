@@ -4,7 +4,10 @@ const LAUNCHER = "/usr/bin/chromium";
 const PROGRAM = "/usr/lib/chromium/chromium";
 const SETTINGS = "/etc/chromium.d";
 
-/** Everything that Debian's launcher takes from its settings, which an administrator may need for a graphics card. */
+/**
+ * Reads the browser's flags from the settings, as Debian's launcher does. An administrator may have added some that the
+ * graphics card needs.
+ */
 const START = `
 CHROMIUM_FLAGS=
 for file in ${SETTINGS}/*; do
@@ -14,8 +17,8 @@ export CHROME_WRAPPER="$0" CHROME_DESKTOP=chromium.desktop
 exec ${PROGRAM} $CHROMIUM_FLAGS "$@"`;
 
 /**
- * The program that starts a browser, and what comes before the browser's own arguments. Debian's launcher needs a tenth
- * of the browser's start for checks and extensions that do not concern our windows.
+ * Returns the command that starts a browser, without the browser's own arguments. Debian's launcher is skipped, because
+ * its checks and extensions are of no use here and take a tenth of the browser's start time.
  */
 export const launchCommand = (browserPath: string): [program: string, ...args: string[]] =>
   browserPath === LAUNCHER && [PROGRAM, SETTINGS].every((place) => existsSync(place))

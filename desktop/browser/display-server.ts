@@ -5,11 +5,11 @@ import { missingDisplay } from "./start-failures.ts";
 
 export type DisplayServer = "wayland" | "x11";
 
-/** Which of the two the browser has to talk to on Linux. Other systems have but one kind of display. */
+/** Returns the display server that the browser has to use on Linux, and undefined on other systems. */
 export async function findDisplayServer(): Promise<DisplayServer | undefined> {
   if (["win32", "darwin"].includes(process.platform)) return undefined;
   const { DISPLAY, WAYLAND_DISPLAY, XDG_RUNTIME_DIR = "" } = process.env;
-  // The variable can be left over from another session, and its socket too.
+  // Both the variable and the socket may be left over from another session.
   if (WAYLAND_DISPLAY && (await answers(path.resolve(XDG_RUNTIME_DIR, WAYLAND_DISPLAY)))) return "wayland";
   if (DISPLAY) return "x11";
   throw missingDisplay(WAYLAND_DISPLAY);

@@ -1,7 +1,10 @@
 import path from "node:path";
 import { findProgram, isProgram } from "../find-program.ts";
 
-/** Browsers of the Chromium family, best first: names on the search path, or whole paths with variables in front. */
+/**
+ * Browsers of the Chromium family, the preferred ones first: names on the search path, or absolute paths that may begin
+ * with an environment variable.
+ */
 const BROWSERS: Partial<Record<NodeJS.Platform, string[]>> = {
   win32: ["ProgramFiles(x86)", "ProgramFiles", "LOCALAPPDATA"].flatMap((root) => [
     `%${root}%/Microsoft/Edge/Application/msedge.exe`,

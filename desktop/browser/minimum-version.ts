@@ -1,2 +1,5 @@
-/** The major version of Chromium that the page is written for. Its build and the check at the start go by it. */
+/**
+ * The oldest major version of Chromium that can show the page. The page is built for it, and older browsers are
+ * refused.
+ */
 export const MINIMUM_BROWSER_VERSION = 136;

@@ -13,9 +13,11 @@ import path from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { isProcessAlive } from "../processes.ts";
 
-/** A browser whose application was killed ends by itself, as a rule in less time. */
+/** If the application was killed, its browser usually ends by itself within this time. */
 const END_TIMEOUT_MS = 3000;
-/** A new profile takes 3 MB. Where they are missing, the browser would start, and complain in a box of its own. */
+/**
+ * A new profile takes 3 MB. On a disk with less space, the browser would start and then show an error box of its own.
+ */
 const MIN_FREE_BYTES = 8 * 1024 * 1024;
 
 /** What is typed into a page stays there: the browser neither offers to save passwords nor remembers form fields. */
@@ -26,43 +28,43 @@ const PREFERENCES: Preferences = {
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
   extensions: { disabled: true },
-  // Without it a page's peer-to-peer connections would pass by the proxy that keeps the browser on this computer.
+  // Otherwise WebRTC connections would bypass the proxy that keeps the browser from reaching other computers.
   webrtc: { ip_handling_policy: "disable_non_proxied_udp" },
 };
 type Preferences = { [name: string]: Preferences | boolean | number | string };
 
 /**
- * Makes the profile ready for a new browser. Whoever calls has the application's own lock, so a browser that is still
- * there belongs to an application that was killed, and a lock without one is a leftover.
+ * Prepares the profile for a new browser. The caller holds the application's own lock. So a browser that still uses the
+ * profile belongs to an application that was killed, and a lock without a browser is a leftover.
  */
 export async function prepareProfile(profileDirectory: string, isDark = false): Promise<void> {
   writePreferences(profileDirectory, isDark);
   removeFormerCache(profileDirectory);
-  if (process.platform === "win32") return; // there a lock ends with its browser
+  if (process.platform === "win32") return; // there the lock disappears with its browser
   for (const deadline = Date.now() + END_TIMEOUT_MS; ; await setTimeout(20)) {
     const owner = ownerOf(profileDirectory);
     if (owner === null) break;
     if (Date.now() > deadline) process.kill(owner, "SIGKILL");
   }
-  // The browser refuses a lock that names another computer, or this one under its former name.
+  // The browser does not start if a leftover lock names another computer, or this one by an earlier name.
   for (const name of ["SingletonLock", "SingletonSocket", "SingletonCookie"]) {
     rmSync(path.join(profileDirectory, name), { force: true });
   }
 }
 
-/** Former versions left the previews of remote files there. */
+/** Earlier versions stored previews of remote files there. */
 function removeFormerCache(profileDirectory: string): void {
   try {
     rmSync(path.join(profileDirectory, "Default", "Cache"), { recursive: true, force: true });
   } catch {
-    // Another browser still has it open; the next start tries again.
+    // Another browser still has it open. The next start tries again.
   }
 }
 
-/** The process of the browser that runs with this profile. */
+/** Returns the id of the browser process that uses the profile, or null. */
 function ownerOf(profileDirectory: string): number | null {
   try {
-    // It reads "name of the computer-process".
+    // The lock is a link whose target consists of the computer's name, a hyphen and the process id.
     const lock = readlinkSync(path.join(profileDirectory, "SingletonLock"));
     const processId = Number(lock.slice(lock.lastIndexOf("-") + 1));
     return isProcessAlive(processId) && usesProfile(processId, profileDirectory) ? processId : null;
@@ -86,10 +88,10 @@ function writePreferences(profileDirectory: string, isDark: boolean) {
   const isNew = !existsSync(file);
   if (isNew) requireSpace(profileDirectory);
   const preferences = isNew ? {} : (readJson(file) as Preferences);
-  // The browser's light and its dark scheme. An empty page has its colour.
+  // The values for a light and a dark colour scheme. A page has its colour until it is drawn.
   const browser = { theme: { color_scheme2: isDark ? 2 : 1 } };
-  if (!take(preferences, { ...PREFERENCES, browser })) return;
-  writeFileSync(`${file}.new`, JSON.stringify(preferences)); // on a full disk the former ones stay
+  if (!mergePreferences(preferences, { ...PREFERENCES, browser })) return;
+  writeFileSync(`${file}.new`, JSON.stringify(preferences)); // on a full disk the previous file is kept
   renameSync(`${file}.new`, file);
 }
 
@@ -98,15 +100,15 @@ function requireSpace(directory: string) {
   if (bavail * bsize < MIN_FREE_BYTES) throw Object.assign(new Error("The disk is nearly full"), { code: "ENOSPC" });
 }
 
-/** True when that changed anything. */
-function take(preferences: Preferences, wanted: Preferences): boolean {
+/** Adds the wanted preferences to the existing ones, and returns whether that has changed any. */
+function mergePreferences(preferences: Preferences, wanted: Preferences): boolean {
   let hasChanged = false;
   for (const [name, value] of Object.entries(wanted)) {
     const present = preferences[name];
     if (typeof value === "object") {
       const group = typeof present === "object" ? present : {};
       preferences[name] = group;
-      hasChanged = take(group, value) || hasChanged;
+      hasChanged = mergePreferences(group, value) || hasChanged;
     } else if (present !== value) {
       preferences[name] = value;
       hasChanged = true;
@@ -115,7 +117,7 @@ function take(preferences: Preferences, wanted: Preferences): boolean {
   return hasChanged;
 }
 
-/** A damaged file counts as empty, as it does for the browser. */
+/** A damaged file is treated as empty, as the browser does. */
 function readJson(file: string): unknown {
   try {
     return Object(JSON.parse(readFileSync(file, "utf8")));

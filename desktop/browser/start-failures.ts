@@ -4,7 +4,7 @@ import { findProgram } from "../find-program.ts";
 import { DesktopMissingError, DisplayMissingError } from "../types.ts";
 import { MINIMUM_BROWSER_VERSION } from "./minimum-version.ts";
 
-/** `address` is that of a display that does not answer. */
+/** Pass the address of the display if there is one that does not answer. */
 export function missingDisplay(address?: string): DisplayMissingError {
   const install = findProgram("xvfb-run") ? "" : "apt-get install xvfb && ";
   const command = `${install}xvfb-run -a npm start`;
@@ -65,20 +65,20 @@ export function profileNotWritable(profileDirectory: string, error: NodeJS.Errno
   });
 }
 
-/** The folder under which the disk is found. */
+/** Returns the directory where the disk that holds the item is mounted. */
 function diskOf(item: string): string {
   const parent = path.dirname(item);
   const isMissing = !existsSync(item);
   return parent !== item && (isMissing || statSync(parent).dev === statSync(item).dev) ? diskOf(parent) : item;
 }
 
-/** For a browser that ended as soon as it was started, by what it printed. */
+/** Explains why a browser ended right after its start, from what it has printed. */
 export function browserEnded(browserPath: string, errorText: string): DesktopMissingError {
   if (/Missing X server|cannot open display|Failed to connect to Wayland/i.test(errorText)) {
     return missingDisplay(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
   }
   if (/No usable sandbox/i.test(errorText)) return missingSandbox(browserPath);
-  // The line begins with the place in the browser's source code.
+  // Removes the position in the browser's source code, with which the line begins.
   const reason = errorText
     .trim()
     .split("\n")
@@ -90,7 +90,10 @@ export function browserEnded(browserPath: string, errorText: string): DesktopMis
   });
 }
 
-/** Debian has the program that makes a sandbox in a package of its own. Elsewhere only the system's settings are in the way. */
+/**
+ * On Debian, the program that creates the sandbox has a package of its own. On other systems, only their settings can
+ * prevent a sandbox.
+ */
 function missingSandbox(browserPath: string): DesktopMissingError {
   const isDebian = browserPath === "/usr/bin/chromium" && findProgram("apt-get");
   return new DesktopMissingError({

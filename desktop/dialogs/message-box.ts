@@ -15,7 +15,10 @@ const FIRST_HEIGHT = 180;
 
 type OpenWindow = (options: WindowOptions, rules: PageRules) => Promise<AppWindow>;
 
-/** A small window with a text and buttons, drawn by the browser: it looks the same everywhere and is always there. */
+/**
+ * Shows a small window with a text and buttons. The browser draws it, so it looks the same on all systems and needs no
+ * other program.
+ */
 export async function showMessageBox(
   openWindow: OpenWindow,
   options: MessageBoxOptions,
@@ -72,7 +75,7 @@ function runBox(port: PagePort, defaultButton: number, cancelButton: number) {
   });
 }
 
-/** In the theme of the windows where they have one, else in that of the system. */
+/** Uses the application's theme if it is known, or else the system's. */
 function boxPage(options: MessageBoxOptions, theme: FirstWindow | undefined): PageResponse {
   const { type, title, message, detail, buttons, defaultButton = 0 } = options;
   const scheme = theme ? (theme.isDark ? "dark" : "light") : "light dark";

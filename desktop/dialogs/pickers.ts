@@ -12,7 +12,7 @@ interface Choice {
   picker: Picker;
   title: string;
   filters: FileFilter[];
-  /** What a save picker proposes: a whole path. */
+  /** The absolute path that a save picker proposes. */
   proposal: string;
 }
 
@@ -25,13 +25,13 @@ interface PickerProgram {
 const patterns = ({ extensions }: FileFilter) =>
   extensions.map((extension) => (extension === "*" ? "*" : `*.${extension}`));
 
-/** File names are case-sensitive on Linux, and cameras write their endings in capitals. */
+/** On Linux, file names are case-sensitive, and cameras use extensions in capitals. */
 const patternsInAnyCase = (filter: FileFilter) =>
   patterns(filter).map((pattern) =>
     pattern.replace(/[a-z]/gi, (letter) => `[${letter.toLowerCase()}${letter.toUpperCase()}]`),
   );
 
-/** The programs that show the system's own pickers, best first. Each prints the chosen path. */
+/** The programs that show the system's own pickers, the preferred ones first. Each prints the chosen path. */
 const PICKERS: Partial<Record<NodeJS.Platform, PickerProgram[]>> = {
   linux: [
     {
@@ -116,7 +116,7 @@ async function pick(picker: Picker, options: PickerOptions, defaultPath = ""): P
   const found = programs.find(({ program }) => findProgram(program));
   if (!found)
     throw new Error(`No file picker found. Install one of: ${programs.map(({ program }) => program).join(", ")}`);
-  // The picker is a program of its own, and would stay on the screen after its window and the application have gone.
+  // The picker is a separate program, which would stay open after its window or the application has closed.
   const ownerClosed = new AbortController();
   const unsubscribe = owner?.on("closed", () => ownerClosed.abort());
   try {
@@ -127,7 +127,7 @@ async function pick(picker: Picker, options: PickerOptions, defaultPath = ""): P
       environment?.(choice),
       ownerClosed.signal,
     );
-    // 1 is the answer of a user who cancels.
+    // The exit code is 1 if the user cancels.
     if (code && code !== 1) throw new Error(`${program}: ${errorOutput.trim() || code}`);
     return code ? null : output.replace(/\r?\n$/, "") || null;
   } catch (error) {
@@ -141,7 +141,7 @@ async function pick(picker: Picker, options: PickerOptions, defaultPath = ""): P
 export const pickFile = (options: PickerOptions = {}) => pick("file", options);
 export const pickFolder = (options: PickerOptions = {}) => pick("folder", options);
 
-/** A name without an extension gets the first one of the filters: other pickers would not show the file again. */
+/** Adds the first extension of the filters to a name without one. Otherwise, other pickers would not show the file. */
 export async function pickSavePath(options: PickerOptions & { defaultPath?: string } = {}): Promise<string | null> {
   const [extension = "*"] = options.filters?.[0]?.extensions ?? [];
   for (let proposal = options.defaultPath; ; ) {
@@ -153,7 +153,7 @@ export async function pickSavePath(options: PickerOptions & { defaultPath?: stri
       () => false,
     );
     if (!isTaken) return completed;
-    // The picker has asked about replacing the other name, so it has to ask again.
+    // The picker has only asked about replacing a file with the name that was typed, so it has to ask again.
     proposal = completed;
   }
 }

@@ -1,7 +1,10 @@
-/** Keeps keys, drops and menus that the page leaves from the browser. Runs in the page and in each of its frames. */
+/**
+ * Keeps the browser from acting on keys, drops and context menus that the page does not handle. Runs in the page and in
+ * each of its frames.
+ */
 export function keepInputFromBrowser(): void {
-  // What follows takes what the page leaves. The page's own listeners come first, however late they were added: each
-  // event moves this one to the end.
+  // Calls the listener after all of the page's own, so that it sees whether they have called `preventDefault`. The page
+  // may add listeners at any time, so each event first moves this one to the end.
   const listenLast = <Name extends "keydown" | "contextmenu" | "dragenter" | "dragover" | "drop">(
     name: Name,
     listener: (event: WindowEventMap[Name]) => void,
@@ -13,8 +16,8 @@ export function keepInputFromBrowser(): void {
     addEventListener(name, goLast, true);
   };
 
-  // A drop that nobody takes would make the browser open the dropped file. Whether one is taken is decided by the last
-  // event before it: after a quick movement that is the `dragenter` of the element where it ends.
+  // The browser opens a dropped file that the page has not accepted. The last event before the drop decides about that.
+  // After a quick movement it is the `dragenter` of the element under the pointer, not a `dragover`.
   const refuse = (event: DragEvent) => {
     if (event.defaultPrevented) return;
     event.preventDefault();
@@ -23,11 +26,11 @@ export function keepInputFromBrowser(): void {
   listenLast("dragenter", refuse);
   listenLast("dragover", refuse);
   listenLast("drop", refuse);
-  // The browser's own menu offers to leave, reload and inspect the page.
+  // The browser's own context menu would let the user leave, reload or inspect the page.
   listenLast("contextmenu", (event) => event.preventDefault());
 
-  // The browser carries out what the page leaves of its keys. It gets those that edit and move in a text, the developer
-  // tools', and none of its many others.
+  // The browser acts on its many shortcuts unless the page calls `preventDefault`. Only those for editing text, moving
+  // the cursor, full screen and the developer tools are let through.
   const isApple = navigator.platform.startsWith("Mac");
   const belongsToText = ({ key, shiftKey }: KeyboardEvent) =>
     key.length === 1 ? (shiftKey ? /[vzi]/i : /[acvxyz]/i).test(key) : !/^(Tab|F\d+|Page.*)$/.test(key);
@@ -38,13 +41,14 @@ export function keepInputFromBrowser(): void {
       ? !belongsToText(event) || (shiftKey && key === "Delete")
       : /^(F([1-9]|10)|Browser.*)$/.test(key) ||
         (shiftKey && key === "Escape") ||
-        // With Alt a Mac types characters, and so does any keyboard with Ctrl and Alt.
+        // Alt on a Mac, and Ctrl+Alt on other systems, are used to type special characters.
         (altKey && !ctrlKey && (isApple ? /^Arrow(Left|Right)$/ : /^(.|Home|Arrow.*)$/u).test(key));
-    // The window's menu key makes the browser send the event for a menu.
+    // Shift+F10 opens the context menu: the browser turns it into a `contextmenu` event.
     if (isBrowserKey && !(shiftKey && key === "F10")) event.preventDefault();
   };
   listenLast("keydown", swallowBrowserKey);
-  // A wheel that has to ask the page first scrolls less smoothly, so it asks only while the zoom key is down.
+  // While a page has a wheel listener that may call `preventDefault`, the browser waits for it before each scroll,
+  // which is less smooth. So the listener exists only while Ctrl is held down.
   const swallowZoom = (event: WheelEvent) => event.ctrlKey && event.preventDefault();
   const watchWheel = (event: Event) => {
     if (event instanceof KeyboardEvent && event.ctrlKey) addEventListener("wheel", swallowZoom, { passive: false });

@@ -1,19 +1,20 @@
 import type { PagePort } from "../types.ts";
 import type { CallDesktop, PageCall } from "./page-call.ts";
 
-/** Tells the paths of files that were dropped or chosen, before the asking function returns. Part of `pageScript`. */
+/** Returns the function that gives the path of a dropped or chosen file synchronously. Part of `pageScript`. */
 export function findFilePaths(calls: typeof PageCall, desktop: CallDesktop): PagePort["pathForFile"] {
-  /** The files of the last drop or choice, until the page asks for a path. */
+  /** The files of the last drop or choice, until the page has asked for a path. */
   let offered: File[] = [];
   const paths = new WeakMap<File, string>();
 
-  // Files come by a drop or by a file chooser. Either is announced by an earlier event.
-  const onFilesNear = () => desktop(calls.filesNear);
-  addEventListener("dragenter", (event) => event.dataTransfer?.types.includes("Files") && onFilesNear(), true);
-  addEventListener("click", (event) => (event.target as HTMLInputElement).type === "file" && onFilesNear(), true);
-  // A click on a chooser outside the document reaches no listener of the document.
+  // The desktop has to attach its debugger before the page asks for a path. It is told to when files are dragged over
+  // the page or a file input is clicked, which comes before the drop or the choice.
+  const expectFiles = () => desktop(calls.expectFiles);
+  addEventListener("dragenter", (event) => event.dataTransfer?.types.includes("Files") && expectFiles(), true);
+  addEventListener("click", (event) => (event.target as HTMLInputElement).type === "file" && expectFiles(), true);
+  // A script can click a file input that is not part of the document. The click listener above does not see that.
   HTMLInputElement.prototype.click = function () {
-    if (this.type === "file") onFilesNear();
+    if (this.type === "file") expectFiles();
     HTMLElement.prototype.click.call(this);
   };
   const offer = (files: FileList | null | undefined) => {
@@ -24,13 +25,13 @@ export function findFilePaths(calls: typeof PageCall, desktop: CallDesktop): Pag
 
   return (file) => {
     if (!paths.has(file)) {
-      // Each stop costs milliseconds, so one answers for all the files that came together.
+      // Each pause takes milliseconds, so one pause gets the paths of all files that were dropped or chosen together.
       const asked = { files: offered.includes(file) ? offered : [file], paths: [] as string[] };
-      // The desktop is attached as a debugger while files are near: it fills in the paths and lets the page go on.
+      // The desktop's debugger pauses the page here, fills in `asked.paths` and resumes the page.
       // biome-ignore lint/suspicious/noDebugger: no other way gives the path before this function returns
       debugger;
       for (const [index, path] of asked.paths.entries()) paths.set(asked.files[index] as File, path);
-      // Without an answer the desktop is not attached yet, and the page may ask again.
+      // Without paths the debugger was not attached yet. The files are kept, so that the page can ask again.
       if (asked.paths.length > 0) offered = [];
     }
     return paths.get(file) ?? "";

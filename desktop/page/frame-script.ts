@@ -7,8 +7,8 @@ interface ViewerApi {
 type OpenAddress = (options: { url: string }) => void;
 
 /**
- * The browser's PDF viewer opens some links in a new browser window. Here it asks for each of them as it does after a
- * plain click: the window is to go there. That the window refuses, and takes for a link.
+ * The browser's PDF viewer opens some links in a new browser window, for example after Ctrl+click. This makes it
+ * navigate the current window instead, as after a plain click. The desktop stops that navigation and reports the link.
  */
 function keepLinksInWindow(): void {
   const { tabs, windows } = (globalThis as { chrome?: ViewerApi }).chrome ?? {};

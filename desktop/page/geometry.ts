@@ -1,11 +1,12 @@
 import type { CallDesktop, PageCall } from "./page-call.ts";
 
-/** Tells the desktop where the window lies and how large it is. Part of `pageScript`. */
+/** Reports the window's position and size to the desktop. Part of `pageScript`. */
 export function reportGeometry(calls: typeof PageCall, desktop: CallDesktop, hasSystemFrame: boolean): void {
   const IDLE_POLL_MS = 250;
   const MOVING_POLL_MS = 60;
 
-  // A page tells by its outer size whether there is a frame, and some browsers leave the system's frame out of it.
+  // The page draws its own window buttons if its window has no system frame, which it finds out by comparing the outer
+  // with the inner size. Some browsers do not count the frame, so the outer height is made at least one pixel larger.
   const readOuterHeight = Object.getOwnPropertyDescriptor(window, "outerHeight")?.get;
   if (hasSystemFrame && readOuterHeight) {
     const fullScreen = matchMedia("(display-mode: fullscreen)");
@@ -13,22 +14,23 @@ export function reportGeometry(calls: typeof PageCall, desktop: CallDesktop, has
     Object.defineProperty(window, "outerHeight", { get });
   }
 
-  // Pages get no event when their window moves.
-  let shape = "";
+  // A page gets no event when its window moves, so the position is polled.
+  let geometry = "";
   let pollTimer = 0;
   const pollGeometry = () => {
     clearTimeout(pollTimer);
     const current = [screenX, screenY, outerWidth, outerHeight].join();
-    // The window's position and size are not available at once in a new document.
-    const hasChanged = outerWidth > 0 && current !== shape;
-    if (hasChanged) desktop(calls.shape + current);
-    shape = current;
+    // In a new document, the window's position and size are zero at first.
+    const hasChanged = outerWidth > 0 && current !== geometry;
+    if (hasChanged) desktop(calls.geometry + current);
+    geometry = current;
     if (document.hidden && !hasChanged && outerWidth > 0) return;
     pollTimer = setTimeout(pollGeometry, hasChanged ? MOVING_POLL_MS : IDLE_POLL_MS) as unknown as number;
   };
   addEventListener("resize", pollGeometry);
   document.addEventListener("visibilitychange", () => {
-    desktop(calls.shape + shape);
+    // A window that is minimised or restored keeps its geometry. Sending it again makes the desktop read the new state.
+    desktop(calls.geometry + geometry);
     pollGeometry();
   });
   pollGeometry();

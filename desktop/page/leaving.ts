@@ -1,8 +1,9 @@
 import type { CallDesktop, PageCall } from "./page-call.ts";
 
-/** Keeps the window on our page: other addresses go to the desktop. Part of `pageScript`. */
+/** Keeps the window on the application's pages. Other addresses are passed to the desktop. Part of `pageScript`. */
 export function stayOnPage(calls: typeof PageCall, desktop: CallDesktop): void {
-  // Closing raises a question that the desktop answers; leaving for another page of ours needs none.
+  // `preventDefault` makes the browser ask before it closes the window, and the desktop answers that question. Loading
+  // another of the application's pages needs no question.
   let isLeaving = false;
   addEventListener("beforeunload", (event) => {
     if (!isLeaving) event.preventDefault();

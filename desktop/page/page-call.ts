@@ -1,12 +1,12 @@
-/** The kinds of calls from a page to the desktop. Each call begins with this letter. */
+/** The kinds of calls from a page to the desktop, each with the letter that its text begins with. */
 export const PageCall = {
   opened: "o",
   message: "m",
   messagePart: "p",
-  shape: "s",
-  filesNear: "f",
+  geometry: "g",
+  expectFiles: "f",
   outside: "x",
 } as const;
 
-/** Sends the desktop one text: a letter of `PageCall` and what belongs to it. */
+/** Sends a text to the desktop: a letter from `PageCall`, followed by the content. */
 export type CallDesktop = (text: string) => void;

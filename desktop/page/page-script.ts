@@ -6,18 +6,19 @@ import { PageCall } from "./page-call.ts";
 import { openPort } from "./port.ts";
 
 export interface PageScriptOptions {
-  /** The function under which the page reaches the desktop. The page's own scripts never see it. */
+  /** The name of the global function that calls the desktop. It is deleted before the page's own scripts run. */
   bindingName: string;
-  /** The global under which the desktop finds the page's port. */
+  /** The name of the global function through which the desktop sends messages to the page. */
   receiverName: string;
   hasSystemFrame: boolean;
-  /** The text of a function that takes the port and gives the page its object for the core. */
+  /** The source of a function that receives the port and creates the object through which the page uses the core. */
   bridgeScript: string;
 }
 
 /**
- * Runs in each document before the page's own scripts; frames inside the page get nothing of it. Its functions travel as
- * their own text, so they use nothing from outside themselves.
+ * Returns the script that runs in each document before the page's own scripts. In a frame inside the page it only
+ * deletes the binding, so that the frame cannot reach the core. The functions are inserted as source code, so they must
+ * not use anything that is defined outside them.
  */
 export const pageScript = ({ bindingName, receiverName, hasSystemFrame, bridgeScript }: PageScriptOptions): string => `{
   const desktop = globalThis.${bindingName};

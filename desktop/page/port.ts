@@ -2,8 +2,8 @@ import type { PagePort } from "../types.ts";
 import type { CallDesktop, PageCall } from "./page-call.ts";
 
 /**
- * The page's end of the channel to the core, part of `pageScript`. `receiverName` is the global under which the desktop
- * finds it.
+ * The page's end of the channel to the core. The desktop sends messages through the global function `receiverName`.
+ * Part of `pageScript`.
  */
 export function openPort(
   calls: typeof PageCall,
@@ -20,7 +20,7 @@ export function openPort(
     try {
       listener(text);
     } catch (error) {
-      // One message that cannot be handled must not cost the others that came with it.
+      // An error in handling one message must not keep the following ones from being delivered.
       reportError(error);
     }
   };
@@ -29,7 +29,7 @@ export function openPort(
   Object.defineProperty(window, receiverName, {
     value: (texts: (string | (() => void))[], isLastUnfinished: boolean) => {
       texts.forEach((sent, index) => {
-        // A long text comes as the comment in a function.
+        // A long text is sent as a comment inside a function, which the browser reads faster than a string.
         const text = typeof sent === "string" ? sent : String(sent).slice("()=>{/*:".length, -"*/}".length);
         const whole = unfinished + text;
         const isUnfinished = isLastUnfinished && index === texts.length - 1;
@@ -43,7 +43,7 @@ export function openPort(
     send(text) {
       let start = 0;
       while (text.length - start > PART_LENGTH) {
-        // A surrogate pair that is cut in two would not arrive intact.
+        // A part must not end within a surrogate pair, because half a pair would not arrive intact.
         const isCut = /[\uD800-\uDBFF]/.test(text[start + PART_LENGTH - 1] ?? "");
         const end = start + PART_LENGTH - (isCut ? 1 : 0);
         desktop(calls.messagePart + text.slice(start, end));

@@ -6,17 +6,20 @@ const ITEM_PATH = "/StatusNotifierItem";
 const MENU_PATH = "/StatusNotifierItem/Menu";
 const WATCHER = "org.kde.StatusNotifierWatcher";
 
-/** A tray icon as Linux desktops know it: an object on the session bus that the panel asks for its looks and menu. */
+/**
+ * Creates a tray icon for Linux desktops: an object on the session bus from which the panel reads the icon and its
+ * menu.
+ */
 export async function createNotifierItem(options: TrayOptions): Promise<Tray> {
   const bus = dbus.sessionBus();
-  // When the bus ends, the icon disappears; the windows stay.
+  // If the bus ends, the icon disappears, and the application continues.
   bus.connection.on("error", () => {});
   try {
-    await bus.getId(); // the bus talks only to those who have introduced themselves
+    await bus.getId(); // the bus has assigned `bus.name` once it has answered
     await bus.export(ITEM_PATH, describeItem(options));
     await bus.export(MENU_PATH, describeMenu(options));
     await register(bus);
-    // A panel that was started again does not ask for the icons, so they have to register with it again.
+    // A panel that has been restarted does not know the icons, so they have to be registered again.
     await bus.watch(`type='signal',member='NameOwnerChanged',arg0='${WATCHER}'`);
     bus.connection.on("message", ({ member, body }: { member?: string; body?: unknown[] }) => {
       if (member === "NameOwnerChanged" && body?.[0] === WATCHER && body[2]) register(bus).catch(() => {});
@@ -50,7 +53,7 @@ function describeItem({ iconPath, tooltip, onDoubleClick }: TrayOptions): Define
       Title: read("s", tooltip),
       Status: read("s", "Active"),
       WindowId: read("i", 0),
-      // The panel looks for the picture by its bare name, first in the folder that goes with it.
+      // The panel searches for the icon by its name without the extension, first in `IconThemePath`.
       IconName: read("s", path.parse(iconPath).name),
       IconThemePath: read("s", path.dirname(iconPath)),
       ToolTip: read("(sa(iiay)ss)", ["", [], tooltip, ""]),
@@ -58,7 +61,7 @@ function describeItem({ iconPath, tooltip, onDoubleClick }: TrayOptions): Define
       Menu: read("o", MENU_PATH),
     },
     methods: {
-      // Panels report only one kind of click.
+      // Panels do not distinguish a double click from a single one.
       Activate: { in: place, handler: () => onDoubleClick() },
       SecondaryActivate: { in: place, handler: () => {} },
       ContextMenu: { in: place, handler: () => {} },
@@ -75,7 +78,7 @@ function describeMenu({ items }: TrayOptions): DefinedInterface {
   const propertiesOf = (id: number): MenuProperties => {
     const item = items[id - 1];
     if (!item) return [["children-display", ["s", "submenu"]]];
-    // An underscore would mark the next letter as a key.
+    // A single underscore would make the next letter a keyboard shortcut.
     return item === "separator" ? [["type", ["s", "separator"]]] : [["label", ["s", item.label.replaceAll("_", "__")]]];
   };
   const entries = items.map((_, index) => ["(ia{sv}av)", [index + 1, propertiesOf(index + 1), []]]);

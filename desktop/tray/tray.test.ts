@@ -23,7 +23,7 @@ async function startBus(t: TestContext): Promise<void> {
   });
 }
 
-/** What a panel does for tray icons: they announce themselves to it. */
+/** Accepts the registrations of tray icons, as a panel does. */
 async function startPanel(t: TestContext): Promise<{ bus: MessageBus; icons: string[]; stop(): Promise<void> }> {
   const bus = dbus.sessionBus();
   t.after(() => bus.close());

@@ -3,7 +3,7 @@ import { createInterface } from "node:readline";
 import { powershell } from "../powershell.ts";
 import type { Tray, TrayOptions } from "../types.ts";
 
-/** Shows the icon with its menu, or says in the log why the system has no place for it. */
+/** Shows the icon with its menu. Returns null and logs the reason if the system has no place for tray icons. */
 export async function createTray(options: TrayOptions, log: (message: string) => void): Promise<Tray | null> {
   try {
     if (process.platform === "win32" || process.platform === "darwin") return await runTrayProgram(options);
@@ -16,8 +16,8 @@ export async function createTray(options: TrayOptions, log: (message: string) =>
 }
 
 /**
- * These systems give icons only to programs of their own kind, so a small script stands for this one. It prints the
- * number of each chosen entry, and "open" for a double click.
+ * On these systems, Node.js cannot show a tray icon, so a small script does it. It prints the number of each menu entry
+ * that is chosen, and "open" for a double click. It ends by itself if the application was killed.
  */
 const TRAY_SCRIPTS = {
   win32: powershell(`

@@ -1,19 +1,24 @@
 import { EventEmitter } from "node:events";
 import type { Session } from "../browser/connection.ts";
 import type { AppWindow, Bounds, PageRules, Unsubscribe, WindowEvents, WindowOptions, WindowState } from "../types.ts";
-import { FollowedFrame, type WindowLook } from "./followed-frame.ts";
+import { FollowedFrame, type WindowPlacement } from "./followed-frame.ts";
 import { PageDocuments, type PageTarget } from "./page-documents.ts";
 import type { WindowFrame } from "./window-frame.ts";
 
-/** A window of one browser. */
+/** The parts of a window that belong to one browser. */
 export interface BrowserWindowParts extends PageTarget {
   browser: Session;
   frame: WindowFrame;
-  /** Calls `closePage` as soon as the browser can do without the window. */
-  letGo(window: BrowserWindow): void;
+  /**
+   * Calls the window's `closePage`: at once, or when another window opens if the browser would end without this one.
+   */
+  release(window: BrowserWindow): void;
 }
 
-/** A window that outlives its browser: another one shows it again, with a new page and in the same place. */
+/**
+ * A window that outlives its browser: if the browser ends, the next one shows the window again, with a new page and in
+ * the same place.
+ */
 export class BrowserWindow implements AppWindow {
   readonly id: number;
   readonly minimumSize: { width: number; height: number };
@@ -21,11 +26,11 @@ export class BrowserWindow implements AppWindow {
   readonly rules: PageRules;
   title: string;
   readonly #events = new EventEmitter<WindowEvents>();
-  /** These three are replaced together. */
+  /** These three belong to one browser, and are replaced together. */
   #parts: BrowserWindowParts;
   #page: PageDocuments;
   #frame: FollowedFrame;
-  /** Settles when a browser shows the window, or never will. */
+  /** Completes when a browser shows the window, or when the window is closed. */
   #isShown = Promise.resolve();
   #onShown = () => {};
   #isDestroyed = false;
@@ -39,7 +44,7 @@ export class BrowserWindow implements AppWindow {
     this.#parts = parts;
     this.#page = new PageDocuments(parts, this);
     this.#frame = this.#followFrame(parts);
-    this.on("ready", () => this.#frame.takeFormerLook());
+    this.on("ready", () => this.#frame.restorePlacement());
   }
 
   get isDestroyed(): boolean {
@@ -50,7 +55,10 @@ export class BrowserWindow implements AppWindow {
     return this.#page.isHung;
   }
 
-  /** The browser shows a page of its own in it, whose close button asks nobody. */
+  /**
+   * Whether the page has crashed and no other has been loaded since. The browser then shows an error page, and its
+   * close button closes the window without a question.
+   */
   get hasCrashed(): boolean {
     return this.#page.hasCrashed;
   }
@@ -141,14 +149,14 @@ export class BrowserWindow implements AppWindow {
     });
   }
 
-  noteShape(shape: number[]): void {
-    this.#frame.noteShape(shape);
+  noteGeometry(geometry: number[]): void {
+    this.#frame.noteGeometry(geometry);
   }
 
   destroy(): void {
     if (this.#isDestroyed) return;
     this.markClosed();
-    this.#parts.letGo(this);
+    this.#parts.release(this);
   }
 
   closePage(): void {
@@ -156,54 +164,54 @@ export class BrowserWindow implements AppWindow {
     this.#parts.browser.notify("Target.closeTarget", { targetId: this.#parts.targetId });
   }
 
-  /** The page's target has gone, or nobody waits for it any more. */
+  /** Marks the window as destroyed. Its page may stay on the screen until the browser has closed it. */
   markClosed(): void {
     if (this.#isDestroyed) return;
     this.#isDestroyed = true;
-    this.#page.leave();
-    this.#frame.leave();
+    this.#page.stop();
+    this.#frame.stop();
     this.#onShown();
     queueMicrotask(() => this.emit("closed"));
   }
 
-  /** The browser has ended, and the next one will show the window again. */
+  /** The browser has ended, or has closed the window after a crash of its page. The window will be shown again. */
   loseBrowser(): void {
     this.#isShown = new Promise((resolve) => {
       this.#onShown = resolve;
     });
-    this.#frame.leave();
-    this.#page.lose();
+    this.#frame.stop();
+    this.#page.stopAfterCrash();
     this.emit("crashed");
   }
 
-  /** What the next browser has to open. */
+  /** The options for showing the window again where it was. */
   get lastOptions(): WindowOptions {
-    const { place } = this.#frame.look;
-    if (!place) return this.options;
-    const { x, y, width, height } = place;
+    const { normalBounds } = this.#frame.placement;
+    if (!normalBounds) return this.options;
+    const { x, y, width, height } = normalBounds;
     return { ...this.options, width, height, position: { x, y } };
   }
 
   showAgain(parts: BrowserWindowParts): void {
     this.#parts = parts;
     if (this.#isDestroyed) {
-      parts.letGo(this);
+      parts.release(this);
       return;
     }
-    const { look } = this.#frame;
+    const { placement } = this.#frame;
     this.#page = new PageDocuments(parts, this, this.#page.documentId);
-    this.#frame = this.#followFrame(parts, look);
-    if (look.state !== "normal") this.emit("stateChanged", "normal");
+    this.#frame = this.#followFrame(parts, placement);
+    if (placement.state !== "normal") this.emit("stateChanged", "normal");
     this.#onShown();
   }
 
-  #followFrame(parts: BrowserWindowParts, formerLook?: WindowLook): FollowedFrame {
+  #followFrame(parts: BrowserWindowParts, previousPlacement?: WindowPlacement): FollowedFrame {
     const listener = {
       moved: () => this.emit("moved"),
       resized: () => this.emit("resized"),
       stateChanged: (state: WindowState) => this.emit("stateChanged", state),
-      shown: () => this.#page.takeKeys(),
+      shown: () => this.#page.focusPage(),
     };
-    return new FollowedFrame(parts, this.minimumSize, listener, formerLook);
+    return new FollowedFrame(parts, this.minimumSize, listener, previousPlacement);
   }
 }

@@ -13,31 +13,43 @@ type NewPage = Protocol.Target.AttachedToTargetEvent;
 
 const INPUT_TIMEOUT_MS = 300;
 const MAX_WINDOW_POLLS = 20;
-/** A page that has opened no window by then is busy, and must not open it later. */
+/**
+ * If a page has not opened a requested window in this time, it is busy. The window is then opened in another way, and
+ * the page must not open it later as well.
+ */
 const PAGE_OPENS_WINDOW_WITHIN_MS = 1000;
 const CLOSE_TIMEOUT_MS = 1500;
 
 let lastWindowId = 0;
 
-/** Brings together what the browser reports about its pages and the windows that the core asked for. */
+/**
+ * The windows of one browser. Matches the pages that the browser reports with the windows that the core has requested.
+ */
 export class BrowserWindows {
   readonly #browser: BrowserProcess;
   readonly #log: (message: string) => void;
+  /** By the id of the DevTools session of their page. */
   readonly #windows = new Map<string, BrowserWindow>();
-  /** By the address under which the page of a window that is opening shows up. */
+  /** The callbacks that wait for the page of a new window, by the address that the page is opened with. */
   readonly #expected = new Map<string, (target: NewPage) => void>();
   readonly #hasSystemFrame: Promise<boolean>;
-  /** Opened in advance: the browser makes its window while the core still loads. */
+  /** The page of the first window, opened in advance while the core is still loading. Null once a window uses it. */
   #firstPage: Promise<NewPage> | null;
-  /** Read with the first window, and the same for all. */
+  /** Read when the first window opens. It is the same for all windows. */
   #systemFrame: Promise<SystemFrame> | undefined;
-  /** The browser ends with its last window, so a destroyed one stays on the screen until the next one is there. */
-  #lastWindow: BrowserWindow | undefined;
+  /**
+   * A destroyed window whose page is still open, because the browser would end with its last window. It is closed when
+   * another window has opened.
+   */
+  #destroyedLastWindow: BrowserWindow | undefined;
   readonly #onLost: (windows: BrowserWindow[]) => void;
   #isClosing = false;
   #lastAddress = 0;
 
-  /** `onLost` gets the windows that nobody wanted to close and that yet are gone, as a rule because the browser is. */
+  /**
+   * `onLost` receives the windows that have gone without being closed by the core, usually because the browser has
+   * ended.
+   */
   constructor(browser: BrowserProcess, log: (message: string) => void, onLost: (windows: BrowserWindow[]) => void) {
     this.#browser = browser;
     this.#log = log;
@@ -51,7 +63,7 @@ export class BrowserWindows {
     this.#prepareBrowser();
     this.#hasSystemFrame = hasWindowManager(browser.connection.browser);
     this.#firstPage = this.#openPage();
-    this.#firstPage.catch(() => {}); // whoever asks for the window gets the failure
+    this.#firstPage.catch(() => {}); // reported to the caller that opens the first window
   }
 
   get hasEnded(): boolean {
@@ -69,11 +81,12 @@ export class BrowserWindows {
       const window = this.#windows.get(sessionId);
       this.#windows.delete(sessionId);
       this.#browser.connection.forget(sessionId);
-      // A page that has crashed cannot ask whether its window may close.
+      // The browser closes the window of a crashed page without asking. The window is shown again, so that nothing is
+      // lost.
       if (window?.hasCrashed && !window.isDestroyed && !this.#isClosing) this.#onLost([window]);
       else window?.markClosed();
     });
-    // Every new page waits until its window has prepared it.
+    // Each new page is paused until its window has prepared it.
     browser.notify("Target.setAutoAttach", {
       autoAttach: true,
       waitForDebuggerOnStart: true,
@@ -81,7 +94,8 @@ export class BrowserWindows {
       filter: [{ type: "page" }, { exclude: true }],
     });
     browser.notify("Browser.setDownloadBehavior", { behavior: "deny" });
-    // Whatever is not named here is refused without a question. Older browsers do not know the last one.
+    // All other permissions are refused without asking the user. Older browsers do not know the last one, and reject
+    // the whole command because of it.
     const permissions = ["clipboardReadWrite", "clipboardSanitizedWrite", "loopbackNetwork"] as PermissionType[];
     browser
       .send("Browser.grantPermissions", { origin: PAGE_ORIGIN, permissions })
@@ -94,7 +108,7 @@ export class BrowserWindows {
     const { sessionId, parts } = await this.#openParts(options);
     const window = new BrowserWindow(++lastWindowId, parts, options, rules);
     this.#windows.set(sessionId, window);
-    this.#closeLastWindow();
+    this.#closeDestroyedLastWindow();
     return window;
   }
 
@@ -102,7 +116,7 @@ export class BrowserWindows {
   async showAgain(window: BrowserWindow): Promise<void> {
     const { sessionId, parts } = await this.#openParts(window.lastOptions);
     this.#windows.set(sessionId, window);
-    this.#closeLastWindow();
+    this.#closeDestroyedLastWindow();
     window.showAgain(parts);
   }
 
@@ -125,21 +139,27 @@ export class BrowserWindows {
     frame.place(fitIntoDisplay({ x, y, width, height, ...position }, displays));
     const hasSystemFrame = await this.#hasSystemFrame;
     if (connection.isClosed) throw new Error("the browser has ended");
-    const letGo = (closed: BrowserWindow) => this.#letGo(closed);
-    return { sessionId, parts: { browser, connection, page, targetId, frame, hasSystemFrame, log: this.#log, letGo } };
+    const release = (closed: BrowserWindow) => this.#release(closed);
+    return {
+      sessionId,
+      parts: { browser, connection, page, targetId, frame, hasSystemFrame, log: this.#log, release },
+    };
   }
 
-  #letGo(window: BrowserWindow): void {
+  #release(window: BrowserWindow): void {
     if (this.all.length > 0 || this.#isClosing) window.closePage();
-    else this.#lastWindow = window;
+    else this.#destroyedLastWindow = window;
   }
 
-  #closeLastWindow(): void {
-    this.#lastWindow?.closePage();
-    this.#lastWindow = undefined;
+  #closeDestroyedLastWindow(): void {
+    this.#destroyedLastWindow?.closePage();
+    this.#destroyedLastWindow = undefined;
   }
 
-  /** Lends a page for work that concerns no window: the preferred or another open one, or else the first in advance. */
+  /**
+   * Runs work that needs a page, but not a particular one: in the preferred window, or else in another one, or else in
+   * the page that was opened in advance.
+   */
   async withPage<Value>(work: (page: Session) => Promise<Value>, preferred?: AppWindow): Promise<Value> {
     const sessionId = this.#findPage(preferred) ?? (await this.#firstPage)?.sessionId;
     if (!sessionId) throw new Error("no window can do this");
@@ -147,8 +167,8 @@ export class BrowserWindows {
   }
 
   /**
-   * Settles when each page has handled what the user did there, such as a copy that is pasted in another window at once.
-   * A busy page is not waited for.
+   * Completes when each page has handled the input that it has received. The user may copy a text in one window and
+   * paste it in another at once. A busy page is waited for only briefly.
    */
   async handledInput(): Promise<void> {
     const answers = [...this.#windows.keys()].map((sessionId) =>
@@ -160,9 +180,9 @@ export class BrowserWindows {
     await Promise.race([Promise.all(answers), sleep(INPUT_TIMEOUT_MS)]);
   }
 
-  /** Gives its session id. */
+  /** Returns the session id of a page that can run scripts, preferably that of the given window. */
   #findPage(preferred?: AppWindow): string | undefined {
-    const isThere = (window: BrowserWindow) => !window.isDestroyed || window === this.#lastWindow;
+    const isThere = (window: BrowserWindow) => !window.isDestroyed || window === this.#destroyedLastWindow;
     const usable = [...this.#windows].filter(([, window]) => isThere(window) && !window.isHung && window.url);
     return (usable.find(([, window]) => window === preferred) ?? usable[0])?.[0];
   }
@@ -170,7 +190,7 @@ export class BrowserWindows {
   async close(): Promise<void> {
     this.#isClosing = true;
     for (const window of this.#windows.values()) window.destroy();
-    this.#closeLastWindow();
+    this.#closeDestroyedLastWindow();
     this.#browser.connection.browser.notify("Browser.close");
     const timer = setTimeout(() => this.#browser.kill(), CLOSE_TIMEOUT_MS);
     await this.#browser.ended;
@@ -208,8 +228,8 @@ export class BrowserWindows {
   }
 
   /**
-   * Fails when the browser opens no window though it has been asked to. Answers count, not time alone: on a busy machine
-   * the browser can take a minute to start, and its window comes all the same.
+   * Fails if the browser does not open a requested window although it answers other commands. A timeout alone would be
+   * wrong: on a busy machine the browser can take a minute to start, and still open the window.
    */
   async #failIfNoWindow(address: string): Promise<never> {
     for (let poll = 0; poll < MAX_WINDOW_POLLS && this.#expected.has(address); poll++) {
@@ -222,21 +242,23 @@ export class BrowserWindows {
   #receivePage(target: NewPage): void {
     const { sessionId, targetInfo } = target;
     const { url, openerId, openerFrameId } = targetInfo;
-    // The page's own scripts cannot open windows from its main frame. One that we have opened has no address yet.
+    // The scripts of our pages cannot open windows, so a page opened from a main frame was requested by
+    // `openWindowFrom`. Such a page has no address yet, and is assigned to the first window that is still expected.
     const isOpenedByUs = openerId !== undefined && openerFrameId === openerId;
     const address = isOpenedByUs ? [...this.#expected.keys()].find(isWindowAddress) : url;
     const expected = this.#expected.get(address ?? "");
     const page = this.#browser.connection.session(sessionId);
     if (expected) {
-      // The first page may have begun to load its address, which nobody answers yet.
+      // The page may already be loading its address, but its window does not answer requests yet.
       if (!target.waitingForDebugger) page.notify("Page.stopLoading");
       this.#expected.delete(address ?? "");
       expected(target);
       return;
     }
     page.notify("Runtime.runIfWaitingForDebugger");
-    // A window that came too late has been replaced by another. And until our page is there to take them, the browser
-    // carries out its own keys: Ctrl+N would leave an empty browser window. Its developer tools are left alone.
+    // The core has not requested this page, or no longer waits for it because it has opened another one instead. It may
+    // also come from a browser shortcut such as Ctrl+N, which works until our own page is there to block it. The
+    // browser's developer tools are neither, and stay open.
     const { browser } = this.#browser.connection;
     const isUnwanted = openerId || isWindowAddress(url) || /^(chrome|edge):/.test(url);
     if (isUnwanted) browser.notify("Target.closeTarget", { targetId: targetInfo.targetId });
@@ -245,8 +267,8 @@ export class BrowserWindows {
 }
 
 /**
- * Opens an application window from one that is there, which takes a sixth of the time of a second start of the browser.
- * The page has no function for it any more, so it is called in a world beside that of the page's scripts.
+ * Opens a window with `open` in an existing page, which takes a sixth of the time of starting the browser a second
+ * time. The page's own `open` has been replaced, so the original is called in an isolated world.
  */
 async function openWindowFrom(page: Session, address: string, options: WindowOptions): Promise<void> {
   const { width, height, position } = options;
@@ -262,7 +284,10 @@ async function openWindowFrom(page: Session, address: string, options: WindowOpt
   });
 }
 
-/** Under X11 the window manager draws the frames. The browser reports its number, which is 23 when none runs. */
+/**
+ * Whether a window manager draws the frames of the windows, as under X11. The browser reports the window manager as a
+ * number, which is 23 if there is none.
+ */
 async function hasWindowManager(browser: Session): Promise<boolean> {
   try {
     const { histogram } = await browser.send("Browser.getHistogram", { name: "Linux.WindowManager" });

@@ -2,12 +2,15 @@ import type Protocol from "devtools-protocol";
 import type { Session } from "../browser/connection.ts";
 
 const PART_LENGTH = 1024 * 1024;
-/** A page that hangs must keep neither the others nor whoever asked waiting for ever. */
+/** Limits how long a page that hangs can block the clipboard for the whole application. */
 const CLIPBOARD_TIMEOUT_MS = 10_000;
 
 type WithPage = <Value>(work: (page: Session) => Promise<Value>) => Promise<Value>;
 
-/** The system's clipboard. Every use waits for the one before it: the last copy wins, and a paste gets it whole. */
+/**
+ * The system's clipboard. It is used by one call at a time, in order, so that the last copy wins and a paste that
+ * follows a copy gets the new text.
+ */
 export class Clipboard {
   #lastUse: Promise<unknown> = Promise.resolve();
 
@@ -64,7 +67,10 @@ async function writeText(page: Session, text: string): Promise<void> {
   }
 }
 
-/** A page may use the clipboard only while it has the focus. The program may at any time. */
+/**
+ * The browser lets a page use the clipboard only while the page has the focus. The core may need it at any time, so the
+ * focus is emulated where necessary.
+ */
 async function withFocus<Value>(page: Session, work: () => Promise<Value>): Promise<Value> {
   const { result } = await evaluate(page, "document.hasFocus()");
   if (result.value) return work();

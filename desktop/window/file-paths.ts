@@ -1,13 +1,15 @@
 import type Protocol from "devtools-protocol";
 import type { Session } from "../browser/connection.ts";
 
-/** How long a debugger stays attached after the last sign that files are near; it slows a page's messages a little. */
+/**
+ * How long the debugger stays attached after the last call of `expectFiles`. It slows down a page's messages a little.
+ */
 const ATTACHED_MS = 10 * 60_000;
 const FILES = "files";
 
 /**
- * Tells a page the paths of its file objects while the page waits. The page's port stops at a `debugger` statement with
- * the files in its scope; their paths are written there, and the page goes on.
+ * Gives a page the paths of its `File` objects while the page waits. The page stops at a `debugger` statement with the
+ * files in `asked.files`. Their paths are written to `asked.paths`, and the page is resumed.
  */
 export function answerFilePaths(page: Session): { expectFiles(): void } {
   let detachTimer: NodeJS.Timeout | undefined;
@@ -26,7 +28,7 @@ export function answerFilePaths(page: Session): { expectFiles(): void } {
       const paths = await Promise.all(files.map(({ value }) => pathOf(value?.objectId)));
       await evaluate(`asked.paths = ${JSON.stringify(paths)}`);
     } catch {
-      // The page has gone meanwhile.
+      // The page has been closed or reloaded.
     }
     page.notify("Debugger.resume");
     page.notify("Runtime.releaseObjectGroup", { objectGroup: FILES });
@@ -35,7 +37,7 @@ export function answerFilePaths(page: Session): { expectFiles(): void } {
   const pathOf = (objectId = "") =>
     page.send("DOM.getFileInfo", { objectId }).then(
       ({ path }) => path,
-      () => "", // not from the disk
+      () => "", // made by a script, not a file on the disk
     );
   page.on("Debugger.paused", (event) => void tellPaths(event));
 

@@ -2,16 +2,18 @@ import type { BrowserConnection } from "../browser/connection.ts";
 import type { Bounds, WindowState } from "../types.ts";
 import type { WindowFrame } from "./window-frame.ts";
 
-/** A window that does not change for so long is idle: the user has let go of it. */
+/** A window that has not changed for this long is idle: the user is no longer dragging it. */
 const IDLE_MS = 300;
 const MAX_POLL_DELAY_MS = 2400;
 
-/** How a window lies on the screen, with all that another browser needs to show it so again. */
-export interface WindowLook {
-  /** Its place and size in its normal state. */
-  place?: Bounds;
+/** What another browser needs to show a window as it was. */
+export interface WindowPlacement {
+  /** The bounds of the window in its normal state. */
+  normalBounds?: Bounds;
   state: WindowState;
-  /** The browser minimises a large window by way of its normal size, and would bring it back with that. */
+  /**
+   * The state that the window had before it was minimised. The browser itself would always restore the normal state.
+   */
   minimizedFrom: WindowState;
 }
 
@@ -19,21 +21,21 @@ export interface FrameListener {
   moved(): void;
   resized(): void;
   stateChanged(state: WindowState): void;
-  /** The window was minimised, and is on the screen again. */
+  /** The window was minimised and is visible again. */
   shown(): void;
 }
 
-/** The window's frame in one browser, whose changes it follows. */
+/** Follows a window's bounds and state while one browser shows it, and reports changes. */
 export class FollowedFrame {
   readonly #frame: WindowFrame;
   readonly #connection: BrowserConnection;
   readonly #minimumSize: { width: number; height: number };
   readonly #listener: FrameListener;
-  #look: WindowLook = { state: "normal", minimizedFrom: "normal" };
-  /** How the window lay in the browser before this one, until it does so here. */
-  #formerLook: WindowLook | undefined;
-  #isTakingFormerLook = false;
-  #shape: number[] = [];
+  #placement: WindowPlacement = { state: "normal", minimizedFrom: "normal" };
+  /** The placement in the previous browser, until it has been restored in this one. */
+  #previousPlacement: WindowPlacement | undefined;
+  #isRestoringPlacement = false;
+  #geometry: number[] = [];
   #pollTimer: NodeJS.Timeout | undefined;
   #isGone = false;
 
@@ -41,21 +43,21 @@ export class FollowedFrame {
     { frame, connection }: { frame: WindowFrame; connection: BrowserConnection },
     minimumSize: { width: number; height: number },
     listener: FrameListener,
-    formerLook?: WindowLook,
+    previousPlacement?: WindowPlacement,
   ) {
     this.#frame = frame;
     this.#connection = connection;
     this.#minimumSize = minimumSize;
     this.#listener = listener;
-    this.#formerLook = formerLook;
+    this.#previousPlacement = previousPlacement;
   }
 
-  get look(): WindowLook {
-    return this.#formerLook ?? this.#look;
+  get placement(): WindowPlacement {
+    return this.#previousPlacement ?? this.#placement;
   }
 
-  /** The window has gone, or its browser. */
-  leave(): void {
+  /** Call this when the window has closed or its browser has ended. */
+  stop(): void {
     this.#isGone = true;
     clearTimeout(this.#pollTimer);
   }
@@ -64,7 +66,7 @@ export class FollowedFrame {
     return (await this.use((frame) => frame.read())) ?? { x: 0, y: 0, width: 0, height: 0, state: "normal" };
   }
 
-  /** Gives undefined when the window has gone. */
+  /** Returns undefined if the window has closed. */
   async use<Value>(work: (frame: WindowFrame) => Promise<Value>): Promise<Value | undefined> {
     try {
       if (!this.#isGone) return await work(this.#frame);
@@ -82,35 +84,35 @@ export class FollowedFrame {
   minimize(): Promise<void> {
     return this.change(async (frame) => {
       const { state } = await frame.read();
-      if (state !== "minimized") this.#look.minimizedFrom = state;
+      if (state !== "minimized") this.#placement.minimizedFrom = state;
       await frame.setState("minimized");
     });
   }
 
-  /** Call it only when the window is surely on the screen. Before that, the system may ignore a change of its state. */
-  takeFormerLook(): void {
-    if (!this.#formerLook || this.#isTakingFormerLook) return;
-    this.#isTakingFormerLook = true;
-    const { state, minimizedFrom } = this.#formerLook;
-    this.#look.minimizedFrom = minimizedFrom;
+  /** Call this when the window is visible. Before that, the window manager may ignore a change of its state. */
+  restorePlacement(): void {
+    if (!this.#previousPlacement || this.#isRestoringPlacement) return;
+    this.#isRestoringPlacement = true;
+    const { state, minimizedFrom } = this.#previousPlacement;
+    this.#placement.minimizedFrom = minimizedFrom;
     this.#inBackground((frame) => frame.setState(state));
     this.#poll();
   }
 
-  /** What the page tells of the window: its position and its size. */
-  noteShape(shape: number[]): void {
-    const [x, y, width, height] = shape;
-    const [oldX, oldY, oldWidth, oldHeight] = this.#shape;
-    const isFirst = this.#shape.length === 0;
-    this.#shape = shape;
+  /** Handles the window's position and size as reported by the page. */
+  noteGeometry(geometry: number[]): void {
+    const [x, y, width, height] = geometry;
+    const [oldX, oldY, oldWidth, oldHeight] = this.#geometry;
+    const isFirst = this.#geometry.length === 0;
+    this.#geometry = geometry;
     if (!isFirst && (x !== oldX || y !== oldY)) this.#listener.moved();
     if (!isFirst && (width !== oldWidth || height !== oldHeight)) this.#listener.resized();
     this.#poll();
   }
 
   /**
-   * Reports a new state. The page notices a change before the system has named the new state, or not at all when one
-   * change follows another quickly. So the window is polled while it is idle, each time after twice as long.
+   * Reads the window's bounds and state, and reports a new state. The page may report a change before the browser knows
+   * the new state, or miss one of two quick changes. So the window is read several more times, at growing intervals.
    */
   #poll(pauseMs = IDLE_MS): void {
     clearTimeout(this.#pollTimer);
@@ -118,39 +120,39 @@ export class FollowedFrame {
     if (pauseMs <= MAX_POLL_DELAY_MS) this.#pollTimer = setTimeout(() => this.#poll(2 * pauseMs), pauseMs);
     const isIdle = pauseMs > IDLE_MS;
     this.#inBackground(async (frame) => {
-      const { state, ...place } = await frame.read();
-      if (state === "normal") this.#look.place = place;
-      if (state !== this.#look.state && (await this.#takeState(frame, state))) return;
-      // By then it has its former state, or the system does not give it.
-      if (this.#isTakingFormerLook && isIdle) this.#formerLook = undefined;
-      if (isIdle && state === "normal" && frame.canChooseSize) await this.#enforceMinimumSize(frame, place);
+      const { state, ...bounds } = await frame.read();
+      if (state === "normal") this.#placement.normalBounds = bounds;
+      if (state !== this.#placement.state && (await this.#handleNewState(frame, state))) return;
+      // By now the window has its previous state, or the window manager has refused it.
+      if (this.#isRestoringPlacement && isIdle) this.#previousPlacement = undefined;
+      if (isIdle && state === "normal" && frame.canChooseSize) await this.#enforceMinimumSize(frame, bounds);
     });
   }
 
-  /** True when the window goes on to the state that it had before it was minimised. */
-  async #takeState(frame: WindowFrame, state: WindowState): Promise<boolean> {
-    if (this.#look.state === "minimized") {
+  /** Returns true if the window is still on its way to the state that it had before it was minimised. */
+  async #handleNewState(frame: WindowFrame, state: WindowState): Promise<boolean> {
+    if (this.#placement.state === "minimized") {
       this.#listener.shown();
-      const { minimizedFrom } = this.#look;
-      this.#look.minimizedFrom = "normal";
+      const { minimizedFrom } = this.#placement;
+      this.#placement.minimizedFrom = "normal";
       if (state === "normal" && minimizedFrom !== "normal") {
         await frame.setState(minimizedFrom);
         return true;
       }
     }
-    this.#look.state = state;
+    this.#placement.state = state;
     this.#listener.stateChanged(state);
     return false;
   }
 
-  /** The system lets the user drag a window to any size. */
+  /** The window manager does not know the minimum size, so the user can make the window smaller. */
   async #enforceMinimumSize(frame: WindowFrame, { width, height }: Bounds): Promise<void> {
     const smallest = this.#minimumSize;
     if (width >= smallest.width && height >= smallest.height) return;
     await frame.setBounds({ width: Math.max(width, smallest.width), height: Math.max(height, smallest.height) });
   }
 
-  /** For work that nobody waits for. It fails only when the browser ends, of which the window tells by itself. */
+  /** For work whose result nobody needs. It fails only if the browser ends, which the window reports itself. */
   #inBackground(work: (frame: WindowFrame) => Promise<void>): void {
     this.use(work).catch(() => {});
   }

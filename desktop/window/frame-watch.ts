@@ -3,9 +3,9 @@ import { frameScript } from "../page/frame-script.ts";
 import { HangDetector } from "./hang-detector.ts";
 
 /**
- * Prepares each frame of a page that has a process of its own, as every one from another site has, and tells when it
- * answers no more while the page around it goes on. The browser's PDF viewer shows a file in a frame within its own. The
- * function returned ends the watch.
+ * Prepares each frame that runs in its own process, as all frames from other sites do, and calls `onHung` when one
+ * stops answering. Frames within frames are included, because the browser's PDF viewer shows a file in one. Returns a
+ * function that ends the watch.
  */
 export function watchFrames(page: Session, connection: BrowserConnection, onHung: () => void): () => void {
   const watches = new Map<string, () => void>();

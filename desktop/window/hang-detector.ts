@@ -1,12 +1,12 @@
 import type { Session } from "../browser/connection.ts";
 
 const PROBE_INTERVAL_MS = 2500;
-/** Counted in probes and not by the clock, so that a computer that slept finds no page hung on waking. */
+/** Intervals are counted instead of comparing times. Otherwise a page would seem to hang when the computer wakes up. */
 const MAX_MISSED_PROBES = 4;
 
 /**
- * Tells when a page has not answered for ten seconds, and when it answers again. The browser does not look after a page
- * that it is told to debug: it would wait for it for ever, also when the user closes the window.
+ * Reports when a page has not answered for ten seconds, and when it answers again. The browser does not detect that
+ * itself for pages with a debugger attached, as ours have: even the window's close button would wait for ever.
  */
 export class HangDetector {
   readonly #page: Session;

@@ -1,11 +1,14 @@
 import type { Session } from "../browser/connection.ts";
 
-/** Holds 64 KiB of terminal output with its escapes. Lower levels copy larger pieces more often. */
+/** Large enough for 64 KiB of terminal output with its escapes. Larger pieces are copied more often on their way. */
 const PIECE_LENGTH = 96 * 1024;
 const MIN_COMMENT_LENGTH = 4096;
-/** A star and a slash, also with anything but printable ASCII between them: a browser might drop that on the way. */
+/**
+ * Finds whatever could end a comment. A browser might drop characters other than printable ASCII from between the star
+ * and the slash.
+ */
 const COMMENT_END = /\*[^ -~]*\//;
-/** More than this in flight at once gains no speed; the rest waits here, where it can be gathered. */
+/** More pieces in flight would not be faster. Messages that wait here can still be combined into one piece. */
 const MAX_PIECES_IN_FLIGHT = 8;
 
 interface Waiting {
@@ -14,15 +17,16 @@ interface Waiting {
 }
 
 /**
- * A text as the page's port takes it in a script. The page skips a comment in half the time that it needs for a string,
- * which counts in a flood. A text that could end the comment never goes into one, and so never becomes code.
+ * Returns the source code for a text. Long texts are sent as a comment, because the browser skips a comment in half the
+ * time that it takes to parse a string, which matters in a flood of terminal output. A text that could end the comment
+ * is sent as a string, so that no part of it is ever run as code.
  */
 function toSource(text: string): string {
   const fitsComment = text.length >= MIN_COMMENT_LENGTH && !COMMENT_END.test(text) && text.isWellFormed();
   return fitsComment ? `()=>{/*:${text}*/}` : JSON.stringify(text);
 }
 
-/** The messages to one page: in order, gathered when there are many, cut when they are large. */
+/** Sends messages to one page, in order. Short ones are combined, and long ones are split. */
 export class PageChannel {
   readonly #page: Session;
   readonly #receiverName: string;
@@ -30,12 +34,12 @@ export class PageChannel {
   /** How much of the queue's first message has been sent. */
   #sentLength = 0;
   #piecesInFlight = 0;
-  /** Names the document that listens; none between two documents. */
+  /** The script context of the document that receives the messages, or null while there is none. */
   #contextId: number | null = null;
   #hasEnded = false;
   #unreadBytes = 0;
   readonly #waitingForPage: (() => void)[] = [];
-  #waitingReaders: { maxBytes: number; resolve: () => void }[] = [];
+  #waitingSenders: { maxBytes: number; resolve: () => void }[] = [];
 
   constructor(page: Session, receiverName: string) {
     this.#page = page;
@@ -56,16 +60,16 @@ export class PageChannel {
 
   caughtUp(maxBytes: number): Promise<void> {
     if (this.#unreadBytes <= maxBytes) return Promise.resolve();
-    return new Promise((resolve) => this.#waitingReaders.push({ maxBytes, resolve }));
+    return new Promise((resolve) => this.#waitingSenders.push({ maxBytes, resolve }));
   }
 
-  /** Settles when the next document listens, or the page has gone for good. */
+  /** Completes when the next document receives messages, or when the page has been closed. */
   opened(): Promise<void> {
     this.#hasEnded = false;
     return new Promise((resolve) => this.#waitingForPage.push(resolve));
   }
 
-  /** A new document listens from now on. It gets what was sent since `close`, or since the beginning. */
+  /** Call this when a new document is ready. It receives what was sent since `close`, or since the beginning. */
   open(contextId: number): void {
     if (this.#contextId !== null) this.close();
     this.#hasEnded = false;
@@ -74,21 +78,21 @@ export class PageChannel {
     this.#flush();
   }
 
-  /** No document will listen, unless another one is loaded. */
+  /** Call this when no other document will follow, unless `load` is called again. */
   end(): void {
     this.close();
     this.#hasEnded = true;
     for (const resolve of this.#waitingForPage.splice(0)) resolve();
   }
 
-  /** The document has gone, and with it all that was meant for it. */
+  /** Call this when the document is gone. Messages that it has not received are dropped. */
   close(): void {
     this.#contextId = null;
     this.#queue = [];
     this.#sentLength = 0;
     this.#piecesInFlight = 0;
     this.#unreadBytes = 0;
-    this.#wakeReaders();
+    this.#wakeSenders();
   }
 
   #flush(): void {
@@ -121,16 +125,16 @@ export class PageChannel {
       if (this.#contextId !== contextId) return;
       this.#piecesInFlight--;
       this.#unreadBytes -= finishedBytes;
-      this.#wakeReaders();
+      this.#wakeSenders();
       this.#flush();
     };
-    // A failure means that the document has gone; its successor starts afresh.
+    // A failure means that the document is gone, so there is nothing to repeat.
     this.#page.send("Runtime.evaluate", { expression, contextId, silent: true }).then(settle, settle);
   }
 
-  #wakeReaders(): void {
-    const ready = this.#waitingReaders.filter(({ maxBytes }) => this.#unreadBytes <= maxBytes);
-    this.#waitingReaders = this.#waitingReaders.filter((reader) => !ready.includes(reader));
+  #wakeSenders(): void {
+    const ready = this.#waitingSenders.filter(({ maxBytes }) => this.#unreadBytes <= maxBytes);
+    this.#waitingSenders = this.#waitingSenders.filter((sender) => !ready.includes(sender));
     for (const { resolve } of ready) resolve();
   }
 }

@@ -10,7 +10,7 @@ import { HangDetector } from "./hang-detector.ts";
 import { PageChannel } from "./page-channel.ts";
 import { interceptRequests, type RequestRules } from "./requests.ts";
 
-/** A page of the browser, where one document follows another. */
+/** A page of the browser. It shows one document after another. */
 export interface PageTarget {
   connection: BrowserConnection;
   page: Session;
@@ -25,11 +25,11 @@ export interface PageOwner {
   readonly options: WindowOptions;
   readonly rules: PageRules;
   emit<Name extends keyof WindowEvents>(name: Name, ...args: WindowEvents[Name]): void;
-  /** The window's position and size have changed. */
-  noteShape(shape: number[]): void;
+  /** Called when the window's position or size has changed. */
+  noteGeometry(geometry: number[]): void;
 }
 
-/** The documents of one page target, and all that goes through it. */
+/** Loads documents into one page of the browser, and connects each of them with the core. */
 export class PageDocuments {
   readonly #page: Session;
   readonly #targetId: string;
@@ -40,19 +40,19 @@ export class PageDocuments {
   readonly #endFrameWatch: () => void;
   #url = "";
   #contextId = 0;
-  /** Counts the window's documents. Between two documents it is the number of the next. */
+  /** The number of the window's current document or, while there is none, of its next one. */
   #documentId: number;
   #hasDocument = false;
   #loaderId = "";
-  /** The load whose page the browser has replaced by one of its own, and who waits for that. */
-  #replacedLoaderId = "";
-  #onReplaced = () => {};
+  /** The last load that has ended with an error page of the browser, and the callback that waits for it. */
+  #errorPageLoaderId = "";
+  #onErrorPage = () => {};
   /** The parts so far of a large message from the page. */
   #unfinished: string[] = [];
-  /** While the desktop itself changes the page, no question is asked. */
-  #isLeaving = false;
-  /** Where the page is about to go. */
-  #destination: Protocol.Page.FrameStartedNavigatingEvent | undefined;
+  /** True while the desktop itself loads another document or closes the window. The user is not asked then. */
+  #mayUnload = false;
+  /** The navigation of the whole page that has started but not finished. */
+  #navigation: Protocol.Page.FrameStartedNavigatingEvent | undefined;
   #hasCrashed = false;
   #isGone = false;
 
@@ -83,7 +83,7 @@ export class PageDocuments {
     return this.#hangDetector.isHung;
   }
 
-  /** Since then no other document has loaded. */
+  /** Whether the page has crashed and no other document has been loaded since. */
   get hasCrashed(): boolean {
     return this.#hasCrashed;
   }
@@ -102,22 +102,22 @@ export class PageDocuments {
 
   async load(path: string): Promise<void> {
     this.#channel.close();
-    this.#leaveDocument();
-    this.#isLeaving = true;
+    this.#endDocument();
+    this.#mayUnload = true;
     const isListening = this.#channel.opened();
     try {
       const navigation = this.#page.send("Page.navigate", { url: PAGE_ORIGIN + path });
-      // Only the first page waits for this.
+      // A new page is paused until it receives this command. On later loads it has no effect.
       this.#page.notify("Runtime.runIfWaitingForDebugger");
       const { errorText, loaderId = "" } = await navigation;
       if (!errorText) return await isListening;
-      // A page that is loaded before the browser shows its own in place of the failed one can get lost.
-      if (errorText !== "net::ERR_ABORTED") await this.#replaced(loaderId);
+      // Another document that is loaded before the browser has shown its error page might never appear.
+      if (errorText !== "net::ERR_ABORTED") await this.#errorPageShown(loaderId);
       this.#owner.emit("loadFailed", errorText);
     } catch (error) {
       if (!this.#isGone) this.#owner.emit("loadFailed", (error as Error).message);
     } finally {
-      this.#isLeaving = false;
+      this.#mayUnload = false;
     }
   }
 
@@ -125,36 +125,39 @@ export class PageDocuments {
     this.#page.notify("Runtime.evaluate", { expression: `document.title = ${JSON.stringify(this.#owner.title)}` });
   }
 
-  /** Under X11 a window gets the keys again after it was minimised, but the browser does not pass them on to the page. */
-  takeKeys(): void {
+  /**
+   * Passes the keyboard focus of the window on to the page. Under X11 the browser does not do that by itself after the
+   * window was minimised.
+   */
+  focusPage(): void {
     this.#page.notify("Page.bringToFront");
   }
 
-  /** The window closes without a question. */
+  /** Call this before the window is closed, so that the user is not asked. */
   prepareClose(): void {
-    this.#isLeaving = true;
+    this.#mayUnload = true;
   }
 
-  /** The target has gone, or nobody waits for it any more. */
-  leave(): void {
+  /** Call this when the page has been closed, or is about to be. */
+  stop(): void {
     this.#isGone = true;
     this.#hangDetector.stop();
     this.#endFrameWatch();
     this.#channel.end();
-    this.#onReplaced();
+    this.#onErrorPage();
   }
 
-  /** The browser has ended, and its documents with it. */
-  lose(): void {
+  /** Call this when the browser has ended or has closed a crashed page. */
+  stopAfterCrash(): void {
     this.#url = "";
-    this.leave();
-    this.#leaveDocument();
+    this.stop();
+    this.#endDocument();
   }
 
-  async #replaced(loaderId: string): Promise<void> {
-    while (this.#replacedLoaderId !== loaderId && !this.#isGone) {
+  async #errorPageShown(loaderId: string): Promise<void> {
+    while (this.#errorPageLoaderId !== loaderId && !this.#isGone) {
       await new Promise<void>((resolve) => {
-        this.#onReplaced = resolve;
+        this.#onErrorPage = resolve;
       });
     }
   }
@@ -195,28 +198,28 @@ export class PageDocuments {
     });
     page.on("Page.loadEventFired", () => {
       if (owner.title) this.showTitle();
-      // There is nothing to go back to, neither by a key nor by a button of the mouse.
+      // Without a history, no key or mouse button can take the page back to an earlier document.
       page.notify("Page.resetNavigationHistory");
       this.#hangDetector.start();
-      if (this.#hasCrashed) void this.#takeKeysAgain();
+      if (this.#hasCrashed) void this.#focusAfterCrash();
       this.#hasCrashed = false;
       owner.emit("ready");
     });
     page.on("Page.frameStartedNavigating", (destination) => {
-      if (destination.frameId === targetId) this.#destination = destination;
+      if (destination.frameId === targetId) this.#navigation = destination;
     });
     page.on("Page.frameStoppedLoading", ({ frameId }) => {
-      if (frameId === targetId) this.#destination = undefined;
+      if (frameId === targetId) this.#navigation = undefined;
     });
     page.on("Page.javascriptDialogOpening", ({ type }) => {
-      page.notify("Page.handleJavaScriptDialog", { accept: this.#isLeaving });
-      if (type === "beforeunload" && !this.#isLeaving) this.#stay();
+      page.notify("Page.handleJavaScriptDialog", { accept: this.#mayUnload });
+      if (type === "beforeunload" && !this.#mayUnload) this.#handleRefusedUnload();
     });
     page.on("Inspector.targetCrashed", () => {
       this.#hasCrashed = true;
       this.#hangDetector.stop();
       this.#channel.end();
-      this.#leaveDocument();
+      this.#endDocument();
       owner.emit("crashed");
     });
     page.on("Runtime.consoleAPICalled", ({ type, args }) => {
@@ -228,27 +231,31 @@ export class PageDocuments {
     });
   }
 
-  /** The browser asks the page in the same way before it closes the window and before a frame sends it elsewhere. */
-  #stay(): void {
-    if (!this.#destination) {
+  /**
+   * Called when the page was kept from being unloaded. The browser tries to unload it when the user closes the window,
+   * but also when a frame navigates the whole window.
+   */
+  #handleRefusedUnload(): void {
+    if (!this.#navigation) {
       this.#owner.emit("closeRequested");
-    } else if (this.#destination.navigationType === "reload") {
-      // The browser's PDF viewer offers that for a file that it could not read. The frame alone will do.
+    } else if (this.#navigation.navigationType === "reload") {
+      // In place of a file that it cannot read, the browser's PDF viewer shows a button that reloads the whole page.
+      // Reloading the frames is enough.
       const expression = "for (const frame of document.querySelectorAll('iframe')) frame.src = frame.src";
       this.#page.notify("Runtime.evaluate", { expression });
     } else {
-      this.#owner.emit("frameLink", this.#destination.url);
+      this.#owner.emit("frameLink", this.#navigation.url);
     }
   }
 
-  /** The page that follows a crashed one has the focus of its window, but the browser passes no keys on to it. */
-  async #takeKeysAgain(): Promise<void> {
+  /** After a crash, the browser does not pass keys on to the new document, even if its window has the focus. */
+  async #focusAfterCrash(): Promise<void> {
     const expression = "document.hasFocus()";
     const answer = await this.#page.send("Runtime.evaluate", { expression }).catch(() => undefined);
-    if (answer?.result.value) this.takeKeys();
+    if (answer?.result.value) this.focusPage();
   }
 
-  #leaveDocument(): void {
+  #endDocument(): void {
     if (!this.#hasDocument) return;
     this.#hasDocument = false;
     this.#documentId++;
@@ -259,39 +266,39 @@ export class PageDocuments {
     if (kind === PageCall.message) {
       const whole = this.#unfinished.length > 0 ? [...this.#unfinished, text].join("") : text;
       this.#unfinished = [];
-      // A document that is being left can still speak for a moment.
+      // A document may still send messages after `load` has begun to replace it. They are ignored.
       if (this.#hasDocument) this.#owner.emit("message", whole, this.#url, this.#documentId);
     } else if (kind === PageCall.messagePart) {
       this.#unfinished.push(text);
     } else if (kind === PageCall.opened) {
-      this.#enterDocument(text);
-    } else if (kind === PageCall.shape) {
-      this.#owner.noteShape(text.split(",").map(Number));
-    } else if (kind === PageCall.filesNear) {
+      this.#startDocument(text);
+    } else if (kind === PageCall.geometry) {
+      this.#owner.noteGeometry(text.split(",").map(Number));
+    } else if (kind === PageCall.expectFiles) {
       this.#filePaths.expectFiles();
     } else if (kind === PageCall.outside) {
       this.#owner.rules.openOutside(text);
     }
   }
 
-  #enterDocument(address: string): void {
+  #startDocument(address: string): void {
     this.#url = address;
     this.#unfinished = [];
-    this.#leaveDocument();
+    this.#endDocument();
     if (address.startsWith(`${PAGE_ORIGIN}/`)) {
       this.#hasDocument = true;
       this.#channel.open(this.#contextId);
     } else {
-      // The browser's own page, which it shows in place of an answer without a text.
-      this.#replacedLoaderId = this.#loaderId;
-      this.#onReplaced();
-      // `load` reports that by itself.
-      if (!this.#isLeaving) {
+      // An error page of the browser, for example because the response had an error status and no content.
+      this.#errorPageLoaderId = this.#loaderId;
+      this.#onErrorPage();
+      // If `load` is running, it reports the failure itself.
+      if (!this.#mayUnload) {
         this.#channel.end();
         this.#owner.emit("loadFailed", "the page is missing");
       }
     }
-    // Until the page has seen an action of the user, the browser closes the window without asking the page.
+    // The browser asks a page before closing it only if the user has interacted with it. This counts as an interaction.
     this.#page.notify("Runtime.evaluate", { expression: "0", userGesture: true });
   }
 }

@@ -9,7 +9,7 @@ export interface RequestRules {
   log(message: string): void;
 }
 
-/** Answers the page's requests from this process, and keeps its main frame on the application's own pages. */
+/** Answers the page's requests without a server, and keeps its main frame on the application's own pages. */
 export function interceptRequests(
   page: Session,
   mainFrameId: string,
@@ -23,12 +23,13 @@ export function interceptRequests(
     }
     if (!isOurs(request.url)) return page.notify("Fetch.continueRequest", { requestId });
     const response = await answer(request, rules);
-    // The browser can be ready for the first document before the page's process has heard of the bridge.
+    // Otherwise the first document could load before the bridge script has been registered.
     await hasBridge;
     page.notify("Fetch.fulfillRequest", { requestId, ...response });
   }
   page.on("Fetch.requestPaused", (event) => void handle(event));
-  // Frames may also show what the loopback address serves, and their documents pass through here unchanged.
+  // The last pattern includes every document, so that the main frame cannot leave the application's pages. Frames may
+  // show other documents, which come from the loopback address.
   const patterns = [
     { urlPattern: `${PAGE_ORIGIN}/*` },
     { urlPattern: `${LOCAL_ASSET_SCHEME}*` },

@@ -4,7 +4,7 @@ import { findProgram } from "../find-program.ts";
 import { runProgram } from "../run-program.ts";
 import { WINDOW_CLASS } from "../types.ts";
 
-/** How wide the system's frame is on each side of a window's content. */
+/** How far the whole window extends beyond the bounds that the browser reports, on each side. */
 export interface SystemFrame {
   left: number;
   right: number;
@@ -13,23 +13,23 @@ export interface SystemFrame {
 }
 
 const NO_FRAME: SystemFrame = { left: 0, right: 0, top: 0, bottom: 0 };
-/** As wide as that of the usual desktops, for a system that cannot be asked. */
+/** The frame of common desktops, for systems without `xprop`. */
 const USUAL_FRAME: SystemFrame = { left: 1, right: 1, top: 36, bottom: 1 };
-/** Under Wayland the browser draws the frame, and counts the shadow around it into the window's bounds. */
+/** Under Wayland the bounds include the shadow that the browser draws around the window. */
 const WAYLAND_SHADOW: SystemFrame = { left: -16, right: -16, top: -10, bottom: -32 };
 const MAX_POLLS = 40;
 const POLL_DELAY_MS = 25;
 
 /**
- * What the browser leaves out of a window's bounds. Under X11 that is the frame, which the window manager draws; on other
- * systems the bounds are the whole window's.
+ * Under X11 the bounds that the browser reports do not include the frame, which the window manager draws. On other
+ * systems they are those of the whole window.
  */
 export async function readSystemFrame(hasWindowManager: boolean, displayServer?: DisplayServer): Promise<SystemFrame> {
   if (displayServer === "wayland") return WAYLAND_SHADOW;
   if (!hasWindowManager) return NO_FRAME;
   if (!findProgram("xprop")) return USUAL_FRAME;
   for (let poll = 0; poll < MAX_POLLS; poll++, await sleep(POLL_DELAY_MS)) {
-    // The newest window comes last.
+    // The list is in the order in which the windows were opened, so the browser's new window is the last one.
     const newest = /(0x[\da-f]+)\s*$/.exec(await xprop("-root", "_NET_CLIENT_LIST"))?.[1];
     if (!newest) continue;
     const properties = await xprop("-id", newest, "WM_CLASS", "_NET_FRAME_EXTENTS");

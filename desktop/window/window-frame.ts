@@ -2,14 +2,13 @@ import type { Session } from "../browser/connection.ts";
 import type { Bounds, WindowState } from "../types.ts";
 import type { SystemFrame } from "./system-frame.ts";
 
-/** The outer window as the system shows it: its place, size and state. */
+/** The position, size and state of a window, including the frame that the system draws. */
 export class WindowFrame {
   readonly #browser: Session;
   readonly #windowId: number;
-  /** What the browser leaves out of the window's size. */
   readonly #systemFrame: Promise<SystemFrame>;
 
-  /** False under Wayland: there the compositor decides, which would cut off what goes beyond the place that it gives. */
+  /** False under Wayland, where the compositor decides on the size and cuts off whatever exceeds it. */
   readonly canChooseSize: boolean;
 
   constructor(browser: Session, windowId: number, systemFrame: Promise<SystemFrame>, canChooseSize: boolean) {
@@ -33,10 +32,10 @@ export class WindowFrame {
     };
   }
 
-  /** Puts a new window in its place. Nobody has to wait for it: what follows comes after it. */
+  /** Sets the bounds of a new window. Nobody has to wait for that: later calls read and change the window after it. */
   place(place: Partial<Bounds>): void {
     void this.#systemFrame.then((frame) => {
-      // The browser opens it as large as the last one was, which may have been maximised.
+      // The browser opens a new window in the state of the last one, which may have been maximised.
       for (const bounds of [{ windowState: "normal" as const }, withoutFrame(place, frame)]) {
         this.#browser.notify("Browser.setWindowBounds", { windowId: this.#windowId, bounds });
       }
@@ -54,7 +53,7 @@ export class WindowFrame {
     if (state === next) return;
     const set = (windowState: WindowState) =>
       this.#browser.send("Browser.setWindowBounds", { windowId: this.#windowId, bounds: { windowState } });
-    // The browser leads from one special state to another only by way of the normal one.
+    // The browser cannot change directly between the maximised, minimised and full-screen states.
     if (state !== "normal" && next !== "normal") await set("normal");
     await set(next);
   }
