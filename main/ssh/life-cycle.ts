@@ -134,6 +134,7 @@ export class SessionLifeCycle {
       worker = startWorkerThread({ sessionId, config: workerConfig });
     } catch (error) {
       if (previous) table.delete(previous);
+      // Not at once, because the page must get the session's id before it is told of the failure.
       setImmediate(() => this.#reportEnd(sessionId, { error: `Worker:${messageOf(error)}` }));
       return;
     }

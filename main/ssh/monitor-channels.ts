@@ -30,7 +30,7 @@ export function createMonitorChannels(table: SessionTable, streams: SessionStrea
     const { promise, resolve, reject } = Promise.withResolvers<void>();
     const fail = (error: Error) => finish(() => reject(error));
     const timer = setTimeout(() => {
-      post(link, { type: `monitor-${kind}-close` }); // It may still open later, when nobody reads its output.
+      post(link, { type: `monitor-${kind}-close` }); // The channel may still open later.
       fail(coreFailure("monitor {} 打开超时", { values: [kind], kind: "timeout" }));
     }, OPEN_TIMEOUT_MS);
     const id = streams.open(link, {

@@ -75,7 +75,10 @@ export interface ResumePlan {
   startOffset?: number;
   /** The number of segments of the earlier attempt, so that the file is divided in the same way. */
   segmentCount?: number;
-  /** These are skipped if they cover the beginning of a segment. Everything else is moved again. */
+  /**
+   * What the earlier attempt has completed. Skipped where it covers the beginning of a segment; the rest is moved
+   * again.
+   */
   completedSegments?: CompletedSegment[];
 }
 

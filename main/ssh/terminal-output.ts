@@ -110,6 +110,7 @@ export class TerminalOutput {
     });
   }
 
+  /** With a limit of 1, a chunk is only sent when nothing else is in flight. */
   #send(sessionId: string, output: SessionOutput, maxInFlight = this.#isSlow ? 1 : MAX_IN_FLIGHT): void {
     const chunkLength = maxInFlight === 1 ? SLOW_CHUNK_LENGTH : CHUNK_LENGTH;
     while (output.waitingLength > 0 && output.inFlight < maxInFlight && !output.isKept) {

@@ -11,7 +11,10 @@ const SERVER_CLEAN_UP_MS = 100;
 /** How long to wait for a running command to end before another channel is closed instead. Most commands end sooner. */
 const COMMAND_END_TIMEOUT_MS = 1000;
 
-/** Channels that can be closed for a while when the server allows no more, in the order in which they are closed. */
+/**
+ * Channels that can be closed for a while when the server allows no more, in the order in which they are closed. A lane
+ * is an SFTP channel.
+ */
 const DISPENSABLE = ["extra lanes", "process list", "figures", "idle lanes"] as const;
 type Dispensable = (typeof DISPENSABLE)[number];
 

@@ -48,7 +48,7 @@ export function directChannels({ client }: Link, line: Line): Handlers<ForwardMe
       opening.delete(id);
       const closing = open.get(id);
       open.delete(id);
-      closing?.input.end(() => closing.channel.destroy()); // Sends what was written before.
+      closing?.input.end(() => closing.channel.destroy()); // Everything that was written before is still sent.
     },
   };
 }

@@ -186,6 +186,7 @@ export class LineWindow {
     this.#wasCongested = isCongested;
     if (this.#isInSlowStart && !isCongested) return;
     const delayMs = isCongested ? shortestMs : Math.min(longestMs, TARGET_DELAY_MS);
+    // The delay grows with the window, so this change would bring it to the target.
     const change = (idleMs + TARGET_DELAY_MS) / (idleMs + delayMs) - 1;
     // When a slow start meets congestion, the window has already grown far too large, so it shrinks by the full amount.
     // Later, smaller steps keep it steadier.
@@ -228,7 +229,7 @@ export class Line {
   /** For files and listings, where the server answers each request. */
   readonly up = new LineWindow(this, MAX_SIZE, MAX_BURST);
   readonly down = new LineWindow(this);
-  /** For forwarded connections and the output of programs, where it does not. */
+  /** For forwarded connections and the output of programs, which are streams without answers. */
   readonly streamsUp = new LineWindow(this, MAX_STREAM_SIZE);
   readonly #streamsDown = new LineWindow(this, MAX_STREAM_SIZE);
   readonly #windows = [this.up, this.down, this.streamsUp, this.#streamsDown];
@@ -272,7 +273,10 @@ export class Line {
     sendKeepalive(client, () => this.#noteRoundTrip(performance.now() - startedAt));
   }
 
-  /** The share of each window that may be used. It is smaller while the queue is being emptied. */
+  /**
+   * The share of each window that may be used. While the queue is being emptied, it is less than fits on the line
+   * itself.
+   */
   get share(): number {
     if (!this.#isDraining) return 1;
     const idleMs = this.#idleRoundTripMs;

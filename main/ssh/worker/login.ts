@@ -64,6 +64,7 @@ export function logIn(login: Login, opened: Client[]): Promise<Client> {
         login.checkHostKey(describeHostKey(hop.host, hop.port, key)).then(accept, reject);
       },
       readyTimeout: 0, // The library's timeout would include the time that the user needs to check the host key.
+      // The requests to the server pass through the jump hosts, which therefore need none of their own.
       keepaliveInterval: isServer ? interval * 1000 : 0,
       ident: "Zyravik",
     });

@@ -27,7 +27,7 @@ export interface MarkedCommand {
 export function markCommand(command: string): MarkedCommand {
   const id = randomBytes(8).toString("hex");
   // The server joins the two halves of each mark. A shell that prints every command before running it would otherwise
-  // print the mark too early.
+  // print the mark too early. Without `BASH_ENV`, a bash that the command starts reads no start-up file either.
   const script = [
     `shift; printf "%s%s $$;" ${id} -err >&2; printf "%s%s $$;" ${id} -out`,
     `export PATH="$PATH:${SYSTEM_DIRECTORIES}"; unset BASH_ENV`,

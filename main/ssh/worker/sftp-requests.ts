@@ -51,7 +51,7 @@ export function sftpRequests(
     "sftp-lstat": async (sftp, { path }) => toAttrs(await call<Stats>((done) => sftp.lstat(path, done))),
     "sftp-readlink": async (sftp, { path }) => {
       const target = await call<string>((done) => sftp.readlink(path, done));
-      // Shortened, it would be a different path.
+      // A shortened target would be a different path.
       if (target.length > MAX_REMOTE_PATH_LENGTH) {
         throw coreFailure("服务器的文件服务应答有误: {}", { values: [`${target.slice(0, 50)}…`] });
       }
@@ -262,7 +262,7 @@ export async function replace(
 ): Promise<undefined> {
   if (await ifSupported(call((done) => sftp.ext_openssh_rename(stagingPath, destinationPath, done)))) return;
   try {
-    await call((done) => sftp.rename(stagingPath, destinationPath, done)); // Works if nothing has that name.
+    await call((done) => sftp.rename(stagingPath, destinationPath, done)); // Works unless the destination exists.
   } catch (refusal) {
     // If the destination is on another disk, `mv` would delete the old file before it copies the new one.
     if (parentOf(stagingPath) !== parentOf(destinationPath)) throw refusal;

@@ -57,8 +57,8 @@ export class ShellOutput {
   }
 
   /**
-   * Sends all output without waiting for acknowledgements from now on. The shell has ended, and its last output must
-   * arrive before that is reported.
+   * Sends all output without waiting for acknowledgements from now on. Used at the end of the session, which is
+   * reported only after its last output.
    */
   flushAll(): void {
     this.#maxInFlightLength = Number.POSITIVE_INFINITY;

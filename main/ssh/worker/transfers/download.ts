@@ -19,7 +19,8 @@ export async function download(
   const segments = new Segments(size, plan);
   const progress = new Progress("download", id, segments.present);
   const isResumed = Boolean(plan.startOffset || plan.completedSegments?.length);
-  // One byte longer than the file. That byte only arrives if the file has grown.
+  // One byte longer than the file. That byte only arrives if the file has grown. The buffer must have memory of its
+  // own, because it is transferred to the thread that writes the file.
   const whole = message.type === "sftp-get-small" ? Buffer.allocUnsafeSlow(size + 1) : undefined;
   const local = whole ? undefined : await LocalFile.toWrite(localPath, { keepsContent: isResumed, mode });
   const remote = RemoteFile.toRead(path);

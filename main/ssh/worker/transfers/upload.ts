@@ -48,6 +48,7 @@ export async function upload(
   try {
     const reportsSegments = message.type === "sftp-put-chunked" && segments.isResumable;
     if (reportsSegments) post({ type: "sftp-upload-plan", id, segmentCount: segments.count });
+    // Without blocks, nothing else would open the file, and an empty one must be created too.
     if (!segments.hasNext) await context.lanes.request((sftp) => remote.on({ sftp }));
     await moveBlocks(segments, context, "up", local, async (block, lane) => {
       const bytes = whole?.subarray(block.start, block.start + block.length) ?? Buffer.allocUnsafeSlow(block.length);
