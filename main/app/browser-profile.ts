@@ -4,15 +4,16 @@ import path from "node:path";
 import { debugLog, messageOf } from "../utils/logs.ts";
 
 /**
- * The profile lies in this user's folder on this computer, whatever data directory is used: on a stick the browser could
- * not make its links, and another computer's browser may be an older one.
+ * Returns the directory of the browser's profile. It belongs to the user on this computer, even if the data directory
+ * is on a portable drive: the browser could not create its links there, and the browser of another computer may be too
+ * old for the profile.
  */
 export function findProfile(userDirectory: string, dataDirectory: string): string {
   const profile = path.join(userDirectory, "browser");
   const former = path.join(dataDirectory, "browser");
   if (profile === former || !existsSync(former)) return profile;
   try {
-    // Earlier versions had it in the data directory. What the pages have stored there comes along.
+    // Earlier versions kept the profile in the data directory. The data that pages have stored is copied from there.
     const storage = path.join("Default", "Local Storage");
     if (existsSync(profile)) rmSync(former, { recursive: true });
     else cpSync(path.join(former, storage), path.join(profile, storage), { recursive: true });
@@ -22,14 +23,14 @@ export function findProfile(userDirectory: string, dataDirectory: string): strin
   return profile;
 }
 
-/** The browser's profile belongs to one process at a time. */
+/** Creates a profile for a process that runs beside others, because only one browser can use a profile at a time. */
 export function createTemporaryProfile(): string {
   const profile = mkdtempSync(path.join(os.tmpdir(), "zyravik-browser-"));
   process.once("exit", () => {
     try {
       rmSync(profile, { recursive: true, force: true });
     } catch {
-      // A browser that is still ending writes there; the system empties its temporary directory itself.
+      // The browser may still be writing to the profile. The system empties its temporary directory later.
     }
   });
   return profile;

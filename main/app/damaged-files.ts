@@ -6,7 +6,9 @@ import { debugLog, messageOf } from "../utils/logs.ts";
 import { type FileSetAside, onFileSetAside } from "../utils/set-aside.ts";
 import { getAliveWindow } from "../windows/quitting.ts";
 
-/** The page asks for most files soon after it has opened; what is found damaged then is reported in one box. */
+/**
+ * Most files are read soon after the page has opened. The damaged ones found within this time are reported in one box.
+ */
 const GATHER_FOR_MS = 2000;
 
 const TEXTS = {

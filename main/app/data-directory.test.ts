@@ -13,7 +13,7 @@ function createFolder(t: TestContext): string {
   return folder;
 }
 
-/** An installation made of links: the program in its folder, the application below it. */
+/** Creates an installation out of links: the program in its directory, and the application in a directory below. */
 function install(t: TestContext) {
   const home = createFolder(t);
   const program = path.join(home, "program");

@@ -3,7 +3,7 @@ import { isInstallerWaiting } from "../update/first-start.ts";
 import type { Language } from "../utils/language.ts";
 import { recordCrash } from "../utils/logs.ts";
 
-/** Says why the application cannot start, and ends it. */
+/** Tells the user why the application cannot start, and ends the process. */
 export async function endFailedStart(reason: string, language: Language): Promise<never> {
   recordCrash("start", reason);
   // An error box would keep this process running, and the installer waits for its end before it rolls back.

@@ -1,15 +1,15 @@
-// What was compiled at an earlier start is at hand from here on. This file stands outside of what is built, because it
-// has to come before that.
+// Enables Node.js to store compiled code, which makes the next starts faster. This has to happen before the built core
+// is loaded, so this file is not part of the build.
 import { enableCompileCache } from "node:module";
 import os from "node:os";
 import path from "node:path";
 
 try {
-  // In the user's own folder: what lies in a shared one could come from anybody.
+  // The directory must belong to the user. In a shared one, anybody could replace the code.
   enableCompileCache(path.join(os.homedir(), ".cache", "zyravik"));
 } catch {
-  // An account without a home, which main.ts reports.
+  // The account has no home directory. main.ts reports that.
 }
-// File operations and name look-ups of the whole program share these threads. Each drive may keep a few of them waiting.
+// The whole program shares these threads for file operations and name look-ups. Slow drives may block some of them.
 process.env.UV_THREADPOOL_SIZE = "32";
 await import("../../dist/core/main.js");

@@ -12,15 +12,15 @@ const CONTENT_TYPES = new Map([
   ["ico", "image/x-icon"],
 ]);
 
-/** Which pictures of the disk the pages may show. */
+/** The pictures on the disk that pages may show. */
 export interface LocalAssetRoots {
-  /** The pictures that the settings name and those just picked; any path, also through a link. */
+  /** Pictures that the settings name or that the user has just picked. They may lie anywhere, and may be links. */
   chosenFiles: (string | null | undefined)[];
-  /** Folders whose pictures are free to show; a link out of them is not followed. */
+  /** Directories whose pictures may all be shown. Links that lead out of them are refused. */
   folders: string[];
 }
 
-/** Answers the address that a page makes of a picture's path. */
+/** Answers the request for a picture, whose path is part of the address. */
 export async function answerPictureRequest(address: string, roots: LocalAssetRoots): Promise<PageResponse> {
   try {
     const file = filePathOf(address);

@@ -29,7 +29,7 @@ function rememberSize(window: AppWindow, settingsStore: SettingsStore) {
       if (!window.isDestroyed)
         await settingsStore.change((settings) => Object.assign(settings.window, { width, height }));
     } catch (error) {
-      debugLog("window", messageOf(error)); // the size saved before stays
+      debugLog("window", messageOf(error)); // the size that was saved last is kept
     }
   };
   window.on("resized", () => {

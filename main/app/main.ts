@@ -12,20 +12,20 @@ installCrashHandler({
 });
 
 if (!hasHome()) {
-  // The language is not known without it.
+  // Without a home directory the language setting cannot be read, so the text is in both languages.
   const text =
     "此账户没有主目录，请设置环境变量 HOME。\nThis account has no home directory. Set the environment variable HOME.";
   await endFailedStart(text, "zh-CN");
 }
 
-// Everything else is loaded from here on, so that what fails then is recorded.
+// Everything else is loaded only now, so that the crash handler records any failure.
 const { startApplication } = await import("./start.ts");
 await startApplication(() => {
   isReady = true;
   confirmStartToInstaller();
 });
 
-/** An account that the system does not know has one only where the environment names it. */
+/** A user id without an account has a home directory only if the environment variable names one. */
 function hasHome(): boolean {
   try {
     return os.homedir() !== "";

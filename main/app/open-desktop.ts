@@ -25,7 +25,10 @@ const LOST_WINDOWS = {
   },
 } satisfies Record<Language, object>;
 
-/** Starts the browser, which ends when the application quits. The bridge script is read when a window opens. */
+/**
+ * Starts the browser, which ends when the application quits. The properties of `pages` are read only when they are
+ * needed, because the core may not be loaded yet.
+ */
 export function openDesktop(
   profileDirectory: string,
   pages: Pick<DesktopOptions, "bridgeScript" | "answerRequest" | "firstWindow">,
@@ -56,7 +59,7 @@ export function openDesktop(
   return desktop;
 }
 
-/** What the windows showed goes on in the core until the user gives it up. */
+/** Asks the user whether to try again or to close the windows. Their sessions continue in the core until then. */
 async function mayTryAgain(failure?: Error): Promise<boolean> {
   const language = languageIn(getStoreDir());
   const { problem, consequence, yes, no } = LOST_WINDOWS[language];

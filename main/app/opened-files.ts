@@ -5,7 +5,10 @@ import { getStoreDir } from "../utils/data-directory.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { makePrivateDirectory } from "../utils/private-files.ts";
 
-/** The folder for remote files that a program of this computer shows. They are removed at the next start. */
+/**
+ * The directory for remote files that are opened in another program on this computer. They are removed at the next
+ * start.
+ */
 export class OpenedFiles {
   readonly #directory = path.join(getStoreDir(), "opened");
   readonly #removal = this.#removeOldFiles();
@@ -17,10 +20,10 @@ export class OpenedFiles {
   }
 
   async #removeOldFiles(): Promise<void> {
-    // Earlier versions kept them in the second folder, and never removed them.
+    // Earlier versions stored the files in the second directory and never removed them.
     for (const directory of [this.#directory, path.join(os.homedir(), ".zyravik", "tmp")]) {
       await fs.rm(directory, { recursive: true, force: true }).catch((error) => {
-        debugLog("opened-files", messageOf(error)); // On Windows a program may still hold one.
+        debugLog("opened-files", messageOf(error)); // on Windows, a program may still have a file open
       });
     }
   }

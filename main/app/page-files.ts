@@ -27,8 +27,9 @@ const CONTENT_TYPES = new Map([
 ]);
 
 /**
- * What a page may load, and from where. The stream server on this computer (port 0: none) serves remote files, and only
- * to frames: each has a name of its own there, and so gets a process of its own, which a file may keep busy for ever.
+ * Returns the content security policy of a page. Remote files come from the stream server on this computer and may be
+ * shown only in frames. Each frame uses a host name of its own, so the browser gives it a separate process, and a file
+ * that keeps it busy does not block the page. Without a stream server, the port is 0.
  */
 export function contentSecurityPolicy(streamPort: number): string {
   const streamOrigin = streamPort > 0 ? `http://*.localhost:${streamPort}` : "";
@@ -48,10 +49,15 @@ export function contentSecurityPolicy(streamPort: number): string {
     .join(" ");
 }
 
-/** The files that every page begins with, in base64. Their names change with their content. */
+/**
+ * The files that every page loads first, in base64, by path. They cannot become outdated, because their names change
+ * with their content.
+ */
 const startFiles = new Map<string, string>();
 
-/** Reads them before the first page asks: encoding the script takes as long as sending it. */
+/**
+ * Reads and encodes these files before the first page requests them. Encoding the script takes as long as sending it.
+ */
 export async function prepareStartFiles(): Promise<void> {
   try {
     const html = await fs.readFile(path.join(PAGE_DIR, "index.html"), "utf8");
@@ -60,7 +66,7 @@ export async function prepareStartFiles(): Promise<void> {
       startFiles.set(file, await fs.readFile(file, "base64"));
     }
   } catch (error) {
-    debugLog("window", messageOf(error)); // the page asks for them, and its window reports what is missing
+    debugLog("window", messageOf(error)); // the window reports missing files when its page requests them
   }
 }
 
@@ -81,7 +87,7 @@ export async function answerFileRequest({ url }: PageRequest, streamPort: number
   }
 }
 
-/** Set while a development server, which reloads the page as its files change, takes the place of the built page. */
+/** The development server, if it is used instead of the built page. It reloads the page when source files change. */
 let devServer: URL | undefined;
 
 export async function probeDevServer(): Promise<void> {
@@ -108,7 +114,7 @@ async function warnFallbackBuildFreshness(address: string) {
   }
 }
 
-/** The server's own scripts stand in its pages and listen for changes, so the policy is left out here. */
+/** There is no content security policy here, because the development server adds scripts of its own to the page. */
 async function answerFromDevServer(server: URL, address: string): Promise<PageResponse> {
   try {
     const response = await fetch(new URL(address, server), { headers: { Accept: "*/*" } });

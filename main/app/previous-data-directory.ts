@@ -121,8 +121,8 @@ const isSamePlace = (one: string, other: string) => path.resolve(one) === path.r
 const preferredDir = () => listStoreDirCandidates()[0].dir;
 
 /**
- * A directory that is worth copying from when the current one is new and holds no connections: the preferred one where
- * that is write-protected, or the one used before.
+ * Returns a directory to copy the configuration from, if the current one is new and holds no connections. That is the
+ * preferred directory if it is write-protected, or else the one that was used before.
  */
 export function findPreviousStoreDirWithData(currentDir: string): string | undefined {
   const previous = readStoreDirMarker()?.dir;
@@ -131,13 +131,14 @@ export function findPreviousStoreDirWithData(currentDir: string): string | undef
   return [preferredDir(), previous].find((dir) => dir && !isSamePlace(dir, currentDir) && hasUserData(dir));
 }
 
-/** Copies the configuration files; what the target already holds stays as it is. */
+/** Copies the configuration files, except those that the target already has. */
 export function importConfigFromDir(fromDir: string, toDir: string): ConfigImportResult {
   const result: ConfigImportResult = { imported: [], skipped: [] };
   const present = new Set(listDirectory(toDir));
   fs.mkdirSync(toDir, { recursive: true, mode: 0o700 });
   if (present.has(VAULT_FILE) && !holdsSecrets(toDir) && fs.existsSync(path.join(fromDir, VAULT_FILE))) {
-    // An earlier start without a connection has made this vault. It protects nothing, and could not open what is copied.
+    // This vault was created by an earlier start and does not protect any secrets yet. It is replaced, because it could
+    // not decrypt the copied ones.
     keepCopy(path.join(toDir, VAULT_FILE), "replaced");
     present.delete(VAULT_FILE);
   }
@@ -169,8 +170,8 @@ export const isStoreDirChangeCheckEnabled = (): boolean =>
   installation.isInstalled || developmentVariable("ZYRAVIK_FORCE_STORE_DIR_CHECK") === "1";
 
 /**
- * Offers to copy the configuration over when the data directory has changed since the last start. It has to run before
- * the first store is opened: a store writes its defaults, and its file would then count as the user's own.
+ * Offers to copy the configuration if the data directory has changed since the last start. Call this before the first
+ * store is opened: a store writes its defaults to a file, which would then look like the user's own.
  */
 export async function offerPreviousConfiguration(desktop: Pick<Desktop, "showMessageBox">): Promise<void> {
   try {

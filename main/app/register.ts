@@ -28,7 +28,7 @@ import { registerTabHandoffHandlers } from "./tab-handoff/handoff-handlers.ts";
 import { registerPageReloadHandlers } from "./tab-handoff/page-reload.ts";
 import { registerWindowIpcHandlers } from "./window-handlers.ts";
 
-/** Gives every channel its handler. Called once, before the first page is loaded. */
+/** Registers the handlers of all channels. Call this once, before the first page is loaded. */
 export function registerIpcHandlers(desktop: Desktop): void {
   setWindowCloseSummaryProvider(() => ({
     sshSessions: sshManager.getActiveSessionCount(),
@@ -55,6 +55,6 @@ export function registerIpcHandlers(desktop: Desktop): void {
   registerNetworkIpcHandlers();
   registerSessionLogIpcHandlers();
   registerUpdateIpcHandlers();
-  // That one is answered by the process which shows the progress of an update.
+  // This channel is handled only in the process that shows the progress of an update.
   assertEveryChannelHandled(IPC_CHANNELS.UPDATER_SET_MONITOR_HEIGHT);
 }

@@ -30,12 +30,12 @@ import { openDesktop } from "./open-desktop.ts";
 import { answerFileRequest, probeDevServer } from "./page-files.ts";
 import { isStoreDirChangeCheckEnabled, offerPreviousConfiguration } from "./previous-data-directory.ts";
 
-/** Loaded while the browser starts. No page is there before it. */
+/** Loaded while the browser starts, and available before any page makes a request. */
 let workbench: typeof import("./workbench.ts");
 
 /**
- * Brings the application up, or hands over to the one that runs already. The browser takes as long to start as the rest
- * of the core takes to load, so this file itself needs little, and both happen together.
+ * Starts the application, or shows the window of the instance that is already running. The browser takes as long to
+ * start as the rest of the core takes to load. To let both happen at the same time, this file imports little.
  */
 export async function startApplication(reportReady: () => void): Promise<void> {
   logLifeCycle(`START pid=${process.pid} ppid=${process.ppid}`);
@@ -43,24 +43,25 @@ export async function startApplication(reportReady: () => void): Promise<void> {
   const instance = mayRunBesideOthers ? undefined : await claimInstance();
   installExitHandlers(reportReady);
   await prepareDataDirectory();
-  // Before anything else, which would act on an installation that is being replaced.
+  // This must come first, because the installation may be being replaced by an update.
   const updateGuard = guardUpdateInProgress(getStoreDir());
   if (!updateGuard.mayStart) {
     instance?.release();
     return refuseStart(updateGuard.box);
   }
 
-  // Before the core is loaded, not at the same time: loading keeps this thread so busy that the answer would time out.
+  // This must be finished before the core is loaded: loading blocks this thread for so long that the request would time
+  // out.
   await probeDevServer();
   const profile = mayRunBesideOthers ? createTemporaryProfile() : findProfile(lockDirectory(), getStoreDir());
   const desktop = openDesktop(profile, workbenchPages);
-  // Loading the core keeps this thread busy. The browser has to be on its way before that.
+  // Lets the browser process start before loading the core blocks this thread.
   await setImmediate();
   const openingStorage = openSecureStorage();
   workbench = await import("./workbench.ts");
   const secureStorage = await openingStorage;
   if (updateGuard.box) await whileUserIsAsked(desktop.showMessageBox(updateGuard.box));
-  // Before any store writes its defaults, which would look like the user's own configuration.
+  // This must happen before any store writes its defaults, which would look like the user's own configuration.
   if (isStoreDirChangeCheckEnabled()) await whileUserIsAsked(offerPreviousConfiguration(desktop));
   await workbench.openWorkbench(desktop, secureStorage, reportReady);
 }
@@ -76,8 +77,9 @@ async function claimInstance(): Promise<SingleInstance> {
 }
 
 /**
- * The new version starts while the box is open, and must find neither the lock nor the browser's profile taken. The box
- * closes by itself then.
+ * Tells the user that an update is being installed. The new version may start while the box is open, so this process
+ * must hold neither the single-instance lock nor the usual browser profile. The box is closed when the installer has
+ * finished.
  */
 async function refuseStart(box: MessageBoxOptions): Promise<void> {
   const desktop = openDesktop(createTemporaryProfile(), {
@@ -93,7 +95,7 @@ async function refuseStart(box: MessageBoxOptions): Promise<void> {
   await forceQuit();
 }
 
-/** Runs beside the installer, and ends with its one window. */
+/** Shows the progress of an update while the installer runs. The process ends when its only window is closed. */
 async function showUpdateProgress(reportReady: () => void): Promise<void> {
   installExitHandlers(reportReady);
   const { bridgeScript } = await import("../../bridge/zyravik.ts");
@@ -103,7 +105,10 @@ async function showUpdateProgress(reportReady: () => void): Promise<void> {
   reportReady();
 }
 
-/** Holds the single-instance lock: the same for all of a user's starts, whatever data directory they would choose. */
+/**
+ * Returns the directory of the single-instance lock. It is the same for every start by the same user, even with a
+ * different data directory.
+ */
 function lockDirectory(): string {
   try {
     mkdirSync(USER_DATA_DIR, { recursive: true, mode: 0o700 });
@@ -145,7 +150,7 @@ async function prepareDataDirectory() {
 }
 
 const workbenchPages = {
-  /** The settings are read properly later. */
+  /** Reads only what the browser needs for the first window, because the settings store is not loaded yet. */
   get firstWindow(): FirstWindow {
     const settings = readJsonObject(path.join(getStoreDir(), "settings.json"));
     const size = isRecord(settings?.window) ? settings.window : DEFAULT_SETTINGS.window;

@@ -20,10 +20,13 @@ const JSON_FILES = [{ name: "JSON", extensions: ["json"] }];
 
 const selectedFilePaths = new Set<string>();
 
-/** The files that the user has picked, which the settings may show before they are saved. */
+/**
+ * The files that the user has picked. Pages may show pictures among them even before the settings that name them are
+ * saved.
+ */
 export const getSelectedFilePaths = (): string[] => [...selectedFilePaths];
 
-/** What a page may do with this computer. */
+/** Registers the handlers through which pages use this computer's files, pickers and clipboard. */
 export function registerSystemIpcHandlers(desktop: Desktop): void {
   registerHandle(IPC_CHANNELS.SYSTEM_SELECT_FILE, async ({ window }, options) => {
     const file = await desktop.pickFile({ ...options, owner: window });
@@ -70,7 +73,7 @@ export function registerSystemIpcHandlers(desktop: Desktop): void {
   registerOn(IPC_CHANNELS.SYSTEM_DEBUG_LOG, (_event, text) => debugLog("renderer", text));
 }
 
-/** Checks the limit while it reads: a device or a growing file gives more than the size that it reports. */
+/** Checks the limit while reading, because a device or a growing file may return more than the size that it reports. */
 async function readTextFile(file: string): Promise<string> {
   const bytes = await buffer(createReadStream(file, { end: MAX_TEXT_FILE_BYTES }));
   if (bytes.length > MAX_TEXT_FILE_BYTES) throw new Error("Text file exceeds the 16 MB limit");
@@ -78,15 +81,16 @@ async function readTextFile(file: string): Promise<string> {
 }
 
 /**
- * Whatever goes wrong, the file holds either its old content or the new one. Only this user can read a new file: a backup
- * names his servers.
+ * Replaces the file as a whole, so that it is never left incomplete. A new file can be read only by this user, because
+ * it may be a backup with the names of servers.
  */
 async function writeTextFile(file: string, content: string): Promise<void> {
   const target = await fs.realpath(file).catch(() => file); // a link stays a link
   const replaced = await fs.stat(target).catch(() => undefined);
   await replaceFile(target, content, replaced?.mode);
   if (!replaced) return;
-  // The content is written by now. If the disk has no owners, or the file was another user's, it now belongs to this user.
+  // Failures are ignored, because the content has been written. They occur on disks without file owners, and if the
+  // file belonged to another user. It then belongs to this user.
   await fs.chmod(target, replaced.mode).catch(() => {});
   await fs.chown(target, replaced.uid, replaced.gid).catch(() => {});
 }
@@ -101,7 +105,10 @@ async function pathExists(file: string): Promise<boolean> {
   }
 }
 
-/** An installation without pictures borrows those of another one in the usual places. */
+/**
+ * Returns the directory with the background pictures. If this installation has none, another one in a usual place is
+ * used.
+ */
 async function findBackgroundPictures(): Promise<string> {
   const own = path.join(installation.resourcesDirectory, "bg");
   const others = ["D:\\", os.homedir(), "C:\\"].map((place) => path.join(place, "Zyravik", "resources", "bg"));

@@ -5,7 +5,9 @@ import { settingsStore } from "../store/stores.ts";
 import { registerClosingHandlers, requestQuit, requestWindowClose } from "../windows/closing.ts";
 import { resizeWindow } from "../windows/window-size.ts";
 
-/** The buttons of a window that draws its own title bar, its size, and the question before it closes. */
+/**
+ * Registers the handlers for the window buttons that a page draws itself, for the window's size, and for closing it.
+ */
 export function registerWindowIpcHandlers(desktop: Desktop): void {
   registerHandle(IPC_CHANNELS.WINDOW_MINIMIZE, ({ window }) => window.minimize());
   registerHandle(IPC_CHANNELS.WINDOW_MAXIMIZE, async ({ window }) => {

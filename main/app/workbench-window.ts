@@ -20,8 +20,8 @@ export const BACKGROUND_COLORS = { light: "#ffffff", dark: "#151719" } as const;
 type Query = Record<string, string | undefined>;
 
 /**
- * What every window of the workbench gets: its page's way to the core, the question before it closes, and a new page
- * after a crash, whose address keeps the keys of `identity`.
+ * Sets up a window of the workbench: connects its page to the core, asks before it closes, and reloads the page after a
+ * crash. The parameters in `identity` are kept in the page's address then.
  */
 export function installWorkbench(
   window: AppWindow,
@@ -43,13 +43,19 @@ export function installWorkbench(
   bringPageBack(window, desktop, settingsStore, identity);
 }
 
-/** The page's first frame already has the theme and the language. Keys without a value are left out. */
+/**
+ * Returns the address of a window's page. It contains the theme and the language, so that the page is drawn with them
+ * from the start. Parameters without a value are left out.
+ */
 export function pageAddress({ theme, language }: Pick<AppSettings, "theme" | "language">, query: Query = {}): string {
   const pairs = Object.entries({ ...query, theme, lang: language }).filter(([, value]) => value);
   return `/?${new URLSearchParams(pairs)}`;
 }
 
-/** The page's process or the whole browser can end, for want of memory for example. The sessions live on in the core. */
+/**
+ * Reloads the page when its process or the whole browser has ended, for example for lack of memory. The sessions
+ * continue in the core.
+ */
 function bringPageBack(window: AppWindow, desktop: Desktop, settingsStore: SettingsStore, identity: Query) {
   const restarts = new Restarts();
   let crashCount = 0;
@@ -60,11 +66,12 @@ function bringPageBack(window: AppWindow, desktop: Desktop, settingsStore: Setti
     const isBrowserNew = !window.url;
     if (isBrowserNew) expectNewBrowser();
     else debugLog("window", "the page's process has ended");
-    // A new browser comes only when there is hope for it.
+    // If the browser has ended, the desktop itself waits before it starts another one.
     while (!isBrowserNew && !(await restarts.wait())) {
       if (await isGivenUp(window, desktop, settingsStore)) return window.destroy();
     }
-    // The browser may have ended too, or its own button has brought the page back.
+    // Meanwhile the browser may have ended as well, or the user may have reloaded the page from the browser's error
+    // page.
     if (crash !== crashCount || isThere) return;
     const query = { ...identity, reopened: isBrowserNew ? "1" : undefined };
     await window.load(pageAddress(await readSettings(settingsStore), query));
@@ -100,7 +107,10 @@ async function isGivenUp(owner: AppWindow, desktop: Desktop, settingsStore: Sett
   return (await desktop.showMessageBox(box)) === CLOSE_BUTTON;
 }
 
-/** Settings that cannot be read keep no window from opening: only there can the user learn of them. */
+/**
+ * Returns the defaults if the settings cannot be read. The window has to open all the same, because only there can the
+ * user learn of the problem.
+ */
 export async function readSettings(settingsStore: SettingsStore): Promise<AppSettings> {
   try {
     return await settingsStore.get();

@@ -27,12 +27,13 @@ import { createTray } from "./tray.ts";
 export { getStreamPort } from "../documents/stream-server.ts";
 export { withStartContent } from "./start-content.ts";
 
-/** What a new window's page gets before its own scripts. */
+/** Returns the script that runs in a new window's page before the page's own scripts. */
 export const takeBridgeScript = (): string => withPageStorage(bridgeScript);
 
 /**
- * Opens the stores, answers the channels, and shows the main window. Only with that window is the application ready: one
- * that nobody sees would keep every further start from opening another.
+ * Opens the stores, registers the channel handlers and shows the main window. `reportReady` is called only after that.
+ * Until then, a failure ends the process. Later it would continue without a window and keep the application from being
+ * started again.
  */
 export async function openWorkbench(
   desktop: Desktop,
@@ -45,7 +46,8 @@ export async function openWorkbench(
   void reportInstallEvent();
   provideStoreServices({ secureStorage, trashItem });
   registerIpcHandlers(desktop);
-  // Before the first page: its security policy names the port, and a page keeps the policy it was loaded with.
+  // The stream server must be running before the first page is loaded, because the page's security policy contains the
+  // server's port.
   await startStreamServer();
   const mainWindow = await createMainWindow(desktop, settingsStore);
   keepUntilQuit({ mainWindow });
@@ -53,7 +55,7 @@ export async function openWorkbench(
   if (!isInstallerWaiting()) reportReady();
   void followFirstPage(desktop, mainWindow, updater, reportReady);
   reportDamagedFiles(desktop, readLanguage);
-  // The page asks for its files and settings now. What follows would keep it waiting.
+  // The page is now requesting its files and settings. Everything below can wait until it has loaded.
   await new Promise<void>((resolve) => {
     for (const name of ["ready", "crashed", "closed"] as const) mainWindow.on(name, resolve);
   });

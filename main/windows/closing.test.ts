@@ -22,7 +22,7 @@ function openGuardedPage({ answers = true } = {}) {
   return {
     ...page,
     questions,
-    /** As the next page does after a crash. */
+    /** The next page does this after a crash. */
     listenAgain() {
       stopListening();
       stopListening = listen();

@@ -6,30 +6,33 @@ import { registerAnnouncement, registerHandle } from "../ipc/frame.ts";
 import { openWindows, sendToPage } from "../ipc/pages.ts";
 import { forceQuit, getAliveWindow } from "./quitting.ts";
 
-/** A page that is alive acknowledges the question at once, however long its user thinks about it. */
+/** A page acknowledges the question at once, even if the user takes longer to answer it. */
 const DEAD_PAGE_TIMEOUT_MS = 10_000;
-/** A page that stops listening for good has lost its question; one that only listens anew has not. */
+/** A page that stops listening has lost the question, unless it listens again within this time. */
 const GONE_HANDLER_TIMEOUT_MS = 1000;
-/** When an answer takes longer, the page is showing a dialog. */
+/** If the answer takes longer, the page is showing a dialog, and its window is brought to the front. */
 const SHOW_QUESTION_AFTER_MS = 300;
 
 interface PendingCloseRequest {
   requestId: string;
   answer: Promise<boolean>;
   settle(isAllowed: boolean): void;
-  /** Runs until the page has shown that it can answer. */
+  /** Runs until the page has acknowledged the question. */
   timeout?: NodeJS.Timeout;
 }
 
 const pendingRequests = new Map<number, PendingCloseRequest>();
-/** Screens without a title bar of their own, such as the vault's gate, answer nothing and have nothing to lose. */
+/**
+ * The pages that answer the question. Others, such as the screen that unlocks the vault, have nothing to lose and are
+ * closed without it.
+ */
 const answeringPages = new Set<number>();
-/** They come back with what they showed, and can be asked again then. */
+/** Pages that have crashed and are being restored. Their windows stay open until they can be asked again. */
 const crashedPages = new Set<number>();
 
 /**
- * Asks the window's page before the window closes, whoever wants to close it. A question that goes with its page or its
- * window has not been answered, so nothing closes; the user can ask once more.
+ * Asks the page before its window closes. If the page is gone before it has answered, the window stays open, and the
+ * user can try again.
  */
 export function installWindowCloseGuard(window: AppWindow): void {
   const { id } = window;
@@ -48,7 +51,7 @@ export function installWindowCloseGuard(window: AppWindow): void {
   });
   window.on("ready", () => {
     dropQuestion();
-    // A page that does not listen by then never will, and must not keep its window open for ever.
+    // A page that does not listen by then never will, and its window must be closable.
     silence = setTimeout(() => crashedPages.delete(id), DEAD_PAGE_TIMEOUT_MS).unref();
   });
 }
@@ -66,8 +69,8 @@ export function setWindowCloseSummaryProvider(provider: () => CloseSummary): voi
 }
 
 /**
- * Asks whether the whole application may quit: the given window with all that would end, then every other window about
- * the documents that only it knows. Nothing has been closed when one of them says no.
+ * Asks all windows whether the application may quit. The given window is asked about everything that would end, and the
+ * others only about their own unsaved documents. Nothing is closed before all have agreed.
  */
 export async function mayApplicationClose(window: AppWindow): Promise<boolean> {
   if (window.isDestroyed || pendingRequests.has(window.id)) return false;
@@ -83,7 +86,7 @@ export async function mayApplicationClose(window: AppWindow): Promise<boolean> {
 
 let isAskingToQuit = false;
 
-/** Quits when the windows agree. */
+/** Quits if all windows agree. */
 export async function requestQuit(window = getAliveWindow()): Promise<void> {
   if (isAskingToQuit) return;
   isAskingToQuit = true;

@@ -11,7 +11,10 @@ const TEXTS = {
   "en-US": { message: "Open the link in this file?", buttons: ["Open", "Cancel"] },
 } satisfies Record<Language, object>;
 
-/** A link in a previewed file can lie unseen over a whole page, so nothing opens before the user has seen where it leads. */
+/**
+ * Asks before a link in a previewed file is opened. The link may be invisible and cover a whole page, so the user has
+ * to see its address first.
+ */
 export function askBeforeFrameLinks(window: AppWindow, desktop: Desktop, readLanguage: () => Promise<Language>): void {
   let question: AbortController | undefined;
 
@@ -23,7 +26,7 @@ export function askBeforeFrameLinks(window: AppWindow, desktop: Desktop, readLan
 
   window.on("frameLink", (address) => {
     if (!isExternalAddress(address)) return;
-    // The former box may lie behind the window.
+    // The previous box may be hidden behind the window, so a new one replaces it.
     question?.abort();
     question = new AbortController();
     ask(address, question.signal).catch((error) => debugLog("window", messageOf(error)));

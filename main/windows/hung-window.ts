@@ -20,8 +20,8 @@ const TEXTS = {
 } satisfies Record<Language, object>;
 
 /**
- * Nobody learns of a press on the close button of a hung window, so a box offers to close it. The box goes away by
- * itself when the page answers again.
+ * Offers to close a window whose page does not respond, because its close button has no effect. The box is closed when
+ * the page responds again.
  */
 export function offerToCloseWhenHung(window: AppWindow, desktop: Desktop, readLanguage: () => Promise<Language>): void {
   let hang: AbortController | undefined;

@@ -5,11 +5,14 @@ import { cleanupBeforeQuit } from "../utils/stop-at-quit.ts";
 
 const FORCED_EXIT_AFTER_MS = 5000;
 
-/** Ended before the services. */
+/** The visible parts of the application, which are closed before the services are stopped. */
 const shown: { desktop?: Desktop; tray?: Tray | null; mainWindow?: AppWindow } = {};
 export const keepUntilQuit = (parts: typeof shown): unknown => Object.assign(shown, parts);
 
-/** The window that shows what concerns the whole application: the main window, or else the oldest one. */
+/**
+ * Returns the window for everything that concerns the whole application: the main window or, if it is closed, the
+ * oldest one.
+ */
 export function getAliveWindow(): AppWindow | undefined {
   return shown.mainWindow?.isDestroyed === false ? shown.mainWindow : openWindows()[0];
 }
@@ -17,7 +20,7 @@ export function getAliveWindow(): AppWindow | undefined {
 let isQuitting = false;
 export const isEnding = () => isQuitting;
 
-/** Ends everything in order, without a question, and within five seconds whatever hangs. */
+/** Quits in order and without asking. If something hangs, the process ends after five seconds all the same. */
 export async function forceQuit(): Promise<void> {
   logLifeCycle(`forceQuit ENTER isQuitting=${isQuitting}`);
   if (isQuitting) {
@@ -27,8 +30,8 @@ export async function forceQuit(): Promise<void> {
   isQuitting = true;
   const exitAnyway = () => {
     logLifeCycle("force quit fallback");
-    // After its listeners, an ordinary exit waits for every thread. One may wait for a drive that does not answer, and
-    // until then no new start would find its place free.
+    // `process.exit` waits for all threads, and one may be blocked by a drive that does not answer. Until the process
+    // has ended, the application could not be started again.
     process.on("exit", () => process.kill(process.pid, "SIGKILL"));
     process.exit(0);
   };
@@ -41,6 +44,7 @@ export async function forceQuit(): Promise<void> {
   logLifeCycle("forceQuit EXIT calling app.quit()");
   logLifeCycle("before-quit");
   logLifeCycle("will-quit");
+  // The log of an orderly quit always ends with the lines of a repeated call.
   void forceQuit();
   process.exit(0);
 }

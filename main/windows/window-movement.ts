@@ -2,13 +2,13 @@ import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import type { AppWindow } from "../../desktop/types.ts";
 import { sendToPage } from "../ipc/pages.ts";
 
-/** A gesture has ended when the window has kept still for this long. */
+/** The user has stopped moving or resizing a window if it has not changed for this long. */
 const REST_AFTER_MS = 180;
 
 const movingWindows = new Map<number, NodeJS.Timeout>();
 const listeners = new Set<(isMoving: boolean) => void>();
 
-/** Whether the user is moving or resizing any window; terminal output and monitor data wait meanwhile. */
+/** Whether the user is moving or resizing any window. Terminal output and monitor data are delayed meanwhile. */
 export const isAnyWindowMoving = (): boolean => movingWindows.size > 0;
 
 export function onWindowMovement(listener: (isMoving: boolean) => void): void {

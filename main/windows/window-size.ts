@@ -3,7 +3,9 @@ import type { AppWindow, Bounds, Desktop } from "../../desktop/types.ts";
 
 type Size = Pick<Bounds, "width" | "height">;
 
-/** Gives a window a new size in the middle of its display, as far as that has room; answers with the size it took. */
+/**
+ * Resizes a window and centres it on its display. Returns the new size, which is limited by the space on the display.
+ */
 export async function resizeWindow({ displays }: Desktop, window: AppWindow, wanted: Size): Promise<Size> {
   if ((await window.state()) !== "normal") await window.restore();
   const area = workAreaOf(await window.bounds(), await displays());

@@ -8,7 +8,7 @@ import { BACKGROUND_COLORS, installWorkbench, pageAddress, readSettings } from "
 
 const DETACHED_WINDOW_CASCADE_OFFSET = 90;
 
-/** The detached window that was last made for a session, while it is open. */
+/** The open window that was last created for each session's tab, by session id. */
 export const childSessionMap = new Map<string, AppWindow>();
 
 export const windowIdAt = (address: string): string => windowIdOf(URL.parse(address)?.search ?? "");
@@ -16,7 +16,10 @@ export const windowIdAt = (address: string): string => windowIdOf(URL.parse(addr
 export const findWindow = (windowId: string): AppWindow | undefined =>
   openWindows().find(({ url, isDestroyed }) => url && !isDestroyed && windowIdAt(url) === windowId);
 
-/** Makes the window for a tab that leaves `source`. `load` gives it the page that takes the tab. */
+/**
+ * Creates the window for a tab that is moved out of `source`. Call the returned `load` to load the page that takes the
+ * tab.
+ */
 export async function createChildWindow(desktop: Desktop, source: AppWindow, tab: DetachedWindowState) {
   const [settings, position] = await Promise.all([readSettings(settingsStore), wantedPosition(source, tab)]);
   const window = await desktop.createWindow({
@@ -58,7 +61,7 @@ async function wantedPosition(source: AppWindow, { x, y }: Position): Promise<Po
 function rememberChild(sessionId: string, window: AppWindow): void {
   childSessionMap.set(sessionId, window);
   window.on("closed", () => {
-    // The tab may have moved on to a further window.
+    // The tab may have been moved to another new window since.
     if (childSessionMap.get(sessionId) === window) childSessionMap.delete(sessionId);
   });
 }

@@ -18,7 +18,7 @@ import { readSettings } from "../workbench-window.ts";
 import { childSessionMap, createChildWindow, findWindow, windowIdAt } from "./detached-window.ts";
 import { PendingWindowHandoff, pendingWindowHandoffs } from "./window-handoff.ts";
 
-/** Moves a tab into a window of its own, or into one that is open. */
+/** Registers the handlers that move a tab to a new window or to one that is already open. */
 export function registerTabHandoffHandlers(desktop: Desktop): void {
   registerHandle(IPC_CHANNELS.SYSTEM_OPEN_NEW_WINDOW, (event, tab) => detachTab(desktop, event, tab));
   registerHandle(IPC_CHANNELS.SYSTEM_CONSUME_EXTERNAL_TAB, takeOverTab);
@@ -58,14 +58,18 @@ async function detachTab(desktop: Desktop, event: IpcEvent, state: DetachedWindo
 
 async function openTargetWindow(desktop: Desktop, handoff: PendingWindowHandoff, state: DetachedWindowState) {
   const { window, load } = await createChildWindow(desktop, handoff.source, state);
-  // Without a question: the session is back in the source window by then, and this page may not answer.
+  // After a failure the window is closed without asking. The session is back in the source window, and this page may
+  // not answer.
   void handoff.outcome.then((failure) => failure && window.destroy());
   if (!handoff.isPending) return;
   handoff.setTarget(window);
   await load(handoff.id);
 }
 
-/** A session's tab stays in the source window until the asking page has restored it, and reports that. */
+/**
+ * Moves a tab to the window whose page has requested it. The tab of a session stays in the source window until that
+ * page reports that it has restored the tab.
+ */
 async function takeOverTab(
   { window }: IpcEvent,
   tab: ExternalTabPayload,
@@ -89,7 +93,7 @@ async function takeOverTab(
 }
 
 async function readReattachData(sessionId: string): Promise<ReattachData | null> {
-  // This key is not in the schema of the settings, which keep unknown keys.
+  // These two keys are not in the schema of the settings, but unknown keys are kept.
   const settings: object = await readSettings(settingsStore);
   const { sidebarVisible = true, sftpPanelVisible = true } = settings as Partial<ReattachData>;
   for (const { id, tab, state } of pendingWindowHandoffs.values()) {

@@ -23,7 +23,10 @@ const COUNT = 200_000;
 const desktop = { displays: async () => [{ bounds: SCREEN, workArea: SCREEN }] } as Desktop;
 registerTabHandoffHandlers(desktop);
 
-/** A window with a session. Asked for its state, it first lets the shell print more than the core holds. */
+/**
+ * Opens a window with a session. When it is asked for the tab's state, the shell first prints more than the core holds
+ * back.
+ */
 async function openSource(t: TestContext) {
   const page = core.openPage(t, `?wid=${crypto.randomUUID()}`);
   Object.assign(page.bridged.state, { bounds: async () => ({ x: 100, y: 50 }) });
@@ -41,7 +44,7 @@ async function openSource(t: TestContext) {
   return { page, session, consumed, tab, stopAnswering };
 }
 
-/** Asks for a new window, and waits until that has its address. */
+/** Moves the tab to a new window, and waits until that window has its address. */
 async function detach(t: TestContext, { page, tab }: Awaited<ReturnType<typeof openSource>>) {
   const child = core.openPage(t, "", { isAttached: false });
   const { state } = child.bridged;

@@ -37,7 +37,7 @@ for (const isPlanned of [true, false]) {
     page.bridged.emit("documentGone");
     const kept = await system.fetchKeptTab(session.id);
     assert.equal(kept.isTerminalWhole, isPlanned);
-    // All that the next page knows.
+    // The next page knows only this.
     pieces.splice(0, pieces.length, kept.terminalBuffer);
     await ssh.reattach(session.id);
     await session.waitForEvent("closed");
@@ -57,7 +57,7 @@ test("after a crash a page gets the last copy of what only the former one knew",
   await session.shows("tester$ ");
   ssh.resize(session.id, 90, 30);
   await system.keepTab(session.id, STATE);
-  // The page stays after all, and its terminal goes on.
+  // The page was not reloaded after all, and its terminal continues.
   await ssh.reattach(session.id);
   const { terminalBuffer, terminalSize, workingDirectory } = await system.fetchKeptTab(session.id);
   assert.match(terminalBuffer, /tester\$ $/);

@@ -8,15 +8,15 @@ import { sshManager } from "../../ssh/manager.ts";
 import { onSessionOpened } from "../../ssh/scopes.ts";
 import { keepSessionOutput, readRecentOutput } from "../../ssh/session-handlers.ts";
 
-/** What a page has left of each of its tabs for the page that follows it in the same window. */
+/** The state of tabs that a page has saved for the next page in the same window, by session id. */
 const keptStates = new Map<string, { pageId: number; state: TabState }>();
-/** By page. */
+/** The open tabs and the layout of each window as a text that only pages read, by page id. */
 const openTabs = new Map<number, string>();
 
 /**
- * Brings a page that is loaded again, or comes back after a crash, into the state of the one before it. A page that
- * knows that it will go leaves its tabs whole. Any other has left only what cannot be had elsewhere, such as unsaved
- * text; its terminals begin with what their sessions have printed last.
+ * Restores the tabs when a page is reloaded, on purpose or after a crash. Before a planned reload, the page saves the
+ * complete state of each tab. After a crash, there is only what the page had to save earlier, such as unsaved text, and
+ * the terminals begin with the last output of their sessions.
  */
 export function registerPageReloadHandlers(): void {
   registerHandle(IPC_CHANNELS.SYSTEM_HOLD_SESSIONS, ({ pageId }) =>
@@ -35,7 +35,7 @@ export function registerPageReloadHandlers(): void {
   registerOn(IPC_CHANNELS.SYSTEM_KEEP_OPEN_TABS, ({ pageId }, tabs) => void openTabs.set(pageId, tabs));
   registerHandle(IPC_CHANNELS.SYSTEM_FETCH_OPEN_TABS, ({ pageId }) => openTabs.get(pageId) ?? null);
   onPageGone((pageId) => openTabs.delete(pageId));
-  // From then on the session prints in its new terminal, and the old one is out of date.
+  // From now on the session's output goes to another terminal, so the saved one is out of date.
   onSessionHandedOff((sessionId) => {
     const kept = keptStates.get(sessionId);
     if (kept) kept.state = { ...kept.state, terminalBuffer: "" };

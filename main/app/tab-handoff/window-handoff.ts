@@ -13,25 +13,26 @@ import { attachSshWindowListeners, endSession, keepSessionOutput, slowDownFloods
 import { debugLog, messageOf } from "../../utils/logs.ts";
 import { Scope } from "../../utils/scope.ts";
 
-/** Counts anew with each step that the move makes, so that a busy machine only takes longer. */
+/** The time limit for each step of the move. A slow computer may need longer for the whole move. */
 const STALL_TIMEOUT_MS = 20_000;
 const timeoutFailure = () => coreFailure("新窗口没能在 20 秒内就绪，请重试（多次失败可重启应用）", { kind: "timeout" });
 
-/** By hand-off id. */
+/** The moves in progress, by hand-off id. */
 export const pendingWindowHandoffs = new Map<string, PendingWindowHandoff>();
 
 /**
- * The move of one tab to another window. It ends exactly once: the target reports that it shows the tab, or the source
- * keeps it.
+ * The move of one tab to another window. It either succeeds, when the target reports that it shows the tab, or fails,
+ * and the source keeps the tab.
  *
- * The source goes on showing a session until the target is ready for it. Then the output is held, the source sends the
- * tab's state, and the target becomes the owner. What was held goes to whichever window has the tab in the end.
+ * The source continues to show a session until the target is ready for it. Then the session's output is held back, the
+ * source sends the tab's state, and the target becomes the owner. At the end, the output goes to the window that has
+ * the tab.
  */
 export class PendingWindowHandoff implements SessionHandoff {
   readonly id = randomUUID();
   readonly tab: ExternalTabPayload;
   readonly source: AppWindow;
-  /** Resolves with the reason when the move has failed. */
+  /** Completes when the move has ended, with the reason if it has failed. */
   readonly outcome: Promise<Error | undefined>;
   readonly #outcome = Promise.withResolvers<Error | undefined>();
   readonly #claimed = Promise.withResolvers<void>();
@@ -56,7 +57,7 @@ export class PendingWindowHandoff implements SessionHandoff {
     sessionHandoffs.set(tab.sessionId, this);
     this.#scope.defer(() => sessionHandoffs.delete(tab.sessionId));
     this.#scope.defer(sessionScope(tab.sessionId).defer(() => this.fail(coreFailure("该标签已关闭"))));
-    // Once it has sent the state, the source is not needed any more.
+    // The source is not needed any more once it has sent the tab's state.
     this.#whenGone(source, "documentGone", () => this.#state || this.fail(coreFailure("原窗口已关闭")));
   }
 
@@ -64,7 +65,7 @@ export class PendingWindowHandoff implements SessionHandoff {
     return this.#target?.id;
   }
 
-  /** From the claim on. */
+  /** The tab's state, once the source has sent it. */
   get state(): TabState | undefined {
     return this.#state;
   }
@@ -108,11 +109,11 @@ export class PendingWindowHandoff implements SessionHandoff {
     this.#claimed.resolve();
   }
 
-  /** The target shows the tab, so the source may drop it. */
+  /** Call this when the target shows the tab. The source then removes it. */
   complete(): void {
     if (!this.isPending || !this.#target) return;
     if (this.tab.kind === "session") {
-      if (!this.#state) return; // it cannot show a session that it has not claimed
+      if (!this.#state) return; // the target cannot show a session that it has not claimed
       handSessionTo(this.tab.sessionId, this.#target);
     }
     sendToPage(this.source.id, IPC_CHANNELS.SYSTEM_EXTERNAL_TAB_CONSUMED, this.tab);
@@ -146,7 +147,10 @@ export class PendingWindowHandoff implements SessionHandoff {
     this.#outcome.resolve(failure);
   }
 
-  /** A window's scope ends before the sessions that it leaves without an owner do. */
+  /**
+   * Calls the listener on the event and when the window closes. The window's scope is used for the latter, because it
+   * ends before the sessions of the window do, so that they can still be given back.
+   */
   #whenGone(window: AppWindow, event: "documentGone" | "crashed", listener: () => unknown): void {
     this.#scope.defer(windowScope(window.id).defer(listener));
     this.#scope.defer(window.on(event, listener));
@@ -156,6 +160,6 @@ export class PendingWindowHandoff implements SessionHandoff {
 function handSessionTo(sessionId: string, window: AppWindow): void {
   attachSshWindowListeners(sessionId, window.id);
   notifySessionHandedOff(sessionId, window.id);
-  // It may have been asked while the new window was opening, in the window that the tab has left.
+  // The question about the host key may have been shown in the window that the tab has left.
   sshManager.repeatHostKeyQuestion(sessionId);
 }
