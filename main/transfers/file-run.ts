@@ -31,7 +31,8 @@ export const retryIfChanged = (transfer: () => Promise<void>): Promise<void> =>
   transfer().catch((error) => (kindOf(error) === "changed" ? transfer() : Promise.reject(error)));
 
 /**
- * Runs `transfer` and reports its progress. After a failure, staging file and record are either both kept or removed.
+ * Runs `transfer` and reports its progress. After a failure, the staging file and the record are both kept, or both
+ * removed.
  */
 export async function runFileTransfer(
   job: TransferJob,
@@ -53,7 +54,7 @@ export async function runFileTransfer(
     transferStore.save({ ...structuredClone(state), status });
     debugLog("sftp", `saved ${status} ${state.direction} ${state.id} offset=${state.singleStreamOffset}`);
   };
-  // If the program is quitting, it may have ended before the server answers and `transfer` fails.
+  // Saved as soon as the job is stopped, because a program that quits does not wait long for `transfer` to fail.
   const saveEarly = () => isKept() && save();
   job.signal.addEventListener("abort", saveEarly);
   // Saved before the staging file is created, so that the file can be found even if the program is killed.

@@ -21,6 +21,7 @@ fi
 seq=0 previous=0 validSeen=0
 readUptime() {
   read -r now _ </proc/uptime
+  # The digit 1 before the hundredths keeps a value such as 08 from being read as an octal number.
   now=$((\${now%.*} * 1000 + 1\${now#*.}0 - 1000))
 }
 while true; do
@@ -80,7 +81,7 @@ $conn
   seq=$((seq + 1))
   readUptime
   left=$((upms + 1000 - now))
-  part=$((1000 + left % 1000))
+  part=$((1000 + left % 1000)) # Without its first digit, these are the milliseconds with leading zeros.
   [ $left -gt 0 ] && pause "$((left / 1000)).\${part#1}"
 done`;
 

@@ -24,7 +24,7 @@ import { batchConcurrencyFor, perFileTimeoutMs } from "./batch-limits.ts";
 import type { BatchTransferFile } from "./trees.ts";
 
 const RETRY_DELAY_MS = 400;
-/** A file fails after it has lost this many links, because it may be the reason why the server closes them. */
+/** A file whose transfer was interrupted this often fails, because it may be what makes the server close the link. */
 const MAX_LINKS_PER_FILE = 5;
 /** Files up to this size are transferred so quickly that their target is not checked again before it is written. */
 const MEDIUM_FILE_LENGTH = 4 * 1024 ** 2;
@@ -141,18 +141,18 @@ async function runBatchTransfers(
 const downloadOne: Attempt = async ({ job, isNewFolder }, { localPath, size, mtime }, request) => {
   const { sessionId } = job.spec;
   const mode = isNewFolder ? undefined : await localStagingMode(localPath);
-  const isFree = size <= MEDIUM_FILE_LENGTH && mode === undefined;
+  const isTargetFree = size <= MEDIUM_FILE_LENGTH && mode === undefined;
   const stagingPath = createLocalStagingPath(localPath, request.transferId);
   const staged = { ...request, localPath: stagingPath, mode, mtime };
   try {
-    if (isFree && size > 0 && size <= SMALL_FILE_LENGTH) {
+    if (isTargetFree && size > 0 && size <= SMALL_FILE_LENGTH) {
       return await sshManager.sftpGetSmall(sessionId, { ...staged, destinationPath: localPath });
     }
     if (size === 0) await fetchUnsizedFile(sessionId, staged);
     else await sshManager.sftpGet(sessionId, staged);
     if (size > 0) assertSize(size, await stat(stagingPath));
     await applyLocalMtime(stagingPath, mtime);
-    await (isFree ? rename : commitLocalStagingFile)(stagingPath, localPath);
+    await (isTargetFree ? rename : commitLocalStagingFile)(stagingPath, localPath);
   } catch (error) {
     await removeManagedStagingFile(stagingPath);
     throw error;
@@ -162,8 +162,8 @@ const downloadOne: Attempt = async ({ job, isNewFolder }, { localPath, size, mti
 const uploadOne: Attempt = async ({ job, isNewFolder }, { remotePath, size, mtime }, request) => {
   const { sessionId } = job.spec;
   const mode = isNewFolder ? undefined : await remoteStagingMode(sessionId, remotePath);
-  const isFree = size <= MEDIUM_FILE_LENGTH && mode === undefined;
-  const destinationPath = isFree && size <= SMALL_FILE_LENGTH ? remotePath : undefined;
+  const isTargetFree = size <= MEDIUM_FILE_LENGTH && mode === undefined;
+  const destinationPath = isTargetFree && size <= SMALL_FILE_LENGTH ? remotePath : undefined;
   let stagingPath = createRemoteStagingPath(remotePath, request.transferId);
   const write = async (staging: string) => {
     stagingPath = staging;
@@ -178,8 +178,8 @@ const uploadOne: Attempt = async ({ job, isNewFolder }, { remotePath, size, mtim
   if (!sshManager.isConnected(sessionId)) throw sessionUnavailableError("连接已断开");
   try {
     await writeStagingFile(stagingPath, mode !== undefined, write);
-    if (destinationPath !== undefined) return;
-    const commit = isFree ? sshManager.sftpAtomicReplace : commitRemoteStagingFile;
+    if (destinationPath !== undefined) return; // The worker has already renamed the file.
+    const commit = isTargetFree ? sshManager.sftpAtomicReplace : commitRemoteStagingFile;
     await commit(sessionId, stagingPath, remotePath);
   } catch (error) {
     await removeRemoteStagingFile(job.spec, stagingPath);

@@ -12,7 +12,7 @@ import type { PathPair, RemoteTree, Tree } from "./trees.ts";
 
 const MAX_REMOTE_REMOVALS = 16;
 
-/** Removes extras, and counts those that were removed and those that could not be. */
+/** Removes files and folders that the source does not have, and collects the failures. */
 class Removals {
   readonly #job: TransferJob;
   readonly failures: string[] = [];
