@@ -28,7 +28,7 @@ const PAGE = `<!doctype html><title>Test page</title>
   <a href="mailto:a@example.org">mail</a>
   <a href="/other?own">own</a>`;
 
-/** A bridge with one command: run a script and send back what it gives. */
+/** A bridge that runs each message as a script in the page and sends back the result. */
 const BRIDGE = `(port) => {
   port.onMessage = async (text) => port.send(JSON.stringify((await (0, eval)(text)) ?? null));
   globalThis.port = port;
@@ -88,7 +88,7 @@ async function pressUntil(display: TestDisplay, key: string, condition: () => bo
   }
 }
 
-/** Runs a script in the page, and gives its result. */
+/** Returns a function that runs a script in the page and returns its result. */
 function runner(window: AppWindow) {
   return <Value = unknown>(script: string): Promise<Value> =>
     new Promise((resolve) => {
@@ -196,7 +196,7 @@ test("a page that does not keep up holds back its sender", async (t) => {
   await window.caughtUp();
 });
 
-test("a page stays where it is, and its links go outside", async (t) => {
+test("a page cannot be left, and its links are opened outside", async (t) => {
   const { window, display, outside, run } = await openWindow(t, { window: { position: { x: 100, y: 100 } } });
   await waitUntil(async () => (await window.bounds()).x === 100);
   const click = async (link: number, ...keys: string[]) => {
@@ -269,7 +269,7 @@ test("the browser reaches this computer and nothing else, also through a proxy",
   assert.deepEqual(notes(), ["GET 127.0.0.1:8080/stream"]);
 });
 
-test("frames in a page get no way to the core", async (t) => {
+test("frames in a page cannot reach the core", async (t) => {
   const { run, window } = await openWindow(t);
   const messages: string[] = [];
   window.on("message", (text) => messages.push(text));
@@ -284,7 +284,7 @@ test("frames in a page get no way to the core", async (t) => {
   assert.equal(await run("Object.getOwnPropertyNames(window).filter((name) => /^binding_/.test(name)).length"), 0);
 });
 
-test("a PDF in a frame neither leaves nor closes the window, and its links are told", async (t) => {
+test("a PDF in a frame neither leaves nor closes the window, and its links are reported", async (t) => {
   const pdf = `%PDF-1.4
     1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj
     2 0 obj << /Type /Pages /Kids [3 0 R] /Count 1 >> endobj
@@ -336,7 +336,7 @@ test("a PDF in a frame neither leaves nor closes the window, and its links are t
   assert.deepEqual([window.url, outside, desktop.windows.length], [`${PAGE_ORIGIN}/?first`, [], 1]);
 });
 
-test("files that are dropped or chosen tell their paths at once, however many they are", async (t) => {
+test("the paths of dropped or chosen files are available at once, however many there are", async (t) => {
   // Minimal systems have no locale, but may still have files with names in any language.
   const { LC_ALL } = process.env;
   t.after(() => Object.assign(process.env, { LC_ALL: LC_ALL ?? "" }));
@@ -478,7 +478,7 @@ test("the taskbar never shows a window that nobody asked for", async (t) => {
   assert.equal(new Set(lists.flat()).size, 3);
 });
 
-test("a browser window opened by a key before the first page is there to take it goes again", async (t) => {
+test("a browser window that a shortcut opens before the first page has loaded is closed again", async (t) => {
   const { desktop, display } = await openDesktop(t);
   const window = await desktop.createWindow({ title: "Test", width: 800, height: 600 });
   const lists = await watchTaskbar(t, display);
@@ -488,7 +488,7 @@ test("a browser window opened by a key before the first page is there to take it
   assert.equal(await runner(window)("'here'"), "here");
 });
 
-test("windows keep their smallest size and tell of every change of state", async (t) => {
+test("windows keep their minimum size and report every change of state", async (t) => {
   const { window } = await openWindow(t, { window: { minWidth: 500, minHeight: 400 } });
   const states: string[] = [];
   window.on("stateChanged", (state) => states.push(state));
@@ -713,7 +713,7 @@ function createFullDisk(t: TestContext): string {
   return disk;
 }
 
-test("a Wayland display that is left over from another session is blamed only where there is no other", async (t) => {
+test("a Wayland display that is left over from another session is reported only if there is no other display", async (t) => {
   t.after(() => {
     delete process.env.WAYLAND_DISPLAY;
     delete process.env.XDG_SESSION_TYPE;

@@ -1,7 +1,7 @@
 import { accessSync, constants } from "node:fs";
 import path from "node:path";
 
-/** The whole path of a program on the search path. */
+/** Returns the absolute path of a program on the search path, or null. */
 export function findProgram(name: string, environment = process.env): string | null {
   const folders = (environment.PATH ?? "").split(path.delimiter).filter(Boolean);
   return folders.map((folder) => path.join(folder, name)).find(isProgram) ?? null;

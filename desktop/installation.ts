@@ -7,9 +7,7 @@ import type { Installation } from "./types.ts";
 const packageFile = findPackageJSON(import.meta.url) as string;
 const applicationDirectory = path.dirname(packageFile);
 
-/**
- * An installation consists of the program that the user starts and, beside it, the folder `app` with the application.
- */
+/** In an installation, the application lies in the folder `app`, beside the program that the user starts. */
 const installedProgram = path.join(
   applicationDirectory,
   "..",

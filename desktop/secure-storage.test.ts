@@ -48,7 +48,7 @@ test("a key ring that comes later takes the key over from the file", async (t) =
   assert.equal(existsSync(path.join(directory, "storage.key")), false);
 });
 
-test("a key ring that does not answer for once costs nothing", async (t) => {
+test("nothing is lost when a key ring once does not answer", async (t) => {
   const directory = createHome(t);
   const ring = ringWith();
   const sealed = (await openSecureStorage(ring, directory)).encrypt("kept");
@@ -84,7 +84,7 @@ test("a locked key ring is asked once, and keeps nothing else waiting while the 
   assert.deepEqual([storage.decrypt(sealed), storage.isBeingOpened, questions], ["kept", false, 1]);
 });
 
-test("a key ring that has gone can be given up, and opens what it sealed when it is back", async (t) => {
+test("a missing key ring can be given up, and what its key encrypted can be read when it is back", async (t) => {
   const directory = createHome(t);
   const ring = ringWith();
   const former = (await openSecureStorage(ring, directory)).encrypt("former");

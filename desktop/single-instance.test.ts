@@ -6,7 +6,7 @@ import { createHome } from "../tests/support/browser.ts";
 import { waitUntil } from "../tests/support/wait.ts";
 import { claimSingleInstance } from "./single-instance.ts";
 
-test("a second start tells the first and goes", async (t) => {
+test("a second start notifies the first instance and ends", async (t) => {
   // Longer than the system allows for a socket's whole path.
   const directory = path.join(createHome(t), "a folder with a long name".repeat(8));
   let starts = 0;
@@ -50,7 +50,7 @@ test("a start during the end of another instance waits for it and takes its plac
   instance.release();
 });
 
-test("an instance that was killed leaves the place to exactly one of many", async (t) => {
+test("after an instance was killed, exactly one of many starts takes its place", async (t) => {
   const directory = createHome(t);
   const script = `
     import { claimSingleInstance } from ${JSON.stringify(path.join(import.meta.dirname, "single-instance.ts"))};

@@ -78,7 +78,7 @@ test("an item is shown in the system's file manager", async (t) => {
   }
 });
 
-test("a failure to start is shown in a box, and said in the terminal in any case", async (t) => {
+test("a failure to start is shown in a box, and always printed in the terminal", async (t) => {
   const errors = t.mock.method(console, "error", () => {});
   for (const [platform, program] of [
     ["linux", "kdialog"],

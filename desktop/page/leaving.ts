@@ -13,6 +13,7 @@ export function stayOnPage(calls: typeof PageCall, desktop: CallDesktop): void {
     if (sameDocument) return;
     if (URL.parse(url)?.origin === location.origin) {
       isLeaving = true;
+      // The `beforeunload` event follows this one before the timer runs.
       setTimeout(() => {
         isLeaving = false;
       });

@@ -41,7 +41,7 @@ async function startPanel(t: TestContext): Promise<{ bus: MessageBus; icons: str
   return { bus, icons, stop: () => name.release() };
 }
 
-test("the browser behind the windows brings no icon of its own", async (t) => {
+test("the browser that shows the windows has no tray icon of its own", async (t) => {
   await startBus(t);
   const panel = await startPanel(t);
   process.env.DISPLAY = (await startDisplay(t)).name;
