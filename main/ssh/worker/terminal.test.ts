@@ -152,7 +152,7 @@ test("a slow line that is busy is not taken for a dead one", async (t) => {
   const knownHosts = server.knownHosts.map((known) => ({ ...known, port }));
   const worker = await SshWorker.connect(t, server.connection({ port, knownHosts, keepAliveInterval: 0.1 }));
   // The answers to keepalive requests wait behind all data that is already in the system's buffers.
-  const content = await worker.request({ type: "exec", cmd: "head -c 6000000 /dev/zero | tr '\\0' x" });
+  const content = await worker.request({ type: "exec", cmd: "yes | head -c 6000000" });
   assert.equal(content.length, 6_000_000);
 });
 
