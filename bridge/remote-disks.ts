@@ -19,14 +19,14 @@ export interface RemoteDisk {
   free: number;
 }
 
-/** A server could name more than a window can draw. */
-const MAX_LINES = 1000;
+/** A server could name more than anybody looks through. */
+export const MAX_DISK_LINES = 1000;
 /** Both names may hold blanks. A mount point that imitates a row stays part of its own. */
 const DISK_ROW = /^(.*?\S)\s+(\d+)\s+(\d+)\s+(-?\d+)\s+(?:\d+%|-)\s+(\/.*)$/;
 
 /** Reads df's table, one disk a line (`-P`), whether it counts bytes or blocks of 1024. */
 export function parseDisks(output: string): RemoteDisk[] {
-  const lines = output.split("\n", MAX_LINES);
+  const lines = output.split("\n", MAX_DISK_LINES);
   const unitBytes = /1024-blocks|1K-blocks/.test(lines[0] ?? "") ? 1024 : 1;
   return lines.flatMap((line) => {
     const [, device = "", total, used, free, mountPoint = ""] = DISK_ROW.exec(line) ?? [];

@@ -1,24 +1,62 @@
+import assert from "node:assert/strict";
 import { test } from "node:test";
+import type { Page } from "playwright-core";
 import { openConnectedWindow } from "./support/connected-window.ts";
 import { startExcessiveServer } from "./support/excessive-server.ts";
+import { measurePage } from "./support/processor-time.ts";
 import { startSshServer } from "./support/ssh-server.ts";
 
-test("a server whose every name is a megabyte long holds up neither the window nor another tab", async (t) => {
+const DIALOGS: { name: RegExp; open(page: Page): Promise<void>; ordinary: RegExp; excessive: RegExp }[] = [
+  {
+    name: /^System Info$/,
+    open: (page) => page.locator(".monitor-overview").press("Enter"),
+    ordinary: /^Swap|% used/,
+    excessive: /^\/0\[U\+200B\]/,
+  },
+  {
+    name: /^Network Monitor$/,
+    open: (page) => page.locator(".monitor-network").press("Enter"),
+    ordinary: /^Listening$/,
+    excessive: /^Sampling failed/,
+  },
+  {
+    name: /^Process detail/,
+    async open(page) {
+      await page.locator(".monitor-processes").press("Enter");
+      await page.locator(".windowed-table tr[tabindex]").first().press("Enter");
+    },
+    ordinary: /^\d{4}-|^Process no longer exists/,
+    excessive: /^(\[U\+200B\])+…$/,
+  },
+];
+
+test("a server whose every answer is too long holds up neither the window nor another tab", async (t) => {
   const server = await startSshServer(t);
   const { page } = await openConnectedWindow(t, server.connection({ name: "quiet" }));
   const hostile = { ...(await startExcessiveServer(t, "long names")), name: "hostile" };
   await page.evaluate((saved) => window.zyravik.store.saveConnection(saved), hostile);
   await page.getByRole("button", { name: "New tab", exact: true }).click();
   await page.getByRole("button", { name: "Connect hostile" }).click();
-
-  // The mount point, the directory and the host's name.
+  // The mount point and the directory.
   await page.locator(".monitor-disks").getByText("/[U+200B]").waitFor();
-  await page.locator(".monitor-overview").press("Enter");
-  await page.getByRole("dialog", { name: "System Info" }).getByText("host[U+200B]").first().waitFor();
-  await page.keyboard.press("Escape");
 
-  await page.evaluate((saved) => window.zyravik.store.saveConnection(saved), { ...hostile, name: "renamed" });
-  await page.getByRole("tab", { name: "quiet" }).click();
-  await page.keyboard.type("echo still''there\n");
-  await page.locator(".xterm-rows:visible").getByText("stillthere").waitFor();
+  const processorSeconds = await measurePage(page);
+  for (const { name, open, ordinary, excessive } of DIALOGS) {
+    const secondsFor = async (shown: RegExp) => {
+      const before = await processorSeconds();
+      await open(page);
+      await page.getByRole("dialog", { name }).getByText(shown).first().waitFor();
+      await page.evaluate((saved) => window.zyravik.store.saveConnection(saved), { ...hostile, name: shown.source });
+      const seconds = (await processorSeconds()) - before;
+      while (await page.getByRole("dialog").count()) await page.keyboard.press("Escape");
+      return seconds;
+    };
+    await page.getByRole("tab").last().click();
+    const excessiveSeconds = await secondsFor(excessive);
+    await page.getByRole("tab", { name: "quiet" }).click();
+    await page.keyboard.type(`clear; echo still''there${name.source.length}\n`);
+    await page.locator(".xterm-rows:visible").getByText(`stillthere${name.source.length}`).waitFor();
+    const ordinarySeconds = await secondsFor(ordinary);
+    assert.ok(excessiveSeconds < 10 * ordinarySeconds, `${excessiveSeconds} s in place of ${ordinarySeconds} s`);
+  }
 });

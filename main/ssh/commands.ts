@@ -8,6 +8,9 @@ export const LONG_COMMAND_TIMEOUT_MS = 24 * 60 * 60 * 1000;
 /** How much later than the worker the core gives up, so that the worker's more precise error arrives first. */
 const REPLY_MARGIN_MS = 5000;
 
+/** The page draws what its commands print. Ten thousand sockets take some 1.5 MB. */
+const MAX_PAGE_OUTPUT_BYTES = 4 * 1024 * 1024;
+
 /** Runs commands on the server, without a terminal. */
 export function createCommands(table: SessionTable, requests: SessionRequests) {
   async function execWithStatus(
@@ -35,9 +38,11 @@ export function createCommands(table: SessionTable, requests: SessionRequests) {
      * end.
      */
     execWithStatus,
-    /** Returns the standard output. If the command has failed and printed an error, fails with that. */
-    exec: async (sessionId: string, cmd: string, timeoutMs?: number): Promise<string> =>
-      outputOrFailure(await execWithStatus(sessionId, cmd, timeoutMs)),
+    /** For the page: returns the standard output. If the command has failed and printed an error, fails with that. */
+    async exec(sessionId: string, cmd: string, timeoutMs = REQUEST_TIMEOUT_MS): Promise<string> {
+      const message = { type: "exec", cmd, timeoutMs, maxOutputBytes: MAX_PAGE_OUTPUT_BYTES } as const;
+      return outputOrFailure(await requests.send(sessionId, message, timeoutMs + REPLY_MARGIN_MS));
+    },
   };
 }
 

@@ -23,10 +23,14 @@ export async function startExcessiveServer(scope: Scope, excess: Excess): Promis
 const INVISIBLE_NAME = "\u200b".repeat(1_000_000);
 const DEEP_PATH = "/a".repeat(500_000);
 
-function processList(round: number, name: string): string {
+function processList(round: number, longName: string): string {
+  const name = longName.slice(0, 4000); // Of a longer row only the beginning would be read.
   const row = [1, "root", `/bin/${name}`, round % 100, 0, 9, 9, "S", 1, name].join("\x1f");
   return `---GPU---\n0, id, ${name}, 5, 100, 200, 50, 10, 20\n---GPU_END---\n---PROC_BEGIN---\n${row}\n---PROC_END---\n`;
 }
+
+const rows = (count: number, row: (name: string, place: number) => string): string =>
+  Array.from({ length: count }, (_, place) => row(place + INVISIBLE_NAME.slice(0, 450), place)).join("\n");
 
 /** What the application's commands print, by a word of theirs. */
 const ANSWERS: [word: string, answer: (round: number, name: string) => string][] = [
@@ -34,6 +38,10 @@ const ANSWERS: [word: string, answer: (round: number, name: string) => string][]
   ["---PROC_END---", processList],
   ["$PWD", () => `${DEEP_PATH}\n${DEEP_PATH}`],
   ["==A==", (_, name) => `host${name}\n==A==\n${name}\n==B==\n`],
+  ["df -PB1", () => rows(1000, (name) => `/dev/a 8 4 4 50% /${name}`)],
+  ["ps aux", () => rows(30_000, (name, place) => `${place} 9 ${name}`)],
+  ["ss $tier", () => `---ZV_TCP_TIER----tna\n${rows(30_000, (name) => `ESTAB 0 0 ${name}:1 10.0.0.1:2`)}`],
+  ["CMDLINE=", (_, name) => `PID=1\nCMDLINE=${name}`],
 ];
 
 function answerCommand(channel: ServerChannel, command: string, excess: Excess): void {

@@ -2,6 +2,8 @@ import type { GpuDevice } from "../../../bridge/records/monitoring.ts";
 import { indexOfMarker } from "../markers.ts";
 
 const GPU_BEGIN = "---GPU---";
+/** More than any server has. */
+const MAX_DEVICES = 128;
 const GPU_END = "---GPU_END---";
 
 /** Extracts the complete GPU blocks from a channel's output. `rest` is the text around them. */
@@ -28,7 +30,7 @@ export function parseNvidiaSmiCsv(text: string): GpuDevice[] {
     if (!Number.isFinite(index) || !uuid || !name || memTotalMB <= 0 || devices.has(uuid)) continue;
     devices.set(uuid, { index, uuid, name, utilPercent, memUsedMB, memTotalMB, tempC, powerW, powerLimitW });
   }
-  return [...devices.values()].sort((one, other) => one.index - other.index);
+  return [...devices.values()].sort((one, other) => one.index - other.index).slice(0, MAX_DEVICES);
 }
 
 /** nvidia-smi prints "[N/A]" for a value that it cannot measure. */

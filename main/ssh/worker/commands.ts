@@ -7,14 +7,15 @@ import { type Handlers, type MessageOf, post } from "./messages.ts";
 import { PrintedText } from "./printed-text.ts";
 
 const DEFAULT_TIMEOUT_MS = 30_000;
-/** In bytes, for each of the two outputs. */
-const MAX_OUTPUT_LENGTH = 16 * 1024 * 1024;
+/** For each of the two outputs. */
+const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
 
 /** Runs commands beside the shell. Their output is decoded as UTF-8, like file names. */
 export function commands(channels: Channels): Handlers<"exec" | "exec-cancel"> {
   const cancellable = new Map<string, AbortController>();
 
-  async function run({ id, cmd, timeoutMs = DEFAULT_TIMEOUT_MS, cancelId }: MessageOf<"exec">): Promise<void> {
+  async function run(message: MessageOf<"exec">): Promise<void> {
+    const { id, cmd, timeoutMs = DEFAULT_TIMEOUT_MS, maxOutputBytes, cancelId } = message;
     const cancel = new AbortController();
     if (cancelId) cancellable.set(cancelId, cancel);
     try {
@@ -22,6 +23,7 @@ export function commands(channels: Channels): Handlers<"exec" | "exec-cancel"> {
         channels,
         cmd,
         AbortSignal.any([AbortSignal.timeout(timeoutMs), cancel.signal]),
+        maxOutputBytes,
       );
       post({ type: "exec-result", id, ...(code === undefined ? {} : { code }), output, stderr });
     } catch (error) {
@@ -37,10 +39,15 @@ export function commands(channels: Channels): Handlers<"exec" | "exec-cancel"> {
   };
 }
 
-export async function outputOf(channels: Channels, command: string, signal: AbortSignal): Promise<CommandResult> {
+export async function outputOf(
+  channels: Channels,
+  command: string,
+  signal: AbortSignal,
+  maxBytes = MAX_OUTPUT_BYTES,
+): Promise<CommandResult> {
   const channel = await channels.exec(command, { signal });
   try {
-    const ended = Promise.all([textOf(channel), textOf(channel.stderr), exitOf(channel)]);
+    const ended = Promise.all([textOf(channel, maxBytes), textOf(channel.stderr, maxBytes), exitOf(channel)]);
     const [output, stderr, { code }] = await unlessAborted(ended, signal);
     return { ...(code === undefined ? {} : { code }), output, stderr };
   } catch (error) {
@@ -57,8 +64,8 @@ function exitOf(channel: ClientChannel): Promise<{ code?: number; signal?: strin
   });
 }
 
-/** Returns the whole output of a command. Fails if it is longer than `MAX_OUTPUT_LENGTH`. */
-function textOf(stream: NodeJS.ReadableStream): Promise<string> {
+/** Returns the whole output of a command. Fails if it is longer than `maxBytes`. */
+function textOf(stream: NodeJS.ReadableStream, maxBytes: number): Promise<string> {
   const printed = new PrintedText();
   let text = "";
   let length = 0;
@@ -66,7 +73,7 @@ function textOf(stream: NodeJS.ReadableStream): Promise<string> {
     const onData = (bytes: Buffer) => {
       text += printed.write(bytes);
       length += bytes.length;
-      if (length <= MAX_OUTPUT_LENGTH) return;
+      if (length <= maxBytes) return;
       stream.off("data", onData);
       reject(coreFailure("命令的输出过多", { kind: "too-large" }));
     };

@@ -2,7 +2,10 @@
 export const runRemoteScript = (sessionId: string, script: string): Promise<string> =>
   window.zyravik.ssh.exec(sessionId, script);
 
-export const linesOf = (output: string): string[] => output.split("\n").filter((line) => line.trim() !== "");
+/** No dialog shows as many facts of one kind. */
+const MAX_LINES = 1000;
+
+export const linesOf = (output: string): string[] => output.split("\n", MAX_LINES).filter((line) => line.trim() !== "");
 
 export const fieldsOf = (line: string): string[] => line.trim().split(/\s+/);
 

@@ -156,7 +156,7 @@ test("sockets have their true owner, whatever its name, and a one-way transfer h
 
   const counters = new Map();
   const sample = async () =>
-    parseSockets(splitNetworkSections(await run(buildNetworkSnapshotCommand(1e6))), counters).rows;
+    parseSockets(splitNetworkSections(await run(buildNetworkSnapshotCommand(1e6))), counters, 1e6).rows;
   const rows = await sample();
   assert.partialDeepStrictEqual(
     rows.find((row) => row.state === "LISTEN" && row.localPort === port),
@@ -197,7 +197,7 @@ test("a process is called terminated once it has ended, not when it has only got
 test("a busy server's sockets are all there, or it is said that there are more", async (t) => {
   const { run } = await logIn(t, "bash");
   const sockets: Socket[] = [];
-  const listener = createServer((socket) => sockets.push(socket)).listen(0, "127.0.0.1");
+  const listener = createServer((socket) => sockets.push(socket)).listen(0, "127.0.0.1", 1100);
   t.after(() => {
     listener.close();
     for (const socket of sockets) socket.destroy();
@@ -208,7 +208,7 @@ test("a busy server's sockets are all there, or it is said that there are more",
   await waitUntil(() => sockets.length === 2200);
 
   const sample = async (limit: number) =>
-    parseSockets(splitNetworkSections(await run(buildNetworkSnapshotCommand(limit))), new Map());
+    parseSockets(splitNetworkSections(await run(buildNetworkSnapshotCommand(limit))), new Map(), limit);
   const all = await sample(1e6);
   assert.equal(all.isTruncated, false);
   assert.equal(all.rows.filter(({ localPort, remotePort }) => [localPort, remotePort].includes(port)).length, 2201);

@@ -1,7 +1,6 @@
 import { type ComponentProps, type CSSProperties, type KeyboardEvent, type ReactNode, useRef } from "react";
 import { Table } from "../../kit/table.tsx";
-import { useScroller } from "../../kit/use-scroller.ts";
-import { useVirtualList } from "../../kit/virtual-list.ts";
+import { useRowsInView } from "../../kit/use-rows-in-view.ts";
 import type { SortOrder } from "./sort-order.ts";
 import "./dialogs.css";
 
@@ -34,17 +33,12 @@ interface WindowedTableProps<Row, Field extends string> extends SortProps<Field>
 export function WindowedTable<Row, Field extends string>(props: WindowedTableProps<Row, Field>) {
   const { columns, rows, rowHeightPx, renderRow, placeholder, order, onSort, ...attributes } = props;
   const area = useRef<HTMLDivElement>(null);
-  const { height, scrollOffset } = useScroller(area).viewport;
-  // A list that has shrunk is drawn before the browser has scrolled back.
-  const offset = Math.min(scrollOffset, Math.max(0, rows.length * rowHeightPx - height));
-  const { startIndex, endIndex } = useVirtualList(rows.length, rowHeightPx, height, offset, OVERSCAN_ROWS);
-  // From an even row on, the stripes stay with their rows.
-  const first = startIndex - (startIndex % 2);
-  const spacer = (rowCount: number) =>
-    rowCount > 0 && (
+  const { first, end, padding } = useRowsInView(area, rows.length, rowHeightPx, OVERSCAN_ROWS);
+  const spacer = (height: number) =>
+    height > 0 && (
       <tbody aria-hidden="true">
         <tr>
-          <td colSpan={columns.length} style={{ height: rowCount * rowHeightPx }} />
+          <td colSpan={columns.length} style={{ height }} />
         </tr>
       </tbody>
     );
@@ -59,16 +53,16 @@ export function WindowedTable<Row, Field extends string>(props: WindowedTablePro
             ))}
           </tr>
         </thead>
-        {spacer(first)}
+        {spacer(padding.paddingTop)}
         <tbody className="windowed-table__rows">
-          {rows.slice(first, endIndex).map((row, place) => renderRow(row, first + place))}
+          {rows.slice(first, end).map((row, place) => renderRow(row, first + place))}
           {rows.length === 0 && (
             <tr>
               <td colSpan={columns.length}>{placeholder}</td>
             </tr>
           )}
         </tbody>
-        {spacer(rows.length - endIndex)}
+        {spacer(padding.paddingBottom)}
       </Table>
     </div>
   );

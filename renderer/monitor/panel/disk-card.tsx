@@ -1,8 +1,7 @@
 import { memo, useRef } from "react";
 import type { DiskPartition } from "../../../bridge/records/monitoring.ts";
 import { Needle } from "../../kit/needle.tsx";
-import { useScroller } from "../../kit/use-scroller.ts";
-import { useVirtualList } from "../../kit/virtual-list.ts";
+import { useRowsInView } from "../../kit/use-rows-in-view.ts";
 import { useText } from "../../texts/index.ts";
 import { type MonitorPanelState, resolveMonitorEmptyState } from "../panel-state.ts";
 import { EmptyText } from "./card.tsx";
@@ -16,29 +15,16 @@ export function DiskCard({ partitions = [], state }: { partitions?: DiskPartitio
   // A file system may be mounted over another; the last one is what is found there.
   const byMountPoint = new Map(partitions.map((partition) => [partition.mountPoint, partition]));
   const scroller = useRef<HTMLDivElement>(null);
-  const { viewport } = useScroller(scroller);
   // A server may have a thousand, with other names each second.
-  const { startIndex, endIndex } = useVirtualList(
-    byMountPoint.size,
-    ROW_HEIGHT_PX,
-    viewport.height,
-    viewport.scrollOffset,
-  );
-  const firstDrawn = startIndex - (startIndex % 2); // Every other row is striped.
+  const { first, end, padding } = useRowsInView(scroller, byMountPoint.size, ROW_HEIGHT_PX);
   return (
     <div ref={scroller} className="monitor-disks">
       <div className="monitor-table-row monitor-table-row--head">
         <span>{t("monitor.mountPoint")}</span>
         <span>{t("monitor.usedTotal")}</span>
       </div>
-      <div
-        className="monitor-table-body"
-        style={{
-          paddingTop: firstDrawn * ROW_HEIGHT_PX,
-          paddingBottom: (byMountPoint.size - endIndex) * ROW_HEIGHT_PX,
-        }}
-      >
-        {[...byMountPoint.values()].slice(firstDrawn, endIndex).map((partition) => (
+      <div className="monitor-table-body" style={padding}>
+        {[...byMountPoint.values()].slice(first, end).map((partition) => (
           <DiskRow key={partition.mountPoint} {...partition} />
         ))}
         {partitions.length === 0 && <EmptyText state={resolveMonitorEmptyState(state, false)} />}

@@ -1,5 +1,5 @@
 import { decimalOf, integerOf } from "../remote-script.ts";
-import { hasMoreSockets, type SnapshotSections } from "./snapshot-command.ts";
+import { hasMoreSockets, type SnapshotSections, SOCKET_LIMIT } from "./snapshot-command.ts";
 
 const RATE_WINDOW_SECONDS = 30;
 
@@ -36,18 +36,20 @@ interface SocketCounterSample {
 export type CounterTable = Map<string, SocketCounterSample>;
 
 /** The sockets of a snapshot, with their rates since the samples in `counters`, which it renews. */
-export function parseSockets(snapshot: SnapshotSections, counters: CounterTable) {
+export function parseSockets(snapshot: SnapshotSections, counters: CounterTable, limit = SOCKET_LIMIT) {
   const { tcp, udp } = snapshot;
   const uptime = decimalOf(tcp.find((line) => line.startsWith("UPTIME "))?.slice("UPTIME ".length));
   const now = uptime > 0 ? uptime : Date.now() / 1000;
   for (const [key, { ts }] of counters) if (now - ts >= RATE_WINDOW_SECONDS) counters.delete(key);
 
-  const tcpRows = entriesOf(tcp).map((entry) => {
+  const [tcpEntries, udpEntries] = [entriesOf(tcp), entriesOf(udp)];
+  const isTruncated = hasMoreSockets(snapshot) || Math.max(tcpEntries.length, udpEntries.length) > limit;
+  const tcpRows = tcpEntries.slice(0, limit).map((entry) => {
     const row = parseEntry(entry, "tcp");
     return { ...row, ...measureRates(row, entry, counters, now) };
   });
-  const udpRows = entriesOf(udp).map((entry) => parseEntry(entry, "udp"));
-  return { rows: [...tcpRows, ...udpRows], isTruncated: hasMoreSockets(snapshot) };
+  const udpRows = udpEntries.slice(0, limit).map((entry) => parseEntry(entry, "udp"));
+  return { rows: [...tcpRows, ...udpRows], isTruncated };
 }
 
 /** The text of each socket, with the lines below it that belong to it. */

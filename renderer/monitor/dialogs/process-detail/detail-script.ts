@@ -1,6 +1,9 @@
+import { linesOf } from "../remote-script.ts";
+
 /**
  * Prints one "KEY=value" a line. Name, command line and path are chosen by whoever starts the process: their line feeds
- * become blanks, and they are printed with `printf`, since the `echo` of dash makes a line feed of "\n".
+ * become blanks, and they are printed with `printf`, since the `echo` of dash makes a line feed of "\n". A command line can
+ * have megabytes; only its beginning is shown.
  */
 export function buildProcessDetailScript(pid: number): string {
   return `exec 2>/dev/null
@@ -27,7 +30,7 @@ share=$(awk -v rss="$rss" '$1 == "MemTotal:" && $2 > 0 { printf "%.1f", rss / $2
 boot=$(field btime /proc/stat)
 hertz=$(getconf CLK_TCK || echo 100)
 start=$(date -d "@$((boot + started / hertz))" '+%Y-%m-%d %H:%M:%S') || { start=-; echo START_FALLBACK=1; }
-cmdline=$(one_line < "$PD/cmdline")
+cmdline=$(head -c 20000 "$PD/cmdline" | one_line)
 [ -n "$cmdline" ] || cmdline="[$name]"
 printf '%s\\n' "PID=$PID" "PPID=$ppid" "USER=$user" "PROC_TICKS=$ticks" "CPU_TOTAL=$total" \\
   "CPU_CORES=$(getconf _NPROCESSORS_ONLN || nproc || echo 1)" "MEM_PCT=\${share:-0}" \\
@@ -38,7 +41,7 @@ printf '%s\\n' "PID=$PID" "PPID=$ppid" "USER=$user" "PROC_TICKS=$ticks" "CPU_TOT
 /** The first line of a key counts. */
 export function parseProcessDetailOutput(output: string): Map<string, string> {
   const values = new Map<string, string>();
-  for (const line of output.split("\n")) {
+  for (const line of linesOf(output)) {
     const at = line.indexOf("=");
     const key = line.slice(0, at).trim();
     if (at > 0 && !values.has(key)) values.set(key, line.slice(at + 1).trim());

@@ -1,5 +1,8 @@
-import { PORTABLE_DISK_COMMAND as PORTABLE_DISK_SCRIPT } from "../../../../bridge/remote-disks.ts";
+import { MAX_DISK_LINES, PORTABLE_DISK_COMMAND as PORTABLE_DISK_SCRIPT } from "../../../../bridge/remote-disks.ts";
 import { shellQuote } from "../../../../bridge/shell-quote.ts";
+
+/** A container host may have thousands. */
+export const MAX_INTERFACES = 8;
 
 /** Runs the command under a time limit, where the server has the tool for it. */
 export function withRemoteTimeout(command: string, seconds: number): string {
@@ -41,12 +44,13 @@ cat /proc/loadavg
 echo '===MEM==='
 cat /proc/meminfo
 echo '===NET==='
-cat /proc/net/dev 2>/dev/null | tail -n +3`,
+sed -n 3,${2 + MAX_INTERFACES}p /proc/net/dev 2>/dev/null`,
   5,
 );
 
-export const DISK_COMMAND = withRemoteTimeout("LC_ALL=C df -PB1 -x tmpfs -x devtmpfs -x squashfs 2>/dev/null", 3);
-export const PORTABLE_DISK_COMMAND = withRemoteTimeout(PORTABLE_DISK_SCRIPT, 3);
+const firstDisks = (script: string): string => withRemoteTimeout(`${script} | head -n ${MAX_DISK_LINES}`, 3);
+export const DISK_COMMAND = firstDisks("LC_ALL=C df -PB1 -x tmpfs -x devtmpfs -x squashfs 2>/dev/null");
+export const PORTABLE_DISK_COMMAND = firstDisks(PORTABLE_DISK_SCRIPT);
 
 export const MEMORY_TOP_COMMAND = withRemoteTimeout(
   "ps aux --sort=-%mem 2>/dev/null | head -6 | tail -5 | awk '{print $2,$6,$11}' || echo ''",

@@ -1,20 +1,32 @@
+import { useRef } from "react";
 import type { GpuDevice } from "../../../../bridge/records/monitoring.ts";
 import { formatSize as fmtBytes } from "../../../kit/format.ts";
+import { useRowsInView } from "../../../kit/use-rows-in-view.ts";
 import { useText } from "../../../texts/index.ts";
 import { Panel, Progress, Usage } from "./panel.tsx";
 import type { SystemLiveInfo } from "./parsers.ts";
 import { clampPercent, percentOf } from "./view-state.ts";
 
-const MAX_INTERFACES = 8;
+const DISK_HEIGHT_PX = 36;
 const MIB = 1024 * 1024;
 
 export function DiskPanel({ parts = [] }: { parts?: SystemLiveInfo["parts"] }) {
   const t = useText();
   return (
     <Panel isHalf title={t("systemInfo.disk")} tone="green">
-      {parts.length > 0 &&
-        [...parts.entries()].map(([place, { mountPoint: mount, device, used, total, pct }]) => (
-          <div key={place}>
+      {parts.length > 0 && <DiskList parts={parts} />}
+    </Panel>
+  );
+}
+
+function DiskList({ parts }: Pick<SystemLiveInfo, "parts">) {
+  const scroller = useRef<HTMLDivElement>(null);
+  const { first, end, padding } = useRowsInView(scroller, parts.length, DISK_HEIGHT_PX);
+  return (
+    <div ref={scroller} className="system-info__disks">
+      <ul style={padding}>
+        {[...parts.entries()].slice(first, end).map(([place, { mountPoint: mount, device, used, total, pct }]) => (
+          <li key={place}>
             <p className="system-info__line">
               <span className="system-info__name" data-tooltip={`${mount} ${device}`}>
                 {mount}
@@ -22,9 +34,10 @@ export function DiskPanel({ parts = [] }: { parts?: SystemLiveInfo["parts"] }) {
               <Usage used={used} total={total} pct={pct} />
             </p>
             <Progress label={mount} pct={pct} color="green" />
-          </div>
+          </li>
         ))}
-    </Panel>
+      </ul>
+    </div>
   );
 }
 
@@ -34,7 +47,7 @@ export function NetworkPanel({ interfaces = [] }: { interfaces?: SystemLiveInfo[
     <Panel title={t("systemInfo.network")} tone="green">
       {interfaces.length > 0 && (
         <ul className="system-info__interfaces">
-          {interfaces.slice(0, MAX_INTERFACES).map(({ name, rx, tx }) => (
+          {interfaces.map(({ name, rx, tx }) => (
             <li key={name}>
               <span className="system-info__name" data-tooltip={name}>
                 {name}

@@ -1,5 +1,6 @@
 import { parseDisks } from "../../../../bridge/remote-disks.ts";
 import { decimalOf, fieldsOf, integerOf, linesOf } from "../remote-script.ts";
+import { MAX_INTERFACES } from "./commands.ts";
 
 const KIB = 1024;
 const TOP_PROCESS_COUNT = 5;
@@ -52,11 +53,13 @@ export function parseLiveNumbers(output: string) {
     memAvail,
     swapTotal: bytes("SwapTotal"),
     swapUsed: bytes("SwapTotal") - bytes("SwapFree"),
-    netIfaces: linesOf(section("NET")).flatMap((line) => {
-      const [, name, counters = ""] = /^\s*(\S+):(.*)$/.exec(line) ?? [];
-      const fields = fieldsOf(counters);
-      return name ? { name, rx: integerOf(fields[0]), tx: integerOf(fields[8]) } : [];
-    }),
+    netIfaces: linesOf(section("NET"))
+      .slice(0, MAX_INTERFACES)
+      .flatMap((line) => {
+        const [, name, counters = ""] = /^\s*(\S+):(.*)$/.exec(line) ?? [];
+        const fields = fieldsOf(counters);
+        return name ? { name, rx: integerOf(fields[0]), tx: integerOf(fields[8]) } : [];
+      }),
   };
 }
 
