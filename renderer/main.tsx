@@ -6,6 +6,7 @@ import { CredentialVaultGate } from "./shell/vault-gate/vault-gate.tsx";
 import { ErrorBoundary } from "./shell/window-error-boundary.tsx";
 import { resolveStartupTheme } from "./state/appearance.ts";
 import { logFailure, logUnhandledFailures } from "./state/page-log.ts";
+import { reopenDialogs } from "./tab-transfer/reopened-dialogs.ts";
 import { restoreTabs } from "./tab-transfer/reopened-tabs.ts";
 import { onLanguageChanged, switchLanguage } from "./texts/index.ts";
 import "./styles/index.css";
@@ -44,6 +45,7 @@ async function drawPage(): Promise<void> {
         <TextMenuHost />
       </>,
     );
+    void reopenDialogs();
   }
 }
 

@@ -4,7 +4,7 @@ import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
-import { createHome, startApplication } from "./support/browser.ts";
+import { crashPage, createHome, startApplication } from "./support/browser.ts";
 import { connectInEnglish } from "./support/connected-window.ts";
 import { dropFiles } from "./support/drop-files.ts";
 import { fakeFilePicker } from "./support/file-picker.ts";
@@ -92,10 +92,7 @@ test("a reload and a crash in the middle of a day's work lose nothing and put no
   await reloaded;
   await checkDay();
 
-  const crashed = page.waitForEvent("crash");
-  const session = await page.context().newCDPSession(page);
-  session.send("Page.crash").catch(() => {}); // nobody is left to answer
-  await crashed;
+  await crashPage(page);
   page = await application.mainPage();
   await checkDay();
   const arrival = await page.evaluateHandle(() => ({

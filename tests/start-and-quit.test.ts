@@ -4,7 +4,7 @@ import fs from "node:fs";
 import net from "node:net";
 import path from "node:path";
 import test from "node:test";
-import { createHome, profileIn, type RunningApplication, startApplication } from "./support/browser.ts";
+import { crashPage, createHome, profileIn, type RunningApplication, startApplication } from "./support/browser.ts";
 import { startDisplay } from "./support/display.ts";
 import { createOrdinaryAccount, giveToOrdinaryAccount } from "./support/ordinary-account.ts";
 import { connectToWindow, killProcessesOf } from "./support/packaged-program.ts";
@@ -105,10 +105,7 @@ test("a window whose page has crashed comes back by itself", async (t) => {
   const application = await startApplication(t);
   const page = await application.mainPage();
   await page.getByText("新建连接").first().waitFor();
-  const crashed = page.waitForEvent("crash");
-  const session = await page.context().newCDPSession(page);
-  session.send("Page.crash").catch(() => {}); // nobody is left to answer
-  await crashed;
+  await crashPage(page);
   const next = await application.mainPage();
   await next.getByText("新建连接").first().waitFor();
 });

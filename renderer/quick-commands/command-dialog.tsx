@@ -6,6 +6,7 @@ import { Field } from "../kit/field.tsx";
 import { useGuardedClose } from "../kit/question/use-guarded-close.tsx";
 import { Switch } from "../kit/switch.tsx";
 import { TextInput } from "../kit/text-input.tsx";
+import { keptDraft } from "../state/dialog-drafts.ts";
 import { useText } from "../texts/index.ts";
 import { MAX_NAME_LENGTH } from "./edit-lists.ts";
 
@@ -26,12 +27,13 @@ interface CommandDialogProps {
 export function CommandDialog({ title, submitText, editorHeight, onSave, onCancel, ...start }: CommandDialogProps) {
   const t = useText();
   const nameId = useId();
-  const [name, setName] = useState(start.name ?? "");
-  const [command, setCommand] = useState(start.command ?? "");
+  const [first] = useState(() => keptDraft<typeof start>("quick-command") ?? start);
+  const [name, setName] = useState(first.name ?? "");
+  const [command, setCommand] = useState(first.command ?? "");
   const [wordWrap, setWordWrap] = useState(false);
 
   const hasChanges = name !== (start.name ?? "") || command !== (start.command ?? "");
-  const { requestClose, question } = useGuardedClose(hasChanges, onCancel);
+  const { requestClose, question } = useGuardedClose(hasChanges, onCancel, "quick-command", { name, command });
 
   function save(event: FormEvent): void {
     event.preventDefault();

@@ -3,6 +3,7 @@ import { isSame } from "../../bridge/json.ts";
 import { DEFAULT_SETTINGS } from "../../bridge/records/default-settings.ts";
 import type { AppSettings, ColorScheme } from "../../bridge/records/settings.ts";
 import { useAppStore } from "../state/app-store.ts";
+import { keptDraft } from "../state/dialog-drafts.ts";
 import { logFailure } from "../state/page-log.ts";
 import type { ShortcutId } from "../state/shortcut-bindings.ts";
 import { switchLanguage } from "../texts/index.ts";
@@ -34,12 +35,17 @@ export const useDraft = <Value>(select: (draft: AppSettings) => Value): Value =>
 
 export const isDirty = ({ draft, baseline }: DraftState): boolean => !isSame(draft, baseline);
 
-/** Begins with the settings in force. The function returned takes back whatever was not saved by then. */
+/**
+ * Begins with the settings in force, or with the draft from before a crash. The function returned takes back whatever was
+ * not saved by then.
+ */
 export function openDraft(): () => void {
   const { settings, colorScheme } = useAppStore.getState();
-  const baseline = settings ?? DEFAULT_SETTINGS;
+  const kept = keptDraft<Pick<DraftState, "draft" | "baseline">>("settings");
+  const baseline = kept?.baseline ?? settings ?? DEFAULT_SETTINGS;
   useDraftStore.setState({ draft: baseline, baseline, baselineScheme: colorScheme, recordingId: null });
   useAppStore.setState({ isPreviewingSettings: true });
+  if (kept) applyDraft(kept.draft);
   return () => {
     restorePreview();
     useAppStore.setState({ isPreviewingSettings: false });

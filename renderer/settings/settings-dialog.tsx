@@ -7,6 +7,7 @@ import type { Confirm } from "../kit/question/confirm.ts";
 import { useConfirm } from "../kit/question/use-confirm.tsx";
 import { useAppStore } from "../state/app-store.ts";
 import { onClosing } from "../state/before-leaving.ts";
+import { keptDraft, useKeptDraft } from "../state/dialog-drafts.ts";
 import type { DialogProps } from "../state/open-dialog.ts";
 import { type PlainTextKey, useText } from "../texts/index.ts";
 import { isDirty, openDraft, useDraftStore } from "./draft-store.ts";
@@ -51,12 +52,20 @@ export function SettingsDialog({ initialTab = "general", onClose }: DialogProps 
 
 export const TerminalSettingsDialog = (props: DialogProps) => <SettingsDialog {...props} initialTab="terminal" />;
 
+/** Where the user was when the page crashed. */
+function interruptedTab(): SettingsTab | undefined {
+  if (keptDraft("edited-color-scheme")) return "terminal";
+  return keptDraft<{ tab: SettingsTab }>("settings")?.tab;
+}
+
 function SettingsFrame({ initialTab, onClose }: DialogProps & { initialTab: SettingsTab }) {
   const t = useText();
   const { confirm, dialog: question } = useConfirm();
-  const [tab, setTab] = useState(initialTab);
-  const hasChanges = useDraftStore(isDirty);
-  const isSaving = useDraftStore((state) => state.isSaving);
+  const [tab, setTab] = useState(() => interruptedTab() ?? initialTab);
+  const edited = useDraftStore();
+  const { draft, baseline, isSaving } = edited;
+  const hasChanges = isDirty(edited);
+  useKeptDraft("settings", hasChanges ? { draft, baseline, tab } : undefined);
   const isBusy = useVaultStore((state) => state.isChangingPassword) || isSaving;
   const { label, Page } = SETTINGS_TABS[tab];
 

@@ -9,6 +9,7 @@ import { takePendingNotice } from "../state/pending-notice.ts";
 import { childWindowReattach } from "../tab-transfer/detached-window.ts";
 import { followTabHandoffs } from "../tab-transfer/leaving-tab.ts";
 import { keepTabCopies } from "../tab-transfer/page-reload.ts";
+import { keepDialogCopies } from "../tab-transfer/reopened-dialogs.ts";
 import { claimSessions } from "../tab-transfer/reopened-tabs.ts";
 import { followTransferProgress } from "../transfers/progress-feed.ts";
 import { followSessionTransfers } from "../transfers/session-transfers.ts";
@@ -39,6 +40,7 @@ export function runWindow(confirm: Confirm): () => void {
     followSessionTransfers(),
     followTabHandoffs(),
     keepTabCopies(),
+    keepDialogCopies(),
     followUpdates(),
     followFullscreen(),
     followWindowSize(),

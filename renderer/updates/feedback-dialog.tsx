@@ -8,6 +8,7 @@ import { joinClasses } from "../kit/join-classes.ts";
 import { useGuardedClose } from "../kit/question/use-guarded-close.tsx";
 import { Select } from "../kit/select/select.tsx";
 import { TextAreaInput, TextInput } from "../kit/text-input.tsx";
+import { keptDraft } from "../state/dialog-drafts.ts";
 import { errorMessage } from "../state/error-message.ts";
 import type { DialogProps } from "../state/open-dialog.ts";
 import { t, useText } from "../texts/index.ts";
@@ -20,6 +21,7 @@ const CATEGORIES = [
   ["question", "submitSuggestion.categoryQuestion"],
   ["other", "submitSuggestion.categoryOther"],
 ] as const;
+const EMPTY = { category: "suggestion", content: "", contact: "" };
 const MIN_CONTENT_LENGTH = 5;
 const MAX_CONTENT_LENGTH = 2000;
 const MAX_CONTACT_LENGTH = 120;
@@ -29,13 +31,16 @@ export function SubmitSuggestionDialog({ onClose }: DialogProps) {
   const t = useText();
   const id = useId();
   const hasService = useServiceStore((service) => service.hasFeedbackService);
-  const [category, setCategory] = useState("suggestion");
-  const [content, setContent] = useState("");
-  const [contact, setContact] = useState("");
+  const [start] = useState(() => keptDraft<typeof EMPTY>("suggestion") ?? EMPTY);
+  const [category, setCategory] = useState(start.category);
+  const [content, setContent] = useState(start.content);
+  const [contact, setContact] = useState(start.contact);
   const [isSubmitting, setSubmitting] = useState(false);
   const [result, setResult] = useState<FeedbackResult | null>(null);
   const message = content.trim();
-  const { requestClose, question } = useGuardedClose(message !== "" && !result?.ok, onClose);
+  const hasChanges = message !== "" && !result?.ok;
+  const draft = { category, content, contact };
+  const { requestClose, question } = useGuardedClose(hasChanges, onClose, "suggestion", draft);
   const canSubmit = hasService && message.length >= MIN_CONTENT_LENGTH && !isSubmitting;
 
   async function handleSubmit(event: FormEvent): Promise<void> {

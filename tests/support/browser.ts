@@ -45,6 +45,14 @@ const MOUSE_ATTEMPT_MS = 1500;
 
 const root = path.resolve(import.meta.dirname, "../..");
 
+/** Ends the renderer process of a page; the application shows its window again. */
+export async function crashPage(page: Page): Promise<void> {
+  const crashed = page.waitForEvent("crash");
+  const session = await page.context().newCDPSession(page);
+  session.send("Page.crash").catch(() => {}); // nobody is left to answer
+  await crashed;
+}
+
 /**
  * Starts the application as a user does, with an ordinary account, a screen and a home of its own. Its windows can be
  * driven from here; all of it ends with the test.

@@ -35,6 +35,8 @@ export class StandInCore {
   connections: ConnectionConfig[] = [];
   folders: ConnectionFolder[] = [];
   history: CommandHistoryEntry[] = [];
+  /** The page's copy of what was typed into its open dialogs. */
+  dialogs = "";
   vault: VaultStatus = { ...UNLOCKED };
   /** The sessions that the window owns. */
   sessions = new Map<string, SshSessionStatus>();
@@ -100,6 +102,10 @@ export class StandInCore {
     "sftp:list-stream": () => ({ ok: true }),
     "system:hold-sessions": () => {},
     "system:keep-tab": () => {},
+    "system:keep-dialogs": (dialogs: string) => {
+      this.dialogs = dialogs;
+    },
+    "system:fetch-dialogs": () => this.dialogs,
     "system:fetch-kept-tab": () => ({ terminalBuffer: "", isTerminalWhole: false }),
     "ssh:reattach": (sessionId: string) => {
       const status = this.sessions.get(sessionId);

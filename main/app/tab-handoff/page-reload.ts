@@ -12,6 +12,8 @@ import { keepSessionOutput, readRecentOutput } from "../../ssh/session-handlers.
 const keptStates = new Map<string, { pageId: number; state: TabState }>();
 /** The open tabs and the layout of each window as a text that only pages read, by page id. */
 const openTabs = new Map<number, string>();
+/** What was typed into the open dialogs of each window, by page id. It may be a password: never store or log it. */
+const openDialogs = new Map<number, string>();
 
 /**
  * Restores the tabs when a page is reloaded, on purpose or after a crash. Before a planned reload, the page saves the
@@ -34,7 +36,12 @@ export function registerPageReloadHandlers(): void {
   });
   registerOn(IPC_CHANNELS.SYSTEM_KEEP_OPEN_TABS, ({ pageId }, tabs) => void openTabs.set(pageId, tabs));
   registerHandle(IPC_CHANNELS.SYSTEM_FETCH_OPEN_TABS, ({ pageId }) => openTabs.get(pageId) ?? null);
-  onPageGone((pageId) => openTabs.delete(pageId));
+  registerOn(IPC_CHANNELS.SYSTEM_KEEP_DIALOGS, ({ pageId }, dialogs) => void openDialogs.set(pageId, dialogs));
+  registerHandle(IPC_CHANNELS.SYSTEM_FETCH_DIALOGS, ({ pageId }) => openDialogs.get(pageId) ?? "");
+  onPageGone((pageId) => {
+    openTabs.delete(pageId);
+    openDialogs.delete(pageId);
+  });
   // From now on the session's output goes to another terminal, so the saved one is out of date.
   onSessionHandedOff((sessionId) => {
     const kept = keptStates.get(sessionId);

@@ -7,6 +7,7 @@ import { DialogShell } from "../../kit/dialog/dialog-shell.tsx";
 import { useQuestion } from "../../kit/question/use-question.ts";
 import { useAppStore } from "../../state/app-store.ts";
 import { onClosing } from "../../state/before-leaving.ts";
+import { keptDraft, useKeptDraft } from "../../state/dialog-drafts.ts";
 import { type PlainTextKey, useText } from "../../texts/index.ts";
 import { AdvancedSection } from "./advanced-section.tsx";
 import { BasicSection } from "./basic-section.tsx";
@@ -34,9 +35,11 @@ export interface ConnectionDialogProps {
 
 /** Makes or changes one saved connection. */
 export function ConnectionDialog(props: ConnectionDialogProps) {
-  const [editor] = useState(() =>
-    createEditor(useAppStore.getState().editConnection ?? props.editConfig, props.defaultFolderId),
-  );
+  const [editor] = useState(() => {
+    const created = createEditor(useAppStore.getState().editConnection ?? props.editConfig, props.defaultFolderId);
+    created.setState(keptDraft("connection") ?? {});
+    return created;
+  });
   return (
     <EditorContext value={editor}>
       <Editor {...props} />
@@ -59,7 +62,7 @@ const SECTIONS = {
 function Editor(props: ConnectionDialogProps) {
   const { onClose } = props;
   const t = useText();
-  const { config, stored, section, isDirty } = useEditor();
+  const { config, portInput, numberDrafts, stored, section, isDirty } = useEditor();
   const { running, save, connect } = useSubmission(props);
   const { ask, answer, pending } = useQuestion<null, UnsavedAnswer>("cancel");
   const heading = SECTIONS[config.type].find(({ key }) => key === section)?.label;
@@ -75,6 +78,7 @@ function Editor(props: ConnectionDialogProps) {
     return chosen === "discard";
   };
   useEffect(() => onClosing(async () => !isDirty() || settle()));
+  useKeptDraft("connection", isDirty() ? { config, portInput, numberDrafts, section } : undefined);
 
   const requestClose = () => {
     if (running) return;

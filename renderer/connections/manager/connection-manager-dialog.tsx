@@ -6,6 +6,7 @@ import { DialogShell } from "../../kit/dialog/dialog-shell.tsx";
 import { useConfirm } from "../../kit/question/use-confirm.tsx";
 import { TextInput } from "../../kit/text-input.tsx";
 import { useConnectionStore } from "../../state/connection-store.ts";
+import { useKeptState } from "../../state/dialog-drafts.ts";
 import { useText } from "../../texts/index.ts";
 import { ConnectionDialog } from "../editor/connection-dialog.tsx";
 import { ConnectionTree, type TreeOwner } from "../tree/connection-tree.tsx";
@@ -28,7 +29,7 @@ export function ConnectionManagerDialog({ onClose }: { onClose(): void }) {
   const [tree] = useState(createTree);
   const [view, setView] = useState<"connections" | "trash">("connections");
   const [searchQuery, setSearchQuery] = useState("");
-  const [childDialog, setChildDialog] = useState<ChildDialog>();
+  const [childDialog, setChildDialog] = useKeptState<ChildDialog>("managed-connection");
   const [targetTabId] = useState(emptyTabInFront);
   const { confirm, dialog: question } = useConfirm();
   const trash = useTrash(confirm);

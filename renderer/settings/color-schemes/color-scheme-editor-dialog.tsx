@@ -7,6 +7,7 @@ import { DialogShell } from "../../kit/dialog/dialog-shell.tsx";
 import { useGuardedClose } from "../../kit/question/use-guarded-close.tsx";
 import { TextInput } from "../../kit/text-input.tsx";
 import { HEX_COLOR, opaqueColor } from "../../state/colors.ts";
+import { keptDraft } from "../../state/dialog-drafts.ts";
 import { useText } from "../../texts/index.ts";
 import { TextSetting } from "../setting-fields.tsx";
 import { schemeName } from "./scheme-list.ts";
@@ -48,9 +49,9 @@ interface ColorSchemeEditorProps {
 
 export function ColorSchemeEditorDialog({ scheme: original, isNew, onClose, onSave }: ColorSchemeEditorProps) {
   const t = useText();
-  const [scheme, setScheme] = useState(original);
+  const [scheme, setScheme] = useState(() => keptDraft<ColorScheme>("color-scheme") ?? original);
   const [isSaving, setSaving] = useState(false);
-  const { requestClose, question } = useGuardedClose(!isSame(scheme, original), onClose);
+  const { requestClose, question } = useGuardedClose(!isSame(scheme, original), onClose, "color-scheme", scheme);
   const invalidColors = COLOR_FIELDS.filter((field) => !HEX_COLOR.test(scheme[field]));
 
   const save = async (event: FormEvent) => {

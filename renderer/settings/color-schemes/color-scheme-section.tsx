@@ -1,4 +1,3 @@
-import { useState } from "react";
 import type { ColorScheme } from "../../../bridge/records/settings.ts";
 import { Banner } from "../../kit/banner.tsx";
 import { Button } from "../../kit/button.tsx";
@@ -6,6 +5,7 @@ import { FormSection, PropertyGrid } from "../../kit/field.tsx";
 import type { Confirm } from "../../kit/question/confirm.ts";
 import { useAppStore } from "../../state/app-store.ts";
 import { isDarkColor } from "../../state/colors.ts";
+import { useKeptState } from "../../state/dialog-drafts.ts";
 import { isBuiltinScheme } from "../../state/terminal-scheme.ts";
 import { effectiveScheme } from "../../terminal/widget-options.ts";
 import { useText } from "../../texts/index.ts";
@@ -24,7 +24,7 @@ export function ColorSchemeSection({ confirm }: { confirm: Confirm }) {
   // With a default scheme selected, picture, tone and theme decide which of the two the terminals show.
   const effective = useAppStore(effectiveScheme);
   const colorSchemeId = useDraft((draft) => draft.colorSchemeId);
-  const [editing, setEditing] = useState<{ scheme: ColorScheme; isNew: boolean }>();
+  const [editing, setEditing] = useKeptState<{ scheme: ColorScheme; isNew: boolean }>("edited-color-scheme");
   const isBuiltin = isBuiltinScheme(selected?.id);
 
   const editCopy = () => {
