@@ -57,6 +57,6 @@ test("a server whose every answer is too long holds up neither the window nor an
     await page.keyboard.type(`clear; echo still''there${name.source.length}\n`);
     await page.locator(".xterm-rows:visible").getByText(`stillthere${name.source.length}`).waitFor();
     const ordinarySeconds = await secondsFor(ordinary);
-    assert.ok(excessiveSeconds < 10 * ordinarySeconds, `${excessiveSeconds} s in place of ${ordinarySeconds} s`);
+    assert.ok(excessiveSeconds < 7 * ordinarySeconds, `${excessiveSeconds} s in place of ${ordinarySeconds} s`);
   }
 });

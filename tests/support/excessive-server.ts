@@ -37,10 +37,10 @@ const ANSWERS: [word: string, answer: (round: number, name: string) => string][]
   ["---MON_END---", (round, name) => frameText(round, { disks: `/dev/a 8 4 4 50% /${name}` })],
   ["---PROC_END---", processList],
   ["$PWD", () => `${DEEP_PATH}\n${DEEP_PATH}`],
-  ["==A==", (_, name) => `host${name}\n==A==\n${name}\n==B==\n`],
+  ["==A==", (_, name) => `host${name}\n==A==\n`],
   ["df -PB1", () => rows(1000, (name) => `/dev/a 8 4 4 50% /${name}`)],
-  ["ps aux", () => rows(30_000, (name, place) => `${place} 9 ${name}`)],
-  ["ss $tier", () => `---ZV_TCP_TIER----tna\n${rows(30_000, (name) => `ESTAB 0 0 ${name}:1 10.0.0.1:2`)}`],
+  ["ps aux", () => rows(9000, (name, place) => `${place} 9 ${name}`)],
+  ["ss $tier", () => `---ZV_TCP_TIER----tna\n${rows(9000, (name) => `ESTAB 0 0 ${name}:1 10.0.0.1:2`)}`],
   ["CMDLINE=", (_, name) => `PID=1\nCMDLINE=${name}`],
 ];
 
