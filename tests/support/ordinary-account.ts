@@ -20,7 +20,7 @@ if [ "$4" = without-sandbox ]; then
   enter="chroot $1/root"
 fi
 shift 4
-exec $enter setpriv --reuid "$user" --regid "$user" --clear-groups env PATH="$path" "$@"`;
+exec $enter setpriv --pdeathsig KILL --reuid "$user" --regid "$user" --clear-groups env PATH="$path" "$@"`;
 
 export interface OrdinaryAccount {
   /** The same program and arguments, run by the account. The process keeps its id. */
