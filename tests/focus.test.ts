@@ -156,6 +156,8 @@ test("of several questions that come up by themselves, each answers as soon as i
 
   await upload("one.txt");
   await asksAbout("one.txt");
+  // Before that, the key could still be meant for the question that was answered last.
+  await sleep(700);
   key("Escape");
   await question.waitFor({ state: "detached" });
   for (const name of FILES) assert.equal(readFileSync(onServer(name), "utf8"), "of the server");
