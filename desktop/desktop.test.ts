@@ -305,16 +305,18 @@ test("a PDF in a frame neither leaves nor closes the window, and its links are r
   window.on("frameLink", (address) => links.push(address));
   window.on("closeRequested", () => assert.fail("Nobody wants to close the window"));
   const { port } = server.address() as AddressInfo;
-  const [x, y] = await run<number[]>(`{
+  await run(`{
     const frame = Object.assign(document.createElement("iframe"), { src: "http://127.0.0.1:${port}/file.pdf" });
     frame.style = "position: fixed; inset: 0; width: 100%; height: 100%; border: 0";
     document.body.append(frame);
-    [screenX + outerWidth - innerWidth, screenY + outerHeight - innerHeight];
   }`);
   /** Clicks until there is an effect, because the viewer ignores clicks for some time after it has loaded. */
   const clickUntil = async (at: [number, number], button: string, condition: () => boolean) => {
     while (!condition()) {
-      display.input("mousemove", String((x ?? 0) + at[0]), String((y ?? 0) + at[1]), "click", button);
+      // Read each time, because a new window takes its final size a little later.
+      const origin = "[screenX + outerWidth - innerWidth, screenY + outerHeight - innerHeight]";
+      const [x = 0, y = 0] = await run<number[]>(origin);
+      display.input("mousemove", String(x + at[0]), String(y + at[1]), "click", button);
       for (let look = 0; look < 20 && !condition(); look++) await sleep(50);
     }
   };
