@@ -12,8 +12,12 @@ export async function useRealFocus(page: Page): Promise<void> {
 
 /** Moves the real pointer to the middle of an element. */
 export async function pointAt({ input }: TestDisplay, target: Locator): Promise<void> {
-  const box = await target.boundingBox();
-  if (!box) throw new Error("There is nothing to point at");
+  let box = await target.boundingBox();
+  // What was shown a moment ago, such as a notice, may be giving its place to the next one.
+  while (!box) {
+    await target.waitFor();
+    box = await target.boundingBox();
+  }
   const [left = 0, top = 0] = await target.page().evaluate(() => {
     const border = (outerWidth - innerWidth) / 2;
     return [screenX + border, screenY + outerHeight - innerHeight - border];
