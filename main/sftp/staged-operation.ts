@@ -25,10 +25,11 @@ export async function runStaged<Result>(
   leftover: Repair,
   work: (signal: AbortSignal) => Promise<Result>,
 ): Promise<Result> {
-  void leftover.record();
   const stop = new AbortController();
   const run = async () => {
     try {
+      // Were the program killed before the record is on the disk, nobody would know of the staged files.
+      await leftover.record();
       const result = await work(stop.signal);
       leftover.drop();
       return result;
