@@ -16,7 +16,7 @@ export async function toggleFullscreen(): Promise<void> {
     await navigator.keyboard.lock(["Escape"]);
     await document.documentElement.requestFullscreen();
   } catch (error) {
-    logFailure("full screen", error);
+    logFailure("full-screen", error);
   }
 }
 

@@ -31,7 +31,7 @@ export async function handleSearch(): Promise<void> {
   useSearchStore.setState({ searchLoading: true });
   const results = await window.zyravik.sftp.search(sessionId, path, query, request.requestId).catch((error) => {
     if (activeRequest === request) {
-      logFailure("SFTP", "search failed:", error);
+      logFailure("sftp", "search failed:", error);
       notifyLoadFailure(path);
     }
     return [];

@@ -159,7 +159,7 @@ export async function listForTree(sessionId: string, path: string): Promise<void
     const listing = await readWholeListing(sessionId, path);
     if (!isStale()) storeListing(sessionId, path, listing.map(createDistinctPaths()));
   } catch (error) {
-    logFailure("SFTP", "cannot list", path, errorMessage(error));
+    logFailure("sftp", "cannot list", path, errorMessage(error));
   }
 }
 

@@ -74,4 +74,4 @@ async function flushCommandHistory(): Promise<void> {
 }
 onLeaving(flushCommandHistory);
 
-const logHistoryFailure = (error: unknown): void => logFailure("command history", error);
+const logHistoryFailure = (error: unknown): void => logFailure("command-history", error);

@@ -45,11 +45,14 @@ export function logDebug(source: string, ...values: unknown[]): void {
     window.zyravik.debugLog(`[${source}] ${message}`);
   } catch (error) {
     // A log that fails must not disturb the code that writes to it.
-    console.warn("[page log]", error);
+    console.warn("[page-log]", error);
   }
 }
 
-/** For a failure in the background, which the user is not shown: it goes to the console and to both debug logs. */
+/**
+ * For a failure in the background, which the user is not shown: it goes to the console and to both debug logs. The
+ * `source` is written like "full-screen", as in the core.
+ */
 export function logFailure(source: string, ...details: unknown[]): void {
   console.warn(`[${source}]`, ...details);
   logDebug(source, describeFailure(details));
@@ -58,10 +61,10 @@ export function logFailure(source: string, ...details: unknown[]): void {
 /** Logs the errors and rejections that no code handles, for as long as the page lives. The browser prints them itself. */
 export function logUnhandledFailures(): void {
   window.addEventListener("error", ({ error, message }) =>
-    logDebug("uncaught error", describeFailure([error ?? message])),
+    logDebug("uncaught-error", describeFailure([error ?? message])),
   );
   window.addEventListener("unhandledrejection", ({ reason }) =>
-    logDebug("unhandled rejection", describeFailure([reason])),
+    logDebug("unhandled-rejection", describeFailure([reason])),
   );
 }
 

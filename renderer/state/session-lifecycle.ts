@@ -32,7 +32,8 @@ function sessionEvent<Details extends unknown[] = []>(name: string) {
   /** Calls every listener at once, each even if another throws or rejects. */
   function emit(sessionId: string, ...details: Details): void {
     const call = async (listener: Listener<Details>) => listener(sessionId, ...details);
-    for (const listener of [...listeners]) call(listener).catch((error) => logFailure(`session ${name}`, error));
+    for (const listener of [...listeners])
+      call(listener).catch((error) => logFailure("session", `a listener to "${name}" failed:`, error));
   }
 
   return [subscribe, emit] as const;

@@ -85,7 +85,7 @@ function persistTransferHistory(): void {
   try {
     keepStored(TRANSFER_HISTORY_STORAGE_KEY, JSON.stringify(newest));
   } catch (error) {
-    logFailure("transfer history", error);
+    logFailure("transfer-history", error);
   }
 }
 

@@ -119,7 +119,7 @@ async function discardResumableRecords(rows: readonly TransferRecord[], discards
   const failures = (await Promise.allSettled(requests)).filter((result) => result.status === "rejected");
   if (failures.length === 0) return;
   const reasons = failures.map(({ reason }) => errorMessage(reason)).join(" | ");
-  logFailure("discard transfers", reasons);
+  logFailure("discard-transfers", reasons);
   notify(
     "error",
     t("transferPanel.clearFailed", { failed: failures.length, batches: requests.length, count: rows.length, reasons }),

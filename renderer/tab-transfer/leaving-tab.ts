@@ -43,7 +43,7 @@ export function followTabHandoffs(): () => void {
   const { system } = window.zyravik;
   const subscriptions = [
     system.onTabStateRequested((handoffId, { sessionId }) =>
-      sendTabState(handoffId, sessionId).catch((error) => logFailure("tab hand-off", error)),
+      sendTabState(handoffId, sessionId).catch((error) => logFailure("tab-handoff", error)),
     ),
     system.onExternalTabConsumed(externalTabConsumedHandler),
     system.onTabHandoffFailed(undoHandoff),

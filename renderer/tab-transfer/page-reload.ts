@@ -61,7 +61,7 @@ export function keepTabCopies(): () => void {
     for (const sessionId of isLeaving ? [] : open.intersection(changed)) {
       window.zyravik.system
         .keepTab(sessionId, captureTabCopy(sessionId))
-        .catch((error) => logFailure("tab copy", error));
+        .catch((error) => logFailure("tab-copy", error));
     }
     changed.clear();
   }

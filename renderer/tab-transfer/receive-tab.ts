@@ -49,5 +49,5 @@ function mergeCommandHistory(carried: CommandHistoryEntry[]): void {
   }
   merged.sort((one, other) => one.time - other.time);
   useAppStore.setState({ commandHistory: merged.slice(-MAX_COMMAND_HISTORY) });
-  window.zyravik.store.appendCommandHistory(carried).catch((error) => logFailure("command history", error));
+  window.zyravik.store.appendCommandHistory(carried).catch((error) => logFailure("command-history", error));
 }

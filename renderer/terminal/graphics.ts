@@ -48,7 +48,7 @@ export function createGraphicsSwitch(terminal: Terminal, onChanged: () => void):
       });
       terminal.loadAddon(addon);
     } catch (error) {
-      logFailure("TERMINAL", error);
+      logFailure("terminal", error);
       turnOff();
     }
   }

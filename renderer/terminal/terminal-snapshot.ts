@@ -38,7 +38,7 @@ export function createTerminalRecorder(terminal: Terminal, output: TerminalWrite
           const { cols, rows } = terminal;
           snapshot = { text: screen + unpublishedModes(terminal) + unfinished, size: { cols, rows } };
         } catch (error) {
-          logFailure("TERMINAL", error);
+          logFailure("terminal", error);
         }
       });
       return snapshot;

@@ -106,5 +106,5 @@ export function checkWidgetInternals(terminal: Terminal): void {
     ...USED_MEMBERS.filter((names) => !hasMember(internals, names)).map((names) => names.join(".")),
     ...USED_LINE_MEMBERS.filter((name) => !hasMember(internals.buffer.lines.get(0), [name])),
   ];
-  if (missing.length > 0) logFailure("TERMINAL", new Error(`The terminal widget lacks ${missing.join(", ")}`));
+  if (missing.length > 0) logFailure("terminal", new Error(`The terminal widget lacks ${missing.join(", ")}`));
 }

@@ -47,7 +47,7 @@ async function loadActiveTransfers(sessionId: string, isNewToPage: boolean): Pro
     batchUpdateTransfers(items.filter(({ id, status }) => listed.has(id) || isRunningTransferStatus(status)));
     if (isNewToPage) followTakenOver(sessionId, items);
   } catch (error) {
-    logFailure("active transfers", error);
+    logFailure("active-transfers", error);
   }
 }
 
@@ -112,6 +112,6 @@ async function offerResumableTransfers(sessionId: string): Promise<void> {
     const running = new Set(transfers.filter((row) => isRunningTransferStatus(row.status)).map(({ id }) => id));
     batchUpdateTransfers(records.filter(({ id }) => !running.has(id)));
   } catch (error) {
-    logFailure("resumable transfers", error);
+    logFailure("resumable-transfers", error);
   }
 }

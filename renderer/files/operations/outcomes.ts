@@ -30,7 +30,7 @@ export async function forEachPath(
   action: (path: string) => Promise<unknown>,
 ): Promise<BatchResult<string>> {
   const result = await runBatchAction(paths, action);
-  for (const { item, error } of result.failed) logFailure("SFTP", item, errorMessage(error));
+  for (const { item, error } of result.failed) logFailure("sftp", item, errorMessage(error));
   return result;
 }
 

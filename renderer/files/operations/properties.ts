@@ -26,7 +26,7 @@ export async function measureDirectory(sessionId: string, path: string): Promise
     const countFiles = `find ${shellQuote(path)} -type f -print0 2>/dev/null | tr -dc '\\000' | wc -c`;
     return { bytes, fileCount: await numberFrom(countFiles) };
   } catch (error) {
-    logFailure("SFTP", "cannot measure", path, error);
+    logFailure("sftp", "cannot measure", path, error);
     return "failed";
   }
 }

@@ -20,7 +20,7 @@ export function rememberPingTarget(target: string): string[] {
   try {
     keepStored(PING_TARGET_HISTORY_KEY, JSON.stringify(history));
   } catch (error) {
-    logFailure("ping history", error);
+    logFailure("ping-history", error);
   }
   return history;
 }

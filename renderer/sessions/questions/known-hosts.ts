@@ -18,7 +18,7 @@ export async function rememberHostKey({ sessionId, hostHash, ...key }: HostKeyQu
       }));
     if (!isKept) throw new Error("The session's connection is no longer saved");
   } catch (error) {
-    logFailure("host key", error);
+    logFailure("host-key", error);
     notify("error", t("security.acceptSaveFailed"));
   }
 }

@@ -28,7 +28,7 @@ function applyRate(text: string): void {
   useTypedRate.setState({ megabytes });
   window.zyravik.sftp
     .setRateLimit(Math.round(megabytes * BYTES_PER_MB))
-    .catch((error) => logFailure("speed limit", error));
+    .catch((error) => logFailure("speed-limit", error));
 }
 
 /** The one speed limit of all transfers. */

@@ -76,7 +76,7 @@ async function requestSnapshot(sessionId: string): Promise<string> {
   try {
     return await runRemoteScript(sessionId, buildNetworkSnapshotCommand(SOCKET_LIMIT, tcp, udp));
   } catch (error) {
-    logFailure("network connections", error);
+    logFailure("network-connections", error);
     return "";
   }
 }

@@ -41,7 +41,7 @@ export async function fetchAll(
     try {
       return (await runRemoteScript(sessionId, command)).trim();
     } catch (error) {
-      logFailure("system information", error);
+      logFailure("system-info", error);
       failed.add(section);
       return "";
     }
