@@ -14,7 +14,7 @@ function modulesAtStart(graph: ModuleGraph): Set<string> {
   return modules;
 }
 
-/** The browser compiles files side by side, so what the first picture needs comes in three of the same size. */
+/** The browser compiles files side by side, so what the first frame needs comes in three of the same size. */
 const PARTS = {
   react: /node_modules.(react|react-dom|scheduler)\b/,
   base: /node_modules|vite|bridge|renderer.(texts|state|kit)\b/,
@@ -42,7 +42,7 @@ export default defineConfig({
     // The page's security policy allows no data addresses for scripts and fonts.
     assetsInlineLimit: 0,
     modulePreload: { polyfill: false },
-    // Each file is a question to the core. What the first picture needs comes in few, however much dialogs share with it.
+    // Each file is a request to the core, so what the first frame needs comes in few, even where dialogs share it.
     rolldownOptions: {
       output: { codeSplitting: { groups: [{ name: groupOf, debugName: "start" }] } },
     },

@@ -12,7 +12,7 @@ const ownJsxRuntime: Plugin = {
     /^react\/jsx-(dev-)?runtime$/.test(source) && importer?.split("?")[0]?.endsWith(".tsx") ? RUNTIME : undefined,
 };
 
-/** The page asks for its letters at once. When it does so only for the first text, it draws that text twice. */
+/** Loads the fonts with the page. If the browser asked for them only at the first text, it would draw that twice. */
 const earlyFonts: Plugin = {
   name: "early-fonts",
   transformIndexHtml: {

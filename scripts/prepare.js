@@ -8,7 +8,7 @@ const root = path.dirname(import.meta.dirname);
 const modules = path.join(root, "node_modules");
 const needs = process.argv.slice(2);
 
-/** Besides the browser: letters for the Chinese texts, the system's file pickers, and what tells the size of a frame. */
+/** Besides the browser: a font for Chinese, the system's file pickers, and what tells the size of a window's frame. */
 const BROWSER_PACKAGES = ["chromium", "fonts-noto-cjk", "zenity", "x11-utils"];
 /** Programs, each with the package that brings it. */
 const TEST_TOOLS = {

@@ -1,7 +1,7 @@
 import type { ConnectionConfig, ConnectionFolder } from "./connections.ts";
 import type { VaultStatus } from "./vault.ts";
 
-/** Comes with the HTML of a window whose vault is open, so that its first picture is whole. */
+/** Comes with the HTML of a window whose vault is open, so that its first frame is complete. */
 export interface StartContent {
   vault: VaultStatus;
   connections: ConnectionConfig[];

@@ -8,7 +8,7 @@ import { useText } from "../texts/index.ts";
 import { BackupDialog } from "./backup-dialog.tsx";
 
 interface CredentialPasswordProps {
-  /** "set" makes the password that this and every later backup is protected by. */
+  /** "set" asks for a new credential password, which protects this backup and all later ones. */
   mode: "export" | "import" | "set";
   /** Closes the dialog when the password is right. Its failure is shown in the dialog. */
   onSubmit(password: string): Promise<void>;

@@ -18,7 +18,7 @@ import { writeUiPreferences } from "./ui-preferences.ts";
 export interface ImportRequest {
   backup: ConfigBackup;
   selection: ConfigBackupSelection;
-  /** Chosen or not: the bookmarks in the settings name them. */
+  /** All connections of the file, chosen or not: the bookmarks in the settings refer to them. */
   fileConnections?: ConnectionConfig[];
   hasSecrets: boolean;
   /** How many secrets of the file do not arrive. */
@@ -92,7 +92,7 @@ export async function runImport(
   }
 }
 
-/** What there is to write. It fails if the core would refuse any of it. */
+/** Merges the backup into the stored data, but writes nothing. Fails if the core would refuse any of it. */
 async function planImport({ backup, selection, fileConnections, hasSecrets }: ImportRequest) {
   const source = await readBackupSource();
   const merged = mergeBackup(source, backup, hasSecrets, fileConnections);

@@ -96,9 +96,9 @@ function closeWhatIsInFront({ event, confirm }: ShortcutContext): boolean | unde
   if (closeUndrawnDialog()) return;
   const { tabs, activeTabId } = useConnectionStore.getState();
   const tab = tabs.find(({ id }) => id === activeTabId);
-  // In a shell the same key deletes a word, and in an editor it closes a document.
-  // A window that shows nothing but an empty tab closes itself.
+  // With nothing but an empty tab, the window itself closes.
   if (!tab || (tab.kind === "empty" && tabs.length === 1)) window.zyravik.system.closeCurrentWindow();
+  // In a shell the same key deletes a word, so a live session is never closed without a question.
   else void requestCloseTab(tab.id, confirm, { asksIfLive: true });
 }
 

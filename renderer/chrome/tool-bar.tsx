@@ -7,7 +7,7 @@ import { ThemeToggleButton } from "./theme-toggle.tsx";
 import { WindowButtons } from "./window-buttons.tsx";
 import "./tool-bar.css";
 
-/** The title bar. It takes nothing from the layout, so that resizing a pane never draws it again. */
+/** The title bar. It reads none of the layout's state, so that resizing a pane never draws it again. */
 export const ToolBar = memo(function ToolBar() {
   return (
     <header className="tool-bar">

@@ -8,7 +8,7 @@ import { logFailure } from "../state/page-log.ts";
 import { startContent } from "../state/start-content.ts";
 import { t } from "../texts/index.ts";
 
-/** Reads the library again for each view that is shown. */
+/** Reads the library again when the view that uses it appears. */
 export function useFreshLibrary(): { isLoaded: boolean; failure: string | undefined } {
   const [isLoaded, setLoaded] = useState(startContent !== undefined);
   const [failure, setFailure] = useState<string>();

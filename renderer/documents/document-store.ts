@@ -62,7 +62,7 @@ export const getSessionDocuments = (sessionId: string): RemoteDocument[] =>
 export const getDirtyDocuments = (sessionIds?: readonly string[]): RemoteDocument[] =>
   store().documents.filter((it) => it.modified && (sessionIds?.includes(it.sessionId) ?? true));
 
-/** Changes a document that is still open, and keeps `modified` true to its fields. */
+/** Changes a document that is still open, and works out whether it is `modified`. */
 export function updateDocument(id: string, changes: Partial<Omit<RemoteDocument, "modified">>): void {
   store().setDocuments((documents) =>
     documents.map((document) => {

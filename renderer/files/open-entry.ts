@@ -51,7 +51,7 @@ async function typeBehindLink(sessionId: string, path: string): Promise<RemoteFi
   }
 }
 
-/** What a file holds that no editor is named for, if that is a text of ordinary size. */
+/** Reads a file whose name does not tell its type. Undefined if it is no text, or too large. */
 async function readText(sessionId: string, path: string): Promise<RemoteDocumentContent | undefined> {
   const { stat, readDocument } = window.zyravik.sftp;
   try {

@@ -30,7 +30,7 @@ export function useSortedFiles(sessionId: string): Entries {
   const path = useCurrentPath(sessionId);
   const files = useSftpStore((state) => state.getFiles(sessionId, path));
   const searchResults = useSearchStore((state) => state.searchResults);
-  // The order follows these two.
+  // The order depends on the column and the language, so this draws again when one of them changes.
   usePanelStore(({ sortField, sortDirection }) => sortField + sortDirection);
   useText();
   return sortFileEntries(searchResults ?? files);

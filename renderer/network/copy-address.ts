@@ -10,7 +10,7 @@ const NOTICES = {
   pingMonitor: ["pingMonitor.addressCopied", "pingMonitor"],
 } as const;
 
-/** Says how it went in the words of the place that asks. */
+/** Copies an address, and notifies the user with the texts of the place where he asked. */
 export async function copyAddress(address: string, place: keyof typeof NOTICES): Promise<void> {
   const [copied, texts] = NOTICES[place];
   try {

@@ -53,7 +53,7 @@ test("a command held over another group opens it, and lands there though its own
   await shows("b1", "a1", "b2");
   await waitUntil(() => stored().commands.filter(({ groupId }) => groupId === "b").length === 3);
 
-  // Given up after the button has gone, a drag leaves nothing behind either.
+  // Nor does a drag leave anything behind that is cancelled after its button has left the page.
   await take(page, button("b1"));
   await pointAt(page, tag("a"), 0.5);
   await shows("a2");

@@ -2,7 +2,7 @@ import type { QuickCommand, QuickCommandGroup } from "../../bridge/records/quick
 
 /**
  * The order of groups is that of their list. The commands of all groups share one list, in which those of a group stand
- * in their order, with others between them. What changes nothing returns the list it was given.
+ * in their order, with others between them. A function that changes nothing returns the list it was given.
  */
 
 /** Stands for the commands without a group, and for those whose group is no longer there. */

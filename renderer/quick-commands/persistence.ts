@@ -6,7 +6,7 @@ export const QUICK_COMMAND_SAVE_DELAY = 500;
 interface QuickCommandSnapshot {
   commands: QuickCommand[];
   groups: QuickCommandGroup[];
-  /** The same for the same content. */
+  /** Equal for lists of equal content. */
   key: string;
 }
 

@@ -18,7 +18,7 @@ import "./quick-commands.css";
 export const QuickCmdPanel = memo(function QuickCmdPanel({ sendMode }: { sendMode: SendMode }) {
   const t = useText();
   const loadState = useQuickCommandStore((state) => state.loadState);
-  // Groups may be named in the user's language.
+  // Opening the panel may name groups in the user's language, so it waits until that is known.
   const isLanguageKnown = useWorkbenchStore((state) => state.settingsReady);
   useEffect(() => {
     if (isLanguageKnown) return openQuickCommands();

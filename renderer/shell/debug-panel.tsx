@@ -8,7 +8,7 @@ import { useWorkbenchStore } from "../state/workbench-store.ts";
 import { useText } from "../texts/index.ts";
 import "./debug-panel.css";
 
-/** What the page has noted about itself, over the lower part of the workbench. */
+/** The page's debug log, over the lower part of the workbench. */
 export function DebugPanel() {
   const t = useText();
   const entries = useDebugLogs();

@@ -3,7 +3,7 @@ import { focusTerminalInFront } from "../terminal/terminal-cache.ts";
 
 /** These have the keys while they are open, and give the focus back themselves. */
 const MENUS = '[role="menu"], .ui-select-menu';
-/** Whoever has pressed something here goes on where he was before. */
+/** The focus does not stay in these: whoever has pressed something there goes on where he was before. */
 const INTERLUDES = `${MENUS}, .dialog-overlay, .notifications`;
 /**
  * Controls that may get the focus back: text fields, rows of files and terminals. A button may not, because the next

@@ -20,7 +20,7 @@ export function useKeptDraft(name: string, draft: object | undefined): void {
 /** A state that is kept in the same way, for a dialog that opens another: what that one is open for. */
 export function useKeptState<Value extends object>(name: string) {
   const [value, setValue] = useState(() => keptDraft<Value>(name));
-  // The inner one of two dialogs that are drawn together would lie below the other.
+  // After a crash the inner dialog opens one step after the outer one: drawn together, it would lie below that.
   const [isDrawn, setDrawn] = useState(false);
   useLayoutEffect(() => setDrawn(true), []);
   useKeptDraft(name, value);

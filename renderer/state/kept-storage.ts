@@ -24,7 +24,7 @@ function copyChanged(): void {
   changed = {};
 }
 
-/** What is saved at the same time may be stored only then. */
+// One step later, because other functions that are called at the same moment may still call `keepStored`.
 onLeaving(() => Promise.resolve().then(copyChanged));
 
 export function copyFormerStorage(): void {

@@ -48,7 +48,7 @@ export async function restoreTabs(): Promise<void> {
   } catch (error) {
     logFailure("tabs", error);
   }
-  // Before the first picture, which would otherwise be followed by a second one.
+  // Before the first frame is drawn, so that the window is not drawn twice.
   if (!isDetachedWindow) useConnectionStore.getState().ensureEmptyTab();
   useConnectionStore.subscribe((state, previous) => {
     const isSame = state.tabs === previous.tabs && state.sessions === previous.sessions;

@@ -8,7 +8,7 @@ import { followTakenOver } from "../transfers/session-transfers.ts";
 
 const isRunning = ({ status }: TransferRecord): boolean => isRunningTransferStatus(status);
 
-/** A running folder's files the next page learns from the core alone. */
+/** Leaves out the files of folders that are still moving: the next page gets these from the core. */
 export function captureTransfers(sessionId: string): TransferRecord[] {
   flushTransferProgress();
   const { transfers } = useSftpStore.getState();
@@ -42,7 +42,7 @@ export async function restoreRunningTransfers(sessionId: string): Promise<void> 
   arrivals.delete(sessionId);
   // The core also names what has just finished; a row that the user has cleared does not come back for that.
   const shown = items.filter((item) => isRunningTransferStatus(item.status) || sizes.has(rootTransferId(item.id)));
-  // It learns the size of a file only when its turn comes.
+  // The core learns a file's size only when its turn comes.
   batchUpdateTransfers(shown.map((item) => ({ ...item, size: item.size || (sizes.get(item.id) ?? 0) })));
   arrival?.end();
   followTakenOver(sessionId, shown);

@@ -41,7 +41,7 @@ export const TabItem = memo(function TabItem(props: TabItemProps) {
 
   useEffect(() => {
     if (!isActive) return;
-    // With the next picture: at once, the whole window would be laid out for it one more time.
+    // With the next frame: at once, it would cost one more layout of the whole window.
     const frame = requestAnimationFrame(() => element.current?.scrollIntoView({ block: "nearest" }));
     return () => cancelAnimationFrame(frame);
   }, [isActive]);

@@ -170,7 +170,7 @@ function useCursor(screen: TerminalScreen | undefined, sessionId: string, isCurr
   useLayoutEffect(() => {
     if (!screen || !isCurrentTab) return;
     return () => {
-      // The browser takes the focus from what is hidden only with the next picture. What is typed before that is not
+      // The browser takes the focus from what is hidden only with the next frame. What is typed before that is not
       // meant for this session any more.
       screen.widget.blur();
       breakOffTyping();

@@ -1,6 +1,7 @@
 /**
  * A far-away or a slow network on this machine: passes connections on to a port, holds every byte back for a while, in
- * each direction, and lets only so many through. It runs in a thread of its own, so that it neither slows its test down nor is slowed down by it.
+ * each direction, and lets only so many through. It runs in a thread of its own, so that it and its test do not slow
+ * each other down.
  */
 import { connect, createServer, type Socket } from "node:net";
 import { isMainThread, parentPort, Worker, workerData } from "node:worker_threads";

@@ -91,7 +91,10 @@ export async function startPackagedProgram(
   return application;
 }
 
-/** An update or a restart leaves processes that have no parent any more. All of them carry the test's home; false when none does. */
+/**
+ * Ends everything that runs in a test's home: an update or a restart leaves processes without a parent. False when there
+ * is nothing to end.
+ */
 export function killProcessesOf(home: string): boolean {
   const killed = globSync("/proc/[0-9]*").filter((entry) => {
     try {

@@ -38,7 +38,7 @@ until [ -s "$1/notes" ]; do sleep 0.1; done
 shift 2
 exec chromium "$@"`;
 
-/** A browser in a network of its own, where \`http://127.0.0.1:8080\` answers. \`notes\` tells all that it has sent. */
+/** A browser in a network of its own, where `http://127.0.0.1:8080` answers. `notes` tells all that it has sent. */
 export function createWatchedBrowser(t: Owner): { browserPath: string; notes(): string[] } {
   const directory = createHome(t);
   const at = (name: string) => path.join(directory, name);

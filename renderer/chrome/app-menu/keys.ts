@@ -17,7 +17,7 @@ export function handleMenuKey(event: KeyboardEvent, menu: HTMLElement, { showSub
 
   switch (event.key) {
     case "Tab":
-      // The key then moves on from the trigger.
+      // Closing focuses the trigger; the browser then moves the focus on from there.
       close();
       return;
     case "Escape":

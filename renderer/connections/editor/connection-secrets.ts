@@ -35,7 +35,7 @@ export function findStoredJump(stored: ConnectionConfig | undefined, id: string 
   return stored?.proxyJump?.findLast((jump, place) => proxyJumpIdentity(jump, place) === id);
 }
 
-/** These identities are stored with the connections, so the figures stay as they are. */
+/** These identities are stored with the connections, so the numbers below must never change. */
 function hashLegacyJump(text: string): string {
   let first = 0x811c9dc5;
   let second = 0x9e3779b9;
@@ -87,8 +87,8 @@ async function sealProxy(edited: ProxyConfig | undefined, stored: ProxyConfig | 
 type Login = Pick<JumpHostConfig, "authMethod" | "password" | "privateKey" | "passphrase">;
 
 /**
- * The secrets that a way of logging in uses; the others are undefined. A server that wants both a key and a password has
- * made the user add one to the other, and both stay until another way is chosen.
+ * The secrets that a way of logging in uses. The others are kept until the user chooses another way, because some servers
+ * want both a key and a password.
  */
 async function sealLogin(edited: Login, stored: Login | undefined, encrypt: Encrypt) {
   const isWayKept = edited.authMethod === stored?.authMethod;

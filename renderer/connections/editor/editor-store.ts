@@ -32,7 +32,7 @@ export interface EditorState extends ConnectionDraft {
   visibleSecrets: Readonly<Record<string, boolean>>;
   typeChange: TypeChange | undefined;
 
-  /** Changes the record; problems of the controls named, or of all whose ids begin so, are over. */
+  /** Changes the record, and clears the problems of all controls whose ids begin with one of `touched`. */
   change(changes: Changes, ...touched: string[]): void;
   changeRdp(changes: RdpDisplay, ...touched: string[]): void;
   changeType(type: ConnectionConfig["type"]): void;
@@ -41,7 +41,7 @@ export interface EditorState extends ConnectionDraft {
   typeNumber(fieldId: string, text: string, value: number | undefined): void;
   /** Hands a typed number over if it is one; otherwise the text stays, for the next check to report. */
   commitNumber(fieldId: string, range: Range, take: (value: number) => void): void;
-  /** Drops what was typed into number fields whose ids begin so. */
+  /** Drops what was typed into the number fields whose ids begin with one of the prefixes. */
   dropDrafts(...prefixes: string[]): void;
   touch(...prefixes: string[]): void;
   /** Shows a problem that came up by itself. */

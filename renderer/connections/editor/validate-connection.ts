@@ -36,7 +36,7 @@ export interface ConnectionValidationResult {
   normalized?: ConnectionConfig;
 }
 
-/** Checks all that the form holds. Of the stored record only matters which secrets it has. */
+/** Checks all that the form holds. The stored record only tells which secrets there are already. */
 export function validateConnectionConfig(
   draft: ConnectionDraft,
   stored: ConnectionConfig | undefined,

@@ -19,7 +19,7 @@ export function useTrash(confirm: Confirm) {
   const [loadFailure, setLoadFailure] = useState<string>();
   const [isEmptying, setEmptying] = useState(false);
   const [pendingIds, setPendingIds] = useState<ReadonlySet<string>>(new Set());
-  /** Changes at once, so that a double click finds its first half. */
+  /** Unlike the state above it changes at once, so that the second half of a double click does nothing. */
   const pending = useRef(new Set<string>());
 
   const load = async () => {

@@ -16,7 +16,7 @@ let isWatching = false;
 export const isEditorKey = (event: KeyboardEvent): boolean =>
   isWatching && EDITOR_KEYS.has(shortcutFromEvent(event)) && !topDialogOverlay() && !isShortcutRecordingActive();
 
-/** For as long as the editor shows a document. */
+/** Handles the editor's keys until the function returned is called. */
 export function watchEditorKeys(confirm: Confirm): () => void {
   const handleKey = (event: KeyboardEvent) => {
     const document = getActiveDocument();

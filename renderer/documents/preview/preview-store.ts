@@ -36,8 +36,8 @@ export function closePreview(): void {
 }
 
 /**
- * Where a frame finds the file itself, or a page that shows it. Under a name that no other preview has, the browser
- * gives it a process that no other preview has.
+ * The address of the file itself, or of a page that shows it. Each preview has a host name of its own, so that the
+ * browser gives it a process of its own.
  */
 export function frameAddress({ sessionId, path, stream }: Preview, view: "stream" | "view"): string {
   const origin = `http://preview-${stream.token.slice(0, 16)}.localhost:${stream.port}`;

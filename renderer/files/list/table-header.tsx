@@ -49,7 +49,7 @@ function HeaderCell({ column }: { column: Column }) {
   );
 }
 
-/** The name column is measured in percent, and a pixel of the pointer counts for less. Only it limits a drag. */
+/** The name column's width is in percent, so a pixel of the pointer counts for less. Only its drags have a limit. */
 const NAME_LIMITS = { min: 15, max: 80, dragMax: 80, perPixel: 0.3 };
 const PIXEL_LIMITS = { min: 50, max: 1000, dragMax: Number.POSITIVE_INFINITY, perPixel: 1 };
 

@@ -51,7 +51,7 @@ export async function preloadCodeEditor(): Promise<void> {
 /** An editor for code. The editor itself is loaded when it is first needed. */
 export function CodeEditor({ height, variant = "field", ...editor }: SizedEditorProps) {
   const t = useText();
-  // A lazy component is never there with the first picture, even if it was loaded before.
+  // A lazy component is never there in the first frame, even if it was loaded before.
   const [Widget] = useState(() => PreloadedWidget ?? LazyWidget);
   return (
     <div className={`code-editor code-editor--${variant}`} style={{ height }}>

@@ -24,7 +24,7 @@ export const NetworkChart = memo(function NetworkChart({ bars }: { bars: readonl
     const measure = () => setWidth((known) => element.clientWidth || known);
     const observer = new ResizeObserver(measure);
     observer.observe(element);
-    // Without bars the observer is soon enough, and a new window is not laid out twice before its first picture.
+    // Without bars the observer is soon enough, and a new window is not laid out twice before its first frame.
     if (hasBars.current) measure();
     return () => observer.disconnect();
   }, []);
