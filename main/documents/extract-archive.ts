@@ -1,15 +1,15 @@
 import path from "node:path/posix";
 import { coreFailure } from "../../bridge/error-kinds.ts";
 import type { ExtractOptions } from "../../bridge/records/transfers.ts";
-import { isSftpPermissionError, requireRemotePathInfo } from "../sftp/path-info.ts";
+import { createMergeStaging, mergeInto } from "../sftp/merge.ts";
+import { requireRemotePathInfo } from "../sftp/path-info.ts";
 import { stagedTree } from "../sftp/remote-cleanup.ts";
 import { quotePath, runRemoteCommand } from "../sftp/remote-command.ts";
 import { runStaged } from "../sftp/staged-operation.ts";
-import { createRemoteStagingPath, stagingName } from "../sftp/staging.ts";
+import { createRemoteStagingPath } from "../sftp/staging.ts";
 import { LONG_COMMAND_TIMEOUT_MS } from "../ssh/commands.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { buildRemoteArchiveExtractCommand, detectRemoteArchiveFormat } from "./archive-formats.ts";
-import { mergeInto } from "./merge.ts";
 
 /**
  * Unpacks the archive with the server's own tools into an empty staging directory. The target is changed only after
@@ -36,35 +36,17 @@ export async function extractArchive(
 
   const run = (command: string, signal?: AbortSignal) =>
     runRemoteCommand(sessionId, command, LONG_COMMAND_TIMEOUT_MS, signal);
-  const staging = await createStaging(sessionId, target, existing.kind === "missing");
+  const isNew = existing.kind === "missing";
+  const staging = isNew ? createRemoteStagingPath(target, "extract") : await createMergeStaging(sessionId, target);
   const leftover = stagedTree({ sessionId }, { staging });
   await runStaged(sessionId, leftover, async (signal) => {
+    if (isNew) await sshManager.sftpMkdir(sessionId, staging);
     const unpack = buildRemoteArchiveExtractCommand(format, archivePath, staging);
     await run(unpack, signal).catch((error) => explainFullDisk(sessionId, staging, error));
     if (permissions) await run(setModes(permissions, quotePath(staging)), signal);
-    if (existing.kind === "missing") await sshManager.sftpRename(sessionId, staging, target);
+    if (isNew) await sshManager.sftpRename(sessionId, staging, target);
     else await mergeInto(sessionId, staging, target, leftover);
   });
-}
-
-/**
- * Creates the staging directory on the target's disk, so that the files only have to be renamed. An existing target may
- * be a disk of its own, so its staging directory is inside it.
- */
-async function createStaging(sessionId: string, target: string, isNew: boolean): Promise<string> {
-  const beside = createRemoteStagingPath(target, "extract");
-  if (!isNew) {
-    try {
-      const inside = path.join(target, stagingName("extract"));
-      await sshManager.sftpMkdir(sessionId, inside);
-      return inside;
-    } catch (error) {
-      // The user may still write to the directories in the target that the archive fills.
-      if (!isSftpPermissionError(error)) throw error;
-    }
-  }
-  await sshManager.sftpMkdir(sessionId, beside);
-  return beside;
 }
 
 /** The largest block that the tools write. With less free space than that, the disk is considered full. */

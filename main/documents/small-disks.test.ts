@@ -62,14 +62,14 @@ for (const hasPerl of [true, false]) {
     mountDisk(`${root}/site/disk`, 1100, old);
     const archive = pack({ ...inside("disk", replacing), link: "a file", "new/file": "new" });
     const unpacking = sftp.extractArchive(id, archive, `${root}/site`, { overwrite: true });
-    await assert.rejects(unpacking, /保留在: .*\/site\/site\.unpacked \(.*No space left/);
+    await assert.rejects(unpacking, /保留在: .*\/site\/site\.new \(.*No space left/);
 
     const tree = readTree(seenByServer(root));
     const expected: Tree = { "outside/": "", "site/link": "a file", "site/new/file": "new" };
     for (const [name, text] of Object.entries(replacing)) {
       const isReplaced = tree[`site/disk/${name}`] === text;
       expected[`site/disk/${name}`] = isReplaced ? text : (old[name] ?? "");
-      if (!isReplaced) expected[`site/site.unpacked/disk/${name}`] = text;
+      if (!isReplaced) expected[`site/site.new/disk/${name}`] = text;
     }
     assert.deepEqual(tree, expected);
     assert.equal(Object.values(tree).includes(old["file-0"] ?? ""), true);
@@ -78,12 +78,13 @@ for (const hasPerl of [true, false]) {
 
 test("a file on a full disk outlives a move, a copy and a save that have no room there", async () => {
   const { id } = await page.connect(server.connection());
-  const root = writeTree(server, "full", { file: "n".repeat(300_000) });
+  const root = writeTree(server, "full", { file: "n".repeat(300_000), "folder/file": "n".repeat(300_000) });
   mountDisk(`${root}/disk`, 300, { file: "o".repeat(200_000) });
   const before = readTree(seenByServer(root));
   await assert.rejects(sftp.rename(id, `${root}/file`, `${root}/disk/file`, "replace"), /No space left/);
   await assert.rejects(sftp.copy(id, `${root}/file`, `${root}/disk/file`, false, "replace"), /No space left/);
   await assert.rejects(sftp.writeFile(id, `${root}/disk/file`, "n".repeat(300_000)), /磁盘空间不足/);
+  await assert.rejects(sftp.copy(id, `${root}/folder`, `${root}/disk`, true, "merge"), /No space left/);
   assert.deepEqual(readTree(seenByServer(root)), before);
 });
 

@@ -37,7 +37,7 @@ function startCore(root: string, purpose: "work" | "settle") {
 test("whatever ends work on a server, the next session finds or makes each target whole, and hides nothing", async (t) => {
   const random = seededRandom(t);
   const [one, two] = GENERATIONS.map(treeOf) as [Tree, Tree];
-  const files = { one, two, copied: one, moved: one, merged: one };
+  const files = { one, two, copied: one, moved: one, filled: one, merged: one };
   const root = writeTree(
     server,
     "site",
@@ -64,7 +64,7 @@ test("whatever ends work on a server, the next session finds or makes each targe
     const { ended: settled } = startCore(root, "settle");
     assert.deepEqual(await settled, [0, null], `after cut ${cut}`);
 
-    for (const name of ["copied", "moved", "merged", "unpacked", "moving"]) {
+    for (const name of ["copied", "moved", "filled", "merged", "unpacked", "moving"]) {
       const isOptional = name === "unpacked" || name === "moving";
       if (isOptional && !fs.existsSync(`${root}/${name}`)) continue;
       const tree = readTree(`${root}/${name}`);

@@ -168,7 +168,9 @@ test("a replaced file keeps its mode and is never missing; a directory is replac
   await replacing;
   assert.equal(modeOf(`${root}/secret`), "600");
 
+  chmodSync(`${root}/b/same`, 0o640);
   await sftp.copy(id, `${root}/a`, `${root}/b`, true, "merge");
+  assert.equal(modeOf(`${root}/b/same`), "640");
   await sftp.rename(id, `${root}/a`, `${root}/c`, "replace");
   assert.deepEqual(readTree(root), { new: "new", secret: "new", "b/same": "a", "b/own": "", "c/same": "a" });
 

@@ -4,9 +4,10 @@ import type { PathConflictPolicy } from "../../bridge/records/transfers.ts";
 import { shellQuote } from "../../bridge/shell-quote.ts";
 import { LONG_COMMAND_TIMEOUT_MS } from "../ssh/commands.ts";
 import { sshManager } from "../ssh/manager.ts";
+import { createMergeStaging, mergeInto } from "./merge.ts";
 import { type ExistingPathInfo, requireRemotePathInfo, targetExists } from "./path-info.ts";
 import { stagedTree } from "./remote-cleanup.ts";
-import { runRemoteCommand } from "./remote-command.ts";
+import { quotePath, runRemoteCommand } from "./remote-command.ts";
 import { assertReplaceCompatible, isLinkOrSpecial, replaceRemotePath } from "./replace.ts";
 import { runStaged } from "./staged-operation.ts";
 import { createRemoteStagingPath, stagingName } from "./staging.ts";
@@ -73,10 +74,7 @@ async function areOnOneDisk(sessionId: string, ...paths: [string, string]): Prom
 const mayWriteTo = async (sessionId: string, directory: string): Promise<boolean> =>
   (await runRemoteCommand(sessionId, `[ -w ${shellQuote(directory)} ] || echo no`)) === "";
 
-/**
- * The copy is made under a staging name, so that an incomplete destination is never visible. Merging into an existing
- * directory is the exception.
- */
+/** The copy is made under a staging name, so that an incomplete destination is never visible. */
 export async function copy(
   sessionId: string,
   sourcePath: string,
@@ -99,8 +97,7 @@ export async function copy(
     if (policy === "error") throw targetExists(destinationPath);
     if (policy === "merge") {
       if (!isDirectory || destination.kind !== "directory") throw coreFailure("合并策略只适用于两个目录");
-      await runCopy(`${sourcePath}/.`, destinationPath);
-      return;
+      return mergeCopy(sessionId, sourcePath, destinationPath);
     }
     assertReplaceCompatible(source, destination);
   }
@@ -115,6 +112,33 @@ export async function copy(
     else await replaceRemotePath(sessionId, stagingPath, destinationPath, destination);
   };
   await runStaged(sessionId, stagedTree({ sessionId }, { staging: stagingPath }), copyThroughStaging);
+}
+
+/** Gives each of the files in the directory $1 the owner and mode of the one that it will replace in $2. */
+const KEEP_ATTRIBUTES_SCRIPT = `
+attributes() { stat -c '%u:%g %a' "$1" 2>/dev/null || stat -f '%u:%g %Lp' "$1"; }
+staging="$1" target="$2"; shift 2
+for new; do
+  old="$target\${new#"$staging"}"
+  [ -f "$old" ] && [ ! -L "$old" ] || continue
+  kept=$(attributes "$old") || exit
+  [ "$kept" != "$(attributes "$new")" ] || continue
+  chown "\${kept% *}" "$new" 2>/dev/null
+  chmod "\${kept#* }" "$new" || exit
+done
+`;
+
+/** Copies the contents of a directory into another one. Nothing there is replaced before all of it has been copied. */
+async function mergeCopy(sessionId: string, sourcePath: string, targetPath: string): Promise<void> {
+  const staging = await createMergeStaging(sessionId, targetPath);
+  const [source, staged, target] = [`${sourcePath}/.`, staging, targetPath].map(quotePath);
+  const keepAttributes = `sh -c ${shellQuote(KEEP_ATTRIBUTES_SCRIPT)} sh ${staged} ${target}`;
+  const command = `cp -R ${source} ${staged} && find ${staged} -type f -exec ${keepAttributes} {} +`;
+  const leftover = stagedTree({ sessionId }, { staging });
+  await runStaged(sessionId, leftover, async (signal) => {
+    await runRemoteCommand(sessionId, command, LONG_COMMAND_TIMEOUT_MS, signal);
+    await mergeInto(sessionId, staging, targetPath, leftover);
+  });
 }
 
 async function requireSource(sessionId: string, sourcePath: string): Promise<ExistingPathInfo> {

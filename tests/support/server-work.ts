@@ -33,6 +33,7 @@ const work: Record<string, (generation: string) => Promise<unknown>> = {
     await sftp.copy(id, at(generation), at("moving"), true, "replace");
     await sftp.rename(id, at("moving"), at("moved"), "replace");
   },
+  fill: (generation) => sftp.copy(id, at(generation), at("filled"), true, "merge"),
   merge: (generation) => sftp.extractArchive(id, at(`${generation}.tgz`), at("merged"), { overwrite: true }),
   async unpack(generation) {
     await sftp.delete(id, [at("unpacked")], true);

@@ -76,8 +76,8 @@ export const CORE_FAILURES: Record<string, string> = {
   "没有权限写入目录: {}": "No permission to write to the directory {}",
   "没有权限替换文件: {}": "No permission to replace the file {}",
 
-  "连接已断开，解压出的文件会在重新连接后全部放入目标目录":
-    "The connection was lost. What was extracted is put into the target when it is back",
+  "连接已断开，其余文件会在重新连接后放入目标目录":
+    "The connection was lost. The remaining files are put into the target when it is back",
   "部分文件未能放入目标目录，它们保留在: {} ({})":
     "Some files could not be put into the target. They are kept in {} ({})",
 

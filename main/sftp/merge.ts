@@ -1,14 +1,14 @@
 import path from "node:path/posix";
 import { coreFailure } from "../../bridge/error-kinds.ts";
 import { shellQuote } from "../../bridge/shell-quote.ts";
-import { requireRemotePathInfo } from "../sftp/path-info.ts";
-import { stagedTree } from "../sftp/remote-cleanup.ts";
-import { quotePath } from "../sftp/remote-command.ts";
-import { defineRepair, type Repair } from "../sftp/repairs.ts";
-import { withoutStagingNames } from "../sftp/staging.ts";
 import { LONG_COMMAND_TIMEOUT_MS } from "../ssh/commands.ts";
 import { isSessionUnavailableError } from "../ssh/lost-session.ts";
 import { sshManager } from "../ssh/manager.ts";
+import { isSftpPermissionError, requireRemotePathInfo } from "./path-info.ts";
+import { stagedTree } from "./remote-cleanup.ts";
+import { quotePath } from "./remote-command.ts";
+import { defineRepair, type Repair } from "./repairs.ts";
+import { createRemoteStagingPath, stagingName, withoutStagingNames } from "./staging.ts";
 
 /*
  * The merge runs on the server, because many archives contain file names that are not valid UTF-8, and the shell there
@@ -93,7 +93,7 @@ place() {
 remove() { rm -rf "$1" || { find "$1" -type d -exec chmod u+rwx {} +; rm -rf "$1"; }; }
 remove_emptied() { [ ! -d "$1" ] || find "$1" -depth -type d -exec rmdir {} + 2>/dev/null; }
 
-step="$3" id="\${1##*-extract-}" beside=".zyravik-merge-$$-\${1##*-extract-}"
+step="$3" id="\${1##*/.zyravik-}" beside=".zyravik-merge-$$-\${1##*/.zyravik-}"
 if [ "$step" = check ]; then check "$1" "$2"; fi
 if command -v perl >/dev/null; then
   move=print_pair
@@ -128,6 +128,24 @@ const finishMerge = async (sessionId: string, paths: MergePaths) => void (await 
 const unfinishedMerge = defineRepair("finish-merge", finishMerge, { isRetried: true });
 
 /**
+ * Creates a staging directory for files that will be merged into the target. It is on the target's disk, so that they
+ * only have to be renamed: the target may be a disk of its own, so the staging directory is inside it.
+ */
+export async function createMergeStaging(sessionId: string, target: string): Promise<string> {
+  try {
+    const inside = path.join(target, stagingName("merge"));
+    await sshManager.sftpMkdir(sessionId, inside);
+    return inside;
+  } catch (error) {
+    // The user may still write to the directories in the target that are filled.
+    if (!isSftpPermissionError(error)) throw error;
+  }
+  const beside = createRemoteStagingPath(target, "merge");
+  await sshManager.sftpMkdir(sessionId, beside);
+  return beside;
+}
+
+/**
  * Moves the contents of the directory `source` into the directory `target`. Once files are being moved, none is
  * deleted: after a lost connection the merge is completed later, and files that cannot be moved are kept in a directory
  * that the user can see. `leftover` is the repair that would have deleted `source`.
@@ -143,7 +161,7 @@ export async function mergeInto(sessionId: string, source: string, target: strin
   } catch (error) {
     await unfinished.carryOut();
     if (!isSessionUnavailableError(error)) throw error;
-    throw coreFailure("连接已断开，解压出的文件会在重新连接后全部放入目标目录", { kind: "session-unavailable" });
+    throw coreFailure("连接已断开，其余文件会在重新连接后放入目标目录", { kind: "session-unavailable" });
   }
   if (!refusal) return;
   await stagedTree({ sessionId }, { staging: source }).carryOut();
@@ -167,7 +185,7 @@ async function merge(sessionId: string, { source, target }: MergePaths, isFirst:
 /** Renames the directory with the files that could not be moved, so that the user can see it. */
 async function showRest(sessionId: string, source: string, target: string): Promise<string> {
   for (let count = 1; ; count++) {
-    const rest = path.join(path.dirname(source), `${path.basename(target)}.unpacked${count > 1 ? count : ""}`);
+    const rest = path.join(path.dirname(source), `${path.basename(target)}.new${count > 1 ? count : ""}`);
     if ((await requireRemotePathInfo(sessionId, rest)).kind !== "missing") continue;
     await sshManager.sftpRename(sessionId, source, rest);
     return rest;
