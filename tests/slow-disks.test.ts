@@ -63,8 +63,8 @@ test("a disk that does not answer holds up only what is on it, and a quit loses 
   await page.locator(".xterm-helper-textarea:visible").focus();
   await page.keyboard.type("echo $((123 * 457))\n");
   await page.locator(".xterm-rows:visible").getByText("56211").waitFor();
-  await page.evaluate(
-    async ([sessionId, config, { from, to }]) => {
+  const cancelled = await page.evaluate(
+    async ([sessionId, config, folder, { from, to }]) => {
       const { ssh, sftp, store } = window.zyravik;
       const settings = await store.getSettings();
       await store.saveSettings({ ...settings, theme: "dark" });
@@ -73,10 +73,15 @@ test("a disk that does not answer holds up only what is on it, and a quit loses 
         ssh.onHostKeyVerify(resolve);
       });
       await Promise.all([found, ssh.connect(config)]);
-      await sftp.upload(sessionId, from, to, "other");
+      const late = sftp.download(sessionId, from, `${folder}/late.bin`, "late", false, false);
+      const next = sftp.upload(sessionId, from, to, "other"); // Gets the place that the cancelled download had.
+      await sftp.cancel("late");
+      await next;
+      return late;
     },
-    [sessionId, { ...connection, host: "localhost" }, other] as const,
+    [sessionId, { ...connection, host: "localhost" }, disk.folder, other] as const,
   );
+  assert.deepEqual(cancelled, { ok: false, cancelled: true });
   await assertCopied(other);
 
   await page.evaluate(() => window.zyravik.window.requestAppQuit());
@@ -85,5 +90,7 @@ test("a disk that does not answer holds up only what is on it, and a quit loses 
   await application.exitCode;
   const stored = (file: string) => JSON.parse(readFileSync(path.join(home, "data", file), "utf8"));
   assert.equal(stored("settings.json").theme, "dark");
-  assert.deepEqual(Object.keys(stored("transfer-state.json")).sort(), ["down", "up"]);
+  const records: Record<string, { lastUpdatedAt: number }> = stored("transfer-state.json");
+  const resumable = Object.keys(records).filter((id) => records[id]?.lastUpdatedAt);
+  assert.deepEqual(resumable.sort(), ["down", "up"]);
 });

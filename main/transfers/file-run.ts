@@ -54,20 +54,25 @@ export async function runFileTransfer(
     transferStore.save({ ...structuredClone(state), status });
     debugLog("sftp", `saved ${status} ${state.direction} ${state.id} offset=${state.singleStreamOffset}`);
   };
-  // Saved as soon as the job is stopped, because a program that quits does not wait long for `transfer` to fail.
-  const saveEarly = () => isKept() && save();
-  job.signal.addEventListener("abort", saveEarly);
   // Saved before the staging file is created, so that the file can be found even if the program is killed.
   transferStore.save({ ...structuredClone(state), status: "interrupted" });
   const stopRecording = recordRegularly(state);
+  // Recorded as soon as the job is stopped, because a program that quits does not wait long for `transfer` to fail.
+  const recordStop = () => {
+    stopRecording();
+    if (isKept()) save();
+    else transferStore.expire(state.id);
+  };
+  job.signal.addEventListener("abort", recordStop);
   try {
     await transfer(trackProgress(job, state)).finally(stopRecording);
   } catch (error) {
-    if (isKept(error)) save();
+    // The record may have been discarded while this transfer was waiting for a drive that did not answer.
+    if (isKept(error) && transferStore.get(state.id)) save();
     else await discardRecord(state);
     throw error;
   } finally {
-    job.signal.removeEventListener("abort", saveEarly);
+    job.signal.removeEventListener("abort", recordStop);
   }
   transferStore.remove(state.id);
   job.complete({ size: state.remoteSize, transferred: state.remoteSize });

@@ -6,10 +6,14 @@ import { connectionIdFor } from "../sftp/repairs.ts";
 import { isManagedRemoteStagingPath, resolveDiscardableStagingPath } from "../sftp/staging.ts";
 import { getStoreDir } from "../utils/data-directory.ts";
 import { debugLog } from "../utils/logs.ts";
+import { waitAtMost } from "../utils/time-limit.ts";
 import { type StoredTransfer, transferStore } from "./transfer-store.ts";
 
 /** Younger records are not offered, because the window that ran the transfer still shows it. */
 const STALE_AFTER_MS = 30_000;
+
+/** After this time, a drive that does not answer removes the file in the background. */
+const LOCAL_REMOVAL_TIMEOUT_MS = 3000;
 
 type IsActive = (transferId: string) => boolean;
 type Staged = Omit<StoredTransfer, "status" | "lastUpdatedAt">;
@@ -29,7 +33,8 @@ async function removeStagingFile(record: Staged): Promise<boolean> {
     return isManagedRemoteStagingPath(stagingPath, record.remotePath) && removeRemoteStagingFile(record, stagingPath);
   }
   const localStagingPath = resolveDiscardableStagingPath(record.localPath, record.destinationPath);
-  return localStagingPath !== null && removeManagedStagingFile(localStagingPath);
+  if (localStagingPath === null) return false;
+  return (await waitAtMost(LOCAL_REMOVAL_TIMEOUT_MS, removeManagedStagingFile(localStagingPath))) ?? false;
 }
 
 /** Removes a record together with its staging file, since neither is of any use without the other. */

@@ -35,6 +35,7 @@ export class TransferJob {
   readonly #abortController = new AbortController();
   #stopReason: TerminationReason | undefined;
   #item: TransferItem;
+  #hasFailed = false;
 
   constructor(spec: TransferSpec, listener: TransferListener) {
     this.spec = spec;
@@ -69,8 +70,9 @@ export class TransferJob {
     this.report({ ...source, canResume: this.isResumable });
   }
 
-  /** Changes the job's row and sends all of it. */
+  /** Changes the job's row and sends all of it. Has no effect after `fail`. */
   report(changes: Partial<TransferItem>): void {
+    if (this.#hasFailed) return;
     this.#item = { ...this.#item, ...changes };
     this.listener.onProgress(this.#item);
   }
@@ -86,6 +88,7 @@ export class TransferJob {
     const error = reason ? STOP_ERRORS[reason]() : cause;
     const status = reason ? STOP_STATUSES[reason] : "failed";
     this.report({ status, speed: 0, canResume, ...(status === "failed" && { error: textForUser(error) }) });
+    this.#hasFailed = true;
     return error;
   }
 }

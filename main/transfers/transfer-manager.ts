@@ -21,10 +21,16 @@ export interface NewTransfer extends Pick<TransferSpec, "id" | "sessionId" | "lo
   policy: ConflictPolicy;
 }
 
+/** How long a stopped job may clean up. Then it ends for the user, even if a drive or a server has not answered. */
+const STOP_TIMEOUT_MS = 3000;
+
 const queue = new TransferCoordinator();
+/** The ids of jobs that have ended for the user, but still wait for a drive or a server. */
+const lingering = new Set<string>();
 
 export const getActiveTransferCount = (): number => queue.size;
-export const isTransferActive = (transferId: string): boolean => queue.get(transferId) !== undefined;
+export const isTransferActive = (transferId: string): boolean =>
+  queue.get(transferId) !== undefined || lingering.has(transferId);
 
 /** The queued, running and paused transfers of all windows, including those that were paused before a restart. */
 export const unfinishedTransfers = (): Pick<
@@ -188,12 +194,26 @@ function enqueueTransfer(job: TransferJob, body: JobBody, ready?: Promise<void>)
   const run = async () => {
     try {
       job.signal.throwIfAborted();
-      await body(job);
+      await untilStopped(job, body(job));
     } catch (error) {
       const record = transferStore.get(id);
-      if (record && job.stopReason === "cancel") await discardRecord(record);
+      // A lingering job still needs its record, and removes it itself.
+      if (record && job.stopReason === "cancel" && !lingering.has(id)) await discardRecord(record);
       throw job.fail(error, transferStore.get(id) !== undefined);
     }
   };
   return queue.enqueue(job, run, ready);
+}
+
+/** Waits for the work, but no longer than `STOP_TIMEOUT_MS` after the job was stopped. */
+async function untilStopped({ spec, signal }: TransferJob, work: Promise<void>): Promise<void> {
+  const { promise: stopped, resolve: stop } = Promise.withResolvers<void>();
+  signal.addEventListener("abort", () => stop());
+  await Promise.race([work, stopped]);
+  const ended = work.then(() => true);
+  if (!signal.aborted || (await waitAtMost(STOP_TIMEOUT_MS, ended))) return;
+  lingering.add(spec.id);
+  const forget = () => lingering.delete(spec.id);
+  ended.then(forget, forget);
+  signal.throwIfAborted();
 }

@@ -70,6 +70,14 @@ export class TransferStore {
     void this.#flush();
   }
 
+  /** Has the next start drop the record and its staging file, unless they are removed before. */
+  expire(id: string): void {
+    const record = this.#records.get(id);
+    if (!record) return;
+    this.#records.set(id, { ...record, lastUpdatedAt: 0 });
+    void this.#flush();
+  }
+
   remove(id: string): void {
     if (this.#records.delete(id)) void this.#flush();
   }

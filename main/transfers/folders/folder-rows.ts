@@ -63,6 +63,7 @@ export class FolderRows implements BatchListener {
   }
 
   onProgress(file: BatchTransferFile, transferred: number, speed: number): void {
+    if (this.#job.signal.aborted) return;
     this.#job.listener.onProgress(this.#row(file, { status: "transferring", transferred, speed }));
   }
 
@@ -80,7 +81,7 @@ export class FolderRows implements BatchListener {
     this.#reportCount(file);
   }
 
-  /** Ends the rows that are still queued or running when the job fails. */
+  /** Ends the rows that are still queued or running when the job fails or is stopped. */
   endUnfinished(): void {
     const { signal, stopReason, listener } = this.#job;
     const isLost = stopReason === "disconnect";
@@ -122,6 +123,7 @@ export class FolderRows implements BatchListener {
 export async function runFolderJob(job: TransferJob, body: (rows: FolderRows) => Promise<void>): Promise<void> {
   const rows = new FolderRows(job);
   job.report({ status: "transferring", startedAt: Date.now() });
+  job.signal.addEventListener("abort", () => rows.endUnfinished());
   try {
     await body(rows);
   } catch (error) {
