@@ -6,18 +6,23 @@ import { emitLinkLost } from "../state/session-lifecycle.ts";
  * when the core refuses to begin.
  */
 export async function reconnectSession(sessionId: string): Promise<boolean> {
-  const { sessions, connections, updateSession } = useConnectionStore.getState();
+  const { sessions, connections } = useConnectionStore.getState();
   const connection = connections.find(({ id }) => id === sessions.get(sessionId)?.connectionId);
   if (!connection) return false;
-  updateSession(sessionId, {
+  showConnecting(sessionId);
+  // A session that the page gave up by itself has had no such event from the core.
+  emitLinkLost(sessionId, "connecting");
+  await window.zyravik.ssh.reconnect(sessionId, connection);
+  return true;
+}
+
+/** Shows a session as it was before its first connection. */
+export function showConnecting(sessionId: string): void {
+  useConnectionStore.getState().updateSession(sessionId, {
     status: "connecting",
     error: undefined,
     connectedAt: undefined,
     disconnectedAt: undefined,
     disconnectReason: undefined,
   });
-  // A session that the page gave up by itself has had no such event from the core.
-  emitLinkLost(sessionId, "connecting");
-  await window.zyravik.ssh.reconnect(sessionId, connection);
-  return true;
 }

@@ -2,6 +2,7 @@ import { useConnectionStore } from "../../state/connection-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { logFailure } from "../../state/page-log.ts";
 import type { PasswordRetryInfo } from "../../state/session-questions.ts";
+import { showConnecting } from "../reconnect.ts";
 
 /**
  * Tries the session again with another password. If the user wants that, it is saved with the connection once the login
@@ -12,15 +13,8 @@ export async function retryWithPassword(
   password: string,
   isRemembered: boolean,
 ): Promise<void> {
-  const { updateSession } = useConnectionStore.getState();
   const { ssh, system } = window.zyravik;
-  updateSession(sessionId, {
-    status: "connecting",
-    error: undefined,
-    connectedAt: undefined,
-    disconnectedAt: undefined,
-    disconnectReason: undefined,
-  });
+  showConnecting(sessionId);
   try {
     // Encrypted here, where it is certain that the password was typed. The core takes a text that looks encrypted for
     // an encrypted one.
@@ -29,7 +23,7 @@ export async function retryWithPassword(
     if (isRemembered) void keepPassword(connection.id, sealed, isAuthenticated(sessionId, start));
     await start;
   } catch (error) {
-    updateSession(sessionId, { status: "error", error: errorMessage(error) });
+    useConnectionStore.getState().updateSession(sessionId, { status: "error", error: errorMessage(error) });
   }
 }
 
