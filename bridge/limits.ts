@@ -7,6 +7,14 @@ export const MAX_TRUSTED_DEVICES = 20;
 export const MAX_TEXT_FILE_BYTES = 16 * 1024 * 1024;
 /** Entries of the stored command history. */
 export const MAX_STORED_COMMANDS = 1000;
+/** In UTF-16 units. */
+export const MAX_HISTORY_COMMAND_LENGTH = 4096;
+/** In UTF-16 units. One longer name would keep the whole list of quick commands from being saved. */
+export const MAX_QUICK_COMMAND_NAME_LENGTH = 256;
+/** Connections that one request can save. */
+export const MAX_SAVED_TOGETHER = 1000;
+/** Of what a page keeps in the core for its open dialogs, in UTF-16 units. */
+export const MAX_KEPT_DIALOGS_LENGTH = 4 * 1024 * 1024;
 /** For one connection. */
 export const MAX_BOOKMARKS = 200;
 

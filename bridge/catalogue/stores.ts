@@ -1,10 +1,6 @@
 import { z } from "zod";
-import { MAX_STORED_COMMANDS } from "../limits.ts";
-import {
-  type CommandHistoryEntry,
-  commandHistorySchema,
-  MAX_HISTORY_COMMAND_LENGTH,
-} from "../records/command-history.ts";
+import { MAX_HISTORY_COMMAND_LENGTH, MAX_SAVED_TOGETHER, MAX_STORED_COMMANDS } from "../limits.ts";
+import { type CommandHistoryEntry, commandHistorySchema } from "../records/command-history.ts";
 import {
   type ConnectionConfig,
   type ConnectionFolder,
@@ -36,7 +32,7 @@ const connection = connectionInputSchema as z.ZodType<ConnectionConfig>;
 const quickCommands = z.array(quickCommandSchema).max(10_000);
 const quickCommandGroups = z.array(quickCommandGroupSchema).max(10_000);
 const historyEntries = z.array(commandHistorySchema).max(MAX_STORED_COMMANDS);
-const connectionList = capped(32 * MIB, "connections", z.array(connection).max(1000));
+const connectionList = capped(32 * MIB, "connections", z.array(connection).max(MAX_SAVED_TOGETHER));
 const folderList = capped(4 * MIB, "folders", z.array(connectionFolderSchema).max(10_000));
 const settings = capped(5 * MIB, "settings", appSettingsSchema);
 const colorSchemes = capped(4 * MIB, "color schemes", z.array(colorSchemeSchema).max(1000));

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { MAX_KEPT_DIALOGS_LENGTH } from "../limits.ts";
 import type {
   GeoLookupResult,
   LocalPingResult,
@@ -152,7 +153,7 @@ export const systemChannels = {
   SYSTEM_KEEP_OPEN_TABS: message("system:keep-open-tabs", "system.keepOpenTabs", [text(4 * MIB)]),
   SYSTEM_FETCH_OPEN_TABS: request("system:fetch-open-tabs", "system.fetchOpenTabs", [], returns<string | null>()),
   /** What was typed into a window's open dialogs, in case of a crash; empty once they are closed. */
-  SYSTEM_KEEP_DIALOGS: message("system:keep-dialogs", "system.keepDialogs", [text(4 * MIB)]),
+  SYSTEM_KEEP_DIALOGS: message("system:keep-dialogs", "system.keepDialogs", [text(MAX_KEPT_DIALOGS_LENGTH)]),
   SYSTEM_FETCH_DIALOGS: request("system:fetch-dialogs", "system.fetchDialogs", [], returns<string>()),
   /** To both windows: the session is back in the window that it was to leave. */
   SYSTEM_TAB_HANDOFF_FAILED: event(

@@ -1,7 +1,6 @@
 import { z } from "zod";
+import { MAX_HISTORY_COMMAND_LENGTH } from "../limits.ts";
 import { text } from "./rules.ts";
-
-export const MAX_HISTORY_COMMAND_LENGTH = 4096;
 
 export const commandHistorySchema = z.object({
   cmd: text(MAX_HISTORY_COMMAND_LENGTH),

@@ -1,9 +1,10 @@
 import { z } from "zod";
+import { MAX_QUICK_COMMAND_NAME_LENGTH } from "../limits.ts";
 import { identifier, text } from "./rules.ts";
 
 export const quickCommandSchema = z.strictObject({
   id: identifier,
-  name: text(256, 1),
+  name: text(MAX_QUICK_COMMAND_NAME_LENGTH, 1),
   command: text(1_048_576, 1),
   description: text(4096).optional(),
   parameters: z.array(text(256)).max(256),
@@ -15,7 +16,7 @@ export const quickCommandSchema = z.strictObject({
 
 export const quickCommandGroupSchema = z.strictObject({
   id: identifier,
-  name: text(256, 1),
+  name: text(MAX_QUICK_COMMAND_NAME_LENGTH, 1),
   expanded: z.boolean(),
   sortOrder: z.number().optional(),
 });

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { MAX_BOOKMARKS, MAX_TRANSFER_RATE_LIMIT } from "../limits.ts";
+import { MAX_BOOKMARKS, MAX_REMOTE_PATH_LENGTH, MAX_TRANSFER_RATE_LIMIT } from "../limits.ts";
 import { carryingRecord, hasLineBreak, identifier, parse, port, remotePath, storedSecret, text } from "./rules.ts";
 
 const algorithmList = z.array(text(128)).max(128).optional();
@@ -46,7 +46,7 @@ export const transferRateLimit = z.number().min(0).max(MAX_TRANSFER_RATE_LIMIT);
 
 const fileManagerSchema = carryingRecord({
   defaultLocalPath: text(32_768),
-  defaultRemotePath: text(8192),
+  defaultRemotePath: text(MAX_REMOTE_PATH_LENGTH),
   askDownloadLocation: z.boolean(),
   /** Remote folders by the id of their connection. */
   bookmarks: z.record(text(128), z.array(remotePath).max(MAX_BOOKMARKS)).optional(),

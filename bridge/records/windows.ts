@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { MAX_STORED_COMMANDS } from "../limits.ts";
 import type { CommandHistoryEntry } from "./command-history.ts";
 import { atMost, identifier, remotePath, text } from "./rules.ts";
 
@@ -45,7 +46,7 @@ export const tabStateSchema = z.object({
   terminalSize: z.object({ cols: z.int().min(1), rows: z.int().min(1) }).optional(),
   session: z.unknown().optional(),
   workingDirectory: z.object({ cwd: z.string().optional(), home: z.string().optional() }),
-  commandHistory: z.array(z.custom<CommandHistoryEntry>(() => true)).max(1000),
+  commandHistory: z.array(z.custom<CommandHistoryEntry>(() => true)).max(MAX_STORED_COMMANDS),
   sftpSnapshot: z.unknown().optional(),
   monitorSnapshot: z.unknown().optional(),
   transfers: z.unknown().optional(),

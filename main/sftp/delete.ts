@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { coreFailure, errorOfKind, kindOf, textForUser } from "../../bridge/error-kinds.ts";
+import { MAX_REMOTE_PATH_LENGTH } from "../../bridge/limits.ts";
 import type { PathsResult, RemoteFileEntry } from "../../bridge/records/transfers.ts";
 import { sshManager } from "../ssh/manager.ts";
 import type { SftpListEntry } from "../ssh/protocol.ts";
@@ -54,8 +55,6 @@ async function deleteEach(
   return result;
 }
 
-/** No server supports longer paths. If one seems to, its directories are probably nested without end. */
-const MAX_PATH_LENGTH = 8192;
 /** How many entries of a directory are listed and removed before more of them are listed. */
 const ENTRIES_AT_A_TIME = 1000;
 
@@ -86,7 +85,9 @@ class TreeRemoval {
   }
 
   async removeDirectory(path: string): Promise<void> {
-    if (path.length > MAX_PATH_LENGTH) throw coreFailure("文件夹嵌套过深: {}", { values: [`${path.slice(0, 100)}…`] });
+    // The directories of a hostile server can be nested without end.
+    if (path.length > MAX_REMOTE_PATH_LENGTH)
+      throw coreFailure("文件夹嵌套过深: {}", { values: [`${path.slice(0, 100)}…`] });
     for (let isWhole = false; !isWhole; ) {
       this.#signal?.throwIfAborted();
       const listed = await listSome(this.#sessionId, path);

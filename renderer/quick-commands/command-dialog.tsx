@@ -1,4 +1,5 @@
 import { type FormEvent, useId, useState } from "react";
+import { MAX_QUICK_COMMAND_NAME_LENGTH } from "../../bridge/limits.ts";
 import { Button } from "../kit/button.tsx";
 import { CodeEditor } from "../kit/code-editor/code-editor.tsx";
 import { DialogShell } from "../kit/dialog/dialog-shell.tsx";
@@ -8,7 +9,6 @@ import { Switch } from "../kit/switch.tsx";
 import { TextInput } from "../kit/text-input.tsx";
 import { keptDraft } from "../state/dialog-drafts.ts";
 import { useText } from "../texts/index.ts";
-import { MAX_NAME_LENGTH } from "./edit-lists.ts";
 
 interface CommandDialogProps {
   title: string;
@@ -63,7 +63,7 @@ export function CommandDialog({ title, submitText, editorHeight, onSave, onCance
         <TextInput
           id={nameId}
           data-dialog-initial-focus
-          maxLength={MAX_NAME_LENGTH}
+          maxLength={MAX_QUICK_COMMAND_NAME_LENGTH}
           value={name}
           onChange={(event) => setName(event.target.value)}
         />

@@ -1,3 +1,4 @@
+import { MAX_QUICK_COMMAND_NAME_LENGTH } from "../../bridge/limits.ts";
 import type { QuickCommand } from "../../bridge/records/quick-commands.ts";
 import type { Confirm } from "../kit/question/confirm.ts";
 import { useAppStore } from "../state/app-store.ts";
@@ -13,9 +14,6 @@ import {
   UNGROUPED,
 } from "./list-order.ts";
 import { changeLists, type PanelItem, useQuickCommandStore } from "./quick-command-store.ts";
-
-/** The longest name that the store takes; one longer name would keep everything else from being saved. */
-export const MAX_NAME_LENGTH = 256;
 
 const panel = useQuickCommandStore;
 
@@ -42,7 +40,7 @@ export function changeCommand({ id, parameters }: QuickCommand, name: string, co
 }
 
 export function duplicateCommand(command: QuickCommand): void {
-  const name = t("quickCmdExt.duplicateName", { name: command.name }).slice(0, MAX_NAME_LENGTH);
+  const name = t("quickCmdExt.duplicateName", { name: command.name }).slice(0, MAX_QUICK_COMMAND_NAME_LENGTH);
   const copy = { ...command, id: generateId(), name, createdAt: Date.now() };
   changeLists({ commands: [...panel.getState().commands, copy] });
 }

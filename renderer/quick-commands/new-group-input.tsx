@@ -1,11 +1,12 @@
 import { Check, X } from "lucide-react";
 import { type KeyboardEvent, useRef, useState } from "react";
+import { MAX_QUICK_COMMAND_NAME_LENGTH } from "../../bridge/limits.ts";
 import { focusText, useBorrowedFocus } from "../kit/borrowed-focus.ts";
 import { useImeCompositionGuard } from "../kit/composition.ts";
 import { TextInput } from "../kit/text-input.tsx";
 import { WorkbenchIconButton } from "../kit/workbench-controls.tsx";
 import { useText } from "../texts/index.ts";
-import { addGroup, cancelNewGroup, MAX_NAME_LENGTH } from "./edit-lists.ts";
+import { addGroup, cancelNewGroup } from "./edit-lists.ts";
 
 export function NewGroupInput() {
   const t = useText();
@@ -31,7 +32,7 @@ export function NewGroupInput() {
         className="quick-commands__name"
         aria-label={t("quickCmd.groupName")}
         placeholder={t("quickCmd.groupName")}
-        maxLength={MAX_NAME_LENGTH}
+        maxLength={MAX_QUICK_COMMAND_NAME_LENGTH}
         value={name}
         onChange={(event) => setName(event.target.value)}
         onKeyDown={finishByKey}

@@ -1,9 +1,10 @@
 import { type KeyboardEvent, useRef, useState } from "react";
+import { MAX_QUICK_COMMAND_NAME_LENGTH } from "../../bridge/limits.ts";
 import { focusText, useBorrowedFocus } from "../kit/borrowed-focus.ts";
 import { useImeCompositionGuard } from "../kit/composition.ts";
 import { TextInput } from "../kit/text-input.tsx";
 import { useText } from "../texts/index.ts";
-import { cancelRename, focusIfLost, MAX_NAME_LENGTH, submitRename } from "./edit-lists.ts";
+import { cancelRename, focusIfLost, submitRename } from "./edit-lists.ts";
 import type { PanelItem } from "./quick-command-store.ts";
 
 /** Stands in the place of the command or group that is being renamed. */
@@ -37,7 +38,7 @@ export function RenameInput({ item, name }: { item: PanelItem; name: string }) {
       density={item.type === "group" ? "compact" : "default"}
       className="quick-commands__name"
       aria-label={t("quickCmd.rename")}
-      maxLength={MAX_NAME_LENGTH}
+      maxLength={MAX_QUICK_COMMAND_NAME_LENGTH}
       value={text}
       onChange={(event) => setText(event.target.value)}
       onKeyDown={finishByKey}

@@ -1,4 +1,5 @@
 import type { StateCreator } from "zustand";
+import { MAX_HISTORY_COMMAND_LENGTH } from "../../bridge/limits.ts";
 import type { CommandHistoryEntry } from "../../bridge/records/command-history.ts";
 import { isSensitiveCommand } from "../../bridge/sensitive-commands.ts";
 import type { AppState } from "./app-store.ts";
@@ -6,8 +7,6 @@ import { onLeaving } from "./before-leaving.ts";
 import { logFailure } from "./page-log.ts";
 
 export const MAX_COMMAND_HISTORY = 200;
-/** The core refuses a whole batch that holds a longer command. */
-const MAX_COMMAND_LENGTH = 4096;
 const APPEND_DELAY_MS = 300;
 
 export interface CommandHistorySlice {
@@ -28,7 +27,8 @@ export const commandHistorySlice: StateCreator<AppState, [], [], CommandHistoryS
   commandHistory: [],
   addCommandHistory: (command, sessionId, sessionName) => {
     const cmd = command.trim();
-    if (!cmd || cmd.length > MAX_COMMAND_LENGTH || isSensitiveCommand(cmd)) return;
+    // The core refuses a whole batch that holds a longer command.
+    if (!cmd || cmd.length > MAX_HISTORY_COMMAND_LENGTH || isSensitiveCommand(cmd)) return;
     const entry = { cmd, sessionId, sessionName, time: Date.now() };
     const others = get().commandHistory.filter((listed) => commandHistoryKey(listed) !== commandHistoryKey(entry));
     set({ commandHistory: [...others, entry].slice(-MAX_COMMAND_HISTORY) });

@@ -1,3 +1,4 @@
+import { MAX_SAVED_TOGETHER } from "../../bridge/limits.ts";
 import type { ConnectionConfig, ConnectionFolder } from "../../bridge/records/connections.ts";
 
 export interface ConnectionLibrary {
@@ -5,16 +6,13 @@ export interface ConnectionLibrary {
   folders: ConnectionFolder[];
 }
 
-/** What the core takes in one request; beyond it, connections are saved one by one. */
-const MAX_CONNECTIONS_A_REQUEST = 1000;
-
 /** Saves what a change has made of the library that was read before. It may add records, but removes none. */
 export async function storeLibrary(before: ConnectionLibrary, after: ConnectionLibrary): Promise<void> {
   const { saveConnections, saveConnection, saveFolders } = window.zyravik.store;
   const changed = after.connections.filter(
     (connection, index) => !isSameButForTime(connection, before.connections[index]),
   );
-  if (changed.length === 1 || after.connections.length > MAX_CONNECTIONS_A_REQUEST) {
+  if (changed.length === 1 || after.connections.length > MAX_SAVED_TOGETHER) {
     for (const connection of changed) {
       await saveConnection(
         connection,

@@ -1,11 +1,10 @@
+import { MAX_KEPT_DIALOGS_LENGTH } from "../../bridge/limits.ts";
 import { useQuickCommandStore } from "../quick-commands/quick-command-store.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { dialogDrafts } from "../state/dialog-drafts.ts";
 import { logFailure } from "../state/page-log.ts";
 
 const COPY_DELAY_MS = 1000;
-/** The core takes no longer text. */
-const MAX_LENGTH = 4 * 1024 * 1024;
 
 /** Which dialogs are open, for what, and what was typed into them. */
 const captureDialogs = () => {
@@ -37,7 +36,7 @@ export function keepDialogCopies(): () => void {
     timer = undefined;
     const hasDrafts = Object.keys(dialogDrafts.getState()).length > 0;
     const text = hasDrafts ? JSON.stringify(captureDialogs()) : "";
-    window.zyravik.system.keepDialogs(text.length > MAX_LENGTH ? "" : text);
+    window.zyravik.system.keepDialogs(text.length > MAX_KEPT_DIALOGS_LENGTH ? "" : text);
   }
 
   const unsubscribe = dialogDrafts.subscribe((drafts, before) => {

@@ -1,4 +1,5 @@
 import { FolderOpen, X } from "lucide-react";
+import { MAX_REMOTE_PATH_LENGTH } from "../../../bridge/limits.ts";
 import { Button } from "../../kit/button.tsx";
 import { PropertyGrid } from "../../kit/field.tsx";
 import { Switch } from "../../kit/switch.tsx";
@@ -61,7 +62,7 @@ export function SftpPage() {
       />
       <TextSetting
         label={t("settings.defaultRemotePath")}
-        maxLength={8192}
+        maxLength={MAX_REMOTE_PATH_LENGTH}
         value={sftp.defaultRemotePath}
         onChange={(defaultRemotePath) => updateSftp({ defaultRemotePath })}
         onBlur={normalizeRemotePath}
