@@ -174,7 +174,7 @@ export class ConnectionStore {
     return sealed;
   }
 
-  /** Stores what a reading has put in order. On a full disk the library still opens, and the next reading tries again. */
+  /** Stores repairs made while reading. On a full disk the library still opens, and the next reading tries again. */
   async #saveCleanup(content: JsonRecord): Promise<void> {
     try {
       await this.#file.write(content);

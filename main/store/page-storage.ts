@@ -17,7 +17,7 @@ export function registerPageStorageHandler(): void {
 
 let isBrowserNew = true;
 
-/** What the pages stored last may not have reached the disk when their browser ended. */
+/** Call this when another browser is started: the last one may have ended before it had written all to the disk. */
 export function expectNewBrowser(): void {
   isBrowserNew = true;
 }

@@ -28,7 +28,7 @@ export interface BackupCredentials extends CredentialBundle {
   version: number;
 }
 
-/** The content of a backup file. The records of one that was read are as the file has them: the core checks them. */
+/** The content of a backup file. Records that were read from a file are unchecked: the core checks them. */
 export interface ConfigBackup extends Partial<BackupData> {
   format: typeof CONFIG_BACKUP_FORMAT;
   version: number;
@@ -90,7 +90,7 @@ export function stripDefaultConfiguration(source: BackupData): BackupData {
 export const isUneditedBuiltin = (scheme: ColorScheme): boolean =>
   defaultSchemes.some((builtin) => isSame(builtin, scheme));
 
-/** A JSON text that is no backup which this version can read. */
+/** The file holds JSON, but no backup that this version can read. */
 export class BackupFileError extends Error {
   readonly problem: "invalid-backup" | "newer-version" | "format-mismatch";
 

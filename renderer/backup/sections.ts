@@ -38,7 +38,7 @@ export const CONFIG_BACKUP_SECTIONS: readonly BackupSection[] = [
   "sshKeys",
 ];
 
-/** The records of the first section name those of the second. */
+/** In each pair, the records of the first section refer to those of the second. */
 const SECTION_DEPENDENCIES = [
   ["connections", "folders"],
   ["quickCommands", "quickCommandGroups"],

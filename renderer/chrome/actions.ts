@@ -75,7 +75,7 @@ function opens(dialog: DialogId) {
 
 const activeSessionId = (): string => sessionInFront(useConnectionStore.getState()) ?? "";
 
-/** The list closes on presses elsewhere, so the press that chose this action has to be over. */
+/** The list closes when something else is pressed, so it opens only after the press that chose this action. */
 function openTransfers(): void {
   setTimeout(() => document.querySelector<HTMLElement>("[data-transfer-trigger]")?.click(), 0);
 }

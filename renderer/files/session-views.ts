@@ -13,7 +13,7 @@ import { closeContextMenu } from "./menu/menu-store.ts";
 import { usePanelStore } from "./panel-store.ts";
 import { clearSearch } from "./search.ts";
 
-/** How far the panel has come with a connected session. It starts over when the link is lost. */
+/** What the panel has done so far for each connected session. It starts anew when the link is lost. */
 const views = new Map<string, { hasBeenShown: boolean; followedSyncPath?: string }>();
 onLinkLost((sessionId) => views.delete(sessionId));
 onSessionReleased((sessionId) => views.delete(sessionId));
@@ -76,7 +76,7 @@ async function activate(sessionId: string): Promise<void> {
   const path = getCurrentPath(sessionId);
   if (!view) return;
   if (view.hasBeenShown) {
-    // Only a load that was aborted meanwhile is made up for.
+    // The directory was loaded before. It is loaded again only if that was aborted, not if it failed.
     const hasFailed = useLoadStore.getState().directoryLoadErrors.has(listingKey(sessionId, path));
     if (!hasFailed) await loadUnlessCached(sessionId, path, true);
     return;

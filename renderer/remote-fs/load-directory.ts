@@ -22,7 +22,7 @@ const RETRY_DELAYS_MS = [500, 1000];
 const FIRST_SHOW_INTERVAL_MS = 250;
 const LAST_SHOW_INTERVAL_MS = 1000;
 
-/** At most one for each key, shared by all who ask. An aborted load leaves at once. */
+/** The running loads by `listingKey`. Callers that want the same directory share one. */
 const pendingLoads = new Map<string, { outcome: Promise<LoadOutcome>; controller: AbortController }>();
 /** The directory that the user waits for. */
 let foregroundKey: string | undefined;

@@ -9,7 +9,7 @@ export async function copyText(text: string): Promise<void> {
 function copyAtOnce(text: string): boolean {
   let isCopied = false;
   const answer = (event: ClipboardEvent) => {
-    // In place of what is selected. The first of the two events asks whether there is anything to copy.
+    // Copies the text in place of what is selected. The browser first asks by "beforecopy" whether it may copy at all.
     event.preventDefault();
     event.stopImmediatePropagation();
     if (event.type !== "copy") return;

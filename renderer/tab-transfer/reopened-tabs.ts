@@ -97,8 +97,8 @@ function saveTabs(): void {
 }
 
 /**
- * Asks the core how the sessions are doing of which this window has heard nothing for a while, be it for a reload or for
- * the error screen; from then on they go on here. A tab goes when its session does not exist any more.
+ * During a reload or an error screen, the window misses the events of its sessions. This asks the core for their state,
+ * and has it send their events again. A session that does not exist any more loses its tab.
  */
 export async function claimSessions(): Promise<void> {
   await Promise.all(Array.from(useConnectionStore.getState().sessions.values(), claimSession));

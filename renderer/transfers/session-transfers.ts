@@ -54,8 +54,8 @@ async function loadActiveTransfers(sessionId: string, isNewToPage: boolean): Pro
 const takenOverIds = new Set<string>();
 
 /**
- * The page that starts a transfer tells of its end, and lists an upload's target again. These began in another page, or
- * before a reload.
+ * Notifies the user when transfers end that were started by another page, or by this one before a reload, and lists the
+ * targets of uploads again. For all others, the code that has started them does both.
  */
 export function followTakenOver(sessionId: string, items: readonly TransferItem[]): void {
   const running = items.filter(

@@ -35,8 +35,8 @@ export function openConnectionSecrets(cipher: SecretCipher, config: ConnectionCo
 }
 
 /**
- * Gives every secret of the connections the best form of this moment, in place, and counts those that changed. One that
- * cannot be opened stays as it is.
+ * Seals every secret of the connections in the best form that is available now, in place, and counts those that
+ * changed. One that cannot be opened stays as it is.
  */
 export function resealConnectionSecrets(secrets: SecretForms, connections: ConnectionConfig[]): number {
   let migrated = 0;

@@ -62,8 +62,8 @@ export class SecretCipher {
   }
 
   /**
-   * Gives a secret of any form the best form of this moment. One in the vault's form stays as it is, and so does one that
-   * cannot be opened: the rest of what the user stored must not suffer from it.
+   * Seals a secret of any form in the best one that is available now. One in the vault's form stays as it is, and so
+   * does one that cannot be opened: the rest of what the user stored must not suffer from it.
    */
   reseal(secret: string, label: string): string {
     if (secret === "" || isPortable(secret)) return secret;

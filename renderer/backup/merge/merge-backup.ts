@@ -27,7 +27,7 @@ export interface MergedBackup extends Omit<BackupData, "settings"> {
 }
 
 /**
- * What the local data would be with the backup's: what is here stays, and what is new gets new ids. Writes nothing.
+ * Merges a backup into the local data, but writes nothing. Local records stay, and new ones get new ids.
  * `fileConnections` tell whose bookmarks the settings hold when the connections themselves are not imported.
  */
 export function mergeBackup(

@@ -12,7 +12,7 @@ export interface SectionMerge<Result> {
   stats: SectionMergeStats;
 }
 
-/** For each imported record's id, that of the local or new record which stands for it. */
+/** Maps the id of each imported record to that of the local or new record which takes its place. */
 export type IdMap = ReadonlyMap<string, string>;
 
 export type ListMerge<Item> = SectionMerge<Item[]> & { idMap: IdMap };

@@ -51,7 +51,7 @@ function connectionKeyAmong(local: ConnectionConfig[]): (connection: ConnectionC
   };
 }
 
-/** The local connections that stand for imported ones. */
+/** Maps the ids of imported connections to those of the local ones that they match. */
 export function matchConnections(local: ConnectionConfig[], imported: ConnectionConfig[]): IdMap {
   const keyOf = connectionKeyAmong(local);
   const localIds = new Map(local.map((connection) => [keyOf(connection), connection.id]));

@@ -16,7 +16,7 @@ export function mergeSettings(local: AppSettings, imported: Partial<AppSettings>
   };
 }
 
-/** The settings of a backup, naming its scheme and its connections by the ids that these have here. */
+/** The settings of a backup, with the local ids of its colour scheme and connections. */
 export function withLocalIds(
   imported: Partial<AppSettings>,
   local: AppSettings,

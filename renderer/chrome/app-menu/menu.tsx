@@ -24,7 +24,7 @@ export function AppMenu({ width, onClose }: { width: number; onClose(): void }) 
 
   const close = () => {
     previews.undo();
-    // At once: what an entry opens finds the focus where it was before the menu, and Tab moves on from there.
+    // Closes in this step, so that the focus is back where it was before an entry opens a dialog or Tab moves it.
     flushSync(onClose);
   };
   const run = (entry: MenuEntry) => {

@@ -61,7 +61,7 @@ export function draftOfStoredConnection(stored: ConnectionConfig): ConnectionDra
   return { config, portInput: String(config.port), numberDrafts: {} };
 }
 
-/** Tells one state of the form from another. The display counts only where there is a remote desktop. */
+/** Gives the same text for equal states of the form. The display settings count only for Remote Desktop. */
 export function serializeConnectionDraft({ config, portInput, numberDrafts }: ConnectionDraft): string {
   const rdp = config.type === "rdp" ? config.rdp : undefined;
   return JSON.stringify({ config: { ...config, rdp }, portInput, numberDrafts });

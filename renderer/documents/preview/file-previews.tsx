@@ -7,7 +7,7 @@ import { SftpMediaPreview } from "./media-card.tsx";
 import { closePreview, openPreview, type Preview, usePreviewStore } from "./preview-store.ts";
 import "./preview.css";
 
-/** The open preview, over the positioned element that draws this. It ends with its panel and with the tab in front. */
+/** Draws the open preview over the panel. It closes when the panel is hidden or another tab is shown. */
 export function FilePreviews() {
   const sessionId = useActiveSessionId();
   const preview = usePreviewStore((state) => state.preview);

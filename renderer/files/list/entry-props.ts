@@ -22,7 +22,7 @@ export interface DrawnEntries {
   entries: EntryState[];
   totalCount: number;
   topSpace: number;
-  /** Set outright: were it to follow the rows, it would shrink while they are replaced and the list would jump. */
+  /** Set in the style, because the rows alone are lower for a moment while they are replaced: the list would jump. */
   totalHeight: number;
 }
 

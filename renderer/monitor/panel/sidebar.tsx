@@ -28,7 +28,7 @@ export const Sidebar = memo(function Sidebar() {
   const record = useFigures(({ monitorData }) => monitorData.get(sessionId));
   const lastFrameAt = useFigures((store) => store.lastFrameAt.get(sessionId));
   const history = useFigures(({ sessionHistory }) => sessionHistory.get(sessionId) ?? EMPTY_HISTORY);
-  // These show at once.
+  // Not by `useFigures`, because a change of these must be shown at once.
   const problem = useMonitorStore(({ channelProblem }) => channelProblem.get(sessionId));
   const selectedIface = useMonitorStore(
     (store) => (store.sessionHistory.get(sessionId) ?? EMPTY_HISTORY).selectedIface,

@@ -14,7 +14,7 @@ export interface HealthOverviewSnapshot {
 
 /**
  * CPU and memory of the session's last frame that was fresh: the record of a tab that comes back to the front may be
- * minutes old. A frame that could not measure the CPU says 0 %, and has the former figure stand for a moment.
+ * minutes old. A frame that could not measure the CPU says 0 %, so the former figure is kept for a while.
  */
 export function useHealthOverviewSnapshot(sessionId: string, record?: MonitorData): HealthOverviewSnapshot | undefined {
   const [kept, keep] = useState<HealthOverviewSnapshot>();

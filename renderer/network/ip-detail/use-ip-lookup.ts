@@ -22,7 +22,7 @@ export function useIpLookup(initialText: string) {
   const [lookup, setLookup] = useState<IpLookup>({ address: initialAddress, isLoading: initialAddress !== "" });
   const newestRequest = useRef(0);
 
-  /** The answer tells whether the request is still the newest. */
+  /** The function returned tells whether the request is still the newest. */
   function begin(address: string): () => boolean {
     const request = ++newestRequest.current;
     setInput(address);
