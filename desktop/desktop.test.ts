@@ -338,7 +338,7 @@ test("a PDF in a frame neither leaves nor closes the window, and its links are r
   assert.deepEqual([window.url, outside, desktop.windows.length], [`${PAGE_ORIGIN}/?first`, [], 1]);
 });
 
-test("the paths of dropped or chosen files are available at once, however many there are", async (t) => {
+test("the paths of dropped and chosen files are found, and the page goes on meanwhile", async (t) => {
   // Minimal systems have no locale, but may still have files with names in any language.
   const { LC_ALL } = process.env;
   t.after(() => Object.assign(process.env, { LC_ALL: LC_ALL ?? "" }));
@@ -351,39 +351,32 @@ test("the paths of dropped or chosen files are available at once, however many t
   for (const other of others) writeFileSync(other, "");
   const dropped = [file, folder, ...others];
   await run(`{
-    globalThis.paths = [];
+    globalThis.files = [];
     addEventListener("dragover", (event) => event.preventDefault());
-    addEventListener("drop", (event) => {
-      paths.push(...Array.from(event.dataTransfer.files, (file) => port.pathForFile(file)));
-    });
+    addEventListener("drop", (event) => files.push(...event.dataTransfer.files));
     const chooser = Object.assign(document.createElement("input"), { type: "file", id: "chooser" });
-    chooser.addEventListener("change", () => paths.push(port.pathForFile(chooser.files[0])));
+    chooser.addEventListener("change", () => files.push(...chooser.files));
     document.body.append(chooser);
     0;
   }`);
+  const pathsAre = (expected: string[]) =>
+    waitUntil(async () => (await run<string[]>("files.map(port.pathForFile)")).join() === expected.join());
   const session = await page.context().newCDPSession(page);
-  let stopCount = 0;
+  let pauses = 0;
   session.on("Debugger.paused", () => {
-    stopCount += 1;
+    pauses += 1;
   });
   await session.send("Debugger.enable");
   const data = { items: [], files: dropped, dragOperationsMask: 1 };
-  // These events follow each other faster than a user's, so the page may not be ready for the first drop.
-  await waitUntil(async () => {
-    stopCount = 0;
-    await run("void (paths.length = 0)");
-    for (const type of ["dragEnter", "dragOver", "drop"] as const) {
-      await session.send("Input.dispatchDragEvent", { type, x: 20, y: 20, data });
-    }
-    return (await run<string[]>("paths")).join() === dropped.join();
-  });
-  assert.equal(stopCount, 1);
-  await Promise.all([page.waitForEvent("filechooser"), page.locator("#chooser").click()]);
+  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+    await session.send("Input.dispatchDragEvent", { type, x: 20, y: 20, data });
+  }
+  await pathsAre(dropped);
   const { result } = await session.send("Runtime.evaluate", { expression: "document.querySelector('#chooser')" });
   await session.send("DOM.setFileInputFiles", { files: [file], objectId: result.objectId });
-  await waitUntil(async () => (await run<string[]>("paths")).length > dropped.length);
-  assert.deepEqual(await run("paths"), [...dropped, file]);
+  await pathsAre([...dropped, file]);
   assert.equal(await run("port.pathForFile(new File(['a'], 'made in the page'))"), "");
+  assert.equal(pauses, 0);
 });
 
 test("a box gives the answer of its buttons, of Enter and of Escape", async (t) => {

@@ -1,6 +1,4 @@
 import assert from "node:assert/strict";
-import { spawn } from "node:child_process";
-import { once } from "node:events";
 import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import test from "node:test";
@@ -48,10 +46,12 @@ test("what is typed for a shell answers no question that comes up meanwhile, and
   await useRealFocus(page);
   await pointAt(display, page.locator(".terminal-pane:visible"));
   display.input("click", "1");
+  const rows = page.locator(".xterm-rows:visible");
+  const typing = display.typeMeanwhile("echo one  two and three and four and five and six and $((6 * 7))\n");
+  await rows.getByText("echo one").waitFor();
   await dropFiles(listed, [path.join(home, "notes.txt")]);
-  display.input("type", "--delay", "50", "echo one  two and three and four and five and six and $((6 * 7))");
-  display.input("key", "Return");
-  await page.locator(".xterm-rows:visible").getByText("one two and three and four and five and six and 42").waitFor();
+  await typing;
+  await rows.getByText("one two and three and four and five and six and 42").waitFor();
   const question = page.getByRole("dialog", { name: "File already exists" });
   await question.waitFor();
   // After a pause the question has the focus, but the user may still not have noticed it.
@@ -112,10 +112,7 @@ test("half a command never runs: not the end when its session still connects or 
 
   await dropOnDesktop(application, page.locator(".tab.is-active"));
   // The driver has to answer meanwhile, because the new window waits for it.
-  const typing = spawn("xdotool", ["type", "--delay", "40", `${"; touch part".repeat(12)}\n`], {
-    env: { PATH: process.env.PATH, DISPLAY: display.name },
-  });
-  await once(typing, "exit");
+  await display.typeMeanwhile(`${"; touch part".repeat(12)}\n`);
   await waitUntil(() => application.pages().length === 2);
   const moved = application.pages()[1]?.locator(".xterm-rows:visible");
   await moved

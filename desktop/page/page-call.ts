@@ -4,7 +4,7 @@ export const PageCall = {
   message: "m",
   messagePart: "p",
   geometry: "g",
-  expectFiles: "f",
+  files: "f",
   outside: "x",
 } as const;
 

@@ -1,5 +1,5 @@
 import { keepInputFromBrowser } from "./browser-input.ts";
-import { findFilePaths } from "./file-paths.ts";
+import { learnFilePaths } from "./file-paths.ts";
 import { reportGeometry } from "./geometry.ts";
 import { stayOnPage } from "./leaving.ts";
 import { PageCall } from "./page-call.ts";
@@ -10,6 +10,8 @@ export interface PageScriptOptions {
   bindingName: string;
   /** The name of the global function through which the desktop sends messages to the page. */
   receiverName: string;
+  /** The name of the global function through which the desktop learns of files and tells their paths. */
+  filesName: string;
   hasSystemFrame: boolean;
   /** The source of a function that receives the port and creates the object through which the page uses the core. */
   bridgeScript: string;
@@ -20,12 +22,18 @@ export interface PageScriptOptions {
  * deletes the binding, so that the frame cannot reach the core. The functions are inserted as source code, so they must
  * not use anything that is defined outside them.
  */
-export const pageScript = ({ bindingName, receiverName, hasSystemFrame, bridgeScript }: PageScriptOptions): string => `{
+export const pageScript = ({
+  bindingName,
+  receiverName,
+  filesName,
+  hasSystemFrame,
+  bridgeScript,
+}: PageScriptOptions): string => `{
   const desktop = globalThis.${bindingName};
   delete globalThis.${bindingName};
   if (globalThis === top) {
     const calls = ${JSON.stringify(PageCall)};
-    const pathForFile = (${findFilePaths})(calls, desktop);
+    const pathForFile = (${learnFilePaths})(calls, desktop, "${filesName}");
     const port = (${openPort})(calls, desktop, "${receiverName}", pathForFile);
     (${keepInputFromBrowser})();
     (${stayOnPage})(calls, desktop);

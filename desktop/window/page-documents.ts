@@ -4,7 +4,7 @@ import type { BrowserConnection, Session } from "../browser/connection.ts";
 import { PageCall } from "../page/page-call.ts";
 import { pageScript } from "../page/page-script.ts";
 import { PAGE_ORIGIN, type PageRules, type WindowEvents, type WindowOptions } from "../types.ts";
-import { answerFilePaths } from "./file-paths.ts";
+import { tellFilePaths } from "./file-paths.ts";
 import { watchFrames } from "./frame-watch.ts";
 import { HangDetector } from "./hang-detector.ts";
 import { PageChannel } from "./page-channel.ts";
@@ -35,7 +35,7 @@ export class PageDocuments {
   readonly #targetId: string;
   readonly #owner: PageOwner;
   readonly #channel: PageChannel;
-  readonly #filePaths: { expectFiles(): void };
+  readonly #filesName: string;
   readonly #hangDetector: HangDetector;
   readonly #endFrameWatch: () => void;
   #url = "";
@@ -64,7 +64,7 @@ export class PageDocuments {
     this.#owner = owner;
     this.#documentId = nextDocumentId;
     this.#channel = new PageChannel(page, receiverName);
-    this.#filePaths = answerFilePaths(page);
+    this.#filesName = `files_${receiverName}`;
     this.#hangDetector = new HangDetector(page, (isHung) => owner.emit(isHung ? "unresponsive" : "responsive"));
     this.#endFrameWatch = watchFrames(page, connection, () => owner.emit("frameHung"));
     this.#listen();
@@ -168,7 +168,7 @@ export class PageDocuments {
     page.notify("Page.enable");
     page.notify("Runtime.enable");
     const bindingName = `binding_${receiverName}`;
-    const source = pageScript({ bindingName, receiverName, hasSystemFrame, bridgeScript });
+    const source = pageScript({ bindingName, receiverName, filesName: this.#filesName, hasSystemFrame, bridgeScript });
     page.notify("Runtime.addBinding", { name: bindingName });
     const hasBridge = page.send("Page.addScriptToEvaluateOnNewDocument", { source }).catch(() => {});
     const answerRequest: RequestRules["answerRequest"] = (request) => {
@@ -274,8 +274,9 @@ export class PageDocuments {
       this.#startDocument(text);
     } else if (kind === PageCall.geometry) {
       this.#owner.noteGeometry(text.split(",").map(Number));
-    } else if (kind === PageCall.expectFiles) {
-      this.#filePaths.expectFiles();
+    } else if (kind === PageCall.files) {
+      // It fails only when the document is gone.
+      tellFilePaths(this.#page, this.#contextId, this.#filesName, Number(text)).catch(() => {});
     } else if (kind === PageCall.outside) {
       this.#owner.rules.openOutside(text);
     }

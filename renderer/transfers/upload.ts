@@ -21,8 +21,8 @@ import {
 } from "./rows.ts";
 
 const CONFLICT_CHECK_TIMEOUT_MS = 5000;
-const PATH_ATTEMPTS = 20;
-const PATH_RETRY_MS = 100;
+const PATHS_TIMEOUT_MS = 10_000;
+const PATHS_RETRY_MS = 20;
 /** Asked one after another, the targets of many files would take minutes on a far server. */
 const CHECKS_AT_ONCE = 50;
 
@@ -92,14 +92,11 @@ export function notifyUploaded(completed: number, failed: number, directory: str
   if (failed > 0) notify("error", t("sftp.uploadFailedCount", { count: failed }));
 }
 
-/**
- * Waits until the desktop can tell the paths of dropped files. On a busy machine that may take a moment after the
- * start.
- */
+/** Waits until the desktop has found the paths of dropped or chosen files. It finds those of one drop together. */
 async function pathsKnown([first]: readonly File[]): Promise<void> {
-  for (let attempt = 0; first && attempt < PATH_ATTEMPTS; attempt++) {
-    if (window.zyravik.system.getPathForFile(first)) return;
-    await new Promise((resolve) => setTimeout(resolve, PATH_RETRY_MS));
+  const end = performance.now() + PATHS_TIMEOUT_MS;
+  while (first && !window.zyravik.system.getPathForFile(first) && performance.now() < end) {
+    await new Promise((resolve) => setTimeout(resolve, PATHS_RETRY_MS));
   }
 }
 

@@ -1,11 +1,14 @@
-import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import { type ChildProcess, execFile, execFileSync, spawn } from "node:child_process";
 import type { Readable } from "node:stream";
+import { promisify } from "node:util";
 
 export interface TestDisplay {
   /** As `DISPLAY` names it. */
   name: string;
   /** Types and clicks as a person would, by the arguments of xdotool. */
   input(...args: string[]): string;
+  /** Types a text while the test goes on with something else. */
+  typeMeanwhile(text: string): Promise<unknown>;
   /** Where a window lies with the frame around it. */
   frameOf(windowId: string): { x: number; y: number; width: number; height: number };
 }
@@ -31,6 +34,7 @@ export async function startDisplay(
   return {
     name,
     input: (...args) => execFileSync("xdotool", args, { env, encoding: "utf8" }).trim(),
+    typeMeanwhile: (text) => promisify(execFile)("xdotool", ["type", "--delay", "50", text], { env }),
     frameOf(windowId) {
       const ask = (program: string, ...args: string[]) =>
         execFileSync(program, ["-id", windowId, ...args], { env, encoding: "utf8" });
