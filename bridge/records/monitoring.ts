@@ -34,7 +34,7 @@ export interface DiskPartition {
 
 export interface TopProcess {
   pid: string;
-  /** Percent of one CPU, with one decimal. */
+  /** Percent of one CPU, with one decimal; "-" in a collector's first list, which has nothing to compare with. */
   cpu: string;
   /** `memBytes` as a short text. */
   mem: string;
@@ -91,8 +91,6 @@ export interface MonitorData {
   uptime: number;
   /** Empty in an event that brings no new list. */
   topProcesses: TopProcess[];
-  /** False for a collector's first list: its loads are all 0, because there is nothing to compare it with. */
-  hasProcessLoads?: boolean;
   processTotal?: number;
   gpu?: { vendor: "nvidia"; devices: GpuDevice[]; sampledAt: number };
 }

@@ -110,6 +110,8 @@ for (const [loginShell, tools] of [
         ["a) S 1  (b", "tester", "R"],
       ],
     );
+    const firstList = records.find(({ data }) => data.topProcesses.length > 0)?.data.topProcesses;
+    assert.ok(firstList?.every(({ cpu }) => cpu === "-"));
     assert.ok(data.topProcesses.length <= (data.processTotal ?? 0));
     assert.ok(records.every(({ data }) => data.topProcesses.every((row) => !row.exePath?.startsWith("/tmp/miner"))));
     assert.equal(data.cpu.cores.length, cpus().length);

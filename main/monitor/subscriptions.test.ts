@@ -59,7 +59,7 @@ function startMonitors(t: TestContext) {
   return { monitors, world, records, print, pass };
 }
 
-const processBlock = (...cpus: number[]) => {
+const processBlock = (...cpus: (number | "-")[]) => {
   const rows = cpus.map((cpu, pid) => [pid, "root", "-", cpu, 0, 1, 1, "R", 1, "job"].join("\x1f"));
   return ["---PROC_BEGIN---", "---PROC_TOTAL--- 9", ...rows, "---PROC_END---", ""].join("\n");
 };
@@ -131,23 +131,18 @@ test("a collector waits a minute for its session, and a later start builds a new
   assert.deepEqual(await pass(20), ["shell a", "process a"]);
 });
 
-test("a silent process channel is reopened and then reported, and its first list has no loads each time", async (t) => {
+test("a silent process channel is reopened and then reported, and a load that is not known yet is no 0", async (t) => {
   const { monitors, records, print, pass } = startMonitors(t);
   monitors.subscribe("a", PAGE);
   await pass(2, { frames: true });
-  print("process a", processBlock(201, 900, 12.34));
-  assert.deepEqual(
-    records.at(-1)?.topProcesses.map(({ cpu }) => cpu),
-    ["200.0", "12.3"],
-  );
-  const hasLoads = () => {
-    print("process a", processBlock(1));
-    return records.at(-1)?.hasProcessLoads;
+  const loadsOf = (...cpus: (number | "-")[]) => {
+    print("process a", processBlock(...cpus));
+    return records.at(-1)?.topProcesses.map(({ cpu }) => cpu);
   };
-  assert.deepEqual([records.at(-1)?.hasProcessLoads, hasLoads()], [false, true]);
+  assert.deepEqual(loadsOf("-", "-"), ["-", "-"]);
+  assert.deepEqual(loadsOf(201, 900, 12.34), ["200.0", "12.3"]);
   assert.deepEqual(await pass(16, { frames: true }), ["process a"]);
   assert.deepEqual(await pass(16, { frames: true }), ["process a", "process-silent"]);
-  assert.deepEqual([hasLoads(), hasLoads()], [false, true]);
 });
 
 test("a process list is sent once, and again to a window that joins", async (t) => {

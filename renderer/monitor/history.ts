@@ -21,7 +21,6 @@ export interface MonitorHistory {
   /** As last received, busiest first. */
   rawTopProcesses: readonly TopProcess[];
   hasProcessSnapshot: boolean;
-  hasProcessLoads?: boolean;
   /** Empty until one is chosen. */
   selectedIface: string;
   processTotal?: number;
@@ -55,13 +54,11 @@ export function updateHistory(stored: MonitorHistory, update: HistoryUpdate): Mo
   let history = stored;
   if (selectedIface && selectedIface !== history.selectedIface) history = { ...history, selectedIface, netBars: [] };
   history = appendMatchingNetworkBars(history, netBars, maxLen);
-  const { topProcesses: rawTopProcesses, hasProcessLoads = true } = data;
-  const isSame =
-    hasProcessLoads === history.hasProcessLoads && processesEqual(history.rawTopProcesses, rawTopProcesses);
-  if (rawTopProcesses.length > 0 && !isSame) {
+  const { topProcesses: rawTopProcesses } = data;
+  if (rawTopProcesses.length > 0 && !processesEqual(history.rawTopProcesses, rawTopProcesses)) {
     const stable = stabilizeTopProcesses(history.topProcesses, rawTopProcesses);
     const topProcesses = processesEqual(history.topProcesses, stable) ? history.topProcesses : stable;
-    history = { ...history, topProcesses, rawTopProcesses, hasProcessSnapshot: true, hasProcessLoads };
+    history = { ...history, topProcesses, rawTopProcesses, hasProcessSnapshot: true };
   }
   const { processTotal = history.processTotal } = data;
   return processTotal === history.processTotal ? history : { ...history, processTotal };

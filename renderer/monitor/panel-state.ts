@@ -14,8 +14,9 @@ export const isProcessChannelProblem = (reason?: MonitorUnavailableReason): bool
 export interface PanelStateInput {
   /** False without a session, too. */
   connected: boolean;
-  problem?: MonitorUnavailableReason;
-  lastFrameAt?: number;
+  problem: MonitorUnavailableReason | undefined;
+  /** 0 or missing before the first frame. */
+  lastFrameAt: number | undefined;
   windowMoving: boolean;
   lastWindowMoveEndAt: number;
   /** When the session's tab, or its window, was last shown again. */
@@ -23,16 +24,22 @@ export interface PanelStateInput {
   now: number;
 }
 
-export const isMovingOrSettling = ({ windowMoving, lastWindowMoveEndAt, now }: PanelStateInput): boolean =>
+const isMovingOrSettling = ({ windowMoving, lastWindowMoveEndAt, now }: PanelStateInput): boolean =>
   windowMoving || (lastWindowMoveEndAt > 0 && now - lastWindowMoveEndAt < MONITOR_MOVE_SETTLE_MS);
 
 export function resolveMonitorPanelState(input: PanelStateInput): MonitorPanelState {
   const { connected, problem, lastFrameAt, now } = input;
   if (!connected) return "waiting";
   if (problem && !isProcessChannelProblem(problem)) return "failed";
-  if (lastFrameAt === undefined) return "collecting";
+  if (!lastFrameAt) return "collecting";
   if (!isSampleStale(lastFrameAt, now, MONITOR_STALE_MS)) return "ready";
   return now - input.shownAt < MONITOR_MOVE_SETTLE_MS || isMovingOrSettling(input) ? "collecting" : "failed";
+}
+
+/** When the last frame came, once its figures no longer show what the server does. */
+export function figuresStoppedAt(input: PanelStateInput): number | undefined {
+  const hasStopped = resolveMonitorPanelState(input) === "failed" && !isMovingOrSettling(input);
+  return hasStopped && input.lastFrameAt ? input.lastFrameAt : undefined;
 }
 
 export function resolveMonitorEmptyState(

@@ -3,7 +3,7 @@ export interface ProcessInfo {
   pid: number;
   ppid: number;
   user: string;
-  /** Percent of one logical CPU. */
+  /** Percent of one logical CPU; NaN while it is not known. */
   cpu: number;
   /** Resident memory in percent of the server's. */
   memory: number;

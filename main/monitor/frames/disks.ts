@@ -2,8 +2,4 @@ import type { DiskPartition } from "../../../bridge/records/monitoring.ts";
 import { parseDisks } from "../../../bridge/remote-disks.ts";
 
 export const parseDiskOutput = (output: string): DiskPartition[] =>
-  parseDisks(output).map((disk) => ({
-    ...disk,
-    filesystem: disk.device,
-    usagePercent: Math.round((disk.used / disk.total) * 100),
-  }));
+  parseDisks(output).map((disk) => ({ ...disk, filesystem: disk.device }));

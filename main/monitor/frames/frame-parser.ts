@@ -11,7 +11,7 @@ import { NetworkMeter } from "./network.ts";
 export type FrameFigures = Pick<MonitorData, "cpu" | "memory" | "network" | "load" | "uptime"> &
   Partial<Pick<MonitorData, "disk">>;
 
-/** Parses the frames of one run of the frame script, in order. */
+/** Parses the frames of a channel in order. The script may have to start anew, and then counts from 0 again. */
 export class FrameParser {
   readonly #cpu = new CpuMeter();
   readonly #network = new NetworkMeter();
@@ -19,7 +19,7 @@ export class FrameParser {
 
   /** Returns undefined for a repeated or incomplete frame, which leaves the state unchanged. */
   parseMonitorFrame({ frame, meta }: MonitorFrame): FrameFigures | undefined {
-    if (meta.seq <= this.#lastSeq) return undefined;
+    if (meta.seq > 0 && meta.seq <= this.#lastSeq) return undefined;
     const sections = splitMonitorFrameSections(frame);
     if (!sections) {
       debugLog("monitor", "frame incomplete: sections not recognized");

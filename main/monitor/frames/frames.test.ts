@@ -62,6 +62,19 @@ for (const [rule, frames, rates] of [
   });
 }
 
+test("a script that had to start anew goes on with its first frame", () => {
+  const frames = [frameText(40), frameText(41), frameText(0), frameText(1, { ticks: { busy: 50, idle: 50 } })];
+  assert.deepEqual(
+    parseFrames(frames.join("")).map(({ cpu }) => [cpu.usage, cpu.sampleWindowMs]),
+    [
+      [0, 0],
+      [25, 1000],
+      [0, 0],
+      [50, 1000],
+    ],
+  );
+});
+
 test("the default interface is that of the IPv4 route with the lowest metric, else of the IPv6 one", () => {
   const ipv4 = (name: string, flags: string, metric: number) =>
     `${name}\t00000000\t01\t${flags}\t0\t0\t${metric}\t00000000`;
@@ -86,7 +99,7 @@ test("disks counted in blocks become bytes, and a mount point keeps its blanks",
       total: 8192,
       used: 2048,
       free: 5120,
-      usagePercent: 25,
+      usagePercent: 29,
     },
   ]);
 });

@@ -8,6 +8,7 @@ const PROC_BEGIN = "---PROC_BEGIN---";
 const PROC_END = "---PROC_END---";
 /** A control character, because paths may contain spaces. */
 const PROC_FIELD_SEP = "\x1f";
+const UNKNOWN_CPU = "-";
 /**
  * Total and per-process CPU times are not read at the same instant, so a busy process may seem to use slightly more
  * than all CPUs together.
@@ -37,13 +38,13 @@ function parseRow(line: string, maxCpuPercent: number): TopProcess | undefined {
   const fields = line.includes(PROC_FIELD_SEP) ? line.split(PROC_FIELD_SEP) : fieldsOf(line);
   const [pid = "", user, exePath, cpuField = "", , rssField = "", vsize, state, ppid, ...nameParts] = fields;
   const cpu = Number.parseFloat(cpuField);
+  const isPlausible = cpuField === UNKNOWN_CPU || (cpu >= 0 && cpu <= maxCpuPercent * MAX_CPU_OVERSHOOT);
   const memBytes = Number.parseInt(rssField, 10) * 1024;
-  const isPlausible = cpu >= 0 && cpu <= maxCpuPercent * MAX_CPU_OVERSHOOT && memBytes >= 0;
-  if (nameParts.length === 0 || !/^\d+$/.test(pid) || !isPlausible) return undefined;
+  if (nameParts.length === 0 || !/^\d+$/.test(pid) || !isPlausible || !(memBytes >= 0)) return undefined;
   const name = nameParts.join(" ");
   return {
     pid,
-    cpu: Math.min(cpu, maxCpuPercent).toFixed(1),
+    cpu: cpuField === UNKNOWN_CPU ? UNKNOWN_CPU : Math.min(cpu, maxCpuPercent).toFixed(1),
     mem: formatTopMem(memBytes),
     memBytes,
     name,

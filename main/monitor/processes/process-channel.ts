@@ -12,7 +12,7 @@ const ASSUMED_CORES = 100;
 export interface ProcessChannelEvents {
   /** The number of CPUs, or 0 while it is unknown. */
   coreCount(): number;
-  onProcesses(figures: Pick<MonitorData, "topProcesses" | "hasProcessLoads" | "processTotal">): void;
+  onProcesses(figures: Pick<MonitorData, "topProcesses" | "processTotal">): void;
   onGpus(figures: Pick<MonitorData, "gpu">): void;
 }
 
@@ -25,7 +25,6 @@ export class ProcessChannel {
   readonly #ssh: MonitorServices["ssh"];
   readonly #events: ProcessChannelEvents;
   #buffer = "";
-  #hasProcesses = false;
   #unsubscribe: (() => void) | undefined;
 
   constructor(sessionId: string, ssh: MonitorServices["ssh"], events: ProcessChannelEvents) {
@@ -37,7 +36,6 @@ export class ProcessChannel {
   /** Opens the channel, and closes the previous one first. */
   open(): void {
     this.close();
-    this.#hasProcesses = false;
     const unsubscribe = this.#ssh.onMonitorProcessData(this.#sessionId, (chunk) => this.#receive(chunk));
     this.#unsubscribe = unsubscribe;
     this.#ssh.monitorProcessOpen(this.#sessionId, PROCESS_MONITOR_COMMAND).catch((error) => {
@@ -73,8 +71,6 @@ export class ProcessChannel {
     const topProcesses = parseProcessOutput(block, (this.#events.coreCount() || ASSUMED_CORES) * 100);
     if (topProcesses.length === 0) return;
     const processTotal = parseProcessTotal(block);
-    const hasProcessLoads = this.#hasProcesses;
-    this.#hasProcesses = true;
-    this.#events.onProcesses({ topProcesses, hasProcessLoads, ...(processTotal && { processTotal }) });
+    this.#events.onProcesses({ topProcesses, ...(processTotal && { processTotal }) });
   }
 }

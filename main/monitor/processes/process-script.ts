@@ -4,8 +4,8 @@ export const PROC_TOP_LIMIT = 200;
 
 /**
  * Reads samples that each end with a line ".", and prints the busiest processes after each one. After the first sample,
- * which has no earlier one to compare with, it prints those that use the most memory. A sample holds the total CPU
- * ticks and the pids. The stat file of each process is read here, by itself, because a process name may contain
+ * which has no earlier one to compare with, it prints those that use the most memory, with "-" for their CPU usage. A
+ * sample holds the total CPU ticks and the pids. The stat file of each process is read here, by itself, because a process name may contain
  * anything, even line feeds. The name ends at the last ")".
  *
  * The program is passed in single quotes, so it must not contain any. It must also run under mawk and BusyBox: they
@@ -27,7 +27,7 @@ function takeProcess(   file, line, text, isKnown, ticks, cpu, score, i) {
   seenIn[pid] = cycle
   if (ticksOf[pid] < ticks) isKnown = 0
   if (ranksByCpu && !isKnown) return
-  cpu = ranksByCpu ? (ticksOf[pid] - ticks) / (total - totalBefore) * cpus * 100 : 0
+  cpu = ranksByCpu ? (ticksOf[pid] - ticks) / (total - totalBefore) * cpus * 100 : "-"
   score = ranksByCpu ? cpu : pagesOf[pid]
   if (kept < ${PROC_TOP_LIMIT}) kept++
   else if (score <= scores[kept]) return

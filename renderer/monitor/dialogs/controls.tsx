@@ -2,11 +2,40 @@ import { RefreshCw } from "lucide-react";
 import type { ReactNode } from "react";
 import { Banner } from "../../kit/banner.tsx";
 import { Button, type ButtonProps } from "../../kit/button.tsx";
+import { DialogShell, type DialogShellProps } from "../../kit/dialog/dialog-shell.tsx";
+import { formatTime } from "../../kit/format.ts";
+import { joinClasses } from "../../kit/join-classes.ts";
 import { Needle } from "../../kit/needle.tsx";
 import { LoadingSpinner } from "../../kit/progress.tsx";
 import { useActiveSessionId } from "../../remote-fs/active-session.ts";
 import { useText } from "../../texts/index.ts";
+import { useMonitorState } from "../use-monitor-state.ts";
 import "./dialogs.css";
+
+interface MonitorDialogProps extends DialogShellProps {
+  /** Missing while there is no connected one. */
+  sessionId: string | undefined;
+  /** The dialog itself says that its figures are old. */
+  hasOldFigures?: boolean;
+}
+
+/** A dialog with figures of a server. They are dimmed when they are old, which it says if the server has stalled. */
+export function MonitorDialog({ sessionId, hasOldFigures, className, children, ...shell }: MonitorDialogProps) {
+  const t = useText();
+  const { stoppedAt } = useMonitorState(sessionId ?? "", sessionId !== undefined);
+  const isStalled = stoppedAt !== undefined;
+  return (
+    <DialogShell
+      {...shell}
+      className={joinClasses("monitor-dialog", className, (isStalled || hasOldFigures) && "has-old-figures")}
+    >
+      {isStalled && !hasOldFigures && (
+        <Banner tone="warning">{t("monitor.staleBanner", { time: formatTime(stoppedAt) })}</Banner>
+      )}
+      {children}
+    </DialogShell>
+  );
+}
 
 export function RefreshButton(button: ButtonProps) {
   return <Button variant="secondary" size="compact" icon={<RefreshCw aria-hidden="true" />} {...button} />;

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { coreFailure } from "../../../bridge/error-kinds.ts";
 import { createDefaultRecord } from "../../../main/monitor/default-record.ts";
 import { waitForNotice } from "../../../tests/support/notices.ts";
 import { openTabs } from "../../../tests/support/open-tabs.ts";
@@ -100,8 +101,29 @@ test("thousands of sockets scroll in a window of rows, and stay when a poll fail
   await page.getByText("Sampling failed").waitFor();
   assert.ok(await last.isVisible());
   assert.match(String(core.callsOf("ssh:exec").at(-1)), /for tier in -tna;/);
+  core.handlers["ssh:exec"] = () => {
+    throw coreFailure("命令的输出过多", { kind: "too-large" });
+  };
   await page.getByRole("status").getByRole("button", { name: "Refresh" }).click();
+  await page.getByText("Sampling failed: The command printed too much").waitFor();
   await waitUntil(() => String(core.callsOf("ssh:exec").at(-1)).includes("for tier in -tipna"));
+});
+
+test("figures of a server that has stalled look old in a dialog too, and one that is not known yet is no 0", async (t) => {
+  const { core, page } = await openTabs(t, { one: "connected" });
+  await page.keyboard.press("Control+Shift+P");
+  const now = Date.now();
+  await page.clock.setFixedTime(now);
+  const record = recordWith([11]);
+  const topProcesses = record.topProcesses.map((process) => ({ ...process, cpu: "-" }));
+  core.emit("monitor:data", "one", { ...record, cpu: { ...record.cpu, timestamp: now }, topProcesses });
+  const load = page.getByRole("row", { name: "p11" }).getByRole("cell").nth(3);
+  await load.getByText(/^-$/).waitFor();
+  const opacity = () => load.evaluate((cell) => getComputedStyle(cell).opacity);
+  assert.equal(await opacity(), "1");
+  await page.clock.setFixedTime(now + 11_000);
+  await page.getByRole("dialog").getByText("Data stopped updating").waitFor();
+  assert.ok(Number(await opacity()) < 1);
 });
 
 test("system information samples the CPU itself while the monitor's frames are missing", async (t) => {

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { parseDisks } from "../../../bridge/remote-disks.ts";
 import { assertSoonDone } from "../../../tests/support/processor-time.ts";
 import type { ProcessInfo } from "../../state/process-info.ts";
 import { splitNetworkSections } from "./network-monitor/snapshot-command.ts";
@@ -9,7 +10,7 @@ import { getCachedTiers, setCachedTiers } from "./network-monitor/tier-cache.ts"
 import { applyDetailOutput, initialDetailState } from "./process-detail/detail-state.ts";
 import { filterProcesses, nextProcessSort, type ProcessSort, sortProcesses } from "./process-manager/process-rows.ts";
 import { cpuUsageBetween, parseCpuCounters } from "./system-info/cpu-counters.ts";
-import { parseLiveNumbers, parseMemoryTop, parsePartitions } from "./system-info/parsers.ts";
+import { parseLiveNumbers, parseMemoryTop } from "./system-info/parsers.ts";
 import { advanceCoreHistory, EMPTY_CORE_HISTORY, fmtUptime } from "./system-info/view-state.ts";
 
 function processInfo(pid: number, changes: Partial<ProcessInfo> = {}): ProcessInfo {
@@ -143,10 +144,10 @@ test("the options that worked are remembered for the last 32 sessions", () => {
 
 test("disks and memory are read from the output of other tools", () => {
   assert.deepEqual(
-    parsePartitions(
+    parseDisks(
       "Filesystem 1024-blocks Used Available Capacity Mounted on\n/dev/b 4 1 3 25% /mnt/my 5% disk\nproc 0 0 0 - /proc",
     ),
-    [{ device: "/dev/b", mountPoint: "/mnt/my 5% disk", total: 4096, used: 1024, free: 3072, pct: 25 }],
+    [{ device: "/dev/b", mountPoint: "/mnt/my 5% disk", total: 4096, used: 1024, free: 3072, usagePercent: 25 }],
   );
   assert.deepEqual(parseMemoryTop("PID RSS COMMAND\n1 900 /sbin/init\n2 1500 Web Content"), [
     { pid: 2, name: "Web Content", memBytes: 1500 * 1024 },

@@ -11,7 +11,6 @@ const ROW_PLACES = [0, 1, 2, 3, 4];
 
 interface ProcessCardProps {
   processes: readonly TopProcess[];
-  hasLoads: boolean;
   threads: number;
   memoryTotal: number;
   emptyState: MonitorEmptyState;
@@ -19,7 +18,6 @@ interface ProcessCardProps {
 
 export const ProcessCard = memo(function ProcessCard({
   processes,
-  hasLoads,
   threads,
   memoryTotal,
   emptyState,
@@ -39,12 +37,7 @@ export const ProcessCard = memo(function ProcessCard({
       </div>
       <div className={joinClasses("monitor-table-body", emptyState !== null && "has-overlay")}>
         {ROW_PLACES.map((place) => (
-          <ProcessRow
-            key={`${place} ${processes[place]?.pid}`}
-            process={processes[place]}
-            hasLoad={hasLoads}
-            memoryTotal={memoryTotal}
-          />
+          <ProcessRow key={`${place} ${processes[place]?.pid}`} process={processes[place]} memoryTotal={memoryTotal} />
         ))}
         {emptyState && <EmptyText state={emptyState} />}
       </div>
@@ -54,11 +47,10 @@ export const ProcessCard = memo(function ProcessCard({
 
 interface ProcessRowProps {
   process?: TopProcess;
-  hasLoad: boolean;
   memoryTotal: number;
 }
 
-function ProcessRow({ process, hasLoad, memoryTotal }: ProcessRowProps) {
+function ProcessRow({ process, memoryTotal }: ProcessRowProps) {
   // A full CPU meter is one busy thread.
   const cpuShare = Number(process?.cpu) / 100;
   const memoryShare = process && memoryTotal > 0 ? process.memBytes / memoryTotal : 0;
@@ -66,7 +58,7 @@ function ProcessRow({ process, hasLoad, memoryTotal }: ProcessRowProps) {
     <div className="monitor-table-row">
       <span data-tooltip={process?.command}>{process?.name ?? "-"}</span>
       <span>
-        {process && hasLoad ? cpuPercentToThreads(process.cpu) : "-"}
+        {process ? cpuPercentToThreads(process.cpu) : "-"}
         {cpuShare > 0 && <Needle inCell tone="green" share={cpuShare} />}
       </span>
       <span>

@@ -154,6 +154,7 @@ export const monitor = {
   systemInfoExt: {
     partialFailureSections:
       "Some information failed to load: {{sections}} (missing command, timeout, or permission denied)",
+    failedSections: "Some information failed to load: {{sections}} ({{error}})",
     sections: {
       static: "System info",
       live: "Live metrics",

@@ -37,6 +37,7 @@ export const network = {
     fetchFailed: "Failed to fetch network connections",
     stalledHint: "Sampling failed: ss not found or command timed out (auto-retrying; showing last successful data)",
     noSampleHint: "Sampling failed: ss not found or command timed out (auto-retrying)",
+    sampleFailed: "Sampling failed: {{error}} (auto-retrying)",
     copied: "Copied: {{label}}",
     copyFailed: "Copy failed",
     processInfo: "Process info",

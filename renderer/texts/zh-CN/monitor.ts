@@ -146,6 +146,7 @@ export const monitor = {
   },
   systemInfoExt: {
     partialFailureSections: "部分信息获取失败：{{sections}}（可能因命令缺失、超时或权限不足）",
+    failedSections: "部分信息获取失败：{{sections}}（{{error}}）",
     sections: {
       static: "静态信息",
       live: "实时指标",

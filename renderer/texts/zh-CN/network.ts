@@ -33,6 +33,7 @@ export const network = {
     fetchFailed: "获取网络连接失败",
     stalledHint: "采集失败：未检测到 ss 或命令超时（正在自动重试，当前显示上次成功的数据）",
     noSampleHint: "采集失败：未检测到 ss 或命令超时（正在自动重试）",
+    sampleFailed: "采集失败：{{error}}（正在自动重试）",
     copied: "已复制{{label}}",
     copyFailed: "复制失败",
     processInfo: "进程信息",

@@ -1,6 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { Button } from "../../../kit/button.tsx";
-import { DialogShell } from "../../../kit/dialog/dialog-shell.tsx";
 import { formatTime } from "../../../kit/format.ts";
 import { useConfirm } from "../../../kit/question/use-confirm.tsx";
 import { SegmentedControl } from "../../../kit/segmented-control.tsx";
@@ -8,7 +7,7 @@ import { TextInput } from "../../../kit/text-input.tsx";
 import { useConnectedSessionId } from "../../../remote-fs/active-session.ts";
 import type { DialogProps } from "../../../state/open-dialog.ts";
 import { useText } from "../../../texts/index.ts";
-import { NotConnected, RefreshButton, RetryBanner } from "../controls.tsx";
+import { MonitorDialog, NotConnected, RefreshButton, RetryBanner } from "../controls.tsx";
 import type { Polling } from "../polling.ts";
 import { ProcessRanking } from "./process-ranking.tsx";
 import {
@@ -43,6 +42,11 @@ export function NetworkMonitorDialog({ onClose }: DialogProps) {
   );
   const refreshButton = { loading: isLoading, onClick: refresh, children: t("networkMonitor.refresh") };
 
+  function failureText() {
+    if (sockets.failure) return t("networkMonitor.sampleFailed", { error: sockets.failure });
+    return t(`networkMonitor.${hasData ? "stalledHint" : "noSampleHint"}`);
+  }
+
   function content() {
     if (!sessionId) return <NotConnected />;
     if (tab === "processes") return <ProcessRanking processes={processNet} />;
@@ -75,9 +79,11 @@ export function NetworkMonitorDialog({ onClose }: DialogProps) {
 
   return (
     <>
-      <DialogShell
+      <MonitorDialog
+        sessionId={sessionId}
+        hasOldFigures={sockets.isStalled && hasData}
         title={t("networkMonitor.title")}
-        className="monitor-dialog monitor-dialog--list network-monitor"
+        className="monitor-dialog--list network-monitor"
         onClose={onClose}
         headerActions={
           <>
@@ -112,11 +118,9 @@ export function NetworkMonitorDialog({ onClose }: DialogProps) {
           </>
         }
       >
-        {sessionId && sockets.isStalled && (
-          <RetryBanner {...refreshButton} text={t(`networkMonitor.${hasData ? "stalledHint" : "noSampleHint"}`)} />
-        )}
+        {sessionId && sockets.isStalled && <RetryBanner {...refreshButton} text={failureText()} />}
         {content()}
-      </DialogShell>
+      </MonitorDialog>
       {question}
     </>
   );

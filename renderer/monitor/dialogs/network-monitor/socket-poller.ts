@@ -1,3 +1,4 @@
+import { errorMessage } from "../../../state/error-message.ts";
 import { logFailure } from "../../../state/page-log.ts";
 import { notifyFailure } from "../notices.ts";
 import { type Polling, startPolling } from "../polling.ts";
@@ -24,6 +25,8 @@ export interface SocketsState {
   isLoading: boolean;
   /** The last poll failed; the rows are older. */
   isStalled: boolean;
+  /** Why, if the command itself has failed. */
+  failure?: string;
 }
 
 export const NO_SOCKETS: SocketsState = { rows: [], isTruncated: false, isLoading: false, isStalled: false };
@@ -34,11 +37,11 @@ export function pollSockets(sessionId: string, onChange: (change: Partial<Socket
   let failureStreak = 0;
   let hasNotified = false;
 
-  function takeIn(output: string): Partial<SocketsState> {
+  function takeIn({ output, failure }: { output: string; failure?: string }): Partial<SocketsState> {
     const sections = splitNetworkSections(output);
     if (!hasNetworkSample(sections)) {
       failureStreak = Math.min(failureStreak + 1, MAX_FAILURE_STREAK);
-      return { isStalled: true };
+      return { isStalled: true, failure };
     }
     failureStreak = 0;
     setCachedTiers(sessionId, sections);
@@ -49,10 +52,10 @@ export function pollSockets(sessionId: string, onChange: (change: Partial<Socket
 
   async function fetchConnections(signal: AbortSignal): Promise<void> {
     onChange({ isLoading: true });
-    const output = await requestSnapshot(sessionId);
+    const answer = await requestSnapshot(sessionId);
     if (signal.aborted) return;
     try {
-      onChange(takeIn(output));
+      onChange(takeIn(answer));
     } catch (error) {
       if (!hasNotified) notifyFailure("networkMonitor.fetchFailed", error, `network-monitor:${sessionId}`);
       hasNotified = true;
@@ -71,12 +74,12 @@ export function pollSockets(sessionId: string, onChange: (change: Partial<Socket
   };
 }
 
-async function requestSnapshot(sessionId: string): Promise<string> {
+async function requestSnapshot(sessionId: string): Promise<{ output: string; failure?: string }> {
   const { tcp, udp } = getCachedTiers(sessionId);
   try {
-    return await runRemoteScript(sessionId, buildNetworkSnapshotCommand(SOCKET_LIMIT, tcp, udp));
+    return { output: await runRemoteScript(sessionId, buildNetworkSnapshotCommand(SOCKET_LIMIT, tcp, udp)) };
   } catch (error) {
     logFailure("network-connections", error);
-    return "";
+    return { output: "", failure: errorMessage(error) };
   }
 }

@@ -1,12 +1,11 @@
 import { Banner } from "../../../kit/banner.tsx";
 import { Button } from "../../../kit/button.tsx";
-import { DialogShell } from "../../../kit/dialog/dialog-shell.tsx";
 import { useConfirm } from "../../../kit/question/use-confirm.tsx";
 import { useAppStore } from "../../../state/app-store.ts";
 import type { DialogProps } from "../../../state/open-dialog.ts";
 import type { ProcessInfo } from "../../../state/process-info.ts";
 import { joinNames, useText } from "../../../texts/index.ts";
-import { Placeholder, RefreshButton, RetryBanner } from "../controls.tsx";
+import { MonitorDialog, Placeholder, RefreshButton, RetryBanner } from "../controls.tsx";
 import { type KillSignal, killProcess } from "../kill-process.ts";
 import { ProcessFacts } from "./process-facts.tsx";
 import { useProcessDetail } from "./use-process-detail.ts";
@@ -47,11 +46,13 @@ function ProcessDetailDialog({
 
   return (
     <>
-      <DialogShell
+      <MonitorDialog
+        sessionId={sessionId}
+        hasOldFigures={detail.isUnavailable}
         title={<span className="process-detail__title">{title}</span>}
         ariaLabel={title}
         modalLayer="process-detail"
-        className="monitor-dialog process-detail"
+        className="process-detail"
         overlayClassName="process-detail__overlay"
         onClose={onClose}
         headerActions={
@@ -74,7 +75,7 @@ function ProcessDetailDialog({
         }
       >
         <DetailBody {...detail} />
-      </DialogShell>
+      </MonitorDialog>
       {question}
     </>
   );

@@ -1,6 +1,5 @@
 import { useMemo, useState } from "react";
 import { Button } from "../../../kit/button.tsx";
-import { DialogShell } from "../../../kit/dialog/dialog-shell.tsx";
 import { useConfirm } from "../../../kit/question/use-confirm.tsx";
 import { TextInput } from "../../../kit/text-input.tsx";
 import { useConnectedSessionId } from "../../../remote-fs/active-session.ts";
@@ -8,7 +7,7 @@ import type { DialogProps } from "../../../state/open-dialog.ts";
 import { useText } from "../../../texts/index.ts";
 import { useMonitorStore } from "../../monitor-store.ts";
 import { isProcessChannelProblem } from "../../panel-state.ts";
-import { NotConnected, Placeholder, RefreshButton } from "../controls.tsx";
+import { MonitorDialog, NotConnected, Placeholder, RefreshButton } from "../controls.tsx";
 import { OpenProcessDetail } from "../process-detail/process-detail-dialog.tsx";
 import { useDetailRefreshCycle } from "../process-detail/refresh-cycle.ts";
 import { filterProcesses, monitorSnapshotToProcessInfo, nextProcessSort, type ProcessSort } from "./process-rows.ts";
@@ -48,9 +47,10 @@ export function ProcessManager({ onClose }: DialogProps) {
 
   return (
     <>
-      <DialogShell
+      <MonitorDialog
+        sessionId={sessionId}
         title={t("processManager.title")}
-        className="monitor-dialog monitor-dialog--list process-manager"
+        className="monitor-dialog--list process-manager"
         onClose={onClose}
         headerActions={
           <>
@@ -100,7 +100,7 @@ export function ProcessManager({ onClose }: DialogProps) {
         ) : (
           <NotConnected />
         )}
-      </DialogShell>
+      </MonitorDialog>
       <OpenProcessDetail />
       {question}
     </>

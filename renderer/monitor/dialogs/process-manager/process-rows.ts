@@ -1,6 +1,6 @@
 import type { TopProcess } from "../../../../bridge/records/monitoring.ts";
 import type { ProcessInfo } from "../../../state/process-info.ts";
-import { decimalOf, integerOf } from "../remote-script.ts";
+import { integerOf } from "../remote-script.ts";
 import { type SortOrder, sortRows } from "../sort-order.ts";
 
 const KIB_PER_GIB = 1024 * 1024;
@@ -16,7 +16,7 @@ export function monitorSnapshotToProcessInfo(list: readonly TopProcess[] = [], m
     pid: integerOf(pid),
     ppid,
     user: user || "-",
-    cpu: decimalOf(cpu),
+    cpu: Number.parseFloat(cpu),
     memory: memoryTotalBytes > 0 ? Math.min(100, (memBytes / memoryTotalBytes) * 100) : 0,
     rss: Math.round(memBytes / 1024),
     vsz: Math.round(virtualBytes / 1024),

@@ -25,17 +25,19 @@ function DiskList({ parts }: Pick<SystemLiveInfo, "parts">) {
   return (
     <div ref={scroller} className="system-info__disks">
       <ul style={padding}>
-        {[...parts.entries()].slice(first, end).map(([place, { mountPoint: mount, device, used, total, pct }]) => (
-          <li key={place}>
-            <p className="system-info__line">
-              <span className="system-info__name" data-tooltip={`${mount} ${device}`}>
-                {mount}
-              </span>
-              <Usage used={used} total={total} pct={pct} />
-            </p>
-            <Progress label={mount} pct={pct} color="green" />
-          </li>
-        ))}
+        {[...parts.entries()]
+          .slice(first, end)
+          .map(([place, { mountPoint: mount, device, used, total, usagePercent: pct }]) => (
+            <li key={place}>
+              <p className="system-info__line">
+                <span className="system-info__name" data-tooltip={`${mount} ${device}`}>
+                  {mount}
+                </span>
+                <Usage used={used} total={total} pct={pct} />
+              </p>
+              <Progress label={mount} pct={pct} color="green" />
+            </li>
+          ))}
       </ul>
     </div>
   );

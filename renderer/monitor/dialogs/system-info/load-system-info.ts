@@ -1,3 +1,5 @@
+import { parseDisks } from "../../../../bridge/remote-disks.ts";
+import { errorMessage } from "../../../state/error-message.ts";
 import { logFailure } from "../../../state/page-log.ts";
 import { runRemoteScript } from "../remote-script.ts";
 import {
@@ -11,7 +13,6 @@ import {
 import {
   parseLiveNumbers,
   parseMemoryTop,
-  parsePartitions,
   parseStaticInfo,
   type SystemLiveInfo,
   type SystemStaticInfo,
@@ -23,7 +24,11 @@ type Section = (typeof SECTIONS)[number];
 export interface SystemInfo {
   facts?: SystemStaticInfo;
   live?: SystemLiveInfo;
+  /** When `live` was loaded. */
+  updatedAt?: number;
   failedSections: readonly Section[];
+  /** Why commands have failed, each reason once. A section may also fail without one, by printing nothing. */
+  reasons: readonly string[];
 }
 
 /**
@@ -36,6 +41,7 @@ export async function fetchAll(
   report: (loaded: Partial<SystemInfo>) => void,
 ): Promise<void> {
   const failed = new Set<Section>();
+  const reasons = new Set<string>();
   async function run(section: Section, command: string): Promise<string> {
     if (signal.aborted) return "";
     try {
@@ -43,6 +49,7 @@ export async function fetchAll(
     } catch (error) {
       logFailure("system-info", error);
       failed.add(section);
+      reasons.add(errorMessage(error));
       return "";
     }
   }
@@ -70,7 +77,9 @@ export async function fetchAll(
   if (!liveOutput) failed.add("live");
   if (!diskOutput) failed.add("disk");
   report({
-    live: { ...parseLiveNumbers(liveOutput), parts: parsePartitions(diskOutput), memTop5 },
+    live: { ...parseLiveNumbers(liveOutput), parts: parseDisks(diskOutput), memTop5 },
+    updatedAt: Date.now(),
     failedSections: SECTIONS.filter((section) => failed.has(section)),
+    reasons: [...reasons],
   });
 }

@@ -1,4 +1,4 @@
-import { parseDisks } from "../../../../bridge/remote-disks.ts";
+import type { RemoteDisk } from "../../../../bridge/remote-disks.ts";
 import { decimalOf, fieldsOf, integerOf, linesOf } from "../remote-script.ts";
 import { MAX_INTERFACES } from "./commands.ts";
 
@@ -8,7 +8,7 @@ const TOP_PROCESS_COUNT = 5;
 export type SystemStaticInfo = ReturnType<typeof parseStaticInfo>;
 
 export interface SystemLiveInfo extends ReturnType<typeof parseLiveNumbers> {
-  parts: ReturnType<typeof parsePartitions>;
+  parts: RemoteDisk[];
   memTop5: ReturnType<typeof parseMemoryTop>;
 }
 
@@ -68,9 +68,6 @@ function splitAtMarkers(output: string): (label: string) => string {
   const pieces = ["", ...output.split(/^={2,3}([A-Z]+)={2,3}$/m)];
   return (label) => pieces.find((_, place) => place % 2 === 1 && pieces[place - 1] === label)?.trim() ?? "";
 }
-
-export const parsePartitions = (output: string) =>
-  parseDisks(output).map((disk) => ({ ...disk, pct: (disk.used / disk.total) * 100 }));
 
 /** Reads lines of pid, resident size and command. */
 export function parseMemoryTop(output: string) {

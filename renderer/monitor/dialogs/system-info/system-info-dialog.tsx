@@ -1,11 +1,11 @@
 import { useState } from "react";
 import { Button } from "../../../kit/button.tsx";
-import { DialogShell } from "../../../kit/dialog/dialog-shell.tsx";
+import { formatTime } from "../../../kit/format.ts";
 import { useConnectedSessionId } from "../../../remote-fs/active-session.ts";
 import type { DialogProps } from "../../../state/open-dialog.ts";
 import { joinNames, useText } from "../../../texts/index.ts";
 import { useMonitorStore } from "../../monitor-store.ts";
-import { NotConnected, Placeholder, RefreshButton, RetryBanner } from "../controls.tsx";
+import { MonitorDialog, NotConnected, Placeholder, RefreshButton, RetryBanner } from "../controls.tsx";
 import { CpuPanel } from "./cpu-panel.tsx";
 import { DiskPanel, GpuPanel, NetworkPanel } from "./device-panels.tsx";
 import { FactsPanel } from "./facts-panel.tsx";
@@ -19,7 +19,7 @@ import "./system-info.css";
 export function SystemInfoDialog({ onClose }: DialogProps) {
   const t = useText();
   const sessionId = useConnectedSessionId();
-  const { facts, live, failedSections, hasFailed, isLoading, refresh } = useSystemInfo(sessionId);
+  const { facts, live, updatedAt, failedSections, reasons, hasFailed, isLoading, refresh } = useSystemInfo(sessionId);
   const record = useMonitorStore(({ monitorData }) => monitorData.get(sessionId ?? ""));
   const isMonitorCpuUsable = useIsMonitorCpuUsable(record?.cpu);
   const ownCpu = useOwnCpuFigures(sessionId, !isMonitorCpuUsable);
@@ -30,13 +30,17 @@ export function SystemInfoDialog({ onClose }: DialogProps) {
   if (history !== lastHistory) setHistory(history);
 
   const sections = joinNames(failedSections.map((section) => t(`systemInfoExt.sections.${section}`)));
-  const warning = sections
-    ? t("systemInfoExt.partialFailureSections", { sections })
-    : hasFailed && t("systemInfoExt.partialFailure");
+  function warningText() {
+    if (!sections) return hasFailed && t("systemInfoExt.partialFailure");
+    if (reasons.length === 0) return t("systemInfoExt.partialFailureSections", { sections });
+    return t("systemInfoExt.failedSections", { sections, error: reasons.join("; ") });
+  }
+  const warning = warningText();
   const gpus = record?.gpu?.devices ?? [];
 
   return (
-    <DialogShell
+    <MonitorDialog
+      sessionId={sessionId}
       title={t("systemInfo.title")}
       titleMeta={
         facts && (
@@ -45,7 +49,7 @@ export function SystemInfoDialog({ onClose }: DialogProps) {
           </span>
         )
       }
-      className="monitor-dialog system-info"
+      className="system-info"
       onClose={onClose}
       headerActions={
         <RefreshButton loading={isLoading} disabled={!sessionId} onClick={refresh}>
@@ -53,9 +57,15 @@ export function SystemInfoDialog({ onClose }: DialogProps) {
         </RefreshButton>
       }
       footer={
-        <Button variant="secondary" onClick={onClose} data-dialog-initial-focus>
-          {t("systemInfo.close")}
-        </Button>
+        <>
+          {/* Of all but CPU and memory, which go on by themselves. */}
+          <span className="is-start monitor-dialog__notes">
+            {updatedAt && t("networkMonitor.lastUpdated", { time: formatTime(updatedAt) })}
+          </span>
+          <Button variant="secondary" onClick={onClose} data-dialog-initial-focus>
+            {t("systemInfo.close")}
+          </Button>
+        </>
       }
     >
       {warning && (
@@ -75,6 +85,6 @@ export function SystemInfoDialog({ onClose }: DialogProps) {
           {gpus.length > 0 && <GpuPanel devices={gpus} />}
         </div>
       )}
-    </DialogShell>
+    </MonitorDialog>
   );
 }

@@ -10,7 +10,7 @@ interface SystemInfoState extends SystemInfo {
   hasFailed: boolean;
 }
 
-const NO_FAILURES = { failedSections: [], hasFailed: false };
+const NO_FAILURES = { failedSections: [], reasons: [], hasFailed: false };
 
 /** Loads when the session changes and on `refresh`. What is shown stays until the newest load replaces it. */
 export function useSystemInfo(sessionId: string | undefined) {
@@ -28,7 +28,7 @@ export function useSystemInfo(sessionId: string | undefined) {
       await fetchAll(sessionId, signal, update);
     } catch (error) {
       if (signal.aborted) return;
-      update({ failedSections: [], hasFailed: true });
+      update({ ...NO_FAILURES, hasFailed: true });
       notify("error", t("systemInfoExt.fetchFailed", { error: errorMessage(error) }));
     }
     if (!signal.aborted) update({ isLoading: false });
