@@ -104,6 +104,7 @@ function notifyInstance(address: string): Promise<boolean> {
     };
     connection.setTimeout(ANSWER_TIMEOUT_MS, finish);
     connection.on("data", (answer) => {
+      // Its end may take any time.
       if (String(answer) === "ending") connection.setTimeout(0);
       else finish();
     });

@@ -136,6 +136,7 @@ export class RdpManager {
   async #cleanUp(sessionId: string, host: string, tempDir: string | undefined): Promise<void> {
     await Promise.all([
       this.#credentials.release(sessionId, host),
+      // If this fails, the system empties its temporary directory later.
       tempDir && rm(tempDir, { recursive: true, force: true, maxRetries: 5 }).catch(() => {}),
     ]);
   }

@@ -56,6 +56,6 @@ function parseIfJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {
-    return text;
+    return text; // some values are stored as plain texts
   }
 }

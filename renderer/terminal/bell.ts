@@ -28,7 +28,7 @@ let audio: AudioContext | undefined;
 export function playTerminalBellSound(): void {
   try {
     audio ??= new AudioContext();
-    if (audio.state === "suspended") audio.resume().catch(() => {});
+    if (audio.state === "suspended") audio.resume().catch(() => {}); // refused until the user has pressed something
     const tone = new OscillatorNode(audio, { frequency: TONE_HZ });
     const volume = new GainNode(audio, { gain: 0.035 });
     volume.gain.exponentialRampToValueAtTime(0.0001, audio.currentTime + TONE_SECONDS);

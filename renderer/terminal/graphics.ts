@@ -16,6 +16,7 @@ function detectGraphics(): { description: string; isAdapter: boolean } {
     if (!context) return { description: "WebGL: unavailable", isAdapter: false };
     const info = context.getExtension("WEBGL_debug_renderer_info");
     const name: string = info ? context.getParameter(info.UNMASKED_RENDERER_WEBGL) : "";
+    // The browser allows a page only a few contexts, which the terminals need.
     context.getExtension("WEBGL_lose_context")?.loseContext();
     return {
       description: `${webgl2 ? "WebGL2" : "WebGL1"}: ${name || "available"}`,

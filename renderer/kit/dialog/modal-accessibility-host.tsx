@@ -81,6 +81,7 @@ class DialogWatcher {
 
   private admit(overlay: Element, opener: HTMLElement | null): void {
     this.openers.set(overlay, opener);
+    // Not at once, because the focus may just be moving to this dialog.
     queueMicrotask(() => focusFirst(overlay));
   }
 
