@@ -9,7 +9,10 @@ export type CoreMessage =
   | [id: number, succeeded: true, result?: unknown]
   | [id: number, succeeded: false, failure: Failure];
 
-/** These events also travel from page to core: the page announces with `[isListening]` whether anything there listens. */
+/**
+ * These events also travel from page to core. With `[isListening]`, the page announces whether anything there listens,
+ * and acknowledges each event that it gets.
+ */
 export const ANNOUNCED_EVENTS = ["updater:on-progress", "window:close-requested"] as const;
 export type AnnouncedEvent = (typeof ANNOUNCED_EVENTS)[number];
 

@@ -62,7 +62,7 @@ function connectPort(port: PagePort, announcedEvents: readonly string[], floodEv
         reportError(error);
       }
     }
-    announce(channel);
+    announce(channel); // acknowledges the event
     if (channel !== floodEvent) return;
     const [sessionId, text] = payload as [string, string];
     void Promise.allSettled(answers).then(() => post(0, channel, [sessionId, text.length]));
@@ -149,6 +149,7 @@ function replaceMembers(members: Members, port: PagePort, { listen }: Wire, long
   };
   members["sftp.download"] = (...args: unknown[]) => {
     const [sessionId, remotePath, localPath, transferId, isDirectory, packed, conflictPolicy] = args;
+    // Left out in the middle, they would arrive as null, which the core refuses.
     const sent = [sessionId, remotePath, localPath, transferId, Boolean(isDirectory), Boolean(packed), conflictPolicy];
     return download(...(sent as never[]));
   };

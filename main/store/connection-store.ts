@@ -208,7 +208,7 @@ function readConnection(key: string, value: unknown): ConnectionConfig | undefin
 const readConnections = (content: JsonRecord): ConnectionConfig[] =>
   [...readEntries(content)].flatMap(([key, value]) => readConnection(key, value) ?? []);
 
-/** Replaces the valid connections. One that breaks the rules stays as it is, for a newer version or a hand to mend. */
+/** Replaces the valid connections. One that breaks the rules stays: a newer version may be able to read it. */
 function writeConnections(content: JsonRecord, connections: ConnectionConfig[]): void {
   const written = new Map<string, unknown>(connections.map((connection) => [connection.id, connection]));
   for (const [key, value] of readEntries(content)) {

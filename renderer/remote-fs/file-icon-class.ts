@@ -1,7 +1,7 @@
 import { byExtension, getLastExt } from "./file-types.ts";
 
 /** Each icon is named after one extension. These are the other extensions that share it. */
-const BORROWERS: Record<string, string> = {
+const OTHER_EXTENSIONS: Record<string, string> = {
   wma: "mp3 wav flac ogg aac m4a ape mid opus",
   mp4: "m4v 3gp f4v",
   swf: "flv",
@@ -19,7 +19,7 @@ const BORROWERS: Record<string, string> = {
   log: "txt md",
   xml: "yml yaml toml ini cfg conf env",
 };
-const BORROWED_ICONS = byExtension(BORROWERS);
+const SHARED_ICONS = byExtension(OTHER_EXTENSIONS);
 
 const OWN_ICONS = new Set(
   `swf webm webp wma wmv xls xml access apk avi bmp cdr compress css doc gif html ico java js jpeg jpg json log lua mkv
@@ -29,5 +29,5 @@ const OWN_ICONS = new Set(
 export function getFileIconClass(name: string, isDirectory: boolean): string {
   if (isDirectory) return "folder-icon";
   const ext = getLastExt(name);
-  return `${OWN_ICONS.has(ext) ? ext : (BORROWED_ICONS.get(ext) ?? "file")}-icon`;
+  return `${OWN_ICONS.has(ext) ? ext : (SHARED_ICONS.get(ext) ?? "file")}-icon`;
 }

@@ -28,7 +28,7 @@ export const chooseFilter = (filter: TransferFilter): void =>
 
 /**
  * By session: the transfers that came with it from another window or an earlier page, so that nobody has just started
- * them. While they are still coming, there is no list of them.
+ * them. Undefined while they are still arriving: all transfers of the session then count as taken over.
  */
 const takenOver = new Map<string, Set<string> | undefined>();
 onSessionReleased((sessionId) => takenOver.delete(sessionId));
