@@ -118,7 +118,7 @@ function compare(name: string, ours: number, theirs: number, unit: string): void
   report(name, `${(ours / theirs).toFixed(2)} (${ours.toFixed(0)} to ${theirs.toFixed(0)} ${unit})`, "0.95 to 1.05");
 }
 
-/** In percent, all over the same time. */
+/** Returns how much of one processor each program uses, in percent, all measured over the same time. */
 async function sharesOfOneProcessor(clocks: (() => number)[]): Promise<number[]> {
   const before = clocks.map((seconds) => seconds());
   await sleep(COST_SECONDS * 1000);

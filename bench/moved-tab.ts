@@ -42,7 +42,7 @@ async function timeWindow(page: Page, open: () => unknown): Promise<number> {
   return shownAt - startedAt;
 }
 
-/** In the same browser, as any program would open one there. */
+/** Opens an empty window in the same browser, as any program would. */
 function openEmptyWindow(application: RunningApplication): void {
   const args = process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
   spawn(

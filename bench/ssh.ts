@@ -106,7 +106,7 @@ function writeSmallFiles(path: string, count: number): void {
   for (let index = 0; index < count; index++) writeFileSync(join(path, `file-${index}`), randomBytes(4096));
 }
 
-/** As a directory job does: 48 files at a time. */
+/** Moves 48 files at a time, as a directory job does. */
 async function manyAtATime<Item>(items: Item[], move: (item: Item) => Promise<unknown>): Promise<void> {
   const rest = items.values();
   await Promise.all(

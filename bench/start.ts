@@ -14,7 +14,7 @@ import { waitUntil } from "../tests/support/wait.ts";
  * machine, and only the ratios count.
  */
 const ROUNDS = 7;
-/** As many come before them, to warm both sides up. */
+/** As many calls come before those that are measured, to warm both sides up. */
 const CALLS = 1000;
 
 interface Figures {
@@ -159,7 +159,7 @@ async function measurePipe(stdio: unknown[]): Promise<number> {
   return times.sort((a, b) => a - b)[CALLS >> 1] ?? 0;
 }
 
-/** Of a process and all that it started; what they share counts once. */
+/** Returns the memory of a process and all that it started. What they share counts once. */
 function memoryOf(processId: number): number {
   const parents = new Map<number, number>();
   for (const name of readdirSync("/proc").filter((entry) => /^\d+$/.test(entry))) {

@@ -3,7 +3,7 @@
 /** In UTF-16 units. */
 export const MIN_VAULT_PASSWORD_LENGTH = 8;
 export const MAX_TRUSTED_DEVICES = 20;
-/** Of a text file that a page has the core read from this computer. */
+/** The largest text file that a page can have the core read from this computer. */
 export const MAX_TEXT_FILE_BYTES = 16 * 1024 * 1024;
 /** Entries of the stored command history. */
 export const MAX_STORED_COMMANDS = 1000;
@@ -13,7 +13,7 @@ export const MAX_HISTORY_COMMAND_LENGTH = 4096;
 export const MAX_QUICK_COMMAND_NAME_LENGTH = 256;
 /** Connections that one request can save. */
 export const MAX_SAVED_TOGETHER = 1000;
-/** Of what a page keeps in the core for its open dialogs, in UTF-16 units. */
+/** The longest text that a page can keep in the core for its open dialogs, in UTF-16 units. */
 export const MAX_KEPT_DIALOGS_LENGTH = 4 * 1024 * 1024;
 /** For one connection. */
 export const MAX_BOOKMARKS = 200;

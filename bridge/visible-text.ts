@@ -8,7 +8,7 @@ const HIDDEN_IN_LINES = new RegExp(`(?![\\t\\n\\r])${HIDDEN.source}`, "gu");
 const codeOf = (character: string) =>
   `[U+${(character.codePointAt(0) ?? 0).toString(16).toUpperCase().padStart(4, "0")}]`;
 
-/** So many warn whoever reads the text. A server may send half a million, and their codes would hold up the window. */
+/** So many are enough to warn the reader. A server may send half a million, whose codes would hold up the window. */
 const MAX_CODES = 10;
 
 function showCodes(text: string, hidden: RegExp): string {

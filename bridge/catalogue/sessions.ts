@@ -40,7 +40,7 @@ export const sshChannels = {
   }),
 };
 
-/** Stands among the system channels: a window takes a session over with it. */
+/** Makes the window the owner of a session. It is listed among the system channels. */
 export const SSH_REATTACH = request("ssh:reattach", "ssh.reattach", [identifier], returns<SshSessionStatus>());
 
 export const rdpChannels = {

@@ -130,7 +130,7 @@ export type ConnectionTrashItem = { trashId: string; deletedAt: number } & (
   | { kind: "folder"; rootFolderId: string; folders: ConnectionFolder[]; connections: ConnectionConfig[] }
 );
 
-/** As the pages and the store hand it over: an empty folder id means the top level. */
+/** Reads a connection as pages and the store pass it on: there, an empty folder id means the top level. */
 export const connectionInputSchema = z.preprocess((value) => {
   if (typeof value !== "object" || value === null || (value as { folderId?: unknown }).folderId !== "") return value;
   const { folderId: _, ...topLevel } = value as Record<string, unknown>;

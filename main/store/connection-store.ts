@@ -167,7 +167,7 @@ export class ConnectionStore {
     });
   }
 
-  /** Nothing is written in the clear, whatever a page hands over. */
+  /** Seals the secrets that a page has passed on as plain text, so that none is ever written as such. */
   #withSealedSecrets(connection: ConnectionConfig): ConnectionConfig {
     const sealed = { ...connection };
     resealConnectionSecrets(this.#secrets, [sealed]);

@@ -103,7 +103,7 @@ export async function generateKeyPair(type: SshKeyType, bits: number, passphrase
   return { bits: size, privateKey, publicKey, fingerprint: fingerprintOf(publicKey) };
 }
 
-/** Of the SPKI bytes, so it differs from the fingerprint that SSH tools print for the same key. */
+/** Hashes the SPKI bytes, so the result differs from the fingerprint that SSH tools print for the same key. */
 function fingerprintOf(publicKeyPem: string): string {
   const der = Buffer.from(publicKeyPem.replace(/^-----.*$/gm, ""), "base64");
   return `SHA256:${createHash("sha256").update(der).digest("base64").replace(/=+$/, "")}`;

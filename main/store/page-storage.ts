@@ -22,7 +22,7 @@ export function expectNewBrowser(): void {
   isBrowserNew = true;
 }
 
-/** In a browser's first page the bridge script puts the copy into its storage before anything else. */
+/** Has the bridge script of a browser's first page put the copy into the storage before anything else. */
 export function withPageStorage(bridgeScript: string): string {
   if (!isBrowserNew) return bridgeScript;
   isBrowserNew = false;

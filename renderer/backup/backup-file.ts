@@ -19,7 +19,7 @@ const OLDEST_READABLE_VERSION = 2;
 const CREDENTIALS_FORMAT = "zyravik-credentials";
 const LOCAL_MACHINE_SETTING_KEYS = ["window", "lastExePath", "lastSeenVersion"];
 
-/** For the dialogs that choose a backup file. */
+/** The file types that the dialogs for backup files offer. */
 export const BACKUP_FILTERS = [{ name: "JSON", extensions: ["json"] }];
 
 /** What another installation needs to open the sealed secrets of a backup. */

@@ -90,7 +90,7 @@ interface PreviewTableProps {
   onChange(selection: ConfigBackupSelection): void;
 }
 
-/** For each section how many items there are here and in the backup, and what an import would do with them. */
+/** Shows for each section how many items are here and in the backup, and what an import would do with them. */
 function PreviewTable({ preview, selection, disabled, onChange }: PreviewTableProps) {
   const { backup, source, merged } = preview;
   const t = useText();

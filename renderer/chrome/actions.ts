@@ -102,7 +102,7 @@ function closeWhatIsInFront({ event, confirm }: ShortcutContext): boolean | unde
   else void requestCloseTab(tab.id, confirm, { asksIfLive: true });
 }
 
-/** In other programs the same key brings a closed tab back; here it would end what runs in the shell. */
+/** Asks before it ends a live session, because in other programs the same key brings a closed tab back. */
 async function reconnect({ confirm }: ShortcutContext): Promise<void> {
   const sessionId = activeSessionId();
   const isLive = useConnectionStore.getState().sessions.get(sessionId)?.status === "connected";

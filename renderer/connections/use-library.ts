@@ -43,7 +43,7 @@ export function useConnectFromLibrary({ targetTabId, onAfterConnect }: ConnectOp
       throw error;
     }
   };
-  /** For a single connection, whose failure nobody else reports. */
+  /** Also notifies the user of a failure. The caller of `handleConnect` does that itself. */
   const connectAndNotify = (connection: ConnectionConfig): Promise<void> =>
     handleConnect(connection).catch((error) =>
       notify("error", `${t("connectionTree.connectionFailed")}: ${errorMessage(error) || String(error)}`),

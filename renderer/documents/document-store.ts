@@ -58,7 +58,7 @@ export const getSessionDocuments = (sessionId: string): RemoteDocument[] =>
     .documents.filter((it) => it.sessionId === sessionId)
     .map((it) => ({ ...it }));
 
-/** Without a list, those of every session. */
+/** Returns the modified documents of these sessions, or of all. */
 export const getDirtyDocuments = (sessionIds?: readonly string[]): RemoteDocument[] =>
   store().documents.filter((it) => it.modified && (sessionIds?.includes(it.sessionId) ?? true));
 

@@ -27,7 +27,7 @@ const noteFailure = (id: string, failure?: SaveFailure): void =>
 
 type Saves = ReadonlyMap<string, Promise<void>>;
 
-/** By document. */
+/** The running saves, by document. */
 export const useSavesInFlight = create<{ saves: Saves }>(() => ({ saves: new Map() }));
 const savesInFlight = (): Saves => useSavesInFlight.getState().saves;
 
@@ -49,7 +49,7 @@ export async function saveRemoteDocument(id: string, { overwrites = false } = {}
 /** Whether it succeeds or not. */
 export const waitForSave = (id: string): Promise<unknown> => Promise.allSettled([savesInFlight().get(id)]);
 
-/** Once no save of the session is in flight, its documents hold the versions that the server has. */
+/** Completes when no save of the session is in flight. Its documents then hold the versions that the server has. */
 export async function waitForSaves(sessionId: string): Promise<void> {
   const saves = () =>
     [...savesInFlight()].flatMap(([id, save]) => (getDocument(id)?.sessionId === sessionId ? [save] : []));

@@ -2,7 +2,7 @@ import { Switch } from "../kit/switch.tsx";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { useText } from "../texts/index.ts";
 
-/** In the status bar: whether the file manager goes where the terminal goes. */
+/** The switch in the status bar that makes the file manager follow the directory of the terminal. */
 export function FollowDirectorySwitch() {
   const t = useText();
   const syncEnabled = useSftpStore((state) => state.syncEnabled);

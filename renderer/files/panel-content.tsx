@@ -7,7 +7,7 @@ import { usePreviewStore } from "../documents/preview/preview-store.ts";
 import { FileList } from "./list/file-list.tsx";
 import { focusTabStop } from "./use-kept-focus.ts";
 
-/** Beside the tree: the editor while the session has an active document, else the file list; a preview lies over both. */
+/** Shows the active document in the editor or, without one, the file list. A preview lies over both. */
 export function PanelContent({ sessionId, ...wordWrap }: { sessionId: string } & WordWrapProps) {
   const area = useRef<HTMLDivElement>(null);
   const showsEditor = useHasActiveDocument();

@@ -91,7 +91,7 @@ async function activate(sessionId: string): Promise<void> {
   if (outcome !== "loaded" && outcome !== "aborted") fallBackToRoot(sessionId, path);
 }
 
-/** For a starting directory that cannot be listed, unless the user or the terminal has moved on. */
+/** Shows the root if the starting directory cannot be listed, unless the user or the terminal has moved on. */
 function fallBackToRoot(sessionId: string, path: string): void {
   if (getCurrentPath(sessionId) !== path || !hasCompleteListing(sessionId, "/")) return;
   useSftpStore.getState().setCurrentPath(sessionId, "/");

@@ -68,7 +68,7 @@ export function createSorter(order: EntryOrder): (entries: Entries) => Entries {
   };
 }
 
-/** Of equal entries the earlier ones come first. Each later one finds its place by a galloping search. */
+/** Merges two sorted lists. Equal entries of the earlier list come first. The places are found by galloping search. */
 function merge(earlier: Entries, later: Entries, order: EntryOrder): Entries {
   const merged: RemoteFileEntry[] = [];
   const staysBefore = (index: number, entry: RemoteFileEntry) => {

@@ -8,7 +8,7 @@ export function placeInColumn(key: string, place: number, count: number): number
   return next === undefined ? undefined : (next + count) % count;
 }
 
-/** The same for a row of controls of which one is chosen, where all four arrow keys count. */
+/** Does the same for a row of controls of which one is chosen, where all four arrow keys count. */
 export function placeAfterKey(key: string, place: number, count: number): number | undefined {
   return placeInColumn({ ArrowRight: "ArrowDown", ArrowLeft: "ArrowUp" }[key] ?? key, place, count);
 }

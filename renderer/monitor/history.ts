@@ -48,7 +48,7 @@ export const EMPTY_HISTORY: MonitorHistory = {
 let lastBarId = Date.now();
 export const nextNetworkBarId = (): number => ++lastBarId;
 
-/** The same history, and the same lists in it, wherever nothing has changed. */
+/** Returns the same history, with the same lists in it, as far as nothing has changed. */
 export function updateHistory(stored: MonitorHistory, update: HistoryUpdate): MonitorHistory {
   const { data, maxLen, selectedIface, netBars = [] } = update;
   let history = stored;

@@ -3,7 +3,7 @@ import { errorMessage } from "../state/error-message.ts";
 import { notify } from "../state/notify.ts";
 import { t } from "../texts/index.ts";
 
-/** For each place, its text of success and the namespace of its texts of failure. */
+/** The text of success for each place, and the namespace of its texts of failure. */
 const NOTICES = {
   monitor: ["monitor.ipCopied", "ipDetail"],
   ipDetail: ["ipDetail.ipCopied", "ipDetail"],

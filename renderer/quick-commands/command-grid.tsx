@@ -151,7 +151,7 @@ const CommandButton = memo(function CommandButton(props: CommandButtonProps) {
   );
 });
 
-/** As much of a script as a tooltip can show. */
+/** Shortens a script to what a tooltip can show. */
 function shorten(text: string): string {
   const [start = ""] = text.match(/^(.*\n?){0,10}/) ?? [];
   const shown = start.slice(0, 500).trimEnd();

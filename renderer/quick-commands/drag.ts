@@ -111,7 +111,7 @@ export function handleCmdDrop(event: ElementDrag, targetId: string, groupId: str
   changeLists({ commands: placeBefore(useQuickCommandStore.getState().commands, cmdId, cmdOverId) });
 }
 
-/** For the space around the commands of a group. */
+/** Handles a drag over the space around the commands of a group. */
 export function handleGridDragOver(event: ElementDrag, groupId: string): void {
   accept(event);
   const { cmdId } = drag.getState();

@@ -8,7 +8,7 @@ import { sessionInFront } from "../state/tabs.ts";
 export const getActiveSessionId = (): string | undefined => sessionInFront(useConnectionStore.getState());
 export const useActiveSessionId = (): string | undefined => useConnectionStore(sessionInFront);
 
-/** None while its session is not connected. */
+/** Returns undefined while the session is not connected. */
 export const useConnectedSessionId = (): string | undefined => useConnectionStore(connectedSessionInFront);
 
 export const isConnected = (sessionId: string): boolean =>

@@ -126,7 +126,7 @@ export function isProgram({ name, permissions }: Pick<RemoteFileEntry, "name" | 
 const SNIFF_LENGTH = 4096;
 const MAX_CONTROL_SHARE = 0.05;
 
-/** For a file whose name tells nothing. Tabs, line ends and form feeds do not count as control characters. */
+/** Judges a file whose name tells nothing. Tabs, line ends and form feeds do not count as control characters. */
 export function isLikelyTextContent(text: string): boolean {
   const sample = text.slice(0, SNIFF_LENGTH);
   if (sample === "" || sample.includes("\0")) return false;

@@ -144,7 +144,7 @@ function abortLoad(key: string): void {
   forgetLoad(key);
 }
 
-/** Without a session, the loads of all. */
+/** Aborts the loads of a session, or of all. */
 export function abortLoads(sessionId?: string): void {
   for (const key of [...pendingLoads.keys()]) if (!sessionId || isKeyOfSession(sessionId, key)) abortLoad(key);
 }

@@ -38,7 +38,7 @@ async function revealInTree(sessionId: string, path: string): Promise<void> {
   await Promise.all(ancestors.map(listAncestor));
 }
 
-/** As after `mkdir` and `cd` in the terminal: the directory was made after its parent had been listed. */
+/** True for a directory that was made after its parent had been listed, as by `mkdir` and `cd` in the terminal. */
 const isMissingFromCache = (sessionId: string, parent: string, child: string): boolean =>
   child !== parent &&
   hasCompleteListing(sessionId, parent) &&

@@ -35,7 +35,7 @@ function keepToMenu(event: Event): void {
   event.stopImmediatePropagation();
 }
 
-/** Only for the pointer: the keyboard has its own keys for all three. */
+/** Returns null for the menu key, because the keyboard has its own keys for all three. */
 function menuFor({ target, button, clientX: left, clientY: top }: MouseEvent): TextMenuState | null {
   if (!(target instanceof Element) || button < 0) return null;
   const selection = document.getSelection();

@@ -1,7 +1,7 @@
 /** The colours of a scheme: "#rgb", "#rrggbb" or "#rrggbbaa". */
 export const HEX_COLOR = /^#([0-9a-f]{3}|[0-9a-f]{6}|[0-9a-f]{8})$/i;
 
-/** Any of these as "#rrggbb". */
+/** Returns any of these forms as "#rrggbb", without the opacity. */
 export const opaqueColor = (color: string): string =>
   color.length === 4 ? color.replace(/\w/g, "$&$&") : color.slice(0, 7);
 

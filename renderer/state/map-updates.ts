@@ -1,4 +1,4 @@
-/** The same map when it has none of these keys, so that nothing is drawn again. */
+/** Returns a copy without these keys, or the same map if it has none of them, so that nothing is drawn again. */
 export function withoutKeys<Value>(
   map: ReadonlyMap<string, Value>,
   isDropped: (key: string) => boolean,
@@ -10,7 +10,7 @@ export function withoutKeys<Value>(
 export const withoutKey = <Value>(map: ReadonlyMap<string, Value>, key: string): ReadonlyMap<string, Value> =>
   withoutKeys(map, (other) => other === key);
 
-/** The same set when it already is as asked for. */
+/** Returns a copy with or without the member, or the same set if that changes nothing. */
 export function withMember(set: ReadonlySet<string>, member: string, isPresent: boolean): ReadonlySet<string> {
   if (set.has(member) === isPresent) return set;
   const changed = new Set(set);

@@ -39,7 +39,7 @@ export const savedConnectionSlice: StateCreator<ConnectionState, [], [], SavedCo
   const changesInFlight = new Set<LibraryChange>();
   let lastTask: Promise<unknown> = Promise.resolve();
 
-  /** One request about the library after another, so that what is shown last is also what was read last. */
+  /** Runs requests about the library one after another, so that what is shown last is also what was read last. */
   function inTurn<Result>(task: () => Promise<Result>): Promise<Result> {
     const result = lastTask.then(task);
     lastTask = result.catch(() => {}); // the caller handles the failure

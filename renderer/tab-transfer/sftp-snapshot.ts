@@ -13,7 +13,7 @@ import {
 } from "../remote-fs/view-snapshot.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 
-/** Of a document with its original, in UTF-16 units. */
+/** For the text of a document and its original together, in UTF-16 units. */
 const MAX_COPIED_LENGTH = 2 * 1024 * 1024;
 
 /** What the file manager shows of a session. Everything is capped but the documents. */
@@ -39,7 +39,7 @@ export function captureSftpSnapshot(sessionId: string): SftpTabSnapshot {
   });
 }
 
-/** Without the listings, which the server has too, and without documents of a size that takes time to send. */
+/** Leaves out the listings, which the server has too, and documents that are too large to be sent often. */
 export function captureSftpCopy(sessionId: string): SftpTabSnapshot {
   const { expandedDirs = [] } = getSftpViewSnapshot(sessionId) ?? {};
   const documents = getSessionDocuments(sessionId);

@@ -53,7 +53,7 @@ export function captureTabCopy(sessionId: string): TabState {
   };
 }
 
-/** For a session that this window has just claimed. */
+/** Fetches the state of a tab whose session this window has just claimed. */
 export async function fetchTabState(sessionId: string): Promise<ReattachData> {
   const data = await window.zyravik.system.fetchReattachData(sessionId);
   if (!data) throw new Error("Detached session state is unavailable");

@@ -23,7 +23,7 @@ interface Arrival {
   end(): void;
 }
 
-/** By session. */
+/** What has come with each session, until the core has told what still runs. */
 const arrivals = new Map<string, Arrival>();
 onSessionReleased((sessionId) => arrivals.delete(sessionId));
 

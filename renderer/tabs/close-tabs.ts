@@ -26,7 +26,7 @@ export async function requestCloseTab(tabId: string, confirm: Confirm, { asksIfL
   return true;
 }
 
-/** The same for several tabs, with one question for all of them. Nothing closes before the last answer. */
+/** Closes several tabs, with one question for all of them. Nothing closes before the last answer. */
 export async function requestCloseTabs(tabIds: readonly string[], confirm: Confirm): Promise<boolean> {
   const tabs = openTabs(tabIds);
   if (tabs.length === 1 && tabs[0]) return requestCloseTab(tabs[0].id, confirm);

@@ -3,7 +3,7 @@ import { shownAddress } from "../../bridge/visible-text.ts";
 import { getTooltipPosition } from "../kit/tooltip/placement.ts";
 import "../kit/tooltip/tooltip.css";
 
-/** For the links that a program marks. Their text can claim anything, so their address shows under the pointer. */
+/** Handles the links that a program marks. Their text can claim anything, so the pointer shows their address. */
 export function createLinkHandler(): Required<Pick<ILinkHandler, "activate" | "hover">> & { leave(): void } {
   const tooltip = Object.assign(document.createElement("div"), {
     className: "ui-tooltip terminal-link-address",

@@ -28,7 +28,7 @@ export function createTerminalRecorder(terminal: Terminal, output: TerminalWrite
       return output.push(text);
     },
 
-    /** Without a text when that cannot be taken. */
+    /** The text is empty if the terminal could not be read. */
     async capture(): Promise<TerminalSnapshot> {
       const unfinished = UNFINISHED_SEQUENCE.exec(tail)?.[0] ?? "";
       let snapshot: TerminalSnapshot = { text: "" };

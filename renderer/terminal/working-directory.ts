@@ -109,7 +109,7 @@ export function captureTerminalCwd(sessionId: string): KnownDirectory {
   return { cwd, home };
 }
 
-/** For a tab from another page. The file manager stays where it was there. */
+/** Call this for a tab from another page. The file manager stays where it was there. */
 export function restoreTerminalCwd(sessionId: string, directory: KnownDirectory): void {
   trackedDirectories.set(sessionId, { ...directory, revision: 0 });
 }

@@ -12,10 +12,10 @@ export function sayCoreFailure(sentence: Sentence): string {
   return fillIn(sentence, (text) => (currentLanguage() === "en-US" ? (CORE_FAILURES[text] ?? text) : text));
 }
 
-/** The same for a failure of which only the text is left. */
+/** Does the same for a failure of which only the text is left. */
 export const translateCoreFailure = (message: string): string => translate(message, CORE_FAILURES);
 
-/** The same for the phase of a folder transfer. */
+/** Does the same for the phase of a folder transfer. */
 export const translateFolderPhase = (phase: string): string => translate(phase, FOLDER_PHASES);
 
 function translate(message: string, sentences: Record<string, string>): string {

@@ -15,7 +15,7 @@ export const joinLocalPath = (directory: string, ...names: string[]): string =>
 export const localBasename = (path: string): string =>
   path.split(isWindows() ? /[\\/]/ : "/").findLast(Boolean) ?? "file";
 
-/** The same text for two local names or paths that mean one file. */
+/** Returns the same text for two local names or paths that mean one file. */
 export const localFileKey = (path: string): string =>
   ["win32", "darwin"].includes(window.zyravik.system.getPlatform()) ? path.toLowerCase() : path;
 

@@ -140,7 +140,7 @@ const pathsBeingUploaded = (sessionId: string): Set<string> =>
     ),
   );
 
-/** None when the item is to be left out. Fails when the target could not be checked. */
+/** Returns undefined when the item is to be left out. Fails when the target could not be checked. */
 async function resolveUploadConflict(
   conflict: Conflict,
   target: RemotePathInfo,

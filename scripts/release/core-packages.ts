@@ -26,7 +26,7 @@ export function packagesOf(files: string[]): Set<string> {
   return folders;
 }
 
-/** As Node.js looks for it: in the nearest folder of packages. Those for other systems are not installed. */
+/** Finds a package like Node.js, in the nearest folder of packages. Returns null for one of another system. */
 function findPackage(packageName: string, from: string): string | null {
   for (let folder = from; folder.startsWith(root); folder = path.dirname(folder)) {
     const found = path.join(folder, "node_modules", packageName);

@@ -4,7 +4,7 @@ import path from "node:path";
 import { deserialize, serialize } from "node:v8";
 import type { Rolldown } from "vite";
 
-/** By their path below the page's origin. */
+/** The files of a page, by their path below its origin. */
 export type PageFiles = Map<string, string | Uint8Array>;
 
 const root = path.resolve(import.meta.dirname, "../..");

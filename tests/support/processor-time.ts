@@ -4,7 +4,7 @@ import type { Page } from "playwright-core";
 /** Minutes are used where the time grows with the square of a text's length. How busy the machine is does not count. */
 const MAX_SECONDS = 3;
 
-/** For a text that a server has made to keep its reader busy. */
+/** Fails if something takes long for a text that a server has made to keep its reader busy. */
 export function assertSoonDone(run: () => unknown): void {
   const before = process.cpuUsage();
   run();

@@ -2,7 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, readlinkSync, symlinkSync, writeF
 import path from "node:path";
 import type { SshServer } from "./ssh-server.ts";
 
-/** By relative path: a file's content, or "-> target" for a link. A path that ends in "/" is an empty directory. */
+/** A file's content, or "-> target" for a link, by relative path. A path that ends in "/" is an empty directory. */
 export type Tree = Record<string, string>;
 
 /** A name that breaks out of every careless command, and creates the file "hacked" if it does. */

@@ -178,7 +178,7 @@ export class SshServer {
     this.#process?.kill("SIGCONT");
   }
 
-  /** Of the listening process, whose mount namespace all sessions share. */
+  /** The id of the listening process, whose mount namespace all sessions share. */
   get pid(): number | undefined {
     return this.#process?.pid;
   }

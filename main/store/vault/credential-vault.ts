@@ -264,7 +264,7 @@ export const isPortable = (secret: string): boolean => secret.startsWith(PORTABL
 const sealSecret = (key: Buffer, plain: Buffer): string => PORTABLE_PREFIX + seal(key, plain);
 const openSecret = (key: Buffer, secret: string): Buffer => open(key, secret.slice(PORTABLE_PREFIX.length));
 
-/** Null for a secret that the backup's key does not open; it has to be entered again. */
+/** Returns null for a secret that the backup's key does not open. The user has to enter it again. */
 function translateSecret(secret: string, bundleKey: Buffer, dataKey: Buffer): string | null {
   if (secret === "") return secret;
   if (!isPortable(secret)) return null;

@@ -112,7 +112,7 @@ export function ConnectionManagerDialog({ onClose }: { onClose(): void }) {
   );
 }
 
-/** For what goes on after the dialog has closed: by then `onClose` would close whatever was opened since. */
+/** Returns an `onClose` that does nothing once the dialog has closed. It would close what was opened since. */
 function useCloseOnce(onClose: () => void): () => void {
   const isOpen = useRef(false);
   useEffect(() => {
@@ -161,7 +161,7 @@ function SearchBox({ placeholder, query, onChange }: SearchBoxProps) {
   );
 }
 
-/** From what was typed down to the first connection found, where Enter opens it. */
+/** The arrow down key moves the focus from the search to the first connection found, where Enter opens it. */
 function goToFirstHit(event: KeyboardEvent<HTMLInputElement>): void {
   const hit = event.currentTarget.closest(".dialog")?.querySelector<HTMLElement>(".tree-row:not(.is-folder)");
   if (event.key !== "ArrowDown" || !hit) return;

@@ -30,7 +30,7 @@ export function useTrash(confirm: Confirm) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the manager opens
   useEffect(() => void load(), []);
 
-  /** One action at a time for each item. */
+  /** Does nothing while another action on the item is in flight. */
   const actOn = async (trashId: string, failure: Failure, action: () => Promise<unknown>) => {
     if (pending.current.has(trashId)) return;
     pending.current.add(trashId);

@@ -47,7 +47,7 @@ export function BatchBar({ tree, count, owner, connect }: BatchBarProps) {
     notifyBatchResult(action, connections.length - failed.length, failed.length);
   };
 
-  /** They begin one after another, and their servers are awaited together. */
+  /** Starts the sessions one after another, and then waits for all their servers together. */
   const connectSelected = async () => {
     const connections = selectedConnections(tree);
     tree.setState({ batchAction: "batchConnect" });
@@ -109,7 +109,7 @@ export function BatchBar({ tree, count, owner, connect }: BatchBarProps) {
   );
 }
 
-/** In the order in which they are shown, without those deleted elsewhere. */
+/** Returns them in the order in which they are shown, without those that another window has deleted. */
 function selectedConnections(tree: Tree): ConnectionConfig[] {
   const { selectedIds } = tree.getState();
   return collectNodesInDisplayOrder(useConnectionStore.getState()).flatMap(({ kind, value }) =>

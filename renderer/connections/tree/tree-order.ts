@@ -38,7 +38,7 @@ export function sortContainers(state: ConnectionTreeState): Map<string, TreeNode
   return containers;
 }
 
-/** For one container; who needs several sorts them all at once. */
+/** Sorts a single container. To sort several, use `sortContainers`. */
 export const sortContainerNodes = (state: ConnectionTreeState, containerId: string): TreeNode[] =>
   sortContainers(state).get(containerId) ?? [];
 

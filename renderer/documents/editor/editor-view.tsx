@@ -126,6 +126,6 @@ function DocumentPane({ document, editor, wordWrap }: DocumentPaneProps) {
   );
 }
 
-/** Not while the user types elsewhere, or walks a row of tabs with the keyboard. */
+/** Whether the editor may take the focus: not while the user types elsewhere, or moves along a row of tabs. */
 const mayTakeFocus = () =>
   !document.activeElement?.closest('input, textarea, .terminal-pane, [role="tab"], [role="dialog"]');

@@ -17,7 +17,7 @@ export interface RemoteArchive {
 /** The archive that the extract dialog asks about. */
 export const useExtractStore = create<{ archive: RemoteArchive | null }>(() => ({ archive: null }));
 
-/** For an archive of the active session. */
+/** Opens the dialog for an archive of the active session. */
 export function openExtractDialog({ path, name }: Omit<RemoteArchive, "sessionId">): void {
   const sessionId = getActiveSessionId();
   if (sessionId) useExtractStore.setState({ archive: { sessionId, path, name } });

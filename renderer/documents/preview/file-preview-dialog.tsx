@@ -17,7 +17,7 @@ import {
 } from "./preview-navigation.tsx";
 import type { Preview } from "./preview-store.ts";
 
-/** One turn of a wheel comes as many events. */
+/** One turn of a wheel causes many events, and must show only the next file. */
 const WHEEL_GATE_MS = 300;
 
 /** A file of any kind, with the directory's other files a key or a turn of the wheel away. */

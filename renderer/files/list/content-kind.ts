@@ -4,7 +4,7 @@ import type { SessionEntry } from "../../state/sessions.ts";
 export type SftpDirectoryContentKind =
   "connecting" | "disconnected" | "error" | "searching" | "search-empty" | "loading" | "empty";
 
-/** Null when the rows are shown. */
+/** Returns null when the rows are shown. */
 export function getSftpDirectoryContentKind(input: {
   connectionStatus: SessionEntry["status"] | undefined;
   hasCachedDirectory: boolean;

@@ -60,7 +60,7 @@ const FileCell = memo(function FileCell(props: EntryState) {
   );
 });
 
-/** Beside the cell, on the side where there is room. */
+/** Shows the card beside the cell, on the side where there is room. */
 function showGridTooltip(entry: RemoteFileEntry, cell: HTMLElement): void {
   const { left, right, top } = cell.getBoundingClientRect();
   const x = right + 8 + 200 > window.innerWidth ? left - 210 : right + 8;

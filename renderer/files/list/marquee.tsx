@@ -74,7 +74,7 @@ function ignoreClickOfRelease(): void {
   setTimeout(() => listening.abort());
 }
 
-/** From the window's coordinates to those of what the area scrolls. Kept inside, or the box would stretch the area. */
+/** Converts a point of the window to one of the area's content, and keeps it inside: the box would stretch the area. */
 function inContent(area: HTMLElement, { x, y }: Point): Point {
   const { left, top } = area.getBoundingClientRect();
   return {

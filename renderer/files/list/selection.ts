@@ -14,7 +14,7 @@ const shownPaths = (): string[] => getSortedFiles().map(({ path }) => path);
 
 export const selectAll = (): void => setSelection(shownPaths());
 
-/** Both ends included; nothing when one of them lies outside the list. */
+/** Returns the paths from one index to the other, both included, or none when one lies outside the list. */
 function getSftpRangePaths(paths: readonly string[], anchorIndex: number, targetIndex: number): string[] {
   const first = Math.min(anchorIndex, targetIndex);
   const last = Math.max(anchorIndex, targetIndex);
@@ -38,7 +38,7 @@ export function handleFileClick(
   else selectOne(path, ctrlKey || metaKey);
 }
 
-/** For the keyboard. Extending leaves the anchor where it is; without one it starts at the focused entry. */
+/** Selects an entry by keyboard. A range starts at the anchor or, without one, at the focused entry. */
 export function selectFileIndex(index: number, extend: boolean, toggle: boolean): void {
   const paths = shownPaths();
   const target = paths[index];

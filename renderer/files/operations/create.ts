@@ -55,7 +55,7 @@ async function askForPath(directory: string, label: string): Promise<string | un
   return name && acceptTypedName(name) ? joinSftpPath(directory, name.trim()) : undefined;
 }
 
-/** Stands for a new entry until its directory is listed again. */
+/** What the list shows for a new entry until its directory is listed again. */
 const placeholder = (path: string, type: "file" | "directory"): RemoteFileEntry => ({
   name: basename(path),
   path,

@@ -24,7 +24,7 @@ export function notifyFailures(what: PlainTextKey, failed: Failures): void {
 /** Ends a notice about several entries with the reason of the first failure, without what a command says after it. */
 export const whyOf = ([first]: Failures): string => (first ? `: ${errorMessage(first.error).split("\n", 1)}` : "");
 
-/** One path after another. All the reasons are in the log. */
+/** Runs the action for one path after another, and logs the reason of each failure. */
 export async function forEachPath(
   paths: readonly string[],
   action: (path: string) => Promise<unknown>,
@@ -59,7 +59,7 @@ export async function requestForPaths(
   return result;
 }
 
-/** Null when the directory cannot be listed. */
+/** Returns null when the directory cannot be listed. */
 export const listRemotePaths = (sessionId: string, directory: string): Promise<Set<string> | null> =>
   readWholeListing(sessionId, directory).then(
     (entries) => new Set(entries.map(({ path }) => path)),

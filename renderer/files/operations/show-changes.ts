@@ -135,7 +135,7 @@ export async function reloadDirectories(sessionId: string, directories: readonly
   await Promise.all([...new Set(directories)].filter(isHeld).map((path) => reload(sessionId, path)));
 }
 
-/** For a change of attributes: reloads the current directory and wherever else the paths show, search results too. */
+/** Call this after a change of attributes. Reloads all that shows one of the paths, search results too. */
 export async function reloadEntries(sessionId: string, paths: readonly string[]): Promise<void> {
   const directories = new Set([getCurrentPath(sessionId), ...parentsOf(paths)]);
   await Promise.all(directories.values().map((path) => reload(sessionId, path)));

@@ -43,7 +43,7 @@ interface SizedEditorProps extends CodeEditorProps {
 const LazyWidget = lazy(() => import("./widget.tsx"));
 let PreloadedWidget: ComponentType<CodeEditorProps> | undefined;
 
-/** For what is about to open an editor: the user may type into it at once. */
+/** Call this before an editor is shown, so that the user can type into it at once. */
 export async function preloadCodeEditor(): Promise<void> {
   PreloadedWidget ??= (await import("./widget.tsx")).default;
 }

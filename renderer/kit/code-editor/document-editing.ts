@@ -10,7 +10,7 @@ import {
 } from "@codemirror/view";
 import type { Translate } from "../../texts/index.ts";
 
-/** So much of a text tells how it is indented. */
+/** How much of a text is read to find out whether it is indented with tabs. */
 const INDENT_SAMPLE_LENGTH = 65_536;
 
 /** What editing a whole file needs beyond a field. */

@@ -36,7 +36,7 @@ export function Card({ dialog, label, tooltip, className, children }: CardProps)
   );
 }
 
-/** For a control in a card, whose double-click must not open the card's dialog. */
+/** Keeps the double-click on a control in a card from opening the card's dialog. */
 export const keepFromCard = (event: SyntheticEvent): void => event.stopPropagation();
 
 /** Says why there are no figures. */

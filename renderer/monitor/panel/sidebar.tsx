@@ -53,7 +53,7 @@ export const Sidebar = memo(function Sidebar() {
   );
 });
 
-/** Without a session in front, id and host are empty. */
+/** Returns an empty id and host when the tab in front has no session. */
 function selectActiveSession(state: ConnectionState) {
   const sessionId = sessionInFront(state) ?? "";
   const session = state.sessions.get(sessionId);

@@ -26,7 +26,7 @@ export function IpTypeTag({ type }: { type: IpType }) {
   return <Tag color={TAG_COLORS[type]} label={t(`ipTypeTag.${type}`)} />;
 }
 
-/** Nothing for a type that has no tag. */
+/** Draws nothing for a type that has no tag. */
 export function OrganizationTag({ type }: { type: string }) {
   const t = useText();
   const tag = new Map([

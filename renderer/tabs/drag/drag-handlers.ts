@@ -32,7 +32,7 @@ const ESCAPE_RELEASE_TIMEOUT_MS = 250;
 
 type TabDragEvent = DragEvent<HTMLElement>;
 
-/** While a tab of this window is dragged. */
+/** Set while a tab of this window is dragged. */
 let ownDrag: { bar: DOMRect; lastPointer?: Pointer; leftWindowAt?: number; isOverOtherBar?: boolean } | undefined;
 let detachTimer: ReturnType<typeof setTimeout> | undefined;
 

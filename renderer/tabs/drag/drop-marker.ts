@@ -29,7 +29,7 @@ export function updateDropIndicator(list: HTMLElement, slot: number): void {
   useTabDrag.setState({ marker: placeDropMarker(tabs, slot, leading) });
 }
 
-/** Once per frame, for the latest pointer. */
+/** Moves the marker once per frame, to the latest place of the pointer. */
 export function moveMarkerTo(list: HTMLElement, { clientX, clientY }: Pointer): void {
   markedPointer = { clientX, clientY };
   pendingFrame ??= requestAnimationFrame(() => {

@@ -7,7 +7,7 @@ import { usePendingNotes } from "./pending-notes.ts";
 import type { VersionNote } from "./version-notes.ts";
 import "./update-notes-dialog.css";
 
-/** Stands beside the large dialogs, so that it takes the place of none. */
+/** Drawn beside the large dialogs, so that it takes the place of none. */
 export function PendingReleaseNotes() {
   const pending = usePendingNotes();
   return pending && <UpdateNotesDialog {...pending} onClose={() => usePendingNotes.setState(null)} />;

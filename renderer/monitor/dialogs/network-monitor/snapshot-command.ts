@@ -4,9 +4,9 @@ export const UDP_TIERS = ["-unap", "-una"];
 export const TIER_MARK_TCP = "---ZV_TCP_TIER---";
 export const TIER_MARK_UDP = "---ZV_UDP_TIER---";
 export const UDP_SECTION_MARK = "---ZV_NET_UDP---";
-/** Stands where there are more sockets than were asked for. */
+/** Printed after the last socket when the server has more than were asked for. */
 const MORE_MARK = "---ZV_NET_MORE---";
-/** Of each protocol. As many make some 500 KB. */
+/** The limit for each protocol. As many sockets make some 500 KB. */
 export const SOCKET_LIMIT = 5000;
 
 export function buildNetworkSnapshotCommand(socketLimit: number, tcpStart = 0, udpStart = 0): string {

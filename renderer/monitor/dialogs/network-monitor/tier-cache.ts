@@ -2,7 +2,7 @@ import { type SnapshotSections, TCP_TIERS, UDP_TIERS } from "./snapshot-command.
 
 const TIER_CACHE_LIMIT = 32;
 
-/** By session, where in the lists of option sets the next poll begins. The entry written last stands last. */
+/** For each session, where in the lists of option sets the next poll begins. The latest entry is last. */
 const tierCache = new Map<string, { tcp: number; udp: number }>();
 
 export const getCachedTiers = (sessionId: string) => tierCache.get(sessionId) ?? { tcp: 0, udp: 0 };

@@ -116,7 +116,7 @@ function useProcesses(sessionId = "") {
   return { processes, hasProcessSnapshot, processTotal };
 }
 
-/** From the store, since the core reports a problem only once, and may have done so before the dialog was opened. */
+/** Reads the problem from the store: the core reports it only once, perhaps before the dialog was opened. */
 function useChannelProblem(sessionId: string | undefined) {
   const problem = useMonitorStore(({ channelProblem }) => channelProblem.get(sessionId ?? ""));
 
