@@ -1,6 +1,6 @@
 /**
- * Where an arrow key, Home or End leads in a column of controls, around its ends. None for other keys, and while the
- * focus is elsewhere (`place` is then -1).
+ * Returns where an arrow key, Home or End leads in a column of controls, around its ends. Undefined for other keys, and
+ * while the focus is elsewhere (`place` is then -1).
  */
 export function placeInColumn(key: string, place: number, count: number): number | undefined {
   if (place < 0) return undefined;

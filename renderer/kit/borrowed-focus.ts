@@ -7,9 +7,9 @@ export function focusText(field: HTMLInputElement): void {
 }
 
 /**
- * For what has the focus only while it is shown, such as a menu, a list or the field for a name. When it goes, the focus
- * returns to where it was before, unless it has moved on elsewhere. `take` gives the focus to something in the element;
- * an element without it gets the focus later, if at all.
+ * Lends the focus to what has it only while it is shown, such as a menu or the field for a name. When that goes, the
+ * focus returns to where it was before, unless it has moved on elsewhere. `take` gives the focus to something in the
+ * element; an element without it gets the focus later, if at all.
  */
 export function useBorrowedFocus<Shown extends HTMLElement>(
   element: RefObject<Shown | null>,

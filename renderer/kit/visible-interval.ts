@@ -8,9 +8,9 @@ let startedAt = 0;
 let lastTick = 0;
 
 /**
- * For what changes on the screen by itself, at a multiple of half a second. All callers share one timer, so that their
- * changes are drawn in the same frames. The timer stops while the window is minimised, and calls back at once when the
- * window is shown again. The function returned ends it.
+ * Like `setInterval`, for what changes on the screen by itself, at a multiple of half a second. All callers share one
+ * timer, so that their changes are drawn in the same frames. The timer stops while the window is minimised, and calls
+ * back at once when the window is shown again. The function returned ends it.
  */
 export function setVisibleInterval(callback: () => void, intervalMs: number): () => void {
   const interval = { callback, ticks: Math.ceil(intervalMs / TICK_MS) };

@@ -5,7 +5,7 @@ type Save = () => unknown;
 const saves = new Set<Save>();
 
 /**
- * For what is saved a moment after the last change: `save` is called at once before the window closes or its page
+ * Registers what is saved a moment after the last change: `save` is called before the window closes or its page
  * reloads. The function returned unregisters it.
  */
 export function onLeaving(save: Save): () => void {
@@ -24,8 +24,8 @@ type Settle = () => Promise<boolean>;
 const drafts = new Set<Settle>();
 
 /**
- * For a dialog with entries of the user's. Before the window closes, `settle` asks about those that are not saved, and
- * returns whether they have been saved or given up. The function returned unregisters it.
+ * Registers a dialog with entries of the user's. Before the window closes, `settle` asks about those that are not
+ * saved, and returns whether they have been saved or given up. The function returned unregisters it.
  */
 export function onClosing(settle: Settle): () => void {
   drafts.add(settle);

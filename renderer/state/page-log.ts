@@ -50,8 +50,8 @@ export function logDebug(source: string, ...values: unknown[]): void {
 }
 
 /**
- * For a failure in the background, which the user is not shown: it goes to the console and to both debug logs. The
- * `source` is written like "full-screen", as in the core.
+ * Writes a failure that the user is not shown to the console and to both debug logs. The `source` is written like
+ * "full-screen", as in the core.
  */
 export function logFailure(source: string, ...details: unknown[]): void {
   console.warn(`[${source}]`, ...details);

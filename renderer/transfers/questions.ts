@@ -59,8 +59,8 @@ export const confirmProgram = (name: string): Promise<boolean> =>
   });
 
 /**
- * How to treat a target that exists; none when the item is to be left out. With `answersForAll`, which the other items
- * share, the user is offered to answer for them too.
+ * Asks how to treat a target that exists; undefined when the item is to be left out. With `answersForAll`, which the
+ * other items share, the user is offered to answer for them too.
  */
 export async function askConflictPolicy(
   conflict: Conflict,

@@ -22,8 +22,8 @@ function withoutPassword({ password: _, ...proxy }: ProxyConfig): ProxyConfig {
 }
 
 /**
- * What tells a jump host from the others of its connection, whatever is changed in it. One that was saved without an id
- * gets one made of its place and address.
+ * Returns an id that a jump host keeps, whatever else is changed in it. One that was saved without an id gets one made
+ * of its place and address.
  */
 export function proxyJumpIdentity(jump: JumpHostConfig, place = 0): string {
   const { id, host, port, username, authMethod } = jump;
@@ -87,8 +87,8 @@ async function sealProxy(edited: ProxyConfig | undefined, stored: ProxyConfig | 
 type Login = Pick<JumpHostConfig, "authMethod" | "password" | "privateKey" | "passphrase">;
 
 /**
- * The secrets that a way of logging in uses. The others are kept until the user chooses another way, because some servers
- * want both a key and a password.
+ * The secrets that a way of logging in uses. The others are kept until the user chooses another way, because some
+ * servers want both a key and a password.
  */
 async function sealLogin(edited: Login, stored: Login | undefined, encrypt: Encrypt) {
   const isWayKept = edited.authMethod === stored?.authMethod;

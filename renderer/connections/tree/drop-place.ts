@@ -13,8 +13,8 @@ const EDGE_FOR_CONNECTIONS = 6;
 const MIN_EDGE = 3;
 
 /**
- * Over a connection: its upper half stands for the place before it, its lower half for the one after it. The last of a
- * folder leaves its middle out, so that a resting hand changes nothing there.
+ * The upper half of a connection's row stands for the place before it, the lower half for the one after it. The last of
+ * a folder leaves its middle out, so that a resting hand changes nothing there.
  */
 export function getConnectionDropPlacement(relativeY: number, hasNextSibling: boolean): "before" | "after" | "keep" {
   if (relativeY < (hasNextSibling ? 0.5 : 0.35)) return "before";

@@ -24,8 +24,8 @@ interface MediaProps {
 }
 
 /**
- * Even a small file can keep the browser drawing for ever. The core then reports that the frame hangs, and removing the
- * frame ends its process.
+ * Shows a media file in a frame. Even a small one can keep the browser drawing for ever. The core then reports that the
+ * frame hangs, and removing the frame ends its process.
  */
 function Media({ address, name, kind }: MediaProps) {
   const t = useText();

@@ -5,9 +5,9 @@ import { useText } from "../../texts/index.ts";
 import { useConfirm } from "./use-confirm.tsx";
 
 /**
- * For a dialog with entries of the user's. Once they have changed, a stray Escape or a click beside the dialog asks
- * before it drops them, and so does closing the window. The component draws `question` in its own output, and begins with
- * `keptDraft(name)`, which after a crash is the last `draft`.
+ * Guards the user's entries in a dialog. Once they have changed, a stray Escape or a click beside the dialog asks
+ * before it drops them, and so does closing the window. The component draws `question` in its own output, and
+ * begins with `keptDraft(name)`, which after a crash is the last `draft`.
  */
 export function useGuardedClose(hasChanges: boolean, close: () => void, name: string, draft: object) {
   const t = useText();

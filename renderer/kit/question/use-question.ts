@@ -9,8 +9,8 @@ interface Pending<Question, Answer> {
 }
 
 /**
- * One question at a time, with a promise of its answer. A newer question, or the end of the component, answers the
- * one still open with `unanswered`, so that nobody waits for ever.
+ * Asks one question at a time, and returns a promise of its answer. A newer question, or the end of the component,
+ * answers the one still open with `unanswered`, so that nobody waits for ever.
  */
 export function useQuestion<Question, Answer>(unanswered: Answer) {
   const [pending, setPending] = useState<Pending<Question, Answer> | null>(null);
