@@ -2,7 +2,6 @@ import type { ErrorKind } from "../../bridge/error-kinds.ts";
 import type { HostKeyInfo, SshCloseInfo, SshRetryInfo } from "../../bridge/records/sessions.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 
-/** The events of a session. */
 export interface SessionEventMap {
   data: [text: string];
   /** The shell is open. `isReconnected` is true after an automatic reconnect. */

@@ -22,7 +22,6 @@ import { useQuickCommandStore } from "./quick-command-store.ts";
 import { RenameInput } from "./rename-input.tsx";
 import { runByClick } from "./run-command.ts";
 
-/** The commands of the open group. */
 export function CommandGrid({ groupId, sendMode }: { groupId: string; sendMode: SendMode }) {
   const t = useText();
   const allCommands = useQuickCommandStore((state) => state.commands);

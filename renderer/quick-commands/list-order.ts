@@ -14,7 +14,6 @@ export function commandsIn(groupId: string, commands: QuickCommand[], groups: Qu
   return commands.filter((command) => !groupIds.has(command.groupId));
 }
 
-/** The command as a member of the group. */
 export const inGroup = (command: QuickCommand, groupId: string): QuickCommand => ({
   ...command,
   groupId: groupId === UNGROUPED ? undefined : groupId,

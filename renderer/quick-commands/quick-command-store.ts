@@ -13,7 +13,6 @@ export interface QuickCommandLists {
   groups: QuickCommandGroup[];
 }
 
-/** A command or a group of the panel. */
 export interface PanelItem {
   type: "cmd" | "group";
   id: string;
