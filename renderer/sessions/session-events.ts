@@ -17,7 +17,7 @@ export function followSessions(): () => void {
       changeStatus(sessionId, { status: "connected", connectedAt: Date.now(), disconnectedAt: undefined }),
     ),
     ssh.onRetrying((sessionId) => changeStatus(sessionId, { status: "connecting", disconnectedAt: undefined })),
-    ssh.onError(fail),
+    ssh.onError(showFailure),
     ssh.onClosed((sessionId, info) =>
       changeStatus(sessionId, {
         status: "disconnected",
@@ -47,13 +47,15 @@ function changeStatus(sessionId: string, updates: Partial<SessionEntry> & Pick<S
   else emitLinkLost(sessionId, updates.status);
 }
 
-function fail(sessionId: string, error: string, kind?: ErrorKind): void {
+export function showFailure(sessionId: string, error: string, kind?: ErrorKind): void {
   logFailure("RENDER", "onError:", sessionId, error);
-  const { sessions, connections } = useConnectionStore.getState();
+  const { sessions, connections, updateSession } = useConnectionStore.getState();
   const connectionId = sessions.get(sessionId)?.connectionId;
   const connection = connections.find(({ id }) => id === connectionId);
   if (connection && kind === "authentication") {
-    // The session goes on as "connecting" until the user has answered.
+    // The session goes on as "connecting" until the user has answered. If the page crashes before that, the next one
+    // asks again because of the error.
+    updateSession(sessionId, { error });
     dropQuestions(sessionId);
     askPassword({ sessionId, connection, error });
   } else {

@@ -1,4 +1,5 @@
 import { useRemoteDocumentStore } from "../documents/document-store.ts";
+import { showFailure } from "../sessions/session-events.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { logFailure } from "../state/page-log.ts";
@@ -108,8 +109,10 @@ async function claimSession(session: SessionEntry): Promise<void> {
   const { updateSession, removeTab, removeSession } = useConnectionStore.getState();
   try {
     const status = await window.zyravik.ssh.reattach(session.id);
-    const isStillFailed = session.status === "error" && status === "disconnected";
-    if (!isStillFailed) updateSession(session.id, { status });
+    // The events that the core has kept for this page have arrived before the answer.
+    const { status: shownStatus, error } = useConnectionStore.getState().sessions.get(session.id) ?? session;
+    if (status !== "disconnected" || !error) updateSession(session.id, { status });
+    else if (shownStatus === "connecting") showFailure(session.id, error, "authentication");
     useRemoteDocumentStore.getState().setSessionConnected(session.id, status === "connected");
     restoreRunningTransfers(session.id).catch((error) => logFailure("transfers", error));
   } catch {

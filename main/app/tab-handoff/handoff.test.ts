@@ -8,6 +8,7 @@ import { waitUntil } from "../../../tests/support/wait.ts";
 
 const core = await startSshCore({ after });
 const { registerTabHandoffHandlers } = await import("./handoff-handlers.ts");
+const { registerPageReloadHandlers } = await import("./page-reload.ts");
 
 const SCREEN = { x: 0, y: 0, width: 1920, height: 1040 };
 const STATE: TabState = {
@@ -15,13 +16,14 @@ const STATE: TabState = {
   connectionId: "",
   host: "",
   terminalBuffer: "tester$ ",
-  workingDirectory: {},
+  workingDirectory: { cwd: "/srv" },
   commandHistory: [],
 };
 const COUNT = 200_000;
 
 const desktop = { displays: async () => [{ bounds: SCREEN, workArea: SCREEN }] } as Desktop;
 registerTabHandoffHandlers(desktop);
+registerPageReloadHandlers();
 
 /**
  * Opens a window with a session. When it is asked for the tab's state, the shell first prints more than the core holds
@@ -88,6 +90,9 @@ test("only the new window can claim a detached session, once, and it gets what w
   child.zyravik.system.rendererReady({ handoffId });
   assert.deepEqual(await result, { success: true, sessionId });
   assert.deepEqual(source.consumed, ["tab"]);
+  // If the new window crashes now, its next page gets what came with the tab.
+  const kept = await child.zyravik.system.fetchKeptTab(sessionId);
+  assert.deepEqual([kept.workingDirectory, kept.isTerminalWhole], [STATE.workingDirectory, false]);
   source.page.bridged.close();
   await assertHasAllOutput(child, sessionId);
   assert.doesNotMatch(source.session.output, /seq/);

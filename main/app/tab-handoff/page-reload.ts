@@ -15,6 +15,11 @@ const openTabs = new Map<number, string>();
 /** What was typed into the open dialogs of each window, by page id. It may be a password: never store or log it. */
 const openDialogs = new Map<number, string>();
 
+/** Keeps the state for the next page in the same window. */
+export function keepTabState(sessionId: string, pageId: number, state: TabState): void {
+  keptStates.set(sessionId, { pageId, state });
+}
+
 /**
  * Restores the tabs when a page is reloaded, on purpose or after a crash. Before a planned reload, the page saves the
  * complete state of each tab. After a crash, there is only what the page had to save earlier, such as unsaved text, and
@@ -24,9 +29,9 @@ export function registerPageReloadHandlers(): void {
   registerHandle(IPC_CHANNELS.SYSTEM_HOLD_SESSIONS, ({ pageId }) =>
     sessionAccess.ownedBy(pageId).forEach(keepSessionOutput),
   );
-  registerHandle(IPC_CHANNELS.SYSTEM_KEEP_TAB, ({ pageId }, sessionId, state) => {
-    keptStates.set(sessionId, { pageId, state });
-  });
+  registerHandle(IPC_CHANNELS.SYSTEM_KEEP_TAB, ({ pageId }, sessionId, state) =>
+    keepTabState(sessionId, pageId, state),
+  );
   registerHandle(IPC_CHANNELS.SYSTEM_FETCH_KEPT_TAB, ({ pageId }, sessionId): KeptTab => {
     const kept = keptStates.get(sessionId);
     const state = kept?.pageId === pageId ? kept.state : undefined;

@@ -12,6 +12,7 @@ import { sessionScope } from "../../ssh/scopes.ts";
 import { attachSshWindowListeners, endSession, keepSessionOutput, slowDownFloods } from "../../ssh/session-handlers.ts";
 import { debugLog, messageOf } from "../../utils/logs.ts";
 import { Scope } from "../../utils/scope.ts";
+import { keepTabState } from "./page-reload.ts";
 
 /** The time limit for each step of the move. A slow computer may need longer for the whole move. */
 const STALL_TIMEOUT_MS = 20_000;
@@ -114,6 +115,8 @@ export class PendingWindowHandoff implements SessionHandoff {
     if (!this.isPending || !this.#target) return;
     if (this.tab.kind === "session") {
       if (!this.#state) return; // the target cannot show a session that it has not claimed
+      // The target saves its own copies only later, and may crash before that.
+      keepTabState(this.tab.sessionId, this.#target.id, this.#state);
       handSessionTo(this.tab.sessionId, this.#target);
     }
     sendToPage(this.source.id, IPC_CHANNELS.SYSTEM_EXTERNAL_TAB_CONSUMED, this.tab);

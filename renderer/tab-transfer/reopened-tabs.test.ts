@@ -1,0 +1,51 @@
+import assert from "node:assert/strict";
+import test from "node:test";
+import { core } from "../../tests/support/page-globals.ts";
+import { connection } from "../../tests/support/records.ts";
+import { followSessions } from "../sessions/session-events.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import { useSessionQuestions } from "../state/session-questions.ts";
+import { claimSessions } from "./reopened-tabs.ts";
+
+test("after a crash a refused login is asked about again, and another failure is shown", async () => {
+  core.connections = [connection()];
+  const { addSession, loadConnections, updateSession } = useConnectionStore.getState();
+  await loadConnections();
+  followSessions();
+  const session = {
+    connectionId: "web",
+    connectionName: "",
+    host: "",
+    status: "connecting",
+    cols: 80,
+    rows: 24,
+  } as const;
+  for (const id of ["asked", "refused meanwhile", "failed meanwhile", "given up", "lost"]) {
+    core.sessions.set(id, "disconnected");
+    addSession({ id, ...session });
+  }
+  core.emit("ssh:error", "asked", "wrong password", "authentication");
+  updateSession("given up", { status: "error", error: "wrong password" });
+  // As in the next page, which has the sessions but no questions.
+  useSessionQuestions.setState({ questions: [] });
+  core.handlers["ssh:reattach"] = (sessionId: string) => {
+    if (sessionId === "refused meanwhile") core.emit("ssh:error", sessionId, "wrong password", "authentication");
+    if (sessionId === "failed meanwhile") core.emit("ssh:error", sessionId, "no route");
+    return "disconnected";
+  };
+  await claimSessions();
+
+  const asked = useSessionQuestions.getState().questions.map(({ info }) => info.sessionId);
+  assert.deepEqual(asked.sort(), ["asked", "refused meanwhile"]);
+  const { sessions } = useConnectionStore.getState();
+  assert.deepEqual(
+    Array.from(sessions.values(), ({ id, status, error }) => [id, status, error]),
+    [
+      ["asked", "connecting", "wrong password"],
+      ["refused meanwhile", "connecting", "wrong password"],
+      ["failed meanwhile", "error", "no route"],
+      ["given up", "error", "wrong password"],
+      ["lost", "disconnected", undefined],
+    ],
+  );
+});
