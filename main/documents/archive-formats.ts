@@ -20,19 +20,23 @@ function unzip(archive: string, directory: string): string {
   return `{ unzip -q -o ${archive} -d ${directory} || { [ $? = 1 ] && [ "$(${packed})" = "$(${unpacked})" ]; }; }`;
 }
 
+/** Also exits with 1 after a mere warning. Then each file in its list has to be there. */
+function unrar(archive: string, directory: string): string {
+  const list = `unrar lb ${archive}`;
+  const isThere = `[ -e ${directory}/"$name" ] || [ -L ${directory}/"$name" ]`;
+  const isWhole = `[ -n "$(${list})" ] && ${list} | while IFS= read -r name; do ${isThere} || exit 1; done`;
+  return `{ unrar x -o+ ${archive} ${directory}/ || { [ $? = 1 ] && ${isWhole}; }; }`;
+}
+
 const ARCHIVE_FORMATS: ArchiveFormat[] = [
   { suffixes: [".tar.gz", ".tgz"], command: tar("-xzf") },
   { suffixes: [".tar.bz2", ".tbz2"], command: tar("-xjf") },
   { suffixes: [".tar.xz", ".txz"], command: tar("-xJf") },
   { suffixes: [".tar.zst", ".tzst"], command: tar("--zstd -xf") },
-  {
-    suffixes: [".zip"],
-    wildcards: /[*?[\\]/,
-    command: unzip,
-  },
+  { suffixes: [".zip"], wildcards: /[*?[\\]/, command: unzip },
   { suffixes: [".tar"], command: tar("-xf") },
   { suffixes: [".7z"], wildcards: /[*?]/, command: (archive, directory) => `7z x ${archive} -o${directory} -y` },
-  { suffixes: [".rar"], wildcards: /[*?]/, command: (archive, directory) => `unrar x -o+ ${archive} ${directory}/` },
+  { suffixes: [".rar"], wildcards: /[*?]/, command: unrar },
 ];
 
 export const detectRemoteArchiveFormat = (name: string): ArchiveFormat | undefined =>

@@ -101,8 +101,15 @@ test("16 MiB open and are saved, one byte more is neither, and a pipe is not ope
 
 const PACKED = { "same.txt": "new", "folder/added": "added", ".hidden": "dot", "current/file": "unpacked" };
 
-// A replacement for unrar that unpacks tar files. It fails without the option that overwrites existing files.
-writeTree(server, "bin", { unrar: '#!/bin/sh\n[ "$1 $2" = "x -o+" ] && tar -xf "$3" -C "$4"\n' });
+// A replacement for unrar that unpacks tar files. It fails without the option that overwrites existing files, and exits
+// with 1 if it has a warning or skips a file.
+const unrar = `#!/bin/sh
+[ "$1" = lb ] && { tar -tf "$2"; exit; }
+[ "$1 $2" = "x -o+" ] || exit 7
+tar -xf "$3" -C "$4" --exclude="*skipped*"
+! tar -tf "$3" | grep -q -e skipped -e warning
+`;
+writeTree(server, "bin", { unrar });
 fs.chmodSync(`${server.home}/bin/unrar`, 0o755);
 
 test("every format is unpacked into a new directory, whatever its name", async () => {
@@ -156,6 +163,15 @@ test("a zip file with backslashes is unpacked into folders, and one with a skipp
   await assert.rejects(sftp.extractArchive(id, `${root}/a[1].zip`, `${root}/new`, { overwrite: false }), /backslashes/);
   fs.rmSync(`${server.home}/bin/unzip`);
   assert.deepEqual(fs.readdirSync(root), ["a[1].zip", "out"]);
+});
+
+test("a rar file with a mere warning is unpacked, and one with a skipped file is refused", async () => {
+  const root = plant({});
+  for (const name of ["warning", "skipped"]) sh(plant({ [name]: "", b: "" }), `tar -cf ${root}/${name}.rar *`);
+  await sftp.extractArchive(id, `${root}/warning.rar`, `${root}/out`, { overwrite: false });
+  assert.deepEqual(readTree(`${root}/out`), { warning: "", b: "" });
+  await assert.rejects(sftp.extractArchive(id, `${root}/skipped.rar`, `${root}/new`, { overwrite: false }));
+  assert.deepEqual(fs.readdirSync(root), ["out", "skipped.rar", "warning.rar"]);
 });
 
 for (const isParentWritable of [true, false]) {
