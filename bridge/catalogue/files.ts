@@ -96,6 +96,12 @@ export const sftpChannels = {
   ),
   SFTP_MKDIR: request("sftp:mkdir", "sftp.mkdir", [ownedSession, remotePath], returns()),
   SFTP_CHMOD: request("sftp:chmod", "sftp.chmod", [ownedSession, remotePath, chmodMode, z.unknown()], returns()),
+  SFTP_CHMOD_ALL: request(
+    "sftp:chmod-all",
+    "sftp.chmodAll",
+    [ownedSession, remotePaths, chmodMode, z.boolean()],
+    returns<PathsResult>(),
+  ),
   SFTP_READ_FILE: request("sftp:read-file", "sftp.readFile", [ownedSession, remotePath], returns<string>()),
   SFTP_WRITE_FILE: request("sftp:write-file", "sftp.writeFile", [ownedSession, remotePath, fileContent], returns()),
   SFTP_READ_DOCUMENT: request(

@@ -9,7 +9,7 @@ import { cancelDeletions, deletePaths } from "./delete.ts";
 import { toEntryRow } from "./entries.ts";
 import { cancelListDirStream, listDir, listDirStream } from "./listing.ts";
 import { isSftpPathNotFoundError, pathInfo, stat } from "./path-info.ts";
-import { chmod, chown, chownAll } from "./permissions.ts";
+import { chmod, chmodAll, chown, chownAll } from "./permissions.ts";
 import { copy, rename } from "./rename-and-copy.ts";
 import { loadRepairs } from "./repairs.ts";
 import { cancelAllSearches, cancelSearch, search } from "./search.ts";
@@ -26,6 +26,7 @@ export function registerFileIpcHandlers(): void {
   registerHandle(IPC_CHANNELS.SFTP_COPY, (_, ...args) => copy(...args));
   registerHandle(IPC_CHANNELS.SFTP_CHOWN, (_, ...args) => chown(...args));
   registerHandle(IPC_CHANNELS.SFTP_CHOWN_ALL, (_, ...args) => chownAll(...args));
+  registerHandle(IPC_CHANNELS.SFTP_CHMOD_ALL, (_, ...args) => chmodAll(...args));
   registerHandle(IPC_CHANNELS.SFTP_CHMOD, (_, sessionId, path, mode, recursive) =>
     chmod(sessionId, path, mode, recursive === true),
   );

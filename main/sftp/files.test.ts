@@ -122,6 +122,20 @@ test("every operation acts on a hostile name and runs nothing", async () => {
   assert.ok(!existsSync(`${server.home}/hacked`));
 });
 
+test("a mode is set on every path that there is, and the others are reported", async () => {
+  const root = plant({ "folder/file": "", missing: "" });
+  const [folder, missing] = [`${root}/folder`, `${root}/missing`];
+  rmSync(missing);
+  for (const [mode, isRecursive, fileMode] of [
+    ["750", true, "750"],
+    ["700", false, "750"],
+  ] as const) {
+    const { succeeded, failed } = await sftp.chmodAll(id, [missing, folder], mode, isRecursive);
+    assert.deepEqual([succeeded, failed.map(({ path }) => path)], [[folder], [missing]]);
+    assert.deepEqual([modeOf(folder), modeOf(`${folder}/file`)], [mode, fileMode]);
+  }
+});
+
 test("a folder whose name is taken is not made, and the failure says so", async () => {
   const root = plant({ "folder/file": "kept" });
   for (const name of ["folder", "folder/file"])

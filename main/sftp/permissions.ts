@@ -1,18 +1,44 @@
-import { coreFailure } from "../../bridge/error-kinds.ts";
+import { coreFailure, kindOf, textForUser } from "../../bridge/error-kinds.ts";
 import type { PathsResult } from "../../bridge/records/transfers.ts";
 import { shellQuote } from "../../bridge/shell-quote.ts";
 import { LONG_COMMAND_TIMEOUT_MS } from "../ssh/commands.ts";
 import { sshManager } from "../ssh/manager.ts";
+import { forEachConcurrently } from "../utils/concurrently.ts";
 import { runForPaths } from "./many-paths.ts";
 import { runRemoteCommand } from "./remote-command.ts";
 
 const MAX_ACCOUNT_ID = 4_294_967_295;
 
+const MAX_RUNNING_CHANGES = 32;
+
 /** `mode` is three or four octal digits. */
 export async function chmod(sessionId: string, path: string, mode: string, isRecursive = false): Promise<void> {
-  if (!/^[0-7]{3,4}$/.test(mode)) throw coreFailure("权限必须是3或4位八进制数字");
+  assertMode(mode);
   if (!isRecursive) return sshManager.sftpChmod(sessionId, path, Number.parseInt(mode, 8));
   await runRemoteCommand(sessionId, `chmod -R -- ${mode} ${shellQuote(path)}`, LONG_COMMAND_TIMEOUT_MS);
+}
+
+/** Without `isRecursive`, this needs no command, which not every server runs. */
+export async function chmodAll(
+  sessionId: string,
+  paths: string[],
+  mode: string,
+  isRecursive: boolean,
+): Promise<PathsResult> {
+  assertMode(mode);
+  if (isRecursive) return runForPaths(sessionId, `chmod -R -- ${mode}`, paths);
+  const result: PathsResult = { succeeded: [], failed: [] };
+  await forEachConcurrently(paths, MAX_RUNNING_CHANGES, (path) =>
+    sshManager.sftpChmod(sessionId, path, Number.parseInt(mode, 8)).then(
+      () => result.succeeded.push(path),
+      (error) => result.failed.push({ path, error: textForUser(error), kind: kindOf(error) }),
+    ),
+  );
+  return result;
+}
+
+function assertMode(mode: string): void {
+  if (!/^[0-7]{3,4}$/.test(mode)) throw coreFailure("权限必须是3或4位八进制数字");
 }
 
 /** `owner` is "user" or "user:group". */

@@ -23,8 +23,10 @@ export async function deletePaths(sessionId: string, paths: readonly string[]): 
 
   const stop = new AbortController();
   stop.signal.addEventListener("abort", () => window.zyravik.sftp.cancelDelete(sessionId));
-  const deletion = requestForPaths(paths, stop.signal, (batch) =>
-    window.zyravik.sftp.delete(sessionId, batch, true),
+  const deletion = requestForPaths(
+    paths,
+    (batch) => window.zyravik.sftp.delete(sessionId, batch, true),
+    stop.signal,
   ).then((result) => recheckTimeouts(sessionId, result));
   const running = t("sftp.deletingItems", { count: paths.length });
   const { succeeded, failed, isCertain } = await notifyWhile(running, deletion, () => stop.abort());

@@ -40,14 +40,14 @@ export async function forEachPath(
  */
 export async function requestForPaths(
   paths: readonly string[],
-  signal: AbortSignal,
   request: (paths: string[]) => Promise<PathsResult>,
+  signal?: AbortSignal,
 ): Promise<PathsResult> {
   const result: PathsResult = { succeeded: [], failed: [] };
   for (let start = 0; start < paths.length; start += MAX_REQUEST_PATHS) {
     const batch = paths.slice(start, start + MAX_REQUEST_PATHS);
     try {
-      signal.throwIfAborted();
+      signal?.throwIfAborted();
       const { succeeded, failed } = await request(batch);
       result.succeeded.push(...succeeded);
       result.failed.push(...failed);

@@ -2,7 +2,7 @@ import type { RemoteFileEntry } from "../../../bridge/records/transfers.ts";
 import { notify, notifyWhile } from "../../state/notify.ts";
 import { t } from "../../texts/index.ts";
 import { type ChmodRequest, closeFileDialogs, useFileDialogStore } from "./dialog-store.ts";
-import { forEachPath, notifyFailures, requestForPaths, whyOf } from "./outcomes.ts";
+import { notifyFailures, requestForPaths, whyOf } from "./outcomes.ts";
 import { ask } from "./questions.ts";
 import { distrustListings, reloadEntries } from "./show-changes.ts";
 
@@ -14,8 +14,8 @@ export function openChmodDialog(sessionId: string, paths: readonly string[], ent
 /** The dialog closes only when the list shows the new permissions. */
 export async function applyChmod(request: ChmodRequest, mode: string, isRecursive: boolean): Promise<void> {
   const { sessionId, paths } = request;
-  const { succeeded, failed } = await forEachPath(paths, (path) =>
-    window.zyravik.sftp.chmod(sessionId, path, mode, isRecursive),
+  const { succeeded, failed } = await requestForPaths(paths, (batch) =>
+    window.zyravik.sftp.chmodAll(sessionId, batch, mode, isRecursive),
   );
   if (isRecursive) distrustListings(sessionId, paths);
   await reloadEntries(sessionId, paths);
@@ -31,7 +31,7 @@ export async function changeOwner(sessionId: string, paths: readonly string[]): 
   const owner = await ask.prompt(t("sftp.inputOwnerGroup"));
   if (!owner) return;
   const stop = new AbortController();
-  const change = requestForPaths(paths, stop.signal, (batch) => window.zyravik.sftp.chownAll(sessionId, batch, owner));
+  const change = requestForPaths(paths, (batch) => window.zyravik.sftp.chownAll(sessionId, batch, owner), stop.signal);
   const running = t("sftp.changingOwner", { count: paths.length });
   const { succeeded, failed } = await notifyWhile(running, change, () => stop.abort());
   await reloadEntries(sessionId, paths);
