@@ -1,7 +1,7 @@
 import path from "node:path/posix";
 import { coreFailure } from "../../bridge/error-kinds.ts";
 import type { ExtractOptions } from "../../bridge/records/transfers.ts";
-import { createMergeStaging, mergeInto } from "../sftp/merge.ts";
+import { fillAndMerge } from "../sftp/merge.ts";
 import { requireRemotePathInfo } from "../sftp/path-info.ts";
 import { stagedTree } from "../sftp/remote-cleanup.ts";
 import { quotePath, runRemoteCommand } from "../sftp/remote-command.ts";
@@ -34,18 +34,18 @@ export async function extractArchive(
     if (!overwrite) throw coreFailure("解压目标已存在，且未启用覆盖");
   }
 
-  const run = (command: string, signal?: AbortSignal) =>
-    runRemoteCommand(sessionId, command, LONG_COMMAND_TIMEOUT_MS, signal);
-  const isNew = existing.kind === "missing";
-  const staging = isNew ? createRemoteStagingPath(target, "extract") : await createMergeStaging(sessionId, target);
-  const leftover = stagedTree({ sessionId }, { staging });
-  await runStaged(sessionId, leftover, async (signal) => {
-    if (isNew) await sshManager.sftpMkdir(sessionId, staging);
-    const unpack = buildRemoteArchiveExtractCommand(format, archivePath, staging);
-    await run(unpack, signal).catch((error) => explainFullDisk(sessionId, staging, error));
-    if (permissions) await run(setModes(permissions, quotePath(staging)), signal);
-    if (isNew) await sshManager.sftpRename(sessionId, staging, target);
-    else await mergeInto(sessionId, staging, target, leftover);
+  const unpack = async (staging: string, signal: AbortSignal) => {
+    const run = (command: string) => runRemoteCommand(sessionId, command, LONG_COMMAND_TIMEOUT_MS, signal);
+    const command = buildRemoteArchiveExtractCommand(format, archivePath, staging);
+    await run(command).catch((error) => explainFullDisk(sessionId, staging, error));
+    if (permissions) await run(setModes(permissions, quotePath(staging)));
+  };
+  if (existing.kind !== "missing") return fillAndMerge(sessionId, target, unpack);
+  const staging = createRemoteStagingPath(target, "extract");
+  await runStaged(sessionId, stagedTree({ sessionId }, { staging }), async (signal) => {
+    await sshManager.sftpMkdir(sessionId, staging);
+    await unpack(staging, signal);
+    await sshManager.sftpRename(sessionId, staging, target);
   });
 }
 

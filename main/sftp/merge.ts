@@ -8,6 +8,7 @@ import { isSftpPermissionError, requireRemotePathInfo } from "./path-info.ts";
 import { stagedTree } from "./remote-cleanup.ts";
 import { quotePath } from "./remote-command.ts";
 import { defineRepair, type Repair } from "./repairs.ts";
+import { runStaged } from "./staged-operation.ts";
 import { createRemoteStagingPath, stagingName, withoutStagingNames } from "./staging.ts";
 
 /*
@@ -128,21 +129,32 @@ const finishMerge = async (sessionId: string, paths: MergePaths) => void (await 
 const unfinishedMerge = defineRepair("finish-merge", finishMerge, { isRetried: true });
 
 /**
- * Creates a staging directory for files that will be merged into the target. It is on the target's disk, so that they
- * only have to be renamed: the target may be a disk of its own, so the staging directory is inside it.
+ * Lets `fill` write files into a staging directory, and then moves them into the directory `target`. Both are on one
+ * disk, so that the files only have to be renamed: the target may be a disk of its own, so the staging directory is
+ * inside it.
  */
-export async function createMergeStaging(sessionId: string, target: string): Promise<string> {
+export async function fillAndMerge(
+  sessionId: string,
+  target: string,
+  fill: (staging: string, signal: AbortSignal) => Promise<unknown>,
+): Promise<void> {
+  let isCreated = false;
+  const mergeFrom = (staging: string) => {
+    const leftover = stagedTree({ sessionId }, { staging });
+    return runStaged(sessionId, leftover, async (signal) => {
+      await sshManager.sftpMkdir(sessionId, staging);
+      isCreated = true;
+      await fill(staging, signal);
+      await mergeInto(sessionId, staging, target, leftover);
+    });
+  };
   try {
-    const inside = path.join(target, stagingName("merge"));
-    await sshManager.sftpMkdir(sessionId, inside);
-    return inside;
+    await mergeFrom(path.join(target, stagingName("merge")));
   } catch (error) {
+    if (isCreated || !isSftpPermissionError(error)) throw error;
     // The user may still write to the directories in the target that are filled.
-    if (!isSftpPermissionError(error)) throw error;
+    await mergeFrom(createRemoteStagingPath(target, "merge"));
   }
-  const beside = createRemoteStagingPath(target, "merge");
-  await sshManager.sftpMkdir(sessionId, beside);
-  return beside;
 }
 
 /**
@@ -150,7 +162,7 @@ export async function createMergeStaging(sessionId: string, target: string): Pro
  * deleted: after a lost connection the merge is completed later, and files that cannot be moved are kept in a directory
  * that the user can see. `leftover` is the repair that would have deleted `source`.
  */
-export async function mergeInto(sessionId: string, source: string, target: string, leftover: Repair): Promise<void> {
+async function mergeInto(sessionId: string, source: string, target: string, leftover: Repair): Promise<void> {
   // Both changes to the stored repairs are written to disk together, so one of the two is always recorded.
   leftover.drop();
   const unfinished = await unfinishedMerge({ sessionId }, { source, target }).record();

@@ -4,7 +4,7 @@ import type { PathConflictPolicy } from "../../bridge/records/transfers.ts";
 import { shellQuote } from "../../bridge/shell-quote.ts";
 import { LONG_COMMAND_TIMEOUT_MS } from "../ssh/commands.ts";
 import { sshManager } from "../ssh/manager.ts";
-import { createMergeStaging, mergeInto } from "./merge.ts";
+import { fillAndMerge } from "./merge.ts";
 import { type ExistingPathInfo, requireRemotePathInfo, targetExists } from "./path-info.ts";
 import { stagedTree } from "./remote-cleanup.ts";
 import { quotePath, runRemoteCommand } from "./remote-command.ts";
@@ -129,17 +129,13 @@ done
 `;
 
 /** Copies the contents of a directory into another one. Nothing there is replaced before all of it has been copied. */
-async function mergeCopy(sessionId: string, sourcePath: string, targetPath: string): Promise<void> {
-  const staging = await createMergeStaging(sessionId, targetPath);
-  const [source, staged, target] = [`${sourcePath}/.`, staging, targetPath].map(quotePath);
-  const keepAttributes = `sh -c ${shellQuote(KEEP_ATTRIBUTES_SCRIPT)} sh ${staged} ${target}`;
-  const command = `cp -R ${source} ${staged} && find ${staged} -type f -exec ${keepAttributes} {} +`;
-  const leftover = stagedTree({ sessionId }, { staging });
-  await runStaged(sessionId, leftover, async (signal) => {
-    await runRemoteCommand(sessionId, command, LONG_COMMAND_TIMEOUT_MS, signal);
-    await mergeInto(sessionId, staging, targetPath, leftover);
+const mergeCopy = (sessionId: string, sourcePath: string, targetPath: string): Promise<void> =>
+  fillAndMerge(sessionId, targetPath, (stagingPath, signal) => {
+    const [source, staging, target] = [`${sourcePath}/.`, stagingPath, targetPath].map(quotePath);
+    const keepAttributes = `sh -c ${shellQuote(KEEP_ATTRIBUTES_SCRIPT)} sh ${staging} ${target}`;
+    const command = `cp -R ${source} ${staging} && find ${staging} -type f -exec ${keepAttributes} {} +`;
+    return runRemoteCommand(sessionId, command, LONG_COMMAND_TIMEOUT_MS, signal);
   });
-}
 
 async function requireSource(sessionId: string, sourcePath: string): Promise<ExistingPathInfo> {
   const source = await requireRemotePathInfo(sessionId, sourcePath);

@@ -18,11 +18,13 @@ export const isManagedName = (name: string): boolean => MANAGED_NAME.test(name);
 /** The mode of a staging file that will replace another file. Nobody else may read it until it has that file's mode. */
 export const PRIVATE_STAGING_MODE = 0o600;
 
+/** The beginning of the name of each staging file whose operation's id begins with `idPrefix`. */
+export const stagingPrefixOf = (idPrefix: string): string =>
+  STAGING_PREFIX + idPrefix.replace(/[^\w-]/g, "_").slice(0, MAX_ID_LENGTH);
+
 /** The UUID makes the name unique; the id only tells which operation wrote it. */
-export function stagingName(operationId: string): string {
-  const safeId = operationId.replace(/[^\w-]/g, "_").slice(0, MAX_ID_LENGTH) || "transfer";
-  return `${STAGING_PREFIX}${safeId}-${randomUUID()}${STAGING_SUFFIX}`;
-}
+export const stagingName = (operationId: string): string =>
+  `${stagingPrefixOf(operationId || "transfer")}-${randomUUID()}${STAGING_SUFFIX}`;
 
 export const createLocalStagingPath = (destination: string, operationId: string): string =>
   path.join(path.dirname(destination), stagingName(operationId));

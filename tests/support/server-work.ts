@@ -1,4 +1,5 @@
 import { spawnSync } from "node:child_process";
+import { randomUUID } from "node:crypto";
 import { readFileSync, writeSync } from "node:fs";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import { startSshCore } from "./ssh-core.ts";
@@ -13,6 +14,7 @@ const [, , directory = "", connection = "", root = "", purpose] = process.argv;
 const core = await startSshCore({ after: () => {} }, directory);
 (await import("../../main/sftp/file-handlers.ts")).registerFileIpcHandlers();
 (await import("../../main/documents/document-handlers.ts")).registerDocumentIpcHandlers();
+(await import("../../main/transfers/transfer-handlers.ts")).registerTransferIpcHandlers();
 const page = core.openPage({ after: () => {} });
 const { id } = await page.connect(JSON.parse(connection) as ConnectionConfig);
 const { sftp } = page.zyravik;
@@ -38,6 +40,12 @@ const work: Record<string, (generation: string) => Promise<unknown>> = {
   async unpack(generation) {
     await sftp.delete(id, [at("unpacked")], true);
     await sftp.extractArchive(id, at(`${generation}.tgz`), at("unpacked"), { overwrite: false });
+  },
+  upload: (generation) => sftp.upload(id, at(generation), at("uploaded"), randomUUID()),
+  download: (generation) => sftp.download(id, at(generation), at("downloaded"), randomUUID(), true, false),
+  async package(generation) {
+    await sftp.delete(id, [at("packed")], true);
+    await sftp.download(id, at(generation), at("packed"), randomUUID(), true, true);
   },
   save: (generation) => sftp.writeFile(id, at("saved"), generation.repeat(1_000_000)),
   saveForeign: (generation) => sftp.writeFile(id, at("foreign"), generation.repeat(1_000_000)),

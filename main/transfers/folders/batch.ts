@@ -22,6 +22,7 @@ import {
 import type { TransferJob } from "../transfer-job.ts";
 import { batchConcurrencyFor, perFileTimeoutMs } from "./batch-limits.ts";
 import type { BatchTransferFile } from "./trees.ts";
+import { filesIdOf } from "./unfinished-files.ts";
 
 const RETRY_DELAY_MS = 400;
 /** A file whose transfer was interrupted this often fails, because it may be what makes the server close the link. */
@@ -119,7 +120,7 @@ async function runBatchTransfers(
   await forEachConcurrently(files, concurrency, async (file) => {
     await listener.whenAnnounced(file);
     if (signal.aborted) return;
-    const transferId = `${spec.id}:stream:${started++}`;
+    const transferId = `${filesIdOf(spec.id)}${started++}`;
     try {
       await tryOverLinks(file, transferId, true).catch(async (error) => {
         await sleep(RETRY_DELAY_MS, undefined, { signal });

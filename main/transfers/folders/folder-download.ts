@@ -78,6 +78,7 @@ function scan(job: TransferJob): Promise<RemoteTree> {
 
 async function assertNoCollisions({ spec }: TransferJob, { dirs, files, others }: RemoteTree): Promise<void> {
   const localPaths = [...dirs, ...files, ...others].map(({ localPath }) => localPath);
+  if (findPathCollisions(localPaths, true).length === 0) return;
   const collisions = findPathCollisions(localPaths, await ignoresCase(spec.localPath));
   if (collisions.length === 0) return;
   throw coreFailure("远程目录包含本地文件系统无法区分的同名路径: {}", { values: [collisions.slice(0, 3).join(", ")] });

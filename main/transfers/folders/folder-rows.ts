@@ -5,6 +5,7 @@ import { inGroups } from "../in-groups.ts";
 import type { TransferJob } from "../transfer-job.ts";
 import type { BatchListener } from "./batch.ts";
 import type { BatchTransferFile } from "./trees.ts";
+import { unfinishedFiles } from "./unfinished-files.ts";
 
 const ROWS_PER_ANNOUNCEMENT = 50;
 
@@ -124,6 +125,7 @@ export async function runFolderJob(job: TransferJob, body: (rows: FolderRows) =>
   const rows = new FolderRows(job);
   job.report({ status: "transferring", startedAt: Date.now() });
   job.signal.addEventListener("abort", () => rows.endUnfinished());
+  const unfinished = await unfinishedFiles(job.spec).record();
   try {
     await body(rows);
   } catch (error) {
@@ -133,5 +135,7 @@ export async function runFolderJob(job: TransferJob, body: (rows: FolderRows) =>
     const isShownByFiles = hasFailedFiles || job.signal.aborted;
     job.report({ filename, transferred: rows.completed, ...(!isShownByFiles && { hidden: false }) });
     throw error;
+  } finally {
+    unfinished.drop();
   }
 }

@@ -11,7 +11,6 @@ import { createLocalStagingPath, PRIVATE_STAGING_MODE } from "../../sftp/staging
 import { LONG_COMMAND_TIMEOUT_MS } from "../../ssh/commands.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import { lstat, rename, stat } from "../../utils/drive-files.ts";
-import { debugLog, messageOf } from "../../utils/logs.ts";
 import { unlessMissing } from "../targets.ts";
 import type { TransferJob } from "../transfer-job.ts";
 import { type BatchListener, sftpBatchDownload } from "./batch.ts";
@@ -35,6 +34,7 @@ export async function downloadAsTar(job: TransferJob): Promise<void> {
   let missing: string[] = [];
   const isReplacing = (await unlessMissing(lstat(localPath))) !== undefined;
   const remotePackage = await packageFile(job.spec, { packagePath }).record();
+  const temporaryFiles = await localFiles(job.spec, { archivePath, extractionPath }).record();
   try {
     job.report({ status: "transferring", filename: "打包中...", startedAt: Date.now() });
     const size = await pack(job, packagePath, rootName);
@@ -65,7 +65,7 @@ export async function downloadAsTar(job: TransferJob): Promise<void> {
     }
     await rename(unpacked, localPath);
   } finally {
-    await Promise.all([removeTemporary(archivePath), removeTemporary(extractionPath), cleanUpOnServer(remotePackage)]);
+    await Promise.all([temporaryFiles.carryOut(), cleanUpOnServer(remotePackage)]);
   }
   const outcome = `完成 ${fileCount} 项`;
   if (missing.length > 0) {
@@ -112,11 +112,6 @@ async function pack({ spec, signal }: TransferJob, packagePath: string, rootName
   return size;
 }
 
-const removeTemporary = (temporary: string) =>
-  rm(temporary, { recursive: true, force: true }).catch((error) =>
-    debugLog("sftp", `failed to remove ${temporary}: ${messageOf(error)}`),
-  );
-
 const safeTempId = (id: string) => id.replace(/[^\w-]/g, "_").slice(0, 80) || "x";
 
 function buildRemotePackageTempPath(sessionId: string, transferId: string): string {
@@ -127,4 +122,11 @@ function buildRemotePackageTempPath(sessionId: string, transferId: string): stri
 const packageFile = defineRepair("remove-package", async (sessionId, { packagePath }: { packagePath: string }) => {
   if (!PACKAGE_PATH.test(packagePath)) throw new Error(`Refuse to cleanup non-Zyravik temp archive: ${packagePath}`);
   await runRemoteCommand(sessionId, `rm -f ${shellQuote(packagePath)}`);
+});
+
+const localFiles = defineRepair("remove-unpacked", async (_sessionId, paths: Record<string, string>) => {
+  for (const temporary of Object.values(paths)) {
+    if (!path.basename(temporary).startsWith(".zyravik-")) throw new Error(`Refuse to remove ${temporary}`);
+    await rm(temporary, { recursive: true, force: true });
+  }
 });
