@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync, lstatSync, mkdirSync, mkdtempSync, readFileSync, readlinkSync, rmSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
+import { afterEach } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 import { type BrowserContext, chromium, type Page } from "playwright-core";
 import { startCommand } from "../../main/update/program-layout.ts";
@@ -43,7 +44,31 @@ export interface RunningApplication {
 const MOUSE_ATTEMPTS = 20;
 const MOUSE_ATTEMPT_MS = 1500;
 
+const DESCRIBE_TIMEOUT_MS = 5000;
+
 const root = path.resolve(import.meta.dirname, "../..");
+
+/** The pages of the applications that the current test has started. */
+let openPages: (() => Page[])[] = [];
+
+// Where a test fails only now and then, its message alone seldom tells why.
+if (process.env.NODE_TEST_CONTEXT) {
+  afterEach(async (t) => {
+    const pages = openPages.flatMap((pages) => pages());
+    openPages = [];
+    if ("passed" in t && t.passed) return;
+    for (const page of pages) console.error(`Shown when "${t.name}" failed:\n${await describe(page)}`);
+  });
+}
+
+/** What a user would see of a page, and what has the focus there. */
+async function describe(page: Page): Promise<string> {
+  const timeout = DESCRIBE_TIMEOUT_MS;
+  const focus = page.locator(":focus").evaluate((element) => element.outerHTML.slice(0, 200), undefined, { timeout });
+  const texts = ["body", ".xterm-rows:visible"].map((shown) => page.locator(shown).first().innerText({ timeout }));
+  const answers = await Promise.all([focus, ...texts].map((answer) => answer.catch(() => "(no answer)")));
+  return answers.join("\n").replaceAll(/\s*\n\s*/g, "\n");
+}
 
 /** Ends the renderer process of a page; the application shows its window again. */
 export async function crashPage(page: Page): Promise<void> {
@@ -67,6 +92,7 @@ export async function startApplication(t: Owner, options: ApplicationOptions = {
   });
 
   let context: BrowserContext | undefined;
+  openPages.push(() => context?.pages() ?? []);
   const profile = profileIn(home, options.installDir !== undefined);
   const killBrowser = browserKiller(profile);
   const portFile = path.join(profile, "DevToolsActivePort");
