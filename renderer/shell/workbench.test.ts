@@ -197,7 +197,7 @@ test("errors and rejections that nobody handles reach the debug log, cut to a le
       .callsOf("system:debug-log")
       .map(([text]) => String(text))
       .find((text) => text.startsWith(start)) ?? "";
-  await waitUntil(() => line("[uncaught error] Error: xxx") !== "");
-  assert.ok(line("[uncaught error]").length <= 32_768);
-  assert.match(line("[unhandled rejection]"), /Error: lost.*caused by Error: link down/s);
+  await waitUntil(() => line("[uncaught-error] Error: xxx") !== "");
+  assert.ok(line("[uncaught-error]").length <= 32_768);
+  assert.match(line("[unhandled-rejection]"), /Error: lost.*caused by Error: link down/s);
 });
