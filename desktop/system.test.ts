@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import { EventEmitter } from "node:events";
 import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
@@ -8,8 +9,16 @@ import { createHome } from "../tests/support/browser.ts";
 import { standIn } from "../tests/support/stand-in-programs.ts";
 import { waitUntil } from "../tests/support/wait.ts";
 import { pickFile, pickFolder, pickSavePath } from "./dialogs/pickers.ts";
-import { createDesktopShortcut, desktopEntry, openFile, showErrorBox, showInFolder, trashItem } from "./system.ts";
-import type { AppWindow } from "./types.ts";
+import {
+  createDesktopShortcut,
+  describeWindowsToDesktop,
+  desktopEntry,
+  openFile,
+  showErrorBox,
+  showInFolder,
+  trashItem,
+} from "./system.ts";
+import { type AppWindow, WINDOW_CLASS } from "./types.ts";
 
 const FILTERS = [{ name: "Keys; $(x)", extensions: ["pem", "ppk"] }];
 const PICKER_CASES = {
@@ -138,12 +147,25 @@ test("a shortcut on the desktop starts the program wherever it lies", async (t) 
   const file = path.join(home, "Zyravik.desktop");
   await waitUntil(() => existsSync(file));
   assert.match(readFileSync(file, "utf8"), /^Exec=".+"$/m);
-  assert.match(
-    desktopEntry('/opt/100% "my" $a/zyravik', "/i.png"),
-    /^Exec="\/opt\/100%% \\\\"my\\\\" \\\\\$a\/zyravik"$/m,
-  );
+  assert.match(desktopEntry(['/opt/100% "my" $a/zyravik']), /^Exec="\/opt\/100%% \\\\"my\\\\" \\\\\$a\/zyravik"$/m);
 
   const lastCall = standIn(t, "win32", { "powershell.exe": {} });
   await createDesktopShortcut();
   assert.ok(lastCall("powershell.exe").environment.LINK_TARGET);
+});
+
+test("Linux desktops know the name and the icon of the windows, and show no menu entry", async (t) => {
+  const home = createHome(t);
+  const { XDG_DATA_HOME } = process.env;
+  t.after(() => Object.assign(process.env, { XDG_DATA_HOME }));
+  process.env.XDG_DATA_HOME = home;
+  await describeWindowsToDesktop();
+  const program = `
+from gi.repository import Gio
+entry = Gio.DesktopAppInfo.new("${WINDOW_CLASS}.desktop")
+print(entry.get_name(), entry.get_icon().to_string(), entry.should_show(), sep="\\n")`;
+  const [name, icon = "", isInMenu] = execFileSync("/usr/bin/python3", ["-c", program], { encoding: "utf8" }).split(
+    "\n",
+  );
+  assert.deepEqual([name, existsSync(icon), isInMenu], ["Zyravik", true, "False"]);
 });

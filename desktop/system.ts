@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { chmod, lstat, mkdir, writeFile } from "node:fs/promises";
+import { chmod, lstat, mkdir, readFile, writeFile } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
 import { setTimeout } from "node:timers/promises";
@@ -213,42 +213,60 @@ export function userDataDirectory(): string {
   );
 }
 
+const APPLICATION_ICON = path.join(installation.resourcesDirectory, "icons", "icon");
+
 export async function createDesktopShortcut(): Promise<void> {
-  const icon = path.join(installation.resourcesDirectory, "icons", "icon");
   if (process.platform === "win32") {
     // The program is a batch file. Window style 7 starts it with its console window minimised.
     const script = `$folder = [Environment]::GetFolderPath('Desktop');
       $link = (New-Object -ComObject WScript.Shell).CreateShortcut("$folder\\Zyravik.lnk");
       $link.TargetPath = $env:LINK_TARGET; $link.IconLocation = $env:LINK_ICON;
       $link.Description = 'Zyravik SSH Client'; $link.WindowStyle = 7; $link.Save()`;
-    const command = powershell(script, { LINK_TARGET: installation.executablePath, LINK_ICON: `${icon}.ico` });
+    const environment = { LINK_TARGET: installation.executablePath, LINK_ICON: `${APPLICATION_ICON}.ico` };
+    const command = powershell(script, environment);
     const { code, errorOutput } = await runProgram(command.program, command.args, command.environment);
     if (code) throw new Error(`The shortcut could not be made: ${errorOutput.trim()}`);
   } else if (process.platform !== "darwin") {
     const folder = (await runProgram("xdg-user-dir", ["DESKTOP"]).catch(() => null))?.output.trim();
     const file = path.join(folder || path.join(os.homedir(), "Desktop"), "Zyravik.desktop");
     await mkdir(path.dirname(file), { recursive: true });
-    await writeFile(file, desktopEntry(installation.executablePath, `${icon}.png`));
+    await writeFile(file, desktopEntry([installation.executablePath]));
     await chmod(file, 0o755);
   }
 }
 
+/**
+ * Linux desktops take the name and the icon that they show for a window from the desktop entry that is named after the
+ * window's class. This entry is in no menu. Desktops ignore it while the program is not where it was, and the next
+ * start writes it again.
+ */
+export async function describeWindowsToDesktop(): Promise<void> {
+  if (["win32", "darwin"].includes(process.platform)) return;
+  const { isInstalled, executablePath } = installation;
+  const entry = desktopEntry(isInstalled ? [executablePath] : [executablePath, ...process.argv.slice(1, 2)]);
+  const dataDirectory = process.env.XDG_DATA_HOME || path.join(os.homedir(), ".local", "share");
+  const file = path.join(dataDirectory, "applications", `${WINDOW_CLASS}.desktop`);
+  const content = `${entry}TryExec=${escapeValue(executablePath)}\nNoDisplay=true\n`;
+  if ((await readFile(file, "utf8").catch(() => "")) === content) return;
+  await mkdir(path.dirname(file), { recursive: true });
+  await writeFile(file, content);
+}
+
 /** How Linux desktops describe a program in their menus and on the desktop. */
-export function desktopEntry(program: string, icon: string): string {
-  const quoted = `"${program
-    .replace(/["`$\\]/g, "\\$&")
-    .replaceAll("\\", "\\\\")
-    .replaceAll("%", "%%")}"`;
+export function desktopEntry(command: string[]): string {
+  const quoted = command.map((word) => `"${word.replace(/["`$\\]/g, "\\$&").replaceAll("%", "%%")}"`);
   return `[Desktop Entry]
 Type=Application
 Name=Zyravik
 Comment=Zyravik SSH Client
-Exec=${quoted}
-Icon=${icon}
+Exec=${escapeValue(quoted.join(" "))}
+Icon=${escapeValue(`${APPLICATION_ICON}.png`)}
 StartupWMClass=${WINDOW_CLASS}
 Categories=Network;System;
 `;
 }
+
+const escapeValue = (text: string) => text.replaceAll("\\", "\\\\").replaceAll("\n", "\\n");
 
 /** Starts the application again, with the same arguments, as soon as this process has ended. */
 export function restartAtExit(): void {

@@ -5,7 +5,7 @@ import { isRecord } from "../../bridge/json.ts";
 import { DEFAULT_SETTINGS } from "../../bridge/records/default-settings.ts";
 import { openSecureStorage } from "../../desktop/secure-storage.ts";
 import { claimSingleInstance } from "../../desktop/single-instance.ts";
-import { restartAtExit } from "../../desktop/system.ts";
+import { describeWindowsToDesktop, restartAtExit } from "../../desktop/system.ts";
 import {
   type FirstWindow,
   LOCAL_ASSET_SCHEME,
@@ -50,6 +50,7 @@ export async function startApplication(reportReady: () => void): Promise<void> {
     return refuseStart(updateGuard.box);
   }
 
+  describeWindowsToDesktop().catch((error) => debugLog("desktop", messageOf(error)));
   // This must be finished before the core is loaded: loading blocks this thread for so long that the request would time
   // out.
   await probeDevServer();
