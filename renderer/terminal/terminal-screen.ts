@@ -1,7 +1,7 @@
 import { SearchAddon } from "@xterm/addon-search";
 import { Unicode11Addon } from "@xterm/addon-unicode11";
 import { WebLinksAddon } from "@xterm/addon-web-links";
-import { type ITerminalInitOnlyOptions, type ITerminalOptions, Terminal } from "@xterm/xterm";
+import { type ITerminalInitOnlyOptions, Terminal } from "@xterm/xterm";
 import widgetStyles from "@xterm/xterm/css/xterm.css?inline";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
@@ -13,7 +13,7 @@ import { reduceRendering } from "./drawing.ts";
 import { speedUpPrinting } from "./fast-print.ts";
 import { createGraphicsSwitch, graphics } from "./graphics.ts";
 import { installImeFallback } from "./ime-input.ts";
-import { createLinkHandler, openLink } from "./links.ts";
+import { createLinkHandler } from "./links.ts";
 import { limitOutput } from "./output-limits.ts";
 import { followSessionStatus } from "./session-status.ts";
 import { primeTerminalSnapshot, takeTerminalSnapshot, terminalInstanceMap } from "./terminal-cache.ts";
@@ -52,9 +52,8 @@ export interface TerminalScreen {
  */
 export function createTerminalScreen(sessionId: string, host: HTMLElement): TerminalScreen {
   const pane = createShadowTree(host);
-  const linkHandler = createLinkHandler();
   const snapshot = takeTerminalSnapshot(sessionId);
-  const { widget, search } = createWidget({ ...snapshot?.size, linkHandler });
+  const { widget, search, linkHandler } = createWidget(snapshot?.size);
 
   const output = createTerminalWriteScheduler(limitOutput(widget));
   const { write, capture } = createTerminalRecorder(widget, output);
@@ -127,7 +126,7 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
   };
 }
 
-function createWidget(options: ITerminalOptions & ITerminalInitOnlyOptions) {
+function createWidget(size?: ITerminalInitOnlyOptions) {
   const state = useAppStore.getState();
   const widget = new Terminal({
     ...widgetOptions(state),
@@ -137,15 +136,17 @@ function createWidget(options: ITerminalOptions & ITerminalInitOnlyOptions) {
     allowProposedApi: true, // for the widths of characters
     allowTransparency: true,
     logLevel: "off", // it would report each malformed sequence, and binary output is full of them
-    ...options,
+    ...size,
   });
   const search = new SearchAddon();
   widget.loadAddon(search);
-  widget.loadAddon(new WebLinksAddon((_event, address) => openLink(address)));
+  const linkHandler = createLinkHandler(widget);
+  widget.options.linkHandler = linkHandler;
+  widget.loadAddon(new WebLinksAddon(linkHandler.activate));
   widget.loadAddon(new Unicode11Addon());
   widget.unicode.activeVersion = "11";
   speedUpPrinting(widget);
-  return { widget, search };
+  return { widget, search, linkHandler };
 }
 
 function pasteEvent(widget: Terminal, event: ClipboardEvent): void {

@@ -379,6 +379,27 @@ test("a link is none when its address would fill the window's memory", async (t)
   assert.deepEqual(await rows(page).locator("[class*=xterm-underline]").allTextContents(), ["short"]);
 });
 
+test("a link opens by a click alone, not by pasting or selecting on it", async (t) => {
+  const { core, page, print } = await openTerminals(t, ["web"]);
+  core.handlers["system:clipboard-read"] = () => "pasted";
+  await page.evaluate(() => {
+    const opened: unknown[] = [];
+    Object.assign(window, { opened, open: (address: string) => opened.push(address) });
+  });
+  print("https://example.org/copied\r\nhttps://example.org/opened\r\n");
+  const copied = rows(page).getByText("copied");
+  const box = await copied.boundingBox();
+  assert.ok(box);
+  await copied.click({ button: "right", force: true });
+  await page.mouse.move(box.x + 20, box.y + 5);
+  await page.mouse.down();
+  await page.mouse.move(box.x + 80, box.y + 5, { steps: 5 });
+  await page.mouse.up();
+  await rows(page).getByText("opened").click({ force: true });
+  const opened = await page.waitForFunction(() => "opened" in window && (window.opened as string[])[0]);
+  assert.equal(await opened.jsonValue(), "https://example.org/opened");
+});
+
 test("a server can neither write through an error's text nor hide where a link leads", async (t) => {
   const { core, page, print } = await openTerminals(t, ["web"]);
   print("\x07\x1b]8;;https://127.0.0.1@example.org/trap\x07https://127.0.0.1/bank\x1b]8;;\x07\r\n");
