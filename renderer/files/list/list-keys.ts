@@ -1,4 +1,5 @@
 import type { KeyboardEvent } from "react";
+import { closePreview, usePreviewStore } from "../../documents/preview/preview-store.ts";
 import { getActiveSessionId, getCurrentPath } from "../../remote-fs/active-session.ts";
 import { isSftpTextFile } from "../../remote-fs/file-types.ts";
 import { goUp } from "../../remote-fs/navigation.ts";
@@ -81,6 +82,7 @@ function selectionAction(event: KeyboardEvent): KeyAction {
 /** Keys that act on the current directory. */
 function directoryAction(event: KeyboardEvent): KeyAction {
   if (event.key === "F5") return commands.refresh;
+  if (event.key === "Escape" && usePreviewStore.getState().preview) return closePreview;
   const sessionId = getActiveSessionId() ?? "";
   if (event.key === "Backspace") {
     return () => {

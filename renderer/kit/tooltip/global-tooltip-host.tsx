@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { onLanguageChanged } from "../../texts/index.ts";
 import { nameIconButtons } from "./icon-button-names.ts";
-import { acquireTooltipFocusTracking, shouldShowTooltipForFocus } from "./keyboard-focus.ts";
+import { acquireTooltipFocusTracking, hasPointerMoved, shouldShowTooltipForFocus } from "./intent.ts";
 import { TOOLTIP_DELAY_MS } from "./tooltip.tsx";
 import { TooltipBox } from "./tooltip-box.tsx";
 
@@ -72,15 +72,15 @@ function showTooltipsOnDemand(setVisible: (tooltip: ActiveTooltip | null) => voi
     timer = setTimeout(showNewest, TOOLTIP_DELAY_MS);
   };
 
-  const explain = (target: EventTarget | null) => {
+  const explain = (target: EventTarget | null, isWanted = true) => {
     const resolved = resolveTooltipTarget(target);
-    if (resolved.kind === "anchor") show(resolved.anchor);
+    if (resolved.kind === "anchor" && isWanted) show(resolved.anchor);
     else if (resolved.kind === "blocked" || !active?.anchor.isConnected) hide();
   };
 
   const listeners = new AbortController();
   const options = { capture: true, signal: listeners.signal };
-  document.addEventListener("pointerover", (event) => explain(event.target), options);
+  document.addEventListener("pointerover", (event) => explain(event.target, hasPointerMoved(event)), options);
   document.addEventListener(
     "pointerout",
     ({ target, relatedTarget }) => {

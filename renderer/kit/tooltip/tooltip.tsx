@@ -1,5 +1,5 @@
 import { cloneElement, isValidElement, type ReactNode, useEffect, useRef, useState } from "react";
-import { acquireTooltipFocusTracking, shouldShowTooltipForFocus } from "./keyboard-focus.ts";
+import { acquireTooltipFocusTracking, hasPointerMoved, shouldShowTooltipForFocus } from "./intent.ts";
 import { TooltipBox } from "./tooltip-box.tsx";
 
 const TOOLTIP_ID = "ui-active-tooltip";
@@ -55,7 +55,7 @@ export function Tooltip({ content, shortcut, delay = TOOLTIP_DELAY_MS, nowrap, c
       ref={anchor}
       role="none"
       className="ui-tooltip-anchor"
-      onPointerEnter={show}
+      onPointerEnter={(event) => hasPointerMoved(event) && show()}
       onPointerLeave={hide}
       onPointerDown={hide}
       onFocus={(event) => (shouldShowTooltipForFocus(event.target) ? show() : hide())}
