@@ -28,6 +28,7 @@ export const Sidebar = memo(function Sidebar() {
   );
   const { problem, state, stoppedAt } = useMonitorState(sessionId, connected);
   const hasProcesses = history.topProcesses.length > 0;
+  const processState = resolveMonitorEmptyState(state, hasProcesses, isProcessChannelProblem(problem));
   return (
     <section className="monitor-panel" aria-label={t("sidebar.monitorAria")}>
       {stoppedAt !== undefined && (
@@ -40,7 +41,8 @@ export const Sidebar = memo(function Sidebar() {
         processes={history.topProcesses}
         threads={totalThreadsOf(record?.cpu.cores)}
         memoryTotal={record?.memory.total ?? 0}
-        emptyState={resolveMonitorEmptyState(state, hasProcesses, isProcessChannelProblem(problem))}
+        // Every server runs processes, so their list is still to come.
+        emptyState={processState === "empty" ? "collecting" : processState}
       />
       <NetworkCard
         sessionId={sessionId}
