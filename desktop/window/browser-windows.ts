@@ -61,7 +61,7 @@ export class BrowserWindows {
       for (const window of lost) window.markClosed();
     });
     this.#prepareBrowser();
-    this.#hasSystemFrame = hasWindowManager(browser.connection.browser);
+    this.#hasSystemFrame = drawsFrames(browser);
     this.#firstPage = this.#openPage();
     this.#firstPage.catch(() => {}); // reported to the caller that opens the first window
   }
@@ -285,12 +285,14 @@ async function openWindowFrom(page: Session, address: string, options: WindowOpt
 }
 
 /**
- * Whether a window manager draws the frames of the windows, as under X11. The browser reports the window manager as a
- * number, which is 23 if there is none.
+ * Whether the system draws the frames of the windows. Under X11 a window manager does, which the browser reports as a
+ * number. That is 23 if there is none. Under Wayland only KDE's frames have buttons: elsewhere the browser draws the
+ * frame itself, or there is none, as in tiling compositors.
  */
-async function hasWindowManager(browser: Session): Promise<boolean> {
+async function drawsFrames({ connection, displayServer }: BrowserProcess): Promise<boolean> {
+  if (displayServer === "wayland") return process.env.XDG_CURRENT_DESKTOP === "KDE";
   try {
-    const { histogram } = await browser.send("Browser.getHistogram", { name: "Linux.WindowManager" });
+    const { histogram } = await connection.browser.send("Browser.getHistogram", { name: "Linux.WindowManager" });
     return histogram.buckets.every(({ low }) => low !== 23);
   } catch {
     return false; // another system, where the browser draws the frame itself

@@ -15,7 +15,7 @@ export interface SystemFrame {
 const NO_FRAME: SystemFrame = { left: 0, right: 0, top: 0, bottom: 0 };
 /** The frame of common desktops, for systems without `xprop`. */
 const USUAL_FRAME: SystemFrame = { left: 1, right: 1, top: 36, bottom: 1 };
-/** Under Wayland the bounds include the shadow that the browser draws around the window. */
+/** Under Wayland the bounds include the shadow that the browser draws around a window whose frame it draws itself. */
 const WAYLAND_SHADOW: SystemFrame = { left: -16, right: -16, top: -10, bottom: -32 };
 const MAX_POLLS = 40;
 const POLL_DELAY_MS = 25;
@@ -24,9 +24,9 @@ const POLL_DELAY_MS = 25;
  * Under X11 the bounds that the browser reports do not include the frame, which the window manager draws. On other
  * systems they are those of the whole window.
  */
-export async function readSystemFrame(hasWindowManager: boolean, displayServer?: DisplayServer): Promise<SystemFrame> {
-  if (displayServer === "wayland") return WAYLAND_SHADOW;
-  if (!hasWindowManager) return NO_FRAME;
+export async function readSystemFrame(isDrawn: boolean, displayServer?: DisplayServer): Promise<SystemFrame> {
+  if (displayServer === "wayland") return isDrawn ? NO_FRAME : WAYLAND_SHADOW;
+  if (!isDrawn) return NO_FRAME;
   if (!findProgram("xprop")) return USUAL_FRAME;
   for (let poll = 0; poll < MAX_POLLS; poll++, await sleep(POLL_DELAY_MS)) {
     // The list is in the order in which the windows were opened, so the browser's new window is the last one.
