@@ -18,8 +18,11 @@ const pages = await createServer({
 });
 await pages.listen();
 const address = `http://127.0.0.1:${port}/`;
-// Its first answer can take long, and the application waits only a moment before it shows the built page instead.
+// The application waits only a moment for an answer before it shows the built page instead. While the server compiles
+// what the page needs, it may not answer for seconds, so it does that first.
 await fetch(address);
+await pages.warmupRequest("/main.tsx");
+await pages.waitForRequestsIdle();
 
 let isRestarting = false;
 let core = startCore();
