@@ -36,7 +36,7 @@ export function resolveMonitorPanelState(input: PanelStateInput): MonitorPanelSt
   return now - input.shownAt < MONITOR_MOVE_SETTLE_MS || isMovingOrSettling(input) ? "collecting" : "failed";
 }
 
-/** When the last frame came, once its figures no longer show what the server does. */
+/** Returns the time of the last frame if the figures have stopped since then, and undefined while they are current. */
 export function figuresStoppedAt(input: PanelStateInput): number | undefined {
   const hasStopped = resolveMonitorPanelState(input) === "failed" && !isMovingOrSettling(input);
   return hasStopped && input.lastFrameAt ? input.lastFrameAt : undefined;

@@ -5,8 +5,8 @@ export const PROC_TOP_LIMIT = 200;
 /**
  * Reads samples that each end with a line ".", and prints the busiest processes after each one. After the first sample,
  * which has no earlier one to compare with, it prints those that use the most memory, with "-" for their CPU usage. A
- * sample holds the total CPU ticks and the pids. The stat file of each process is read here, by itself, because a process name may contain
- * anything, even line feeds. The name ends at the last ")".
+ * sample holds the total CPU ticks and the pids. The stat file of each process is read here, by itself, because a
+ * process name may contain anything, even line feeds. The name ends at the last ")".
  *
  * The program is passed in single quotes, so it must not contain any. It must also run under mawk and BusyBox: they
  * lack `length` of an array, and need %.0f to print large numbers. Each block is printed with one call, because mawk

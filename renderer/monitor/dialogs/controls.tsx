@@ -13,13 +13,13 @@ import { useMonitorState } from "../use-monitor-state.ts";
 import "./dialogs.css";
 
 interface MonitorDialogProps extends DialogShellProps {
-  /** Missing while there is no connected one. */
+  /** Undefined while no session is connected. */
   sessionId: string | undefined;
-  /** The dialog itself says that its figures are old. */
+  /** Set if the figures are old and the dialog itself says so. */
   hasOldFigures?: boolean;
 }
 
-/** A dialog with figures of a server. They are dimmed when they are old, which it says if the server has stalled. */
+/** A dialog with figures of a server. It dims them when they are old, and says so if the monitor has stalled. */
 export function MonitorDialog({ sessionId, hasOldFigures, className, children, ...shell }: MonitorDialogProps) {
   const t = useText();
   const { stoppedAt } = useMonitorState(sessionId ?? "", sessionId !== undefined);
