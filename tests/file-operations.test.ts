@@ -110,6 +110,16 @@ test("a timeout is not believed: the directory tells what became of the change",
   ]);
 });
 
+test("an entry that is deleted while it is still being renamed is asked about and deleted by its new name", async (t) => {
+  const root = await enterTree({ old: "", other: "" });
+  const confirm = t.mock.method(ask, "confirm", async () => true);
+  const renaming = submitRename(id, `${root}/old`, "new");
+  await deletePaths(id, [`${root}/old`]);
+  await renaming;
+  assert.equal(confirm.mock.calls[0]?.arguments[0]?.message, "Delete new?");
+  assert.deepEqual(readTree(root), { other: "" });
+});
+
 test("a rename field that is left as it was, or holds no name, renames nothing", async () => {
   const tree = { "two\nlines": "", "padded ": "" };
   const root = await enterTree(tree);

@@ -9,10 +9,12 @@ import { useSearchStore } from "../search.ts";
 import { onlyShown } from "../shown-files.ts";
 import { listRemotePaths, notifyFailure, requestForPaths } from "./outcomes.ts";
 import { ask } from "./questions.ts";
+import { pathAfterRename } from "./rename.ts";
 import { distrustListings, parentsOf, reloadDirectories, showRemoved } from "./show-changes.ts";
 
-export async function deletePaths(sessionId: string, paths: readonly string[]): Promise<void> {
+export async function deletePaths(sessionId: string, shownPaths: readonly string[]): Promise<void> {
   const directory = getCurrentPath(sessionId);
+  const paths = await Promise.all(shownPaths.map((path) => pathAfterRename(sessionId, path)));
   const [path = "", ...others] = paths;
   const message =
     others.length === 0
