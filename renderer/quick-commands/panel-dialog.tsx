@@ -13,6 +13,7 @@ export function PanelDialog({ sendMode }: { sendMode: SendMode }) {
   const t = useText();
   const dialog = useQuickCommandStore((state) => state.dialog);
   const groups = useQuickCommandStore((state) => state.groups);
+  const commands = useQuickCommandStore((state) => state.commands);
   if (dialog?.kind === "add") {
     const group = groups.find(({ id }) => id === dialog.groupId)?.name;
     return (
@@ -46,7 +47,8 @@ export function PanelDialog({ sendMode }: { sendMode: SendMode }) {
     );
   }
   if (dialog?.kind === "parameters") {
-    const { command } = dialog;
+    // Another window may have corrected the command meanwhile.
+    const command = commands.find(({ id }) => id === dialog.command.id) ?? dialog.command;
     return (
       <ParamDialog
         cmd={command}

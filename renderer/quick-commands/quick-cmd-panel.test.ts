@@ -42,23 +42,35 @@ test("a command goes to the session with what its connection says put in", async
 
 test("a command that another window has corrected runs in its new form, beside what was changed here", async (t) => {
   const old = quickCommand("clean", "a", { command: "echo rm -rf /old" });
-  const { core, button, choose, sent, stored, shows } = await openQuickCommandPanel(t, {
-    commands: [old],
+  const oldWithValue = quickCommand("ask", "a", { command: "echo old $what", parameters: ["what"] });
+  const { core, page, button, choose, sent, stored, shows } = await openQuickCommandPanel(t, {
+    commands: [old, oldWithValue],
     groups: ["a"],
   });
-  await button("clean").waitFor();
-  const corrected = [{ ...old, command: "echo rm -rf /new" }, quickCommand("added", "a")];
+  await button("ask").click();
+  const question = page.getByRole("dialog");
+  await question.getByRole("textbox", { name: "what" }).fill("value");
+  const corrected = [
+    { ...old, command: "echo rm -rf /new" },
+    { ...oldWithValue, command: "echo new $what" },
+    quickCommand("added", "a"),
+  ];
   core.handlers["store:get-quick-cmds"] = () => corrected;
   core.emit("store:changed", "quickcmds");
-  await shows("clean", "added");
+  await question.getByText("echo new $what").waitFor();
+  await question.getByRole("button", { name: "Execute" }).click();
+  await shows("clean", "ask", "added");
   await button("clean").click();
-  assert.deepEqual(await sent(1), [["web", "echo rm -rf /new\r"]]);
+  assert.deepEqual(await sent(2), [
+    ["web", "echo new value\r"],
+    ["web", "echo rm -rf /new\r"],
+  ]);
 
   core.handlers["store:get-quick-cmds"] = () => stored().commands;
   await choose(button("added"), "Delete");
   core.emit("store:changed", "quickcmds");
-  await waitUntil(() => stored().commands.length === 1);
-  await shows("clean");
+  await waitUntil(() => stored().commands.length === 2);
+  await shows("clean", "ask");
 });
 
 test("sent to all sessions, a command reaches the connected ones and says how many they were", async (t) => {
