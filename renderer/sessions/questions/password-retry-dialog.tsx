@@ -34,7 +34,8 @@ export function PasswordRetryDialog({ info, onClose }: PasswordRetryDialogProps)
     onClose();
   }
 
-  const { name, host } = info.connection;
+  const { name, host, authMethod } = info.connection;
+  const message = authMethod === "publickey" ? "security.keyRefusedMessage" : "security.passwordRetryMessage";
   // While another session is in front, the user may be typing into its terminal. The dialog then starts on Cancel, not
   // in the password field.
   const [isInFront] = useState(() => sessionInFront(useConnectionStore.getState()) === info.sessionId);
@@ -57,7 +58,7 @@ export function PasswordRetryDialog({ info, onClose }: PasswordRetryDialogProps)
       }
     >
       <div className="session-question">
-        <p>{t("security.passwordRetryMessage", { name, host })}</p>
+        <p>{t(message, { name, host })}</p>
         <Field label={t("security.passwordLabel")} htmlFor={fieldId}>
           <PasswordInput
             id={fieldId}

@@ -151,6 +151,7 @@ export const terminal = {
     acceptSaveFailed: "Failed to save the host key; this trust will not be remembered.",
     passwordRetryTitle: "Authentication Failed",
     passwordRetryMessage: "{{name}} ({{host}}) - Incorrect password, please re-enter.",
+    keyRefusedMessage: "{{name}} ({{host}}) - The server refused the login. Please enter the password.",
     passwordLabel: "Password",
     passwordPlaceholder: "Enter password",
     rememberPassword: "Remember password",

@@ -145,6 +145,7 @@ export const terminal = {
     acceptSaveFailed: "主机密钥保存失败，本次信任不会被记住。",
     passwordRetryTitle: "认证失败",
     passwordRetryMessage: "{{name}} ({{host}}) - 密码错误，请重新输入。",
+    keyRefusedMessage: "{{name}} ({{host}}) - 服务器拒绝了登录，请输入密码。",
     passwordLabel: "密码",
     passwordPlaceholder: "输入密码",
     rememberPassword: "记住密码",
