@@ -56,6 +56,11 @@ test("whatever is clicked beside a terminal, what is typed next goes to the term
       await upload("new.txt");
       await press(button("Close transfer panel"));
     },
+    "the transfer list, which stays open": () => press(button("Transfer history")),
+    "the menu, while it is open": async () => {
+      await press(button("Menu"));
+      await page.getByRole("menuitem", { name: "New Connection" }).waitFor();
+    },
     "the menu, left by Escape": async () => {
       await press(button("Menu"));
       await page.getByRole("menuitem", { name: "New Connection" }).waitFor();
@@ -127,7 +132,13 @@ test("a press beside a text that is being typed accepts a new name, and leaves t
   key("ctrl+s");
   await press(button("Dismiss notification"));
   type("text ");
-  await page.locator(".cm-content").getByText("my text of the server").waitFor();
+  await press(button("Replace"));
+  await page.locator("input:focus").waitFor();
+  await press(page.locator(".cm-line"));
+  key("Home");
+  await press(page.getByText("Word Wrap"));
+  type("All ");
+  await page.locator(".cm-content").getByText("All my text of the server").waitFor();
   assert.equal(readFileSync(onServer("one.txt"), "utf8"), "of the server");
 });
 

@@ -47,7 +47,7 @@ export function CommandHistory({ onEdit, onRun }: CommandHistoryProps) {
         onClick={() => setOpen(!isOpen)}
       />
       {isOpen && (
-        <HistoryList onEdit={closeAfter(onEdit)} onRun={closeAfter(onRun)} onCopy={closeAfter(copy)} onClear={close} />
+        <HistoryList onEdit={closeAfter(onEdit)} onRun={closeAfter(onRun)} onCopy={closeAfter(copy)} onClose={close} />
       )}
     </div>
   );
@@ -68,14 +68,14 @@ function usePressOutside(root: RefObject<HTMLElement | null>, isOpen: boolean, c
 
 interface HistoryListProps extends CommandHistoryProps {
   onCopy(command: string): void;
-  onClear(): void;
+  onClose(): void;
 }
 
-function HistoryList({ onEdit, onRun, onCopy, onClear }: HistoryListProps) {
+function HistoryList({ onEdit, onRun, onCopy, onClose }: HistoryListProps) {
   const t = useText();
   const list = useRef<HTMLElement>(null);
   const takeFocus = () => list.current?.focus();
-  useBorrowedFocus(list, takeFocus);
+  useBorrowedFocus(list, takeFocus, onClose);
   const history = useAppStore((state) => state.commandHistory);
   const removeCommand = useAppStore((state) => state.removeCommandHistory);
   const clearHistory = useAppStore((state) => state.clearCommandHistory);
@@ -99,7 +99,7 @@ function HistoryList({ onEdit, onRun, onCopy, onClear }: HistoryListProps) {
           size="compact"
           onClick={() => {
             clearHistory();
-            onClear();
+            onClose();
           }}
         >
           {t("commandInput.clear")}

@@ -1,4 +1,5 @@
-import { type RefObject, useLayoutEffect } from "react";
+import { type RefObject, useEffectEvent, useLayoutEffect } from "react";
+import { isInText, isLetter, isTextField } from "./dialog/attention.ts";
 
 /** Lets the user type over the text of a field. */
 export function focusText(field: HTMLInputElement): void {
@@ -9,17 +10,31 @@ export function focusText(field: HTMLInputElement): void {
 /**
  * Lends the focus to what has it only while it is shown, such as a menu or the field for a name. When that goes, the
  * focus returns to where it was before, unless it has moved on elsewhere. `take` gives the focus to something in the
- * element; an element without it gets the focus later, if at all.
+ * element; an element without it gets the focus later, if at all. With `close`, a letter typed into a menu closes it and
+ * goes to the terminal or text field that had the focus before.
  */
 export function useBorrowedFocus<Shown extends HTMLElement>(
   element: RefObject<Shown | null>,
   take?: (shown: Shown) => void,
+  close?: () => void,
 ): void {
+  const typeOn = useEffectEvent((event: KeyboardEvent, lender: HTMLElement) => {
+    if (!close || !lender.isConnected || !isLetter(event) || isInText(event)) return;
+    // The browser types the letter where the focus is after this event.
+    lender.focus({ preventScroll: true });
+    close();
+  });
   // biome-ignore lint/correctness/useExhaustiveDependencies: it takes the focus only once
   useLayoutEffect(() => {
     const lender = document.activeElement as HTMLElement | null;
-    if (element.current) take?.(element.current);
+    const shown = element.current;
+    const listeners = new AbortController();
+    if (lender && isTextField(lender.shadowRoot?.activeElement ?? lender)) {
+      shown?.addEventListener("keydown", (event) => typeOn(event, lender), listeners);
+    }
+    if (shown) take?.(shown);
     return () => {
+      listeners.abort();
       const focused = document.activeElement;
       const isLeft = focused === document.body || element.current?.contains(focused);
       if (isLeft && lender?.isConnected) lender.focus({ preventScroll: true });

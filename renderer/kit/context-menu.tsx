@@ -31,7 +31,7 @@ export function ContextMenu({
 }: ContextMenuProps) {
   const element = useRef<HTMLDivElement>(null);
   const holders = useMemo(() => mergeRefs(element, ref), [ref]);
-  useBorrowedFocus(element, autoFocus ? focusFirstItem : undefined);
+  useBorrowedFocus(element, autoFocus ? focusFirstItem : undefined, onClose);
   useDismissal(element, onClose);
 
   const handleKey = (event: KeyboardEvent<HTMLDivElement>) => {

@@ -20,13 +20,14 @@ export function AppMenu({ width, onClose }: { width: number; onClose(): void }) 
   const submenuTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const menu = useRef<HTMLDivElement>(null);
   const previews = usePreviews();
-  useBorrowedFocus(menu, (shown) => shown.querySelector<HTMLElement>('[role="menuitem"]')?.focus());
 
   const close = () => {
     previews.undo();
     // Closes in this step, so that the focus is back where it was before an entry opens a dialog or Tab moves it.
     flushSync(onClose);
   };
+  useBorrowedFocus(menu, (shown) => shown.querySelector<HTMLElement>('[role="menuitem"]')?.focus(), close);
+
   const run = (entry: MenuEntry) => {
     close();
     void entry.run();

@@ -1,4 +1,4 @@
-import type { RefObject } from "react";
+import type { MouseEvent, RefObject } from "react";
 import { Checkbox } from "../../kit/checkbox.tsx";
 import type { CodeEditorHandle } from "../../kit/code-editor/code-editor.tsx";
 import { WorkbenchButton, WorkbenchToolbar } from "../../kit/workbench-controls.tsx";
@@ -20,9 +20,9 @@ interface EditorToolbarProps extends WordWrapProps {
 export function EditorToolbar({ document, editor, wordWrap, onWordWrapChange }: EditorToolbarProps) {
   const t = useText();
   const { id, modified, readOnly } = document;
-  const save = () => {
+  const save = ({ currentTarget }: MouseEvent) => {
     // The button is about to be disabled, and the focus would be lost with it.
-    editor.current?.focus();
+    if (currentTarget.matches(":focus")) editor.current?.focus();
     void saveFile(id);
   };
   return (

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef, useState } from "react";
+import { type MouseEvent, type RefObject, useEffect, useRef, useState } from "react";
 import { Banner } from "../../kit/banner.tsx";
 import { Button } from "../../kit/button.tsx";
 import {
@@ -55,11 +55,13 @@ function SaveFailure({ document: { id, modified, readOnly }, editor }: SaveFailu
   const t = useText();
   const failure = useSaveFailures(({ failures }) => failures.get(id));
   if (!failure || !modified) return null;
-  const resolve = (action: (id: string) => Promise<unknown>) => {
-    // The buttons are about to go, and the focus would be lost with them.
-    editor.current?.focus();
-    void action(id);
-  };
+  const resolveBy =
+    (action: (id: string) => Promise<unknown>) =>
+    ({ currentTarget }: MouseEvent) => {
+      // The buttons are about to go, and the focus would be lost with them.
+      if (currentTarget.matches(":focus")) editor.current?.focus();
+      void action(id);
+    };
   return (
     <div className="editor-view__failure">
       <Banner tone="error">
@@ -67,10 +69,10 @@ function SaveFailure({ document: { id, modified, readOnly }, editor }: SaveFailu
       </Banner>
       {failure.hasChanged && (
         <>
-          <Button size="compact" variant="secondary" disabled={readOnly} onClick={() => resolve(loadFromServer)}>
+          <Button size="compact" variant="secondary" disabled={readOnly} onClick={resolveBy(loadFromServer)}>
             {t("remoteDocument.loadFromServer")}
           </Button>
-          <Button size="compact" variant="danger" disabled={readOnly} onClick={() => resolve(overwriteFile)}>
+          <Button size="compact" variant="danger" disabled={readOnly} onClick={resolveBy(overwriteFile)}>
             {t("remoteDocument.overwrite")}
           </Button>
         </>

@@ -1,12 +1,11 @@
 import { defaultKeymap, history, historyKeymap } from "@codemirror/commands";
 import { LanguageDescription, syntaxHighlighting } from "@codemirror/language";
 import { languages } from "@codemirror/language-data";
-import { Compartment, EditorState, Transaction } from "@codemirror/state";
+import { Compartment, EditorState, type Extension, Transaction } from "@codemirror/state";
 import { EditorView, keymap, lineNumbers, type ViewUpdate } from "@codemirror/view";
 import { classHighlighter } from "@lezer/highlight";
-import type { Translate } from "../../texts/index.ts";
 import type { CodeEditorProps } from "./code-editor.tsx";
-import { documentEditing, editorPhrases } from "./document-editing.ts";
+import { documentEditing } from "./document-editing.ts";
 import { createFind, type FindRequest } from "./find.ts";
 import { limitParagraphs } from "./long-paragraphs.ts";
 import { textOf } from "./text-of.ts";
@@ -17,7 +16,7 @@ interface EditorSettings {
   label: string;
   wordWrap: boolean;
   readOnly: boolean;
-  t: Translate;
+  phrases: Extension;
 }
 
 export function createEditor(
@@ -73,12 +72,12 @@ export function createEditor(
       const changes = { from: 0, to: view.state.doc.length, insert: text };
       view.dispatch({ changes, annotations: [Transaction.addToHistory.of(false), Transaction.remote.of(true)] });
     },
-    configure({ label, wordWrap, readOnly, t }: EditorSettings) {
+    configure({ label, wordWrap, readOnly, phrases }: EditorSettings) {
       const extensions = [
         EditorView.contentAttributes.of({ "aria-label": label }),
         wordWrap ? EditorView.lineWrapping : [],
         EditorState.readOnly.of(readOnly),
-        editorPhrases(t),
+        phrases,
       ];
       view.dispatch({ effects: settings.reconfigure(extensions) });
     },

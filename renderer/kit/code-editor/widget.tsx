@@ -1,8 +1,9 @@
-import { useEffect, useImperativeHandle, useRef, useState } from "react";
+import { useEffect, useImperativeHandle, useMemo, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { useText } from "../../texts/index.ts";
 import type { CodeEditorProps } from "./code-editor.tsx";
 import { createEditor, type Editor } from "./create-editor.ts";
+import { editorPhrases } from "./document-editing.ts";
 import type { FindRequest } from "./find.ts";
 import { FindPanel } from "./find-panel.tsx";
 
@@ -25,8 +26,14 @@ export default function Widget(props: CodeEditorProps) {
     return () => created.view.destroy();
   }, []);
 
+  // Given new phrases, even equal ones, the editor opens its find panel anew.
+  const phrases = useMemo(() => editorPhrases(t), [t]);
+
   useEffect(() => editor.current?.setText(value), [value]);
-  useEffect(() => editor.current?.configure({ label, wordWrap, readOnly, t }), [label, wordWrap, readOnly, t]);
+  useEffect(
+    () => editor.current?.configure({ label, wordWrap, readOnly, phrases }),
+    [label, wordWrap, readOnly, phrases],
+  );
   useEffect(() => void editor.current?.setLanguage(language), [language]);
   useImperativeHandle(
     ref,

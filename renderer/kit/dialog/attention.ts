@@ -138,9 +138,12 @@ export const isModifier = ({ key }: { key: string }): boolean =>
 
 const hasCommandKey = ({ ctrlKey, altKey, metaKey }: KeyboardEvent): boolean => ctrlKey || altKey || metaKey;
 
-const isLetter = (event: KeyboardEvent): boolean => /^[^ ]$/u.test(event.key) && !hasCommandKey(event);
+export const isLetter = (event: KeyboardEvent): boolean => /^[^ ]$/u.test(event.key) && !hasCommandKey(event);
 
-function isInText(event: Event): boolean {
+export const isTextField = (element: Element): boolean =>
+  element.matches("input, textarea, [contenteditable], [contenteditable] *");
+
+export function isInText(event: Event): boolean {
   const target = event.composedPath()[0];
-  return target instanceof Element && target.matches("input, textarea, [contenteditable], [contenteditable] *");
+  return target instanceof Element && isTextField(target);
 }

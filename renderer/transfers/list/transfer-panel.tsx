@@ -1,5 +1,5 @@
 import { Download, X } from "lucide-react";
-import { type FocusEvent, type KeyboardEvent, useDeferredValue, useEffect, useRef } from "react";
+import { type FocusEvent, type KeyboardEvent, type MouseEvent, useDeferredValue, useEffect, useRef } from "react";
 import { flushSync } from "react-dom";
 import { useBorrowedFocus } from "../../kit/borrowed-focus.ts";
 import { Button } from "../../kit/button.tsx";
@@ -36,7 +36,7 @@ export function TransferPanel() {
   useEffect(followRowsInPopover, []);
   useEffect(() => {
     if (!isOpen) return;
-    const closeOnPressOutside = ({ target }: MouseEvent) => {
+    const closeOnPressOutside = ({ target }: globalThis.MouseEvent) => {
       // A question of the list itself, such as that of "Cancel all", leaves it open.
       if (!(target instanceof Element) || target.closest(".transfer-panel, .dialog-overlay")) return;
       close();
@@ -45,10 +45,11 @@ export function TransferPanel() {
     return () => document.removeEventListener("mousedown", closeOnPressOutside, true);
   }, [isOpen]);
 
-  function toggle(): void {
+  function toggle({ detail }: MouseEvent): void {
     if (isOpen) close();
     else flushSync(() => setOpen(true));
-    focusFilter(root.current);
+    const isByKey = detail === 0;
+    if (isByKey) focusFilter(root.current);
   }
 
   return (
