@@ -17,6 +17,8 @@ export const MAX_SAVED_TOGETHER = 1000;
 export const MAX_KEPT_DIALOGS_LENGTH = 4 * 1024 * 1024;
 /** For one connection. */
 export const MAX_BOOKMARKS = 200;
+/** For one connection. */
+export const MAX_KNOWN_HOSTS = 64;
 
 /** The highest speed limit of transfers, in bytes per second. */
 export const MAX_TRANSFER_RATE_LIMIT = 100 * 1024 ** 3;

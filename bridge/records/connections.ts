@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { MAX_KNOWN_HOSTS } from "../limits.ts";
 import {
   carryingRecord,
   hasLineBreak,
@@ -86,7 +87,7 @@ export const connectionConfigSchema = carryingRecord({
   password: storedSecret.optional(),
   privateKey: storedKeyText.optional(),
   passphrase: storedSecret.optional(),
-  knownHosts: z.array(knownHostSchema).max(64).optional(),
+  knownHosts: z.array(knownHostSchema).max(MAX_KNOWN_HOSTS).optional(),
   encoding: text(64, 1).optional(),
   termType: text(128, 1).optional(),
   /** Seconds between probes. */

@@ -1,3 +1,4 @@
+import { MAX_KNOWN_HOSTS } from "../../../bridge/limits.ts";
 import type { KnownHostEntry } from "../../../bridge/records/connections.ts";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { notify } from "../../state/notify.ts";
@@ -22,9 +23,6 @@ export async function rememberHostKey({ sessionId, hostHash, ...key }: HostKeyQu
     notify("error", t("security.acceptSaveFailed"));
   }
 }
-
-/** How many keys are kept with a connection. */
-const MAX_KNOWN_HOSTS = 64;
 
 /**
  * The trusted keys with one more, which is then the last. A server may have several; each stands there once. Where there
