@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
-import type { RunningApplication } from "./support/browser.ts";
+import { crashPage, type RunningApplication } from "./support/browser.ts";
 import { openConnectedWindow } from "./support/connected-window.ts";
 import { moveTabOut, tabOf } from "./support/move-tab.ts";
 import { writeTree } from "./support/remote-tree.ts";
@@ -28,7 +28,7 @@ async function findWindow(application: RunningApplication, text: string): Promis
   return found as Page;
 }
 
-test("a browser that ends while a question is open, and again before all windows are back, costs nothing", async (t) => {
+test("a browser that ends while a question is open, and again before all windows are back, and then a page, cost nothing", async (t) => {
   const server = await startSshServer(t);
   const remote = writeTree(server, "shop", { "app.conf": "port=80\n" });
   const { application, page: main } = await openConnectedWindow(t, server.connection({ name: "shop" }));
@@ -60,6 +60,8 @@ test("a browser that ends while a question is open, and again before all windows
   // The first of the windows is there.
   await application.mainPage();
   await application.killBrowser();
+  await checkWindows();
+  await crashPage(await findWindow(application, "# unsaved"));
   const page = await checkWindows();
   await page.locator(".xterm:visible").click();
   await page.keyboard.type("echo $((111 * 457))\n");

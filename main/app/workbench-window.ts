@@ -73,8 +73,7 @@ function bringPageBack(window: AppWindow, desktop: Desktop, settingsStore: Setti
     // Meanwhile the browser may have ended as well, or the user may have reloaded the page from the browser's error
     // page.
     if (crash !== crashCount || isThere) return;
-    const query = { ...identity, reopened: isBrowserNew ? "1" : undefined };
-    await window.load(pageAddress(await readSettings(settingsStore), query));
+    await window.load(pageAddress(await readSettings(settingsStore), { ...identity, reopened: "1" }));
   }
   window.on("ready", () => {
     isThere = true;

@@ -13,9 +13,9 @@ import { loadTerminals } from "../terminal/use-terminal-screen.ts";
 import { restoreSessionView } from "./tab-state.ts";
 import { restoreRunningTransfers } from "./transfer-rows.ts";
 
-/** Kept in the window's session storage, which outlives a reload of its page but not the browser. */
+/** Kept in the window's session storage, which outlives a planned reload but not the browser. */
 const STORAGE_KEY = "zyravik:open-tabs";
-/** The window was open before its browser ended. */
+/** After a crash of the page or the whole browser, the core has the copy that counts. */
 const isReopened = new URLSearchParams(location.search).has("reopened");
 
 /** The stores that hold the layout of the window. */
@@ -41,7 +41,7 @@ interface OpenTabs {
  */
 export async function restoreTabs(): Promise<void> {
   try {
-    const stored = sessionStorage.getItem(STORAGE_KEY) ?? (isReopened && (await window.zyravik.system.fetchOpenTabs()));
+    const stored = isReopened ? await window.zyravik.system.fetchOpenTabs() : sessionStorage.getItem(STORAGE_KEY);
     const open: OpenTabs | null = JSON.parse(stored || "null");
     // Loads the code for terminals early, because it takes the longest. A failure is reported when a terminal needs it.
     if (open?.sessions.length || isDetachedWindow) loadTerminals().catch(() => {});

@@ -124,12 +124,15 @@ export async function startApplication(t: Owner, options: ApplicationOptions = {
       const isNew = !context;
       if (isNew) await connect();
       await waitUntil(() => context?.pages().some((page) => page.url().startsWith("https://zyravik.localhost/")));
-      const [page] = context?.pages() ?? [];
+      const pages = context?.pages() ?? [];
+      const [page] = pages;
       if (!page) throw new Error("The window has gone again");
       // After a crash the driver has to connect again to reach the new page.
-      page.once("crash", () => {
-        context = undefined;
-      });
+      for (const fragile of pages) {
+        fragile.once("crash", () => {
+          context = undefined;
+        });
+      }
       await page.waitForLoadState();
       if (isNew) await waitForMouseInput(page);
       return page;
