@@ -38,7 +38,8 @@ export function resolveMonitorPanelState(input: PanelStateInput): MonitorPanelSt
 
 /** Returns the time of the last frame if the figures have stopped since then, and undefined while they are current. */
 export function figuresStoppedAt(input: PanelStateInput): number | undefined {
-  const hasStopped = resolveMonitorPanelState(input) === "failed" && !isMovingOrSettling(input);
+  // The last figures stay while a lost session is connected again.
+  const hasStopped = !input.connected || (resolveMonitorPanelState(input) === "failed" && !isMovingOrSettling(input));
   return hasStopped && input.lastFrameAt ? input.lastFrameAt : undefined;
 }
 
