@@ -10,7 +10,7 @@ import { createInterface } from "node:readline";
 import test, { type TestContext } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 import { chromium } from "playwright-core";
-import { browserKiller, createHome } from "../tests/support/browser.ts";
+import { browserKiller, createHome, waitForMouseInput } from "../tests/support/browser.ts";
 import { startDisplay, type TestDisplay } from "../tests/support/display.ts";
 import { waitUntil } from "../tests/support/wait.ts";
 import { createWatchedBrowser } from "../tests/support/watched-network.ts";
@@ -618,6 +618,15 @@ test("the close button of the browser's page that follows a crash closes nothing
   await pressUntil(display, "alt+F4", () => isShownAgain);
   await window.load("/?again");
   assert.equal(await runner(window)("location.search"), "?again");
+});
+
+test("two fingers on a touchpad do not magnify the page", async (t) => {
+  const { page } = await openDrivenWindow(t);
+  await waitForMouseInput(page);
+  const session = await page.context().newCDPSession(page);
+  const place = { x: 100, y: 100 };
+  await session.send("Input.synthesizePinchGesture", { ...place, scaleFactor: 2, gestureSourceType: "mouse" });
+  assert.equal(await page.evaluate(() => visualViewport?.scale), 1);
 });
 
 test("the browser's keys do nothing, unless the page uses them", async (t) => {

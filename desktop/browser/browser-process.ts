@@ -18,6 +18,8 @@ const FLAGS = [
   "--hide-crash-restore-bubble",
   "--disable-search-engine-choice-screen",
   `--class=${WINDOW_CLASS}`,
+  // Otherwise two fingers on a touchpad would magnify the page.
+  "--disable-pinch",
   // Pages keep working while their window is covered or minimised.
   "--disable-background-timer-throttling",
   "--disable-renderer-backgrounding",
