@@ -56,7 +56,7 @@ for (const [platform, { program, ...expected }] of Object.entries(PICKER_CASES))
   });
 }
 
-test("a picker ends with its window", async (t) => {
+test("a picker ends with its window, and when that opens another one", async (t) => {
   standIn(t, "linux", { zenity: {} });
   writeFileSync(
     path.join(process.env.PATH ?? "", "zenity"),
@@ -64,7 +64,10 @@ test("a picker ends with its window", async (t) => {
   );
   const events = new EventEmitter();
   const on = (name: string, listener: () => void) => events.on(name, listener).off.bind(events, name, listener);
-  const picking = pickFile({ owner: { on } as unknown as AppWindow });
+  const owner = { on } as unknown as AppWindow;
+  const hidden = pickFile({ owner });
+  const picking = pickFolder({ owner });
+  assert.equal(await hidden, null);
   events.emit("closed");
   assert.equal(await picking, null);
 });

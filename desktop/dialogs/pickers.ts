@@ -4,7 +4,7 @@ import path from "node:path";
 import { findProgram } from "../find-program.ts";
 import { powershell } from "../powershell.ts";
 import { runProgram } from "../run-program.ts";
-import type { FileFilter, PickerOptions } from "../types.ts";
+import type { AppWindow, FileFilter, PickerOptions } from "../types.ts";
 
 type Picker = "file" | "folder" | "save";
 
@@ -109,6 +109,9 @@ const PICKERS: Partial<Record<NodeJS.Platform, PickerProgram[]>> = {
   ],
 };
 
+/** Closes the open picker of each window. */
+const openPickers = new WeakMap<AppWindow, AbortController>();
+
 async function pick(picker: Picker, options: PickerOptions, defaultPath = ""): Promise<string | null> {
   const { filters = [], owner, title = "Zyravik" } = options;
   const choice = { picker, title, filters, proposal: path.resolve(os.homedir(), defaultPath) };
@@ -117,21 +120,26 @@ async function pick(picker: Picker, options: PickerOptions, defaultPath = ""): P
   if (!found)
     throw new Error(`No file picker found. Install one of: ${programs.map(({ program }) => program).join(", ")}`);
   // The picker is a separate program, which would stay open after its window or the application has closed.
-  const ownerClosed = new AbortController();
-  const unsubscribe = owner?.on("closed", () => ownerClosed.abort());
+  const closing = new AbortController();
+  const unsubscribe = owner?.on("closed", () => closing.abort());
+  if (owner) {
+    // The previous picker may be hidden behind the window, so a new one replaces it.
+    openPickers.get(owner)?.abort();
+    openPickers.set(owner, closing);
+  }
   try {
     const { program, args, environment } = found;
     const { code, output, errorOutput } = await runProgram(
       program,
       args(choice),
       environment?.(choice),
-      ownerClosed.signal,
+      closing.signal,
     );
     // The exit code is 1 if the user cancels.
     if (code && code !== 1) throw new Error(`${program}: ${errorOutput.trim() || code}`);
     return code ? null : output.replace(/\r?\n$/, "") || null;
   } catch (error) {
-    if (ownerClosed.signal.aborted) return null;
+    if (closing.signal.aborted) return null;
     throw error;
   } finally {
     unsubscribe?.();
