@@ -6,7 +6,10 @@ const SLICE_LENGTH = 512;
 /** Each write has a price of its own, so text with nothing but colours and erased line ends goes in longer slices. */
 const PLAIN_SLICE_LENGTH = 4096;
 // biome-ignore lint/suspicious/noControlCharactersInRegex: escape sequences consist of them
-const NOT_PLAIN = /\x1b(?!\[[\d;:]*[mK])|[\x07\x80-\x9f]/;
+const NOT_PLAIN = /\x1b(?!\[[\d;:]*[mK])|[\x07\x80-\x9f]/g;
+/** Some sequences of two or five characters take half a millisecond. No program needs so many in one slice. */
+const MAX_SEQUENCES = 64;
+const DENSE_SLICE_LENGTH = 64;
 /** In UTF-16 units. The longest that means something is a flag made of tags, with 14. */
 const MAX_CELL_LENGTH = 16;
 /** Every colour that is set has the terminal styled again, so one command may name the palette only once. */
@@ -46,14 +49,23 @@ export function limitOutput(terminal: Terminal): { write(text: string, onParsed?
 
   return {
     write(text, onParsed) {
-      const isCheap = terminal.markers.length === 0 && !NOT_PLAIN.test(text);
-      const length = isCheap ? PLAIN_SLICE_LENGTH : SLICE_LENGTH;
-      let start = 0;
-      for (; text.length - start > length; start += length) terminal.write(text.slice(start, start + length));
-      terminal.write(text.slice(start), onParsed);
+      const isCheap = terminal.markers.length === 0 && text.search(NOT_PLAIN) < 0;
+      const slices = isCheap ? cut(text, PLAIN_SLICE_LENGTH) : cut(text, SLICE_LENGTH).flatMap(cutIfDense);
+      const last = slices.pop() ?? "";
+      for (const slice of slices) terminal.write(slice);
+      terminal.write(last, onParsed);
     },
   };
 }
+
+function cut(text: string, length: number): string[] {
+  const slices = [];
+  for (let start = 0; start < text.length; start += length) slices.push(text.slice(start, start + length));
+  return slices;
+}
+
+const cutIfDense = (slice: string): string[] =>
+  (slice.match(NOT_PLAIN)?.length ?? 0) > MAX_SEQUENCES ? cut(slice, DENSE_SLICE_LENGTH) : [slice];
 
 /** The function returned tells whether it is called too often: more than so many times at once, and so often after that. */
 function limitRate(maxCount: number, perSecond: number): () => boolean {
