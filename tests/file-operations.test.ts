@@ -110,14 +110,17 @@ test("a timeout is not believed: the directory tells what became of the change",
   ]);
 });
 
-test("an entry that is deleted while it is still being renamed is asked about and deleted by its new name", async (t) => {
+test("an entry that is deleted while it is still being renamed is deleted by its new name, if it gets that", async (t) => {
   const root = await enterTree({ old: "", other: "" });
   const confirm = t.mock.method(ask, "confirm", async () => true);
-  const renaming = submitRename(id, `${root}/old`, "new");
-  await deletePaths(id, [`${root}/old`]);
-  await renaming;
-  assert.equal(confirm.mock.calls[0]?.arguments[0]?.message, "Delete new?");
+  const renameAndDelete = (newName: string) =>
+    Promise.all([submitRename(id, `${root}/old`, newName), deletePaths(id, [`${root}/old`])]);
+  await renameAndDelete("other");
+  assert.deepEqual(readTree(root), { old: "", other: "" });
+  await renameAndDelete("new");
   assert.deepEqual(readTree(root), { other: "" });
+  const questions = confirm.mock.calls.map(({ arguments: [question] }) => question?.message);
+  assert.deepEqual(questions, ["Delete other?", "Delete new?"]);
 });
 
 test("a rename field that is left as it was, or holds no name, renames nothing", async () => {

@@ -1,4 +1,7 @@
 import { topDialogOverlay } from "../kit/dialog/focus.ts";
+import { useAppStore } from "../state/app-store.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import { sessionInFront } from "../state/tabs.ts";
 import { focusTerminalInFront } from "../terminal/terminal-cache.ts";
 
 /** These have the keys while they are open, and give the focus back themselves. */
@@ -39,6 +42,14 @@ export function recoverLostFocus(): () => void {
       frame = requestAnimationFrame(recover);
     });
   };
+  // A terminal that comes to the front takes the focus as soon as it is drawn. Until then, Tab must not move the focus to
+  // a button, which the next space would press.
+  const holdTab = (event: KeyboardEvent) => {
+    if (event.key !== "Tab" || document.activeElement !== document.body || topDialogOverlay()) return;
+    if (!useAppStore.getState().terminalVisible || !sessionInFront(useConnectionStore.getState())) return;
+    event.preventDefault();
+    focusTerminalInFront();
+  };
   const lose = ({ relatedTarget }: FocusEvent) => void (relatedTarget ?? recoverSoon());
 
   const listeners = new AbortController();
@@ -46,6 +57,7 @@ export function recoverLostFocus(): () => void {
   document.addEventListener("focusin", remember, options);
   document.addEventListener("focusout", lose, options);
   document.addEventListener("mouseup", recoverSoon, options);
+  document.addEventListener("keydown", holdTab, options);
   document.addEventListener("keyup", recoverSoon, options);
   return () => listeners.abort();
 }

@@ -9,12 +9,13 @@ import { useSearchStore } from "../search.ts";
 import { onlyShown } from "../shown-files.ts";
 import { listRemotePaths, notifyFailure, requestForPaths } from "./outcomes.ts";
 import { ask } from "./questions.ts";
-import { pathAfterRename } from "./rename.ts";
+import { renamingOf } from "./rename.ts";
 import { distrustListings, parentsOf, reloadDirectories, showRemoved } from "./show-changes.ts";
 
 export async function deletePaths(sessionId: string, shownPaths: readonly string[]): Promise<void> {
   const directory = getCurrentPath(sessionId);
-  const paths = await Promise.all(shownPaths.map((path) => pathAfterRename(sessionId, path)));
+  const renamings = shownPaths.map((path) => renamingOf(sessionId, path));
+  const paths = shownPaths.map((path, index) => renamings[index]?.newPath ?? path);
   const [path = "", ...others] = paths;
   const message =
     others.length === 0
@@ -22,6 +23,9 @@ export async function deletePaths(sessionId: string, shownPaths: readonly string
         t("sftp.confirmDeleteItem", { name: useSearchStore.getState().searchResults ? path : basename(path) })
       : t("sftp.confirmDeleteItems", { count: paths.length });
   if (!(await ask.confirm({ title: t("sftp.deleteConfirm"), message, danger: true }))) return;
+  // After a rename that failed, the new name may be that of another file.
+  const areRenamed = await Promise.all(renamings.map((renaming) => renaming?.isRenamed ?? true));
+  if (areRenamed.includes(false)) return;
 
   const stop = new AbortController();
   stop.signal.addEventListener("abort", () => window.zyravik.sftp.cancelDelete(sessionId));

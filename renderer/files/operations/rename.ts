@@ -6,12 +6,16 @@ import { acceptTypedName, isUnedited } from "./names.ts";
 import { confirmChange } from "./outcomes.ts";
 import { reloadDirectories, rememberPlace, showMoved } from "./show-changes.ts";
 
-/** For the renames under way, by session and old path: where the entry is when they have ended. */
-const renames = new Map<string, Promise<string>>();
+interface Renaming {
+  newPath: string;
+  isRenamed: Promise<boolean>;
+}
 
-/** While a far server still renames an entry, the views show its old name. */
-export const pathAfterRename = async (sessionId: string, path: string): Promise<string> =>
-  renames.get(listingKey(sessionId, path)) ?? path;
+/** By session and old path. While a far server still renames an entry, the views show its old name. */
+const underWay = new Map<string, Renaming>();
+
+export const renamingOf = (sessionId: string, path: string): Renaming | undefined =>
+  underWay.get(listingKey(sessionId, path));
 
 /** Gives an entry the name that was typed into its field. An unchanged name does nothing. */
 export async function submitRename(sessionId: string, oldPath: string, typedName: string): Promise<void> {
@@ -22,7 +26,7 @@ export async function submitRename(sessionId: string, oldPath: string, typedName
   const directory = getParentPath(oldPath);
   const newPath = joinSftpPath(directory, newName);
   const goTo = rememberPlace(sessionId);
-  const renaming = confirmChange(sessionId, {
+  const isRenamed = confirmChange(sessionId, {
     directory,
     runningText: t("sftp.renaming", { name: oldName }),
     request: window.zyravik.sftp.rename(sessionId, oldPath, newPath),
@@ -33,13 +37,10 @@ export async function submitRename(sessionId: string, oldPath: string, typedName
     failureText: "sftp.renameFailed",
   });
   const key = listingKey(sessionId, oldPath);
-  renames.set(
-    key,
-    renaming.then((isRenamed) => (isRenamed ? newPath : oldPath)),
-  );
-  const isRenamed = await renaming;
-  renames.delete(key);
-  if (!isRenamed) return;
+  underWay.set(key, { newPath, isRenamed });
+  const isDone = await isRenamed;
+  underWay.delete(key);
+  if (!isDone) return;
   showMoved(sessionId, oldPath, newPath);
   goTo(newPath);
   notify("success", t("sftp.renameSuccess"));

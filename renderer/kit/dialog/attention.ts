@@ -59,6 +59,8 @@ export function followPresses(): () => void {
       lastPress.isBeingHandled = false;
     });
     if (!key) return;
+    // Tab would choose a button, which the next space would press.
+    if (isKeyboardMoving && key.key === "Tab" && !isInText(key)) keepFromPage(key);
     if (overlay?.matches("[data-unasked]")) answerUnasked(key, overlay);
     // Whoever presses Escape wants to be rid of the dialog that has just come up.
     else if (key.key !== "Escape") lastTypedAt = key.timeStamp;
