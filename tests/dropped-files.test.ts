@@ -59,3 +59,19 @@ test("a file that is dropped quickly is uploaded, and opens nowhere else", async
   assert.equal(display.input("search", "--onlyvisible", "--class", "Zyravik").split("\n").length, 1);
   assert.match(page.url(), /^https:\/\/zyravik\.localhost\//);
 });
+
+test("a selected text can be dragged to another place of its field", async (t) => {
+  const server = await startSshServer(t);
+  const { application, page } = await openConnectedWindow(t, server.connection());
+  const { display } = application;
+  const field = page.getByPlaceholder("Enter command");
+  await field.fill("first second");
+  await field.evaluate((input: HTMLInputElement) => input.setSelectionRange(0, "first".length));
+  const { width } = (await field.boundingBox()) ?? assert.fail();
+  await pointAt(display, field);
+  display.input("mousemove_relative", "--", `${Math.round(15 - width / 2)}`, "0", "mousedown", "1");
+  for (let step = 0; step < 10; step += 1) display.input("mousemove_relative", "--", "10", "0", "sleep", "0.05");
+  await pointAt(display, field);
+  display.input("mousemove_relative", "--", "5", "0", "sleep", "0.1", "mouseup", "1");
+  await waitUntil(async () => (await field.inputValue()) === " secondfirst");
+});

@@ -89,7 +89,8 @@ test("half a command never runs: not the end when its session still connects or 
   await useRealFocus(page);
   await page.getByRole("button", { name: "New tab", exact: true }).click();
   await pointAt(display, page.getByRole("button", { name: "Connect shop" }));
-  display.input("click", "1");
+  // Before the terminal is drawn, these must not choose and press a button.
+  display.input("click", "1", "key", "Tab", "key", "Tab", "key", "space");
   // Each piece could run by itself, whichever keys come before it.
   const keys = ["Tab", "Home", "End", "ctrl+a", "dead_acute", "Up", "Escape", "Tab"];
   const command = ["type", "--args", "1", "--delay", "40", "; touch part; "];

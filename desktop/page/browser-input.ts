@@ -16,10 +16,15 @@ export function keepInputFromBrowser(): void {
     addEventListener(name, goLast, true);
   };
 
+  /** A text field takes a dropped text by itself. */
+  const isTextForField = ({ target, dataTransfer }: DragEvent) => {
+    const element = target instanceof Element ? target : (target as Node).parentElement;
+    return !dataTransfer?.types.includes("Files") && Boolean(element?.closest(":read-write"));
+  };
   // The browser opens a dropped file that the page has not accepted. The last event before the drop decides about that.
   // After a quick movement it is the `dragenter` of the element under the pointer, not a `dragover`.
   const refuse = (event: DragEvent) => {
-    if (event.defaultPrevented) return;
+    if (event.defaultPrevented || isTextForField(event)) return;
     event.preventDefault();
     if (event.dataTransfer) event.dataTransfer.dropEffect = "none";
   };
