@@ -1,24 +1,25 @@
 import { type RefObject, useCallback, useLayoutEffect, useState } from "react";
 import { flushSync } from "react-dom";
+import { shallow } from "zustand/shallow";
 
 export interface Viewport {
   width: number;
+  /** With the scroll bar below, which can come and go with the rows that are drawn for this height. */
   height: number;
+  /** Without that scroll bar. */
+  clientHeight: number;
   scrollOffset: number;
 }
 
 /** The visible part of an element that scrolls a windowed list. While it is hidden, the last measures stay. */
 export function useScroller(element: RefObject<HTMLElement | null>) {
-  const [viewport, setViewport] = useState<Viewport>({ width: 0, height: 0, scrollOffset: 0 });
+  const [viewport, setViewport] = useState<Viewport>({ width: 0, height: 0, clientHeight: 0, scrollOffset: 0 });
 
   const measure = useCallback(() => {
     if (!element.current?.clientHeight) return;
-    const { clientWidth: width, clientHeight: height, scrollTop: scrollOffset } = element.current;
-    setViewport((last) =>
-      last.width === width && last.height === height && last.scrollOffset === scrollOffset
-        ? last
-        : { width, height, scrollOffset },
-    );
+    const { clientWidth: width, offsetHeight: height, clientHeight, scrollTop: scrollOffset } = element.current;
+    const viewport = { width, height, clientHeight, scrollOffset };
+    setViewport((last) => (shallow(last, viewport) ? last : viewport));
   }, [element]);
 
   useLayoutEffect(() => {

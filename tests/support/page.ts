@@ -66,6 +66,13 @@ const CONTENT_TYPES: Record<string, string> = {
   ".woff2": "font/woff2",
 };
 
+let ignoredArgs: string[] = [];
+
+/** The browser of the tests draws none otherwise. Call it before a test file opens its first page. */
+export function showScrollBars(): void {
+  ignoredArgs = ["--hide-scrollbars"];
+}
+
 async function launchBrowser(): Promise<Browser> {
   const folders = (process.env.PATH ?? "").split(delimiter);
   const executablePath = BROWSERS.flatMap((name) => folders.map((folder) => join(folder, name))).find(existsSync);
@@ -73,6 +80,7 @@ async function launchBrowser(): Promise<Browser> {
   return chromium.launch({
     executablePath,
     args: [`--disable-features=${DISABLED_FEATURES}`],
+    ignoreDefaultArgs: ignoredArgs,
     chromiumSandbox: process.getuid?.() !== 0,
   });
 }

@@ -28,7 +28,7 @@ export function DirectoryTree({ sessionId }: { sessionId: string }) {
   const renamedPath = usePanelStore(({ inlineRename }) => (inlineRename?.isInTree ? inlineRename.path : undefined));
   const rows = useRows(sessionId);
   const indexOf = useCallback((path: string) => rows.findIndex(({ entry }) => entry.path === path), [rows]);
-  const { range, firstVisibleIndex, height, revealRow } = useRowWindow(scroller, rows.length);
+  const { range, firstVisibleIndex, clientHeight, revealRow } = useRowWindow(scroller, rows.length);
   useKeptFocus(scroller);
 
   const activePath = usePanelStore((state) => state.activeTreePath);
@@ -42,7 +42,7 @@ export function DirectoryTree({ sessionId }: { sessionId: string }) {
   const tabStopIndex = isActiveDrawn ? activeIndex : firstVisibleIndex;
 
   const currentIndex = useMemo(() => indexOf(currentPath), [indexOf, currentPath]);
-  const stopFollowing = useCurrentRowInView(currentPath, currentIndex, height, revealRow);
+  const stopFollowing = useCurrentRowInView(currentPath, currentIndex, clientHeight, revealRow);
 
   const toggle = useCallback(
     (path: string) => {
@@ -120,7 +120,8 @@ function useRowWindow(scroller: RefObject<HTMLElement | null>, rowCount: number)
     },
     [reveal],
   );
-  return { range, firstVisibleIndex: Math.ceil(offset / ROW_HEIGHT_PX), height: viewport.height, revealRow };
+  const firstVisibleIndex = Math.ceil(offset / ROW_HEIGHT_PX);
+  return { range, firstVisibleIndex, clientHeight: viewport.clientHeight, revealRow };
 }
 
 /**
