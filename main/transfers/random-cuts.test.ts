@@ -6,6 +6,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { startDelayRelay } from "../../tests/support/delay-relay.ts";
 import { seededRandom } from "../../tests/support/seeded-random.ts";
 import { assertCopied, createPlaces, startTransferCore } from "../../tests/support/transfers.ts";
+import { waitUntil } from "../../tests/support/wait.ts";
 
 const CUTS = Number(process.env.TEST_CUTS ?? 8);
 
@@ -29,6 +30,8 @@ for (const direction of ["upload", "download"] as const) {
       for (let cutsLeft = 4; ; cutsLeft--) {
         if (cutsLeft > 0) {
           await sleep(random(content.length > 600_000 ? 500 : 70));
+          // A transfer that is paused in the queue gives no answer.
+          await waitUntil(() => transfer.row() && transfer.row()?.status !== "queued");
           if (random(2)) await window.loseLink(server);
           else await transfer.pause().catch((error) => assert.match(error.message, /not owned/)); // It has ended.
         }

@@ -232,6 +232,7 @@ describe("commands", () => {
     assert.equal((await session.request({ type: "sftp-stat", path: "/" })).isDirectory, true);
     for (const ending of ["exit 1", "exec yes"]) {
       const refused = await SshWorker.connect(t, external.connection());
+      await refused.shows("$ "); // The terminal's shell has read the file.
       writeFileSync(startUpFile, `echo No files here; ${ending}\n`);
       await assert.rejects(refused.request({ type: "sftp-stat", path: "/" }), /没有启动文件服务.*No files here/);
       writeFileSync(startUpFile, "");
