@@ -2,16 +2,19 @@
  * The file operations of Node.js, limited for each drive, so that a slow drive delays only the operations on itself.
  */
 import fs from "node:fs/promises";
+import path from "node:path";
 import { type Access, driveOf } from "./drives.ts";
 
 type FileOperation = (file: never, ...rest: never[]) => Promise<unknown>;
 
-const onDrive = <Operation extends FileOperation>(access: Access, operation: Operation): Operation =>
-  ((file, ...rest) => driveOf(file).run(file, access, () => operation(file, ...rest))) as Operation;
+/** `entry` stands for what is read in a folder, which may itself be a link to another drive. */
+const onDrive = <Operation extends FileOperation>(access: Access, operation: Operation, entry = ""): Operation =>
+  (async (file, ...rest) =>
+    (await driveOf(path.join(file, entry))).run(file, access, () => operation(file, ...rest))) as Operation;
 
 export const lstat = onDrive("read", fs.lstat);
 export const stat = onDrive("read", fs.stat);
-export const readdir = onDrive("read", fs.readdir);
+export const readdir = onDrive("read", fs.readdir, "entry");
 export const chmod = onDrive("write", fs.chmod);
 export const chown = onDrive("write", fs.chown);
 export const mkdir = onDrive("write", fs.mkdir);

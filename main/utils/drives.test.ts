@@ -10,7 +10,7 @@ test("a drive that does not answer takes four places, is given up, and is used a
     now += ms;
     t.mock.timers.tick(ms);
   };
-  const drive = driveOf("/");
+  const drive = await driveOf("/");
   const use = (operation: () => Promise<string>) => drive.run("/stick/photo", "read", operation);
   const answers = Array.from({ length: 6 }, () => Promise.withResolvers<string>());
   let started = 0;

@@ -1,10 +1,13 @@
 import { readFileSync } from "node:fs";
+import { readlink } from "node:fs/promises";
 import path from "node:path";
 import { coreFailure } from "../../bridge/error-kinds.ts";
 
 /** The maximum for each drive. The thread pool, which all drives share, is much larger (see `launch.js`). */
 const MAX_RUNNING_OPERATIONS = 4;
 const MOUNTS_MAX_AGE_MS = 1000;
+/** Systems give up a path with more of them. */
+const MAX_LINKS = 40;
 
 /**
  * How long an operation may wait while its drive completes none. A write may have to wait for earlier ones to reach the
@@ -14,7 +17,7 @@ export const DRIVE_TIMEOUT_MS = { read: 60_000, write: 300_000 };
 export type Access = keyof typeof DRIVE_TIMEOUT_MS;
 
 /** A disk, a USB stick or a network share. It never occupies more than a few threads, however slow it is. */
-class Drive {
+export class Drive {
   #running = 0;
   readonly #waiting = new Set<() => void>();
   #answeredAt = 0;
@@ -63,36 +66,70 @@ class Drive {
 
 const drives = new Map<string, Drive>();
 
-export function driveOf(file: string): Drive {
-  const name = nameOfDrive(path.resolve(file));
-  const drive = drives.get(name) ?? new Drive();
-  drives.set(name, drive);
+/** Returns the drive that contains the file, also if links lead there. */
+export async function driveOf(file: string): Promise<Drive> {
+  const whole = path.resolve(file);
+  return driveAt(path.join(await followLinks(path.dirname(whole)), path.basename(whole)));
+}
+
+function driveAt(place: string): Drive {
+  const { id } = mountOf(place);
+  const drive = drives.get(id) ?? new Drive();
+  drives.set(id, drive);
   return drive;
 }
 
-let mounts: { id: string; folder: string }[] = [];
+interface Mount {
+  id: string;
+  /** Ends with a separator. */
+  folder: string;
+}
+
+let mounts: Mount[] = [];
 let mountsReadAt = Number.NEGATIVE_INFINITY;
 
-/**
- * Identifies the drive that contains the file, without accessing it. A drive that is mounted again gets another name.
- */
-function nameOfDrive(file: string): string {
-  if (process.platform !== "linux") return /^\/Volumes\/[^/]+/.exec(file)?.[0] ?? path.parse(file).root;
+const MAX_KNOWN_FOLDERS = 10_000;
+/** The real paths of folders. Should a link change, its drive is only taken for another one. */
+const realFolders = new Map<string, string>();
+
+const asFolder = (place: string) => (place.endsWith(path.sep) ? place : place + path.sep);
+
+/** Finds the mount that contains a real path, without accessing the drive. One that is mounted again gets another id. */
+function mountOf(place: string): Mount {
   if (performance.now() - mountsReadAt > MOUNTS_MAX_AGE_MS) {
-    mounts = readMounts();
+    if (process.platform === "linux") mounts = readMounts();
     mountsReadAt = performance.now();
   }
-  return mounts.find(({ folder }) => `${file}/`.startsWith(folder))?.id ?? "";
+  const known = mounts.find(({ folder }) => asFolder(place).startsWith(folder));
+  const folder = /^\/Volumes\/[^/]+\//.exec(asFolder(place))?.[0] ?? path.parse(place).root;
+  return known ?? { id: folder, folder };
+}
+
+/** Asks each drive on the way only for the links that lie on it. */
+async function followLinks(folder: string, linksLeft = MAX_LINKS): Promise<string> {
+  // The system lists mounts by their real paths.
+  if (mountOf(folder).folder === asFolder(folder)) return folder;
+  const known = realFolders.get(folder);
+  if (known) return known;
+  const place = path.join(await followLinks(path.dirname(folder), linksLeft), path.basename(folder));
+  const target = await driveAt(place)
+    .run(place, "read", () => readlink(place))
+    .catch(() => undefined); // It is no link, or missing.
+  const isFollowed = target !== undefined && linksLeft > 0;
+  const real = isFollowed ? await followLinks(path.resolve(path.dirname(place), target), linksLeft - 1) : place;
+  if (realFolders.size >= MAX_KNOWN_FOLDERS) realFolders.clear();
+  realFolders.set(folder, real);
+  return real;
 }
 
 /** Returns the innermost mounts first, and of several mounts in the same place the latest one first. */
-function readMounts() {
+function readMounts(): Mount[] {
   const lines = readFileSync("/proc/self/mountinfo", "utf8").trimEnd().split("\n").reverse();
   return lines
     .map((line) => {
       const [id = "", , , , escaped = ""] = line.split(" ");
       const folder = escaped.replace(/\\(\d{3})/g, (_, code) => String.fromCharCode(Number.parseInt(code, 8)));
-      return { id, folder: folder === "/" ? folder : `${folder}/` };
+      return { id, folder: asFolder(folder) };
     })
     .sort((one, other) => other.folder.length - one.folder.length);
 }

@@ -1,6 +1,6 @@
 import { close, constants, fstat, open, read, writev } from "node:fs";
 import { promisify } from "node:util";
-import { type Access, driveOf } from "../../../utils/drives.ts";
+import { type Access, type Drive, driveOf } from "../../../utils/drives.ts";
 import { sourceChanged } from "./source-changed.ts";
 
 const openFile = promisify(open);
@@ -27,6 +27,7 @@ export class LocalFile {
   /** How many bytes to read. Not used for writing. */
   readonly size: number;
   readonly #path: string;
+  readonly #drive: Drive;
   readonly #descriptor: number;
   readonly #writes = new Map<number, Write>();
   /** The operations on the file that are running. */
@@ -37,18 +38,21 @@ export class LocalFile {
   #waiting = 0;
   #onBlockDone = () => {};
 
-  private constructor(access: Access, path: string, descriptor: number, size: number) {
+  private constructor(access: Access, path: string, drive: Drive, descriptor: number, size: number) {
     this.#access = access;
     this.#path = path;
+    this.#drive = drive;
     this.#descriptor = descriptor;
     this.size = size;
   }
 
   /** Opens a file to read `size` bytes, or everything that it contains now if no size is given. */
   static async toRead(path: string, { size, hasListedSize }: { size?: number; hasListedSize?: boolean }) {
-    const descriptor = await driveOf(path).run(path, "read", () => openFile(path, "r"));
-    if (size !== undefined && !hasListedSize) return new LocalFile("read", path, descriptor, size);
-    const file = new LocalFile("read", path, descriptor, (await statFile(descriptor)).size);
+    const drive = await driveOf(path);
+    const descriptor = await drive.run(path, "read", () => openFile(path, "r"));
+    if (size !== undefined && !hasListedSize) return new LocalFile("read", path, drive, descriptor, size);
+    const attributes = await drive.run(path, "read", () => statFile(descriptor));
+    const file = new LocalFile("read", path, drive, descriptor, attributes.size);
     if (size === undefined || file.size === size) return file;
     await file.close();
     throw sourceChanged("The local file has another size by now");
@@ -57,7 +61,9 @@ export class LocalFile {
   static async toWrite(path: string, { keepsContent = false, mode = 0o666 } = {}): Promise<LocalFile> {
     const { O_WRONLY, O_CREAT, O_TRUNC } = constants;
     const flags = O_WRONLY | O_CREAT | (keepsContent ? 0 : O_TRUNC);
-    return new LocalFile("write", path, await driveOf(path).run(path, "write", () => openFile(path, flags, mode)), 0);
+    const drive = await driveOf(path);
+    const descriptor = await drive.run(path, "write", () => openFile(path, flags, mode));
+    return new LocalFile("write", path, drive, descriptor, 0);
   }
 
   /** Waits for the running operations and closes the file. Writes that have not begun fail. */
@@ -65,7 +71,7 @@ export class LocalFile {
     this.#isClosed = true;
     for (const { reject } of this.#writes.values()) reject(new Error("The file was closed"));
     this.#writes.clear();
-    await driveOf(this.#path).run(this.#path, "write", async () => {
+    await this.#drive.run(this.#path, "write", async () => {
       await Promise.allSettled(this.#running);
       await closeFile(this.#descriptor);
     });
@@ -152,7 +158,7 @@ export class LocalFile {
   }
 
   #run<Result>(access: Access, operation: () => Promise<Result>): Promise<Result> {
-    return driveOf(this.#path).run(this.#path, access, async () => {
+    return this.#drive.run(this.#path, access, async () => {
       // The descriptor may belong to another file by now.
       if (this.#isClosed) throw new Error("The file was closed");
       const running = operation();
