@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { randomBytes } from "node:crypto";
-import { readFileSync } from "node:fs";
+import { readFileSync, symlinkSync } from "node:fs";
 import path from "node:path";
 import { test } from "node:test";
 import { createHome, startApplication } from "./support/browser.ts";
@@ -19,6 +19,8 @@ test("a disk that does not answer holds up only what is on it, and a quit loses 
   const content = randomBytes(20_000_000);
   const names = Array.from({ length: 40 }, (_, index) => `photo ${index}`);
   writeFiles(disk.folder, { "up.bin": content, ...Object.fromEntries(names.map((name) => [name, name])) });
+  const link = path.join(home, "link to the disk");
+  symlinkSync(disk.folder, link);
   giveToOrdinaryAccount(home);
   const remote = createPlaces(server, { item: content }, { "photo 0": "old" });
   const other = createPlaces(server, { item: content });
@@ -47,7 +49,7 @@ test("a disk that does not answer holds up only what is on it, and a quit loses 
       results.catch(() => {});
       return { moving };
     },
-    [sessionId, disk.folder, remote] as const,
+    [sessionId, link, remote] as const,
   );
   await waitUntil(() => started.evaluate(({ moving }) => moving.size === 2));
   disk.fallSilent();
@@ -77,6 +79,8 @@ test("a disk that does not answer holds up only what is on it, and a quit loses 
       const next = sftp.upload(sessionId, from, to, "other"); // Gets the place that the cancelled download had.
       await sftp.cancel("late");
       await next;
+      await sftp.pause("down");
+      void sftp.resume(sessionId, "down"); // Waits for the disk.
       return late;
     },
     [sessionId, { ...connection, host: "localhost" }, disk.folder, other] as const,

@@ -64,11 +64,12 @@ export async function runFileTransfer(
     else transferStore.expire(state.id);
   };
   job.signal.addEventListener("abort", recordStop);
+  if (job.signal.aborted) recordStop();
   try {
     await transfer(trackProgress(job, state)).finally(stopRecording);
   } catch (error) {
-    // The record may have been discarded while this transfer was waiting for a drive that did not answer.
-    if (isKept(error) && transferStore.get(state.id)) save();
+    // The user may have cancelled the transfer while it was waiting for a drive that did not answer.
+    if (isKept(error) && transferStore.get(state.id)?.lastUpdatedAt) save();
     else await discardRecord(state);
     throw error;
   } finally {

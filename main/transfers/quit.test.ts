@@ -4,7 +4,7 @@ import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join, resolve } from "node:path";
+import { basename, join, resolve } from "node:path";
 import { after, test } from "node:test";
 import { createPlaces, namesIn, startTransferCore } from "../../tests/support/transfers.ts";
 import { waitUntil } from "../../tests/support/wait.ts";
@@ -35,10 +35,14 @@ test("a quit notes what a folder upload has left on a server that is out of reac
   await waitUntil(() => staged().length > 10);
   core.server.freeze();
   await cleanupBeforeQuit();
-  const repairs: { paths: { staging: string } }[] = Object.values(core.readJson("server-repairs.json"));
-  const noted = new Set(repairs.map(({ paths }) => paths.staging));
+  // Either the whole folder is noted, or each file that is left there.
+  const repairs: { paths: Record<string, string> }[] = Object.values(core.readJson("server-repairs.json"));
+  const isNoted = (name: string) =>
+    repairs.some(({ paths: { directory, prefix = "", staging } }) =>
+      directory === places.to ? basename(name).startsWith(prefix) : staging === `${places.targetDir}/${name}`,
+    );
   assert.deepEqual(
-    staged().filter((name) => !noted.has(`${places.targetDir}/${name}`)),
+    staged().filter((name) => !isNoted(name)),
     [],
   );
   assert.equal((await upload.result).ok, false);

@@ -25,8 +25,8 @@ export interface NewTransfer extends Pick<TransferSpec, "id" | "sessionId" | "lo
 const STOP_TIMEOUT_MS = 3000;
 
 const queue = new TransferCoordinator();
-/** The ids of jobs that have ended for the user, but still wait for a drive or a server. */
-const lingering = new Set<string>();
+/** The work of jobs that have ended for the user, but still wait for a drive or a server, by transfer id. */
+const lingering = new Map<string, Promise<void>>();
 
 export const getActiveTransferCount = (): number => queue.size;
 export const isTransferActive = (transferId: string): boolean =>
@@ -95,7 +95,7 @@ export function download(
 export async function resumeTransfer(sessionId: string, id: string, listener: TransferListener): Promise<void> {
   const requeued = queue.resumeQueued(sessionId, id);
   if (requeued !== undefined) return requeued;
-  if (isTransferActive(id)) throw coreFailure("传输 ID 已在使用");
+  if (queue.get(id)) throw coreFailure("传输 ID 已在使用");
   const stored = transferStore.get(id);
   if (!stored) throw coreFailure("找不到传输记录", { kind: "expired" });
   const connectionId = requireConnectionId(sessionId);
@@ -107,7 +107,9 @@ export async function resumeTransfer(sessionId: string, id: string, listener: Tr
   const file = { localPath, remotePath, filename, direction, size, resumeOffset };
   const resume = direction === "upload" ? resumeUpload : resumeDownload;
   const spec: TransferSpec = { id, sessionId, connectionId, ...file, entryType: "file", packed: false };
-  return enqueueTransfer(new TransferJob(spec, listener), (job) => resume(job, structuredClone(record)));
+  const run = (job: TransferJob) =>
+    resume(job, structuredClone({ ...record, ...transferStore.get(id), sessionId, connectionId }));
+  return enqueueTransfer(new TransferJob(spec, listener), run, lingering.get(id));
 }
 
 /** Completes when the transfer has been paused, or has been completed before that. */
@@ -197,9 +199,11 @@ function enqueueTransfer(job: TransferJob, body: JobBody, ready?: Promise<void>)
       await untilStopped(job, body(job));
     } catch (error) {
       const record = transferStore.get(id);
-      // A lingering job still needs its record, and removes it itself.
-      if (record && job.stopReason === "cancel" && !lingering.has(id)) await discardRecord(record);
-      throw job.fail(error, transferStore.get(id) !== undefined);
+      const isCancelled = job.stopReason === "cancel";
+      // A lingering job removes its file itself.
+      if (isCancelled && lingering.has(id)) transferStore.expire(id);
+      else if (isCancelled && record) await discardRecord(record);
+      throw job.fail(error, !isCancelled && record !== undefined);
     }
   };
   return queue.enqueue(job, run, ready);
@@ -212,8 +216,7 @@ async function untilStopped({ spec, signal }: TransferJob, work: Promise<void>):
   await Promise.race([work, stopped]);
   const ended = work.then(() => true);
   if (!signal.aborted || (await waitAtMost(STOP_TIMEOUT_MS, ended))) return;
-  lingering.add(spec.id);
-  const forget = () => lingering.delete(spec.id);
-  ended.then(forget, forget);
+  const forget = () => void lingering.delete(spec.id);
+  lingering.set(spec.id, ended.then(forget, forget));
   signal.throwIfAborted();
 }
