@@ -15,16 +15,29 @@ export const isFailedStatus = (status: TransferRecord["status"]): boolean =>
   status === "failed" || status === "cancelled";
 
 /** The files of a folder come together. Those that move are on top, and the next ones follow in their turn. */
-function inFolderOrder(newestFirst: TransferRecord[]): TransferRecord[] {
-  const groups = Map.groupBy(newestFirst, ({ id }) => rootTransferId(id));
-  if (groups.size === newestFirst.length) return newestFirst;
-  return [...groups.values()].flatMap((files) => {
-    const { moving = [], waiting = [] } = Object.groupBy(files.reverse(), ({ status }) =>
-      status === "queued" ? "waiting" : "moving",
-    );
-    return [...moving, ...waiting];
-  });
+function inFolderOrder(newestFirst: readonly TransferRecord[]): TransferRecord[] {
+  const groups = new Map<string, Record<"moving" | "waiting", TransferRecord[]>>();
+  let folder: string | undefined;
+  let group: Record<"moving" | "waiting", TransferRecord[]> = { moving: [], waiting: [] };
+  for (const row of newestFirst) {
+    // Mostly the next file of the same folder. There may be hundreds of thousands.
+    if (folder === undefined || !row.id.startsWith(folder)) {
+      const rootId = rootTransferId(row.id);
+      folder = `${rootId}:`;
+      group = groups.get(rootId) ?? { moving: [], waiting: [] };
+      groups.set(rootId, group);
+    }
+    group[row.status === "queued" ? "waiting" : "moving"].push(row);
+  }
+  return [...groups.values()].flatMap(({ moving, waiting }) => moving.reverse().concat(waiting.reverse()));
 }
+
+const isActive = ({ hidden, isHistorical, status }: TransferRecord): boolean =>
+  !hidden && !isHistorical && isRunningTransferStatus(status);
+
+/** For what is always in view: to group hundreds of thousands of rows takes much longer. */
+export const countActive = (transfers: readonly TransferRecord[]): number =>
+  transfers.reduce((count, row) => count + Number(isActive(row)), 0);
 
 const grouped = new WeakMap<readonly TransferRecord[], RowsByFilter>();
 
@@ -35,7 +48,7 @@ export function rowsByFilter(transfers: readonly TransferRecord[]): RowsByFilter
   groups = { active: [], completed: [], failed: [], all: transfers.filter((row) => !row.hidden).reverse() };
   for (const row of groups.all) {
     if (row.isHistorical) continue;
-    if (isRunningTransferStatus(row.status)) groups.active.push(row);
+    if (isActive(row)) groups.active.push(row);
     else groups[isFailedStatus(row.status) ? "failed" : "completed"].push(row);
   }
   groups.active = inFolderOrder(groups.active);

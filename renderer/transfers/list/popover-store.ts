@@ -52,11 +52,16 @@ export function followRowsInPopover(): () => void {
   /** Every row that has run since nothing did. A folder's hidden row keeps the batch going until its files show. */
   const batchIds = new Set<string>();
 
-  const follow = (rows: readonly TransferRecord[]) => {
+  const follow = (rows: readonly TransferRecord[], before: readonly TransferRecord[]) => {
     const wasRunning = batchIds.size > 0;
     let [isRunning, hasNewRow] = [false, false];
-    for (const row of rows) {
+    for (const [index, row] of rows.entries()) {
       const { id, hidden, status } = row;
+      // Unchanged rows have been counted before. There may be hundreds of thousands.
+      if (wasRunning && row === before[index]) {
+        isRunning ||= isRunningTransferStatus(status);
+        continue;
+      }
       const isNew = !hidden && !seenIds.has(id);
       if (isNew) seenIds.add(id);
       if (isNew && !isTakenOver(row)) hasNewRow = true;
@@ -72,6 +77,6 @@ export function followRowsInPopover(): () => void {
     usePopoverStore.setState({ filter: batch.some(({ status }) => isFailedStatus(status)) ? "failed" : "completed" });
   };
   return useSftpStore.subscribe(({ transfers }, before) => {
-    if (transfers !== before.transfers) follow(transfers);
+    if (transfers !== before.transfers) follow(transfers, before.transfers);
   });
 }

@@ -8,7 +8,7 @@ import { useSftpStore } from "../../state/sftp-store.ts";
 import { useText } from "../../texts/index.ts";
 import { TransferQuestions } from "../transfer-questions.tsx";
 import { cancelAllActive, retryAllFailed } from "./actions.ts";
-import { FILTERS, rowsByFilter } from "./filters.ts";
+import { countActive, FILTERS, rowsByFilter } from "./filters.ts";
 import { chooseFilter, followRowsInPopover, usePopoverStore } from "./popover-store.ts";
 import { TransferRateControl } from "./rate-control.tsx";
 import { TransferList } from "./transfer-list.tsx";
@@ -30,7 +30,7 @@ const focusFilter = (container: HTMLElement | null) =>
 export function TransferPanel() {
   const t = useText();
   const isOpen = usePopoverStore((state) => state.isOpen);
-  const count = useSftpStore(({ transfers }) => rowsByFilter(transfers).active.length);
+  const count = useSftpStore(({ transfers }) => countActive(transfers));
   const root = useRef<HTMLDivElement>(null);
 
   useEffect(followRowsInPopover, []);
