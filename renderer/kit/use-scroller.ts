@@ -4,7 +4,7 @@ import { shallow } from "zustand/shallow";
 
 export interface Viewport {
   width: number;
-  /** With the scroll bar below, which can come and go with the rows that are drawn for this height. */
+  /** Includes the horizontal scroll bar, which can come and go with the rows that are drawn for this height. */
   height: number;
   /** Without that scroll bar. */
   clientHeight: number;

@@ -15,7 +15,7 @@ import { restoreRunningTransfers } from "./transfer-rows.ts";
 
 /** Kept in the window's session storage, which outlives a planned reload but not the browser. */
 const STORAGE_KEY = "zyravik:open-tabs";
-/** After a crash of the page or the whole browser, the core has the copy that counts. */
+/** Set after a crash of the page or the whole browser. The copy in the core is then the one to use. */
 const isReopened = new URLSearchParams(location.search).has("reopened");
 
 /** The stores that hold the layout of the window. */

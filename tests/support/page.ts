@@ -68,7 +68,7 @@ const CONTENT_TYPES: Record<string, string> = {
 
 let ignoredArgs: string[] = [];
 
-/** The browser of the tests draws none otherwise. Call it before a test file opens its first page. */
+/** Has the browser draw scroll bars, as it does for users. Call it before a test file opens its first page. */
 export function showScrollBars(): void {
   ignoredArgs = ["--hide-scrollbars"];
 }

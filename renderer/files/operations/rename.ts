@@ -11,7 +11,7 @@ interface Renaming {
   isRenamed: Promise<boolean>;
 }
 
-/** By session and old path. While a far server still renames an entry, the views show its old name. */
+/** The running renames, by session and old path. Until a far server has answered, the views show the old name. */
 const underWay = new Map<string, Renaming>();
 
 export const renamingOf = (sessionId: string, path: string): Renaming | undefined =>
