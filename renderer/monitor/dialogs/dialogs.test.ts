@@ -135,6 +135,7 @@ test("system information samples the CPU itself while the monitor's frames are m
   const dialog = page.getByRole("dialog");
   await dialog.getByText("failed to load: System info, Live metrics, Disk info").waitFor();
   await dialog.getByText("25%").waitFor();
+  assert.doesNotMatch(await dialog.innerText(), /0\.00|0 ?B/, "what is not known is no 0");
 
   await waitUntil(() => {
     const cpu = { usage: 90, cores: [], timestamp: Date.now(), sampleWindowMs: 1000 };

@@ -14,12 +14,14 @@ interface NetworkCardProps {
   sessionId: string;
   network?: MonitorData["network"];
   bars: readonly NetworkBar[];
+  /** Otherwise the last rates are old. */
+  isCurrent: boolean;
   selectedIface: string;
 }
 
-export function NetworkCard({ sessionId, network, bars, selectedIface }: NetworkCardProps) {
+export function NetworkCard({ sessionId, network, bars, isCurrent, selectedIface }: NetworkCardProps) {
   const t = useText();
-  const { tx = null, rx = null } = bars.at(-1) ?? {};
+  const { tx = null, rx = null } = (isCurrent && bars.at(-1)) || {};
   const shownIface = (network && selectPreferredNetworkInterface(network, selectedIface)) ?? "";
   return (
     <Card

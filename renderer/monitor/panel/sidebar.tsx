@@ -48,6 +48,7 @@ export const Sidebar = memo(function Sidebar() {
         sessionId={sessionId}
         network={record?.network}
         bars={history.netBars}
+        isCurrent={stoppedAt === undefined}
         selectedIface={selectedIface}
       />
       <DiskCard partitions={record?.disk.partitions} state={state} />

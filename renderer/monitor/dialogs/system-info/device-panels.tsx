@@ -1,5 +1,6 @@
 import { useRef } from "react";
 import type { GpuDevice } from "../../../../bridge/records/monitoring.ts";
+import type { RemoteDisk } from "../../../../bridge/remote-disks.ts";
 import { formatSize as fmtBytes } from "../../../kit/format.ts";
 import { useRowsInView } from "../../../kit/use-rows-in-view.ts";
 import { useText } from "../../../texts/index.ts";
@@ -10,22 +11,22 @@ import { clampPercent, percentOf } from "./view-state.ts";
 const DISK_HEIGHT_PX = 36;
 const MIB = 1024 * 1024;
 
-export function DiskPanel({ parts = [] }: { parts?: SystemLiveInfo["parts"] }) {
+export function DiskPanel({ disks = [] }: { disks?: readonly RemoteDisk[] }) {
   const t = useText();
   return (
     <Panel isHalf title={t("systemInfo.disk")} tone="green">
-      {parts.length > 0 && <DiskList parts={parts} />}
+      {disks.length > 0 && <DiskList disks={disks} />}
     </Panel>
   );
 }
 
-function DiskList({ parts }: Pick<SystemLiveInfo, "parts">) {
+function DiskList({ disks }: { disks: readonly RemoteDisk[] }) {
   const scroller = useRef<HTMLDivElement>(null);
-  const { first, end, padding } = useRowsInView(scroller, parts.length, DISK_HEIGHT_PX);
+  const { first, end, padding } = useRowsInView(scroller, disks.length, DISK_HEIGHT_PX);
   return (
     <div ref={scroller} className="system-info__disks">
       <ul style={padding}>
-        {[...parts.entries()]
+        {[...disks.entries()]
           .slice(first, end)
           .map(([place, { mountPoint: mount, device, used, total, usagePercent: pct }]) => (
             <li key={place}>

@@ -1,4 +1,4 @@
-import { parseDisks } from "../../../../bridge/remote-disks.ts";
+import { parseDisks, type RemoteDisk } from "../../../../bridge/remote-disks.ts";
 import { errorMessage } from "../../../state/error-message.ts";
 import { logFailure } from "../../../state/page-log.ts";
 import { runRemoteScript } from "../remote-script.ts";
@@ -11,6 +11,7 @@ import {
   STATIC_COMMAND,
 } from "./commands.ts";
 import {
+  type MemoryTop,
   parseLiveNumbers,
   parseMemoryTop,
   parseStaticInfo,
@@ -24,7 +25,9 @@ type Section = (typeof SECTIONS)[number];
 export interface SystemInfo {
   facts?: SystemStaticInfo;
   live?: SystemLiveInfo;
-  /** When `live` was loaded. */
+  disks?: readonly RemoteDisk[];
+  memTop5?: MemoryTop;
+  /** When all but the facts was loaded. */
   updatedAt?: number;
   failedSections: readonly Section[];
   /** Why commands have failed, each reason once. A section may also fail without one, by printing nothing. */
@@ -77,7 +80,9 @@ export async function fetchAll(
   if (!liveOutput) failed.add("live");
   if (!diskOutput) failed.add("disk");
   report({
-    live: { ...parseLiveNumbers(liveOutput), parts: parseDisks(diskOutput), memTop5 },
+    live: liveOutput ? parseLiveNumbers(liveOutput) : undefined, // without it, all would be 0
+    disks: parseDisks(diskOutput),
+    memTop5,
     updatedAt: Date.now(),
     failedSections: SECTIONS.filter((section) => failed.has(section)),
     reasons: [...reasons],

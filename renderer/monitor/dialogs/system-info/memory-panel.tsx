@@ -4,53 +4,66 @@ import { formatSize as fmtBytes } from "../../../kit/format.ts";
 import { Table } from "../../../kit/table.tsx";
 import { useText } from "../../../texts/index.ts";
 import { Pairs, Panel, Progress, Usage } from "./panel.tsx";
-import type { SystemLiveInfo } from "./parsers.ts";
+import type { MemoryTop, SystemLiveInfo } from "./parsers.ts";
 import { percentOf, type SystemInfoViewState } from "./view-state.ts";
 
 interface MemoryPanelProps {
   memory: SystemInfoViewState["memory"];
   live?: SystemLiveInfo;
+  memTop5?: MemoryTop;
   totalMemBytes?: number;
 }
 
-export function MemoryPanel({ memory, live, totalMemBytes = 0 }: MemoryPanelProps) {
+export function MemoryPanel({ memory, live, memTop5 = [], totalMemBytes = 0 }: MemoryPanelProps) {
   const t = useText();
-  const { used, total, percent, swapUsed, swapTotal } = memory;
   const title = t("systemInfo.memorySection");
   return (
     <Panel isHalf title={title} tone="orange">
-      {live && (
+      {memory && (
         <>
-          <div>
-            <p className="system-info__line">
-              <Usage used={used} total={total} pct={percent} />
-            </p>
-            <Progress label={title} pct={percent} h={8} color="orange" />
-          </div>
-          <p className="system-info__quiet">
-            {t("systemInfoExt.occupied", { percent: percent.toFixed(0) })}
-            {swapTotal > 0 && ` · Swap ${fmtBytes(swapUsed)}/${fmtBytes(swapTotal)}`}
-          </p>
-          <Disclosure label={t("systemInfoExt.memoryDetails")}>
-            <Pairs
-              pairs={[
-                [t("systemInfo.used"), fmtBytes(live.memUsed)],
-                [t("systemInfo.free"), fmtBytes(live.memFree)],
-                [t("systemInfo.totalMem"), fmtBytes(totalMemBytes)],
-                [t("systemInfo.buffers"), fmtBytes(live.memBuf)],
-                [t("systemInfo.cache"), fmtBytes(live.memCache)],
-                [t("systemInfo.available"), fmtBytes(live.memAvail)],
-              ]}
-            />
-          </Disclosure>
-          {live.memTop5.length > 0 && (
-            <Disclosure label={t("systemInfoExt.topProcesses", { count: live.memTop5.length })}>
-              <MemoryTop processes={live.memTop5} totalMemBytes={totalMemBytes} />
+          <MemoryUsage title={title} {...memory} />
+          {live && (
+            <Disclosure label={t("systemInfoExt.memoryDetails")}>
+              <Pairs
+                pairs={[
+                  [t("systemInfo.used"), fmtBytes(live.memUsed)],
+                  [t("systemInfo.free"), fmtBytes(live.memFree)],
+                  [t("systemInfo.totalMem"), fmtBytes(totalMemBytes)],
+                  [t("systemInfo.buffers"), fmtBytes(live.memBuf)],
+                  [t("systemInfo.cache"), fmtBytes(live.memCache)],
+                  [t("systemInfo.available"), fmtBytes(live.memAvail)],
+                ]}
+              />
+            </Disclosure>
+          )}
+          {memTop5.length > 0 && (
+            <Disclosure label={t("systemInfoExt.topProcesses", { count: memTop5.length })}>
+              <MemoryTopTable processes={memTop5} totalMemBytes={totalMemBytes} />
             </Disclosure>
           )}
         </>
       )}
     </Panel>
+  );
+}
+
+type MemoryView = NonNullable<SystemInfoViewState["memory"]>;
+
+function MemoryUsage({ title, used, total, percent, swapUsed, swapTotal }: MemoryView & { title: string }) {
+  const t = useText();
+  return (
+    <>
+      <div>
+        <p className="system-info__line">
+          <Usage used={used} total={total} pct={percent} />
+        </p>
+        <Progress label={title} pct={percent} h={8} color="orange" />
+      </div>
+      <p className="system-info__quiet">
+        {t("systemInfoExt.occupied", { percent: percent.toFixed(0) })}
+        {swapTotal > 0 && ` · Swap ${fmtBytes(swapUsed)}/${fmtBytes(swapTotal)}`}
+      </p>
+    </>
   );
 }
 
@@ -66,7 +79,7 @@ function Disclosure({ label, children }: { label: string; children: ReactNode })
   );
 }
 
-function MemoryTop({ processes, totalMemBytes }: { processes: SystemLiveInfo["memTop5"]; totalMemBytes: number }) {
+function MemoryTopTable({ processes, totalMemBytes }: { processes: MemoryTop; totalMemBytes: number }) {
   const t = useText();
   return (
     <Table className="monitor-dialog__table">

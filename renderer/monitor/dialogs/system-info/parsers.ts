@@ -1,4 +1,3 @@
-import type { RemoteDisk } from "../../../../bridge/remote-disks.ts";
 import { decimalOf, fieldsOf, integerOf, linesOf } from "../remote-script.ts";
 import { MAX_INTERFACES } from "./commands.ts";
 
@@ -7,10 +6,9 @@ const TOP_PROCESS_COUNT = 5;
 
 export type SystemStaticInfo = ReturnType<typeof parseStaticInfo>;
 
-export interface SystemLiveInfo extends ReturnType<typeof parseLiveNumbers> {
-  parts: RemoteDisk[];
-  memTop5: ReturnType<typeof parseMemoryTop>;
-}
+export type SystemLiveInfo = ReturnType<typeof parseLiveNumbers>;
+
+export type MemoryTop = ReturnType<typeof parseMemoryTop>;
 
 export function parseStaticInfo(output: string) {
   const textOf = splitAtMarkers(output);

@@ -19,7 +19,8 @@ import "./system-info.css";
 export function SystemInfoDialog({ onClose }: DialogProps) {
   const t = useText();
   const sessionId = useConnectedSessionId();
-  const { facts, live, updatedAt, failedSections, reasons, hasFailed, isLoading, refresh } = useSystemInfo(sessionId);
+  const info = useSystemInfo(sessionId);
+  const { facts, live, updatedAt, failedSections, reasons, hasFailed, isLoading, refresh } = info;
   const record = useMonitorStore(({ monitorData }) => monitorData.get(sessionId ?? ""));
   const isMonitorCpuUsable = useIsMonitorCpuUsable(record?.cpu);
   const ownCpu = useOwnCpuFigures(sessionId, !isMonitorCpuUsable);
@@ -79,8 +80,8 @@ export function SystemInfoDialog({ onClose }: DialogProps) {
         <div className="system-info__panels">
           {facts && <FactsPanel facts={facts} />}
           <CpuPanel cpu={cpu} threadCount={facts?.cpuCores} live={live} history={history} />
-          <MemoryPanel memory={memory} live={live} totalMemBytes={facts?.totalMemBytes} />
-          <DiskPanel parts={live?.parts} />
+          <MemoryPanel memory={memory} live={live} memTop5={info.memTop5} totalMemBytes={facts?.totalMemBytes} />
+          <DiskPanel disks={info.disks} />
           <NetworkPanel interfaces={live?.netIfaces} />
           {gpus.length > 0 && <GpuPanel devices={gpus} />}
         </div>

@@ -8,7 +8,8 @@ const HISTORY_LENGTH = 60;
 export interface SystemInfoViewState {
   /** `usage` is missing until something has measured it. */
   cpu: { usage?: number; cores: number[] };
-  memory: { percent: number; used: number; total: number; swapUsed: number; swapTotal: number };
+  /** Missing until something has told it. */
+  memory?: { percent: number; used: number; total: number; swapUsed: number; swapTotal: number };
 }
 
 interface ViewSources {
@@ -21,8 +22,8 @@ interface ViewSources {
 
 /** The monitor's figures where it has them, else the dialog's own. */
 export function getSystemInfoViewState(sources: ViewSources): SystemInfoViewState {
-  const { facts, live, record, isMonitorCpuUsable, ownCpu } = sources;
-  const cpu = record && isMonitorCpuUsable ? record.cpu : { usage: live && ownCpu.usage, cores: ownCpu.cores };
+  const { facts, record, isMonitorCpuUsable, ownCpu } = sources;
+  const cpu = record && isMonitorCpuUsable ? record.cpu : { usage: ownCpu.usage, cores: ownCpu.cores };
   const maxCores = Math.min(facts?.cpuCores || MAX_CPU_CORES, MAX_CPU_CORES);
   return { cpu: { usage: cpu.usage, cores: cpu.cores.slice(0, maxCores) }, memory: memoryView(sources) };
 }
@@ -30,7 +31,8 @@ export function getSystemInfoViewState(sources: ViewSources): SystemInfoViewStat
 function memoryView({ facts, live, record }: ViewSources): SystemInfoViewState["memory"] {
   // The record of a server without bash holds only processes, and zeros for the rest.
   if (record?.memory.total) return { ...record.memory, percent: record.memory.usagePercent };
-  const { memUsed: used = 0, swapUsed = 0, swapTotal = 0 } = live ?? {};
+  if (!live) return undefined;
+  const { memUsed: used, swapUsed, swapTotal } = live;
   const total = facts?.totalMemBytes ?? 0;
   return { used, total, percent: percentOf(used, total), swapUsed, swapTotal };
 }
