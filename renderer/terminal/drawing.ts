@@ -137,7 +137,8 @@ function throttleFloodRendering(internals: OpenWidgetInternals, isFlooded: () =>
     isMoving = true;
     frames.requestAnimationFrame(() => {
       isMoving = false;
-      moveTextArea();
+      // The terminal may have been closed since. It has no renderer then.
+      if (internals._renderService._renderer.value) moveTextArea();
     });
   };
 }
