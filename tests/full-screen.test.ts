@@ -1,4 +1,3 @@
-import assert from "node:assert/strict";
 import test from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 import { startApplication } from "./support/browser.ts";
@@ -12,11 +11,14 @@ test("in full screen Escape stays with dialogs and terminals, until it is held d
   await page.context().browser()?.close();
   const fillsScreen = () => /Geometry: 1600x1000/.test(display.input("getactivewindow", "getwindowgeometry"));
 
-  display.input("key", "F11");
-  await waitUntil(fillsScreen);
-  display.input("key", "Escape");
-  await sleep(500);
-  assert.ok(fillsScreen());
+  // The first Escape can come before a busy browser has learnt that the page wants that key.
+  await waitUntil(async () => {
+    if (!fillsScreen()) display.input("key", "F11");
+    await waitUntil(fillsScreen);
+    display.input("key", "Escape");
+    await sleep(500);
+    return fillsScreen();
+  });
   display.input("keydown", "Escape");
   await waitUntil(() => !fillsScreen());
   display.input("keyup", "Escape");

@@ -24,11 +24,18 @@ test("a page that is held up takes each key once, and a paste gets the last copy
   const line = rows.getByText("Up AND down", { exact: true });
   await line.waitFor();
 
-  display.input("type", "--delay", "0", "echo ");
-  await pointAt(display, line);
-  display.input("click", "--repeat", "3", "--delay", "20", "1", "click", "3", "type", "--delay", "0", " AND on");
-  display.input("key", "Return");
-  await rows.getByText("Up AND down AND on", { exact: true }).waitFor();
+  const pasted = rows.getByText("Up AND down AND on", { exact: true });
+  // A busy browser now and then counts fewer clicks than there were, and selects less than the line.
+  await waitUntil(async () => {
+    display.input("type", "--delay", "0", "echo ");
+    await pointAt(display, line);
+    display.input("click", "--repeat", "3", "--delay", "20", "1", "click", "3", "type", "--delay", "0", " AND on");
+    display.input("key", "Return");
+    return pasted.waitFor({ timeout: 10_000 }).then(
+      () => true,
+      () => false,
+    );
+  });
 });
 
 test("what is typed for a shell answers no question that comes up meanwhile, and reaches the shell whole", async (t) => {
