@@ -29,7 +29,7 @@ export function useBorrowedFocus<Shown extends HTMLElement>(
     const lender = document.activeElement as HTMLElement | null;
     const shown = element.current;
     const listeners = new AbortController();
-    if (lender && isTextField(lender.shadowRoot?.activeElement ?? lender)) {
+    if (lender && isTextField(lender)) {
       shown?.addEventListener("keydown", (event) => typeOn(event, lender), listeners);
     }
     if (shown) take?.(shown);

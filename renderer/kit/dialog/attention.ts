@@ -142,8 +142,9 @@ const hasCommandKey = ({ ctrlKey, altKey, metaKey }: KeyboardEvent): boolean => 
 
 export const isLetter = (event: KeyboardEvent): boolean => /^[^ ]$/u.test(event.key) && !hasCommandKey(event);
 
+/** Also for a terminal, whose text field lies in a shadow tree and counts while it has the focus. */
 export const isTextField = (element: Element): boolean =>
-  element.matches("input, textarea, [contenteditable], [contenteditable] *");
+  (element.shadowRoot?.activeElement ?? element).matches("input, textarea, [contenteditable], [contenteditable] *");
 
 export function isInText(event: Event): boolean {
   const target = event.composedPath()[0];

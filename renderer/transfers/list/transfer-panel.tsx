@@ -3,6 +3,7 @@ import { type FocusEvent, type KeyboardEvent, type MouseEvent, useDeferredValue,
 import { flushSync } from "react-dom";
 import { useBorrowedFocus } from "../../kit/borrowed-focus.ts";
 import { Button } from "../../kit/button.tsx";
+import { isTextField } from "../../kit/dialog/attention.ts";
 import { SegmentedControl } from "../../kit/segmented-control.tsx";
 import { useSftpStore } from "../../state/sftp-store.ts";
 import { useText } from "../../texts/index.ts";
@@ -48,8 +49,9 @@ export function TransferPanel() {
   function toggle({ detail }: MouseEvent): void {
     if (isOpen) close();
     else flushSync(() => setOpen(true));
-    const isByKey = detail === 0;
-    if (isByKey) focusFilter(root.current);
+    // Whoever has pressed it with the mouse, or was typing before he chose it in the menu, goes on where he was.
+    const { activeElement } = document;
+    if (detail === 0 && !(activeElement && isTextField(activeElement))) focusFilter(root.current);
   }
 
   return (
