@@ -1,5 +1,5 @@
 import { type RefObject, useEffectEvent, useLayoutEffect } from "react";
-import { isInText, isLetter, isTextField } from "./dialog/attention.ts";
+import { isInText, isLetter, isTextField } from "./typed-keys.ts";
 
 /** Lets the user type over the text of a field. */
 export function focusText(field: HTMLInputElement): void {

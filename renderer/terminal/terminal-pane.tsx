@@ -9,9 +9,10 @@ import {
   useState,
 } from "react";
 import { useShallow } from "zustand/react/shallow";
-import { breakOffTyping, hasLostBeginning, isModifier, loseTyped } from "../kit/dialog/attention.ts";
+import { breakOffTyping, hasLostBeginning, loseTyped } from "../kit/dialog/attention.ts";
 import { onDialogsClosed, topDialogOverlay } from "../kit/dialog/focus.ts";
 import { joinClasses } from "../kit/join-classes.ts";
+import { isModifier } from "../kit/typed-keys.ts";
 import { type AppState, useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { useBackgroundPicture } from "./background-picture.ts";

@@ -1,3 +1,4 @@
+import { hasCommandKey, isInText, isLetter, isModifier } from "../typed-keys.ts";
 import { dialogOf, focusAnswer, topDialogOverlay } from "./focus.ts";
 
 /**
@@ -133,20 +134,4 @@ function answerUnasked(key: KeyboardEvent, overlay: HTMLElement): void {
 function keepFromPage(event: Event): void {
   event.preventDefault();
   event.stopImmediatePropagation();
-}
-
-export const isModifier = ({ key }: { key: string }): boolean =>
-  /^(Shift|Control|Alt|AltGraph|Meta|CapsLock)$/.test(key);
-
-const hasCommandKey = ({ ctrlKey, altKey, metaKey }: KeyboardEvent): boolean => ctrlKey || altKey || metaKey;
-
-export const isLetter = (event: KeyboardEvent): boolean => /^[^ ]$/u.test(event.key) && !hasCommandKey(event);
-
-/** Also for a terminal, whose text field lies in a shadow tree and counts while it has the focus. */
-export const isTextField = (element: Element): boolean =>
-  (element.shadowRoot?.activeElement ?? element).matches("input, textarea, [contenteditable], [contenteditable] *");
-
-export function isInText(event: Event): boolean {
-  const target = event.composedPath()[0];
-  return target instanceof Element && isTextField(target);
 }

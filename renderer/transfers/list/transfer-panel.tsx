@@ -3,8 +3,8 @@ import { type FocusEvent, type KeyboardEvent, type MouseEvent, useDeferredValue,
 import { flushSync } from "react-dom";
 import { useBorrowedFocus } from "../../kit/borrowed-focus.ts";
 import { Button } from "../../kit/button.tsx";
-import { isTextField } from "../../kit/dialog/attention.ts";
 import { SegmentedControl } from "../../kit/segmented-control.tsx";
+import { isTextField } from "../../kit/typed-keys.ts";
 import { useSftpStore } from "../../state/sftp-store.ts";
 import { useText } from "../../texts/index.ts";
 import { TransferQuestions } from "../transfer-questions.tsx";

@@ -1,0 +1,15 @@
+export const isModifier = ({ key }: { key: string }): boolean =>
+  /^(Shift|Control|Alt|AltGraph|Meta|CapsLock)$/.test(key);
+
+export const hasCommandKey = ({ ctrlKey, altKey, metaKey }: KeyboardEvent): boolean => ctrlKey || altKey || metaKey;
+
+export const isLetter = (event: KeyboardEvent): boolean => /^[^ ]$/u.test(event.key) && !hasCommandKey(event);
+
+/** Also for a terminal, whose text field lies in a shadow tree and counts while it has the focus. */
+export const isTextField = (element: Element): boolean =>
+  (element.shadowRoot?.activeElement ?? element).matches("input, textarea, [contenteditable], [contenteditable] *");
+
+export function isInText(event: Event): boolean {
+  const target = event.composedPath()[0];
+  return target instanceof Element && isTextField(target);
+}
