@@ -1,7 +1,16 @@
 import assert from "node:assert/strict";
 import { execFileSync, spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdtempSync, readFileSync, rmdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmdirSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import http from "node:http";
 import type { AddressInfo } from "node:net";
 import os from "node:os";
@@ -683,6 +692,24 @@ test("neither a former browser nor its lock keeps the profile from the next one"
   // running, but has nothing to do with the profile.
   symlinkSync(`elsewhere-${process.pid}`, lock);
   await openNext();
+});
+
+test("a browser from a snap, which may not write to hidden directories, is used only if there is no other", async (t) => {
+  const { HOME } = process.env;
+  t.after(() => Object.assign(process.env, { HOME }));
+  const home = createHome(t);
+  process.env.HOME = home;
+  const [snap, other] = [path.join(home, "snap/bin"), path.join(home, "bin")] as const;
+  const script = `#!/bin/sh
+case "$*" in *"--user-data-dir=${home}/snap/chromium/common/"*) exec '${findBrowser()}' "$@" ;; esac
+exit 1
+`;
+  for (const folder of [snap, other]) mkdirSync(folder, { recursive: true });
+  for (const program of [`${snap}/chromium`, `${other}/google-chrome`]) writeFileSync(program, script, { mode: 0o755 });
+  assert.equal(findBrowser("linux", { PATH: `${snap}:${other}` }), `${other}/google-chrome`);
+  const browserPath = findBrowser("linux", { PATH: snap }) ?? "";
+  const { run } = await openWindow(t, { browserPath, profileDirectory: path.join(home, ".config/Zyravik") });
+  assert.equal(await run("'here'"), "here");
 });
 
 test("a browser that is too old for the pages is named", async (t) => {

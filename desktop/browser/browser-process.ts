@@ -6,7 +6,7 @@ import { type FirstWindow, PAGE_ORIGIN, WINDOW_CLASS } from "../types.ts";
 import { BrowserConnection } from "./connection.ts";
 import { launchCommand } from "./debian-launcher.ts";
 import { type DisplayServer, findDisplayServer } from "./display-server.ts";
-import { findBrowser } from "./find-browser.ts";
+import { findBrowser, usableProfile } from "./find-browser.ts";
 import { MINIMUM_BROWSER_VERSION } from "./minimum-version.ts";
 import { prepareProfile } from "./profile.ts";
 import { browserEnded, browserTooOld, missingBrowser, profileInUse, profileNotWritable } from "./start-failures.ts";
@@ -76,9 +76,10 @@ export async function startBrowser(
   options: BrowserProcessOptions,
   prepare: (browser: BrowserProcess) => void,
 ): Promise<void> {
-  const { profileDirectory, firstWindow, devtoolsPort } = options;
+  const { firstWindow, devtoolsPort } = options;
   const browserPath = options.browserPath ?? findBrowser();
   if (!browserPath) throw missingBrowser();
+  const profileDirectory = usableProfile(browserPath, options.profileDirectory);
   const displayServer = await findDisplayServer();
   await prepareProfile(profileDirectory, firstWindow?.isDark).catch((error) => {
     throw profileNotWritable(profileDirectory, error);

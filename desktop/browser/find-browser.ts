@@ -1,3 +1,4 @@
+import os from "node:os";
 import path from "node:path";
 import { findProgram, isProgram } from "../find-program.ts";
 
@@ -27,10 +28,19 @@ const BROWSERS: Partial<Record<NodeJS.Platform, string[]>> = {
 };
 
 export function findBrowser(platform = process.platform, environment = process.env): string | null {
-  for (const entry of BROWSERS[platform] ?? BROWSERS.linux ?? []) {
+  const found = (BROWSERS[platform] ?? BROWSERS.linux ?? []).flatMap((entry) => {
     const known = entry.replace(/%(.+?)%/, (_, name) => environment[name] ?? "");
-    const found = path.isAbsolute(known) ? (isProgram(known) ? known : null) : findProgram(known, environment);
-    if (found) return found;
-  }
-  return null;
+    if (!path.isAbsolute(known)) return findProgram(known, environment) ?? [];
+    return isProgram(known) ? known : [];
+  });
+  return found.find((program) => !snapOf(program)) ?? found[0] ?? null;
+}
+
+/** The name of the snap that a browser comes from, as Chromium does on Ubuntu. */
+const snapOf = (browserPath: string): string | undefined => /\/snap\/bin\/([^/]+)$/.exec(browserPath)?.[1];
+
+/** A browser from a snap may not write to hidden directories in the user's home, but to one that the snap has there. */
+export function usableProfile(browserPath: string, profileDirectory: string): string {
+  const snap = snapOf(browserPath);
+  return snap ? path.join(os.homedir(), "snap", snap, "common", profileDirectory) : profileDirectory;
 }
