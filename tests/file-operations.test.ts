@@ -215,6 +215,7 @@ test("duplicates and archives get free names, and a hostile name runs nothing", 
 
   chmodSync(`${root}/secret`, 0);
   await compress(id, [`${root}/secret`]);
+  assert.ok(!existsSync(`${root}/secret.tar.gz`));
   t.mock.method(ssh, "exec", async () => ""); // The answer of a lost session.
   await compress(id, [report]);
   assert.deepEqual(notices, [

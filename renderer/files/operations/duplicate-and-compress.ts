@@ -36,11 +36,14 @@ const PACKED = "zyravik-packed";
 
 async function createArchive(sessionId: string, path: string): Promise<void> {
   const archivePath = await findFreePathBeside(sessionId, path, makeArchiveName);
-  const pack = `{ tar -czf ${shellQuote(archivePath)} -- ${shellQuote(basename(path))} || ${IS_ONLY_CHANGED}; }`;
+  const archive = shellQuote(archivePath);
+  const pack = `( tar -czf ${archive} -- ${shellQuote(basename(path))} || ${IS_ONLY_CHANGED} )`;
+  // Half an archive, as a full disk leaves it, would look like a whole one.
+  const discard = `{ rm -f -- ${archive}; false; }`;
   // The request also succeeds when the command fails without a word, or the session is lost.
   const output = await window.zyravik.ssh.exec(
     sessionId,
-    `cd ${shellQuote(getParentPath(path))} && ${pack} && echo ${PACKED}`,
+    `cd ${shellQuote(getParentPath(path))} && { ${pack} || ${discard}; } && echo ${PACKED}`,
     true,
   );
   const isWhole = output.includes(PACKED) && (await remoteTargetExists(sessionId, archivePath));
