@@ -1,5 +1,6 @@
 import type { RemoteFileEntry } from "../../../bridge/records/transfers.ts";
 import { shellQuote } from "../../../bridge/shell-quote.ts";
+import { comesUnasked } from "../../kit/dialog/attention.ts";
 import { getActiveSessionId } from "../../remote-fs/active-session.ts";
 import { logFailure } from "../../state/page-log.ts";
 import { useFileDialogStore } from "./dialog-store.ts";
@@ -8,7 +9,8 @@ import { notifyFailure } from "./outcomes.ts";
 export async function showProperties(sessionId: string, entry: RemoteFileEntry): Promise<void> {
   try {
     const stat = await window.zyravik.sftp.stat(sessionId, entry.path);
-    if (sessionId === getActiveSessionId()) useFileDialogStore.setState({ propertiesInfo: { sessionId, entry, stat } });
+    if (sessionId !== getActiveSessionId()) return;
+    useFileDialogStore.setState({ propertiesInfo: { sessionId, entry, stat, isUnasked: comesUnasked() } });
   } catch (error) {
     notifyFailure("sftp.getPropertyFailed", error);
   }
