@@ -13,12 +13,19 @@ const PAUSE_MS = 600;
 const DOUBLE_CLICK_MS = 300;
 
 /** The last press of a key or a button: when it happened, however late a busy page learns of it, and what it was for. */
-const lastPress = { time: 0, wasTyping: false, isBeingHandled: false, overlay: null as HTMLElement | null };
+const lastPress = {
+  time: 0,
+  wasTyping: false,
+  /** Whether it was a character of a text, which never leads to a question. */
+  wasCharacter: false,
+  isBeingHandled: false,
+  overlay: null as HTMLElement | null,
+};
 /** The last key that was not meant for an unasked dialog. */
 let lastTypedAt = Number.NEGATIVE_INFINITY;
 
 /** Whether a question that is asked now comes while the user types a text, and not as the answer to a key or a click. */
-export const comesUnasked = (): boolean => lastPress.wasTyping && !lastPress.isBeingHandled;
+export const comesUnasked = (): boolean => lastPress.wasTyping && (lastPress.wasCharacter || !lastPress.isBeingHandled);
 
 /**
  * Whether the first keys of what the user is typing were lost, for instance because the terminal was not ready yet. The
@@ -54,7 +61,8 @@ export function followPresses(): () => void {
     // What was typed just before the page began to listen is lost too.
     isBeginningLost = isLost || (isTypedOn && (isBeginningLost || lastPress.time === 0));
     const wasTyping = key !== undefined && !hasCommandKey(key) && isInText(key);
-    Object.assign(lastPress, { time: event.timeStamp, wasTyping, isBeingHandled: true, overlay });
+    const wasCharacter = wasTyping && (isLetter(key) || key.key === " ");
+    Object.assign(lastPress, { time: event.timeStamp, wasTyping, wasCharacter, isBeingHandled: true, overlay });
     // Everything that the press causes directly runs before this timer.
     setTimeout(() => {
       lastPress.isBeingHandled = false;

@@ -58,6 +58,18 @@ test("one press of Enter never asks and answers, however long it's held", async 
   await hold();
 });
 
+test("a question that comes up while a character is being typed leaves the next ones to the text", async (t) => {
+  const page = await openPage(t, GALLERY, { query: "?theme=light" });
+  const field = page.locator("#name");
+  await field.fill("");
+  await button(page, "Choose").evaluate((choose: HTMLElement) => {
+    document.addEventListener("keydown", () => choose.click(), { once: true });
+  });
+  await page.keyboard.type("we");
+  assert.equal(await field.inputValue(), "we");
+  await page.getByRole("dialog").and(page.locator(":focus")).waitFor();
+});
+
 for (const [asked, key, answer] of [
   ["Confirm", "Enter", "false"], // a dangerous question gives its first focus to Cancel
   ["Confirm", "Escape", "false"],
