@@ -68,6 +68,7 @@ test("an edit outlasts a hidden panel, a lost link and every close, and is saved
   await cancelQuestion("未保存");
 
   writeFileSync(`${root}/app.conf`, "changed by somebody else");
+  await editor.focus();
   await page.keyboard.press("Control+s");
   await page.getByRole("button", { name: "覆盖" }).click();
   await mark.waitFor({ state: "detached" });
