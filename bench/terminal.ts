@@ -17,7 +17,9 @@ import { connect, echoTime, ends, median, report, scope } from "./workbench.ts";
 const MB = 1_000_000;
 const LOG_COPIES = 10;
 const ROUNDS = 3;
-/** The monitor of a tab that was left, or of a minimised window, runs on for a minute; then its garbage is collected. */
+/**
+ * The monitor of a tab that was left, or of a minimised window, runs on for a minute; then its garbage is collected.
+ */
 const SETTLE_MS = 90_000;
 const IDLE_SAMPLES = 5;
 /** The system counts processor time in hundredths of a second. */
@@ -181,7 +183,9 @@ async function idleShareOfPlainTerminal(display: string, area: { width: number; 
   return share;
 }
 
-/** In percent of one processor: the median of some samples, since a browser does its own chores in its first minutes. */
+/**
+ * In percent of one processor: the median of some samples, since a browser does its own chores in its first minutes.
+ */
 async function idleShare(pid: number): Promise<string> {
   await sleep(3000);
   const shares: number[] = [];

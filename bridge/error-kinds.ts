@@ -19,7 +19,9 @@ export type ErrorKind =
   | "changed"
   /** The server itself has refused the login; not a proxy or a jump host, where another password would not help. */
   | "authentication"
-  /** Another attempt to connect would fail alike: an unreadable key, a host key that nobody trusts, a proxy's refusal. */
+  /**
+   * Another attempt to connect would fail alike: an unreadable key, a host key that nobody trusts, a proxy's refusal.
+   */
   | "permanent"
   /** The network, or the host itself, gives no connection. */
   | "unreachable";
@@ -41,7 +43,9 @@ interface FailureOptions {
   cause?: unknown;
 }
 
-/** A failure that the user reads. Its text is Chinese; the English stands in `renderer/texts/en-US/core-failures.ts`. */
+/**
+ * A failure that the user reads. Its text is Chinese; the English stands in `renderer/texts/en-US/core-failures.ts`.
+ */
 export function coreFailure(text: string, { values = [], kind, cause }: FailureOptions = {}): Error {
   const sentence: Sentence = [text, ...values.map((value) => sentenceOf(value) ?? wordsOf(value))];
   const options = cause === undefined ? {} : { cause };

@@ -17,7 +17,10 @@ export interface RemoteDisk {
   total: number;
   used: number;
   free: number;
-  /** The figure of df. It counts only what ordinary users may fill, so a full disk has 100 even if some is kept for root. */
+  /**
+   * The figure of df. It counts only what ordinary users may fill, so a full disk has 100 even if some is kept for
+   * root.
+   */
   usagePercent: number;
 }
 

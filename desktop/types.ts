@@ -100,9 +100,9 @@ export interface PagePort {
   /** Called for each message sent by `AppWindow.send`. Messages that arrive before it is set are kept until then. */
   onMessage: ((text: string) => void) | null;
   /**
-   * Returns the path of a dropped or chosen file or folder. It is "" for a file that has none, and until the desktop has
-   * found it, which takes a moment after the drop or the choice. Ask the core for everything else: reading even the size
-   * of the `File` would block the page until the drive answers.
+   * Returns the path of a dropped or chosen file or folder. It is "" for a file that has none, and until the desktop
+   * has found it, which takes a moment after the drop or the choice. Ask the core for everything else: reading even the
+   * size of the `File` would block the page until the drive answers.
    */
   pathForFile(file: File): string;
 }

@@ -2,8 +2,8 @@ import fs from "node:fs";
 import { glob } from "node:fs/promises";
 
 /**
- * Who may use the file functions of Node.js that wait for the disk. All terminals stand still meanwhile, and a network drive
- * may not answer at all. Everybody else uses `node:fs/promises`, and what touches many files of the user
+ * Who may use the file functions of Node.js that wait for the disk. All terminals stand still meanwhile, and a network
+ * drive may not answer at all. Everybody else uses `node:fs/promises`, and what touches many files of the user
  * `main/utils/drive-files.ts`.
  */
 const MAY_WAIT: Record<string, string[]> = {

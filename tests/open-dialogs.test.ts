@@ -6,7 +6,9 @@ import { waitUntil } from "./support/wait.ts";
 
 const ENTRIES = { name: "half 天", host: "half.test", password: "Secret77" };
 
-/** The files of the application and its browser in which the text stands in the clear, with one or two bytes a letter. */
+/**
+ * The files of the application and its browser in which the text stands in the clear, with one or two bytes a letter.
+ */
 function filesWith(home: string, text: string): string {
   const pattern = `${text}|${[...text].join("\\x00")}`;
   // Some files go while they are read.

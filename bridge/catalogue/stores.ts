@@ -157,7 +157,9 @@ export const storeChannels = {
   ),
   STORE_KEEP_PAGE_STORAGE: message("store:keep-page-storage", "store.keepPageStorage", [pageStorage]),
   STORE_CLEAR_COMMAND_HISTORY: request("store:clear-command-history", "store.clearCommandHistory", [], returns()),
-  /** Stores nothing. It fails if one of the requests that save these would, so that an import can stop before its first. */
+  /**
+   * Stores nothing. It fails if one of the requests that save these would, so that an import can stop before its first.
+   */
   STORE_CHECK_IMPORT: request(
     "store:check-import",
     "store.checkImport",

@@ -1,8 +1,8 @@
 import type { Session } from "../browser/connection.ts";
 
 /**
- * Tells a page the paths of files that were dropped on it or chosen in it. The page goes on meanwhile: if it were paused
- * in the debugger, where the paths could be found at once, the browser would drop the keys that are typed then.
+ * Tells a page the paths of files that were dropped on it or chosen in it. The page goes on meanwhile: if it were
+ * paused in the debugger, where the paths could be found at once, the browser would drop the keys that are typed then.
  */
 export async function tellFilePaths(page: Session, contextId: number, filesName: string, id: number): Promise<void> {
   const objectGroup = `files ${id}`;

@@ -15,8 +15,9 @@ const IDLE_END_MS = 15_000;
 const idleShells = new Map<string, PingShell>();
 
 /**
- * Like `localPing`, for a host that is pinged all the time. A small shell stays and starts the program: to start it from
- * the core, the system would copy the page tables of all the core's memory, which takes long and holds up each session.
+ * Like `localPing`, for a host that is pinged all the time. A small shell stays and starts the program: to start it
+ * from the core, the system would copy the page tables of all the core's memory, which takes long and holds up each
+ * session.
  */
 export async function repeatedPing(host: string, timeoutMs = 3000): Promise<LocalPingResult> {
   if (process.platform === "win32" || !isValidHostInput(host)) return localPing(host, timeoutMs);

@@ -3,7 +3,9 @@ const KEPT_LENGTH = 256 * 1024;
 const PIECE_LENGTH = 16 * 1024;
 /** No terminal has modes with more digits. Without a limit, a server could make this store millions of them. */
 const MAX_MODE_DIGITS = 4;
-/** The terminal's private modes, such as the screen of full-screen programs or the reports of the mouse, and its reset. */
+/**
+ * The terminal's private modes, such as the screen of full-screen programs or the reports of the mouse, and its reset.
+ */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: escape sequences consist of them
 const MODE_CHANGE = /\x1b(?:c|\[\?([\d;]+)([hl]))/g;
 // biome-ignore lint/suspicious/noControlCharactersInRegex: escape sequences consist of them

@@ -5,7 +5,9 @@ import { isSensitiveCommand } from "../../bridge/sensitive-commands.ts";
 import { JsonFile } from "../utils/json-file.ts";
 import { setAside } from "../utils/set-aside.ts";
 
-/** The commands that the user typed, shared by every window, oldest first. A command that carries a secret stays out. */
+/**
+ * The commands that the user typed, shared by every window, oldest first. A command that carries a secret stays out.
+ */
 export class CommandHistoryStore {
   readonly #locate: () => string;
   #file: JsonFile | undefined;

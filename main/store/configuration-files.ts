@@ -1,7 +1,7 @@
 /**
- * Every file in which the user's configuration lives, by its name in the data directory. Whatever copies, backs up, checks
- * or resets the configuration goes by this table. The vault and the keys belong to it: without them every password in
- * the other files is lost.
+ * Every file in which the user's configuration lives, by its name in the data directory. Whatever copies, backs up,
+ * checks or resets the configuration goes by this table. The vault and the keys belong to it: without them every
+ * password in the other files is lost.
  */
 export const CONFIGURATION_FILES: readonly string[] = [
   "connections.json",

@@ -31,8 +31,8 @@ const PAGE_STORAGE = "localStorage";
 const factoryResetMarkerPath = () => path.join(prepareStoreDir(), RESET_MARKER);
 
 /**
- * Answers the request for a factory reset: the application starts again, and clears itself before it shows a window. The
- * user may still say no when a window asks about open work; then nothing is reset, and the request fails.
+ * Answers the request for a factory reset: the application starts again, and clears itself before it shows a window.
+ * The user may still say no when a window asks about open work; then nothing is reset, and the request fails.
  */
 export function registerFactoryResetHandler({ restartAtExit }: { restartAtExit(): void }): void {
   registerHandle(IPC_CHANNELS.APP_FACTORY_RESET, async () => {

@@ -37,7 +37,9 @@ function isInstalling({ heartbeatAt, installerPid }: UpdateInProgressMarker): bo
   return isRecent && (installerPid === undefined || isProcessAlive(installerPid));
 }
 
-/** Completes with the installation; with false if the installer was killed, so that it will not start the application. */
+/**
+ * Completes with the installation; with false if the installer was killed, so that it will not start the application.
+ */
 export async function waitForInstaller(dataDir: string): Promise<boolean> {
   const { inProgressPath } = stateFilesIn(dataDir);
   for (;;) {

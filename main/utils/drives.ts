@@ -94,7 +94,9 @@ const realFolders = new Map<string, string>();
 
 const asFolder = (place: string) => (place.endsWith(path.sep) ? place : place + path.sep);
 
-/** Finds the mount that contains a real path, without accessing the drive. One that is mounted again gets another id. */
+/**
+ * Finds the mount that contains a real path, without accessing the drive. One that is mounted again gets another id.
+ */
 function mountOf(place: string): Mount {
   if (performance.now() - mountsReadAt > MOUNTS_MAX_AGE_MS) {
     if (process.platform === "linux") mounts = readMounts();

@@ -32,8 +32,8 @@ export const useSavesInFlight = create<{ saves: Saves }>(() => ({ saves: new Map
 const savesInFlight = (): Saves => useSavesInFlight.getState().saves;
 
 /**
- * Saves a document that is modified; the caller shows a failure. What is typed meanwhile stays modified. `overwrites` is
- * for a user who knows that the file has changed on the server.
+ * Saves a document that is modified; the caller shows a failure. What is typed meanwhile stays modified. `overwrites`
+ * is for a user who knows that the file has changed on the server.
  */
 export async function saveRemoteDocument(id: string, { overwrites = false } = {}): Promise<void> {
   // While another save is in flight, this one would carry the old version number, and be refused as if somebody else

@@ -37,7 +37,9 @@ export function createImeCompositionTracker(endGuardMs = END_GUARD_MS): ImeCompo
   };
 }
 
-/** A tracker for the field of a component: give it the field's composition events, and ask it before acting on a key. */
+/**
+ * A tracker for the field of a component: give it the field's composition events, and ask it before acting on a key.
+ */
 export function useImeCompositionGuard() {
   const [guard] = useState(() => {
     const tracker = createImeCompositionTracker();

@@ -11,7 +11,9 @@ export interface VirtualRange {
 
 const DEFAULT_OVERSCAN_ROWS = 8;
 
-/** For rows of one height. `overscan` rows are drawn beyond either edge, so that scrolling and the Tab key find them. */
+/**
+ * For rows of one height. `overscan` rows are drawn beyond either edge, so that scrolling and the Tab key find them.
+ */
 export function getVirtualRange(
   itemCount: number,
   itemSize: number,

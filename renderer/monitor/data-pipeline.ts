@@ -46,7 +46,9 @@ export class MonitorDataPipeline {
     if (!isMoving) this.flush();
   }
 
-  /** A minimised window follows no server, so it draws nothing and makes no bars: the chart marks that time as a gap. */
+  /**
+   * A minimised window follows no server, so it draws nothing and makes no bars: the chart marks that time as a gap.
+   */
   setHidden(isHidden: boolean): void {
     this.#isHidden = isHidden;
     clearTimeout(this.#tickTimer);

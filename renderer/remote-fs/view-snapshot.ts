@@ -59,7 +59,9 @@ export function getSftpViewSnapshot(sessionId: string): SftpViewSnapshot | undef
   });
 }
 
-/** Makes a snapshot the session's view; an empty one changes nothing. What it lacks is listed when the view is shown. */
+/**
+ * Makes a snapshot the session's view; an empty one changes nothing. What it lacks is listed when the view is shown.
+ */
 export function rememberSftpViewSnapshot(sessionId: string, view: Partial<SftpViewSnapshot>): void {
   const { selectedDir, dirTreeCache, expandedDirs } = cloneViewSnapshot(view);
   if (!selectedDir && dirTreeCache.length === 0 && expandedDirs.length === 0) return;

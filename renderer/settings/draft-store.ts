@@ -36,8 +36,8 @@ export const useDraft = <Value>(select: (draft: AppSettings) => Value): Value =>
 export const isDirty = ({ draft, baseline }: DraftState): boolean => !isSame(draft, baseline);
 
 /**
- * Begins with the settings in force, or with the draft from before a crash. The function returned takes back whatever was
- * not saved by then.
+ * Begins with the settings in force, or with the draft from before a crash. The function returned takes back whatever
+ * was not saved by then.
  */
 export function openDraft(): () => void {
   const { settings, colorScheme } = useAppStore.getState();

@@ -33,7 +33,10 @@ export function App() {
   );
 }
 
-/** Draws nothing but the questions that come up. It stands first, so that it listens to the core before any view asks it. */
+/**
+ * Draws nothing but the questions that come up. It stands first, so that it listens to the core before any view asks
+ * it.
+ */
 const WindowLife = memo(function WindowLife() {
   const { confirm, dialog } = useConfirm();
   useEffect(() => runWindow(confirm), [confirm]);

@@ -42,8 +42,8 @@ export function recoverLostFocus(): () => void {
       frame = requestAnimationFrame(recover);
     });
   };
-  // A terminal that comes to the front takes the focus as soon as it is drawn. Until then, Tab must not move the focus to
-  // a button, which the next space would press.
+  // A terminal that comes to the front takes the focus as soon as it is drawn. Until then, Tab must not move the focus
+  // to a button, which the next space would press.
   const holdTab = (event: KeyboardEvent) => {
     if (event.key !== "Tab" || document.activeElement !== document.body || topDialogOverlay()) return;
     if (!useAppStore.getState().terminalVisible || !sessionInFront(useConnectionStore.getState())) return;

@@ -1,8 +1,8 @@
 import { connectedSessionInFront, useConnectionStore } from "../state/connection-store.ts";
 
 /**
- * Only the session in front is watched, and none while the window is minimised. The core ends a collector that no window
- * has asked about for a minute.
+ * Only the session in front is watched, and none while the window is minimised. The core ends a collector that no
+ * window has asked about for a minute.
  */
 export function followActiveMonitor(): () => void {
   const { monitor } = window.zyravik;

@@ -2,14 +2,16 @@ import { useAppStore } from "../state/app-store.ts";
 import { useWorkbenchStore } from "../state/workbench-store.ts";
 import { focusTerminalInFront } from "../terminal/terminal-cache.ts";
 
-/** What a press acts on at once. Text fields, terminals and the rows of files take the keyboard when they are pressed. */
+/**
+ * What a press acts on at once. Text fields, terminals and the rows of files take the keyboard when they are pressed.
+ */
 const CONTROLS = 'button, label, a, th, hr, input[type="checkbox"], [role="button"], [role="tab"], [role="separator"]';
 
 /**
- * Lets the user go on typing where he was after he has pressed a control with the mouse: a Space that he types next must
- * not press it again. Whatever the press opens finds the focus in its old place, and returns it there. In a dialog, the
- * controls take the focus as usual. When a pane is hidden with the focus in it, the terminal in front gets the focus, at
- * once or when it is shown again.
+ * Lets the user go on typing where he was after he has pressed a control with the mouse: a Space that he types next
+ * must not press it again. Whatever the press opens finds the focus in its old place, and returns it there. In a
+ * dialog, the controls take the focus as usual. When a pane is hidden with the focus in it, the terminal in front gets
+ * the focus, at once or when it is shown again.
  */
 export function preserveFocus(): () => void {
   let pressed: Element | null = null;

@@ -9,7 +9,9 @@ interface TextMenuState {
   canEdit: boolean;
 }
 
-/** Cut, Copy and Paste for a field, an editor or selected text that has no menu of its own. Rendered once per window. */
+/**
+ * Cut, Copy and Paste for a field, an editor or selected text that has no menu of its own. Rendered once per window.
+ */
 export function TextMenuHost() {
   const [menu, setMenu] = useState<TextMenuState | null>(null);
   // The listener is registered when the window starts, and so runs before that of a question, which would otherwise be
@@ -82,7 +84,9 @@ function TextMenu({ position, canCopy, canEdit, onClose }: TextMenuState & { onC
   );
 }
 
-/** A page may not run the browser's own paste. An editor takes the event; a plain field leaves it, and is typed into. */
+/**
+ * A page may not run the browser's own paste. An editor takes the event; a plain field leaves it, and is typed into.
+ */
 async function paste(): Promise<void> {
   const field = document.activeElement;
   const text = await window.zyravik.system.clipboardRead().catch((error) => logFailure("paste", error));

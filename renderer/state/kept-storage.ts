@@ -8,8 +8,8 @@ let changed: Record<string, string> = {};
 let timer: ReturnType<typeof setTimeout> | undefined;
 
 /**
- * Puts a value into the page's storage, and soon after into the data directory as well: the storage itself stays on this
- * computer, while a portable copy of the program goes on to another one.
+ * Puts a value into the page's storage, and soon after into the data directory as well: the storage itself stays on
+ * this computer, while a portable copy of the program goes on to another one.
  */
 export function keepStored(key: string, value: string): void {
   localStorage.setItem(key, value);

@@ -9,7 +9,9 @@ export const notify = (type: NotificationType, message: string): void =>
 const SHOWN_AFTER_MS = 500;
 const DAY_MS = 24 * 60 * 60 * 1000;
 
-/** Shows a notice for as long as some work takes, unless that is done in a moment. With `cancel` it offers to stop it. */
+/**
+ * Shows a notice for as long as some work takes, unless that is done in a moment. With `cancel` it offers to stop it.
+ */
 export async function notifyWhile<Result>(
   message: string,
   work: Promise<Result>,

@@ -58,7 +58,9 @@ export function logFailure(source: string, ...details: unknown[]): void {
   logDebug(source, describeFailure(details));
 }
 
-/** Logs the errors and rejections that no code handles, for as long as the page lives. The browser prints them itself. */
+/**
+ * Logs the errors and rejections that no code handles, for as long as the page lives. The browser prints them itself.
+ */
 export function logUnhandledFailures(): void {
   window.addEventListener("error", ({ error, message }) =>
     logDebug("uncaught-error", describeFailure([error ?? message])),

@@ -33,7 +33,8 @@ export function FindBar({ sessionId }: { sessionId: string }) {
 
   useEffect(() => field.current?.focus(), []);
   useEffect(() => {
-    // The terminal forgets what is marked when its height changes, so it makes room for the bar before the first search.
+    // The terminal forgets what is marked when its height changes, so it makes room for the bar before the first
+    // search.
     terminalInstanceMap.get(sessionId)?.fitNow();
     return () => leaveSearch(sessionId);
   }, [sessionId]);

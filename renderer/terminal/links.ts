@@ -7,8 +7,8 @@ import "../kit/tooltip/tooltip.css";
 const DOUBLE_CLICK_MS = 400;
 
 /**
- * Handles addresses in the text and the links that a program marks. The text of these can claim anything, so the pointer
- * shows their address.
+ * Handles addresses in the text and the links that a program marks. The text of these can claim anything, so the
+ * pointer shows their address.
  */
 export function createLinkHandler(widget: Terminal) {
   const tooltip = Object.assign(document.createElement("div"), {

@@ -1,7 +1,9 @@
 import type { Terminal } from "@xterm/xterm";
 import { type WidgetInternals, type WidgetLine, widgetInternals } from "./widget-internals.ts";
 
-/** The widget lets the page go on between two writes only. So much takes a moment even if it is all costly sequences. */
+/**
+ * The widget lets the page go on between two writes only. So much takes a moment even if it is all costly sequences.
+ */
 const SLICE_LENGTH = 512;
 /** Each write has a price of its own, so text with nothing but colours and erased line ends goes in longer slices. */
 const PLAIN_SLICE_LENGTH = 4096;
@@ -67,7 +69,9 @@ function cut(text: string, length: number): string[] {
 const cutIfDense = (slice: string): string[] =>
   (slice.match(NOT_PLAIN)?.length ?? 0) > MAX_SEQUENCES ? cut(slice, DENSE_SLICE_LENGTH) : [slice];
 
-/** The function returned tells whether it is called too often: more than so many times at once, and so often after that. */
+/**
+ * The function returned tells whether it is called too often: more than so many times at once, and so often after that.
+ */
 function limitRate(maxCount: number, perSecond: number): () => boolean {
   let count = 0;
   let countedAt = performance.now();

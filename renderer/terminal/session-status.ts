@@ -10,7 +10,9 @@ const LEAVE_ALTERNATE_SCREEN = "\x1b[?1049l";
 /** Switches mouse reporting off, and resets all other modes, the colours and the scrolling range. */
 const RESET_MODES = "\x1b[?1000l\x1b[?1002l\x1b[?1003l\x1b[?1006l\x1b[!p";
 
-/** Prints each change of the session in its terminal, in its place among the output. The function returned ends that. */
+/**
+ * Prints each change of the session in its terminal, in its place among the output. The function returned ends that.
+ */
 export function followSessionStatus(
   sessionId: string,
   terminal: Terminal,

@@ -14,8 +14,8 @@ const TAIL_LENGTH = 1024;
 const UNFINISHED_SEQUENCE = /(?:\x1b(?:\[[ -?]*|[\]P^_X][^\x07\x1b]*|[ -/]*)|[\ud800-\udbff])$/;
 
 /**
- * Lets another terminal go on exactly where this one stands: with its text, colours, cursor and modes, and in the middle
- * of an escape sequence if the output has stopped there. Output has to go through the `write` returned.
+ * Lets another terminal go on exactly where this one stands: with its text, colours, cursor and modes, and in the
+ * middle of an escape sequence if the output has stopped there. Output has to go through the `write` returned.
  */
 export function createTerminalRecorder(terminal: Terminal, output: TerminalWriteScheduler) {
   const serializer = new SerializeAddon();

@@ -49,7 +49,9 @@ export function effectiveScheme(state: AppState): ColorScheme | null {
   return resolveTerminalScheme(theme, backgroundTone, colorScheme, colorSchemes, Boolean(backgroundImage));
 }
 
-/** The scheme as the widget takes it. Over a picture the background is clear, and still what contrast is reckoned by. */
+/**
+ * The scheme as the widget takes it. Over a picture the background is clear, and still what contrast is reckoned by.
+ */
 export function widgetTheme(scheme: ColorScheme, cursorColor: string, hasPicture: boolean): ITheme {
   const { id, name, selection, background, cursor, ...colors } = scheme;
   return {

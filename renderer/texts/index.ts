@@ -95,7 +95,8 @@ export async function switchLanguage(language: Language): Promise<void> {
     const { enUS } = await import("./en-US/index.ts");
     runtime.addResourceBundle(language, "translation", enUS);
   }
-  // Another choice made while the texts were loading is the newer one. One that is in force would draw everything again.
+  // Another choice made while the texts were loading is the newer one. One that is in force would draw everything
+  // again.
   if (chosenLanguage === language && runtime.language !== language) await runtime.changeLanguage(language);
 }
 

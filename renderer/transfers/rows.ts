@@ -38,8 +38,8 @@ export function isOfSameConnection(row: TransferRecord, sessionId: string): bool
 }
 
 /**
- * "stopped": paused, cancelled or cut off, which the core reports itself. Of a transfer that has moved to another window
- * with its tab, that window tells the user.
+ * "stopped": paused, cancelled or cut off, which the core reports itself. Of a transfer that has moved to another
+ * window with its tab, that window tells the user.
  */
 export type TransferOutcome = { hasMoved: boolean } & (
   | { status: "completed" | "stopped" }

@@ -4,7 +4,9 @@ import { type RefObject, useEffect } from "react";
 const EASING = 0.12;
 const STOP_DISTANCE = 0.002;
 
-/** Gives a block the place of the pointer over it as `--pointer-x` and `--pointer-y`, from -1 to 1 and 0 without one. */
+/**
+ * Gives a block the place of the pointer over it as `--pointer-x` and `--pointer-y`, from -1 to 1 and 0 without one.
+ */
 export function useParallax(element: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const block = element.current;

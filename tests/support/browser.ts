@@ -141,9 +141,9 @@ export async function startApplication(t: Owner, options: ApplicationOptions = {
 }
 
 /**
- * Now and then the browser answers the first mouse event that a driver sends to a new window only with the next one, and
- * a click waits for ever. Real keys and a real mouse work meanwhile. So the first ones come from sessions that can be
- * given up, until one has reached the page.
+ * Now and then the browser answers the first mouse event that a driver sends to a new window only with the next one,
+ * and a click waits for ever. Real keys and a real mouse work meanwhile. So the first ones come from sessions that can
+ * be given up, until one has reached the page.
  */
 export async function waitForMouseInput(page: Page): Promise<void> {
   const moveMouse = async (x: number) => {

@@ -4,8 +4,8 @@ import type { TreeNodeRef } from "../../renderer/connections/tree/tree-order.ts"
 import { core } from "./page-globals.ts";
 
 /**
- * A window whose user never rests: it changes the library at random, by what the connection manager and the editor call,
- * and often before the last change is through. In the end it reports what it has stored.
+ * A window whose user never rests: it changes the library at random, by what the connection manager and the editor
+ * call, and often before the last change is through. In the end it reports what it has stored.
  */
 export interface LibraryWindowOptions {
   /** The field that only this window edits. */

@@ -92,8 +92,8 @@ export async function startPackagedProgram(
 }
 
 /**
- * Ends everything that runs in a test's home: an update or a restart leaves processes without a parent. False when there
- * is nothing to end.
+ * Ends everything that runs in a test's home: an update or a restart leaves processes without a parent. False when
+ * there is nothing to end.
  */
 export function killProcessesOf(home: string): boolean {
   const killed = globSync("/proc/[0-9]*").filter((entry) => {

@@ -10,8 +10,8 @@ export interface DiskSpeed {
 }
 
 /**
- * A folder that is a disk of its own for the application, as slow as a network drive or an old stick: start it with this
- * `environment`. The test's own process finds the folder quick.
+ * A folder that is a disk of its own for the application, as slow as a network drive or an old stick: start it with
+ * this `environment`. The test's own process finds the folder quick.
  */
 export function createSlowDisk(home: string) {
   const [folder, library, speedFile] = ["slow disk", "slow-disk.so", "slow-disk-speed"].map((name) =>

@@ -27,8 +27,8 @@ const UNLOCKED: VaultStatus = {
  * The core as a page sees it, with everything in memory: for tests of what happens in a window. `calls` holds what the
  * page asked for; a test answers a channel in its own way through `handlers`, and plays the core's events with `emit`.
  *
- * The test fails when the page uses a channel that does not exist, passes arguments that the catalogue's schemas reject,
- * or makes a request that has no handler. A handler that throws only plays a failure for the page.
+ * The test fails when the page uses a channel that does not exist, passes arguments that the catalogue's schemas
+ * reject, or makes a request that has no handler. A handler that throws only plays a failure for the page.
  */
 export class StandInCore {
   settings: AppSettings = { ...structuredClone(DEFAULT_SETTINGS), lastSeenVersion: "0.1.0" };

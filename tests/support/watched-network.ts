@@ -2,7 +2,9 @@ import { chmodSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { createHome, type Owner } from "./browser.ts";
 
-/** Answers requests on all addresses, and notes whatever arrives from the program: also packets and look-ups of names. */
+/**
+ * Answers requests on all addresses, and notes whatever arrives from the program: also packets and look-ups of names.
+ */
 const WATCHER = `
 import { appendFileSync, existsSync } from "node:fs";
 import { createSocket } from "node:dgram";

@@ -140,8 +140,8 @@ export class CredentialVault {
   }
 
   /**
-   * Makes the secrets of a backup readable here. An unlocked vault seals them again under its own key; a locked one takes
-   * over the backup's key and password, so that they are good as they are.
+   * Makes the secrets of a backup readable here. An unlocked vault seals them again under its own key; a locked one
+   * takes over the backup's key and password, so that they are good as they are.
    */
   translateSecrets(password: string, bundle: CredentialBundle, secrets: string[]): Promise<SecretTranslationResult> {
     return this.#operations.run(async () => {

@@ -38,8 +38,8 @@ const connKey = ({ host = "", port = 22, type = "ssh", username = "" }: Connecti
   `${host}:${port}:${type}:${username}`;
 
 /**
- * One login can be saved under several names, each with its own jump hosts or tunnels, and a restore brings all of them.
- * A login that is here already is matched: by the connection of the same name, else by the last one.
+ * One login can be saved under several names, each with its own jump hosts or tunnels, and a restore brings all of
+ * them. A login that is here already is matched: by the connection of the same name, else by the last one.
  */
 function connectionKeyAmong(local: ConnectionConfig[]): (connection: ConnectionConfig) => string {
   const namedKey = (connection: ConnectionConfig) => `${connKey(connection)}\0${connection.name}`;

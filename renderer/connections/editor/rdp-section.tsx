@@ -17,7 +17,10 @@ import { rdpRanges } from "./validate-connection.ts";
 
 const SIZE_FIELDS = "rdp-";
 
-/** How a remote desktop is shown, and what of this computer it may use. A size of its own and fitting exclude each other. */
+/**
+ * How a remote desktop is shown, and what of this computer it may use. A size of its own and fitting exclude each
+ * other.
+ */
 export function RdpSection() {
   const t = useText();
   const { config, changeRdp, dropDrafts } = useEditor();

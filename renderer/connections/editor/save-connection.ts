@@ -35,7 +35,9 @@ export async function saveConnection(
   return stored;
 }
 
-/** The record as it is stored by now, with what was changed in the form: a server's key may have been accepted since. */
+/**
+ * The record as it is stored by now, with what was changed in the form: a server's key may have been accepted since.
+ */
 function withOwnChanges(current: ConnectionConfig, opened: ConnectionConfig, prepared: ConnectionConfig) {
   const text = (value: unknown) => JSON.stringify(value ?? "");
   const fields = Object.keys(prepared) as (keyof ConnectionConfig)[];

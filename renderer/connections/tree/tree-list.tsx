@@ -83,8 +83,8 @@ const NEW_FOLDER: TreeRow["kind"] = "new-folder";
 const keyOf = (row: TreeRow): string => (row.kind === "new-folder" ? row.kind : `${row.kind} ${row.value.id}`);
 
 /**
- * Remembers the row that had the focus last, so that it is drawn wherever the list is scrolled to. When the row goes, or
- * what was typed in it ends, or a menu or question about it, the focus stays on that row.
+ * Remembers the row that had the focus last, so that it is drawn wherever the list is scrolled to. When the row goes,
+ * or what was typed in it ends, or a menu or question about it, the focus stays on that row.
  */
 function useRowFocus(
   list: { current: HTMLElement | null },

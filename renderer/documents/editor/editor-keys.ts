@@ -12,7 +12,9 @@ const EDITOR_KEYS = new Map<string, (id: string, confirm: Confirm) => Promise<un
 
 let isWatching = false;
 
-/** Whether the editor takes this key, wherever the focus is. The workbench's shortcuts see it first and leave it alone. */
+/**
+ * Whether the editor takes this key, wherever the focus is. The workbench's shortcuts see it first and leave it alone.
+ */
 export const isEditorKey = (event: KeyboardEvent): boolean =>
   isWatching && EDITOR_KEYS.has(shortcutFromEvent(event)) && !topDialogOverlay() && !isShortcutRecordingActive();
 

@@ -27,8 +27,8 @@ export interface CodeEditorProps {
   wordWrap?: boolean;
   readOnly?: boolean;
   /**
-   * A "field" stands in a form. A "document" fills a pane without a frame, and has folding, find and replace; Tab indents
-   * there, and Escape followed by Tab leaves it. The variant never changes.
+   * A "field" stands in a form. A "document" fills a pane without a frame, and has folding, find and replace; Tab
+   * indents there, and Escape followed by Tab leaves it. The variant never changes.
    */
   variant?: "field" | "document";
   autoFocus?: boolean;

@@ -12,7 +12,9 @@ const PAUSE_MS = 600;
 /** Two clicks that are closer together are one double click: nobody reads a question in between. */
 const DOUBLE_CLICK_MS = 300;
 
-/** The last press of a key or a button: when it happened, however late a busy page learns of it, and what it was for. */
+/**
+ * The last press of a key or a button: when it happened, however late a busy page learns of it, and what it was for.
+ */
 const lastPress = {
   time: 0,
   wasTyping: false,
@@ -24,7 +26,9 @@ const lastPress = {
 /** The last key that was not meant for an unasked dialog. */
 let lastTypedAt = Number.NEGATIVE_INFINITY;
 
-/** Whether a question that is asked now comes while the user types a text, and not as the answer to a key or a click. */
+/**
+ * Whether a question that is asked now comes while the user types a text, and not as the answer to a key or a click.
+ */
 export const comesUnasked = (): boolean => lastPress.wasTyping && (lastPress.wasCharacter || !lastPress.isBeingHandled);
 
 /**

@@ -12,7 +12,8 @@ interface ActiveTooltip {
 
 /**
  * Gives every element with a `data-tooltip` or `title` attribute the kit's tooltip, and icon-only buttons their
- * accessible name. One with `data-tooltip-overflow` shows its own text while that is truncated. Rendered once per window.
+ * accessible name. One with `data-tooltip-overflow` shows its own text while that is truncated. Rendered once per
+ * window.
  */
 export function GlobalTooltipHost() {
   const [visible, setVisible] = useState<ActiveTooltip | null>(null);

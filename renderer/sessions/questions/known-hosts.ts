@@ -25,8 +25,8 @@ export async function rememberHostKey({ sessionId, hostHash, ...key }: HostKeyQu
 }
 
 /**
- * The trusted keys with one more, which is then the last. A server may have several; each stands there once. Where there
- * is no more room, the oldest one goes.
+ * The trusted keys with one more, which is then the last. A server may have several; each stands there once. Where
+ * there is no more room, the oldest one goes.
  */
 export function upsertKnownHost(existing: unknown, entry: KnownHostEntry): KnownHostEntry[] {
   const known: KnownHostEntry[] = Array.isArray(existing) ? existing : [];

@@ -38,7 +38,9 @@ export function moveMarkerTo(list: HTMLElement, { clientX, clientY }: Pointer): 
   });
 }
 
-/** Near its edges the browser scrolls the list under a resting pointer, of which it reports only a few times a second. */
+/**
+ * Near its edges the browser scrolls the list under a resting pointer, of which it reports only a few times a second.
+ */
 export function keepMarkerUnderPointer({ currentTarget }: { currentTarget: HTMLElement }): void {
   if (markedPointer) moveMarkerTo(currentTarget, markedPointer);
 }

@@ -1,4 +1,6 @@
-/** What the core says of a folder transfer's phase. Each "{}" stands for a value, in the same order in both languages. */
+/**
+ * What the core says of a folder transfer's phase. Each "{}" stands for a value, in the same order in both languages.
+ */
 export const FOLDER_PHASES: Record<string, string> = {
   "准备传输...": "Preparing…",
   "已跳过（同名目标保留）": "Skipped",

@@ -12,7 +12,9 @@ import { useText } from "../../texts/index.ts";
 const BYTES_PER_MB = 1024 * 1024;
 const MAX_RATE_MB = 102_400;
 
-/** The limit in MB/s that was set here. The core saves it, and it is shown until the page's settings bring a newer one. */
+/**
+ * The limit in MB/s that was set here. The core saves it, and it is shown until the page's settings bring a newer one.
+ */
 const useTypedRate = create<{ megabytes?: number }>(() => ({}));
 
 useAppStore.subscribe(({ settings }, before) => {

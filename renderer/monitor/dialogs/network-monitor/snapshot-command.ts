@@ -28,8 +28,8 @@ function tierChain(tiers: readonly string[], start: number, marker: string, sock
 
 /**
  * Leaves out what nobody reads, which is most: `ss` pads every line to the longest, with hundreds of blanks where a
- * socket has many owners, and prints details of which two are of use. Part of an owner's name may look like such a line,
- * but its end has a quotation mark. Only the first owner is shown, and none takes more than 64 characters.
+ * socket has many owners, and prints details of which two are of use. Part of an owner's name may look like such a
+ * line, but its end has a quotation mark. Only the first owner is shown, and none takes more than 64 characters.
  */
 const firstSockets = (limit: number): string => `
 /^[ \t]/ && !/"/ {

@@ -5,10 +5,13 @@ const RATE_WINDOW_SECONDS = 30;
 
 /**
  * A socket's state, its two queues and its two ends. The names of the owners that follow are printed unescaped, also a
- * line feed in them. But they have at most 15 characters, too few for all this, and `ss` ends each with a quotation mark.
+ * line feed in them. But they have at most 15 characters, too few for all this, and `ss` ends each with a quotation
+ * mark.
  */
 const SOCKET = /^([A-Z][A-Z0-9-]+)\s+\d+\s+\d+\s+([^\s"]+:[^\s":]+)\s+([^\s"]+:[^\s":]+)(?!\S)/;
-/** The first owner. Its name can imitate what follows it, but not reach into the next: the longest that fits is true. */
+/**
+ * The first owner. Its name can imitate what follows it, but not reach into the next: the longest that fits is true.
+ */
 const FIRST_OWNER = /^users:\(\("(.{0,15})",pid=(\d+),fd=\d+\)/s;
 const OWNER_NAME = /^users:\(\("([^"]*)"/;
 

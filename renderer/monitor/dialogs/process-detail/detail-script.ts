@@ -2,8 +2,8 @@ import { linesOf } from "../remote-script.ts";
 
 /**
  * Prints one "KEY=value" a line. Name, command line and path are chosen by whoever starts the process: their line feeds
- * become blanks, and they are printed with `printf`, since the `echo` of dash makes a line feed of "\n". A command line can
- * have megabytes; only its beginning is shown.
+ * become blanks, and they are printed with `printf`, since the `echo` of dash makes a line feed of "\n". A command line
+ * can have megabytes; only its beginning is shown.
  */
 export function buildProcessDetailScript(pid: number): string {
   return `exec 2>/dev/null

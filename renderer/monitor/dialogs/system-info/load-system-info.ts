@@ -35,8 +35,8 @@ export interface SystemInfo {
 }
 
 /**
- * Reports the facts as soon as they are there, and then the rest. A section that fails does not stop the others. All are
- * asked for at once, because an account's start-up file may take seconds for each command.
+ * Reports the facts as soon as they are there, and then the rest. A section that fails does not stop the others. All
+ * are asked for at once, because an account's start-up file may take seconds for each command.
  */
 export async function fetchAll(
   sessionId: string,
