@@ -86,9 +86,11 @@ for (const shell of ["bash", "zsh", "busybox"] as const) {
       const live = parseLiveNumbers(await run(commands.LIVE_COMMAND));
       assert.ok(live.memUsed > 0 && live.memUsed < totalmem());
       assert.ok(live.netIfaces.some(({ name, rx, tx }) => name === "lo" && rx > 0 && tx > 0));
-      assert.equal(parseCpuCounters(await run(commands.CPU_COUNTERS_COMMAND))?.cores.length, facts.cpuCores);
-
+      const { cores } = parseCpuCounters(await run(commands.CPU_COUNTERS_COMMAND)) ?? {};
       const isPortable = shell === "busybox";
+      // Without getconf, only the processors count that a program may use.
+      assert.equal(facts.cpuCores, isPortable ? Number(execFileSync("nproc")) : cores?.length);
+
       if (isPortable) assert.equal((await run(commands.DISK_COMMAND)) + (await run(commands.MEMORY_TOP_COMMAND)), "");
       const parts = parseDisks(await run(isPortable ? commands.PORTABLE_DISK_COMMAND : commands.DISK_COMMAND));
       const rootBytes = Number(execFileSync("df", ["-B1", "--output=size", "/"], { encoding: "utf8" }).split("\n")[1]);
