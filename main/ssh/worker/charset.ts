@@ -3,14 +3,15 @@ import iconv from "iconv-lite";
 
 /** Decodes and encodes a terminal's text. In both directions, a character that was cut in two is put together again. */
 export class Charset {
+  readonly isUtf8: boolean;
   readonly #name: string;
   readonly #decoder: { write(bytes: Buffer): string; end(): string | undefined };
   #pendingInput = "";
 
   constructor(encoding = "utf8") {
     this.#name = iconv.encodingExists(encoding) ? encoding : "utf8";
-    const isUtf8 = /^utf-?8$/i.test(this.#name);
-    this.#decoder = isUtf8 ? new StringDecoder("utf8") : iconv.getDecoder(this.#name);
+    this.isUtf8 = /^utf-?8$/i.test(this.#name);
+    this.#decoder = this.isUtf8 ? new StringDecoder("utf8") : iconv.getDecoder(this.#name);
   }
 
   decode(bytes: Buffer): string {

@@ -1,4 +1,4 @@
-import type { ClientChannel } from "ssh2";
+import type { ClientChannel, TerminalModes } from "ssh2";
 import type { SshWorkerConfig } from "../protocol.ts";
 import { call } from "./call.ts";
 import { Charset } from "./charset.ts";
@@ -12,6 +12,12 @@ export interface TerminalSize {
   cols: number;
 }
 
+/**
+ * Tells the server's terminal that its characters can have several bytes: mode 42 (IUTF8) is 1, and 0 ends the list.
+ * Without it, Backspace would leave a part of such a character wherever a program reads whole lines.
+ */
+const UTF8_MODES = Buffer.from([42, 0, 0, 0, 1, 0]) as TerminalModes;
+
 /** The shell that the session's terminal shows. */
 export class Shell {
   readonly #channel: ClientChannel;
@@ -19,16 +25,17 @@ export class Shell {
   readonly #output: ShellOutput;
 
   static async open(link: Link, config: SshWorkerConfig, size: TerminalSize): Promise<Shell> {
+    const charset = new Charset(config.encoding);
     try {
-      return new Shell(await openChannel(link, config, size), config.encoding);
+      return new Shell(await openChannel(link, config, size, charset), charset);
     } catch (error) {
       throw new Error(`Shell failed to open: ${error instanceof Error ? error.message : error}`, { cause: error });
     }
   }
 
-  private constructor(channel: ClientChannel, encoding: string | undefined) {
+  private constructor(channel: ClientChannel, charset: Charset) {
     this.#channel = channel;
-    this.#charset = new Charset(encoding);
+    this.#charset = charset;
     this.#output = new ShellOutput(channel, this.#charset, (data) => post({ type: "data", data }));
   }
 
@@ -70,8 +77,19 @@ export class Shell {
   }
 }
 
-async function openChannel({ client }: Link, config: SshWorkerConfig, size: TerminalSize): Promise<ClientChannel> {
-  const window = { ...size, height: 0, width: 0, term: config.termType || "xterm-256color" };
+async function openChannel(
+  { client }: Link,
+  config: SshWorkerConfig,
+  size: TerminalSize,
+  { isUtf8 }: Charset,
+): Promise<ClientChannel> {
+  const window = {
+    ...size,
+    height: 0,
+    width: 0,
+    term: config.termType || "xterm-256color",
+    ...(isUtf8 ? { modes: UTF8_MODES } : {}),
+  };
   const open = (agentForward: boolean) =>
     call<ClientChannel>((opened) => openShell(client, window, agentForward, opened));
   if (!config.agentForward) return open(false);

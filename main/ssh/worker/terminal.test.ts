@@ -44,6 +44,19 @@ test("a character typed in two halves arrives whole", async (t) => {
   await worker.shows("😀\r\n");
 });
 
+for (const [encoding, left] of [
+  ["utf8", "61 0a"],
+  ["gbk", "61 d6 0a"], // where the terminal knows of single bytes only
+] as const) {
+  test(`Backspace takes away what ${encoding} calls a character, also where a program reads lines`, async (t) => {
+    const worker = await SshWorker.connect(t, server.connection({ encoding }));
+    worker.send({ type: "write", data: "echo re''ady; head -n 1 | od -An -tx1\r" });
+    await worker.shows("ready\r\n");
+    worker.send({ type: "write", data: "a中\x7f\r" });
+    await worker.shows(left);
+  });
+}
+
 const holds: [how: string, longestOutput: number, hold: (worker: SshWorker, isHeld: boolean) => void][] = [
   ["a pause", 1000, (worker, isHeld) => worker.send({ type: isHeld ? "pause-data" : "resume-data" })],
   [
