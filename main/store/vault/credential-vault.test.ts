@@ -53,8 +53,8 @@ test("a vault opens by itself at home, and with the recovery password on another
   await vault.setupAuto();
   assert.equal(vault.isUnlocked, false, "a vault that exists is never replaced by a new one");
   await assert.rejects(vault.resetAuto(), /当前凭据库不允许无恢复重置/);
-  await assert.rejects(vault.unlock("short"), /主密码至少需要 8 个字符/);
-  await assert.rejects(vault.unlock("wrong horse"), /主密码错误或凭据库已损坏/);
+  await assert.rejects(vault.unlock("short"), /凭据密码至少需要 8 个字符/);
+  await assert.rejects(vault.unlock("wrong horse"), /凭据密码错误或凭据库已损坏/);
   await vault.unlock(PASSWORD);
   assert.equal(vault.decrypt(secret), "密码 secret");
 
@@ -100,7 +100,7 @@ test("a backup's secrets are translated into an unlocked vault and adopted by a 
   const bundle = await source.exportBundle(PASSWORD);
   const again = await source.exportBundle(PASSWORD);
   assert.notEqual(bundle.kdf.salt, again.kdf.salt);
-  await assert.rejects(source.exportBundle("another horse"), /主密码错误或凭据库已损坏/);
+  await assert.rejects(source.exportBundle("another horse"), /凭据密码错误或凭据库已损坏/);
   const secret = source.encrypt("secret");
 
   const other = startComputer(t);

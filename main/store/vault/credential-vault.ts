@@ -239,7 +239,7 @@ export class CredentialVault {
     const recovery = recoveryWrap(metadata);
     if (!recovery) throw coreFailure("此凭据库未设置跨电脑恢复密码");
     const dataKey = await unwrapKey(password, recovery);
-    if (!dataKey) throw coreFailure("主密码错误或凭据库已损坏");
+    if (!dataKey) throw coreFailure("凭据密码错误或凭据库已损坏");
     try {
       if (!this.#currentDeviceId && this.#secureStorage.isAvailable) {
         const device = createDeviceRecord(this.#secureStorage, dataKey);

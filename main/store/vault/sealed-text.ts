@@ -37,7 +37,7 @@ export function open(key: Uint8Array, text: string): Buffer {
 
 /** Derives the password's key, away from the event thread, and overwrites it as soon as `use` is done. */
 async function withWrappingKey<Result>(password: string, salt: Buffer, use: (key: Buffer) => Result): Promise<Result> {
-  if (password.length < MIN_VAULT_PASSWORD_LENGTH) throw coreFailure("主密码至少需要 8 个字符");
+  if (password.length < MIN_VAULT_PASSWORD_LENGTH) throw coreFailure("凭据密码至少需要 8 个字符");
   const key = await deriveKey(password, salt, KEY_LENGTH, { ...SCRYPT_PARAMETERS, maxmem: SCRYPT_MAX_MEMORY });
   try {
     return use(key);

@@ -1,7 +1,7 @@
-import type { RemoteFileEntry } from "../../../bridge/records/transfers.ts";
+import type { PathsResult, RemoteFileEntry } from "../../../bridge/records/transfers.ts";
 import { notify, notifyWhile } from "../../state/notify.ts";
 import { t } from "../../texts/index.ts";
-import { type ChmodRequest, closeFileDialogs, useFileDialogStore } from "./dialog-store.ts";
+import { type ChmodRequest, useFileDialogStore } from "./dialog-store.ts";
 import { notifyFailures, requestForPaths, whyOf } from "./outcomes.ts";
 import { ask } from "./questions.ts";
 import { distrustListings, reloadEntries } from "./show-changes.ts";
@@ -11,16 +11,19 @@ export function openChmodDialog(sessionId: string, paths: readonly string[], ent
   useFileDialogStore.setState({ chmodDialog: { sessionId, paths, permissions } });
 }
 
-/** The dialog closes only when the list shows the new permissions. */
-export async function applyChmod(request: ChmodRequest, mode: string, isRecursive: boolean): Promise<void> {
-  const { sessionId, paths } = request;
-  const { succeeded, failed } = await requestForPaths(paths, (batch) =>
+export async function applyChmod(
+  { sessionId, paths }: ChmodRequest,
+  mode: string,
+  isRecursive: boolean,
+): Promise<void> {
+  const running = t("sftp.changingPermissions", { count: paths.length });
+  const result = await changeInBackground(paths, running, (batch) =>
     window.zyravik.sftp.chmodAll(sessionId, batch, mode, isRecursive),
   );
   if (isRecursive) distrustListings(sessionId, paths);
   await reloadEntries(sessionId, paths);
-  if (useFileDialogStore.getState().chmodDialog === request) closeFileDialogs();
-
+  if (!result) return;
+  const { succeeded, failed } = result;
   const message = t("sftp.permissionModified", { mode });
   if (failed.length === 0) return notify("success", message);
   const counts = { message, success: succeeded.length, failed: failed.length };
@@ -30,11 +33,31 @@ export async function applyChmod(request: ChmodRequest, mode: string, isRecursiv
 export async function changeOwner(sessionId: string, paths: readonly string[]): Promise<void> {
   const owner = await ask.prompt(t("sftp.inputOwnerGroup"));
   if (!owner) return;
-  const stop = new AbortController();
-  const change = requestForPaths(paths, (batch) => window.zyravik.sftp.chownAll(sessionId, batch, owner), stop.signal);
   const running = t("sftp.changingOwner", { count: paths.length });
-  const { succeeded, failed } = await notifyWhile(running, change, () => stop.abort());
+  const result = await changeInBackground(paths, running, (batch) =>
+    window.zyravik.sftp.chownAll(sessionId, batch, owner),
+  );
   await reloadEntries(sessionId, paths);
-  notifyFailures("sftp.changeOwnerFailed", failed);
-  if (succeeded.length > 0) notify("success", t("sftp.ownerChanged"));
+  if (!result) return;
+  notifyFailures("sftp.changeOwnerFailed", result.failed);
+  if (result.succeeded.length > 0) notify("success", t("sftp.ownerChanged"));
+}
+
+/**
+ * Lets the user go on meanwhile, and stop it. Whoever stops it does not wait for a server that hangs, and the result is
+ * then undefined: nobody knows how much the server has changed.
+ */
+async function changeInBackground(
+  paths: readonly string[],
+  runningText: string,
+  request: (paths: string[]) => Promise<PathsResult>,
+): Promise<PathsResult | undefined> {
+  const stop = new AbortController();
+  const stopped = new Promise<undefined>((resolve) => {
+    stop.signal.addEventListener("abort", () => resolve(undefined));
+  });
+  const change = requestForPaths(paths, request, stop.signal);
+  const result = await notifyWhile(runningText, Promise.race([change, stopped]), () => stop.abort());
+  if (!result) notify("warning", t("sftp.writeOutcomeUnknown"));
+  return result;
 }

@@ -158,6 +158,7 @@ export function Unlocking({ vault }: ScreenProps) {
         invalid={vault.error !== ""}
         onChange={setPassword}
       />
+      <p className="vault-gate__forgotten">{t("credentialVault.passwordForgotten")}</p>
     </Frame>
   );
 }
@@ -219,7 +220,7 @@ export function LockedWithoutPassword({ vault }: ScreenProps) {
 }
 
 /** The first start on a system that can keep no key for us. */
-export function MasterPasswordSetup({ vault }: ScreenProps) {
+export function CredentialPasswordSetup({ vault }: ScreenProps) {
   const t = useText();
   const [password, setPassword] = useState("");
   const [repeated, setRepeated] = useState("");

@@ -37,7 +37,7 @@ export function useVault() {
         try {
           await window.zyravik.vault.setupAuto();
         } catch (reason) {
-          // Where the system has no place for a key, this status lets the user create the vault with a master password.
+          // Where the system has no place for a key, this status lets the user create the vault with a credential password.
           if (found.keyRing === "locked") setStatus(found);
           throw reason;
         }

@@ -10,14 +10,14 @@ function lockedCore(vault: Partial<StandInCore["vault"]>): StandInCore {
   return core;
 }
 
-test("nothing of the workbench is in the page until the right master password is typed", async (t) => {
+test("nothing of the workbench is in the page until the right credential password is typed", async (t) => {
   const core = lockedCore({ portableRecoveryAvailable: true });
   core.handlers["vault:unlock"] = (password: string) => {
-    if (password !== " correct ") throw new Error("主密码错误或凭据库已损坏");
+    if (password !== " correct ") throw new Error("凭据密码错误或凭据库已损坏");
     core.vault.unlocked = true;
   };
   const { page } = await openWorkbenchPage(t, { core, query: "?child=1" });
-  const field = page.getByLabel("主密码");
+  const field = page.getByLabel("凭据密码");
   await field.waitFor();
   assert.equal(await page.locator(".workbench").count(), 0);
   assert.deepEqual(core.callsOf("store:get-settings"), []);
@@ -25,12 +25,12 @@ test("nothing of the workbench is in the page until the right master password is
 
   await page.keyboard.type("1234567");
   await page.keyboard.press("Enter");
-  await page.getByText("主密码至少需要 8 个字符").waitFor();
+  await page.getByText("凭据密码至少需要 8 个字符").waitFor();
   assert.deepEqual(core.callsOf("vault:unlock"), []);
 
   await field.fill("12345678");
   await page.getByRole("button", { name: "解锁" }).click();
-  await page.getByText("主密码错误或凭据库已损坏").waitFor();
+  await page.getByText("凭据密码错误或凭据库已损坏").waitFor();
   assert.equal(await field.inputValue(), "12345678");
 
   await field.fill(" correct ");
@@ -55,7 +55,7 @@ test("a key ring that stays locked can be unlocked later, and the vault is reset
   assert.deepEqual(core.callsOf("vault:reset-unrecoverable"), []);
 });
 
-test("while the key ring asks for its password, the master password opens the vault as well", async (t) => {
+test("while the key ring asks for its password, the credential password opens the vault as well", async (t) => {
   const core = lockedCore({ keyRing: "asking", portableRecoveryAvailable: true });
   core.handlers["vault:open-key-ring"] = () => new Promise(() => {});
   core.handlers["vault:unlock"] = () => {
@@ -63,12 +63,12 @@ test("while the key ring asks for its password, the master password opens the va
   };
   const { page } = await openWorkbenchPage(t, { core });
   await page.getByText("系统正在另一个窗口中询问密钥环的密码").waitFor();
-  await page.getByLabel("主密码").fill("long enough");
+  await page.getByLabel("凭据密码").fill("long enough");
   await page.keyboard.press("Enter");
   await page.locator(".workbench").waitFor();
 });
 
-test("where the system keeps no secrets, a first master password makes the vault", async (t) => {
+test("where the system keeps no secrets, a first credential password makes the vault", async (t) => {
   const core = lockedCore({ configured: false, keyRing: "locked" });
   core.handlers["vault:setup-auto"] = () => {
     throw new Error("当前系统无法使用安全自动登录");
@@ -78,7 +78,7 @@ test("where the system keeps no secrets, a first master password makes the vault
   };
   const { page } = await openWorkbenchPage(t, { core });
   await page.getByText("当前系统无法使用安全自动登录").waitFor();
-  await page.getByLabel("主密码", { exact: true }).fill("long enough");
+  await page.getByLabel("凭据密码", { exact: true }).fill("long enough");
   await page.getByLabel("再次输入").fill("long enougj");
   await page.keyboard.press("Enter");
   await page.getByText("两次输入的密码不一致").waitFor();

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect } from "react";
 import { isDetachedWindow } from "../../state/window-kind.ts";
-import { LockedWithoutPassword, MasterPasswordSetup, StatusFailure, Unlocking } from "./screens.tsx";
+import { CredentialPasswordSetup, LockedWithoutPassword, StatusFailure, Unlocking } from "./screens.tsx";
 import { useVault } from "./use-vault.ts";
 
 /** Shows the workbench once the vault with the user's secrets is open; until then, nothing of it exists in the page. */
@@ -23,5 +23,5 @@ export function CredentialVaultGate({ children }: { children: ReactNode }) {
   if (!status) return error && <StatusFailure vault={vault} />;
   if (status.portableRecoveryAvailable) return <Unlocking vault={vault} />;
   const isLockedForNow = status.configured || status.keyRing === "asking";
-  return isLockedForNow ? <LockedWithoutPassword vault={vault} /> : <MasterPasswordSetup vault={vault} />;
+  return isLockedForNow ? <LockedWithoutPassword vault={vault} /> : <CredentialPasswordSetup vault={vault} />;
 }

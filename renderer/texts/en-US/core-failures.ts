@@ -194,9 +194,9 @@ export const CORE_FAILURES: Record<string, string> = {
   "镜像有 {} 个多余项目未能删除: {}": "{} extra item(s) could not be deleted: {}",
 
   // Credential vault
-  主密码错误或凭据库已损坏: "Wrong credential password, or the credential vault is damaged",
+  凭据密码错误或凭据库已损坏: "Wrong credential password, or the credential vault is damaged",
   "凭据密码错误，或该备份的凭据包已损坏": "Wrong credential password, or the backup's credential bundle is damaged",
-  "主密码至少需要 8 个字符": "The credential password must have at least 8 characters",
+  "凭据密码至少需要 8 个字符": "The credential password must have at least 8 characters",
   不是便携凭据格式: "The credentials are not in the portable format",
   不能撤销当前正在使用的设备: "The device in use cannot be revoked",
   当前凭据库不允许无恢复重置: "This credential vault can still be opened and is not reset",

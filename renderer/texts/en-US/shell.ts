@@ -188,7 +188,7 @@ export const shell = {
   credentialVault: {
     readStatusFailed: "Unable to read credential vault status",
     retry: "Retry",
-    passwordTooShort: "Master password must be at least 8 characters",
+    passwordTooShort: "The credential password must be at least 8 characters",
     operationFailed: "Credential vault operation failed",
     resetFailed: "Failed to reset the credential vault",
     unlockTitle: "Unlock Credential Vault",
@@ -196,8 +196,10 @@ export const shell = {
     unlock: "Unlock",
     resetVault: "Reset Vault",
     confirmClear: "Confirm clearing credentials",
-    recoveryPassword: "Master password",
+    recoveryPassword: "Credential password",
     recoveryPlaceholder: "The credential password set in Settings → Security",
+    passwordForgotten:
+      "Forgotten it? The first computer still opens without it. To go on here, quit and rename credential-vault.json in the data folder: your connections stay, and saved passwords have to be entered again.",
     recoveryHint:
       "Automatic unlock is unavailable. Resetting keeps your connection profiles, but server passwords and built-in private keys must be entered again.",
     keyRingTitle: "The System's Key Ring Is Locked",
@@ -205,9 +207,9 @@ export const shell = {
       "The key to your saved passwords lies in the system's key ring, which is asking for its password in a window of its own.",
     keyRingLocked: "The key to your saved passwords lies in the system's key ring, which is locked or does not answer.",
     openKeyRing: "Unlock Key Ring",
-    setupTitle: "Set a Master Password",
+    setupTitle: "Set a Credential Password",
     setupHint:
-      "This system has no key store to use, so a master password will protect the passwords you save. Remember it: you enter it at every start, and it cannot be recovered.",
+      "This system has no key store to use, so a credential password will protect the passwords you save. Remember it: you enter it at every start, and it cannot be recovered.",
     repeatPassword: "Repeat password",
     passwordsDiffer: "The two passwords differ",
     setup: "Set Password",

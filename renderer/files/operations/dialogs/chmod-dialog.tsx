@@ -4,8 +4,6 @@ import { Checkbox } from "../../../kit/checkbox.tsx";
 import { DialogShell } from "../../../kit/dialog/dialog-shell.tsx";
 import { Table } from "../../../kit/table.tsx";
 import { TextInput } from "../../../kit/text-input.tsx";
-import { errorMessage } from "../../../state/error-message.ts";
-import { notify } from "../../../state/notify.ts";
 import { useText } from "../../../texts/index.ts";
 import { modeToOctal, modeToString, parsePermissions } from "../permission-bits.ts";
 
@@ -21,7 +19,7 @@ const PRESETS = [
 
 interface ChmodDialogProps {
   currentPermissions: string;
-  onApply(mode: string, isRecursive: boolean): Promise<void>;
+  onApply(mode: string, isRecursive: boolean): void;
   onClose(): void;
 }
 
@@ -29,14 +27,11 @@ export function ChmodDialog({ currentPermissions, onApply, onClose }: ChmodDialo
   const t = useText();
   const [mode, setMode] = useState(() => parsePermissions(currentPermissions));
   const [isRecursive, setIsRecursive] = useState(false);
-  const [isApplying, setIsApplying] = useState(false);
 
   const apply = (event: FormEvent) => {
     event.preventDefault();
-    setIsApplying(true);
-    onApply(modeToOctal(mode), isRecursive)
-      .catch((error) => notify("error", t("chmod.applyFailed", { message: errorMessage(error) })))
-      .finally(() => setIsApplying(false));
+    onApply(modeToOctal(mode), isRecursive);
+    onClose();
   };
 
   return (
@@ -45,15 +40,14 @@ export function ChmodDialog({ currentPermissions, onApply, onClose }: ChmodDialo
       className="file-dialog"
       contentClassName="file-dialog__stack"
       onClose={onClose}
-      closeDisabled={isApplying}
       formProps={{ onSubmit: apply }}
       footer={
         <>
-          <Button variant="secondary" disabled={isApplying} onClick={onClose}>
+          <Button variant="secondary" onClick={onClose}>
             {t("chmod.cancel")}
           </Button>
-          <Button variant="primary" type="submit" loading={isApplying}>
-            {t(isApplying ? "chmod.applying" : "chmod.apply")}
+          <Button variant="primary" type="submit">
+            {t("chmod.apply")}
           </Button>
         </>
       }

@@ -24,7 +24,7 @@ export function FileOperationDialogs() {
       {chmodDialog && (
         <ChmodDialog
           currentPermissions={chmodDialog.permissions}
-          onApply={(mode, isRecursive) => applyChmod(chmodDialog, mode, isRecursive)}
+          onApply={(mode, isRecursive) => void applyChmod(chmodDialog, mode, isRecursive)}
           onClose={closeFileDialogs}
         />
       )}
