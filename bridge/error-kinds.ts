@@ -17,6 +17,8 @@ export type ErrorKind =
   | "invalid"
   /** Somebody else has changed what would be overwritten, or what is being read. */
   | "changed"
+  /** Where a file or folder was to be put, something lies that the user was not asked about. It was not replaced. */
+  | "target-changed"
   /** The server itself has refused the login; not a proxy or a jump host, where another password would not help. */
   | "authentication"
   /**

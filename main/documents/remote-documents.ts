@@ -6,8 +6,8 @@ import type {
   RemoteDocumentWrite,
 } from "../../bridge/records/transfers.ts";
 import { isSftpPathNotFoundError, isSftpPermissionError, requireRemotePathInfo } from "../sftp/path-info.ts";
+import { placeOnServer } from "../sftp/remote-changes.ts";
 import { stagingFile } from "../sftp/remote-cleanup.ts";
-import { commitRemoteStagingFile } from "../sftp/replace.ts";
 import { runStaged } from "../sftp/staged-operation.ts";
 import { createRemoteStagingPath, PRIVATE_STAGING_MODE, stagingName } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
@@ -114,7 +114,7 @@ async function writeRemoteBufferAtomically(
       if (size !== bytes.length)
         throw coreFailure("保存后大小校验失败: expected {}, got {}", { values: [bytes.length, size] });
       await check?.();
-      await commitRemoteStagingFile(sessionId, stagingPath, path);
+      await placeOnServer(sessionId, stagingPath, path, isNew ? null : undefined);
       // Ask for the modification time again: it is new if the content of the old file was overwritten.
       return createRemoteDocumentVersion(bytes, (await sshManager.sftpStat(sessionId, path)).mtime);
     });

@@ -116,6 +116,7 @@ export type SshRequest =
   /** Sets the file's modification time if the server allows it, and returns the attributes that the file has then. */
   | { type: "sftp-touch"; id: number; path: string; mtime: number }
   | { type: "sftp-mkdir" | "sftp-unlink" | "sftp-rmdir"; id: number; path: string }
+  /** Never overwrites: fails as "target-changed" if the new name is taken. */
   | { type: "sftp-rename"; id: number; oldPath: string; newPath: string }
   | {
       type: "sftp-setstat";
@@ -164,7 +165,7 @@ interface SmallFile extends FileTransfer {
   size: number;
   /** The modification time for the copy, where that is possible. */
   mtime?: number;
-  /** The complete copy is renamed to this path. */
+  /** The complete copy is renamed to this path. An upload fails as "target-changed" if something has it already. */
   destinationPath?: string;
 }
 

@@ -97,7 +97,7 @@ export class Session {
       ...sftpRequests(lanes, channels, line, link),
       ...listings(lanes, line),
       ...readRanges(lanes),
-      ...transfers(link, lanes, channels),
+      ...transfers(link, lanes),
     };
     Object.assign(this.#handlers, services);
   }

@@ -64,7 +64,7 @@ export function sftpRequests(
     "sftp-mkdir": (sftp, { path }) => call((done) => sftp.mkdir(path, done)),
     "sftp-unlink": (sftp, { path }) => call((done) => sftp.unlink(path, done)),
     "sftp-rmdir": (sftp, { path }) => call((done) => sftp.rmdir(path, done)),
-    "sftp-rename": (sftp, { oldPath, newPath }) => call((done) => sftp.rename(oldPath, newPath, done)),
+    "sftp-rename": (sftp, { oldPath, newPath }) => rename(sftp, oldPath, newPath),
     "sftp-setstat": (sftp, { path, attrs }) => setAttrs(sftp, path, attrs),
     "sftp-chmod": (sftp, { path, mode }) => call((done) => sftp.chmod(path, mode, done)),
     "sftp-readfile": (sftp, message, noteAnswer) => readFile(sftp, message, line.down, noteAnswer),
@@ -246,6 +246,22 @@ async function ifSupported(request: Promise<undefined>): Promise<boolean> {
   } catch (error) {
     if ((error as { code?: number }).code === undefined) return false;
     throw error;
+  }
+}
+
+/** Never overwrites: if the new name is taken, this fails as "target-changed". */
+export async function rename(sftp: SFTPWrapper, oldPath: string, newPath: string): Promise<undefined> {
+  try {
+    await call((done) => sftp.rename(oldPath, newPath, done));
+  } catch (error) {
+    // SFTP has no status for a name that is taken, and servers report only "Failure".
+    if (failureOf(error).kind !== undefined) throw error;
+    const isTaken = await call<Stats>((done) => sftp.lstat(newPath, done)).then(
+      () => true,
+      () => false,
+    );
+    if (!isTaken) throw error;
+    throw coreFailure("目标路径已存在: {}", { values: [newPath], kind: "target-changed", cause: error });
   }
 }
 

@@ -98,6 +98,8 @@ async function runBatchTransfers(
       const request = { localPath, remotePath, size, hasListedSize, transferId, signal, timeoutMs, onProgress };
       await attempt(batch, file, request);
     } catch (cause) {
+      // The file may have arrived, and only the answer was lost.
+      if (isSessionUnavailableError(cause) || kindOf(cause) === "timeout") batch.isNewFolder = false;
       if (kindOf(cause) !== "timeout") throw cause;
       throw coreFailure("文件传输超时（{}s）：已放弃该文件", { values: [Math.round(timeoutMs / 1000)], cause });
     }

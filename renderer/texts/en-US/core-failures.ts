@@ -123,6 +123,7 @@ export const CORE_FAILURES: Record<string, string> = {
   "无法检查远程路径: {}": "Cannot check the remote path {}",
   "源路径不存在: {}": "The source does not exist: {}",
   "目标路径已存在: {}": "The target already exists: {}",
+  "目标在此期间已被更改，未覆盖: {}": "The target has changed meanwhile and was not overwritten: {}",
   源路径与目标路径不能相同: "The source and the target are the same",
   "不支持复制此类型: {}": "This kind of file cannot be copied: {}",
   合并策略只适用于两个目录: "Only two directories can be merged",

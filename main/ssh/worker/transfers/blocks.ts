@@ -9,8 +9,8 @@ export interface TransferContext {
   lanes: SftpLanes;
   rate: RateBucket;
   smallFiles: SmallFiles;
-  /** Renames a file on the server, in place of a file that has the name already. */
-  rename(stagingPath: string, destinationPath: string): Promise<unknown>;
+  /** Renames a file on the server. Fails as "target-changed" if the name is taken. */
+  place(stagingPath: string, destinationPath: string): Promise<unknown>;
   /** Resolves when the send buffer of the connection is nearly empty. Await it before sending much data. */
   waitForDrain(): Promise<void>;
   /** Aborted when the transfer is cancelled, and at its first failure. */

@@ -1,10 +1,9 @@
 import { errorOfKind } from "../../../../bridge/error-kinds.ts";
 import type { TransferRequest, Uploaded } from "../../protocol.ts";
-import type { Channels } from "../channels.ts";
 import type { Link } from "../link.ts";
 import { type Handlers, post } from "../messages.ts";
 import type { SftpLanes } from "../sftp-lanes.ts";
-import { postSftpError, replace } from "../sftp-requests.ts";
+import { postSftpError, rename } from "../sftp-requests.ts";
 import type { TransferContext } from "./blocks.ts";
 import { download } from "./download.ts";
 import { RateBucket } from "./rate-bucket.ts";
@@ -15,12 +14,11 @@ import { upload } from "./upload.ts";
 export function transfers(
   { waitForDrain }: Link,
   lanes: SftpLanes,
-  channels: Channels,
 ): Handlers<TransferRequest["type"] | "sftp-cancel" | "set-rate-limit"> {
   const rate = new RateBucket();
   const smallFiles = new SmallFiles();
-  const rename = (stagingPath: string, destinationPath: string) =>
-    lanes.request((sftp) => replace(sftp, { stagingPath, destinationPath }, channels));
+  const place = (stagingPath: string, destinationPath: string) =>
+    lanes.request((sftp) => rename(sftp, stagingPath, destinationPath));
   const running = new Map<string, Set<AbortController>>();
 
   const run =
@@ -33,7 +31,7 @@ export function transfers(
       const others = running.get(transferId) ?? new Set();
       running.set(transferId, others.add(stop));
       try {
-        const result = await move(message, { lanes, rate, smallFiles, rename, waitForDrain, stop });
+        const result = await move(message, { lanes, rate, smallFiles, place, waitForDrain, stop });
         post({ type: "sftp-result", id, ...(result && { result }) });
       } catch (error) {
         // If the transfer was cancelled, that stays the reason, and `error` is only a consequence of it.

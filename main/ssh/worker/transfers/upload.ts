@@ -70,7 +70,7 @@ export async function upload(
     });
     const uploaded = await (finishing ?? finish());
     if ("destinationPath" in message && message.destinationPath) {
-      await unlessAborted(context.rename(path, message.destinationPath), context.stop.signal);
+      await unlessAborted(context.place(path, message.destinationPath), context.stop.signal);
     }
     progress.finish();
     return uploaded;
