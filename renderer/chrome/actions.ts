@@ -1,5 +1,5 @@
 import type { Confirm } from "../kit/question/confirm.ts";
-import { cloneSession, restartSession } from "../sessions/session-actions.ts";
+import { cloneSession } from "../sessions/session-actions.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import type { DialogId } from "../state/dialogs.ts";
@@ -7,8 +7,7 @@ import { openDialog } from "../state/open-dialog.ts";
 import { type ShortcutId, shortcutFromEvent } from "../state/shortcut-bindings.ts";
 import { sessionInFront } from "../state/tabs.ts";
 import { useWorkbenchStore } from "../state/workbench-store.ts";
-import { requestCloseTab } from "../tabs/close-tabs.ts";
-import { t } from "../texts/index.ts";
+import { requestCloseTab, requestReconnect } from "../tabs/close-tabs.ts";
 import { toggleFullscreen } from "./full-screen.ts";
 import { switchTheme } from "./switch-theme.ts";
 import { applyWindowPreset } from "./window-presets.ts";
@@ -103,12 +102,8 @@ function closeWhatIsInFront({ event, confirm }: ShortcutContext): boolean | unde
 }
 
 /** Asks before it ends a live session, because in other programs the same key brings a closed tab back. */
-async function reconnect({ confirm }: ShortcutContext): Promise<void> {
-  const sessionId = activeSessionId();
-  const isLive = useConnectionStore.getState().sessions.get(sessionId)?.status === "connected";
-  const message = t("tabClose.disconnectSessions", { count: 1 }) + t("tabClose.confirmContinue");
-  if (isLive && !(await confirm({ title: t("tabBar.reconnect"), message, danger: true }))) return;
-  await restartSession(sessionId);
+function reconnect({ confirm }: ShortcutContext): Promise<void> {
+  return requestReconnect(activeSessionId(), confirm, { asksIfLive: true });
 }
 
 function openFindBar(): boolean {

@@ -4,7 +4,8 @@ import { connection } from "../../tests/support/records.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { askHostKey, dropQuestions } from "../state/session-questions.ts";
 import { t as text } from "../texts/index.ts";
-import { CONNECT_WAIT_TIMEOUT_MS, useConnect, useConnectAndWait } from "./connect.ts";
+import { CONNECT_WAIT_TIMEOUT_MS, openSession, useConnect, useConnectAndWait } from "./connect.ts";
+import { keepDeletedConnections, reconnectSession } from "./reconnect.ts";
 
 type Listener = (sessionId: string, error?: string) => void;
 
@@ -101,4 +102,20 @@ test("whoever waits for a connection hears its first outcome, also one that came
 
   updateSession("s1", { status: "error" });
   assert.deepEqual(await useConnectAndWait()(connection()), failed(text("connectionTree.connectionFailed")));
+});
+
+test("a session outlives its saved connection: it can be connected again as it was saved last", async (t) => {
+  const { zyravik } = standInCore();
+  const requests: unknown[] = [];
+  Object.assign(zyravik.ssh, { reconnect: async (...request: unknown[]) => requests.push(request) });
+  t.after(keepDeletedConnections());
+  await openSession(connection());
+  const changed = connection({ port: 2222 });
+  useConnectionStore.setState({ connections: [changed] });
+  useConnectionStore.setState({ connections: [] });
+  await reconnectSession("s1");
+  assert.deepEqual(requests, [["s1", changed]]);
+
+  useConnectionStore.getState().updateSession("s1", { deletedConnection: undefined });
+  await assert.rejects(reconnectSession("s1"), { message: text("tabBar.connectionDeleted") });
 });

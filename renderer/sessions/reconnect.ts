@@ -1,19 +1,37 @@
+import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { emitLinkLost } from "../state/session-lifecycle.ts";
+import { t } from "../texts/index.ts";
+
+/** The connection that a session was made from, as it was saved last. */
+export function connectionOf(sessionId: string): ConnectionConfig | undefined {
+  const { sessions, connections } = useConnectionStore.getState();
+  const session = sessions.get(sessionId);
+  return connections.find(({ id }) => id === session?.connectionId) ?? session?.deletedConnection;
+}
+
+/** Keeps the connection of each open session that is deleted. The function returned ends this. */
+export const keepDeletedConnections = (): (() => void) =>
+  useConnectionStore.subscribe(({ connections, sessions, updateSession }, before) => {
+    if (connections === before.connections) return;
+    const saved = new Set(connections.map(({ id }) => id));
+    for (const { id, connectionId } of sessions.values()) {
+      const deletedConnection = before.connections.find((connection) => connection.id === connectionId);
+      if (deletedConnection && !saved.has(connectionId)) updateSession(id, { deletedConnection });
+    }
+  });
 
 /**
- * Reconnects an ended session under its id; its tab and terminal stay. False when its saved connection is gone. Rejects
- * when the core refuses to begin.
+ * Reconnects an ended session under its id; its tab and terminal stay. Rejects when its connection is not known, or when
+ * the core refuses to begin.
  */
-export async function reconnectSession(sessionId: string): Promise<boolean> {
-  const { sessions, connections } = useConnectionStore.getState();
-  const connection = connections.find(({ id }) => id === sessions.get(sessionId)?.connectionId);
-  if (!connection) return false;
+export async function reconnectSession(sessionId: string): Promise<void> {
+  const connection = connectionOf(sessionId);
+  if (!connection) throw new Error(t("tabBar.connectionDeleted"));
   showConnecting(sessionId);
   // A session that the page gave up by itself has had no such event from the core.
   emitLinkLost(sessionId, "connecting");
   await window.zyravik.ssh.reconnect(sessionId, connection);
-  return true;
 }
 
 /** Shows a session as it was before its first connection. */

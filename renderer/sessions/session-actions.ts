@@ -1,16 +1,9 @@
-import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { notify } from "../state/notify.ts";
 import { t } from "../texts/index.ts";
 import { openSession } from "./connect.ts";
-import { reconnectSession } from "./reconnect.ts";
-
-/** The saved connection that a session was made from, while both are there. */
-export function connectionOf(sessionId: string): ConnectionConfig | undefined {
-  const { sessions, connections } = useConnectionStore.getState();
-  return connections.find(({ id }) => id === sessions.get(sessionId)?.connectionId);
-}
+import { connectionOf, reconnectSession } from "./reconnect.ts";
 
 /** Reconnects a session under its id. If the core refuses, the session stays disconnected and the user is notified. */
 export async function restartSession(sessionId: string): Promise<void> {
@@ -30,7 +23,7 @@ export async function restartSession(sessionId: string): Promise<void> {
 /** Opens a second session of the same connection in a tab of its own. */
 export async function cloneSession(sessionId: string): Promise<void> {
   const connection = connectionOf(sessionId);
-  if (!connection) return;
+  if (!connection) return notify("error", t("tabBar.connectionDeleted"));
   try {
     await openSession(connection);
   } catch (reason) {

@@ -7,11 +7,13 @@ import { emitLinkLost, emitLinkUp } from "../state/session-lifecycle.ts";
 import { askHostKey, askPassword, dropQuestions } from "../state/session-questions.ts";
 import type { SessionEntry } from "../state/sessions.ts";
 import { t } from "../texts/index.ts";
+import { connectionOf, keepDeletedConnections } from "./reconnect.ts";
 
 /** Keeps the window's sessions as the core reports them. */
 export function followSessions(): () => void {
   const { ssh, rdp, tunnel } = window.zyravik;
   const subscriptions = [
+    keepDeletedConnections(),
     ssh.onHostKeyVerify((sessionId, info) => askHostKey({ ...info, sessionId })),
     ssh.onConnected((sessionId) =>
       changeStatus(sessionId, { status: "connected", connectedAt: Date.now(), disconnectedAt: undefined }),
@@ -49,9 +51,8 @@ function changeStatus(sessionId: string, updates: Partial<SessionEntry> & Pick<S
 
 export function showFailure(sessionId: string, error: string, kind?: ErrorKind): void {
   logFailure("RENDER", "onError:", sessionId, error);
-  const { sessions, connections, updateSession } = useConnectionStore.getState();
-  const connectionId = sessions.get(sessionId)?.connectionId;
-  const connection = connections.find(({ id }) => id === connectionId);
+  const { updateSession } = useConnectionStore.getState();
+  const connection = connectionOf(sessionId);
   if (connection && kind === "authentication") {
     // The session goes on as "connecting" until the user has answered. If the page crashes before that, the next one
     // asks again because of the error.

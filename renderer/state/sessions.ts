@@ -1,4 +1,5 @@
 import type { StateCreator } from "zustand";
+import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import type { SshSessionStatus } from "../../bridge/records/sessions.ts";
 import type { ConnectionState } from "./connection-store.ts";
 
@@ -7,6 +8,8 @@ export interface SessionEntry {
   id: string;
   /** The saved connection it was made from; empty when that is not known. */
   connectionId: string;
+  /** That connection, if it has been deleted since. With it, the session can still be connected again. */
+  deletedConnection?: ConnectionConfig;
   connectionName: string;
   host: string;
   status: SshSessionStatus | "error";

@@ -2,14 +2,16 @@ import assert from "node:assert/strict";
 import test, { beforeEach } from "node:test";
 import type { TransferItem, TransferStatus } from "../../bridge/records/transfers.ts";
 import { core } from "../../tests/support/page-globals.ts";
+import { connection } from "../../tests/support/records.ts";
 import { useRemoteDocumentStore } from "../documents/document-store.ts";
 import type { RemoteDocument } from "../documents/remote-document.ts";
 import type { Confirm } from "../kit/question/confirm.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
+import { countChange } from "../state/running-changes.ts";
 import type { SessionEntry } from "../state/sessions.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { switchLanguage } from "../texts/index.ts";
-import { requestCloseTab, requestCloseTabs } from "./close-tabs.ts";
+import { requestCloseTab, requestCloseTabs, requestReconnect } from "./close-tabs.ts";
 
 const tabIds = () => useConnectionStore.getState().tabs.map(({ id }) => id);
 const disconnected = () => core.callsOf("ssh:disconnect").map(([id]) => id);
@@ -97,6 +99,28 @@ for (const { closes, transfers = [], asks } of [
     assert.ok(tabIds().includes(useConnectionStore.getState().activeTabId ?? ""));
   });
 }
+
+test("neither closing nor reconnecting cuts off a change to the server's files unasked", async (t) => {
+  core.handlers["ssh:reconnect"] = () => "live";
+  t.after(() => delete core.handlers["ssh:reconnect"]);
+  useConnectionStore.setState({ connections: [connection({ id: "web" })] });
+  const change = Promise.withResolvers<void>();
+  const counted = countChange("live", change.promise);
+  const { asked, confirm } = user(false);
+  assert.equal(await requestCloseTab("live", confirm), false);
+  await requestReconnect("live", confirm);
+  assert.deepEqual(asked, [
+    "Files on the server are still being changed (1 running). Closing the tab will interrupt that. Close anyway?",
+    "This will disconnect 1 session and stop 1 running change to files. Continue?",
+  ]);
+  assert.deepEqual(core.callsOf("ssh:reconnect"), []);
+
+  change.resolve();
+  await counted;
+  await requestReconnect("live", confirm);
+  assert.equal(core.callsOf("ssh:reconnect").length, 1);
+  assert.equal(asked.length, 2);
+});
 
 test("changed documents are settled first, and staying with them keeps every tab", async (t) => {
   const { setDocuments } = useRemoteDocumentStore.getState();

@@ -1,7 +1,9 @@
 import { confirmDirtyRemoteDocuments } from "../documents/close-file.ts";
 import type { Confirm } from "../kit/question/confirm.ts";
+import { restartSession } from "../sessions/session-actions.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { logFailure } from "../state/page-log.ts";
+import { countRunningChanges } from "../state/running-changes.ts";
 import { releaseSession } from "../state/session-lifecycle.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import type { TabEntry } from "../state/tabs.ts";
@@ -46,13 +48,34 @@ const openTabs = (tabIds: readonly string[]): TabEntry[] =>
 const sessionsOf = (tabs: readonly TabEntry[]): string[] =>
   tabs.flatMap((tab) => (tab.kind === "session" ? [tab.sessionId] : []));
 
+/**
+ * Connects a session again at the user's request. Asks first when something would be cut off, with `asksIfLive` also for
+ * the session alone.
+ */
+export async function requestReconnect(
+  sessionId: string,
+  confirm: Confirm,
+  { asksIfLive = false } = {},
+): Promise<void> {
+  const isLive = isLiveSession(sessionId);
+  const isBusy = getActiveTransferCount(sessionId) + countRunningChanges(sessionId) > 0;
+  const mustAsk = isBusy || (asksIfLive && isLive);
+  const message = describeLoss(isLive ? [sessionId] : [], [sessionId]);
+  if (mustAsk && !(await confirm({ title: t("tabBar.reconnect"), message, danger: true }))) return;
+  await restartSession(sessionId);
+}
+
+const isLiveSession = (sessionId: string): boolean =>
+  ["connected", "connecting"].includes(useConnectionStore.getState().sessions.get(sessionId)?.status ?? "");
+
 async function mayEndSession(sessionId: string, confirm: Confirm): Promise<boolean> {
   if (!(await confirmDirtyRemoteDocuments([sessionId], confirm))) return false;
   const count = getActiveTransferCount(sessionId);
-  if (count === 0) return true;
+  const changes = countRunningChanges(sessionId);
+  if (count + changes === 0) return true;
   return confirm({
     title: t("tabBar.closeTab"),
-    message: t("tabClose.transferWarning", { count }),
+    message: count > 0 ? t("tabClose.transferWarning", { count }) : t("tabClose.changeWarning", { count: changes }),
     danger: true,
     confirmText: t("app.confirmClose"),
   });
@@ -60,21 +83,27 @@ async function mayEndSession(sessionId: string, confirm: Confirm): Promise<boole
 
 async function mayEndSessions(sessionIds: readonly string[], confirm: Confirm, title: string): Promise<boolean> {
   if (!(await confirmDirtyRemoteDocuments(sessionIds, confirm))) return false;
-  const { sessions } = useConnectionStore.getState();
-  const live = sessionIds.filter((id) => ["connected", "connecting"].includes(sessions.get(id)?.status ?? ""));
-  const transferCount = sessionIds.reduce((sum, id) => sum + getActiveTransferCount(id), 0);
-  if (live.length === 0 && transferCount === 0) return true;
-  const message = [
-    t("tabClose.disconnectSessions", { count: live.length }),
-    transferCount > 0 && t("tabClose.andInterruptTransfers", { count: transferCount }),
-    t("tabClose.confirmContinue"),
-  ];
+  const live = sessionIds.filter(isLiveSession);
+  if (live.length === 0 && sessionIds.every((id) => getActiveTransferCount(id) === 0)) return true;
   return confirm({
     title,
-    message: message.filter(Boolean).join(""),
+    message: describeLoss(live, sessionIds),
     danger: true,
     confirmText: t("app.confirmClose"),
   });
+}
+
+/** What ends with the sessions, as a question. */
+function describeLoss(live: readonly string[], sessionIds: readonly string[]): string {
+  const total = (countOf: (sessionId: string) => number) => sessionIds.reduce((sum, id) => sum + countOf(id), 0);
+  const [transfers, changes] = [total(getActiveTransferCount), total(countRunningChanges)];
+  const message = [
+    t("tabClose.disconnectSessions", { count: live.length }),
+    transfers > 0 && t("tabClose.andInterruptTransfers", { count: transfers }),
+    changes > 0 && t("tabClose.andInterruptChanges", { count: changes }),
+    t("tabClose.confirmContinue"),
+  ];
+  return message.filter(Boolean).join("");
 }
 
 function closeTabs(tabIds: readonly string[]): void {

@@ -3,14 +3,14 @@ import type { ReactNode } from "react";
 import { ContextMenu, ContextMenuDivider, ContextMenuItem, keepInsideWindow } from "../kit/context-menu.tsx";
 import type { Confirm } from "../kit/question/confirm.ts";
 import type { usePrompt } from "../kit/question/use-prompt.tsx";
-import { cloneSession, restartSession } from "../sessions/session-actions.ts";
+import { cloneSession } from "../sessions/session-actions.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { copyText } from "../state/copy-text.ts";
 import { errorMessage } from "../state/error-message.ts";
 import type { SessionTab, TabEntry } from "../state/tabs.ts";
 import { t as text, useText } from "../texts/index.ts";
-import { requestCloseTabs } from "./close-tabs.ts";
+import { requestCloseTabs, requestReconnect } from "./close-tabs.ts";
 
 type Prompt = ReturnType<typeof usePrompt>["prompt"];
 
@@ -51,7 +51,7 @@ export function TabMenu({ x, y, tab, confirm, prompt, onClose }: TabMenuProps) {
     >
       {tab.kind === "session" && (
         <>
-          {item(t("tabBar.reconnect"), <RotateCw aria-hidden="true" />, () => restartSession(tab.sessionId))}
+          {item(t("tabBar.reconnect"), <RotateCw aria-hidden="true" />, () => requestReconnect(tab.sessionId, confirm))}
           {item(t("tabBar.cloneTab"), <Copy aria-hidden="true" />, () => cloneSession(tab.sessionId))}
           {item(t("tabBar.rename"), null, () => renameTab(tab, prompt))}
           {item(t("tabBar.copyHost"), null, () => copyHost(tab))}

@@ -6,6 +6,7 @@ import { getParentPath, isInside, resolvePath } from "../../remote-fs/paths.ts";
 import { getTree } from "../../remote-fs/tree-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { notify, notifyWhile } from "../../state/notify.ts";
+import { countChange } from "../../state/running-changes.ts";
 import { t } from "../../texts/index.ts";
 
 export interface RemoteArchive {
@@ -32,7 +33,7 @@ export async function handleExtract(archive: RemoteArchive, typedDir: string, op
   const targetDir = resolvePath(getCurrentPath(archive.sessionId), typedDir.trim());
   try {
     const extraction = window.zyravik.sftp.extractArchive(archive.sessionId, archive.path, targetDir, options);
-    await notifyWhile(t("sftp.extracting", { name: archive.name }), extraction);
+    await notifyWhile(t("sftp.extracting", { name: archive.name }), countChange(archive.sessionId, extraction));
   } catch (error) {
     return notify("error", `${t("sftp.extractFailed")}: ${errorMessage(error)}`);
   }

@@ -2,6 +2,7 @@ import type { PathsResult } from "../../../bridge/records/transfers.ts";
 import { getActiveSessionId, getCurrentPath } from "../../remote-fs/active-session.ts";
 import { basename, getParentPath, isInside } from "../../remote-fs/paths.ts";
 import { notify, notifyWhile } from "../../state/notify.ts";
+import { countChange } from "../../state/running-changes.ts";
 import { useSftpStore } from "../../state/sftp-store.ts";
 import { translateCoreFailure } from "../../texts/core-failure.ts";
 import { t } from "../../texts/index.ts";
@@ -35,7 +36,9 @@ export async function deletePaths(sessionId: string, shownPaths: readonly string
     stop.signal,
   ).then((result) => recheckTimeouts(sessionId, result));
   const running = t("sftp.deletingItems", { count: paths.length });
-  const { succeeded, failed, isCertain } = await notifyWhile(running, deletion, () => stop.abort());
+  const { succeeded, failed, isCertain } = await notifyWhile(running, countChange(sessionId, deletion), () =>
+    stop.abort(),
+  );
   const hasMovedOn = getCurrentPath(sessionId) !== directory;
   const failedPaths = failed.map(({ path }) => path);
   void showRemoved(sessionId, succeeded);

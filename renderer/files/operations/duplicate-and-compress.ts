@@ -3,6 +3,7 @@ import { getCurrentPath } from "../../remote-fs/active-session.ts";
 import { basename, getParentPath } from "../../remote-fs/paths.ts";
 import { remoteTargetExists } from "../../remote-fs/remote-target.ts";
 import { notify, notifyWhile } from "../../state/notify.ts";
+import { countChange } from "../../state/running-changes.ts";
 import { t } from "../../texts/index.ts";
 import { copyEntry, findFreePathBeside } from "./copy-entry.ts";
 import { makeArchiveName, makeDupName } from "./names.ts";
@@ -12,8 +13,11 @@ import { parentsOf, reloadDirectories } from "./show-changes.ts";
 export async function duplicate(sessionId: string, paths: readonly string[]): Promise<void> {
   const { succeeded, failed } = await notifyWhile(
     t("sftp.copyingItems", { count: paths.length }),
-    forEachPath(paths, async (path) =>
-      copyEntry(sessionId, path, await findFreePathBeside(sessionId, path, makeDupName), "error"),
+    countChange(
+      sessionId,
+      forEachPath(paths, async (path) =>
+        copyEntry(sessionId, path, await findFreePathBeside(sessionId, path, makeDupName), "error"),
+      ),
     ),
   );
   notifyFailures("sftp.duplicateFailed", failed);
@@ -25,7 +29,10 @@ export async function duplicate(sessionId: string, paths: readonly string[]): Pr
 export async function compress(sessionId: string, paths: readonly string[]): Promise<void> {
   const { succeeded, failed } = await notifyWhile(
     t("sftp.compressingItems", { count: paths.length }),
-    forEachPath(paths, (path) => createArchive(sessionId, path)),
+    countChange(
+      sessionId,
+      forEachPath(paths, (path) => createArchive(sessionId, path)),
+    ),
   );
   await reloadDirectories(sessionId, [getCurrentPath(sessionId), ...parentsOf(paths)]);
   notifyFailures("sftp.compressFailed", failed);

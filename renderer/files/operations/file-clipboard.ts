@@ -3,6 +3,7 @@ import { basename, isInside, joinSftpPath } from "../../remote-fs/paths.ts";
 import { remoteTargetExists } from "../../remote-fs/remote-target.ts";
 import { notify, notifyWhile } from "../../state/notify.ts";
 import { NONE } from "../../state/remote-files.ts";
+import { countChange } from "../../state/running-changes.ts";
 import { type SftpState, useSftpStore } from "../../state/sftp-store.ts";
 import { t } from "../../texts/index.ts";
 import { copyEntry, findFreePathBeside } from "./copy-entry.ts";
@@ -40,7 +41,10 @@ export async function paste(sessionId: string, directory: string): Promise<void>
 
   listsInFlight.add(sources);
   const running = t(isMove ? "sftp.movingItems" : "sftp.copyingItems", { count: sources.length });
-  const { targets, failed, isCancelled } = await notifyWhile(running, placeAll(sessionId, sources, directory, isMove));
+  const { targets, failed, isCancelled } = await notifyWhile(
+    running,
+    countChange(sessionId, placeAll(sessionId, sources, directory, isMove)),
+  );
   listsInFlight.delete(sources);
 
   const kept = sources.filter((source) => !targets.has(source));

@@ -5,7 +5,7 @@ import { notify } from "../../state/notify.ts";
 import { logFailure } from "../../state/page-log.ts";
 import type { HostKeyQuestion } from "../../state/session-questions.ts";
 import { t } from "../../texts/index.ts";
-import { connectionOf } from "../session-actions.ts";
+import { connectionOf } from "../reconnect.ts";
 
 /** Keeps a server's key with the connection, so that the next session to that server starts unasked. */
 export async function rememberHostKey({ sessionId, hostHash, ...key }: HostKeyQuestion): Promise<void> {

@@ -55,6 +55,8 @@ export const terminal = {
     hostCopied: "Host address copied",
     copyFailed: "Copy failed: {{error}}",
     reconnectFailed: "Reconnect failed",
+    connectionDeleted:
+      "The connection of this tab was deleted, so it cannot be connected again. If it is still in the trash, restore it and open it from there.",
     sourceWindowNoResponse: "Source window did not respond to the tab transfer",
     newTab: "New tab",
     receiveTabFailed: "Failed to receive tab: {{error}}",
@@ -83,9 +85,12 @@ export const terminal = {
   tabClose: {
     transferWarning:
       "This session has {{count}} active transfer(s). Closing the tab will interrupt them. Close anyway?",
+    changeWarning:
+      "Files on the server are still being changed ({{count}} running). Closing the tab will interrupt that. Close anyway?",
     multiTitle: "Close Multiple Tabs",
     disconnectSessions: "This will disconnect {{count}} session(s)",
     andInterruptTransfers: " and interrupt {{count}} active transfer(s)",
+    andInterruptChanges: " and stop {{count}} running change(s) to files",
     confirmContinue: ". Continue?",
   },
   quickCmd: {

@@ -51,6 +51,7 @@ export const terminal = {
     hostCopied: "主机地址已复制",
     copyFailed: "复制失败: {{error}}",
     reconnectFailed: "重连失败",
+    connectionDeleted: "此标签的连接已删除，无法重新连接。如仍在回收站中，可先恢复再打开。",
     sourceWindowNoResponse: "源窗口未响应标签迁移",
     newTab: "新建标签",
     receiveTabFailed: "拖回标签失败: {{error}}",
@@ -77,9 +78,11 @@ export const terminal = {
   },
   tabClose: {
     transferWarning: "该会话有 {{count}} 个进行中的传输，关闭标签将中断传输。确定关闭吗？",
+    changeWarning: "服务器上还有 {{count}} 个文件操作正在进行，关闭标签将中断操作。确定关闭吗？",
     multiTitle: "关闭多个标签",
     disconnectSessions: "将断开 {{count}} 个会话",
     andInterruptTransfers: "、中断 {{count}} 个进行中的传输",
+    andInterruptChanges: "、中断 {{count}} 个进行中的文件操作",
     confirmContinue: "。确定继续吗？",
   },
   quickCmd: {
