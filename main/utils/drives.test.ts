@@ -28,8 +28,11 @@ test("a drive that does not answer takes four places, is given up, and is used a
     use(async () => "too early"),
     { kind: "timeout" },
   );
+  // A write may have to wait much longer.
+  const write = drive.run("/stick/film", "write", async () => "written");
 
   answers[0]?.resolve("late");
+  assert.equal(await write, "written");
   await new Promise(setImmediate);
   for (let attempt = 0; attempt < 2; attempt++) {
     assert.equal(await use(async () => "again"), "again");

@@ -21,8 +21,8 @@ export class Drive {
   #running = 0;
   readonly #waiting = new Set<() => void>();
   #answeredAt = 0;
-  /** Whether an operation has timed out, and none has completed since. New operations then fail immediately. */
-  #isSilent = false;
+  /** What has timed out while no operation has completed since. New operations of that kind then fail immediately. */
+  readonly #timedOut = new Set<Access>();
 
   run<Result>(file: string, access: Access, operation: () => Promise<Result>): Promise<Result> {
     const { promise, resolve, reject } = Promise.withResolvers<Result>();
@@ -34,12 +34,14 @@ export class Drive {
       clearTimeout(timer);
       this.#running -= 1;
       this.#answeredAt = performance.now();
-      this.#isSilent = false;
+      this.#timedOut.clear();
       this.#startNext();
     };
     const giveUp = () => {
       clearTimeout(timer);
-      this.#isSilent = true;
+      this.#timedOut.add(access);
+      // A drive that was silent for so long has kept reads waiting too long as well.
+      if (access === "write") this.#timedOut.add("read");
       this.#waiting.delete(start);
       reject(coreFailure("本机磁盘没有响应: {}", { values: [file], kind: "timeout" }));
     };
@@ -50,7 +52,7 @@ export class Drive {
     };
     let timer = setTimeout(check, DRIVE_TIMEOUT_MS[access]);
     this.#waiting.add(start);
-    if (this.#isSilent) giveUp();
+    if (this.#timedOut.has(access)) giveUp();
     else this.#startNext();
     return promise;
   }
@@ -89,7 +91,7 @@ let mounts: Mount[] = [];
 let mountsReadAt = Number.NEGATIVE_INFINITY;
 
 const MAX_KNOWN_FOLDERS = 10_000;
-/** The real paths of folders. Should a link change, its drive is only taken for another one. */
+/** The real paths of folders. After a link is changed, its files count for the drive that it led to before. */
 const realFolders = new Map<string, string>();
 
 const asFolder = (place: string) => (place.endsWith(path.sep) ? place : place + path.sep);
