@@ -1,9 +1,10 @@
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
+import { sendCommandLine } from "../terminal/sent-text.ts";
 import { syncCwdFromCommand } from "../terminal/working-directory.ts";
 import { t } from "../texts/index.ts";
 
-/** Hands a command line to the session's shell, as it is, and keeps it in the history. */
+/** Hands a command line to the session's shell, and keeps it in the history. */
 export function sendCommand(sessionId: string, command: string): void {
   const session = useConnectionStore.getState().sessions.get(sessionId);
   if (!session) return;
@@ -14,6 +15,6 @@ export function sendCommand(sessionId: string, command: string): void {
     return;
   }
   syncCwdFromCommand(sessionId, command);
-  window.zyravik.ssh.write(sessionId, `${command}\r`);
+  sendCommandLine(sessionId, command);
   addCommandHistory(command, sessionId, session.connectionName || session.host);
 }

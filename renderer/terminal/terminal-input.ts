@@ -3,6 +3,7 @@ import { hasLostBeginning, loseTyped } from "../kit/dialog/attention.ts";
 import { reconnectSession } from "../sessions/reconnect.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { errorMessage } from "../state/error-message.ts";
+import { replaceControlCharacters } from "./sent-text.ts";
 import { getLogicalLine } from "./terminal-text.ts";
 import { syncCwdFromCommand } from "./working-directory.ts";
 
@@ -100,7 +101,6 @@ export function isTakenByShortcut(event: KeyboardEvent): boolean {
 /** Pastes a text. Programs that have asked for it are told where the pasted text begins and ends. */
 export function pasteIntoTerminal(terminal: Terminal, text: string): void {
   if (!text || !terminal.textarea) return;
-  // An end marker hidden in the text would make the program take the rest for typed keys.
-  terminal.paste(terminal.modes.bracketedPasteMode ? text.replaceAll("\x1b", "\u241b") : text);
+  terminal.paste(replaceControlCharacters(text));
   terminal.clearSelection();
 }

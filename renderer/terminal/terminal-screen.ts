@@ -15,6 +15,7 @@ import { createGraphicsSwitch, graphics } from "./graphics.ts";
 import { installImeFallback } from "./ime-input.ts";
 import { createLinkHandler } from "./links.ts";
 import { limitOutput } from "./output-limits.ts";
+import { replaceControlCharacters } from "./sent-text.ts";
 import { followSessionStatus } from "./session-status.ts";
 import { primeTerminalSnapshot, takeTerminalSnapshot, terminalInstanceMap } from "./terminal-cache.ts";
 import { createTerminalGrid } from "./terminal-grid.ts";
@@ -68,6 +69,8 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
   // While the snapshot is replayed, the terminal answers queries that programs sent long ago. They have their answers,
   // and a shell would take these for typed keys.
   widget.onData((text) => isReplaying || input(text));
+  // Older programs are told of the mouse by bytes. Beyond column and row 95 these are no characters, and get lost.
+  widget.onBinary((report) => isAscii(report) && input(report));
   const ring = createBell(host);
   widget.onBell(() => isReplaying || ring());
   widget.onSelectionChange(() => {
@@ -88,7 +91,10 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
   const grid = createTerminalGrid(sessionId, widget, pane, replayed, (fitNow) => {
     checkWidgetInternals(widget);
     reduceRendering(widget, output.isDraining);
-    installImeFallback(widget, input);
+    installImeFallback(widget, (text) => {
+      widget.scrollToBottom();
+      input(replaceControlCharacters(text));
+    });
     switchGraphics = createGraphicsSwitch(widget, fitNow);
     // A glow is only possible when the page draws the text.
     switchGraphics(!terminalSettings(useAppStore.getState()).textShadow);
@@ -156,6 +162,8 @@ function pasteEvent(widget: Terminal, event: ClipboardEvent): void {
   event.stopPropagation();
   pasteIntoTerminal(widget, text);
 }
+
+const isAscii = (text: string): boolean => !/[^\p{ASCII}]/u.test(text);
 
 const hasTab = (sessionId: string): boolean => findSessionTab(useConnectionStore.getState(), sessionId) !== undefined;
 

@@ -1,6 +1,7 @@
 import { shellQuote } from "../../../bridge/shell-quote.ts";
 import { isConnected } from "../../remote-fs/active-session.ts";
 import { notify } from "../../state/notify.ts";
+import { sendCommandLine } from "../../terminal/sent-text.ts";
 import { focusTerminalInFront } from "../../terminal/terminal-cache.ts";
 import { setTerminalCwd } from "../../terminal/working-directory.ts";
 import { t } from "../../texts/index.ts";
@@ -16,7 +17,7 @@ export function openTerminalHere(sessionId: string, directory: string): void {
     // The terminal acts on Ctrl+U or Ctrl+C before the shell sees any quotes, and the rest would run as a command.
     notify("error", t("sftp.openTerminalUnsafePath"));
   } else {
-    window.zyravik.ssh.write(sessionId, `${CLEAR_LINE}cd ${shellQuote(directory)}\r`);
+    sendCommandLine(sessionId, `cd ${shellQuote(directory)}`, CLEAR_LINE);
     setTerminalCwd(sessionId, directory);
     focusTerminalInFront();
   }
