@@ -73,7 +73,7 @@ test("a command that another window has corrected runs in its new form, beside w
   await shows("clean", "ask");
 });
 
-test("sent to all sessions, a command reaches the connected ones and says how many they were", async (t) => {
+test("sent to all sessions by a double click, a command reaches the connected ones once and says how many they were", async (t) => {
   const sessions = { one: "connected", two: "disconnected", three: "connected" } as const;
   const { page, button, sent } = await openQuickCommandPanel(t, {
     commands: [quickCommand("up", "a")],
@@ -86,7 +86,7 @@ test("sent to all sessions, a command reaches the connected ones and says how ma
   await page.getByLabel("Quick command target").click();
   await page.getByRole("option", { name: "All (2)" }).click();
   await page.getByRole("button", { name: "Switch", exact: true }).click();
-  await button("up").click();
+  await button("up").dblclick();
   await waitForNotice(page, "Sent to 2 sessions");
   assert.deepEqual(await sent(2), [
     ["one", "run up\r"],

@@ -3,13 +3,18 @@ import type { QuickCommand } from "../../bridge/records/quick-commands.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import type { SendMode } from "../state/workbench-store.ts";
+import { sendCommandLine } from "../terminal/sent-text.ts";
 import { terminalInstanceMap } from "../terminal/terminal-cache.ts";
 import { syncCwdFromCommand } from "../terminal/working-directory.ts";
 import { t } from "../texts/index.ts";
 import { useQuickCommandStore } from "./quick-command-store.ts";
 
-/** A click by the pointer leaves the focus to the terminal, where the answer appears. */
+/**
+ * A click by the pointer leaves the focus to the terminal, where the answer appears. A double click, by which files and
+ * connections open, runs the command once.
+ */
 export function runByClick(event: MouseEvent, command: QuickCommand, mode: SendMode): void {
+  if (event.detail > 1) return;
   const { tabs, activeTabId } = useConnectionStore.getState();
   const tab = tabs.find(({ id }) => id === activeTabId);
   if (event.detail > 0 && tab?.kind === "session") terminalInstanceMap.get(tab.sessionId)?.widget.focus();
@@ -50,7 +55,7 @@ function execOnSession(sessionId: string, text: string): void {
   const host = session.host || connection?.host;
   const command = host ? replaceVars(text, host, connection?.username ?? "", connection?.port ?? 22) : text;
   syncCwdFromCommand(sessionId, command);
-  window.zyravik.ssh.write(sessionId, `${command}\r`);
+  sendCommandLine(sessionId, command);
   useAppStore.getState().addCommandHistory(text, sessionId, session.connectionName || session.host);
 }
 
