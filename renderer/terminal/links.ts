@@ -16,7 +16,9 @@ export function createLinkHandler(widget: Terminal) {
     role: "tooltip",
   });
   return {
-    activate({ button }: MouseEvent, address: string) {
+    activate({ button, shiftKey }: MouseEvent, address: string) {
+      // A program that uses the mouse has already received this click, unless Shift was held.
+      if (widget.modes.mouseTrackingMode !== "none" && !shiftKey) return;
       // The terminal reports every button, and the end of a selection inside the link too.
       if (button !== 0 || widget.hasSelection()) return;
       setTimeout(() => widget.hasSelection() || openLink(address), DOUBLE_CLICK_MS);

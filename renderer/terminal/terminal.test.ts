@@ -379,8 +379,8 @@ test("a link is none when its address would fill the window's memory", async (t)
   assert.deepEqual(await rows(page).locator("[class*=xterm-underline]").allTextContents(), ["short"]);
 });
 
-test("a link opens by a click alone, not by pasting or selecting on it", async (t) => {
-  const { core, page, print } = await openTerminals(t, ["web"]);
+test("a link opens by a click alone, not by pasting or selecting on it, nor by a click that a program takes", async (t) => {
+  const { core, page, print, typed } = await openTerminals(t, ["web"]);
   core.handlers["system:clipboard-read"] = () => "pasted";
   await page.evaluate(() => {
     const opened: unknown[] = [];
@@ -395,6 +395,12 @@ test("a link opens by a click alone, not by pasting or selecting on it", async (
   await page.mouse.down();
   await page.mouse.move(box.x + 80, box.y + 5, { steps: 5 });
   await page.mouse.up();
+  print("\x1b[?1000hmouse on");
+  await shows(page, "mouse on");
+  await copied.click({ force: true });
+  await waitUntil(() => typed().some((text) => String(text).startsWith("\x1b[M")));
+  print("\x1b[?1000l, and off");
+  await shows(page, "and off");
   await rows(page).getByText("opened").click({ force: true });
   const opened = await page.waitForFunction(() => "opened" in window && (window.opened as string[])[0]);
   assert.equal(await opened.jsonValue(), "https://example.org/opened");
