@@ -8,7 +8,11 @@ import { startHostileServer } from "../../../tests/support/hostile-server.ts";
 import { SshWorker } from "../../../tests/support/ssh-worker.ts";
 
 interface PrivateConnection {
-  _protocol: { channelData(channelId: number, bytes: Buffer): void };
+  _protocol: {
+    channelData(channelId: number, bytes: Buffer): void;
+    forwardedTcpip(channelId: number, window: number, packetSize: number, connection: object): void;
+  };
+  _sock: Socket;
 }
 
 test("a packet as large as OpenSSH sends them does not end the connection", async (t) => {
@@ -81,6 +85,29 @@ test("a server that asks questions for ever is given up, and of its words few ar
   const { error } = await new SshWorker(t, demanding).next("error");
   assert.match(error, /^The server demands a new password: Your secret/);
   assert.ok(error.length < 1000);
+});
+
+test("a server that asks for channels without end and reads no answer is left before they fill the memory", async (t) => {
+  const config = await startHostileServer(t, {
+    async connected(client) {
+      const { _protocol: protocol, _sock: socket } = client as unknown as PrivateConnection;
+      const connection = { boundAddr: "x", boundPort: 1, remoteAddr: "y", remotePort: 2 };
+      await sleep(1000);
+      socket.pause();
+      for (; !socket.destroyed; await sleep(1)) {
+        if (socket.writableNeedDrain) continue;
+        socket.cork();
+        for (let count = 0; count < 10_000; count++) protocol.forwardedTcpip(1, 1, 1, connection);
+        socket.uncork();
+      }
+    },
+  });
+  const worker = await SshWorker.connect(t, config);
+  const before = process.memoryUsage.rss();
+  const end = await worker.next("closed");
+  assert.match(end.description ?? "", /does not read the answers/);
+  const growth = process.memoryUsage.rss() - before;
+  assert.ok(growth < 400_000_000, `${growth} bytes`);
 });
 
 const uint32 = (value: number) => Buffer.from([value >>> 24, value >>> 16, value >>> 8, value]);

@@ -6,7 +6,6 @@ import type { HostKeyInfo } from "../../../bridge/records/sessions.ts";
 import type { SshWorkerConfig } from "../protocol.ts";
 import { type Address, dial } from "./dialler.ts";
 import { errorText } from "./error-text.ts";
-import { isTrusted } from "./host-key.ts";
 import { logIn } from "./login.ts";
 import type { LibraryError } from "./ssh2-internals.ts";
 
@@ -83,8 +82,7 @@ async function openRoute(config: SshWorkerConfig, { trusted, confirmHostKey, sig
     for (const client of opened.toReversed()) client.end();
   };
 
-  const checkHostKey = async (key: HostKeyInfo) => {
-    if (isTrusted(trusted, key)) return;
+  const askAboutHostKey = async (key: HostKeyInfo) => {
     limit.pause(); // The user may take any time to answer.
     await confirmHostKey(key);
     limit.resume();
@@ -96,7 +94,7 @@ async function openRoute(config: SshWorkerConfig, { trusted, confirmHostKey, sig
     limit.reason = "Timed out while waiting for handshake";
     for (const [index, hop] of route.entries()) {
       const isServer = hop === config;
-      const login = { config, hop, transport, trusted, checkHostKey, isServer, signal: attempt };
+      const login = { config, hop, transport, trusted, confirmHostKey: askAboutHostKey, isServer, signal: attempt };
       const client = await logIn(login, opened).catch((error) => {
         throw isServer ? error : failureAt(hop, error);
       });

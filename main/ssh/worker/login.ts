@@ -7,23 +7,25 @@ import type { SshWorkerConfig } from "../protocol.ts";
 import { chooseAlgorithms } from "./algorithms.ts";
 import { type Account, agentPath, authentication } from "./authentication.ts";
 import type { Address } from "./dialler.ts";
-import { describeHostKey } from "./host-key.ts";
+import { describeHostKey, isTrusted } from "./host-key.ts";
 import { probeAfterSleep, resetKeepaliveOnTraffic } from "./keepalive.ts";
-import { type LibraryError, ssh2 } from "./ssh2-internals.ts";
+import { heldBackLength, type LibraryError, ssh2 } from "./ssh2-internals.ts";
 
 const DEFAULT_KEEPALIVE_INTERVAL_S = 30;
 /** A server that disconnects after a wrong password gives its reason only in words. */
 const LOGIN_REFUSAL = /Authentication failed|password.*incorrect/i;
 /** The reason that a server gives may be as long as a packet, so it is cut. */
 const MAX_REASON_LENGTH = 500;
+/** Far more than waits in ordinary use, where uploads and forwarded connections wait for the line. */
+const MAX_UNSENT_BYTES = 16 * 1024 * 1024;
 
 export interface Login {
   config: SshWorkerConfig;
   hop: Account & Address;
   transport: Duplex;
   trusted: KnownHostEntry[];
-  /** Fails if the key is not trusted. */
-  checkHostKey(key: HostKeyInfo): Promise<void>;
+  /** Asks the user about a key that is not among the trusted ones. Fails if the user does not accept it. */
+  confirmHostKey(key: HostKeyInfo): Promise<void>;
   isServer: boolean;
   signal: AbortSignal;
 }
@@ -33,9 +35,13 @@ export interface Login {
  * time.
  */
 export function logIn(login: Login, opened: Client[]): Promise<Client> {
-  const { config, hop, transport, isServer, signal } = login;
+  const { config, hop, transport, trusted, isServer, signal } = login;
   const client = new ssh2.Client();
   opened.push(client);
+  let hasKeys = false;
+  client.once("handshake", () => {
+    hasKeys = true;
+  });
   return new Promise((resolve, reject) => {
     signal.throwIfAborted();
     const interval = config.keepAliveInterval ?? DEFAULT_KEEPALIVE_INTERVAL_S;
@@ -60,15 +66,35 @@ export function logIn(login: Login, opened: Client[]): Promise<Client> {
       ...(agent ? { agent } : {}),
       algorithms: algorithmsFor(login),
       hostVerifier: (key: Buffer, verify: (isValid: boolean) => void) => {
+        const info = describeHostKey(hop.host, hop.port, key);
         const accept = () => verify(true);
-        login.checkHostKey(describeHostKey(hop.host, hop.port, key)).then(accept, reject);
+        if (isTrusted(trusted, info)) return accept();
+        if (!hasKeys) return void login.confirmHostKey(info).then(accept, reject);
+        // The server renews the encryption keys of a running connection, where its own key cannot change.
+        client.emit("error", new Error("Host key verification failed: the server's key has changed"));
+        verify(false);
       },
       readyTimeout: 0, // The library's timeout would include the time that the user needs to check the host key.
       // The requests to the server pass through the jump hosts, which therefore need none of their own.
       keepaliveInterval: isServer ? interval * 1000 : 0,
       ident: "Zyravik",
     });
+    limitUnsent(client, transport);
   });
+}
+
+/**
+ * Ends the connection when too much waits to be sent. A server can demand answers without end, for example with
+ * requests to open channels, and never read them.
+ */
+function limitUnsent(client: Client, transport: Duplex): void {
+  const check = () => {
+    if (transport.writableLength + heldBackLength(client) < MAX_UNSENT_BYTES) return;
+    transport.off("data", check);
+    const details = { level: "client-timeout" }; // Nothing more will be sent, as after a timeout.
+    client.emit("error", Object.assign(new Error("The server sends requests but does not read the answers"), details));
+  };
+  transport.on("data", check);
 }
 
 const algorithmsFor = ({ config, hop, trusted }: Login) =>

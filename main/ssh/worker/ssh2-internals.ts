@@ -9,6 +9,9 @@ import type { Channel as AnyChannel, Client, ClientChannel, PseudoTtyOptions, SF
 import { coreFailure } from "../../../bridge/error-kinds.ts";
 import type { Answer } from "./call.ts";
 
+/** About how much memory a packet takes besides its contents. */
+const PACKET_OVERHEAD = 100;
+
 interface AlgorithmNames {
   DEFAULT_SERVER_HOST_KEY: string[];
   SUPPORTED_CIPHER: string[];
@@ -20,6 +23,8 @@ interface PrivateClient {
   _callbacks: ((outcome: unknown) => void)[];
   _chanMgr: { add(opened: Answer<AnyChannel>): number };
   _protocol: {
+    /** The packets that wait for the end of a key exchange. */
+    _queue?: Uint8Array[];
     ping(): void;
     signal(channelId: number, name: string): void;
     session(channelId: number, window: number, packetSize: number): void;
@@ -65,6 +70,23 @@ const CHANGES = new Map([
     "/ssh2/lib/protocol/Protocol.js",
     // If the server's greeting arrives in more than two pieces, the library would lose all but the first and the last.
     [["if (!this._buffer)\n    this._buffer = bufferSlice(data, op);", "this._buffer = bufferSlice(data, op);"]],
+  ],
+  [
+    "/ssh2/lib/protocol/kex.js",
+    [
+      // Between KEXINIT and NEWKEYS, only packets of the key exchange may be sent, and all others have to wait. The
+      // library would stop holding them back when the server has sent its NEWKEYS, even if the client has not sent its
+      // own because the host key is still being checked.
+      ["this._kexinit = this._protocol._kexinit = undefined;", "this._kexinit = undefined;"],
+      ["this._protocol._packetRW.write.cleanup();", ""],
+      [
+        "this._protocol._packetRW.write = hsWrite;",
+        "this._protocol._packetRW.write.cleanup(); $& this._protocol._kexinit = undefined;",
+      ],
+      // Strict key exchange forbids "ignore" and "debug" packets only during the first one. OpenSSH sends them at any
+      // time, for example for each key that is typed while the terminal does not echo.
+      ["if (!this._strictMode) {", "if (!this._strictMode || this._kex?.sessionID) {"],
+    ],
   ],
   [
     "/ssh2/lib/client.js",
@@ -232,6 +254,12 @@ export const keepaliveTimeout = (): LibraryError =>
 /** Restarts the keepalive interval and its count of missed replies. */
 export function resetKeepalive(client: Client): void {
   (client as unknown as PrivateClient)._resetKA();
+}
+
+/** How many bytes wait for the end of a key exchange. */
+export function heldBackLength(client: Client): number {
+  const { _queue = [] } = (client as unknown as PrivateClient)._protocol;
+  return _queue.reduce((total, { length }) => total + length + PACKET_OVERHEAD, 0);
 }
 
 /** Sends a keepalive request now, outside the interval. */
