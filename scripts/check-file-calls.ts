@@ -28,6 +28,7 @@ const MAY_WAIT: Record<string, string[]> = {
     "main/ssh/worker/transfers/small-files-thread.ts",
     "main/update/installer/extract.ts",
     "main/update/installer/swap.ts",
+    "main/utils/local-changes.ts",
   ],
   "reads what the system keeps in memory": ["desktop/processes.ts", "main/utils/drives.ts"],
   "uses only small files of the application itself": [

@@ -41,6 +41,9 @@ const TEST_TOOLS = {
   ss: "iproute2",
   // Compiles the slow disk of the tests.
   gcc: "g++",
+  // The disk of the tests that ignores case.
+  "mkfs.exfat": "exfatprogs",
+  "mount.exfat-fuse": "exfat-fuse",
   // What the application itself starts, where a system has it.
   ping: "iputils-ping",
   tracepath: "iputils-tracepath",

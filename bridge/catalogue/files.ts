@@ -16,6 +16,7 @@ import {
   type RemoteFileEntry,
   type RemotePathInfo,
   remoteDocumentWriteSchema,
+  seenTargetSchema,
   type TransferCallResult,
   type TransferItem,
 } from "../records/transfers.ts";
@@ -63,7 +64,7 @@ export const sftpChannels = {
   SFTP_UPLOAD: request(
     "sftp:upload",
     "sftp.upload",
-    [ownedSession, localPath, remotePath, identifier, conflictPolicy],
+    [ownedSession, localPath, remotePath, identifier, conflictPolicy, seenTargetSchema.optional()],
     returns<TransferCallResult>(),
   ),
   /** False when an unfinished transfer of any window writes to the same place. */
@@ -77,7 +78,16 @@ export const sftpChannels = {
   SFTP_DOWNLOAD: request(
     "sftp:download",
     "sftp.download",
-    [ownedSession, remotePath, localPath, identifier, z.boolean(), z.boolean(), conflictPolicy],
+    [
+      ownedSession,
+      remotePath,
+      localPath,
+      identifier,
+      z.boolean(),
+      z.boolean(),
+      conflictPolicy,
+      seenTargetSchema.optional(),
+    ],
     returns<TransferCallResult>(),
   ),
   SFTP_DELETE: request(
@@ -147,7 +157,12 @@ export const sftpChannels = {
   /** Another window's transfer is left alone without a failure, so its handler asks for the owner itself. */
   SFTP_CANCEL: request("sftp:cancel", "sftp.cancel", [identifier], returns()),
   SFTP_PAUSE: request("sftp:pause", "sftp.pause", [ownedTransfer], returns()),
-  SFTP_RESUME: request("sftp:resume", "sftp.resume", [ownedSession, identifier], returns<TransferCallResult>()),
+  SFTP_RESUME: request(
+    "sftp:resume",
+    "sftp.resume",
+    [ownedSession, identifier, seenTargetSchema.optional()],
+    returns<TransferCallResult>(),
+  ),
   SFTP_RESUME_QUERY: request(
     "sftp:resume-query",
     "sftp.getResumableTransfers",

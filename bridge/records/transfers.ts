@@ -101,6 +101,14 @@ export type ConflictPolicy = "overwrite" | "incremental" | "mirror" | "skip";
 export const pathConflictPolicySchema = z.enum(["error", "replace", "merge"]);
 export type PathConflictPolicy = z.infer<typeof pathConflictPolicySchema>;
 
+/** Tells two states of a file apart. The time is in seconds, as precisely as the disk or the server keeps it. */
+export const fileVersionSchema = z.strictObject({ size: z.number().min(0), mtime: z.number() });
+export type FileVersion = z.infer<typeof fileVersionSchema>;
+
+/** What lay at a target when the user decided: null for nothing. */
+export const seenTargetSchema = fileVersionSchema.nullable();
+export type SeenTarget = z.infer<typeof seenTargetSchema>;
+
 export interface TransferItem {
   id: string;
   sessionId: string;
@@ -121,10 +129,14 @@ export interface TransferItem {
   entryType?: "file" | "directory";
   packed?: boolean;
   hidden?: boolean;
+  /** Missing where the user has agreed to replace whatever is there. */
+  seenTarget?: SeenTarget | undefined;
 }
 
+/** `targetChanged`: something else lies at the target than what the user has seen there. The page asks him. */
 export type TransferCallResult =
-  { ok: true } | { ok: false; disconnected?: true; paused?: true; cancelled?: true; expired?: true };
+  | { ok: true }
+  | { ok: false; disconnected?: true; paused?: true; cancelled?: true; expired?: true; targetChanged?: true };
 
 export interface DiscardResumableResult {
   discarded: number;

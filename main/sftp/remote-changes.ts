@@ -21,7 +21,7 @@
  * Staging files, and whatever else has a name of our own, are no concern of this module.
  */
 import { coreFailure, kindOf, textForUser } from "../../bridge/error-kinds.ts";
-import type { PathsResult } from "../../bridge/records/transfers.ts";
+import type { PathsResult, SeenTarget } from "../../bridge/records/transfers.ts";
 import { sshManager } from "../ssh/manager.ts";
 import type { SftpAttrs, Uploaded } from "../ssh/protocol.ts";
 import { forEachConcurrently } from "../utils/concurrently.ts";
@@ -40,25 +40,25 @@ export interface ListedEntries {
   folders: readonly string[];
 }
 
-/** What the user knew of a target when he decided. */
-export type SeenTarget = Pick<SftpAttrs, "size" | "mtime"> | null | undefined;
-
 export async function placeOnServer(
   sessionId: string,
   stagingPath: string,
   destinationPath: string,
-  seen: SeenTarget,
+  seen: SeenTarget | undefined,
   known: Uploaded = {},
 ): Promise<void> {
   if (seen === null) return sshManager.sftpRename(sessionId, stagingPath, destinationPath);
   if (seen === undefined) return commitRemoteStagingFile(sessionId, stagingPath, destinationPath, known);
-  const replaced = known.replaced === undefined ? await lookAt(sessionId, destinationPath) : known.replaced;
+  const [replaced, staged] = await Promise.all([
+    known.replaced === undefined ? lookAt(sessionId, destinationPath) : known.replaced,
+    known.staged ?? sshManager.sftpLstat(sessionId, stagingPath),
+  ]);
   // Nothing is lost by taking a name that has become free.
   if (replaced === null) return sshManager.sftpRename(sessionId, stagingPath, destinationPath);
   if (replaced.size !== seen.size || replaced.mtime !== seen.mtime) {
     throw coreFailure("目标在此期间已被更改，未覆盖: {}", { values: [destinationPath], kind: "target-changed" });
   }
-  await commitRemoteStagingFile(sessionId, stagingPath, destinationPath, { ...known, replaced });
+  await commitRemoteStagingFile(sessionId, stagingPath, destinationPath, { staged, replaced });
 }
 
 /** Returns null if nothing lies there. */

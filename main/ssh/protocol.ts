@@ -174,7 +174,8 @@ export type TransferRequest =
   | ({ type: "sftp-put" } & Upload)
   /** `replacedPath` is the file that the upload will replace. Only its attributes are read. */
   | ({ type: "sftp-put-chunked"; replacedPath?: string } & Upload & ResumePlan)
-  | ({ type: "sftp-get"; size: number } & FileTransfer & ResumePlan);
+  /** `mtime` is the time that the remote file had before. If it was rewritten since, the request fails as "changed". */
+  | ({ type: "sftp-get"; size: number; mtime?: number } & FileTransfer & ResumePlan);
 
 /**
  * The attributes of the complete staging file and of the file that it will replace, as far as the server has told them.

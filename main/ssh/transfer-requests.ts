@@ -22,7 +22,10 @@ export interface FileRequest {
   signal: AbortSignal;
   /** The permission bits for the file that is created. */
   mode?: number;
-  /** The modification time for the copy, in seconds. Only used for uploads and small files. */
+  /**
+   * The source's modification time in seconds, which uploads and small files give to the copy. A larger file that gets
+   * another time while it is downloaded has been rewritten, and the request fails as "changed".
+   */
   mtime?: number;
   /** The request fails if no transfer of the session makes progress for this time. */
   timeoutMs?: number;
@@ -101,6 +104,6 @@ export function createTransferRequests(
         replacedPath: request.replacedPath,
       }),
     sftpGet: (sessionId: string, request: SegmentedFileRequest) =>
-      send(sessionId, request, { type: "sftp-get", ...fileOf(request), size: request.size, ...request.plan }),
+      send(sessionId, request, { type: "sftp-get", ...fileOf(request), ...sourceOf(request), ...request.plan }),
   };
 }

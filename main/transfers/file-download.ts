@@ -1,12 +1,12 @@
 import { coreFailure } from "../../bridge/error-kinds.ts";
-import { commitLocalStagingFile } from "../sftp/local-staging.ts";
-import { createLocalStagingPath, isManagedLocalStagingPath } from "../sftp/staging.ts";
+import { createLocalStagingPath, isManagedLocalStagingPath, PRIVATE_STAGING_MODE } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
-import { rename, stat } from "../utils/drive-files.ts";
+import { copyFile, stat } from "../utils/drive-files.ts";
+import { checkTarget, placeFile, versionOf } from "../utils/local-changes.ts";
 import { assertDownloadable } from "./file-kinds.ts";
 import { initialState, retryIfChanged, runFileTransfer, type TransferState } from "./file-run.ts";
 import { discardRecord } from "./resumable-transfers.ts";
-import { applyLocalMtime, fetchUnsizedFile, localStagingMode, reconsiderSize } from "./targets.ts";
+import { applyLocalMtime, fetchUnsizedFile, reconsiderSize } from "./targets.ts";
 import type { TransferJob } from "./transfer-job.ts";
 import { type StoredTransfer, transferStore } from "./transfer-store.ts";
 
@@ -41,9 +41,10 @@ export async function resumeDownload(job: TransferJob, stored: StoredTransfer): 
   if (!isManagedLocalStagingPath(stagingPath, destinationPath)) return refuse(coreFailure("续传暂存路径无效"));
   let stagedSize = 0;
   try {
-    // An old record may have no destination path. Then the partial content is in the destination file itself.
+    // An old record may have no destination path. Then the partial content is in the destination file itself, unless
+    // the user has put another one there.
     if (!record.destinationPath) {
-      await rename(destinationPath, stagingPath);
+      await copyFile(destinationPath, stagingPath);
       record = { ...record, localPath: stagingPath, destinationPath };
       transferStore.save(record);
     }
@@ -61,8 +62,11 @@ function fetch(job: TransferJob, state: TransferState): Promise<void> {
   const { sessionId, remotePath, stagingPath } = state;
   const destinationPath = job.spec.localPath;
   return runFileTransfer(job, state, async (progress) => {
-    const mode = await localStagingMode(destinationPath);
-    const file = { remotePath, localPath: stagingPath, mode };
+    // The user is asked before the transfer, where that is possible.
+    const replaced = await checkTarget(destinationPath, state.seenTarget);
+    if (replaced) state.seenTarget = versionOf(replaced);
+    const mode = replaced && PRIVATE_STAGING_MODE;
+    const file = { remotePath, localPath: stagingPath, mode, mtime: state.remoteMtime };
     if (state.remoteSize === 0) state.remoteSize = await fetchUnsizedFile(sessionId, file);
     else await sshManager.sftpGet(sessionId, { ...progress, ...file });
 
@@ -71,6 +75,6 @@ function fetch(job: TransferJob, state: TransferState): Promise<void> {
     if (staged.size !== size)
       throw coreFailure("下载后大小校验失败: expected {}, got {}", { values: [size, staged.size] });
     await applyLocalMtime(stagingPath, state.remoteMtime);
-    await commitLocalStagingFile(stagingPath, destinationPath);
+    await placeFile(stagingPath, destinationPath, state.seenTarget);
   });
 }

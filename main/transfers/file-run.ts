@@ -21,9 +21,9 @@ export function initialState(
   { spec }: TransferJob,
   file: Pick<TransferState, "localPath" | "destinationPath" | "stagingPath" | "remoteSize" | "remoteMtime">,
 ): TransferState {
-  const { id, sessionId, connectionId, remotePath, direction } = spec;
+  const { id, sessionId, connectionId, remotePath, direction, seenTarget } = spec;
   const nothingDone = { completedSegments: [], singleStreamOffset: 0, startedAt: Date.now() };
-  return { id, sessionId, connectionId, remotePath, direction, ...file, ...nothingDone };
+  return { id, sessionId, connectionId, remotePath, direction, seenTarget, ...file, ...nothingDone };
 }
 
 /** Repeats the transfer once if its source was truncated or replaced while it was read. */
@@ -45,6 +45,8 @@ export async function runFileTransfer(
   const isKept = (error?: unknown) => {
     if (job.stopReason === "pause" || job.stopReason === "cancel") return job.stopReason === "pause";
     if (kindOf(error) === "changed") return false;
+    // The user is asked, and the transfer then goes on from here.
+    if (kindOf(error) === "target-changed") return true;
     const mayContinue =
       job.stopReason === "disconnect" || state.direction === "download" || kindOf(error) === "timeout";
     return mayContinue && state.singleStreamOffset > 0;

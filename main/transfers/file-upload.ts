@@ -1,11 +1,12 @@
 import { coreFailure } from "../../bridge/error-kinds.ts";
-import { commitRemoteStagingFile, writeStagingFile } from "../sftp/replace.ts";
-import { createRemoteStagingPath } from "../sftp/staging.ts";
+import { placeOnServer, writeStagingFile } from "../sftp/remote-changes.ts";
+import { createRemoteStagingPath, PRIVATE_STAGING_MODE } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { stat } from "../utils/drive-files.ts";
+import { unlessMissing } from "../utils/unless-missing.ts";
 import { initialState, retryIfChanged, runFileTransfer, type TransferState } from "./file-run.ts";
 import { discardRecord } from "./resumable-transfers.ts";
-import { remoteStagingMode, touchRemoteFiles, unlessMissing } from "./targets.ts";
+import { checkRemoteTarget, touchRemoteFiles } from "./targets.ts";
 import type { TransferJob } from "./transfer-job.ts";
 import { type StoredTransfer, transferStore } from "./transfer-store.ts";
 
@@ -50,7 +51,10 @@ function send(job: TransferJob, state: TransferState): Promise<void> {
   const { sessionId, localPath, remotePath, remoteSize: size } = state;
   const mtime = Math.floor(state.remoteMtime);
   return runFileTransfer(job, state, async (progress) => {
-    const mode = await remoteStagingMode(sessionId, remotePath);
+    // The user is asked before the transfer, where that is possible.
+    const found = await checkRemoteTarget(sessionId, remotePath, state.seenTarget);
+    if (found) state.seenTarget = found;
+    const mode = found && PRIVATE_STAGING_MODE;
     const write = (staging: string) => {
       state.stagingPath = staging;
       const file = { localPath, remotePath: staging, mode, mtime, replacedPath: remotePath };
@@ -64,7 +68,7 @@ function send(job: TransferJob, state: TransferState): Promise<void> {
     const isComplete = staged?.size === size && staged.mtime === mtime;
     // Some servers report the size of a file, or accept a modification time, only after the file has been closed.
     if (!isComplete) await completeStagingFile(sessionId, stagingPath, { size, mtime });
-    await commitRemoteStagingFile(sessionId, stagingPath, remotePath, isComplete ? { staged, replaced } : {});
+    await placeOnServer(sessionId, stagingPath, remotePath, state.seenTarget, isComplete ? { staged, replaced } : {});
   });
 }
 

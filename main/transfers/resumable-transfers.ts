@@ -62,6 +62,8 @@ export function itemOfRecord(record: StoredTransfer): TransferItem {
     canResume: true,
     entryType: "file",
     packed: false,
+    // If that is not known, the user is asked about whatever is there.
+    seenTarget: record.seenTarget ?? null,
   };
 }
 

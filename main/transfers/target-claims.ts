@@ -1,7 +1,7 @@
 import path from "node:path";
 import type { TransferItem } from "../../bridge/records/transfers.ts";
 import { isOnSameServer } from "../sftp/repairs.ts";
-import { localPathKey } from "./folders/local-paths.ts";
+import { pathKey } from "./folders/path-case.ts";
 import { unfinishedTransfers } from "./transfer-manager.ts";
 
 /** Between the claim and the start of the transfer, the user may be asked whether to replace an existing target. */
@@ -47,7 +47,7 @@ function keyOf(target: Target): string {
     keys.get(target) ??
     (direction === "upload"
       ? path.posix.resolve("/", remotePath)
-      : localPathKey(path.resolve(localPath)).replaceAll(path.sep, "/"));
+      : pathKey(path.resolve(localPath)).replaceAll(path.sep, "/"));
   keys.set(target, key);
   return key;
 }

@@ -1,26 +1,32 @@
-import { coreFailure, kindOf } from "../../bridge/error-kinds.ts";
+import { coreFailure } from "../../bridge/error-kinds.ts";
+import type { FileVersion, SeenTarget } from "../../bridge/records/transfers.ts";
 import { shellQuote } from "../../bridge/shell-quote.ts";
-import { PRIVATE_STAGING_MODE } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
 import type { FileRequest } from "../ssh/transfer-requests.ts";
 import { forEachConcurrently } from "../utils/concurrently.ts";
-import { lstat, utimes, writeFile } from "../utils/drive-files.ts";
+import { utimes, writeFile } from "../utils/drive-files.ts";
+import { targetChanged } from "../utils/local-changes.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
+import { unlessMissing } from "../utils/unless-missing.ts";
 import { inGroups } from "./in-groups.ts";
 
 const FILES_PER_TOUCH = 100;
 const MAX_TOUCH_COMMANDS = 4;
 
-/** Returns undefined if the path does not exist. */
-export const unlessMissing = <Result>(lookup: Promise<Result>): Promise<Result | undefined> =>
-  lookup.catch((error) => (kindOf(error) === "not-found" ? undefined : Promise.reject(error)));
-
-/** Returns the mode for a new staging file: private if it will replace a file, and otherwise undefined, the default. */
-export const localStagingMode = async (destinationPath: string): Promise<number | undefined> =>
-  (await unlessMissing(lstat(destinationPath))) && PRIVATE_STAGING_MODE;
-
-export const remoteStagingMode = async (sessionId: string, destinationPath: string): Promise<number | undefined> =>
-  (await unlessMissing(sshManager.sftpLstat(sessionId, destinationPath))) && PRIVATE_STAGING_MODE;
+/** Fails unless nothing is there, or what the user has agreed to replace. `undefined` stands for whatever is there. */
+export async function checkRemoteTarget(
+  sessionId: string,
+  path: string,
+  seen: SeenTarget | undefined,
+): Promise<FileVersion | undefined> {
+  const found = await unlessMissing(sshManager.sftpLstat(sessionId, path));
+  if (!found) return undefined;
+  if (found.isDirectory) throw coreFailure("拒绝用文件替换远程目录");
+  if (found.isSymbolicLink) throw coreFailure("拒绝用文件替换远程符号链接");
+  const { size, mtime } = found;
+  if (seen !== undefined && (seen?.size !== size || seen.mtime !== mtime)) throw targetChanged(path);
+  return { size, mtime };
+}
 
 /** Never fails: without the right time, a later incremental run only transfers the file again. */
 export async function applyLocalMtime(path: string, mtime: number): Promise<void> {

@@ -35,23 +35,23 @@ import {
 export function registerTransferIpcHandlers(): void {
   loadResumableTransfers();
 
-  registerHandle(IPC_CHANNELS.SFTP_UPLOAD, (event, sessionId, localPath, remotePath, id, policy = "overwrite") => {
+  registerHandle(IPC_CHANNELS.SFTP_UPLOAD, (event, ...args) => {
+    const [sessionId, localPath, remotePath, id, policy = "overwrite", seenTarget] = args;
     debugLog("sftp", `upload start session=${sessionId} local=${localPath} remote=${remotePath}`);
-    return answer(event, sessionId, id, (route) => upload({ id, sessionId, localPath, remotePath, policy }, route));
+    const transfer = { id, sessionId, localPath, remotePath, policy, seenTarget };
+    return answer(event, sessionId, id, (route) => upload(transfer, route));
   });
-  registerHandle(
-    IPC_CHANNELS.SFTP_DOWNLOAD,
-    (event, sessionId, remotePath, localPath, id, isDirectory, packed, policy = "overwrite") => {
-      if (!sshManager.isConnected(sessionId)) throw sessionUnavailableError("SSH not connected");
-      const paths = `remote=${remotePath} local=${localPath}`;
-      debugLog("sftp", `download start session=${sessionId} ${paths} directory=${isDirectory} packed=${packed}`);
-      const transfer = { id, sessionId, localPath, remotePath, isDirectory, packed, policy };
-      return answer(event, sessionId, id, (route) => download(transfer, route));
-    },
-  );
-  registerHandle(IPC_CHANNELS.SFTP_RESUME, (event, sessionId, id) => {
+  registerHandle(IPC_CHANNELS.SFTP_DOWNLOAD, (event, ...args) => {
+    const [sessionId, remotePath, localPath, id, isDirectory, packed, policy = "overwrite", seenTarget] = args;
+    if (!sshManager.isConnected(sessionId)) throw sessionUnavailableError("SSH not connected");
+    const paths = `remote=${remotePath} local=${localPath}`;
+    debugLog("sftp", `download start session=${sessionId} ${paths} directory=${isDirectory} packed=${packed}`);
+    const transfer = { id, sessionId, localPath, remotePath, isDirectory, packed, policy, seenTarget };
+    return answer(event, sessionId, id, (route) => download(transfer, route));
+  });
+  registerHandle(IPC_CHANNELS.SFTP_RESUME, (event, sessionId, id, seenTarget) => {
     debugLog("sftp", `resume requested session=${sessionId} transfer=${id}`);
-    return answer(event, sessionId, id, (route) => resumeTransfer(sessionId, id, route));
+    return answer(event, sessionId, id, (route) => resumeTransfer({ sessionId, id, seenTarget }, route));
   });
   registerHandle(IPC_CHANNELS.SFTP_CLAIM_TARGET, ({ pageId }, sessionId, direction, target) =>
     claimTarget(pageId, { sessionId, direction, localPath: target, remotePath: target }),
@@ -92,6 +92,7 @@ async function answer(
     if (kind === "session-unavailable") return { ok: false, disconnected: true };
     if (kind === "paused") return { ok: false, paused: true };
     if (kind === "cancelled") return { ok: false, cancelled: true };
+    if (kind === "target-changed") return { ok: false, targetChanged: true };
     if (kind !== "expired") throw error;
     const item = route.snapshots.get(transferId);
     if (item) route.onProgress({ ...item, sessionId, status: "failed", canResume: false, error: textForUser(error) });

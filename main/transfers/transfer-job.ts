@@ -3,7 +3,10 @@ import type { TransferItem } from "../../bridge/records/transfers.ts";
 import { sessionUnavailableError } from "../ssh/lost-session.ts";
 
 export interface TransferSpec
-  extends Pick<TransferItem, "id" | "sessionId" | "localPath" | "remotePath" | "filename" | "direction" | "size"> {
+  extends Pick<
+    TransferItem,
+    "id" | "sessionId" | "localPath" | "remotePath" | "filename" | "direction" | "size" | "seenTarget"
+  > {
   entryType: "file" | "directory";
   packed: boolean;
   /** The session's saved connection. It is stored here because it cannot be looked up after the session has ended. */

@@ -17,7 +17,8 @@ import { TransferJob, type TransferListener, type TransferSpec } from "./transfe
 import { TransferCoordinator } from "./transfer-queue.ts";
 import { transferStore } from "./transfer-store.ts";
 
-export interface NewTransfer extends Pick<TransferSpec, "id" | "sessionId" | "localPath" | "remotePath"> {
+export interface NewTransfer
+  extends Pick<TransferSpec, "id" | "sessionId" | "localPath" | "remotePath" | "seenTarget"> {
   policy: ConflictPolicy;
 }
 
@@ -91,8 +92,14 @@ export function download(
   return startAnew(job, spec.packed ? downloadAsTar : () => downloadDirectory(job, policy));
 }
 
-/** Continues a paused or interrupted transfer. Whether its files have changed is checked when it leaves the queue. */
-export async function resumeTransfer(sessionId: string, id: string, listener: TransferListener): Promise<void> {
+/**
+ * Continues a paused or interrupted transfer. Whether its files have changed is checked when it leaves the queue. With
+ * `seenTarget`, the user has decided again.
+ */
+export async function resumeTransfer(
+  { sessionId, id, seenTarget }: Pick<TransferSpec, "sessionId" | "id" | "seenTarget">,
+  listener: TransferListener,
+): Promise<void> {
   const requeued = queue.resumeQueued(sessionId, id);
   if (requeued !== undefined) return requeued;
   if (queue.get(id)) throw coreFailure("传输 ID 已在使用");
@@ -101,10 +108,11 @@ export async function resumeTransfer(sessionId: string, id: string, listener: Tr
   const connectionId = requireConnectionId(sessionId);
   if (!mayClaim(stored, connectionId)) throw coreFailure("该续传记录属于另一台服务器，无法在此连接继续");
 
-  const record = { ...stored, sessionId, connectionId };
+  const decided = seenTarget === undefined ? itemOfRecord(stored).seenTarget : seenTarget;
+  const record = { ...stored, sessionId, connectionId, seenTarget: decided };
   transferStore.save(record);
   const { localPath, remotePath, filename, direction, size, resumeOffset } = itemOfRecord(record);
-  const file = { localPath, remotePath, filename, direction, size, resumeOffset };
+  const file = { localPath, remotePath, filename, direction, size, resumeOffset, seenTarget: decided };
   const resume = direction === "upload" ? resumeUpload : resumeDownload;
   const spec: TransferSpec = { id, sessionId, connectionId, ...file, entryType: "file", packed: false };
   const run = (job: TransferJob) =>

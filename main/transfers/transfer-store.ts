@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { z } from "zod";
 import { kindOf } from "../../bridge/error-kinds.ts";
 import { identifier, localPath, remotePath } from "../../bridge/records/rules.ts";
+import { seenTargetSchema } from "../../bridge/records/transfers.ts";
 import { JsonFile } from "../utils/json-file.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 
@@ -25,6 +26,8 @@ const storedTransferSchema = z.strictObject({
   remoteMtime: amount,
   direction: z.enum(["upload", "download"]),
   stagingPath: localPath.optional(),
+  /** What lay at the target when the user decided. Earlier versions did not store it. */
+  seenTarget: seenTargetSchema.optional(),
   segmentCount: z.int().min(1).max(64).optional(),
   completedSegments: z.array(z.strictObject({ start: amount, size: amount })).max(10_000),
   /**

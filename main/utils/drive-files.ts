@@ -7,8 +7,8 @@ import { type Access, driveOf } from "./drives.ts";
 
 type FileOperation = (file: never, ...rest: never[]) => Promise<unknown>;
 
-/** `entry` stands for what is read in a folder, which may itself be a link to another drive. */
-const onDrive = <Operation extends FileOperation>(access: Access, operation: Operation, entry = ""): Operation =>
+/** Limits an operation that begins with a path. `entry` stands for what is read in a folder, which may itself be a link to another drive. */
+export const onDrive = <Operation extends FileOperation>(access: Access, operation: Operation, entry = ""): Operation =>
   (async (file, ...rest) =>
     (await driveOf(path.join(file, entry))).run(file, access, () => operation(file, ...rest))) as Operation;
 
@@ -17,6 +17,7 @@ export const stat = onDrive("read", fs.stat);
 export const readdir = onDrive("read", fs.readdir, "entry");
 export const chmod = onDrive("write", fs.chmod);
 export const chown = onDrive("write", fs.chown);
+export const copyFile = onDrive("write", fs.copyFile);
 export const mkdir = onDrive("write", fs.mkdir);
 export const rename = onDrive("write", fs.rename);
 export const rmdir = onDrive("write", fs.rmdir);

@@ -74,6 +74,12 @@ export async function driveOf(file: string): Promise<Drive> {
   return driveAt(path.join(await followLinks(path.dirname(whole)), path.basename(whole)));
 }
 
+/** Whether a disk is mounted at the folder, which may also be a part of the disk around it. */
+export async function isMountPoint(folder: string): Promise<boolean> {
+  const place = path.join(await followLinks(path.dirname(folder)), path.basename(folder));
+  return mountOf(place).folder === asFolder(place);
+}
+
 function driveAt(place: string): Drive {
   const { id } = mountOf(place);
   const drive = drives.get(id) ?? new Drive();

@@ -275,7 +275,6 @@ describe("transfers", () => {
     for (const size of [0, 1, 32_000]) {
       const [source = "", up = "", down = ""] = names(`${size}`);
       writeFileSync(source, content.subarray(0, size + 1)); // The file has grown since it was listed.
-      writeFileSync(down, "old");
       const file = { size, transferId: "s", mode: 0o600, mtime: 1_500_000_000 };
       const [staged, fetched] = [
         { path: `${up}.part`, localPath: source },

@@ -1,6 +1,7 @@
 import { dirname } from "node:path/posix";
 import type { InputAttributes, SFTPWrapper, Stats } from "ssh2";
 import { coreFailure } from "../../../bridge/error-kinds.ts";
+import type { FileVersion } from "../../../bridge/records/transfers.ts";
 import { waitAtMost } from "../../utils/time-limit.ts";
 import type { SftpAttrs } from "../protocol.ts";
 import { toAttrs } from "../sftp-attrs.ts";
@@ -8,7 +9,7 @@ import { call } from "./call.ts";
 import { SFTP_FAILURE } from "./error-text.ts";
 import type { Lane } from "./sftp-lanes.ts";
 import { isSftpOpen, ssh2 } from "./ssh2-internals.ts";
-import { sourceChanged } from "./transfers/source-changed.ts";
+import { assertNotRewritten, sourceChanged } from "./transfers/source-changed.ts";
 
 const { READ, WRITE, CREAT, TRUNC } = ssh2.utils.sftp.OPEN_MODE;
 const CREATION_TIMEOUT_MS = 3000;
@@ -57,9 +58,12 @@ export class RemoteFile {
     this.#handles.clear();
   }
 
-  async assertLength(expected: number): Promise<void> {
-    const [file] = await this.#describeHandles();
-    if (file && file.size !== expected) throw sourceChanged("The remote file has another size by now");
+  /** Fails if the file is not what it was before the transfer. With `hasListedSize` it may not even have grown. */
+  async assertUnchanged({ hasListedSize, ...source }: FileVersion & { hasListedSize?: boolean }): Promise<void> {
+    for (const file of await this.#describeHandles()) {
+      if (hasListedSize && file.size !== source.size) throw sourceChanged("The remote file has another size by now");
+      assertNotRewritten(source, file);
+    }
   }
 
   /**

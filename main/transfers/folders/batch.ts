@@ -1,26 +1,21 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { coreFailure, kindOf, textForUser } from "../../../bridge/error-kinds.ts";
-import { commitLocalStagingFile, removeManagedStagingFile } from "../../sftp/local-staging.ts";
+import { removeManagedStagingFile } from "../../sftp/local-staging.ts";
+import { placeOnServer, writeStagingFile } from "../../sftp/remote-changes.ts";
 import { removeRemoteStagingFile } from "../../sftp/remote-cleanup.ts";
-import { commitRemoteStagingFile, writeStagingFile } from "../../sftp/replace.ts";
-import { createLocalStagingPath, createRemoteStagingPath } from "../../sftp/staging.ts";
+import { createLocalStagingPath, createRemoteStagingPath, PRIVATE_STAGING_MODE } from "../../sftp/staging.ts";
 import { isSessionUnavailableError, sessionUnavailableError } from "../../ssh/lost-session.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import { SMALL_FILE_LENGTH } from "../../ssh/protocol.ts";
 import type { FileRequest } from "../../ssh/transfer-requests.ts";
 import { forEachConcurrently } from "../../utils/concurrently.ts";
-import { rename, stat } from "../../utils/drive-files.ts";
+import { stat } from "../../utils/drive-files.ts";
+import { lookAt, placeFile } from "../../utils/local-changes.ts";
 import { debugLog, messageOf } from "../../utils/logs.ts";
-import {
-  applyLocalMtime,
-  fetchUnsizedFile,
-  localStagingMode,
-  reconsiderSize,
-  remoteStagingMode,
-  touchRemoteFiles,
-} from "../targets.ts";
+import { applyLocalMtime, checkRemoteTarget, fetchUnsizedFile, reconsiderSize, touchRemoteFiles } from "../targets.ts";
 import type { TransferJob } from "../transfer-job.ts";
 import { batchConcurrencyFor, perFileTimeoutMs } from "./batch-limits.ts";
+import { isSameContent } from "./changed-files.ts";
 import type { BatchTransferFile } from "./trees.ts";
 import { filesIdOf } from "./unfinished-files.ts";
 
@@ -42,8 +37,8 @@ export interface Batch {
   job: TransferJob;
   files: BatchTransferFile[];
   listener: BatchListener;
-  /** Whether this job has created the target folder. Small files are then written without checking their targets. */
-  isNewFolder: boolean;
+  /** Whether this job has created the remote folder, so that its files need not be looked for there. */
+  isNewFolder?: boolean;
 }
 
 type Attempt = (batch: Batch, file: BatchTransferFile, request: FileRequest) => Promise<void>;
@@ -98,8 +93,6 @@ async function runBatchTransfers(
       const request = { localPath, remotePath, size, hasListedSize, transferId, signal, timeoutMs, onProgress };
       await attempt(batch, file, request);
     } catch (cause) {
-      // The file may have arrived, and only the answer was lost.
-      if (isSessionUnavailableError(cause) || kindOf(cause) === "timeout") batch.isNewFolder = false;
       if (kindOf(cause) !== "timeout") throw cause;
       throw coreFailure("文件传输超时（{}s）：已放弃该文件", { values: [Math.round(timeoutMs / 1000)], cause });
     }
@@ -141,32 +134,37 @@ async function runBatchTransfers(
   signal.throwIfAborted();
 }
 
-const downloadOne: Attempt = async ({ job, isNewFolder }, { localPath, size, mtime }, request) => {
+const downloadOne: Attempt = async ({ job }, file, request) => {
+  const { localPath, size, mtime, seenTarget = null } = file;
   const { sessionId } = job.spec;
-  const mode = isNewFolder ? undefined : await localStagingMode(localPath);
-  const isTargetFree = size <= MEDIUM_FILE_LENGTH && mode === undefined;
   const stagingPath = createLocalStagingPath(localPath, request.transferId);
+  const mode = seenTarget ? PRIVATE_STAGING_MODE : undefined;
   const staged = { ...request, localPath: stagingPath, mode, mtime };
   try {
-    if (isTargetFree && size > 0 && size <= SMALL_FILE_LENGTH) {
+    if (!seenTarget && size > 0 && size <= SMALL_FILE_LENGTH) {
       return await sshManager.sftpGetSmall(sessionId, { ...staged, destinationPath: localPath });
     }
     if (size === 0) await fetchUnsizedFile(sessionId, staged);
     else await sshManager.sftpGet(sessionId, staged);
     if (size > 0) assertSize(size, await stat(stagingPath));
     await applyLocalMtime(stagingPath, mtime);
-    await (isTargetFree ? rename : commitLocalStagingFile)(stagingPath, localPath);
+    await placeFile(stagingPath, localPath, seenTarget);
   } catch (error) {
     await removeManagedStagingFile(stagingPath);
-    throw error;
+    // An earlier attempt may have placed the file, and its answer was lost with the link.
+    const found = kindOf(error) === "target-changed" && (await lookAt(localPath));
+    if (!found || !isSameContent(file, found)) throw error;
   }
 };
 
-const uploadOne: Attempt = async ({ job, isNewFolder }, { remotePath, size, mtime }, request) => {
+const uploadOne: Attempt = async ({ job, isNewFolder }, file, request) => {
+  const { remotePath, size, mtime } = file;
   const { sessionId } = job.spec;
-  const mode = isNewFolder ? undefined : await remoteStagingMode(sessionId, remotePath);
-  const isTargetFree = size <= MEDIUM_FILE_LENGTH && mode === undefined;
-  const destinationPath = isTargetFree && size <= SMALL_FILE_LENGTH ? remotePath : undefined;
+  // The user has agreed to replace what had these names in the folder, but nothing that changes from now on.
+  file.seenTarget ??= isNewFolder ? null : ((await checkRemoteTarget(sessionId, remotePath, undefined)) ?? null);
+  const { seenTarget } = file;
+  const mode = seenTarget ? PRIVATE_STAGING_MODE : undefined;
+  const destinationPath = !seenTarget && size <= SMALL_FILE_LENGTH ? remotePath : undefined;
   let stagingPath = createRemoteStagingPath(remotePath, request.transferId);
   const write = async (staging: string) => {
     stagingPath = staging;
@@ -182,11 +180,11 @@ const uploadOne: Attempt = async ({ job, isNewFolder }, { remotePath, size, mtim
   try {
     await writeStagingFile(stagingPath, mode !== undefined, write);
     if (destinationPath !== undefined) return; // The worker has already renamed the file.
-    const commit = isTargetFree ? sshManager.sftpAtomicReplace : commitRemoteStagingFile;
-    await commit(sessionId, stagingPath, remotePath);
+    await placeOnServer(sessionId, stagingPath, remotePath, seenTarget);
   } catch (error) {
     await removeRemoteStagingFile(job.spec, stagingPath);
-    throw error;
+    const found = kindOf(error) === "target-changed" && (await sshManager.sftpLstat(sessionId, remotePath));
+    if (!found || !isSameContent(file, found)) throw error;
   }
 };
 

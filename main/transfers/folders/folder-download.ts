@@ -5,13 +5,14 @@ import { isSessionUnavailableError } from "../../ssh/lost-session.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import { forEachConcurrently } from "../../utils/concurrently.ts";
 import { mkdir, stat } from "../../utils/drive-files.ts";
+import { targetChanged, versionOf } from "../../utils/local-changes.ts";
 import { assertDownloadable } from "../file-kinds.ts";
 import type { TransferJob } from "../transfer-job.ts";
 import { sftpBatchDownload } from "./batch.ts";
-import { filterUnchangedFiles, policyComparesContent } from "./changed-files.ts";
+import { lookAtTargets } from "./changed-files.ts";
 import { runFolderJob, showPhase, throttled } from "./folder-rows.ts";
-import { findPathCollisions, ignoresCase } from "./local-paths.ts";
 import { assertExtrasRemoved, removeLocalExtras } from "./mirror.ts";
+import { findPathCollisions, ignoresCase } from "./path-case.ts";
 import { type BatchTransferFile, collectDirTree, type PathPair, type RefusedEntry, type RemoteTree } from "./trees.ts";
 
 const MAX_LINK_READS = 32;
@@ -21,29 +22,32 @@ export const downloadDirectory = (job: TransferJob, policy: ConflictPolicy): Pro
   runFolderJob(job, async (rows) => {
     await assertRemoteDirectory(job);
     const isNewFolder = (await mkdir(job.spec.localPath, { recursive: true })) !== undefined;
+    // The user was asked about no folder, and must be asked about one that has come since.
+    if (!isNewFolder && job.spec.seenTarget === null) throw targetChanged(job.spec.localPath);
     const tree = await scan(job);
     if (policy === "skip") return job.complete({ filename: "已跳过（同名目标保留）" });
     await assertNoCollisions(job, tree);
 
     const { linked, unsupported } = await followLinks(job, tree.others);
     let files = [...tree.files, ...linked];
-    if (policyComparesContent(policy)) {
-      showPhase(job, "比对本地文件...");
-      files = await filterUnchangedFiles(job, files, readLocalVersion);
-    }
-    // Extras are removed first, because a file may be in the place of a folder that has to be created.
+    // Extras are removed first, because a file may be in the place of a folder that has to be created. On a disk that
+    // ignores case, what was removed may also have been a wanted file.
     let remainingExtras: string[] = [];
-    if (policy === "mirror") {
+    if (policy === "mirror" && !isNewFolder) {
       showPhase(job, "清理本地多出的文件...");
       remainingExtras = await removeLocalExtras(job, tree);
+    }
+    if (!isNewFolder) {
+      showPhase(job, "比对本地文件...");
+      files = await lookAtTargets(job, files, policy, readLocalVersion);
     }
     await createLocalDirs(job, tree.dirs, files);
 
     const refused = [...unsupported, ...tree.refused].map((entry) => ({ ...entry, size: 0, mtime: 0 }));
     rows.announce([...files, ...refused]);
-    await sftpBatchDownload({ job, files, listener: rows, isNewFolder });
+    await sftpBatchDownload({ job, files, listener: rows });
     // Failed files are tried again after all others, when a temporary problem may have passed.
-    await sftpBatchDownload({ job, files: [...rows.failed], listener: rows, isNewFolder: false });
+    await sftpBatchDownload({ job, files: [...rows.failed], listener: rows });
     for (const entry of refused) {
       await rows.whenAnnounced(entry);
       job.signal.throwIfAborted();
@@ -104,7 +108,7 @@ export async function followLinks({ spec, signal }: TransferJob, entries: PathPa
 
 async function readLocalVersion({ localPath }: BatchTransferFile) {
   const target = await stat(localPath);
-  return target.isFile() ? { size: target.size, mtime: target.mtimeMs / 1000 } : undefined;
+  return target.isFile() ? versionOf(target) : undefined;
 }
 
 /** Also creates the parent folders of files: on Windows, a backslash in a remote name adds a folder to the path. */

@@ -2,17 +2,17 @@ import { coreFailure } from "../../../bridge/error-kinds.ts";
 import type { ConflictPolicy } from "../../../bridge/records/transfers.ts";
 import { shellQuote } from "../../../bridge/shell-quote.ts";
 import { runRemoteCommand } from "../../sftp/remote-command.ts";
-import { stagingName } from "../../sftp/staging.ts";
 import { sshManager } from "../../ssh/manager.ts";
+import { targetChanged } from "../../utils/local-changes.ts";
+import { unlessMissing } from "../../utils/unless-missing.ts";
 import { isRegularFile } from "../file-kinds.ts";
 import { inGroups } from "../in-groups.ts";
-import { unlessMissing } from "../targets.ts";
-import type { TransferJob, TransferSpec } from "../transfer-job.ts";
+import type { TransferJob } from "../transfer-job.ts";
 import { sftpBatchUpload } from "./batch.ts";
-import { filterUnchangedFiles, policyComparesContent } from "./changed-files.ts";
+import { lookAtTargets } from "./changed-files.ts";
 import { runFolderJob, showPhase, throttled } from "./folder-rows.ts";
-import { findPathCollisions } from "./local-paths.ts";
 import { assertExtrasRemoved, removeRemoteExtras } from "./mirror.ts";
+import { findPathCollisions, ignoresCaseOnServer } from "./path-case.ts";
 import { type BatchTransferFile, collectDirTree, collectLocalDirTree, type Tree } from "./trees.ts";
 
 const DIRS_PER_COMMAND = 50;
@@ -28,9 +28,12 @@ export const uploadDirectory = (job: TransferJob, policy: ConflictPolicy): Promi
     if (policy === "skip") return job.complete({ filename: "已跳过（同名目标保留）", hidden: true });
 
     const isNewFolder = !(await unlessMissing(sshManager.sftpStat(sessionId, remotePath)));
-    const files = policyComparesContent(policy) && !isNewFolder ? await changedFiles(job, tree.files) : tree.files;
-    // Extras are removed first, because a file may be in the place of a folder that has to be created.
+    // The user was asked about no folder, and must be asked about one that has come since.
+    if (!isNewFolder && job.spec.seenTarget === null) throw targetChanged(remotePath);
+    // Extras are removed first, because a file may be in the place of a folder that has to be created. On a disk that
+    // ignores case, what was removed may also have been a wanted file.
     const remainingExtras = policy === "mirror" && !isNewFolder ? await cleanMirror(job, tree) : [];
+    const files = policy === "overwrite" || isNewFolder ? tree.files : await changedFiles(job, tree.files, policy);
     await ensureRemoteDirs(job, [remotePath, ...tree.dirs.map((directory) => directory.remotePath)]);
     // Only now, because the check creates a directory in the target folder.
     await assertNoCollisions(job, tree);
@@ -46,13 +49,17 @@ const showCount = (job: TransferJob, phase: string) => (done: number, total: num
   if (done % FILES_PER_REPORT === 0 || done === total) showPhase(job, `${phase} ${done}/${total}`, done, total);
 };
 
-function changedFiles(job: TransferJob, files: BatchTransferFile[]): Promise<BatchTransferFile[]> {
+function changedFiles(
+  job: TransferJob,
+  files: BatchTransferFile[],
+  policy: ConflictPolicy,
+): Promise<BatchTransferFile[]> {
   showPhase(job, "比对远端文件...");
   const readTarget = async ({ remotePath }: BatchTransferFile) => {
     const target = await sshManager.sftpStat(job.spec.sessionId, remotePath);
     return isRegularFile(target) ? target : undefined;
   };
-  return filterUnchangedFiles(job, files, readTarget, showCount(job, "比对远端文件"));
+  return lookAtTargets(job, files, policy, readTarget, showCount(job, "比对远端文件"));
 }
 
 async function cleanMirror(job: TransferJob, source: Tree): Promise<string[]> {
@@ -68,21 +75,6 @@ async function assertNoCollisions({ spec }: TransferJob, { dirs, files }: Tree):
   const collisions = findPathCollisions(remotePaths, true);
   if (collisions.length === 0 || !(await ignoresCaseOnServer(spec))) return;
   throw coreFailure("本地目录包含服务器无法区分的同名路径: {}", { values: [collisions.slice(0, 3).join(", ")] });
-}
-
-async function ignoresCaseOnServer({ sessionId, remotePath }: TransferSpec): Promise<boolean> {
-  const probe = stagingName("case");
-  try {
-    await sshManager.sftpMkdir(sessionId, `${remotePath}/${probe}`);
-  } catch {
-    return false; // No directory can be created there, so this cannot be tested.
-  }
-  try {
-    const found = await unlessMissing(sshManager.sftpStat(sessionId, `${remotePath}/${probe.toUpperCase()}`));
-    return found !== undefined;
-  } finally {
-    await sshManager.sftpRmdir(sessionId, `${remotePath}/${probe}`);
-  }
 }
 
 async function ensureRemoteDirs({ spec, signal }: TransferJob, directories: string[]): Promise<void> {

@@ -7,7 +7,8 @@ import { test } from "node:test";
 import { gzipSync } from "node:zlib";
 import tar from "tar-stream";
 import { namesIn } from "../../../tests/support/transfers.ts";
-import { findPathCollisions, resolveArchiveEntryPath } from "./local-paths.ts";
+import { resolveArchiveEntryPath } from "./local-paths.ts";
+import { findPathCollisions } from "./path-case.ts";
 import { unpackArchive } from "./unpack.ts";
 
 for (const [name, elsewhere, onWindows] of [

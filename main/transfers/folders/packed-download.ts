@@ -3,15 +3,14 @@ import { rm } from "node:fs/promises";
 import path from "node:path";
 import { coreFailure } from "../../../bridge/error-kinds.ts";
 import { IS_ONLY_CHANGED, shellQuote } from "../../../bridge/shell-quote.ts";
-import { trashItem } from "../../../desktop/system.ts";
 import { cleanUpOnServer } from "../../sftp/remote-cleanup.ts";
 import { runRemoteCommand } from "../../sftp/remote-command.ts";
 import { defineRepair } from "../../sftp/repairs.ts";
 import { createLocalStagingPath, PRIVATE_STAGING_MODE } from "../../sftp/staging.ts";
 import { LONG_COMMAND_TIMEOUT_MS } from "../../ssh/commands.ts";
 import { sshManager } from "../../ssh/manager.ts";
-import { lstat, rename, stat } from "../../utils/drive-files.ts";
-import { unlessMissing } from "../targets.ts";
+import { stat } from "../../utils/drive-files.ts";
+import { lookAt, placeFolder, targetChanged } from "../../utils/local-changes.ts";
 import type { TransferJob } from "../transfer-job.ts";
 import { type BatchListener, sftpBatchDownload } from "./batch.ts";
 import { followLinks } from "./folder-download.ts";
@@ -32,7 +31,8 @@ export async function downloadAsTar(job: TransferJob): Promise<void> {
   const rootName = path.posix.basename(remotePath) || ".";
   let fileCount = 0;
   let missing: string[] = [];
-  const isReplacing = (await unlessMissing(lstat(localPath))) !== undefined;
+  const isTaken = (await lookAt(localPath)) !== null;
+  if (isTaken && job.spec.seenTarget === null) throw targetChanged(localPath);
   const remotePackage = await packageFile(job.spec, { packagePath }).record();
   const temporaryFiles = await localFiles(job.spec, { archivePath, extractionPath }).record();
   try {
@@ -59,11 +59,7 @@ export async function downloadAsTar(job: TransferJob): Promise<void> {
     missing = await downloadLinked(job, await unpackArchive(unpacking), onFile);
     const unpacked = path.join(extractionPath, rootName);
     if (!(await stat(unpacked)).isDirectory()) throw coreFailure("归档缺少预期的根目录");
-    if (await unlessMissing(lstat(localPath))) {
-      if (!isReplacing) throw coreFailure("目标目录在解压期间被重新创建，拒绝覆盖");
-      await trashItem(localPath);
-    }
-    await rename(unpacked, localPath);
+    await placeFolder(unpacked, localPath, isTaken);
   } finally {
     await Promise.all([temporaryFiles.carryOut(), cleanUpOnServer(remotePackage)]);
   }
@@ -90,7 +86,7 @@ async function downloadLinked(job: TransferJob, skipped: SkippedEntry[], onFile:
     onProgress() {},
     onDone: ({ remotePath }, error) => (error === undefined ? onFile() : missing.push(remotePath)),
   };
-  await sftpBatchDownload({ job, files: linked, listener, isNewFolder: true });
+  await sftpBatchDownload({ job, files: linked, listener });
   return missing;
 }
 

@@ -1,12 +1,13 @@
 import path from "node:path";
 import { coreFailure, textForUser } from "../../../bridge/error-kinds.ts";
+import type { SeenTarget } from "../../../bridge/records/transfers.ts";
 import { isManagedName } from "../../sftp/staging.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import type { SftpListEntry } from "../../ssh/protocol.ts";
 import { forEachConcurrently } from "../../utils/concurrently.ts";
 import { lstat, readdir } from "../../utils/drive-files.ts";
+import { unlessMissing } from "../../utils/unless-missing.ts";
 import { isRegularFile } from "../file-kinds.ts";
-import { unlessMissing } from "../targets.ts";
 import type { TransferJob } from "../transfer-job.ts";
 import { resolveArchiveEntryPath } from "./local-paths.ts";
 
@@ -27,6 +28,8 @@ export interface BatchTransferFile extends PathPair {
   size: number;
   /** In seconds, or 0 if it is unknown. */
   mtime: number;
+  /** What lay at the target when the job began. Missing for nothing. */
+  seenTarget?: SeenTarget;
 }
 
 /** An entry that cannot be transferred. */

@@ -6,7 +6,8 @@ import { createGunzip } from "node:zlib";
 import { coreFailure } from "../../../bridge/error-kinds.ts";
 import { MAX_REMOTE_PATH_LENGTH } from "../../../bridge/limits.ts";
 import { applyLocalMtime } from "../targets.ts";
-import { entryNameParts, localPathKey, resolveArchiveEntryPath } from "./local-paths.ts";
+import { entryNameParts, resolveArchiveEntryPath } from "./local-paths.ts";
+import { pathKey } from "./path-case.ts";
 
 export interface Unpacking {
   /** A tar file, compressed with gzip. */
@@ -61,14 +62,13 @@ export async function unpackArchive({
 
   function placeOf(name: string): string {
     const [root = ""] = entryNameParts(name);
-    if (localPathKey(root) !== localPathKey(rootName))
-      throw coreFailure("归档路径不属于目标目录: {}", { values: [name] });
+    if (pathKey(root) !== pathKey(rootName)) throw coreFailure("归档路径不属于目标目录: {}", { values: [name] });
     return resolveArchiveEntryPath(directory, name);
   }
 
   /** Returns the entry that a hard link refers to. All names of a file but the first are stored as hard links. */
   function originalOf({ header }: Entry) {
-    const original = seen.get(localPathKey(placeOf(header.linkname ?? "")));
+    const original = seen.get(pathKey(placeOf(header.linkname ?? "")));
     if (!original || original.kind === "directory") throw coreFailure("归档包含无效路径");
     return original;
   }
@@ -84,14 +84,14 @@ export async function unpackArchive({
     const kind = original?.kind ?? (isFile ? "file" : type === "directory" ? "directory" : "skipped");
 
     // Nothing was written for a skipped entry, so it does not conflict with others of the same name.
-    const earlier = seen.get(localPathKey(localPath));
+    const earlier = seen.get(pathKey(localPath));
     if (earlier && kind === "skipped") return;
     const isRepeatedDirectory = kind === "directory" && earlier?.localPath === localPath;
     if (earlier && earlier.kind !== "skipped" && !isRepeatedDirectory)
       throw coreFailure("归档包含冲突路径: {}", { values: [name] });
-    seen.set(localPathKey(localPath), { localPath, kind });
-    if (kind === "skipped") skipped.set(localPathKey(localPath), { name, localPath });
-    else skipped.delete(localPathKey(localPath));
+    seen.set(pathKey(localPath), { localPath, kind });
+    if (kind === "skipped") skipped.set(pathKey(localPath), { name, localPath });
+    else skipped.delete(pathKey(localPath));
 
     if (kind === "directory") await ensureDirectory(localPath);
     if (kind !== "file") return;

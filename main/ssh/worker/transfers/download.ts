@@ -14,7 +14,8 @@ export async function download(
   message: MessageOf<"sftp-get"> | MessageOf<"sftp-get-small">,
   context: TransferContext,
 ): Promise<void> {
-  const { id, path, localPath, size, hasListedSize, mode } = message;
+  const { id, path, localPath, size, hasListedSize, mode, mtime = 0 } = message;
+  const source = { size, mtime, hasListedSize };
   const plan: ResumePlan = message.type === "sftp-get" ? message : {};
   const segments = new Segments(size, plan);
   const progress = new Progress("download", id, segments.present);
@@ -24,6 +25,7 @@ export async function download(
   const whole = message.type === "sftp-get-small" ? Buffer.allocUnsafeSlow(size + 1) : undefined;
   const local = whole ? undefined : await LocalFile.toWrite(localPath, { keepsContent: isResumed, mode });
   const remote = RemoteFile.toRead(path);
+  let isOneBlock = false;
   const fetch = async (block: Block, lane: Lane) => {
     const handle = await remote.on(lane);
     const end = block.start + block.length;
@@ -52,14 +54,17 @@ export async function download(
   try {
     if (segments.isResumable) post({ type: "sftp-download-plan", id, segmentCount: segments.count });
     await moveBlocks(segments, context, "down", local, async (block, lane) => {
-      // These checks are sent along with blocks, so they cost no extra round trip.
+      isOneBlock = block.length === size;
+      // These checks are sent along with blocks, so they cost no extra round trip. The server answers the first one
+      // after it has read the block.
       const [bytes] = await Promise.all([
         fetch(block, lane),
-        hasListedSize && !whole && block.start === 0 && remote.assertLength(size),
+        !whole && (isOneBlock || (hasListedSize && block.start === 0)) && remote.assertUnchanged(source),
         !segments.hasNext && remote.assertOneFile(),
       ]);
       return () => store(block, bytes);
     });
+    if (!whole && !isOneBlock) await remote.assertUnchanged(source);
     if (whole) await context.smallFiles.write(message, whole.subarray(0, size));
     progress.finish();
   } catch (error) {

@@ -1,7 +1,9 @@
 import { close, constants, fstat, open, read, writev } from "node:fs";
 import { promisify } from "node:util";
+import type { FileVersion } from "../../../../bridge/records/transfers.ts";
 import { type Access, type Drive, driveOf } from "../../../utils/drives.ts";
-import { sourceChanged } from "./source-changed.ts";
+import { versionOf } from "../../../utils/local-changes.ts";
+import { assertNotRewritten, sourceChanged } from "./source-changed.ts";
 
 const openFile = promisify(open);
 const closeFile = promisify(close);
@@ -26,6 +28,8 @@ interface Write {
 export class LocalFile {
   /** How many bytes to read. Not used for writing. */
   readonly size: number;
+  /** What a source was when it was opened. */
+  readonly #version: FileVersion | undefined;
   readonly #path: string;
   readonly #drive: Drive;
   readonly #descriptor: number;
@@ -38,24 +42,31 @@ export class LocalFile {
   #waiting = 0;
   #onBlockDone = () => {};
 
-  private constructor(access: Access, path: string, drive: Drive, descriptor: number, size: number) {
+  private constructor(access: Access, path: string, drive: Drive, descriptor: number, size = 0, version?: FileVersion) {
     this.#access = access;
     this.#path = path;
     this.#drive = drive;
     this.#descriptor = descriptor;
     this.size = size;
+    this.#version = version;
   }
 
   /** Opens a file to read `size` bytes, or everything that it contains now if no size is given. */
   static async toRead(path: string, { size, hasListedSize }: { size?: number; hasListedSize?: boolean }) {
     const drive = await driveOf(path);
     const descriptor = await drive.run(path, "read", () => openFile(path, "r"));
-    if (size !== undefined && !hasListedSize) return new LocalFile("read", path, drive, descriptor, size);
-    const attributes = await drive.run(path, "read", () => statFile(descriptor));
-    const file = new LocalFile("read", path, drive, descriptor, attributes.size);
+    const version = versionOf(await drive.run(path, "read", () => statFile(descriptor)));
+    const isListed = size !== undefined && !hasListedSize;
+    const file = new LocalFile("read", path, drive, descriptor, isListed ? size : version.size, version);
     if (size === undefined || file.size === size) return file;
     await file.close();
     throw sourceChanged("The local file has another size by now");
+  }
+
+  /** Fails if the source is not what it was when it was opened. */
+  async assertNotRewritten(): Promise<void> {
+    if (!this.#version) return;
+    assertNotRewritten(this.#version, versionOf(await this.#run("read", () => statFile(this.#descriptor))));
   }
 
   static async toWrite(path: string, { keepsContent = false, mode = 0o666 } = {}): Promise<LocalFile> {
@@ -63,7 +74,7 @@ export class LocalFile {
     const flags = O_WRONLY | O_CREAT | (keepsContent ? 0 : O_TRUNC);
     const drive = await driveOf(path);
     const descriptor = await drive.run(path, "write", () => openFile(path, flags, mode));
-    return new LocalFile("write", path, drive, descriptor, 0);
+    return new LocalFile("write", path, drive, descriptor);
   }
 
   /** Waits for the running operations and closes the file. Writes that have not begun fail. */

@@ -1,10 +1,11 @@
 /** The thread that reads and writes small local files for a session. */
-import { closeSync, fstatSync, openSync, readSync, renameSync, statSync, utimesSync, writeFileSync } from "node:fs";
+import { closeSync, fstatSync, openSync, readSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import { parentPort } from "node:worker_threads";
 import type { Failure } from "../../../../bridge/error-kinds.ts";
+import { placeNewFileSync, versionOf } from "../../../utils/local-changes.ts";
 import type { Bytes } from "../../protocol.ts";
 import { failureOf } from "../error-text.ts";
-import { sourceChanged } from "./source-changed.ts";
+import { assertNotRewritten, sourceChanged } from "./source-changed.ts";
 
 export type SmallFileTask =
   | { type: "read"; path: string; size: number; hasListedSize?: boolean }
@@ -33,12 +34,14 @@ function read({ path, size, hasListedSize }: SmallFileTask & { type: "read" }): 
   const bytes = new Uint8Array(size);
   const file = openSync(path, "r");
   try {
-    if (hasListedSize && fstatSync(file).size !== size) throw sourceChanged("The local file has another size by now");
+    const opened = fstatSync(file);
+    if (hasListedSize && opened.size !== size) throw sourceChanged("The local file has another size by now");
     for (let done = 0; done < size; ) {
       const count = readSync(file, bytes, done, size - done, done);
       if (count === 0) throw sourceChanged("The local file became shorter while it was read");
       done += count;
     }
+    assertNotRewritten(versionOf(opened), versionOf(fstatSync(file)));
   } finally {
     closeSync(file);
   }
@@ -53,5 +56,5 @@ function write({ path, bytes, mode = 0o666, mtime = 0, destinationPath }: SmallF
       utimesSync(path, new Date(), mtime);
     } catch {} // A later incremental transfer would move the file again, but nothing is lost.
   }
-  if (destinationPath !== undefined) renameSync(path, destinationPath);
+  if (destinationPath !== undefined) placeNewFileSync(path, destinationPath);
 }

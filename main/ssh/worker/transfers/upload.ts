@@ -68,7 +68,7 @@ export async function upload(
       }
       return undefined;
     });
-    const uploaded = await (finishing ?? finish());
+    const [uploaded] = await Promise.all([finishing ?? finish(), local?.assertNotRewritten()]);
     if ("destinationPath" in message && message.destinationPath) {
       await unlessAborted(context.place(path, message.destinationPath), context.stop.signal);
     }
