@@ -12,7 +12,13 @@ import {
   updaterChannels,
   windowChannels,
 } from "./catalogue/system.ts";
-import type { ConflictPolicy, ListStreamResult, RemoteFileEntry, TransferCallResult } from "./records/transfers.ts";
+import type {
+  ConflictPolicy,
+  ListStreamResult,
+  RemoteFileEntry,
+  SeenTarget,
+  TransferCallResult,
+} from "./records/transfers.ts";
 
 /** Every channel between the core and its windows: what it carries, what comes back, and which member uses it. */
 export const CATALOGUE = {
@@ -81,6 +87,7 @@ interface SpecialMembers {
     isDirectory?: boolean,
     packed?: boolean,
     conflictPolicy?: ConflictPolicy,
+    seenTarget?: SeenTarget,
   ) => Promise<TransferCallResult>;
   "system.localTraceStop": (traceId: string) => void;
   "system.getPathForFile": (file: File) => string;

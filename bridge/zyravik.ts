@@ -148,9 +148,9 @@ function replaceMembers(members: Members, port: PagePort, { listen }: Wire, long
     }
   };
   members["sftp.download"] = (...args: unknown[]) => {
-    const [sessionId, remotePath, localPath, transferId, isDirectory, packed, conflictPolicy] = args;
+    const [sessionId, remotePath, localPath, transferId, isDirectory, packed, ...rest] = args;
     // Left out in the middle, they would arrive as null, which the core refuses.
-    const sent = [sessionId, remotePath, localPath, transferId, Boolean(isDirectory), Boolean(packed), conflictPolicy];
+    const sent = [sessionId, remotePath, localPath, transferId, Boolean(isDirectory), Boolean(packed), ...rest];
     return download(...(sent as never[]));
   };
   members["system.localTraceStop"] = (...args) => {

@@ -20,7 +20,7 @@ import {
   type UpdateProgressRecord,
 } from "../records/services.ts";
 import type { SshSessionStatus } from "../records/sessions.ts";
-import { fileContent, type StreamPortInfo } from "../records/transfers.ts";
+import { fileContent, type LocalFileInfo, type StreamPortInfo } from "../records/transfers.ts";
 import {
   detachedWindowStateSchema,
   type ExternalSessionTab,
@@ -202,7 +202,8 @@ export const systemChannels = {
     { rate: { action: "geoip", perMinute: 120 } },
   ),
   SYSTEM_PATH_EXISTS: request("system:path-exists", "system.pathExists", [localPath], returns<boolean>()),
-  SYSTEM_IS_DIRECTORY: request("system:is-directory", "system.isDirectory", [localPath], returns<boolean>()),
+  /** Null for a path that does not exist. A link is not followed. */
+  SYSTEM_FILE_INFO: request("system:file-info", "system.fileInfo", [localPath], returns<LocalFileInfo | null>()),
   SYSTEM_READ_TEXT_FILE: request("system:read-text-file", "system.readTextFile", [localPath], returns<string>()),
   SYSTEM_GET_BG_PATH: request("system:get-bg-path", "system.getBgPath", [], returns<string>()),
   SYSTEM_ENCRYPT_PASSWORD: request(

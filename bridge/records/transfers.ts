@@ -105,6 +105,8 @@ export type PathConflictPolicy = z.infer<typeof pathConflictPolicySchema>;
 export const fileVersionSchema = z.strictObject({ size: z.number().min(0), mtime: z.number() });
 export type FileVersion = z.infer<typeof fileVersionSchema>;
 
+export type LocalFileInfo = FileVersion & { isDirectory: boolean };
+
 /** What lay at a target when the user decided: null for nothing. */
 export const seenTargetSchema = fileVersionSchema.nullable();
 export type SeenTarget = z.infer<typeof seenTargetSchema>;

@@ -12,8 +12,10 @@ import { openFile, showInFolder, trashItem } from "../../desktop/system.ts";
 import type { Desktop } from "../../desktop/types.ts";
 import { registerHandle, registerOn } from "../ipc/frame.ts";
 import { lstat, mkdir } from "../utils/drive-files.ts";
+import { versionOf } from "../utils/local-changes.ts";
 import { debugLog } from "../utils/logs.ts";
 import { replaceFile } from "../utils/replace-file.ts";
+import { unlessMissing } from "../utils/unless-missing.ts";
 import { OpenedFiles } from "./opened-files.ts";
 
 const JSON_FILES = [{ name: "JSON", extensions: ["json"] }];
@@ -53,6 +55,7 @@ export function registerSystemIpcHandlers(desktop: Desktop): void {
   const openedFiles = new OpenedFiles();
   registerHandle(IPC_CHANNELS.SYSTEM_GET_OPENED_FILES_DIR, () => openedFiles.prepareDirectory());
   registerHandle(IPC_CHANNELS.SYSTEM_OPEN_FILE, async (_event, file) => {
+    await openedFiles.noteCopy(file);
     try {
       await openFile(file);
     } catch (error) {
@@ -61,8 +64,14 @@ export function registerSystemIpcHandlers(desktop: Desktop): void {
   });
   registerHandle(IPC_CHANNELS.SYSTEM_WRITE_TEXT_FILE, (_event, file, content) => writeTextFile(file, content));
   registerHandle(IPC_CHANNELS.SYSTEM_READ_TEXT_FILE, (_event, file) => readTextFile(file));
-  registerHandle(IPC_CHANNELS.SYSTEM_PATH_EXISTS, (_event, file) => pathExists(file));
-  registerHandle(IPC_CHANNELS.SYSTEM_IS_DIRECTORY, async (_event, file) => (await lstat(file)).isDirectory());
+  registerHandle(
+    IPC_CHANNELS.SYSTEM_PATH_EXISTS,
+    async (_event, file) => (await unlessMissing(lstat(file))) !== undefined,
+  );
+  registerHandle(IPC_CHANNELS.SYSTEM_FILE_INFO, async (_event, file) => {
+    const found = await unlessMissing(lstat(file));
+    return found ? { ...versionOf(found), isDirectory: found.isDirectory() } : null;
+  });
   registerHandle(IPC_CHANNELS.SYSTEM_GET_BG_PATH, findBackgroundPictures);
 
   registerHandle(IPC_CHANNELS.SYSTEM_CLIPBOARD_READ, ({ window }) => desktop.readClipboard(window));
@@ -93,16 +102,6 @@ async function writeTextFile(file: string, content: string): Promise<void> {
   // file belonged to another user. It then belongs to this user.
   await fs.chmod(target, replaced.mode).catch(() => {});
   await fs.chown(target, replaced.uid, replaced.gid).catch(() => {});
-}
-
-async function pathExists(file: string): Promise<boolean> {
-  try {
-    await lstat(file);
-    return true;
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return false;
-    throw error;
-  }
 }
 
 /**

@@ -1,5 +1,6 @@
 import path from "node:path";
 import type { DiscardResumableResult, TransferItem } from "../../bridge/records/transfers.ts";
+import { sessionAccess } from "../ipc/access.ts";
 import { removeManagedStagingFile } from "../sftp/local-staging.ts";
 import { removeRemoteStagingFile } from "../sftp/remote-cleanup.ts";
 import { connectionIdFor } from "../sftp/repairs.ts";
@@ -15,7 +16,13 @@ const STALE_AFTER_MS = 30_000;
 /** After this time, a drive that does not answer removes the file in the background. */
 const LOCAL_REMOVAL_TIMEOUT_MS = 3000;
 
-type IsActive = (transferId: string) => boolean;
+interface Request {
+  sessionId: string;
+  /** The page that asks. */
+  pageId: number;
+  isActive(transferId: string): boolean;
+}
+
 type Staged = Omit<StoredTransfer, "status" | "lastUpdatedAt">;
 
 export function loadResumableTransfers(): void {
@@ -67,9 +74,16 @@ export function itemOfRecord(record: StoredTransfer): TransferItem {
   };
 }
 
+/** A transfer belongs to the session that began it. While that is open in a window, no other window may touch it. */
+export function isOpenElsewhere(record: Pick<StoredTransfer, "sessionId"> | undefined, pageId: number): boolean {
+  const owner = record && sessionAccess.ownerOf(record.sessionId);
+  return owner !== undefined && owner !== pageId;
+}
+
 /** Returns the downloads that this session could resume. */
-export function getResumableTransfers(sessionId: string, isActive: IsActive): TransferItem[] {
-  return claimableStaleDownloads(sessionId, isActive).map((record) => ({ ...itemOfRecord(record), sessionId }));
+export function getResumableTransfers(request: Request): TransferItem[] {
+  const { sessionId } = request;
+  return claimableStaleDownloads(request).map((record) => ({ ...itemOfRecord(record), sessionId }));
 }
 
 /**
@@ -77,14 +91,15 @@ export function getResumableTransfers(sessionId: string, isActive: IsActive): Tr
  * not listed them yet.
  */
 export async function discardResumableTransfers(
-  sessionId: string,
+  request: Request,
   transferIds: string[],
-  { allClaimable, isActive }: { allClaimable: boolean; isActive: IsActive },
+  allClaimable: boolean,
 ): Promise<DiscardResumableResult> {
-  const targets = new Set(transferIds);
+  const { sessionId, pageId, isActive } = request;
+  const targets = new Set(transferIds.filter((id) => !isOpenElsewhere(transferStore.get(id), pageId)));
   if (allClaimable) {
-    const own = idleDownloads(isActive).filter((record) => record.sessionId === sessionId);
-    for (const { id, status } of [...own, ...claimableStaleDownloads(sessionId, isActive)]) {
+    const own = idleDownloads(request).filter((record) => record.sessionId === sessionId);
+    for (const { id, status } of [...own, ...claimableStaleDownloads(request)]) {
       if (status === "interrupted") targets.add(id);
     }
   }
@@ -105,11 +120,14 @@ export async function discardResumableTransfers(
   return result;
 }
 
-const idleDownloads = (isActive: IsActive) =>
-  transferStore.records().filter(({ id, direction }) => direction === "download" && !isActive(id));
+const idleDownloads = ({ pageId, isActive }: Request) =>
+  transferStore
+    .records()
+    .filter((record) => record.direction === "download" && !isActive(record.id) && !isOpenElsewhere(record, pageId));
 
-function claimableStaleDownloads(sessionId: string, isActive: IsActive): StoredTransfer[] {
-  const stale = idleDownloads(isActive).filter(({ lastUpdatedAt }) => Date.now() - lastUpdatedAt > STALE_AFTER_MS);
+function claimableStaleDownloads(request: Request): StoredTransfer[] {
+  const { sessionId } = request;
+  const stale = idleDownloads(request).filter(({ lastUpdatedAt }) => Date.now() - lastUpdatedAt > STALE_AFTER_MS);
   return pickResumableTransfers(stale, sessionId, connectionIdFor(sessionId));
 }
 

@@ -1,5 +1,5 @@
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
-import { kindOf, textForUser } from "../../bridge/error-kinds.ts";
+import { coreFailure, kindOf, textForUser } from "../../bridge/error-kinds.ts";
 import type { TransferCallResult } from "../../bridge/records/transfers.ts";
 import { rootTransferId } from "../../bridge/transfer-ids.ts";
 import { type IpcEvent, registerHandle } from "../ipc/frame.ts";
@@ -9,7 +9,12 @@ import { sshManager } from "../ssh/manager.ts";
 import { onBeforeDisconnect } from "../ssh/scopes.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { stopAtQuit } from "../utils/stop-at-quit.ts";
-import { discardResumableTransfers, getResumableTransfers, loadResumableTransfers } from "./resumable-transfers.ts";
+import {
+  discardResumableTransfers,
+  getResumableTransfers,
+  isOpenElsewhere,
+  loadResumableTransfers,
+} from "./resumable-transfers.ts";
 import { claimTarget } from "./target-claims.ts";
 import {
   cancelTransfer,
@@ -31,6 +36,7 @@ import {
   routeOf,
   type TransferRoute,
 } from "./transfer-routing.ts";
+import { transferStore } from "./transfer-store.ts";
 
 export function registerTransferIpcHandlers(): void {
   loadResumableTransfers();
@@ -51,7 +57,10 @@ export function registerTransferIpcHandlers(): void {
   });
   registerHandle(IPC_CHANNELS.SFTP_RESUME, (event, sessionId, id, seenTarget) => {
     debugLog("sftp", `resume requested session=${sessionId} transfer=${id}`);
-    return answer(event, sessionId, id, (route) => resumeTransfer({ sessionId, id, seenTarget }, route));
+    return answer(event, sessionId, id, (route) => {
+      if (isOpenElsewhere(transferStore.get(id), event.pageId)) throw coreFailure("该传输属于另一个窗口中的会话");
+      return resumeTransfer({ sessionId, id, seenTarget }, route);
+    });
   });
   registerHandle(IPC_CHANNELS.SFTP_CLAIM_TARGET, ({ pageId }, sessionId, direction, target) =>
     claimTarget(pageId, { sessionId, direction, localPath: target, remotePath: target }),
@@ -60,9 +69,11 @@ export function registerTransferIpcHandlers(): void {
   registerHandle(IPC_CHANNELS.SFTP_CANCEL, cancel);
 
   registerHandle(IPC_CHANNELS.SFTP_ACTIVE_TRANSFERS, (_, sessionId) => getActiveTransferSnapshots(sessionId));
-  registerHandle(IPC_CHANNELS.SFTP_RESUME_QUERY, (_, sessionId) => getResumableTransfers(sessionId, isTransferActive));
-  registerHandle(IPC_CHANNELS.SFTP_DISCARD_RESUMABLE, (_, sessionId, ids, allClaimable = false) =>
-    discardResumableTransfers(sessionId, ids, { allClaimable, isActive: isTransferActive }),
+  registerHandle(IPC_CHANNELS.SFTP_RESUME_QUERY, ({ pageId }, sessionId) =>
+    getResumableTransfers({ sessionId, pageId, isActive: isTransferActive }),
+  );
+  registerHandle(IPC_CHANNELS.SFTP_DISCARD_RESUMABLE, ({ pageId }, sessionId, ids, allClaimable = false) =>
+    discardResumableTransfers({ sessionId, pageId, isActive: isTransferActive }, ids, allClaimable),
   );
 
   sshManager.on("lost", interruptSession);

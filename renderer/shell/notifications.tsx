@@ -27,16 +27,16 @@ export function Notifications() {
 const Notice = memo(function Notice({ notice }: { notice: NotificationItem }) {
   const t = useText();
   const removeNotification = useAppStore((state) => state.removeNotification);
-  const { id, type, message, cancel, duration = NOTIFICATION_DURATIONS[type] } = notice;
+  const { id, type, message, action, duration = NOTIFICATION_DURATIONS[type] } = notice;
   const Icon = ICONS[type];
   const isUrgent = type === "warning" || type === "error";
   return (
     <div className={`notice notice--${type}`} role={isUrgent ? "alert" : "status"} aria-atomic="true">
       <Icon className="notice__icon" aria-hidden="true" />
       <span className="notice__message">{message}</span>
-      {cancel && (
-        <Button size="compact" onClick={cancel}>
-          {t("notification.stop")}
+      {action && (
+        <Button size="compact" onClick={() => action.run(id)}>
+          {action.label}
         </Button>
       )}
       <Button

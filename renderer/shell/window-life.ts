@@ -11,6 +11,8 @@ import { followTabHandoffs } from "../tab-transfer/leaving-tab.ts";
 import { keepTabCopies } from "../tab-transfer/page-reload.ts";
 import { keepDialogCopies } from "../tab-transfer/reopened-dialogs.ts";
 import { claimSessions } from "../tab-transfer/reopened-tabs.ts";
+import { followCutOffTransfers } from "../transfers/cut-off.ts";
+import { continueRows } from "../transfers/list/actions.ts";
 import { followTransferProgress } from "../transfers/progress-feed.ts";
 import { followSessionTransfers } from "../transfers/session-transfers.ts";
 import { followUpdates } from "../updates/follow-updates.ts";
@@ -38,6 +40,7 @@ export function runWindow(confirm: Confirm): () => void {
     followActiveMonitor(),
     followTransferProgress(),
     followSessionTransfers(),
+    followCutOffTransfers(continueRows),
     followTabHandoffs(),
     keepTabCopies(),
     keepDialogCopies(),

@@ -11,8 +11,8 @@ export interface NotificationInput {
   duration?: number;
   /** While a listed notice carries this key, no other with the same key is added. */
   dedupeKey?: string;
-  /** Offers to stop the work that the notice tells of. */
-  cancel?: () => void;
+  /** A button that does something about what the notice tells of. */
+  action?: { label: string; run(noticeId: string): void };
 }
 
 export interface NotificationItem extends NotificationInput {

@@ -1,3 +1,4 @@
+import { t } from "../texts/index.ts";
 import { useAppStore } from "./app-store.ts";
 import { generateId } from "./generate-id.ts";
 import type { NotificationType } from "./notifications.ts";
@@ -19,7 +20,14 @@ export async function notifyWhile<Result>(
 ): Promise<Result> {
   const dedupeKey = generateId();
   const { addNotification } = useAppStore.getState();
-  const show = () => addNotification({ type: "info", message, duration: DAY_MS, dedupeKey, ...(cancel && { cancel }) });
+  const show = () =>
+    addNotification({
+      type: "info",
+      message,
+      duration: DAY_MS,
+      dedupeKey,
+      ...(cancel && { action: { label: t("notification.stop"), run: cancel } }),
+    });
   const timer = setTimeout(show, SHOWN_AFTER_MS);
   try {
     return await work;

@@ -14,6 +14,8 @@ export type TransferUpdate = Partial<TransferRecord> & { id: string };
 export const isRunningTransferStatus = (status: TransferStatus): boolean =>
   status === "queued" || status === "transferring" || status === "paused";
 
+export const isFailedStatus = (status: TransferStatus): boolean => status === "failed" || status === "cancelled";
+
 export const EMPTY_TRANSFER: Omit<TransferRecord, "id"> = {
   sessionId: "",
   localPath: "",

@@ -8,7 +8,13 @@ import { logFailure } from "./page-log.ts";
 import type { SftpState } from "./sftp-store.ts";
 import { sessionInFront } from "./tabs.ts";
 import { loadTransferHistory, schedulePersistTransferHistory } from "./transfer-history.ts";
-import { isRunningTransferStatus, mergeTransfer, type TransferRecord, type TransferUpdate } from "./transfer-record.ts";
+import {
+  isFailedStatus,
+  isRunningTransferStatus,
+  mergeTransfer,
+  type TransferRecord,
+  type TransferUpdate,
+} from "./transfer-record.ts";
 
 export interface TransferSlice {
   /** The transfers of the window's sessions and the saved history, oldest first. */
@@ -67,12 +73,14 @@ export const transferSlice: StateCreator<SftpState, [], [], TransferSlice> = (se
       const { sessions } = useConnectionStore.getState();
       const indexOfId = indexOfIds();
       let rows = [...get().transfers];
+      const arrived = new Set<string>();
       for (const item of items) {
         const index = indexOfId.get(item.id) ?? rows.length;
         indexOfId.set(item.id, index);
         const connectionId = sessions.get(item.sessionId ?? "")?.connectionId;
         const row = mergeTransfer(rows[index], connectionId ? { ...item, connectionId } : item);
         if (!isRunningTransferStatus(row.status)) endedSinceCleanup += 1;
+        if (row.status === "completed" && rows[index]?.status !== "completed") arrived.add(fileKeyOf(row));
         rows[index] = row;
       }
       indexed = { rows, indexOfId };
@@ -82,6 +90,8 @@ export const transferSlice: StateCreator<SftpState, [], [], TransferSlice> = (se
       }
       schedulePersistTransferHistory(rows);
       set({ transfers: rows });
+      // Another attempt would only replace what has arrived, and what the user has made of it since.
+      if (arrived.size > 0) remove((row) => isFailedStatus(row.status) && arrived.has(fileKeyOf(row)), false);
     },
     removeTransfer: (id) => remove((row) => row.id === id, false),
     clearCompletedTransfers: () => remove((row) => !isRunningTransferStatus(row.status), true),
@@ -94,6 +104,10 @@ export const transferSlice: StateCreator<SftpState, [], [], TransferSlice> = (se
     },
   };
 };
+
+/** The same for two attempts to bring one file to one place. */
+const fileKeyOf = ({ direction, connectionId, sessionId, localPath, remotePath }: TransferRecord): string =>
+  [direction, connectionId ?? sessionId, localPath, remotePath].join("\0");
 
 /** Many files that went well must not push out the few that did not. */
 function withoutOldest(rows: readonly TransferRecord[]): TransferRecord[] {

@@ -1,7 +1,8 @@
-import type { ConflictPolicy, RemoteFileEntry, TransferItem } from "../../bridge/records/transfers.ts";
+import type { ConflictPolicy, RemoteFileEntry, SeenTarget, TransferItem } from "../../bridge/records/transfers.ts";
 import { isProgram } from "../remote-fs/file-types.ts";
 import { basename } from "../remote-fs/paths.ts";
 import { remotePathExists } from "../remote-fs/remote-target.ts";
+import { useAppStore } from "../state/app-store.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { generateId } from "../state/generate-id.ts";
 import { notify } from "../state/notify.ts";
@@ -9,9 +10,13 @@ import { t } from "../texts/index.ts";
 import { getDownloadDirectory } from "./download-directory.ts";
 import { findDuplicateDownloadNames, isSafeLocalFileName, joinLocalPath, localFileKey } from "./local-paths.ts";
 import { type AnswersForAll, askConflictPolicy, confirmProgram } from "./questions.ts";
-import { addQueuedRow, countOutcomes, failRow, settleRow, type TransferOutcome, unfinishedRows } from "./rows.ts";
+import { addQueuedRow, countOutcomes, failRow, type TransferOutcome, unfinishedRows } from "./rows.ts";
+import { startTransfer } from "./run-transfer.ts";
 
-export interface Download {
+/** Long enough to note where the copy lies. */
+const OPENED_NOTICE_MS = 15_000;
+
+interface Download {
   remotePath: string;
   localPath: string;
   filename: string;
@@ -19,7 +24,8 @@ export interface Download {
   isDirectory: boolean;
   /** A directory that travels as one archive. */
   isPacked: boolean;
-  policy?: ConflictPolicy;
+  policy: ConflictPolicy;
+  seenTarget: SeenTarget | undefined;
 }
 
 /** Set until the transfers of a selection start, so that a double click asks its questions once. */
@@ -27,17 +33,18 @@ let isPreparing = false;
 
 export async function downloadPaths(sessionId: string, paths: readonly string[], isPacked = false): Promise<void> {
   if (paths.length === 0 || isPreparing || !mayDownload(sessionId, paths)) return;
+  const answersForAll: AnswersForAll | undefined = paths.length > 1 ? new Map() : undefined;
   let downloads: Download[];
   isPreparing = true;
   try {
-    downloads = await prepareDownloads(sessionId, paths, isPacked);
+    downloads = await prepareDownloads(sessionId, paths, isPacked, answersForAll);
   } catch (error) {
     notify("error", t("sftp.downloadFailed", { error: errorMessage(error) }));
     return;
   } finally {
     isPreparing = false;
   }
-  const outcomes = await Promise.all(downloads.map((download) => startDownload(sessionId, download)));
+  const outcomes = await Promise.all(downloads.map((download) => startDownload(sessionId, download, answersForAll)));
   notifyDownloaded(countOutcomes(outcomes, "completed"), countOutcomes(outcomes, "failed"));
 }
 
@@ -56,7 +63,12 @@ function mayDownload(sessionId: string, paths: readonly string[]): boolean {
   return !path && !names;
 }
 
-async function prepareDownloads(sessionId: string, paths: readonly string[], isPacked: boolean): Promise<Download[]> {
+async function prepareDownloads(
+  sessionId: string,
+  paths: readonly string[],
+  isPacked: boolean,
+  answersForAll: AnswersForAll | undefined,
+): Promise<Download[]> {
   const { system } = window.zyravik;
   const directory = await getDownloadDirectory();
   if (!directory) return [];
@@ -69,20 +81,25 @@ async function prepareDownloads(sessionId: string, paths: readonly string[], isP
   const busyTargets = new Set(
     unfinishedRows().flatMap((row) => (row.direction === "download" ? localFileKey(row.localPath) : [])),
   );
-  const isTakenElsewhere = async ({ localPath }: Download) =>
-    !(await window.zyravik.sftp.claimTarget(sessionId, "download", localPath)) || system.pathExists(localPath);
-  const taken = await Promise.all(candidates.map(isTakenElsewhere));
+  const targets = await Promise.all(
+    candidates.map(async ({ localPath }) => ({
+      isClaimed: await window.zyravik.sftp.claimTarget(sessionId, "download", localPath),
+      found: await system.fileInfo(localPath),
+    })),
+  );
 
-  const answersForAll: AnswersForAll | undefined = candidates.length > 1 ? new Map() : undefined;
   const downloads: Download[] = [];
   for (const [index, download] of candidates.entries()) {
     const { localPath: targetPath, isPacked } = download;
     const isDirectory = download.isDirectory && !isPacked;
     const conflict = { kind: "download", isDirectory, isPacked, targetPath } as const;
-    const isTaken = taken[index] || busyTargets.has(localFileKey(targetPath));
-    const policy = isTaken ? await askConflictPolicy(conflict, answersForAll) : "overwrite";
+    const { isClaimed = false, found = null } = targets[index] ?? {};
+    const isBusy = !isClaimed || busyTargets.has(localFileKey(targetPath));
+    const policy = isBusy || found ? await askConflictPolicy(conflict, answersForAll) : "overwrite";
     if (!policy) continue;
-    downloads.push({ ...download, policy });
+    // Of a target that another transfer writes to, nobody knows yet what it will be.
+    const seenTarget = isBusy ? undefined : found && { size: found.size, mtime: found.mtime };
+    downloads.push({ ...download, policy, seenTarget });
   }
   if (downloads.length > 0) notify("info", `${t("sftp.downloadingTo")} ${directory}`);
   return downloads;
@@ -107,10 +124,14 @@ async function describeDownload(sessionId: string, remotePath: string, directory
     size: isDirectory ? 0 : info.entry.size,
     isDirectory,
     isPacked: isDirectory && isPacked,
-  } satisfies Download;
+  };
 }
 
-export function startDownload(sessionId: string, download: Download): Promise<TransferOutcome> {
+function startDownload(
+  sessionId: string,
+  download: Download,
+  answersForAll: AnswersForAll | undefined,
+): Promise<TransferOutcome> {
   const { isDirectory, isPacked, policy, ...place } = download;
   const row = addQueuedRow({
     ...place,
@@ -120,14 +141,8 @@ export function startDownload(sessionId: string, download: Download): Promise<Tr
     packed: isPacked,
     canResume: !isDirectory,
   });
-  return request(row, policy);
+  return startTransfer(row, policy, answersForAll);
 }
-
-const request = ({ sessionId, remotePath, localPath, id, entryType, packed }: TransferItem, policy?: ConflictPolicy) =>
-  settleRow(
-    id,
-    window.zyravik.sftp.download(sessionId, remotePath, localPath, id, entryType === "directory", !!packed, policy),
-  );
 
 /**
  * Fetches a file into a temporary folder, and opens it with the system's program for its type. The user is asked first
@@ -145,10 +160,14 @@ export async function downloadAndOpen(sessionId: string, entry: RemoteFileEntry)
   let row: TransferItem | undefined;
   try {
     const localPath = joinLocalPath(await system.getOpenedFilesDir(), `${generateId()}-${name}`);
-    row = addQueuedRow({ sessionId, remotePath: path, localPath, filename: name, size, direction: "download" });
-    const outcome = await request(row);
+    const source = { sessionId, remotePath: path, filename: name, size };
+    row = addQueuedRow({ ...source, localPath, direction: "download", seenTarget: null });
+    const outcome = await startTransfer(row);
     if (outcome.status === "failed") throw outcome.error;
-    if (outcome.status === "completed") await system.openFile(localPath);
+    if (outcome.status !== "completed") return;
+    await system.openFile(localPath);
+    const message = t("sftp.openedCopy", { path: localPath });
+    useAppStore.getState().addNotification({ type: "info", message, duration: OPENED_NOTICE_MS });
   } catch (error) {
     if (row) failRow(row.id, error);
     notify("error", `${t("sftp.openFailed")}: ${errorMessage(error)}`);

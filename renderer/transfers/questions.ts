@@ -1,5 +1,5 @@
 import { create } from "zustand";
-import type { ConflictPolicy } from "../../bridge/records/transfers.ts";
+import type { ConflictPolicy, FileVersion } from "../../bridge/records/transfers.ts";
 import { t } from "../texts/index.ts";
 
 export type UploadConflictAction = ConflictPolicy | "cancel";
@@ -10,9 +10,11 @@ export interface Conflict {
   targetPath: string;
   /** A packed download replaces the whole folder, with whatever only that holds. */
   isPacked?: boolean;
+  /** Given when something else lies at the target than what the user has seen there. */
+  changed?: { target: FileVersion; source: FileVersion | undefined };
 }
 
-type ItemKind = "file" | "directory" | "package";
+type ItemKind = "file" | "directory" | "package" | "changed";
 
 /** What the user has chosen for all further conflicts of one drop or selection. */
 export type AnswersForAll = Map<ItemKind, UploadConflictAction>;
@@ -58,17 +60,23 @@ export const confirmProgram = (name: string): Promise<boolean> =>
     confirmText: t("sftp.runProgramConfirm"),
   });
 
-/**
- * Asks how to treat a target that exists; undefined when the item is to be left out. With `answersForAll`, which the
- * other items share, the user is offered to answer for them too.
- */
+/** Asks how to treat a target that exists; undefined when the item is to be left out. */
 export async function askConflictPolicy(
   conflict: Conflict,
   answersForAll?: AnswersForAll,
 ): Promise<ConflictPolicy | undefined> {
-  const { isPacked, isDirectory } = conflict;
+  const action = await askConflict(conflict, answersForAll);
+  return action === "cancel" || action === "skip" ? undefined : action;
+}
+
+/**
+ * "cancel" when the question was closed without an answer. With `answersForAll`, which the other items share, the user
+ * is offered to answer for them too.
+ */
+export async function askConflict(conflict: Conflict, answersForAll?: AnswersForAll): Promise<UploadConflictAction> {
+  const { isPacked, isDirectory, changed } = conflict;
   // Each kind is asked about by itself, because an overwritten package loses more than an overwritten file.
-  const kind = isPacked ? "package" : isDirectory ? "directory" : "file";
+  const kind = isPacked ? "package" : isDirectory ? "directory" : changed ? "changed" : "file";
   let action = answersForAll?.get(kind);
   if (!action) {
     const mayApplyToAll = answersForAll !== undefined;
@@ -76,8 +84,7 @@ export async function askConflictPolicy(
     ({ action } = answer);
     if (answer.appliesToAll) answersForAll?.set(kind, action);
   }
-  if (action === "cancel" || action === "skip") return undefined;
-  return action !== "mirror" || (await confirmMirror(conflict)) ? action : undefined;
+  return action !== "mirror" || (await confirmMirror(conflict)) ? action : "cancel";
 }
 
 const confirmMirror = ({ kind, targetPath: path }: Conflict) =>

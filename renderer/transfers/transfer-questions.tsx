@@ -1,7 +1,9 @@
 import { useId, useState } from "react";
+import type { FileVersion } from "../../bridge/records/transfers.ts";
 import { Button } from "../kit/button.tsx";
 import { Checkbox } from "../kit/checkbox.tsx";
 import { DialogShell } from "../kit/dialog/dialog-shell.tsx";
+import { formatDateTime, formatSize } from "../kit/format.ts";
 import { ConfirmDialog } from "../kit/question/use-confirm.tsx";
 import { useText } from "../texts/index.ts";
 import { type TransferQuestion, type UploadConflictAction, useTransferQuestions } from "./questions.ts";
@@ -36,7 +38,7 @@ export function TransferQuestions() {
 
 function ConflictDialog({ question }: { question: Extract<TransferQuestion, { conflict: unknown }> }) {
   const { conflict, mayApplyToAll, answer } = question;
-  const { kind, isDirectory, isPacked, targetPath } = conflict;
+  const { kind, isDirectory, isPacked, targetPath, changed } = conflict;
   const t = useText();
   const [appliesToAll, setAppliesToAll] = useState(false);
   const choose = (action: UploadConflictAction) => answer({ action, appliesToAll });
@@ -49,8 +51,14 @@ function ConflictDialog({ question }: { question: Extract<TransferQuestion, { co
       className="transfer-conflict"
       onClose={() => choose("cancel")}
     >
-      <p>{t(MESSAGES[kind][isDirectory ? "directory" : "file"])}</p>
+      <p>{t(changed ? "sftp.targetChangedMessage" : MESSAGES[kind][isDirectory ? "directory" : "file"])}</p>
       <p className="transfer-conflict__path">{targetPath}</p>
+      {changed && (
+        <dl className="transfer-conflict__versions">
+          <Version name={t("sftp.targetNow")} version={changed.target} />
+          {changed.source && <Version name={t("sftp.targetReplacement")} version={changed.source} />}
+        </dl>
+      )}
       {mayApplyToAll && (
         <Checkbox
           checked={appliesToAll}
@@ -78,5 +86,15 @@ function ConflictDialog({ question }: { question: Extract<TransferQuestion, { co
         </div>
       ))}
     </DialogShell>
+  );
+}
+
+function Version({ name, version }: { name: string; version: FileVersion }) {
+  return (
+    <>
+      <dt>{name}</dt>
+      <dd>{formatSize(version.size)}</dd>
+      <dd>{formatDateTime(version.mtime * 1000)}</dd>
+    </>
   );
 }

@@ -6,12 +6,15 @@ import { waitUntil } from "../../tests/support/wait.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { saveBeforeLeaving } from "../state/before-leaving.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
+import type { NotificationInput } from "../state/notifications.ts";
+import { emitLinkUp } from "../state/session-lifecycle.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { loadTransferHistory, TRANSFER_HISTORY_STORAGE_KEY } from "../state/transfer-history.ts";
 import { EMPTY_TRANSFER } from "../state/transfer-record.ts";
 import { switchLanguage } from "../texts/index.ts";
+import { followCutOffTransfers } from "./cut-off.ts";
 import { downloadPaths } from "./download.ts";
-import { retryAllFailed, runTransferAction } from "./list/actions.ts";
+import { continueRows, retryAllFailed, runTransferAction } from "./list/actions.ts";
 import { chooseFilter, followRowsInPopover, takeOverTransfers, usePopoverStore } from "./list/popover-store.ts";
 import { isSafeLocalFileName } from "./local-paths.ts";
 import { followTransferProgress } from "./progress-feed.ts";
@@ -40,7 +43,7 @@ for (const id of ["web", "db"]) {
   addTab({ id, kind: "session", sessionId: id, title: id, icon: "ssh" });
 }
 core.handlers["system:ensure-dir"] = () => {};
-core.handlers["system:path-exists"] = () => false;
+core.handlers["system:file-info"] = () => null;
 core.handlers["sftp:path-info"] = () => ({ kind: "file", entry: { size: 5 } });
 core.handlers["sftp:discard-resumable"] = () => ({});
 
@@ -105,7 +108,10 @@ test("a save keeps what another window has stored, and what was cleared stays aw
 });
 
 test("old rows go once there are many, and the history is stored also while files move", async () => {
-  batchUpdateTransfers([item("failed", { status: "failed" }), item("paused", { status: "paused" })]);
+  batchUpdateTransfers([
+    item("failed", { status: "failed", localPath: "/in/a" }),
+    item("paused", { status: "paused" }),
+  ]);
   for (let folder = 0; folder < 3; folder++) {
     batchUpdateTransfers(
       Array.from({ length: 10_001 }, (_, index) => item(`${folder}:${index}`, { status: "completed" })),
@@ -170,7 +176,7 @@ test("one answer can settle all conflicts of a selection, but folders are asked 
     targets.push(question.conflict.targetPath);
     question.answer({ action: question.conflict.isDirectory ? "skip" : "overwrite", appliesToAll: true });
   });
-  core.handlers["system:path-exists"] = () => true;
+  core.handlers["system:file-info"] = () => ({ size: 5, mtime: 1, isDirectory: false });
   core.handlers["sftp:path-info"] = (_sessionId: string, path: string) =>
     path.endsWith("/") ? { kind: "directory", entry: {} } : { kind: "file", entry: { size: 5 } };
   core.handlers["sftp:download"] = () => ({ ok: true });
@@ -212,4 +218,99 @@ test("a server's name becomes a local one only when it is a plain name there", (
     assert.deepEqual([isSafeLocalFileName(name, "linux"), isSafeLocalFileName(name, "win32")], [true, false], name);
   }
   assert.ok(isSafeLocalFileName("console $(报告).txt", "win32"));
+});
+
+test("when something else lies at a target than before, the user decides again", async () => {
+  const edited = { size: 9000, mtime: 1_700_000_000.5, isDirectory: false };
+  core.handlers["system:file-info"] = () => null;
+  core.handlers["sftp:path-info"] = () => ({ kind: "file", entry: { size: 5, modifiedAt: 1_600_000_000_000 } });
+  core.handlers["sftp:download"] = () => {
+    core.handlers["system:file-info"] = () => edited;
+    return { ok: false, targetChanged: true };
+  };
+  const asked: unknown[] = [];
+  const answers = ["cancel", "overwrite", "skip"] as const;
+  const stop = useTransferQuestions.subscribe(({ questions: [question] }) => {
+    if (!question || !("conflict" in question)) return;
+    asked.push(question.conflict.changed);
+    question.answer({ action: answers[asked.length - 1] ?? "cancel" });
+  });
+  await downloadPaths("web", ["/srv/report"]);
+  assert.equal(core.callsOf("sftp:download").at(-1)?.at(-1), null, "the page has seen that nothing was there");
+  const [target, source] = [
+    { size: 9000, mtime: 1_700_000_000.5 },
+    { size: 5, mtime: 1_600_000_000 },
+  ];
+  assert.partialDeepStrictEqual(asked, [{ target, source }]);
+
+  // A question that was closed leaves the row as it is.
+  batchUpdateTransfers([{ id: rows()[0]?.id ?? "", status: "failed", canResume: true }]);
+  const resumed: unknown[] = [];
+  core.handlers["sftp:resume"] = (_sessionId: string, _id: string, seen: unknown) => {
+    resumed.push(seen);
+    return seen ? { ok: true } : { ok: false, targetChanged: true };
+  };
+  await retryAllFailed();
+  assert.deepEqual(resumed, [undefined, target]);
+
+  batchUpdateTransfers([item("other", { status: "failed", canResume: true, localPath: "/in/b", remotePath: "/b" })]);
+  await retryAllFailed();
+  stop();
+  assert.deepEqual(
+    rows().map(({ status }) => status),
+    ["completed"],
+  );
+});
+
+test("a failed row goes when its file arrives, by a retry or by another way", async () => {
+  const failed = (id: string, changes: Partial<TransferItem> = {}) =>
+    item(id, { status: "failed", localPath: "/in/a", remotePath: "/a", ...changes });
+  core.handlers["sftp:download"] = () => Promise.reject(new Error("EIO"));
+  batchUpdateTransfers([failed("a"), failed("a again"), failed("b", { localPath: "/in/b" })]);
+  for (let round = 0; round < 3; round++) await retryAllFailed();
+  assert.equal(rows().length, 3);
+  batchUpdateTransfers([failed("dropped once more", { status: "completed" })]);
+  assert.deepEqual(
+    rows().map(({ localPath, status }) => `${localPath} ${status}`),
+    ["/in/b failed", "/in/a completed"],
+  );
+});
+
+test("a failed upload is tried again as long as its file is there", async () => {
+  const upload = item("up", { status: "failed", direction: "upload", localPath: "/out/a", remotePath: "/a" });
+  batchUpdateTransfers([upload]);
+  core.handlers["system:file-info"] = () => null;
+  await runTransferAction(upload, "retry", "transferPanel.retryTransfer");
+  assert.match(notices.at(-1) ?? "", /no such file on this computer any more: \/out\/a/);
+  core.handlers["system:file-info"] = () => ({ size: 5, mtime: 1, isDirectory: false });
+  core.handlers["sftp:upload"] = () => ({ ok: true });
+  await runTransferAction(upload, "retry", "transferPanel.retryTransfer");
+  assert.deepEqual(core.callsOf("sftp:upload")[0]?.slice(0, 3), ["web", "/out/a", "/a"]);
+  assert.deepEqual(
+    rows().map(({ status }) => status),
+    ["completed"],
+  );
+});
+
+test("what a lost link has cut off is offered again once the session is back", async (t) => {
+  t.after(followCutOffTransfers(continueRows));
+  const offers: NotificationInput[] = [];
+  const { addNotification } = useAppStore.getState();
+  useAppStore.setState({ addNotification: (notice) => void offers.push(notice) });
+  t.after(() => useAppStore.setState({ addNotification }));
+  core.handlers["system:file-info"] = () => null;
+  core.handlers["sftp:download"] = () => {
+    useConnectionStore.getState().updateSession("web", { status: "connecting" });
+    return { ok: false, disconnected: true };
+  };
+  await downloadPaths("web", ["/srv/dump"]);
+  batchUpdateTransfers([{ id: rows()[0]?.id ?? "", status: "failed", canResume: true }]);
+  useConnectionStore.getState().updateSession("web", { status: "connected" });
+  emitLinkUp("web");
+  await waitUntil(() => offers.some(({ action }) => action));
+  const offer = offers.find(({ action }) => action);
+  assert.equal(offer?.message, "1 transfer stopped when the connection was lost");
+  core.handlers["sftp:resume"] = () => ({ ok: true });
+  offer?.action?.run("");
+  await waitUntil(() => core.callsOf("sftp:resume").length === 1);
 });

@@ -1,4 +1,4 @@
-import type { ConflictPolicy, RemotePathInfo, TransferItem } from "../../bridge/records/transfers.ts";
+import type { ConflictPolicy, RemotePathInfo, SeenTarget, TransferItem } from "../../bridge/records/transfers.ts";
 import { getCurrentPath, isConnected } from "../remote-fs/active-session.ts";
 import { hasListing } from "../remote-fs/listings.ts";
 import { loadDirForSession } from "../remote-fs/load-directory.ts";
@@ -10,15 +10,8 @@ import { useSftpStore } from "../state/sftp-store.ts";
 import { t } from "../texts/index.ts";
 import { localBasename } from "./local-paths.ts";
 import { type AnswersForAll, askConflictPolicy, type Conflict } from "./questions.ts";
-import {
-  addQueuedRow,
-  addQueuedRows,
-  countOutcomes,
-  isOfSameConnection,
-  type NewRow,
-  settleRow,
-  unfinishedRows,
-} from "./rows.ts";
+import { addQueuedRow, addQueuedRows, countOutcomes, isOfSameConnection, type NewRow, unfinishedRows } from "./rows.ts";
+import { startTransfer, versionOfRemote } from "./run-transfer.ts";
 
 const CONFLICT_CHECK_TIMEOUT_MS = 5000;
 const PATHS_TIMEOUT_MS = 10_000;
@@ -61,6 +54,7 @@ export async function uploadLocalFiles(sessionId: string, files: readonly File[]
 
   const answersForAll: AnswersForAll | undefined = rows.length > 1 ? new Map() : undefined;
   const uploads: { row: TransferItem; policy: ConflictPolicy }[] = [];
+  const { updateTransfer, removeTransfer } = useSftpStore.getState();
   for (let start = 0; start < rows.length; start += CHECKS_AT_ONCE) {
     const group = rows.slice(start, start + CHECKS_AT_ONCE);
     const checks = await Promise.all(group.map(async (row) => ({ row, ...(await checkItem(row, busyPaths)) })));
@@ -70,16 +64,20 @@ export async function uploadLocalFiles(sessionId: string, files: readonly File[]
       const policy = await resolveUploadConflict(conflict, target, busyPaths, answersForAll).catch((error) =>
         notify("error", t("sftp.checkRemoteTargetFailed", { name, error: errorMessage(error) })),
       );
+      const seenTarget = seenAt(target, busyPaths.has(remotePath));
       busyPaths.add(remotePath);
-      if (policy) uploads.push({ row, policy });
-      else useSftpStore.getState().removeTransfer(id);
+      if (!policy) removeTransfer(id);
+      else {
+        updateTransfer(id, { seenTarget });
+        uploads.push({ row: { ...row, seenTarget }, policy });
+      }
     }
   }
 
   // The user can cancel a row while the later ones are checked, when the core does not know it yet.
   const queuedIds = new Set(unfinishedRows().map(({ id }) => id));
   const started = uploads.filter(({ row }) => queuedIds.has(row.id));
-  const outcomes = await Promise.all(started.map(({ row, policy }) => upload(row, policy)));
+  const outcomes = await Promise.all(started.map(({ row, policy }) => startTransfer(row, policy, answersForAll)));
   await showUploaded(
     sessionId,
     started.map(({ row }) => row.remotePath),
@@ -115,13 +113,15 @@ export async function pickAndUploadFolder(sessionId: string, directory: string):
     notify("error", t("sftp.checkRemoteTargetError", { error: errorMessage(error) })),
   );
   if (!policy) return;
-  const row = addQueuedRow({ sessionId, localPath, remotePath, filename, size: 0, direction: "upload" });
-  await upload(row, policy);
+  const seenTarget = seenAt(target, busyPaths.has(remotePath));
+  const row = addQueuedRow({ sessionId, localPath, remotePath, filename, size: 0, direction: "upload", seenTarget });
+  await startTransfer(row, policy);
   await showUploaded(sessionId, [remotePath]);
 }
 
-const upload = ({ sessionId, localPath, remotePath, id }: TransferItem, policy: ConflictPolicy) =>
-  settleRow(id, window.zyravik.sftp.upload(sessionId, localPath, remotePath, id, policy));
+/** What the user has decided about. Of a target that another transfer writes to, nobody knows yet what it will be. */
+const seenAt = (target: RemotePathInfo, isBusy: boolean): SeenTarget | undefined =>
+  isBusy ? undefined : versionOfRemote(target);
 
 /** The panel trusts its cached listings, so those that the uploads have changed are loaded again. */
 export async function showUploaded(sessionId: string, remotePaths: readonly string[]): Promise<void> {
@@ -161,8 +161,8 @@ async function resolveUploadConflict(
 async function checkItem({ sessionId, localPath, remotePath }: TransferItem, busyPaths: Set<string>) {
   const target = await checkTarget(sessionId, remotePath, busyPaths);
   if (target.kind === "missing" && !busyPaths.has(remotePath)) return { target, isDirectory: false };
-  return window.zyravik.system.isDirectory(localPath).then(
-    (isDirectory) => ({ target, isDirectory }),
+  return window.zyravik.system.fileInfo(localPath).then(
+    (info) => ({ target, isDirectory: info?.isDirectory ?? false }),
     (error) => ({ target: { kind: "inaccessible", error: errorMessage(error) } as const, isDirectory: false }),
   );
 }

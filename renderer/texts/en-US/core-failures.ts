@@ -174,6 +174,7 @@ export const CORE_FAILURES: Record<string, string> = {
   该传输不支持暂停: "This transfer cannot be paused",
   "该续传记录属于另一台服务器，无法在此连接继续": "The transfer belongs to another server and cannot be resumed here",
   远程文件在下载期间被替换: "The file was replaced on the server while it was downloaded",
+  该传输属于另一个窗口中的会话: "This transfer belongs to a session in another window",
   源文件在传输期间被改写: "The file was rewritten while it was transferred",
   "位于另一个磁盘上，未删除": "It lies on another disk and was not deleted",
   "远程文件修改时间已变更，无法续传": "The remote file has been modified; the transfer cannot be resumed",

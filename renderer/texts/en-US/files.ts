@@ -44,6 +44,7 @@ export const files = {
     downloadingTo: "Downloading to",
     openingFile: "Opening {{name}}…",
     openFailed: "Open failed",
+    openedCopy: "Opened a copy. What you save in it stays on this computer: {{path}}",
     runProgramTitle: "Open a program?",
     runProgramMessage:
       "“{{name}}” is a program, a script or a shortcut. Opening it may run it on this computer, with all your rights.",
@@ -211,6 +212,9 @@ export const files = {
       "Type conflict: {{path}} on the server is a file while you are uploading a folder. Cancelled (rename or delete the remote file first)",
     typeConflictFileOverDir:
       "Type conflict: {{path}} on the server is a folder while you are uploading a file. Cancelled (rename or delete the remote folder first)",
+    targetChangedMessage: "Something else is there now than when the transfer was started. Choose how to proceed:",
+    targetNow: "Existing",
+    targetReplacement: "New",
     fileExists: "File already exists",
     dirConflict: "Directory Conflict",
     dirConflictMessage: "Target directory already exists. Choose how to proceed:",
@@ -301,7 +305,6 @@ export const files = {
     pause: "Pause",
     resume: "Resume",
     openFolder: "Open folder",
-    retryDownload: "Retry download",
     cancelNamed: "Cancel {{filename}}",
     pauseNamed: "Pause {{filename}}",
     resumeNamed: "Resume {{filename}}",
@@ -347,7 +350,8 @@ export const files = {
       "Could not clear the transfer records: {{failed}} of {{batches}} batch(es) were not discarded ({{count}} records in all) and will be claimed again in 30 seconds: {{reasons}}",
     disconnected: "The connection was lost",
     resumeExpired: "Nothing is left to resume from; transfer the file again",
-    uploadRetryUnsupported: "This upload cannot be retried",
+    sourceMissing: "There is no such file on this computer any more: {{path}}",
+    cutOff: "{{count}} transfer(s) stopped when the connection was lost",
   },
   chmod: {
     title: "Change Permissions",

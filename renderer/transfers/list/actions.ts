@@ -6,13 +6,13 @@ import { errorMessage } from "../../state/error-message.ts";
 import { notify } from "../../state/notify.ts";
 import { type BatchResult, runBatchAction } from "../../state/run-batch-action.ts";
 import { useSftpStore } from "../../state/sftp-store.ts";
-import type { TransferRecord } from "../../state/transfer-record.ts";
+import { isFailedStatus, type TransferRecord } from "../../state/transfer-record.ts";
 import { t } from "../../texts/index.ts";
 import type { PlainTextKey } from "../../texts/keys.ts";
-import { startDownload } from "../download.ts";
 import { flushTransferProgress } from "../progress-feed.ts";
-import { confirmDanger } from "../questions.ts";
-import { isOfSameConnection, nameOf, unfinishedRows } from "../rows.ts";
+import { type AnswersForAll, confirmDanger } from "../questions.ts";
+import { addQueuedRow, isOfSameConnection, nameOf, unfinishedRows } from "../rows.ts";
+import { continueTransfer, startTransfer } from "../run-transfer.ts";
 import { showUploaded } from "../upload.ts";
 import { rowsByFilter } from "./filters.ts";
 import { usePopoverStore } from "./popover-store.ts";
@@ -72,9 +72,9 @@ function markQueuedCancelled(rows: readonly TransferRecord[]): void {
 }
 
 /** Returns whether the transfer has completed. */
-async function resumeTransfer(row: TransferRecord): Promise<boolean> {
+async function resumeTransfer(row: TransferRecord, answersForAll?: AnswersForAll): Promise<boolean> {
   const sessionId = sessionFor(row, "transferPanel.resumeNeedsConnection");
-  const result = await window.zyravik.sftp.resume(sessionId, row.id);
+  const result = await continueTransfer({ ...row, sessionId }, answersForAll);
   if (result.ok && row.direction === "upload") await showUploaded(sessionId, [row.remotePath]);
   if (!result.ok && result.expired) markExpired(row);
   return result.ok;
@@ -88,15 +88,24 @@ function markExpired({ id }: TransferRecord): void {
   updateTransfer(id, { status: "failed", canResume: false, error: t("transferPanel.resumeExpired") });
 }
 
-/** Downloads again, in a new row. Returns whether the download has completed. */
-async function retryTransfer(row: TransferRecord): Promise<boolean> {
-  if (row.direction === "upload") throw new Error(t("transferPanel.uploadRetryUnsupported"));
-  const { remotePath, localPath, size } = row;
-  const isDirectory = row.entryType === "directory";
-  const filename = nameOf(row);
-  const download = { remotePath, localPath, filename, size, isDirectory, isPacked: isDirectory && row.packed === true };
-  const outcome = await startDownload(sessionFor(row, "transferPanel.retryNeedsConnection"), download);
+/** Transfers again from the beginning, in a row that takes the place of this one. Returns whether that has completed. */
+async function retryTransfer(row: TransferRecord, answersForAll?: AnswersForAll): Promise<boolean> {
+  const { id, direction, remotePath, localPath, size, packed, entryType } = row;
+  const sessionId = sessionFor(row, "transferPanel.retryNeedsConnection");
+  if (direction === "upload" && !(await window.zyravik.system.fileInfo(localPath)))
+    throw new Error(t("transferPanel.sourceMissing", { path: localPath }));
+  const isDirectory = entryType === "directory";
+  // A folder that is there holds what has arrived before, and what others have put there since.
+  const seenTarget = (isDirectory ? null : row.seenTarget) ?? null;
+  const next = addQueuedRow({
+    ...{ sessionId, direction, remotePath, localPath, size, packed, entryType, seenTarget },
+    filename: nameOf(row),
+    canResume: !isDirectory,
+  });
+  useSftpStore.getState().removeTransfer(id);
+  const outcome = await startTransfer(next, undefined, answersForAll);
   if (outcome.status === "failed") throw outcome.error;
+  if (outcome.status === "completed" && direction === "upload") await showUploaded(sessionId, [remotePath]);
   return outcome.status === "completed";
 }
 
@@ -106,6 +115,11 @@ function sessionFor(row: TransferRecord, refusal: PlainTextKey): string {
   const sessionId = candidates.find((id) => id !== undefined && isConnected(id) && isOfSameConnection(row, id));
   if (sessionId) return sessionId;
   throw errorOfKind("session-unavailable", t(refusal));
+}
+
+export function continueRows(rows: readonly TransferRecord[]): void {
+  for (const row of rows)
+    void runTransferAction(row, row.canResume ? "resume" : "retry", "transferPanel.continueTransfer");
 }
 
 const shownRows = () => rowsByFilter(useSftpStore.getState().transfers);
@@ -127,12 +141,14 @@ export async function cancelAllActive(): Promise<void> {
 }
 
 export async function retryAllFailed(): Promise<void> {
-  // Asked when each row's turn comes: clearing the history is the one way to end a retry of thousands of files.
+  // Asked when each row's turn comes: clearing the history is the one way to end a retry of thousands of files, and some
+  // may have arrived by another way.
   const rows = shownRows()
     .failed.values()
-    .filter(({ id }) => useSftpStore.getState().findTransfer(id));
+    .filter(({ id }) => isFailedStatus(useSftpStore.getState().findTransfer(id)?.status ?? "completed"));
+  const answersForAll: AnswersForAll = new Map();
   const result = await runBatch("retry", rows, async (row) => {
-    const hasCompleted = await (row.canResume ? resumeTransfer(row) : retryTransfer(row));
+    const hasCompleted = await (row.canResume ? resumeTransfer : retryTransfer)(row, answersForAll);
     if (!hasCompleted) throw new Error("The transfer has stopped"); // only counted; its row says why
   });
   const unconnected = result.failed.filter(({ error }) => kindOf(error) === "session-unavailable");

@@ -1,5 +1,5 @@
 import { rootTransferId } from "../../../bridge/transfer-ids.ts";
-import { isRunningTransferStatus, type TransferRecord } from "../../state/transfer-record.ts";
+import { isFailedStatus, isRunningTransferStatus, type TransferRecord } from "../../state/transfer-record.ts";
 
 export const FILTERS = [
   { filter: "active", label: "transferPanel.filterActive" },
@@ -10,9 +10,6 @@ export const FILTERS = [
 
 export type TransferFilter = (typeof FILTERS)[number]["filter"];
 export type RowsByFilter = Record<TransferFilter, TransferRecord[]>;
-
-export const isFailedStatus = (status: TransferRecord["status"]): boolean =>
-  status === "failed" || status === "cancelled";
 
 /** The files of a folder come together. Those that move are on top, and the next ones follow in their turn. */
 function inFolderOrder(newestFirst: readonly TransferRecord[]): TransferRecord[] {

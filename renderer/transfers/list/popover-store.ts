@@ -2,8 +2,8 @@ import { create } from "zustand";
 import { rootTransferId } from "../../../bridge/transfer-ids.ts";
 import { onSessionReleased } from "../../state/session-lifecycle.ts";
 import { useSftpStore } from "../../state/sftp-store.ts";
-import { isRunningTransferStatus, type TransferRecord } from "../../state/transfer-record.ts";
-import { isFailedStatus, type TransferFilter } from "./filters.ts";
+import { isFailedStatus, isRunningTransferStatus, type TransferRecord } from "../../state/transfer-record.ts";
+import type { TransferFilter } from "./filters.ts";
 
 interface PopoverState {
   isOpen: boolean;

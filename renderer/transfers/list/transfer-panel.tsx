@@ -39,7 +39,8 @@ export function TransferPanel() {
     if (!isOpen) return;
     const closeOnPressOutside = ({ target }: globalThis.MouseEvent) => {
       // A question of the list itself, such as that of "Cancel all", leaves it open.
-      if (!(target instanceof Element) || target.closest(".transfer-panel, .dialog-overlay")) return;
+      // The notices lie beside the open list. If it closed, they would move away under the pointer.
+      if (!(target instanceof Element) || target.closest(".transfer-panel, .dialog-overlay, .notifications")) return;
       close();
     };
     document.addEventListener("mousedown", closeOnPressOutside, true);

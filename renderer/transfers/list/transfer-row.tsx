@@ -4,12 +4,11 @@ import { rootTransferId } from "../../../bridge/transfer-ids.ts";
 import { Button } from "../../kit/button.tsx";
 import { formatSize } from "../../kit/format.ts";
 import { Needle } from "../../kit/needle.tsx";
-import { isRunningTransferStatus, type TransferRecord } from "../../state/transfer-record.ts";
+import { isFailedStatus, isRunningTransferStatus, type TransferRecord } from "../../state/transfer-record.ts";
 import { translateCoreFailure, translateFolderPhase } from "../../texts/core-failure.ts";
 import { useText } from "../../texts/index.ts";
 import { nameOf } from "../rows.ts";
 import { actionKey, runTransferAction } from "./actions.ts";
-import { isFailedStatus } from "./filters.ts";
 import { usePopoverStore } from "./popover-store.ts";
 
 export const TransferRow = memo(function TransferRow({ row }: { row: TransferRecord }) {
@@ -72,12 +71,12 @@ const BUTTONS = {
   resume: { action: "resume", icon: Play, tooltip: "resume", name: "resumeNamed", label: "resumeTransfer" },
   open: { action: "open", icon: FolderOpen, tooltip: "openFolder", name: "openNamedFolder", label: "openDirectory" },
   continue: { action: "resume", tooltip: "continueTransfer", name: "continueNamed", label: "continueTransfer" },
-  retry: { action: "retry", icon: RotateCw, tooltip: "retryDownload", name: "retryNamed", label: "retryTransfer" },
+  retry: { action: "retry", icon: RotateCw, tooltip: "retryTransfer", name: "retryNamed", label: "retryTransfer" },
 } as const;
 
-function buttonsOf({ id, status, canResume, direction }: TransferRecord): (keyof typeof BUTTONS)[] {
+function buttonsOf({ id, status, canResume }: TransferRecord): (keyof typeof BUTTONS)[] {
   if (status === "completed") return ["open"];
-  if (isFailedStatus(status)) return canResume ? ["continue"] : direction === "download" ? ["retry"] : [];
+  if (isFailedStatus(status)) return [canResume ? "continue" : "retry"];
   const pauseOrResume = canResume ? [status === "paused" ? ("resume" as const) : ("pause" as const)] : [];
   // A folder is stopped only as a whole.
   return rootTransferId(id) === id ? [...pauseOrResume, "cancel"] : [];
