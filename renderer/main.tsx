@@ -1,6 +1,7 @@
 import { createRoot } from "react-dom/client";
 import { ModalAccessibilityHost } from "./kit/dialog/modal-accessibility-host.tsx";
 import { App } from "./shell/app.tsx";
+import { followPasteKeys } from "./shell/paste.ts";
 import { TextMenuHost } from "./shell/text-menu.tsx";
 import { CredentialVaultGate } from "./shell/vault-gate/vault-gate.tsx";
 import { ErrorBoundary } from "./shell/window-error-boundary.tsx";
@@ -33,6 +34,7 @@ async function drawPage(): Promise<void> {
     await loadTexts();
     page.render(<UpdateMonitorWindow />);
   } else {
+    followPasteKeys();
     await Promise.all([restoreTabs(), loadTexts()]);
     page.render(
       <>

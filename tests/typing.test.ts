@@ -1,10 +1,13 @@
 import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import test from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 import { openConnectedWindow } from "./support/connected-window.ts";
 import { startDelayRelay } from "./support/delay-relay.ts";
+import { end } from "./support/display.ts";
 import { dropFiles } from "./support/drop-files.ts";
 import { dropOnDesktop } from "./support/move-tab.ts";
 import { pointAt, slowDown, useRealFocus } from "./support/real-input.ts";
@@ -36,6 +39,46 @@ test("a page that is held up takes each key once, and a paste gets the last copy
       () => false,
     );
   });
+});
+
+test("a paste waits for the program that owns the clipboard, but the window does not, and keys follow the pasted text", async (t) => {
+  const server = await startSshServer(t);
+  const { application, page } = await openConnectedWindow(t, server.connection({ name: "shop" }));
+  const { display } = application;
+  const rows = page.locator(".xterm-rows:visible");
+  const commandBar = page.getByRole("combobox", { name: "Command" });
+  await useRealFocus(page);
+  const owner = spawn("xclip", ["-quiet", "-selection", "clipboard"], {
+    env: { ...process.env, DISPLAY: display.name },
+    stdio: ["pipe", "ignore", "pipe"],
+  });
+  t.after(() => end(owner));
+  owner.stdin.end("AND");
+  await once(owner.stderr, "data");
+
+  for (const [place, keys] of [
+    [rows, ["ctrl+shift+v", "shift+Insert"]],
+    [commandBar, ["ctrl+v", "shift+Insert"]],
+  ] as const) {
+    await pointAt(display, place);
+    const number = place === rows ? 1 : 2;
+    const paste = keys.flatMap((key) => ["key", "--delay", "0", key]);
+    display.input("click", "1", "type", "--delay", "0", `echo ${number} `);
+    display.input(...paste, "type", "--delay", "0", " on\n");
+    await rows.getByText(`${number} ANDAND on`, { exact: true }).waitFor();
+
+    owner.kill("SIGSTOP");
+    display.input("type", "--delay", "0", "rm -r /srv/");
+    display.input(...paste.slice(0, 4), "type", "--delay", "0", "old\n");
+    const notice = page.getByText("The clipboard does not answer");
+    await notice.waitFor();
+    owner.kill("SIGCONT");
+    display.input("key", place === rows ? "ctrl+c" : "ctrl+a");
+    await notice.waitFor({ state: "detached" });
+  }
+  display.input("type", "echo whole\n");
+  await rows.getByText("whole", { exact: true }).waitFor();
+  assert.doesNotMatch(await rows.innerText(), /No such file/);
 });
 
 test("what is typed for a shell answers no question that comes up meanwhile, and reaches the shell whole", async (t) => {

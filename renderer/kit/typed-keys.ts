@@ -3,6 +3,10 @@ export const isModifier = ({ key }: { key: string }): boolean =>
 
 export const hasCommandKey = ({ ctrlKey, altKey, metaKey }: KeyboardEvent): boolean => ctrlKey || altKey || metaKey;
 
+/** The keys by which the browser pastes. */
+export const isPasteKey = ({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent): boolean =>
+  !altKey && (((ctrlKey || metaKey) && key.toLowerCase() === "v") || (shiftKey && key === "Insert") || key === "Paste");
+
 export const isLetter = (event: KeyboardEvent): boolean => /^[^ ]$/u.test(event.key) && !hasCommandKey(event);
 
 /** Also for a terminal, whose text field lies in a shadow tree and counts while it has the focus. */

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { ContextMenu, ContextMenuItem, keepInsideWindow } from "../kit/context-menu.tsx";
-import { logFailure } from "../state/page-log.ts";
 import { useText } from "../texts/index.ts";
+import { paste } from "./paste.ts";
 
 interface TextMenuState {
   position: { left: number; top: number };
@@ -82,19 +82,4 @@ function TextMenu({ position, canCopy, canEdit, onClose }: TextMenuState & { onC
       </ContextMenuItem>
     </ContextMenu>
   );
-}
-
-/**
- * A page may not run the browser's own paste. An editor takes the event; a plain field leaves it, and is typed into.
- */
-async function paste(): Promise<void> {
-  const field = document.activeElement;
-  const text = await window.zyravik.system.clipboardRead().catch((error) => logFailure("paste", error));
-  if (!text || field !== document.activeElement) return;
-  const clipboardData = new DataTransfer();
-  clipboardData.setData("text/plain", text);
-  const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
-  if (!field?.dispatchEvent(event)) return;
-  // As in the browser's paste, the line break at the end of a copied password does not become a blank.
-  document.execCommand("insertText", false, field.matches("input") ? text.replace(/[\r\n]+$/, "") : text);
 }

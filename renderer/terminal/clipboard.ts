@@ -3,6 +3,7 @@ import { useAppStore } from "../state/app-store.ts";
 import { copyText } from "../state/copy-text.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { notify } from "../state/notify.ts";
+import { readClipboard } from "../state/read-clipboard.ts";
 import { t } from "../texts/index.ts";
 import { holdInput, pasteIntoTerminal } from "./terminal-input.ts";
 
@@ -20,15 +21,10 @@ export async function copySelection(terminal: Terminal, dedupeKey: string, failu
   }
 }
 
-/** The program that owns the clipboard may hang, and the keyboard waits for its answer. */
-const PASTE_TIMEOUT_MS = 3000;
-
 /** Keys typed before the clipboard has answered are sent after its text. */
 export function pasteClipboard(terminal: Terminal): void {
   terminal.focus();
-  const timeout = new Promise<undefined>((resolve) => setTimeout(resolve, PASTE_TIMEOUT_MS));
-  const reading = window.zyravik.system.clipboardRead().catch(() => undefined);
-  void holdInput(terminal, Promise.race([reading, timeout]), (text) => {
+  void holdInput(terminal, readClipboard(), (text) => {
     if (text === undefined) notify("error", t("terminal.clipboardUnreadable"));
     else pasteIntoTerminal(terminal, text);
   });

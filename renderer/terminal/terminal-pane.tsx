@@ -12,7 +12,7 @@ import { useShallow } from "zustand/react/shallow";
 import { breakOffTyping, hasLostBeginning, loseTyped } from "../kit/dialog/attention.ts";
 import { onDialogsClosed, topDialogOverlay } from "../kit/dialog/focus.ts";
 import { joinClasses } from "../kit/join-classes.ts";
-import { isModifier } from "../kit/typed-keys.ts";
+import { isModifier, isPasteKey } from "../kit/typed-keys.ts";
 import { type AppState, useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { useBackgroundPicture } from "./background-picture.ts";
@@ -81,10 +81,15 @@ export const Terminal = memo(function Terminal({ sessionId, isCurrentTab }: Term
     if (event.defaultPrevented || isModifier(event) || !screen) return;
     // Ctrl+C alone interrupts the program.
     const isCopyKey = event.ctrlKey && event.shiftKey && !event.altKey && event.key.toUpperCase() === "C";
+    const isControlV = event.ctrlKey && !event.shiftKey;
     if (isCopyKey) {
       event.preventDefault();
       event.stopPropagation();
       void copySelection(screen.widget, "terminal-copy");
+    } else if (isPasteKey(event.nativeEvent) && !isControlV && !hasLostBeginning()) {
+      event.preventDefault();
+      event.stopPropagation();
+      pasteClipboard(screen.widget);
     } else if (status === "connected") {
       if (!hasLostBeginning()) return;
       event.preventDefault();

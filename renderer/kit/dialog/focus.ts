@@ -97,6 +97,16 @@ export function trapTab(event: KeyboardEvent): void {
   }
 }
 
+/** Moves the focus as Tab does in the browser. False if there is nowhere to go. */
+export function focusNextControl(isBackwards: boolean): boolean {
+  const stops = [...document.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(isTabStop);
+  const place = stops.indexOf(document.activeElement as HTMLElement);
+  const next = place < 0 ? undefined : stops[place + (isBackwards ? -1 : 1)];
+  next?.focus();
+  if (next instanceof HTMLInputElement) next.select();
+  return next !== undefined;
+}
+
 function isTabStop(element: HTMLElement): boolean {
   return element.checkVisibility({ visibilityProperty: true }) && !element.closest(OPEN_LIST);
 }

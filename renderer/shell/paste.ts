@@ -1,0 +1,71 @@
+import { focusNextControl } from "../kit/dialog/focus.ts";
+import { hasCommandKey, isModifier, isPasteKey, isTextField } from "../kit/typed-keys.ts";
+import { notify } from "../state/notify.ts";
+import { readClipboard } from "../state/read-clipboard.ts";
+import { t } from "../texts/index.ts";
+
+/** The keys that were pressed since a paste began, as long as it has no text yet. They follow that. */
+let heldKeys: KeyboardEvent[] | undefined;
+
+/**
+ * Pastes in place of the browser, which would hold up the whole page while the program that owns the clipboard hangs.
+ * Call it before anything else listens to keys.
+ */
+export function followPasteKeys(): void {
+  const hold = (event: KeyboardEvent) => {
+    if (!heldKeys || !event.isTrusted || isModifier(event)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    heldKeys.push(event);
+  };
+  const pasteByKey = (event: KeyboardEvent) => {
+    if (event.defaultPrevented || !event.isTrusted || !isPasteKey(event)) return;
+    event.preventDefault();
+    void paste();
+  };
+  window.addEventListener("keydown", hold, true);
+  window.addEventListener("keydown", pasteByKey);
+}
+
+/** Pastes into the field that has the focus. */
+export async function paste(): Promise<void> {
+  if (heldKeys || !document.activeElement || !isTextField(document.activeElement)) return;
+  heldKeys = [];
+  let isDone = await insertClipboard();
+  // Without what should stand before them, the keys could mean something else.
+  while (isDone && heldKeys.length > 0) {
+    isDone = await pressAgain(heldKeys.shift() as KeyboardEvent);
+    // The page answers each key before the next one comes.
+    await scheduler.yield();
+  }
+  heldKeys = undefined;
+}
+
+/** A page may not run the browser's own paste. An editor takes the event; a plain field leaves it, and is typed into. */
+async function insertClipboard(): Promise<boolean> {
+  const field = document.activeElement;
+  const text = await readClipboard();
+  if (text === undefined) notify("error", t("terminal.clipboardUnreadable"));
+  if (text === undefined || !field || field !== document.activeElement) return false;
+  const clipboardData = new DataTransfer();
+  clipboardData.setData("text/plain", text);
+  const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+  // As in the browser's paste, the line break at the end of a copied password does not become a blank.
+  const inserted = field.matches("input") ? text.replace(/[\r\n]+$/, "") : text;
+  if (text && field.dispatchEvent(event)) document.execCommand("insertText", false, inserted);
+  return true;
+}
+
+/** Returns false for a key that only the browser can carry out. */
+async function pressAgain(key: KeyboardEvent): Promise<boolean> {
+  const field = document.activeElement;
+  if (!field?.dispatchEvent(new KeyboardEvent(key.type, key))) return true;
+  if (key.key === "Tab") return focusNextControl(key.shiftKey);
+  if (!isTextField(field)) return false;
+  if (isPasteKey(key)) return insertClipboard();
+  if (/^.$/u.test(key.key) && !hasCommandKey(key)) return document.execCommand("insertText", false, key.key);
+  if (key.key === "Backspace") return document.execCommand("delete");
+  const form = key.key === "Enter" && field instanceof HTMLInputElement ? field.form : null;
+  form?.requestSubmit();
+  return form !== null;
+}
