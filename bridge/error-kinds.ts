@@ -21,6 +21,8 @@ export type ErrorKind =
   | "target-changed"
   /** The server itself has refused the login; not a proxy or a jump host, where another password would not help. */
   | "authentication"
+  /** The same, but no password was tried. One may help where the keys did not. */
+  | "password-required"
   /**
    * Another attempt to connect would fail alike: an unreadable key, a host key that nobody trusts, a proxy's refusal.
    */

@@ -25,3 +25,5 @@ export const MAX_TRANSFER_RATE_LIMIT = 100 * 1024 ** 3;
 
 /** In UTF-16 units. No system takes longer paths; a server that names one wants to keep its reader busy. */
 export const MAX_REMOTE_PATH_LENGTH = 8192;
+/** How many prompts a server may show at once during the login. */
+export const MAX_LOGIN_PROMPTS = 16;

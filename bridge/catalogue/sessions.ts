@@ -1,5 +1,6 @@
 import { z } from "zod";
 import type { ErrorKind, Sentence } from "../error-kinds.ts";
+import { MAX_LOGIN_PROMPTS } from "../limits.ts";
 import {
   type ConnectionConfig,
   connectionInputSchema,
@@ -7,12 +8,13 @@ import {
   tunnelConfigSchema,
 } from "../records/connections.ts";
 import { identifier, text } from "../records/rules.ts";
-import type { HostKeyInfo, SshCloseInfo, SshRetryInfo, SshSessionStatus } from "../records/sessions.ts";
+import type { HostKeyInfo, LoginQuestion, SshCloseInfo, SshRetryInfo, SshSessionStatus } from "../records/sessions.ts";
 import { event, MIB, message, ownedSession, request, returns } from "./declare.ts";
 
 const connection = connectionInputSchema as z.ZodType<ConnectionConfig>;
 /** The bridge sends a longer text as several messages. */
 export const LONGEST_TERMINAL_INPUT = MIB;
+const MAX_LOGIN_ANSWER_LENGTH = 4096;
 const terminalDimension = z.int().min(1).max(10_000);
 
 export const sshChannels = {
@@ -38,6 +40,18 @@ export const sshChannels = {
   SSH_HOST_KEY_RESPONSE: message("ssh:host-key-response", "ssh.respondHostKey", [ownedSession, z.boolean()], {
     reportsFailure: true,
   }),
+  SSH_LOGIN_QUESTION: event(
+    "ssh:login-question",
+    "ssh.onLoginQuestion",
+    returns<[sessionId: string, question: LoginQuestion]>(),
+  ),
+  /** Without answers, the login is given up. */
+  SSH_LOGIN_ANSWER: message(
+    "ssh:login-answer",
+    "ssh.answerLoginQuestion",
+    [ownedSession, z.int(), z.array(text(MAX_LOGIN_ANSWER_LENGTH)).max(MAX_LOGIN_PROMPTS).nullable()],
+    { reportsFailure: true },
+  ),
 };
 
 /** Makes the window the owner of a session. It is listed among the system channels. */

@@ -24,3 +24,15 @@ export interface HostKeyInfo {
   keyType: string;
   keyBase64: string;
 }
+
+/** What a server or a jump host asks during the login, in its own words. */
+export interface LoginQuestion {
+  /** Identifies the question, so that an answer cannot count for the next one. */
+  id: number;
+  host: string;
+  port: number;
+  name: string;
+  instructions: string;
+  /** Only what is typed in answer to a prompt with `echo` may be shown. */
+  prompts: { prompt: string; echo: boolean }[];
+}

@@ -1,9 +1,10 @@
-import type { ConnectionConfig, ProxyConfig } from "../../bridge/records/connections.ts";
-import type { AppSettings, SshAlgorithms } from "../../bridge/records/settings.ts";
+import type { ConnectionConfig } from "../../bridge/records/connections.ts";
+import type { AppSettings } from "../../bridge/records/settings.ts";
 import type { ConnectionStore } from "../store/connection-store.ts";
+import type { SshWorkerConfig } from "./protocol.ts";
 
-/** A connection with a field that only some records have. */
-type RuntimeConfig = ConnectionConfig & { algorithms?: SshAlgorithms };
+/** A connection with fields that only some records have. */
+type RuntimeConfig = ConnectionConfig & Pick<SshWorkerConfig, "algorithms" | "isProxyGlobal">;
 
 /**
  * Returns the record with the host keys that were saved for the connection. They take precedence over those that a page
@@ -27,16 +28,19 @@ export function mergeRuntimeSshSettings(config: RuntimeConfig, settings: AppSett
     keepAliveInterval: config.keepAliveInterval ?? settings.ssh.keepAliveInterval,
     compression: config.compression ?? settings.ssh.compression,
     algorithms: hasOwnAlgorithms ? algorithms : settings.ssh.algorithms,
-    proxy: resolveRuntimeProxy(config, settings),
+    ...resolveRuntimeProxy(config, settings),
   };
 }
 
 const DEFAULT_PROXY_PORT = 1080;
 
-function resolveRuntimeProxy({ proxy }: ConnectionConfig, settings: AppSettings): ProxyConfig | undefined {
-  if (proxy && proxy.type !== "none") return proxy;
+function resolveRuntimeProxy(
+  { proxy }: ConnectionConfig,
+  settings: AppSettings,
+): Pick<RuntimeConfig, "proxy" | "isProxyGlobal"> {
   const { enabled, host, port, username, password } = settings.proxy;
+  if ((proxy && proxy.type !== "none") || !enabled || !host) return { proxy, isProxyGlobal: false };
   // Sessions only support SOCKS5, whatever kind of proxy the settings name.
-  if (enabled && host) return { type: "socks5", host, port: port || DEFAULT_PROXY_PORT, username, password };
-  return proxy;
+  const global = { type: "socks5", host, port: port || DEFAULT_PROXY_PORT, username, password } as const;
+  return { proxy: global, isProxyGlobal: true };
 }

@@ -6,11 +6,11 @@ import type { SshCloseInfo, SshSessionStatus } from "../../bridge/records/sessio
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { classifySshClose, RECENT_OUTPUT_LENGTH } from "./close-reason.ts";
 import { sessionUnavailableError } from "./lost-session.ts";
-import type { MessageFromWorker, SshWorkerConfig } from "./protocol.ts";
+import type { MessageFromWorker, MessageToWorker, SshWorkerConfig } from "./protocol.ts";
 import { ReconnectBackoff } from "./reconnect-backoff.ts";
 import type { SessionRequests } from "./requests.ts";
 import type { SessionEvents } from "./session-events.ts";
-import { type MessageRoutes, post, type SessionLink, type SessionTable } from "./session-table.ts";
+import { type MessageRoutes, post, type SessionLink, type SessionTable, type UserQuestion } from "./session-table.ts";
 import { armWatchdog } from "./watchdog.ts";
 import { startWorkerThread } from "./worker-thread.ts";
 
@@ -87,22 +87,28 @@ export class SessionLifeCycle {
 
     respondHostKey: (sessionId: string, accept: boolean): void => {
       const link = this.#parts.table.get(sessionId);
-      const question = link?.openHostKeyQuestion;
-      if (!link || !question) return; // A second answer must not count for the next host on the route.
-      link.openHostKeyQuestion = undefined;
+      const [name, info] = link?.openQuestion ?? [];
+      if (!link || name !== "host-key-verify") return; // A second answer must not count for the next host on the route.
       if (accept) {
-        const { host, port, hostHash: hash, fingerprint, keyType, keyBase64 } = question;
+        const { host, port, hostHash: hash, fingerprint, keyType, keyBase64 } = info;
         const accepted = { host, port, hash, fingerprint, keyType, keyBase64, acceptedAt: Date.now() };
         this.#acceptedKeys.set(sessionId, [...(this.#acceptedKeys.get(sessionId) ?? []), accepted]);
       }
-      post(link, { type: "host-key-response", accept });
-      if (!link.isRetired) this.#startConnectTimeout(link);
+      this.#answer(link, { type: "host-key-response", accept });
     },
 
-    /** Asks again about an unknown host key, for a page that has taken over the session or was reloaded. */
-    repeatHostKeyQuestion: (sessionId: string): void => {
-      const question = this.#parts.table.get(sessionId)?.openHostKeyQuestion;
-      if (question) this.#parts.events.emit(sessionId, "host-key-verify", question);
+    /** Passes on the user's answers, or null if the user gives up. */
+    answerLoginQuestion: (sessionId: string, questionId: number, answers: string[] | null): void => {
+      const link = this.#parts.table.get(sessionId);
+      const [name, question] = link?.openQuestion ?? [];
+      if (!link || name !== "login-question" || question.id !== questionId) return;
+      this.#answer(link, { type: "login-answer", answers });
+    },
+
+    /** Repeats an open question for a page that has taken over the session or was reloaded. */
+    repeatQuestion: (sessionId: string): void => {
+      const question = this.#parts.table.get(sessionId)?.openQuestion;
+      if (question) this.#emitQuestion(sessionId, question);
     },
 
     getSessionIds: (): string[] => this.#parts.table.all().map(({ sessionId }) => sessionId),
@@ -156,7 +162,25 @@ export class SessionLifeCycle {
     this.#parts.workerStarted(link);
   }
 
-  /** Runs while the server is awaited, but not while the user is asked about its host key. */
+  /** The server may be awaited again only when the user has answered. */
+  #ask(link: SessionLink, question: UserQuestion): void {
+    clearTimeout(link.connectTimer);
+    link.openQuestion = question;
+    this.#emitQuestion(link.sessionId, question);
+  }
+
+  #emitQuestion(sessionId: string, [name, info]: UserQuestion): void {
+    if (name === "host-key-verify") this.#parts.events.emit(sessionId, name, info);
+    else this.#parts.events.emit(sessionId, name, info);
+  }
+
+  #answer(link: SessionLink, answer: MessageToWorker): void {
+    link.openQuestion = undefined;
+    post(link, answer);
+    if (!link.isRetired) this.#startConnectTimeout(link);
+  }
+
+  /** Runs while the server is awaited, but not while the user is asked. */
   #startConnectTimeout(link: SessionLink): void {
     const timeoutMs = (link.config.connectTimeout || DEFAULT_CONNECT_TIMEOUT_MS) + CONNECT_TIMEOUT_MARGIN_MS;
     const onTimeout = () => this.#lose(link, { error: "timeout", kind: "timeout" }, { lossText: "timeout" });
@@ -215,11 +239,8 @@ export class SessionLifeCycle {
       this.#parts.events.emit(link.sessionId, "data", data);
       post(link, { type: "data-ack", length: data.length });
     },
-    "host-key-verify": (question, link) => {
-      clearTimeout(link.connectTimer);
-      link.openHostKeyQuestion = question;
-      this.#parts.events.emit(link.sessionId, "host-key-verify", question);
-    },
+    "host-key-verify": (info, link) => this.#ask(link, ["host-key-verify", info]),
+    "login-question": (question, link) => this.#ask(link, ["login-question", question]),
     error: ({ error, kind }, link) => {
       const { sessionId, config } = link;
       debugLog("ssh", `worker error sessionId=${sessionId} host=${config.host}: ${error.slice(0, 6000)}`);
@@ -247,8 +268,8 @@ export class SessionLifeCycle {
     if (link.isRetired) return;
     const { sessionId } = link;
     const { events, table } = this.#parts;
-    const failure = "error" in ending ? { errorText: ending.error, kind: ending.kind } : {};
-    const upcoming = retry !== "never" && this.#backoff.schedule(link, { ...failure, isForced: retry === "always" });
+    const kind = "error" in ending ? ending.kind : undefined;
+    const upcoming = retry !== "never" && this.#backoff.schedule(link, { kind, isForced: retry === "always" });
     this.#retire(link, lossText);
     if (upcoming) {
       link.status = "connecting";

@@ -7,11 +7,15 @@
  */
 import type { Failure } from "../../bridge/error-kinds.ts";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
-import type { HostKeyInfo } from "../../bridge/records/sessions.ts";
+import type { HostKeyInfo, LoginQuestion } from "../../bridge/records/sessions.ts";
 import type { SshAlgorithms } from "../../bridge/records/settings.ts";
 
 /** The connection record with normalised hosts and decrypted secrets. Only the worker gets it in this form. */
-export type SshWorkerConfig = ConnectionConfig & { algorithms?: SshAlgorithms };
+export type SshWorkerConfig = ConnectionConfig & {
+  algorithms?: SshAlgorithms;
+  /** Whether the proxy is the one of the settings, because the connection has none. */
+  isProxyGlobal?: boolean;
+};
 
 /** Passed to the worker when its thread starts (`workerData`), or as its first message. */
 export interface SshWorkerData {
@@ -92,6 +96,8 @@ export type SessionControl =
   | { type: "resize"; rows: number; cols: number }
   /** Answers the `host-key-verify` that is open. */
   | { type: "host-key-response"; accept: boolean }
+  /** Answers the `login-question` that is open. Without answers, the login is given up. */
+  | { type: "login-answer"; answers: string[] | null }
   | { type: "disconnect" }
   /** Sends a keepalive request; `keepalive-reply` follows if the server answers. */
   | { type: "keepalive"; id?: number }
@@ -249,6 +255,7 @@ export type SessionEvent =
    * there.
    */
   | ({ type: "host-key-verify" } & HostKeyInfo)
+  | ({ type: "login-question" } & LoginQuestion)
   | { type: "sftp-link-speed"; bps: number }
   /** A line for the debug log. */
   | { type: "debug"; message: string };

@@ -5,9 +5,7 @@ import type { SessionLink } from "./session-table.ts";
 const RECONNECT_DELAYS_MS = [1000, 2000, 4000, 8000, 15_000, 30_000, 30_000, 30_000];
 
 /** After a refused login or an untrusted host key, another attempt would fail in the same way. */
-const PERMANENT_KINDS: readonly (ErrorKind | undefined)[] = ["authentication", "permanent"];
-/** For failures without a kind: those of the library or of a server that only have a text. */
-const PERMANENT_FAILURE_PATTERN = /authentication|password|publickey|keyboard|not verify host key/i;
+const PERMANENT_KINDS: readonly (ErrorKind | undefined)[] = ["authentication", "password-required", "permanent"];
 
 interface RetryState {
   attempts: number;
@@ -15,7 +13,6 @@ interface RetryState {
 }
 
 export interface RetryRequest {
-  errorText?: string;
   kind?: ErrorKind | undefined;
   /** Reconnect even if the session is not configured to, because a request was open. */
   isForced: boolean;
@@ -32,12 +29,12 @@ export class ReconnectBackoff {
   }
 
   /** Returns undefined if there will be no further attempt. */
-  schedule(link: SessionLink, { errorText = "", kind, isForced }: RetryRequest): SshRetryInfo | undefined {
+  schedule(link: SessionLink, { kind, isForced }: RetryRequest): SshRetryInfo | undefined {
     const { sessionId, config } = link;
     // Once a reconnect has been forced, failed attempts are followed by others.
     const isWanted = isForced || config.autoReconnect || this.#retries.has(sessionId);
     if (link.isDisconnecting || !isWanted) return undefined;
-    if (kind ? PERMANENT_KINDS.includes(kind) : PERMANENT_FAILURE_PATTERN.test(errorText)) return undefined;
+    if (PERMANENT_KINDS.includes(kind)) return undefined;
 
     const attempts = (this.#retries.get(sessionId)?.attempts ?? 0) + 1;
     const delay = RECONNECT_DELAYS_MS[attempts - 1];

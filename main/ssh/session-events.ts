@@ -1,5 +1,5 @@
 import type { ErrorKind } from "../../bridge/error-kinds.ts";
-import type { HostKeyInfo, SshCloseInfo, SshRetryInfo } from "../../bridge/records/sessions.ts";
+import type { HostKeyInfo, LoginQuestion, SshCloseInfo, SshRetryInfo } from "../../bridge/records/sessions.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 
 export interface SessionEventMap {
@@ -7,6 +7,7 @@ export interface SessionEventMap {
   /** The shell is open. `isReconnected` is true after an automatic reconnect. */
   connected: [isReconnected: boolean];
   "host-key-verify": [info: HostKeyInfo];
+  "login-question": [question: LoginQuestion];
   /** The session lost its link and is about to connect again. */
   retrying: [info: SshRetryInfo];
   /** The link has ended, and with it everything that was running over it. The session may go on with another link. */

@@ -102,12 +102,15 @@ export function registerSshIpcHandlers(): void {
     if (!sessionAccess.isOwner(sessionId, event.pageId)) throw new Error("Session cannot be claimed by this window");
     attachSshWindowListeners(sessionId, event.pageId);
     notifySessionHandedOff(sessionId, event.pageId);
-    sshManager.repeatHostKeyQuestion(sessionId);
+    sshManager.repeatQuestion(sessionId);
     return sshManager.getStatus(sessionId);
   });
 
   registerOn(IPC_CHANNELS.SSH_HOST_KEY_RESPONSE, (_, sessionId, accept) =>
     sshManager.respondHostKey(sessionId, accept),
+  );
+  registerOn(IPC_CHANNELS.SSH_LOGIN_ANSWER, (_, sessionId, questionId, answers) =>
+    sshManager.answerLoginQuestion(sessionId, questionId, answers),
   );
   registerOn(IPC_CHANNELS.SSH_WRITE, (_, sessionId, data) => sshManager.write(sessionId, data));
   registerOn(IPC_CHANNELS.SSH_RESIZE, (_, sessionId, cols, rows) => sshManager.resize(sessionId, cols, rows));
@@ -163,6 +166,7 @@ function routeSessionEvents(): void {
   });
   sshManager.on("connected", (id) => notify(id, IPC_CHANNELS.SSH_CONNECTED, id));
   sshManager.on("host-key-verify", (id, info) => notify(id, IPC_CHANNELS.SSH_HOST_KEY_VERIFY, id, info));
+  sshManager.on("login-question", (id, question) => notify(id, IPC_CHANNELS.SSH_LOGIN_QUESTION, id, question));
   sshManager.on("retrying", (id, info) => notify(id, IPC_CHANNELS.SSH_RETRYING, id, info));
   sshManager.on("error", (id, text, kind) => notify(id, IPC_CHANNELS.SSH_ERROR, id, text, ...(kind ? [kind] : [])));
   sshManager.on("closed", (id, info) => notify(id, IPC_CHANNELS.SSH_CLOSED, id, info));

@@ -1,8 +1,11 @@
 import type { Worker } from "node:worker_threads";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
-import type { HostKeyInfo, SshSessionStatus } from "../../bridge/records/sessions.ts";
+import type { HostKeyInfo, LoginQuestion, SshSessionStatus } from "../../bridge/records/sessions.ts";
 import { sessionUnavailableError } from "./lost-session.ts";
 import type { MessageFromWorker, MessageToWorker } from "./protocol.ts";
+
+/** What the worker has asked the user, by the event that reports it. */
+export type UserQuestion = ["host-key-verify", HostKeyInfo] | ["login-question", LoginQuestion];
 
 /** One SSH connection of a session, with the worker that owns it. A reconnect makes a new one. */
 export interface SessionLink {
@@ -20,7 +23,7 @@ export interface SessionLink {
   readonly retired: PromiseWithResolvers<void>;
   /** Resolves when the thread of a retired worker has ended. */
   ended?: Promise<unknown>;
-  openHostKeyQuestion?: HostKeyInfo;
+  openQuestion?: UserQuestion;
   /** The latest output. It may tell why the server closed the connection. */
   recentOutput: string;
   /** Counts the worker's messages, except those that it sends without being asked. */

@@ -3,6 +3,8 @@ import { createHash } from "node:crypto";
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { after, test } from "node:test";
+import type { LoginQuestion } from "../../bridge/records/sessions.ts";
+import { startHostileServer } from "../../tests/support/hostile-server.ts";
 import { startSshCore } from "../../tests/support/ssh-core.ts";
 import { startSshServer } from "../../tests/support/ssh-server.ts";
 import { waitUntil } from "../../tests/support/wait.ts";
@@ -56,6 +58,39 @@ test("a user may take his time over a server's key, and is asked again by a page
   await session.waitForEvent("host key", 2);
   page.zyravik.ssh.respondHostKey(id, true);
   await session.waitForEvent("connected");
+});
+
+test("a server's own question waits for the user, also when the page is loaded anew", async (t) => {
+  const config = await startHostileServer(t, {
+    login(attempt) {
+      if (attempt.method !== "keyboard-interactive") return attempt.reject(["keyboard-interactive"]);
+      attempt.prompt([{ prompt: "Password: ", echo: false }], ([password]) => {
+        attempt.prompt([{ prompt: "Verification code: ", echo: true }], ([code]) => {
+          if (password === "any" && code === "123 456") attempt.accept();
+          else attempt.reject(["keyboard-interactive"]);
+        });
+      });
+    },
+  });
+  const page = core.openPage(t);
+  const questions: LoginQuestion[] = [];
+  page.zyravik.ssh.onLoginQuestion((_, question) => questions.push(question));
+  const id = await page.zyravik.ssh.connect(config);
+  await waitUntil(() => questions.length === 1);
+  await page.zyravik.ssh.reattach(id);
+  await waitUntil(() => questions.length === 2);
+  const [first, second] = questions;
+  assert.ok(first);
+  assert.deepEqual(first, second);
+  assert.deepEqual(first.prompts, [{ prompt: "Verification code: ", echo: true }]);
+  page.zyravik.ssh.answerLoginQuestion(id, first.id + 1, ["an answer to another question"]);
+  page.zyravik.ssh.answerLoginQuestion(id, first.id, ["123 456"]);
+  await page.session(id).waitForEvent("connected");
+
+  const next = await page.zyravik.ssh.connect({ ...config, autoReconnect: true });
+  await waitUntil(() => questions.length === 3);
+  page.zyravik.ssh.answerLoginQuestion(next, questions[2]?.id ?? 0, null);
+  await page.session(next).waitForEvent("error 登录已取消");
 });
 
 test("a link on which nothing answers any more is given up and found again", async (t) => {

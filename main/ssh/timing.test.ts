@@ -31,12 +31,10 @@ test("a lost session is tried eight times with growing delays, and anew after it
   backoff.reset("only");
   t.mock.timers.tick(60_000);
   assert.equal(attempts.length, 8);
-  for (const errorText of ["Permission denied (publickey)", "Not verify host key", "Authentication failed"]) {
-    assert.equal(backoff.schedule(connection, { errorText, isForced: true }), undefined);
+  for (const kind of ["permanent", "authentication", "password-required"] as const) {
+    assert.equal(backoff.schedule(connection, { kind, isForced: true }), undefined);
   }
-  assert.equal(backoff.schedule(connection, { kind: "permanent", isForced: true }), undefined);
-  const hostNotFound = { errorText: "getaddrinfo ENOTFOUND password.example.com", kind: "unreachable" } as const;
-  assert.ok(backoff.schedule(connection, { ...hostNotFound, isForced: true }));
+  assert.ok(backoff.schedule(connection, { kind: "unreachable", isForced: true }));
   backoff.reset("only");
 });
 

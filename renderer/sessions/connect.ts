@@ -104,7 +104,7 @@ export function firstOutcome(sessionId: string): Promise<ConnectAndWaitResult> {
   return new Promise((resolve) => {
     const { ssh } = window.zyravik;
     const subscriptions = [
-      ssh.onError((id, error) => id === sessionId && settle("error", error)),
+      ssh.onError((id, error) => id === sessionId && settle("error", errorMessage(error))),
       ssh.onConnected((id) => id === sessionId && settle("connected")),
     ];
     let timer = setTimeout(giveUp, CONNECT_WAIT_TIMEOUT_MS);
@@ -124,7 +124,8 @@ export function firstOutcome(sessionId: string): Promise<ConnectAndWaitResult> {
     // The core may have reported before it answered with the session's id.
     const session: SessionEntry | undefined = useConnectionStore.getState().sessions.get(sessionId);
     if (session?.status === "connected") settle("connected");
-    else if (session?.status === "error") settle("error", session.error || t("connectionTree.connectionFailed"));
+    else if (session?.status === "error")
+      settle("error", errorMessage(session.error) || t("connectionTree.connectionFailed"));
   });
 }
 

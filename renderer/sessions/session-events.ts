@@ -4,7 +4,7 @@ import { errorMessage } from "../state/error-message.ts";
 import { notify } from "../state/notify.ts";
 import { logFailure } from "../state/page-log.ts";
 import { emitLinkLost, emitLinkUp } from "../state/session-lifecycle.ts";
-import { askHostKey, askPassword, dropQuestions } from "../state/session-questions.ts";
+import { askHostKey, askLoginQuestion, askPassword, dropQuestions } from "../state/session-questions.ts";
 import type { SessionEntry } from "../state/sessions.ts";
 import { t } from "../texts/index.ts";
 import { connectionOf, keepDeletedConnections } from "./reconnect.ts";
@@ -15,6 +15,7 @@ export function followSessions(): () => void {
   const subscriptions = [
     keepDeletedConnections(),
     ssh.onHostKeyVerify((sessionId, info) => askHostKey({ ...info, sessionId })),
+    ssh.onLoginQuestion((sessionId, question) => askLoginQuestion({ ...question, sessionId })),
     ssh.onConnected((sessionId) =>
       changeStatus(sessionId, { status: "connected", connectedAt: Date.now(), disconnectedAt: undefined }),
     ),
@@ -53,12 +54,12 @@ export function showFailure(sessionId: string, error: string, kind?: ErrorKind):
   logFailure("RENDER", "onError:", sessionId, error);
   const { updateSession } = useConnectionStore.getState();
   const connection = connectionOf(sessionId);
-  if (connection && kind === "authentication") {
+  if (connection && (kind === "authentication" || kind === "password-required")) {
     // The session goes on as "connecting" until the user has answered. If the page crashes before that, the next one
     // asks again because of the error.
     updateSession(sessionId, { error });
     dropQuestions(sessionId);
-    askPassword({ sessionId, connection, error });
+    askPassword({ sessionId, connection, error, isPasswordWrong: kind === "authentication" });
   } else {
     changeStatus(sessionId, { status: "error", error, disconnectedAt: Date.now() });
   }

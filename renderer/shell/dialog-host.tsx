@@ -2,6 +2,7 @@ import { type ComponentType, lazy, Suspense, useEffect, useReducer, useState } f
 import { DialogOverlay } from "../kit/dialog/dialog-overlay.tsx";
 import { LoadingSpinner } from "../kit/progress.tsx";
 import { HostKeyDialog } from "../sessions/questions/host-key-dialog.tsx";
+import { LoginQuestionDialog } from "../sessions/questions/login-question-dialog.tsx";
 import { PasswordRetryDialog } from "../sessions/questions/password-retry-dialog.tsx";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
@@ -83,6 +84,9 @@ function FirstQuestion() {
   const onClose = () => endQuestion(question.id);
   if (question.kind === "host-key") {
     return <HostKeyDialog key={question.id} info={question.info} onClose={onClose} />;
+  }
+  if (question.kind === "login") {
+    return <LoginQuestionDialog key={question.id} info={question.info} onClose={onClose} />;
   }
   return <PasswordRetryDialog key={question.id} info={question.info} onClose={onClose} />;
 }

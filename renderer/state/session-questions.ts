@@ -1,6 +1,6 @@
 import { create } from "zustand";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
-import type { HostKeyInfo } from "../../bridge/records/sessions.ts";
+import type { HostKeyInfo, LoginQuestion } from "../../bridge/records/sessions.ts";
 import { generateId } from "./generate-id.ts";
 import { onLinkLost, onLinkUp, onSessionReleased } from "./session-lifecycle.ts";
 
@@ -9,15 +9,23 @@ export interface HostKeyQuestion extends HostKeyInfo {
   sessionId: string;
 }
 
+/** What a server asks during the login of a session. */
+export interface LoginQuestionInfo extends LoginQuestion {
+  sessionId: string;
+}
+
 /** A session that the server refused; another password may let it in. */
 export interface PasswordRetryInfo {
   sessionId: string;
   connection: ConnectionConfig;
   error: string;
+  /** Otherwise, no password was tried. */
+  isPasswordWrong: boolean;
 }
 
 export type SessionQuestion = { id: string } & (
   | { kind: "host-key"; info: HostKeyQuestion }
+  | { kind: "login"; info: LoginQuestionInfo }
   | { kind: "password"; info: PasswordRetryInfo }
 );
 
@@ -37,6 +45,15 @@ export function askHostKey(info: HostKeyQuestion): void {
         open.kind === "host-key" && open.info.sessionId === info.sessionId && open.info.hostHash === info.hostHash,
     );
   if (!isAsked) append({ id: generateId(), kind: "host-key", info });
+}
+
+export function askLoginQuestion(info: LoginQuestionInfo): void {
+  const isAsked = useSessionQuestions
+    .getState()
+    .questions.some(
+      (open) => open.kind === "login" && open.info.sessionId === info.sessionId && open.info.id === info.id,
+    );
+  if (!isAsked) append({ id: generateId(), kind: "login", info });
 }
 
 export const askPassword = (info: PasswordRetryInfo): void => append({ id: generateId(), kind: "password", info });

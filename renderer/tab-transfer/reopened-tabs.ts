@@ -112,7 +112,7 @@ async function claimSession(session: SessionEntry): Promise<void> {
     // The events that the core has kept for this page have arrived before the answer.
     const { status: shownStatus, error } = useConnectionStore.getState().sessions.get(session.id) ?? session;
     if (status !== "disconnected" || !error) updateSession(session.id, { status });
-    else if (shownStatus === "connecting") showFailure(session.id, error, "authentication");
+    else if (shownStatus === "connecting") showFailure(session.id, error, "password-required");
     useRemoteDocumentStore.getState().setSessionConnected(session.id, status === "connected");
     restoreRunningTransfers(session.id).catch((error) => logFailure("transfers", error));
   } catch {

@@ -1,6 +1,7 @@
 import type { Terminal } from "@xterm/xterm";
 import { getSshHint } from "../sessions/ssh-errors.ts";
 import type { SessionEntry } from "../state/sessions.ts";
+import { translateCoreFailure } from "../texts/core-failure.ts";
 import { t } from "../texts/index.ts";
 import type { PlainTextKey } from "../texts/keys.ts";
 import { getLastTerminalLine } from "./terminal-text.ts";
@@ -39,7 +40,7 @@ export function renderTerminalStatus(
   } else {
     const error = asPlainLine(session.error ?? "") || t("terminal.unknownError");
     const hint = getSshHint(error);
-    writeEnd(terminal, error, ...(hint ? [`${YELLOW}${hint}${PLAIN}`] : []));
+    writeEnd(terminal, translateCoreFailure(error), ...(hint ? [`${YELLOW}${hint}${PLAIN}`] : []));
   }
 }
 

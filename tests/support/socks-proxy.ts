@@ -48,12 +48,14 @@ export async function startSocksProxy(
     const target = connect({ host, port, noDelay: true });
     sockets.add(target);
     const reply = (status: number) => client.write(Buffer.from([5, status, 0, 1, 0, 0, 0, 0, 0, 0]));
+    let isOpen = false;
     target.once("connect", () => {
+      isOpen = true;
       reply(0);
       client.pipe(target).pipe(client);
     });
     target.once("error", () => {
-      if (target.connecting) reply(5);
+      if (!isOpen) reply(5);
       client.end();
     });
     target.on("close", () => sockets.delete(target));

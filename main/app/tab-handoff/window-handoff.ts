@@ -164,5 +164,5 @@ function handSessionTo(sessionId: string, window: AppWindow): void {
   attachSshWindowListeners(sessionId, window.id);
   notifySessionHandedOff(sessionId, window.id);
   // The question about the host key may have been shown in the window that the tab has left.
-  sshManager.repeatHostKeyQuestion(sessionId);
+  sshManager.repeatQuestion(sessionId);
 }

@@ -1,13 +1,50 @@
 import { userInfo } from "node:os";
-import type { AnyAuthMethod, AuthenticationType, AuthHandlerMiddleware, Prompt } from "ssh2";
+import type {
+  AnyAuthMethod,
+  AuthenticationType,
+  AuthHandlerMiddleware,
+  BaseAgent,
+  OpenSSHAgent,
+  ParsedKey,
+  Prompt,
+} from "ssh2";
 import type { JumpHostConfig } from "../../../bridge/records/connections.ts";
+import type { LoginQuestion } from "../../../bridge/records/sessions.ts";
 import { readPrivateKey } from "./private-key.ts";
+import { ssh2 } from "./ssh2-internals.ts";
 
 /** The data for a login, which are the same for a server and for a jump host. */
 export type Account = Pick<
   JumpHostConfig,
   "username" | "authMethod" | "password" | "privateKey" | "passphrase" | "useAgent"
 >;
+
+/** Resolves with an answer for each prompt. Fails if the user gives up. */
+export type AskUser = (question: Pick<LoginQuestion, "name" | "instructions" | "prompts">) => Promise<string[]>;
+
+export interface AuthenticationOptions {
+  askUser: AskUser;
+  /** Called when the server's questions cannot be answered. */
+  fail(error: Error): void;
+  /** Offers the password before the keys, because the server has disconnected after too many refused keys. */
+  isPasswordFirst: boolean;
+}
+
+export interface Authentication {
+  chooseNext: AuthHandlerMiddleware;
+  /** Whether the server has got a password or answers of the user. */
+  hasTriedPassword(): boolean;
+  /** Whether the server has got only keys so far, although there is a password. */
+  hasUntriedPassword(): boolean;
+}
+
+/**
+ * OpenSSH disconnects at the sixth refused attempt by default, and each key counts as one. The password needs the last
+ * one for itself.
+ */
+const MAX_KEYS_BEFORE_PASSWORD = 5;
+/** How often the user may answer the server's questions, as with OpenSSH's client. */
+const MAX_ROUNDS = 3;
 
 /** Where the user's SSH agent listens, if one runs. */
 export function agentPath(): string | undefined {
@@ -23,56 +60,120 @@ export function agentPath(): string | undefined {
  * The password is also used if the server asks for it in another way than expected or as a further factor, and so is a
  * stored key. A refused password is not tried again, because servers lock accounts after a few wrong ones.
  */
-export function authentication(account: Account): AuthHandlerMiddleware {
+export function authentication(account: Account, options: AuthenticationOptions): Authentication {
   const { authMethod, password = "", privateKey = "", passphrase = "" } = account;
   const username = account.username || userInfo().username;
+  const prompts = new PromptAnswers(password, options.askUser);
   const byPassword: AnyAuthMethod = { type: "password", username, password };
-  // Only the first prompt with hidden input gets the password. Later prompts ask for something else, such as a one-time
-  // code, and a prompt with visible input does not ask for a secret.
-  let isPasswordGiven = false;
-  const answerPrompt = ({ echo }: Prompt) => {
-    if (echo || isPasswordGiven) return "";
-    isPasswordGiven = true;
-    return password;
-  };
   const byPrompts: AnyAuthMethod = {
     type: "keyboard-interactive",
     username,
-    prompt: (_name, _instructions, _language, prompts, answer) => answer(prompts.map(answerPrompt)),
+    prompt: (name, instructions, _language, asked, answer) => {
+      prompts.answer(name, instructions, asked).then(answer).catch(options.fail);
+    },
   };
-  const byKey = (): AnyAuthMethod => ({ type: "publickey", username, key: readPrivateKey(privateKey, passphrase) });
+  const byKey = () => ({ type: "publickey", username, key: readPrivateKey(privateKey, passphrase) }) as const;
 
-  const chosen: AnyAuthMethod[] = [];
   const agent = account.useAgent ? agentPath() : undefined;
-  if (agent) chosen.push({ type: "agent", username, agent });
-  if (authMethod === "publickey" && (privateKey || !agent)) chosen.push(byKey());
-  if (password && authMethod !== "publickey") chosen.push(authMethod === "password" ? byPassword : byPrompts);
+  const ownKey = authMethod === "publickey" && (privateKey || !agent) ? byKey() : undefined;
+  const keys: AnyAuthMethod[] = ownKey ? [ownKey] : [];
+  if (agent) {
+    const maxKeys = password ? MAX_KEYS_BEFORE_PASSWORD - keys.length : Number.POSITIVE_INFINITY;
+    keys.push({ type: "agent", username, agent: openAgent(agent, maxKeys, ownKey?.key) });
+  }
+  const secrets: AnyAuthMethod[] = [];
+  if (authMethod === "keyboard-interactive") secrets.push(byPrompts);
+  else if (password && (authMethod === "password" || options.isPasswordFirst)) secrets.push(byPassword);
+  const chosen = options.isPasswordFirst ? [...secrets, ...keys] : [...keys, ...secrets];
   if (chosen.length === 0) chosen.push({ type: "none", username }, byPassword);
   const [first] = chosen;
-  const fallbacks = password ? [byPassword, byPrompts].filter((method) => !chosen.includes(method)) : [];
+  const fallbacks = (password ? [byPassword, byPrompts] : [byPrompts]).filter((method) => !chosen.includes(method));
   let hasSpareKey = authMethod !== "publickey" && privateKey !== "";
 
   let last: AnyAuthMethod | undefined;
+  let isPasswordTried = false;
   let isPasswordWrong = false;
-  return (accepted: AuthenticationType[] | null, isPartialSuccess, next) => {
+  let hasFactor = false;
+  let rounds = 0;
+
+  const chooseNext: AuthHandlerMiddleware = (accepted: AuthenticationType[] | null, isPartialSuccess, next) => {
     const isAccepted = (method: AnyAuthMethod) => accepted === null || accepted.includes(nameOnTheWire(method));
     const take = (methods: AnyAuthMethod[]) => {
       const index = methods.findIndex(isAccepted);
       return index < 0 ? undefined : methods.splice(index, 1)[0];
     };
+    if (isPartialSuccess) hasFactor = true;
     if (last && last === first && !isPartialSuccess && !isAccepted(last)) chosen.unshift(last);
-    const usesPassword = last?.type === "password" || last?.type === "keyboard-interactive";
-    if (last && usesPassword && !isPartialSuccess && isAccepted(last)) isPasswordWrong = true;
+    if (last && isSecret(last) && !isPartialSuccess && isAccepted(last)) {
+      if (last === byPrompts && prompts.hasAskedUser && rounds < MAX_ROUNDS) chosen.unshift(last);
+      else isPasswordWrong = true;
+    }
 
-    last = take(chosen) ?? (isPasswordWrong ? undefined : take(fallbacks));
+    last = take(chosen);
+    // Without a known password, the page asks for it, and can save it. Only what else a server wants to know is asked
+    // for here.
+    const mayFallBack = password !== "" || hasFactor || !accepted?.includes("password");
+    if (!last && !isPasswordWrong && mayFallBack) last = take(fallbacks);
     if (!last && !isPasswordWrong && hasSpareKey && accepted?.includes("publickey")) {
       hasSpareKey = false;
       last = byKey();
     }
+    if (last === byPrompts) rounds += 1;
+    if (last && isSecret(last)) isPasswordTried = password !== "";
     next(last ?? (false as unknown as AnyAuthMethod)); // `false` tells the library that there is no further method.
+  };
+  return {
+    chooseNext,
+    hasTriedPassword: () => isPasswordTried || prompts.hasAskedUser,
+    hasUntriedPassword: () => last !== undefined && password !== "" && !isPasswordTried,
   };
 }
 
-function nameOnTheWire({ type }: AnyAuthMethod): AuthenticationType {
-  return type === "agent" ? "publickey" : type;
+const nameOnTheWire = ({ type }: AnyAuthMethod): AuthenticationType => (type === "agent" ? "publickey" : type);
+
+const isSecret = ({ type }: AnyAuthMethod): boolean => type === "password" || type === "keyboard-interactive";
+
+/** Offers at most `maxKeys` keys of the agent, and not the one that has been offered already. */
+function openAgent(path: string, maxKeys: number, offered: ParsedKey | undefined): BaseAgent {
+  const agent = ssh2.createAgent(path) as OpenSSHAgent;
+  const getIdentities = agent.getIdentities.bind(agent);
+  const isOffered = (key: ParsedKey) => offered?.getPublicSSH().equals(key.getPublicSSH());
+  agent.getIdentities = (done) =>
+    getIdentities((error, keys) => {
+      const others = keys?.filter((key) => !isOffered("pubKey" in key ? (key.pubKey as ParsedKey) : key));
+      done(error, others?.slice(0, maxKeys));
+    });
+  return agent;
 }
+
+const PASSWORD_PROMPT = /passwor[dt]|密码|密碼|口令/i;
+const ONE_TIME_PROMPT = /one.?time|\botp\b|一次性|动态|動態/i;
+
+/**
+ * Answers what a server asks by keyboard-interactive authentication. The known password answers the first prompt for a
+ * password. Everything else, such as a one-time code or a new password, only the user can know.
+ */
+class PromptAnswers {
+  hasAskedUser = false;
+  readonly #password: string;
+  readonly #askUser: AskUser;
+  #isPasswordGiven = false;
+
+  constructor(password: string, askUser: AskUser) {
+    this.#password = password;
+    this.#askUser = askUser;
+  }
+
+  async answer(name: string, instructions: string, prompts: Prompt[]): Promise<string[]> {
+    const own = this.#password && !this.#isPasswordGiven ? prompts.findIndex(asksForPassword) : -1;
+    if (own >= 0) this.#isPasswordGiven = true;
+    const open = prompts.filter((_, index) => index !== own).map(({ prompt, echo = false }) => ({ prompt, echo }));
+    if (open.length === 0) return [this.#password];
+    this.hasAskedUser = true;
+    const answers = await this.#askUser({ name, instructions, prompts: open });
+    return own < 0 ? answers : answers.toSpliced(own, 0, this.#password);
+  }
+}
+
+const asksForPassword = ({ prompt, echo }: Prompt): boolean =>
+  !echo && PASSWORD_PROMPT.test(prompt) && !ONE_TIME_PROMPT.test(prompt);

@@ -1,10 +1,10 @@
 import type { Duplex } from "node:stream";
 import type { Client } from "ssh2";
-import { errorOfKind } from "../../../bridge/error-kinds.ts";
+import { coreFailure, errorOfKind, kindOf, sentenceOf } from "../../../bridge/error-kinds.ts";
 import type { KnownHostEntry } from "../../../bridge/records/connections.ts";
-import type { HostKeyInfo } from "../../../bridge/records/sessions.ts";
+import type { HostKeyInfo, LoginQuestion } from "../../../bridge/records/sessions.ts";
 import type { SshWorkerConfig } from "../protocol.ts";
-import { type Address, dial } from "./dialler.ts";
+import { type Address, addressOf, dial, failureOfProxy } from "./dialler.ts";
 import { errorText } from "./error-text.ts";
 import { logIn } from "./login.ts";
 import type { LibraryError } from "./ssh2-internals.ts";
@@ -26,14 +26,18 @@ export interface Link {
 export interface LinkOptions {
   /** Asks the user about a key that nobody has accepted yet. */
   confirmHostKey(key: HostKeyInfo): Promise<boolean>;
+  /** Passes on what a server asks during the login. Returns null if the user gives up. */
+  askUser(question: Omit<LoginQuestion, "id">): Promise<string[] | null>;
   signal: AbortSignal;
 }
 
 const DEFAULT_CONNECT_TIMEOUT_MS = 30_000;
 
 /** Reaches the server through the proxy and the jump hosts, logging in at each of them in turn. */
-export async function openLink(config: SshWorkerConfig, { confirmHostKey, signal }: LinkOptions): Promise<Link> {
+export async function openLink(config: SshWorkerConfig, options: LinkOptions): Promise<Link> {
+  const { confirmHostKey, signal } = options;
   const trusted = [...(config.knownHosts ?? [])];
+  const passwordFirst = new Set<Address>();
   let answer: Promise<void> | undefined;
   const ask = async (key: HostKeyInfo) => {
     if (!(await confirmHostKey(key))) {
@@ -45,16 +49,19 @@ export async function openLink(config: SshWorkerConfig, { confirmHostKey, signal
   };
 
   for (;;) {
+    const { size } = passwordFirst;
     try {
       return await openRoute(config, {
+        ...options,
         trusted,
+        passwordFirst,
         confirmHostKey: (key) => {
           answer = ask(key);
           return answer;
         },
-        signal,
       });
     } catch (error) {
+      if (passwordFirst.size > size && !signal.aborted) continue;
       // Most servers close the connection if the login takes longer than two minutes. The user may need more time to
       // check a host key. The answer then counts for the next attempt.
       if (!answer || signal.aborted) throw error;
@@ -63,45 +70,65 @@ export async function openLink(config: SshWorkerConfig, { confirmHostKey, signal
   }
 }
 
-interface RouteOptions {
+interface RouteOptions extends Pick<LinkOptions, "askUser" | "signal"> {
   trusted: KnownHostEntry[];
   /** Fails if the user does not accept the key. */
   confirmHostKey(key: HostKeyInfo): Promise<void>;
-  signal: AbortSignal;
+  /** The hosts that have disconnected after too many refused keys, before the password was offered. */
+  passwordFirst: Set<Address>;
 }
 
-async function openRoute(config: SshWorkerConfig, { trusted, confirmHostKey, signal }: RouteOptions): Promise<Link> {
+async function openRoute(config: SshWorkerConfig, options: RouteOptions): Promise<Link> {
+  const { trusted, passwordFirst, signal } = options;
   const jumpHosts = config.proxyJump ?? [];
   const route = [...jumpHosts, config];
   const [first = config] = route;
   const limit = new PausableTimeout(config.connectTimeout || DEFAULT_CONNECT_TIMEOUT_MS);
-  limit.reason = `connect ETIMEDOUT ${first.host}:${first.port}`;
   const attempt = AbortSignal.any([signal, limit.signal]);
   const opened: Client[] = [];
   const end = () => {
     for (const client of opened.toReversed()) client.end();
   };
 
-  const askAboutHostKey = async (key: HostKeyInfo) => {
-    limit.pause(); // The user may take any time to answer.
-    await confirmHostKey(key);
-    limit.resume();
-  };
+  /** The user may take any time to answer. */
+  const pausing =
+    <Question, Answer>(ask: (question: Question) => Promise<Answer>) =>
+    async (question: Question) => {
+      limit.pause();
+      const answer = await ask(question);
+      limit.resume();
+      return answer;
+    };
+  const questions = { confirmHostKey: pausing(options.confirmHostKey), askUser: pausing(options.askUser) };
 
   try {
-    const socket = await dial(first, config.proxy, attempt);
+    const proxy = config.proxy && { ...config.proxy, isGlobal: config.isProxyGlobal };
+    limit.reason =
+      proxy?.type === "socks5"
+        ? failureOfProxy(proxy, coreFailure("代理 {} 没有应答", { values: [addressOf(proxy)] }))
+        : failureAt(first, config, new Error(`connect ETIMEDOUT ${addressOf(first)}`));
+    const socket = await dial(first, proxy, attempt).catch((error) => {
+      throw proxy?.type === "socks5" ? error : failureAt(first, config, error);
+    });
     let transport: Duplex = socket;
-    limit.reason = "Timed out while waiting for handshake";
     for (const [index, hop] of route.entries()) {
       const isServer = hop === config;
-      const login = { config, hop, transport, trusted, confirmHostKey: askAboutHostKey, isServer, signal: attempt };
+      limit.reason = failureAt(hop, config, new Error("Timed out while waiting for handshake"));
+      const login = { config, hop, transport, trusted, passwordFirst, isServer, signal: attempt, ...questions };
       const client = await logIn(login, opened).catch((error) => {
-        throw isServer ? error : failureAt(hop, error);
+        throw failureAt(hop, config, error);
       });
       const next = route[index + 1];
       if (!next) return { client, waitForDrain: createDrainWaiter(socket), closed: closing(client, socket), end };
+      const unreachable = (reason: unknown) =>
+        coreFailure("跳板机 {} 无法连接到 {}: {}", {
+          values: [addressOf(hop), addressOf(next), reason],
+          kind: "unreachable",
+          cause: reason,
+        });
+      limit.reason = unreachable(`connect ETIMEDOUT ${addressOf(next)}`);
       transport = await openTunnel(client, next, attempt).catch((error) => {
-        throw failureAt(next, error);
+        throw unreachable(error);
       });
     }
     throw new Error("There is no server to connect to");
@@ -113,9 +140,11 @@ async function openRoute(config: SshWorkerConfig, { trusted, confirmHostKey, sig
   }
 }
 
-/** Names the host, because there may be several on the way. */
-function failureAt({ host, port }: Address, error: unknown): Error {
-  return new Error(`${errorText(error)} (${host}:${port})`, { cause: error });
+/** Names a jump host, because the user would otherwise look for the fault at the server. */
+function failureAt(hop: Address, server: Address, error: unknown): Error {
+  if (hop === server) return error instanceof Error ? error : new Error(errorText(error));
+  const values = [addressOf(hop), sentenceOf(error) ? error : errorText(error)];
+  return coreFailure("跳板机 {}: {}", { values, kind: kindOf(error), cause: error });
 }
 
 const MAX_QUEUED_BYTES = 256 * 1024;
@@ -164,7 +193,8 @@ function openTunnel(client: Client, { host, port }: Address, signal: AbortSignal
 
 /** Runs while the server is awaited, and is paused while the user is asked. */
 class PausableTimeout {
-  reason = "";
+  /** What the attempt fails with when the time is over. */
+  reason = new Error();
   readonly #controller = new AbortController();
   #remainingMs: number;
   #startedAt = 0;
@@ -183,7 +213,7 @@ class PausableTimeout {
   resume(): void {
     if (this.#isOver) return;
     this.#startedAt = performance.now();
-    const end = () => this.#controller.abort(errorOfKind("timeout", this.reason));
+    const end = () => this.#controller.abort(Object.assign(this.reason, { kind: "timeout" }));
     this.#timer = setTimeout(end, this.#remainingMs);
   }
 

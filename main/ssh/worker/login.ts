@@ -1,11 +1,12 @@
 import type { Duplex } from "node:stream";
 import type { Client } from "ssh2";
-import { errorOfKind } from "../../../bridge/error-kinds.ts";
+import { coreFailure, errorOfKind } from "../../../bridge/error-kinds.ts";
+import { MAX_LOGIN_PROMPTS } from "../../../bridge/limits.ts";
 import type { KnownHostEntry } from "../../../bridge/records/connections.ts";
-import type { HostKeyInfo } from "../../../bridge/records/sessions.ts";
+import type { HostKeyInfo, LoginQuestion } from "../../../bridge/records/sessions.ts";
 import type { SshWorkerConfig } from "../protocol.ts";
 import { chooseAlgorithms } from "./algorithms.ts";
-import { type Account, agentPath, authentication } from "./authentication.ts";
+import { type Account, type AskUser, type Authentication, agentPath, authentication } from "./authentication.ts";
 import type { Address } from "./dialler.ts";
 import { describeHostKey, isTrusted } from "./host-key.ts";
 import { probeAfterSleep, resetKeepaliveOnTraffic } from "./keepalive.ts";
@@ -16,6 +17,7 @@ const DEFAULT_KEEPALIVE_INTERVAL_S = 30;
 const LOGIN_REFUSAL = /Authentication failed|password.*incorrect/i;
 /** The reason that a server gives may be as long as a packet, so it is cut. */
 const MAX_REASON_LENGTH = 500;
+const MAX_QUESTION_LENGTH = 4000;
 /** Far more than waits in ordinary use, where uploads and forwarded connections wait for the line. */
 const MAX_UNSENT_BYTES = 16 * 1024 * 1024;
 
@@ -26,6 +28,10 @@ export interface Login {
   trusted: KnownHostEntry[];
   /** Asks the user about a key that is not among the trusted ones. Fails if the user does not accept it. */
   confirmHostKey(key: HostKeyInfo): Promise<void>;
+  /** Passes on what the server asks. Returns null if the user gives up. */
+  askUser(question: Omit<LoginQuestion, "id">): Promise<string[] | null>;
+  /** Gets this host if it disconnects after too many refused keys, before the password was offered. */
+  passwordFirst: Set<Address>;
   isServer: boolean;
   signal: AbortSignal;
 }
@@ -35,7 +41,7 @@ export interface Login {
  * time.
  */
 export function logIn(login: Login, opened: Client[]): Promise<Client> {
-  const { config, hop, transport, trusted, isServer, signal } = login;
+  const { config, hop, transport, trusted, passwordFirst, isServer, signal } = login;
   const client = new ssh2.Client();
   opened.push(client);
   let hasKeys = false;
@@ -57,12 +63,29 @@ export function logIn(login: Login, opened: Client[]): Promise<Client> {
       resolve(client);
     });
 
-    watchForFailure(client, login, reject);
+    let isAsking = false;
+    const attempt = authentication(hop, {
+      askUser: async (question) => {
+        if (question.prompts.length > MAX_LOGIN_PROMPTS) throw errorOfKind("permanent", "Too many login prompts");
+        isAsking = true;
+        const { host, port } = hop;
+        const answers = await login.askUser({ host, port, ...shortened(question) });
+        isAsking = false;
+        if (answers?.length === question.prompts.length) return answers;
+        throw coreFailure("登录已取消", { kind: "permanent" });
+      },
+      fail: reject,
+      isPasswordFirst: passwordFirst.has(hop),
+    });
+    watchForFailure(client, login, attempt, (error) => {
+      if (!signal.aborted && attempt.hasUntriedPassword()) passwordFirst.add(hop);
+      reject(isAsking ? coreFailure("服务器没有等到回答就断开了连接", { kind: "permanent", cause: error }) : error);
+    });
     const agent = isServer && config.agentForward ? agentPath() : undefined;
     client.connect({
       sock: transport,
       username: hop.username,
-      authHandler: authentication(hop),
+      authHandler: attempt.chooseNext,
       ...(agent ? { agent } : {}),
       algorithms: algorithmsFor(login),
       hostVerifier: (key: Buffer, verify: (isValid: boolean) => void) => {
@@ -97,6 +120,13 @@ function limitUnsent(client: Client, transport: Duplex): void {
   transport.on("data", check);
 }
 
+/** A server may send texts as long as a packet. */
+const shortened = ({ name, instructions, prompts }: Parameters<AskUser>[0]): Parameters<AskUser>[0] => ({
+  name: name.slice(0, MAX_REASON_LENGTH),
+  instructions: instructions.slice(0, MAX_QUESTION_LENGTH),
+  prompts: prompts.map(({ prompt, echo }) => ({ prompt: prompt.slice(0, MAX_QUESTION_LENGTH), echo })),
+});
+
 const algorithmsFor = ({ config, hop, trusted }: Login) =>
   chooseAlgorithms({
     algorithms: config.algorithms,
@@ -104,7 +134,12 @@ const algorithmsFor = ({ config, hop, trusted }: Login) =>
     knownKeys: trusted.filter(({ host, port }) => host === hop.host && port === hop.port),
   });
 
-function watchForFailure(client: Client, { hop, isServer }: Login, fail: (error: Error) => void): void {
+function watchForFailure(
+  client: Client,
+  { hop, isServer }: Login,
+  { hasTriedPassword }: Authentication,
+  fail: (error: Error) => void,
+): void {
   let authWarning = hop.useAgent && !agentPath() ? "no SSH agent is running" : undefined;
 
   // Needed for as long as the connection exists: an unhandled error would end the worker.
@@ -120,8 +155,12 @@ function watchForFailure(client: Client, { hop, isServer }: Login, fail: (error:
       .slice(0, MAX_REASON_LENGTH)
       .replace(/^Too many authentication failures/, "Authentication failed: $&");
     const isRefused = error.level === "client-authentication" || LOGIN_REFUSAL.test(reason);
-    const kind = isRefused ? (isServer ? "authentication" : "permanent") : undefined;
-    fail(errorOfKind(kind, authWarning ? `${reason}: ${authWarning}` : reason, { cause: error }));
+    const refusal = hasTriedPassword() ? "authentication" : "password-required";
+    // Another password for the server would not help at a jump host.
+    const kind = isServer ? refusal : "permanent";
+    fail(
+      errorOfKind(isRefused ? kind : undefined, authWarning ? `${reason}: ${authWarning}` : reason, { cause: error }),
+    );
   });
   client.on("close", () => fail(new Error("Connection lost before handshake and login were complete")));
   client.on("change password", (prompt) => {

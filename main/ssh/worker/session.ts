@@ -1,4 +1,4 @@
-import type { HostKeyInfo } from "../../../bridge/records/sessions.ts";
+import type { HostKeyInfo, LoginQuestion } from "../../../bridge/records/sessions.ts";
 import { sessionUnavailableError } from "../lost-session.ts";
 import type { MessageToWorker, SshWorkerConfig } from "../protocol.ts";
 import { Channels } from "./channels.ts";
@@ -20,7 +20,7 @@ import { transfers } from "./transfers/transfers.ts";
 
 /** The messages that can be handled at any time. All others fail while there is no connection. */
 type SessionMessage =
-  "write" | "resize" | "pause-data" | "resume-data" | "data-ack" | "host-key-response" | "disconnect";
+  "write" | "resize" | "pause-data" | "resume-data" | "data-ack" | "host-key-response" | "login-answer" | "disconnect";
 
 /** How long the server gets to close the connection. */
 const DISCONNECT_TIMEOUT_MS = 1000;
@@ -32,6 +32,8 @@ export class Session {
   readonly #handlers: Handlers<SessionMessage> & Partial<Handlers<MessageToWorker["type"]>>;
   #size: TerminalSize = { rows: 24, cols: 80 };
   #answerHostKey: ((isAccepted: boolean) => void) | undefined;
+  #answerLogin: ((answers: string[] | null) => void) | undefined;
+  #questionCount = 0;
   #link: Link | undefined;
   #shell: Shell | undefined;
 
@@ -44,6 +46,7 @@ export class Session {
       "resume-data": () => this.#shell?.resume(),
       "data-ack": ({ length }) => this.#shell?.acknowledge(length),
       "host-key-response": ({ accept }) => this.#answerHostKey?.(accept),
+      "login-answer": ({ answers }) => this.#answerLogin?.(answers),
       disconnect: () => this.#disconnect(),
     };
   }
@@ -66,6 +69,7 @@ export class Session {
     try {
       const link = await openLink(this.#config, {
         confirmHostKey: (key) => this.#confirmHostKey(key),
+        askUser: (question) => this.#askUser(question),
         signal: this.#abortController.signal,
       });
       this.#link = link;
@@ -124,6 +128,14 @@ export class Session {
     post({ type: "host-key-verify", ...key });
     return new Promise((resolve) => {
       this.#answerHostKey = resolve;
+    });
+  }
+
+  #askUser(question: Omit<LoginQuestion, "id">): Promise<string[] | null> {
+    this.#questionCount += 1;
+    post({ type: "login-question", id: this.#questionCount, ...question });
+    return new Promise((resolve) => {
+      this.#answerLogin = resolve;
     });
   }
 

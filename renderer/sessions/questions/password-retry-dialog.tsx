@@ -34,8 +34,8 @@ export function PasswordRetryDialog({ info, onClose }: PasswordRetryDialogProps)
     onClose();
   }
 
-  const { name, host, authMethod } = info.connection;
-  const message = authMethod === "publickey" ? "security.keyRefusedMessage" : "security.passwordRetryMessage";
+  const { name, host, useAgent } = info.connection;
+  const message = info.isPasswordWrong ? "security.passwordRetryMessage" : "security.keyRefusedMessage";
   // While another session is in front, the user may be typing into its terminal. The dialog then starts on Cancel, not
   // in the password field.
   const [isInFront] = useState(() => sessionInFront(useConnectionStore.getState()) === info.sessionId);
@@ -59,6 +59,7 @@ export function PasswordRetryDialog({ info, onClose }: PasswordRetryDialogProps)
     >
       <div className="session-question">
         <p>{t(message, { name, host })}</p>
+        {useAgent && <p className="session-question__hint">{t("security.agentRefusedHint")}</p>}
         <Field label={t("security.passwordLabel")} htmlFor={fieldId}>
           <PasswordInput
             id={fieldId}

@@ -107,7 +107,7 @@ test("a typed password is tried as it is, sealed, and kept only once it has let 
     await waitUntil(() => core.callsOf("ssh:reconnect").length > attempts);
     assert.deepEqual(core.callsOf("ssh:reconnect").at(-1), [
       "one",
-      { ...core.connections[0], authMethod: "password", password: `sealed ${password.length}` },
+      { ...core.connections[0], authMethod: "keyboard-interactive", password: `sealed ${password.length}` },
     ]);
   };
   const before = structuredClone(core.connections);
@@ -127,6 +127,37 @@ test("a typed password is tried as it is, sealed, and kept only once it has let 
   core.connected("one");
   await waitUntil(() => core.connections[0]?.password === "sealed 7");
   assert.deepEqual(core.connections, [{ ...before[0], authMethod: "password", password: "sealed 7" }]);
+});
+
+test("what a server asks during the login is answered with what the user types", async (t) => {
+  const { page, core } = await openTabs(t, { one: "connecting" }, { core: savingCore() });
+  const prompts = [
+    { prompt: "Your password has expired.\r\nCurrent password: ", echo: false },
+    { prompt: "Code from your phone: ", echo: true },
+  ];
+  const question = { id: 7, host: "jump.test", port: 2222, name: "", instructions: "Maintenance on Sunday", prompts };
+  core.emit("ssh:login-question", "one", question);
+  core.emit("ssh:login-question", "one", question);
+  await page.getByText("jump.test:2222 asks").waitFor();
+  await page.getByText("Maintenance on Sunday\nYour password has expired.").waitFor();
+  await page.getByLabel("Current password").fill("old");
+  assert.equal(await page.getByLabel("Current password").getAttribute("type"), "password");
+  await page.getByLabel("Code from your phone").fill("123456");
+  await page.keyboard.press("Enter");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  assert.deepEqual(core.callsOf("ssh:login-answer"), [["one", 7, ["old", "123456"]]]);
+
+  core.emit("ssh:login-question", "one", { ...question, id: 8 });
+  await button(page, "Cancel").click();
+  await waitUntil(() => core.callsOf("ssh:login-answer").length === 2);
+  assert.deepEqual(core.callsOf("ssh:login-answer").at(-1), ["one", 8, null]);
+
+  // The login has ended without waiting for the answer.
+  core.emit("ssh:login-question", "one", { ...question, id: 9 });
+  await page.getByRole("dialog").waitFor();
+  core.emit("ssh:error", "one", "代理 10.0.0.1:1080 断开了连接", "unreachable");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await page.locator(".xterm-rows").getByText("The proxy 10.0.0.1:1080 has closed the connection").first().waitFor();
 });
 
 test("giving up shows the failure, and another password is offered only where it can help", async (t) => {

@@ -220,6 +220,23 @@ export const CORE_FAILURES: Record<string, string> = {
   已取消退出: "Quitting was cancelled",
 
   // Tunnels
+  登录已取消: "The login was cancelled",
+  服务器没有等到回答就断开了连接: "The server disconnected before it got an answer",
+  "跳板机 {} 无法连接到 {}: {}": "Jump host {} cannot reach {}: {}",
+  "跳板机 {}: {}": "Jump host {}: {}",
+  "{}（这是设置中的全局代理）": "{} (this is the global proxy from the settings)",
+  "无法连接代理 {}: {}": "Cannot reach the proxy {}: {}",
+  "代理 {} 没有应答": "The proxy {} does not answer",
+  "代理 {} 断开了连接": "The proxy {} has closed the connection",
+  "代理 {} 不是 SOCKS5 代理": "The proxy {} does not speak SOCKS5",
+  "代理 {} 拒绝了它的用户名或密码": "The proxy {} has refused its user name or password",
+  "代理 {} 需要正确的用户名和密码": "The proxy {} requires a user name and a password",
+  "代理 {} 无法连接到 {}: {}": "The proxy {} cannot reach {}: {}",
+  连接被拒绝: "the connection was refused",
+  连接被重置: "the connection was reset",
+  没有应答: "there is no answer",
+  找不到此主机名: "its name is not known",
+  网络不通: "there is no way to its network",
   隧道不存在: "There is no such tunnel",
   "启动隧道失败: {}": "{}", // the page says what was tried
   "隧道自动启动失败：{}": "Tunnel auto-start failed: {}",
