@@ -98,11 +98,12 @@ export const sftpChannels = {
   ),
   /** Stops every deletion that runs on the server. */
   SFTP_DELETE_CANCEL: message("sftp:delete-cancel", "sftp.cancelDelete", [ownedSession]),
+  /** May return a sentence that the user should read although the entry was moved. */
   SFTP_RENAME: request(
     "sftp:rename",
     "sftp.rename",
     [ownedSession, remotePath, remotePath, pathConflictPolicy],
-    returns(),
+    returns<string | undefined>(),
   ),
   SFTP_MKDIR: request("sftp:mkdir", "sftp.mkdir", [ownedSession, remotePath], returns()),
   SFTP_CHMOD: request("sftp:chmod", "sftp.chmod", [ownedSession, remotePath, chmodMode, z.unknown()], returns()),
@@ -128,11 +129,12 @@ export const sftpChannels = {
   ),
   SFTP_STAT: request("sftp:stat", "sftp.stat", [ownedSession, remotePath], returns<RemoteFileEntry>()),
   SFTP_PATH_INFO: request("sftp:path-info", "sftp.pathInfo", [ownedSession, remotePath], returns<RemotePathInfo>()),
+  /** May return a sentence that the user should read although the entry was copied. */
   SFTP_COPY: request(
     "sftp:copy",
     "sftp.copy",
     [ownedSession, remotePath, remotePath, z.boolean(), pathConflictPolicy],
-    returns(),
+    returns<string | undefined>(),
   ),
   SFTP_EXTRACT_ARCHIVE: request(
     "sftp:extract-archive",

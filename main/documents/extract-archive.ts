@@ -1,8 +1,8 @@
 import path from "node:path/posix";
 import { coreFailure } from "../../bridge/error-kinds.ts";
 import type { ExtractOptions } from "../../bridge/records/transfers.ts";
-import { fillAndMerge } from "../sftp/merge.ts";
 import { requireRemotePathInfo } from "../sftp/path-info.ts";
+import { fillAndMerge } from "../sftp/remote-changes.ts";
 import { stagedTree } from "../sftp/remote-cleanup.ts";
 import { quotePath, runRemoteCommand } from "../sftp/remote-command.ts";
 import { runStaged } from "../sftp/staged-operation.ts";

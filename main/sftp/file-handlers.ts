@@ -5,12 +5,11 @@ import { setListingCanceller } from "../ipc/listings.ts";
 import { pageCaughtUp, sendToPage } from "../ipc/pages.ts";
 import { stopAtQuit } from "../utils/stop-at-quit.ts";
 import { createDirectory } from "./create-directory.ts";
-import { cancelDeletions, deletePaths } from "./delete.ts";
 import { toEntryRow } from "./entries.ts";
 import { cancelListDirStream, listDir, listDirStream } from "./listing.ts";
 import { isSftpPathNotFoundError, pathInfo, stat } from "./path-info.ts";
 import { chmod, chmodAll, chown, chownAll } from "./permissions.ts";
-import { copy, rename } from "./rename-and-copy.ts";
+import { cancelDeletions, copyOnServer, deleteOnServer, moveOnServer } from "./remote-changes.ts";
 import { loadRepairs } from "./repairs.ts";
 import { cancelAllSearches, cancelSearch, search } from "./search.ts";
 
@@ -20,10 +19,10 @@ export function registerFileIpcHandlers(): void {
   registerHandle(IPC_CHANNELS.SFTP_STAT, (_, ...args) => stat(...args));
   registerHandle(IPC_CHANNELS.SFTP_PATH_INFO, (_, ...args) => pathInfo(...args));
   registerHandle(IPC_CHANNELS.SFTP_MKDIR, (_, ...args) => createDirectory(...args));
-  registerHandle(IPC_CHANNELS.SFTP_DELETE, (_, ...args) => deletePaths(...args));
+  registerHandle(IPC_CHANNELS.SFTP_DELETE, (_, ...args) => deleteOnServer(...args));
   registerOn(IPC_CHANNELS.SFTP_DELETE_CANCEL, (_, sessionId) => cancelDeletions(sessionId));
-  registerHandle(IPC_CHANNELS.SFTP_RENAME, (_, ...args) => rename(...args));
-  registerHandle(IPC_CHANNELS.SFTP_COPY, (_, ...args) => copy(...args));
+  registerHandle(IPC_CHANNELS.SFTP_RENAME, (_, ...args) => moveOnServer(...args));
+  registerHandle(IPC_CHANNELS.SFTP_COPY, (_, ...args) => copyOnServer(...args));
   registerHandle(IPC_CHANNELS.SFTP_CHOWN, (_, ...args) => chown(...args));
   registerHandle(IPC_CHANNELS.SFTP_CHOWN_ALL, (_, ...args) => chownAll(...args));
   registerHandle(IPC_CHANNELS.SFTP_CHMOD_ALL, (_, ...args) => chmodAll(...args));

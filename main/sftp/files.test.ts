@@ -155,12 +155,15 @@ test("a refused rename or copy changes nothing and leaves nothing behind", async
     ["rename", "folder", "file", "replace", /拒绝用目录替换非目录目标/],
     ["rename", "file", "link", "replace", /拒绝替换符号链接或特殊文件/],
     ["rename", "link", "file", "replace", /拒绝用符号链接或特殊文件替换目标/],
-    ["rename", "folder", "folder/inner", "replace", /./], // Fails after the target was set aside.
+    ["rename", "folder", "folder/inner", "replace", /自身内部/],
+    ["rename", "folder/inner", "folder", "replace", /自身内部/],
     ["copy", "file", "/file", "replace", /不能相同/],
     ["copy", "link", "new", "error", /不支持复制此类型/],
     ["copy", "file", "other", undefined, /目标路径已存在/],
     ["copy", "file", "folder", "merge", /只适用于两个目录/],
-    ["copy", "folder", "folder/inner", "replace", /into itself/], // Fails with a half-made staging copy.
+    ["copy", "folder", "folder/inner", "replace", /自身内部/],
+    ["copy", "folder/inner", "folder", "replace", /自身内部/],
+    ["copy", "folder", "folder/inner/new", "error", /into itself/], // Fails with a half-made staging copy.
   ] as const) {
     const paths = [id, `${root}/${from}`, `${root}/${to}`] as const;
     await assert.rejects(

@@ -34,7 +34,8 @@ export async function runForPaths(
 /** Servers accept commands of up to 128 KiB, and each character may need several bytes there. */
 const MAX_COMMAND_LENGTH = 20_000;
 
-function inCommands(paths: readonly string[]): string[][] {
+/** Divides the paths into groups, each of which fits into one command. */
+export function inCommands(paths: readonly string[]): string[][] {
   const groups: string[][] = [];
   let length = Number.POSITIVE_INFINITY;
   for (const path of paths) {
@@ -70,7 +71,11 @@ async function runForGroup(
   signal: AbortSignal | undefined,
 ): Promise<Map<number, string>> {
   const script = `sh -c ${shellQuote(scriptFor(command))} sh ${paths.map(shellQuote).join(" ")}`;
-  const output = await runRemoteCommand(sessionId, script, LONG_COMMAND_TIMEOUT_MS, signal);
+  return reasonsIn(await runRemoteCommand(sessionId, script, LONG_COMMAND_TIMEOUT_MS, signal));
+}
+
+/** Reads what a script has printed for each path that it failed for: the path's index, a space, the reason, and NUL. */
+export function reasonsIn(output: string): Map<number, string> {
   const failures = output.split("\0").slice(0, -1);
   return new Map(
     failures.map((failure) => {

@@ -1,6 +1,7 @@
 import { coreFailure } from "../../bridge/error-kinds.ts";
 import { shellQuote } from "../../bridge/shell-quote.ts";
 import { sshManager } from "../ssh/manager.ts";
+import type { CommandResult } from "../ssh/protocol.ts";
 import { withoutStagingNames } from "./staging.ts";
 
 /**
@@ -13,7 +14,11 @@ export async function runRemoteCommand(
   timeoutMs?: number,
   signal?: AbortSignal,
 ): Promise<string> {
-  const { code, output, stderr } = await sshManager.execWithStatus(sessionId, command, timeoutMs, signal);
+  return outputOf(await sshManager.execWithStatus(sessionId, command, timeoutMs, signal));
+}
+
+/** Returns the standard output, or fails as `runRemoteCommand` does. */
+export function outputOf({ code, output, stderr }: CommandResult): string {
   if (code === 0) return output;
   if (stderr.trim()) throw new Error(withoutStagingNames(stderr.trim()));
   if (code === undefined) throw coreFailure("远程命令被中止");

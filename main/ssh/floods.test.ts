@@ -14,7 +14,7 @@ const { sshManager } = core;
 const { registerMonitorIpcHandlers } = await import("../monitor/monitor-handlers.ts");
 const { search } = await import("../sftp/search.ts");
 const { listDirStream } = await import("../sftp/listing.ts");
-const { cancelDeletions, deletePaths, deleteRemotePath } = await import("../sftp/delete.ts");
+const { cancelDeletions, deleteOnServer } = await import("../sftp/remote-changes.ts");
 registerMonitorIpcHandlers();
 
 const server = await startSshServer({ after });
@@ -50,7 +50,7 @@ const floods: [what: string, start: Flood][] = [
   ["a command's errors", (id) => sshManager.exec(id, "errors")],
   ["a folder that nobody reads on", (id) => listDirStream(id, "/endless", "r", () => new Promise(() => {}))],
   ["a search", (id) => search(id, "/endless", "nothing", "s")],
-  ["a folder without a bottom that is deleted", (id) => deleteRemotePath(id, "/deep")],
+  ["a folder without a bottom that is deleted", (id) => deleteOnServer(id, ["/deep"], false)],
   [
     "a forwarded connection that nobody reads",
     (id) => {
@@ -99,7 +99,7 @@ test("of figures without end, the windows get a few in a second", async (t) => {
 
 test("a deletion can be stopped", async (t) => {
   const hostile = await page.connect(await startFloodingServer(t));
-  const deletion = deletePaths(hostile.id, ["/deep", "/deeper"]);
+  const deletion = deleteOnServer(hostile.id, ["/deep", "/deeper"], false);
   cancelDeletions(hostile.id);
   assert.deepEqual(
     (await deletion).failed.map(({ kind }) => kind),

@@ -124,12 +124,26 @@ export const CORE_FAILURES: Record<string, string> = {
   "源路径不存在: {}": "The source does not exist: {}",
   "目标路径已存在: {}": "The target already exists: {}",
   "目标在此期间已被更改，未覆盖: {}": "The target has changed meanwhile and was not overwritten: {}",
+  "其中挂载了另一个磁盘，未删除: {}": "A disk is mounted there, so nothing was deleted: {}",
+  "其中挂载了另一个磁盘，不能移动或替换: {}": "A disk is mounted there, which cannot be moved or replaced: {}",
+  "其间有变化，未删除: {}": "It has changed meanwhile and was not deleted: {}",
+  "被替换的文件夹中有内容未删除，保留在: {} ({})": "Some of the replaced folder was not deleted and is kept in {} ({})",
+  "不能用文件夹自身内部的内容替换它，也不能把它移入自身":
+    "A folder cannot be replaced by something inside it, nor moved into itself",
+  "正在复制或压缩，请在完成后再试: {}": "It is being copied or packed; try again when that is done: {}",
+  "复制期间源文件被删除，已复制的部分保留在: {}":
+    "The source was deleted while it was copied. What was copied is kept in {}",
+  "文件在复制期间不断变化，副本可能不一致: {}":
+    "This file kept changing while it was copied, so its copy may be inconsistent: {}",
+  "服务器的命令行看到的文件与 SFTP 不同，无法复制":
+    "The server's shell sees other files than SFTP, so it cannot copy them",
+  "已移动。其间有变化或无法删除的内容仍在原处: {}":
+    "Moved. What has changed meanwhile, or could not be deleted, is still in {}",
   源路径与目标路径不能相同: "The source and the target are the same",
   "不支持复制此类型: {}": "This kind of file cannot be copied: {}",
   合并策略只适用于两个目录: "Only two directories can be merged",
   "移动操作不支持合并目录，请使用复制合并": "A move cannot merge directories; copy instead",
   复制目录必须启用递归模式: "A directory can only be copied recursively",
-  复制暂存目标类型校验失败: "The copy is not of the same kind as its source",
   "所有者格式应为 user 或 user:group": "The owner must be user or user:group",
   "已移动到新位置，但未能删除原来的项目: {}": "Moved, but the original could not be deleted: {}",
   拒绝用文件替换目录目标: "A file cannot replace a directory",

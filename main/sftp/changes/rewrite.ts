@@ -1,10 +1,10 @@
-import { coreFailure, kindOf } from "../../bridge/error-kinds.ts";
-import { shellQuote } from "../../bridge/shell-quote.ts";
-import { LONG_COMMAND_TIMEOUT_MS } from "../ssh/commands.ts";
-import { sshManager } from "../ssh/manager.ts";
-import { quotePath } from "./remote-command.ts";
-import { defineRepair } from "./repairs.ts";
-import { createRemoteStagingPath, withoutStagingNames } from "./staging.ts";
+import { coreFailure, kindOf } from "../../../bridge/error-kinds.ts";
+import { shellQuote } from "../../../bridge/shell-quote.ts";
+import { LONG_COMMAND_TIMEOUT_MS } from "../../ssh/commands.ts";
+import { sshManager } from "../../ssh/manager.ts";
+import { quotePath } from "../remote-command.ts";
+import { defineRepair } from "../repairs.ts";
+import { createRemoteStagingPath, withoutStagingNames } from "../staging.ts";
 
 /*
  * Writes the content of file $1 into the existing file $2, which keeps its inode, and therefore its owner, group and

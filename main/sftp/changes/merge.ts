@@ -1,15 +1,15 @@
 import path from "node:path/posix";
-import { coreFailure } from "../../bridge/error-kinds.ts";
-import { shellQuote } from "../../bridge/shell-quote.ts";
-import { LONG_COMMAND_TIMEOUT_MS } from "../ssh/commands.ts";
-import { isSessionUnavailableError } from "../ssh/lost-session.ts";
-import { sshManager } from "../ssh/manager.ts";
-import { isSftpPermissionError, requireRemotePathInfo } from "./path-info.ts";
-import { stagedTree } from "./remote-cleanup.ts";
-import { quotePath } from "./remote-command.ts";
-import { defineRepair, type Repair } from "./repairs.ts";
-import { runStaged } from "./staged-operation.ts";
-import { createRemoteStagingPath, stagingName, withoutStagingNames } from "./staging.ts";
+import { coreFailure } from "../../../bridge/error-kinds.ts";
+import { shellQuote } from "../../../bridge/shell-quote.ts";
+import { LONG_COMMAND_TIMEOUT_MS } from "../../ssh/commands.ts";
+import { isSessionUnavailableError } from "../../ssh/lost-session.ts";
+import { sshManager } from "../../ssh/manager.ts";
+import { isSftpPermissionError, requireRemotePathInfo } from "../path-info.ts";
+import { stagedTree } from "../remote-cleanup.ts";
+import { quotePath } from "../remote-command.ts";
+import { defineRepair, type Repair } from "../repairs.ts";
+import { runStaged } from "../staged-operation.ts";
+import { createRemoteStagingPath, stagingName, withoutStagingNames } from "../staging.ts";
 
 /*
  * The merge runs on the server, because many archives contain file names that are not valid UTF-8, and the shell there

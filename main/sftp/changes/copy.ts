@@ -1,0 +1,88 @@
+import path from "node:path/posix";
+import { coreFailure } from "../../../bridge/error-kinds.ts";
+import type { PathConflictPolicy } from "../../../bridge/records/transfers.ts";
+import { shellQuote } from "../../../bridge/shell-quote.ts";
+import { LONG_COMMAND_TIMEOUT_MS } from "../../ssh/commands.ts";
+import { requireRemotePathInfo, targetExists } from "../path-info.ts";
+import { quotePath, runRemoteCommand } from "../remote-command.ts";
+import { createRemoteStagingPath } from "../staging.ts";
+import { compare } from "./compare.ts";
+import { copyThroughStaging } from "./copying.ts";
+import { Mark } from "./mark.ts";
+import { fillAndMerge } from "./merge.ts";
+import { writeStagingFile } from "./place.ts";
+import { assertUnread } from "./readers.ts";
+import { assertReplaceCompatible, isLinkOrSpecial, putInPlace } from "./replace.ts";
+
+/**
+ * The copy is made under a staging name, so that an incomplete destination is never visible. May return a sentence for
+ * the user.
+ */
+export async function copy(
+  sessionId: string,
+  sourcePath: string,
+  destinationPath: string,
+  isRecursive: boolean,
+  policy: PathConflictPolicy = "error",
+): Promise<string | undefined> {
+  const isSame = () => coreFailure("源路径与目标路径不能相同");
+  if (path.normalize(sourcePath) === path.normalize(destinationPath)) throw isSame();
+  const [source, destination] = await Promise.all([
+    requireRemotePathInfo(sessionId, sourcePath),
+    requireRemotePathInfo(sessionId, destinationPath),
+  ]);
+  if (source.kind === "missing") throw coreFailure("源路径不存在: {}", { values: [sourcePath] });
+  if (isLinkOrSpecial(source)) throw coreFailure("不支持复制此类型: {}", { values: [sourcePath] });
+  const isDirectory = source.kind === "directory";
+  if (isDirectory && !isRecursive) throw coreFailure("复制目录必须启用递归模式");
+
+  if (destination.kind !== "missing") {
+    if (policy === "error") throw targetExists(destinationPath);
+    if (policy === "merge") {
+      if (!isDirectory || destination.kind !== "directory") throw coreFailure("合并策略只适用于两个目录");
+      await mergeCopy(sessionId, sourcePath, destinationPath);
+      return undefined;
+    }
+    assertReplaceCompatible(source, destination);
+    assertUnread(sessionId, destinationPath);
+  }
+
+  const besidePath = createRemoteStagingPath(destinationPath, "copy");
+  return writeStagingFile(besidePath, destination.kind === "file", async (stagingPath) => {
+    const markDirectory = path.dirname(stagingPath);
+    const mark = new Mark(sessionId, [markDirectory]);
+    const options = isDirectory ? "-R" : "";
+    const place = () => putInPlace(sessionId, stagingPath, destinationPath, destination, mark);
+    const copying = { sessionId, options, sourcePath, stagingPath, destinationPath, mark, markDirectory, place };
+    try {
+      const isReplaced = destination.kind === "directory";
+      if (isReplaced && (await compare(sessionId, sourcePath, destinationPath)) === "same") throw isSame();
+      return await copyThroughStaging(copying);
+    } finally {
+      await mark.remove();
+    }
+  });
+}
+
+/** Gives each of the files in the directory $1 the owner and mode of the one that it will replace in $2. */
+const KEEP_ATTRIBUTES_SCRIPT = `
+attributes() { stat -c '%u:%g %a' "$1" 2>/dev/null || stat -f '%u:%g %Lp' "$1"; }
+staging="$1" target="$2"; shift 2
+for new; do
+  old="$target\${new#"$staging"}"
+  [ -f "$old" ] && [ ! -L "$old" ] || continue
+  kept=$(attributes "$old") || exit
+  [ "$kept" != "$(attributes "$new")" ] || continue
+  chown "\${kept% *}" "$new" 2>/dev/null
+  chmod "\${kept#* }" "$new" || exit
+done
+`;
+
+/** Copies the contents of a directory into another one. Nothing there is replaced before all of it has been copied. */
+const mergeCopy = (sessionId: string, sourcePath: string, targetPath: string): Promise<void> =>
+  fillAndMerge(sessionId, targetPath, (stagingPath, signal) => {
+    const [source, staging, target] = [`${sourcePath}/.`, stagingPath, targetPath].map(quotePath);
+    const keepAttributes = `sh -c ${shellQuote(KEEP_ATTRIBUTES_SCRIPT)} sh ${staging} ${target}`;
+    const command = `cp -R ${source} ${staging} && find ${staging} -type f -exec ${keepAttributes} {} +`;
+    return runRemoteCommand(sessionId, command, LONG_COMMAND_TIMEOUT_MS, signal);
+  });

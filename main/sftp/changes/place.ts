@@ -1,0 +1,83 @@
+import path from "node:path/posix";
+import { coreFailure, kindOf } from "../../../bridge/error-kinds.ts";
+import type { SeenTarget } from "../../../bridge/records/transfers.ts";
+import { sshManager } from "../../ssh/manager.ts";
+import type { SftpAttrs, Uploaded } from "../../ssh/protocol.ts";
+import { isSftpPathNotFoundError, isSftpPermissionError } from "../path-info.ts";
+import { rewriteRemoteFile } from "./rewrite.ts";
+
+export async function placeOnServer(
+  sessionId: string,
+  stagingPath: string,
+  destinationPath: string,
+  seen: SeenTarget | undefined,
+  known: Uploaded = {},
+): Promise<void> {
+  if (seen === null) return sshManager.sftpRename(sessionId, stagingPath, destinationPath);
+  if (seen === undefined) return commitRemoteStagingFile(sessionId, stagingPath, destinationPath, known);
+  const [replaced, staged] = await Promise.all([
+    known.replaced === undefined ? lookAt(sessionId, destinationPath) : known.replaced,
+    known.staged ?? sshManager.sftpLstat(sessionId, stagingPath),
+  ]);
+  // Nothing is lost by taking a name that has become free.
+  if (replaced === null) return sshManager.sftpRename(sessionId, stagingPath, destinationPath);
+  if (replaced.size !== seen.size || replaced.mtime !== seen.mtime) {
+    throw coreFailure("目标在此期间已被更改，未覆盖: {}", { values: [destinationPath], kind: "target-changed" });
+  }
+  await commitRemoteStagingFile(sessionId, stagingPath, destinationPath, { staged, replaced });
+}
+
+/** Returns null if nothing lies there. */
+const lookAt = (sessionId: string, path: string): Promise<SftpAttrs | null> =>
+  sshManager.sftpLstat(sessionId, path).catch((error) => {
+    if (isSftpPathNotFoundError(error)) return null;
+    throw error;
+  });
+
+export const parentOf = (file: string) => path.dirname(path.normalize(file));
+
+/**
+ * Writes new content to a staging path beside the destination. If the user may write to an existing destination but not
+ * to its directory, the staging path is in the user's home directory.
+ */
+export const writeStagingFile = <Result>(
+  besidePath: string,
+  replacesFile: boolean,
+  write: (stagingPath: string) => Promise<Result>,
+): Promise<Result> =>
+  write(besidePath).catch((error) => {
+    if (!replacesFile || !isSftpPermissionError(error)) throw error;
+    return write(path.basename(besidePath));
+  });
+
+/**
+ * Replaces the destination with a staging file, which takes over the mode and owner of an existing file. The
+ * replacement is atomic where that is possible and allowed. Otherwise the content of the existing file is overwritten.
+ */
+export async function commitRemoteStagingFile(
+  sessionId: string,
+  stagingPath: string,
+  destinationPath: string,
+  known?: Uploaded,
+): Promise<void> {
+  const isBeside = parentOf(stagingPath) === parentOf(destinationPath);
+  const mayReplace =
+    isBeside &&
+    (await unlessDenied(sshManager.prepareRemoteAtomicReplace(sessionId, stagingPath, destinationPath, known)));
+  if (!mayReplace) return rewriteRemoteFile(sessionId, stagingPath, destinationPath);
+  try {
+    await sshManager.sftpAtomicReplace(sessionId, stagingPath, destinationPath);
+  } catch (refusal) {
+    // Nothing can take the place of a file that is a mount point, as in containers. Servers do not give that reason.
+    if (kindOf(refusal) !== undefined && !isSftpPermissionError(refusal)) throw refusal;
+    await rewriteRemoteFile(sessionId, stagingPath, destinationPath).catch((error) => {
+      throw isSftpPathNotFoundError(error) ? refusal : error;
+    });
+  }
+}
+
+const unlessDenied = (request: Promise<void>): Promise<boolean> =>
+  request.then(
+    () => true,
+    (error) => (isSftpPermissionError(error) ? false : Promise.reject(error)),
+  );
