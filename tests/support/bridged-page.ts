@@ -15,7 +15,7 @@ let lastPageId = 0;
 export function openBridgedPage({ query = "", isAttached = true } = {}) {
   const events = new EventEmitter();
   const calls: [name: string, ...args: unknown[]][] = [];
-  const page = { pathForFile: () => "" } as unknown as PagePort;
+  const page: PagePort = { send() {}, onMessage: null, pathForFile: () => "" };
   const state = { id: ++lastPageId, url: `${PAGE_ORIGIN}/${query}`, isDestroyed: false, unreadBytes: 0 };
 
   const window = new Proxy(state as unknown as AppWindow, {
@@ -46,6 +46,8 @@ export function openBridgedPage({ query = "", isAttached = true } = {}) {
     zyravik: context.zyravik as Zyravik,
     pageId: state.id,
     window,
+    /** For a page elsewhere: takes the place of the one of this process when it sets `onMessage`. */
+    port: page,
     /** What was asked of the window beside its messages, in order. */
     calls,
     /** Changed by a test to play another sender, or a page that lags behind. */

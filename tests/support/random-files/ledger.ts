@@ -1,0 +1,258 @@
+import { lstatSync, readdirSync, readFileSync, readlinkSync, rmSync, type Stats } from "node:fs";
+import path from "node:path/posix";
+
+/** A text that can be told from every other, and from a part of itself. */
+export const recordOf = (id: string, length = 10): string => `#${id} ${length} ${`${id}.`.repeat(length)}\n`;
+
+const HIDDEN_NAME = /\/\.zyravik-/;
+
+interface Place {
+  path: string;
+  inode: string;
+}
+
+interface Removal {
+  at: string;
+  inodes: ReadonlySet<string>;
+  ids: ReadonlySet<string>;
+  from: number;
+  /** Until when also that is given away which comes to this place. */
+  until: number;
+}
+
+interface Giving {
+  /** Texts that he keeps. */
+  kept?: ReadonlySet<string>;
+  /** Which of the files below the path. */
+  only?: (file: string) => boolean;
+  /** Also what comes to these places until the function returned is called, as into a folder while it is deleted. */
+  isOpen?: boolean;
+}
+
+/**
+ * Knows each text that anybody has written below the roots, and which of them somebody has given away: by deleting, or
+ * by agreeing to replace, what he saw at that moment.
+ */
+export class FileLedger {
+  readonly #roots: string[];
+  /** Finds the mounted disks and folders below the roots. Whoever gives a folder away keeps what is mounted in it. */
+  readonly #mounts: () => string[];
+  /** Paths of folders, by inode: one that is mounted in a second place is one folder. */
+  readonly #folders = new Map<string, string>();
+  readonly #written = new Map<string, Place>();
+  readonly #lastSeen = new Map<string, { time: number; places: Place[] }>();
+  readonly #trails = new Map<string, Set<string>>();
+  readonly #removals: Removal[] = [];
+  readonly #parsed = new Map<string, { ids: string[]; torn: string[] }>();
+  readonly #problems: string[] = [];
+  readonly log: { time: number; text: string; paths: string[] }[] = [];
+
+  constructor(roots: string[], mounts: () => string[]) {
+    this.#roots = roots;
+    this.#mounts = mounts;
+  }
+
+  note(text: string, ...paths: string[]): void {
+    const places = new Set(paths.flatMap((place) => [place, this.resolve(place)]));
+    this.log.push({ time: performance.now(), text, paths: [...places] });
+  }
+
+  /** Somebody has written these texts. */
+  wrote(file: string, ...ids: string[]): void {
+    const place = { path: this.resolve(file), inode: inodeOf(attributesOf(this.resolve(file))) };
+    for (const id of ids) this.#written.set(id, place);
+  }
+
+  /** Somebody gives away what is at these paths now. */
+  give(paths: string[], giving: Giving = {}): () => void {
+    this.look();
+    const removals = this.#give(paths, giving);
+    return () => {
+      for (const removal of removals) removal.until = Math.min(removal.until, performance.now());
+    };
+  }
+
+  #give(paths: string[], { kept = new Set(), only = () => true, isOpen = false }: Giving): Removal[] {
+    const removals = paths.map((file): Removal => {
+      const at = this.resolve(file);
+      const found = [...this.#filesAt(at)].filter((place) => only(place.path));
+      const ids = new Set(found.flatMap((place) => this.#read(place).ids).filter((id) => !kept.has(id)));
+      const from = performance.now();
+      const until = isOpen && !this.#mounts().includes(at) ? Number.POSITIVE_INFINITY : 0;
+      return { at, ids, inodes: new Set(found.map(({ inode }) => inode)), from, until };
+    });
+    this.#removals.push(...removals);
+    return removals;
+  }
+
+  /** Removes a file for somebody who knows what it holds. */
+  remove(file: string): void {
+    this.#give([file], {});
+    rmSync(file);
+  }
+
+  /** The texts at a path now. */
+  idsAt(file: string): Set<string> {
+    return new Set([...this.#filesAt(this.resolve(file))].flatMap((place) => this.#read(place).ids));
+  }
+
+  /**
+   * Somebody makes a copy or an archive. The function returned expects in it what the source has held all the time, and
+   * also what somebody has deleted there meanwhile.
+   */
+  expectCopy(source: string): (name: string, copied: ReadonlySet<string>) => void {
+    const startedAt = performance.now();
+    const texts = this.idsAt(source);
+    return (name, copied) => {
+      const left = this.idsAt(source);
+      const isDeleted = (id: string) =>
+        this.#removals.some(({ ids, from, until }) => ids.has(id) && from > startedAt && until > 0);
+      const missing = [...texts].filter((id) => !copied.has(id) && (left.has(id) || isDeleted(id)));
+      if (missing.length === 0) return;
+      this.#problems.push(
+        `INCOMPLETE ${name} lacks ${missing.join(" ")}\n${this.#story(new Set([this.resolve(source)]))}`,
+      );
+    };
+  }
+
+  /** Notes where each text is. Returns all files, those that are hidden by the program too. */
+  look(): Place[] {
+    const time = performance.now();
+    const files = this.#roots.flatMap((root) => [...this.#filesAt(root, [])]);
+    const seen = new Map<string, Place[]>();
+    for (const place of files) {
+      if (HIDDEN_NAME.test(place.path)) continue;
+      for (const id of this.#read(place).ids) seen.set(id, [...(seen.get(id) ?? []), place]);
+    }
+    for (const [id, places] of seen) {
+      this.#lastSeen.set(id, { time, places });
+      const trail = this.#trails.get(id) ?? new Set();
+      this.#trails.set(id, trail);
+      for (const place of places) trail.add(place.path);
+    }
+    return files;
+  }
+
+  /** Describes every text that is gone though nobody gave it away, and every file that is a mixture. */
+  findProblems(): string[] {
+    const all = this.look();
+    const files = all.filter((place) => !HIDDEN_NAME.test(place.path));
+    const present = new Set(files.flatMap((place) => this.#read(place).ids));
+    const lost = [...this.#written.keys()].filter((id) => !present.has(id) && !this.#isGivenAway(id));
+    const byStory = Map.groupBy(lost, (id) => this.#story(this.#trailOf(id)));
+    const describe = (place: Place) => `${place.path}\n${this.#story(new Set([place.path]))}`;
+    return [
+      ...Array.from(byStory, ([story, ids]) => {
+        return `LOST ${ids.join(" ")}: ${[...this.#trailOf(ids[0] ?? "")].join(", ")}\n${story}`;
+      }),
+      ...files.filter((place) => this.#read(place).torn.length > 0).map((place) => `MIXED ${describe(place)}`),
+      ...all.filter((place) => !files.includes(place)).map((place) => `HIDDEN ${describe(place)}`),
+      ...this.#problems,
+    ];
+  }
+
+  #trailOf = (id: string) => this.#trails.get(id) ?? new Set([this.#written.get(id)?.path ?? ""]);
+
+  #isGivenAway(id: string): boolean {
+    const written = this.#written.get(id);
+    const { time, places } = this.#lastSeen.get(id) ?? { time: 0, places: written ? [written] : [] };
+    return Map.groupBy(places, ({ inode }) => inode)
+      .entries()
+      .every(([inode, names]) =>
+        this.#removals.some((removal) => {
+          const isBelow = names.some((place) => this.#isWithin(place.path, removal.at));
+          return removal.ids.has(id) ? removal.inodes.has(inode) || isBelow : isBelow && removal.until >= time;
+        }),
+      );
+  }
+
+  /** What was done at the places where a text has been. */
+  #story(trail: ReadonlySet<string>): string {
+    const touches = (one: string, other: string) =>
+      one === other || one.startsWith(`${other}/`) || other.startsWith(`${one}/`);
+    // The service changes single files.
+    const isNear = (place: string, at: string, text: string) =>
+      text.startsWith("service") ? place === at : touches(place, at);
+    const entries = this.log.filter(({ paths, text }) =>
+      paths.some((at) => trail.values().some((place) => isNear(place, at, text))),
+    );
+    const start = this.log[0]?.time ?? 0;
+    return entries.map(({ time, text }) => `  ${((time - start) / 1000).toFixed(3)} ${text}`).join("\n");
+  }
+
+  #mountOf = (file: string) =>
+    this.#mounts()
+      .filter((mount) => file === mount || file.startsWith(`${mount}/`))
+      .sort((one, other) => other.length - one.length)[0];
+
+  #isWithin = (file: string, root: string): boolean =>
+    file === root || (file.startsWith(`${root}/`) && this.#mountOf(file) === this.#mountOf(root));
+
+  /** The path without links in its folders. Links that begin with a slash would lead out of the server. */
+  resolve(file: string): string {
+    let resolved = "/";
+    for (const folder of path.dirname(file).split("/")) {
+      const next = path.join(resolved, folder);
+      const isAbove = this.#roots.some((root) => `${root}/`.startsWith(`${next}/`));
+      const isLink = !isAbove && attributesOf(next)?.isSymbolicLink();
+      resolved = isLink ? path.join(resolved, readlinkSync(next)) : (this.#twinOf(next) ?? next);
+    }
+    return path.join(resolved, path.basename(file));
+  }
+
+  /** Where else a mounted folder lies. */
+  #twinOf(mount: string): string | undefined {
+    if (!this.#mounts().includes(mount)) return undefined;
+    const inode = inodeOf(attributesOf(mount));
+    const folder = this.#folders.get(inode);
+    return folder && inodeOf(attributesOf(folder)) === inode ? folder : undefined;
+  }
+
+  *#filesAt(file: string, left: readonly string[] = this.#mounts()): Generator<Place> {
+    if (left.includes(file)) return;
+    const attributes = attributesOf(file);
+    if (attributes?.isFile()) yield { path: file, inode: inodeOf(attributes) };
+    if (!attributes?.isDirectory() || this.#twinOf(file)) return;
+    if (!this.#mounts().includes(file)) this.#folders.set(inodeOf(attributes), file);
+    for (const name of namesIn(file)) yield* this.#filesAt(`${file}/${name}`, left);
+  }
+
+  #read({ path: file }: Place): { ids: string[]; torn: string[] } {
+    const attributes = attributesOf(file);
+    if (!attributes?.isFile()) return { ids: [], torn: [] };
+    const key = [inodeOf(attributes), attributes.size, attributes.mtimeMs, attributes.ctimeMs].join();
+    const known = this.#parsed.get(key);
+    if (known) return known;
+    const read = textsIn(contentOf(file));
+    this.#parsed.set(key, read);
+    return read;
+  }
+}
+
+const inodeOf = (attributes: Stats | undefined) => `${attributes?.dev}:${attributes?.ino}`;
+
+const attributesOf = (file: string): Stats | undefined => unlessGone(() => lstatSync(file));
+const namesIn = (directory: string): string[] => unlessGone(() => readdirSync(directory)) ?? [];
+const contentOf = (file: string): string => unlessGone(() => readFileSync(file, "latin1")) ?? "";
+
+/** Undefined if a file has gone, with one of its folders or by itself. */
+export function unlessGone<Result>(look: () => Result): Result | undefined {
+  try {
+    return look();
+  } catch {
+    return undefined;
+  }
+}
+
+/** Which texts a file holds, and what is left of others. */
+export function textsIn(content: string): { ids: string[]; torn: string[] } {
+  const ids: string[] = [];
+  const torn: string[] = [];
+  if (!content.startsWith("#")) return { ids, torn }; // an archive, or a note of the trash
+  for (const line of content.split("\n")) {
+    const [, id = "", length] = /^#(\w+) (\d+) /.exec(line) ?? [];
+    if (`${line}\n` === recordOf(id, Number(length))) ids.push(id);
+    else if (line !== "") torn.push(line.slice(0, 30));
+  }
+  return { ids, torn };
+}

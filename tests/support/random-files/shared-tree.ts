@@ -1,0 +1,251 @@
+import { execFileSync, spawn, spawnSync } from "node:child_process";
+import { once } from "node:events";
+import * as fs from "node:fs";
+import path from "node:path/posix";
+import { setTimeout as sleep } from "node:timers/promises";
+import { type SshServer, USER_ID } from "../ssh-server.ts";
+import { waitUntil } from "../wait.ts";
+import { FileLedger, recordOf } from "./ledger.ts";
+
+export type Random = (limit: number) => number;
+
+/** Each person has numbers of his own, so that his choices do not depend on who was quicker. */
+export function randomOf(seed: string): Random {
+  let state = 2166136261;
+  for (const letter of seed) state = Math.imul(state ^ letter.charCodeAt(0), 16777619);
+  return (limit) => {
+    state = (state + 0x6d2b79f5) | 0;
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
+    return ((mixed ^ (mixed >>> 14)) >>> 0) % limit;
+  };
+}
+
+/** What people call their files and folders, so that they often choose the same. */
+export const NAMES = ["report", "site", "photos", "notes.txt", "Makefile", "makefile", "log", "a.txt"];
+
+const COLLEAGUE_ID = 30_033;
+const LARGE = 60_000;
+
+const MOUNTS = `
+cd "$1" && mkdir -p work/disk work/site/data again small
+for disk in work/disk work/site/data; do mount -t tmpfs -o mode=777 disk "$disk"; done
+mount -t tmpfs -o mode=777,size=600k small small
+mount --rbind work again
+mkdir -p work/disk/photos work/site/site work/site/shared small/photos
+ln -s site work/current
+ln -s ../disk/photos work/site/photos
+ln -s notes.txt work/latest
+`;
+
+/** One tree on a server and one on the local disk, in which several people work, and a service. */
+export class SharedTree {
+  readonly seed: string;
+  readonly ledger: FileLedger;
+  /** As the server names it. */
+  readonly root: string;
+  readonly local: string;
+  readonly #server: SshServer;
+  readonly #random: Random;
+  #count = 0;
+
+  static async make(server: SshServer, seed: string, home: string, trash: string): Promise<SharedTree> {
+    const tree = new SharedTree(server, seed, home, trash);
+    await tree.#mountWithoutCase();
+    for (const place of tree.ledger.look()) tree.ledger.wrote(place.path, ...tree.ledger.idsAt(place.path));
+    return tree;
+  }
+
+  private constructor(server: SshServer, seed: string, home: string, trash: string) {
+    this.#server = server;
+    this.seed = seed;
+    this.#random = randomOf(seed);
+    this.root = path.join(server.home, seed);
+    this.local = path.join(home, seed);
+    fs.mkdirSync(this.root);
+    this.inServer(MOUNTS, this.root);
+    this.#fill();
+    this.ledger = new FileLedger([this.at(this.root), this.local, trash], this.#mounts);
+  }
+
+  /** Where this process finds a path of the server, with what is mounted there. */
+  at = (file: string): string => `/proc/${this.#server.pid}/root${file}`;
+
+  short = (file: string): string => file.replace(`${this.root}/`, "").replace(`${this.local}/`, "local:");
+
+  inServer = (script: string, ...args: string[]): Buffer =>
+    execFileSync("nsenter", ["--target", `${this.#server.pid}`, "--mount", "sh", "-ec", script, "sh", ...args]);
+
+  /** All have the same length, so that one can take the place of another in a file. */
+  newText = (by: string, length = 10): { id: string; text: string } => {
+    const id = by + String(++this.#count).padStart(8 - by.length, "0");
+    return { id, text: recordOf(id, length) };
+  };
+
+  /** The server's folders as a user finds them, links to folders too. */
+  directories(): string[] {
+    const found: string[] = [];
+    const visit = (directory: string, depth: number) => {
+      found.push(directory);
+      if (depth === 4) return;
+      for (const name of readNames(this.at(directory))) {
+        if (!name.startsWith(".zyravik-") && isFolder(this.at(`${directory}/${name}`))) {
+          visit(`${directory}/${name}`, depth + 1);
+        }
+      }
+    };
+    visit(this.root, 0);
+    return found;
+  }
+
+  remove(): void {
+    // Some go with the disk that they are mounted in.
+    const unmount = 'grep "^$1/" | while read -r place; do umount -l "$place" 2>/dev/null || :; done';
+    this.inServer(`cut -d" " -f5 /proc/self/mountinfo | ${unmount}; rm -rf "$1"`, this.root);
+    fs.rmSync(this.local, { recursive: true, force: true });
+  }
+
+  /** A disk that takes "Makefile" and "makefile" for one name, where the machine has the programs for one. */
+  async #mountWithoutCase(): Promise<void> {
+    const [card, image] = [`${this.root}/card`, path.join(this.#server.directory, `${this.seed}.image`)];
+    fs.mkdirSync(card);
+    fs.writeFileSync(image, "");
+    fs.truncateSync(image, 8_000_000);
+    if (spawnSync("mkfs.exfat", [image]).status !== 0) return;
+    const options = `allow_other,uid=${USER_ID},gid=${USER_ID},umask=000`;
+    const mount = ["--target", `${this.#server.pid}`, "--mount", "mount.exfat-fuse", "-d", "-o", options, image, card];
+    const disk = spawn("setpriv", ["--pdeathsig", "KILL", "nsenter", ...mount], { stdio: "ignore" });
+    await Promise.race([once(disk, "exit"), waitUntil(() => this.#mounts().includes(this.at(card)))]);
+  }
+
+  /** Where disks are mounted in the tree, which moves with the folders around. */
+  #mounts = (): string[] =>
+    fs
+      .readFileSync(`/proc/${this.#server.pid}/mountinfo`, "utf8")
+      .split("\n")
+      .flatMap((line) => line.split(" ")[4] ?? [])
+      .filter((place) => place.startsWith(`${this.root}/`))
+      .map(this.at);
+
+  #fill(): void {
+    const write = (file: string, length?: number) =>
+      fs.writeFileSync(this.at(`${this.root}/${file}`), this.newText("o", length).text);
+    const directories = ["work", "work/site", "work/site/site", "work/site/shared", "work/site/data", "work/disk"];
+    for (const directory of [...directories, "work/disk/photos", "small/photos"]) {
+      for (let index = this.#random(4) + 1; index > 0; index--) write(`${directory}/file${index}`);
+      write(`${directory}/notes.txt`, this.#random(3) ? 10 : 3000);
+    }
+    for (const directory of ["work", "work/site", "work/disk"]) write(`${directory}/video`, LARGE);
+    write("small/filler", 55_000);
+    this.inServer(`chown -R "$2:$2" "$1"`, this.root, `${USER_ID}`);
+    // Files of a colleague's, which the user may only write to, and a folder that he may only read.
+    for (const file of ["work/notes.txt", "small/photos/notes.txt", "work/site/file1"]) {
+      fs.chownSync(this.at(`${this.root}/${file}`), COLLEAGUE_ID, USER_ID);
+      fs.chmodSync(this.at(`${this.root}/${file}`), 0o664);
+    }
+    this.inServer(`chown -R "$2" "$1"`, `${this.root}/work/site/shared`, `${COLLEAGUE_ID}`);
+
+    for (const directory of ["in", "out/site/photos", "out/photos"]) {
+      fs.mkdirSync(`${this.local}/${directory}`, { recursive: true });
+    }
+    const sizes = [10, 10, 3000, LARGE];
+    for (const file of [
+      "notes.txt",
+      "a.txt",
+      "site/file1",
+      "site/notes.txt",
+      "site/photos/file1",
+      "photos/notes.txt",
+    ]) {
+      fs.writeFileSync(`${this.local}/out/${file}`, this.newText("m", sizes[this.#random(4)]).text);
+    }
+  }
+}
+
+const isFolder = (file: string) => {
+  try {
+    return fs.statSync(file).isDirectory();
+  } catch {
+    return false;
+  }
+};
+
+const readNames = (directory: string) => {
+  try {
+    return fs.readdirSync(directory).sort();
+  } catch {
+    return [];
+  }
+};
+
+/** Writes, replaces and renames files of the tree until the signal. It replaces only what it has read. */
+export async function runService(tree: SharedTree, signal: AbortSignal): Promise<void> {
+  const random = randomOf(`${tree.seed} service`);
+  const { ledger } = tree;
+  let count = 0;
+  while (!signal.aborted) {
+    await sleep(random(40));
+    const directories = tree.directories();
+    const directory = directories[random(directories.length)] ?? tree.root;
+    const name = random(6) ? NAMES[random(NAMES.length)] : "video";
+    const file = tree.at(`${directory}/${name}`);
+    const shown = tree.short(`${directory}/${name}`);
+    const fresh = tree.at(`${directory}/new${++count % 4}`);
+    const action = random(5);
+    try {
+      const old = fs.lstatSync(file, { throwIfNoEntry: false });
+      if (fs.existsSync(fresh) || (old && !old.isFile())) continue;
+      if (!old && action === 0) {
+        fs.mkdirSync(file);
+        fs.chownSync(file, USER_ID, USER_ID);
+        const { id, text } = tree.newText("s");
+        fs.writeFileSync(`${file}/notes.txt`, text);
+        ledger.wrote(`${file}/notes.txt`, id);
+        ledger.note(`service makes ${shown} with ${id}`, file);
+      } else if (!old || action === 0) {
+        const { id, text } = tree.newText("s", name === "video" ? LARGE : 10);
+        fs.writeFileSync(fresh, text);
+        fs.chownSync(fresh, USER_ID, USER_ID);
+        if (old) {
+          fs.renameSync(file, `${fresh}.old`);
+          ledger.remove(`${fresh}.old`);
+        }
+        // Unlike a rename, a link replaces nothing.
+        fs.linkSync(fresh, file);
+        fs.rmSync(fresh);
+        ledger.wrote(file, id);
+        ledger.note(`service ${old ? "replaces" : "writes"} ${shown} with ${id}`, file);
+      } else if (action === 1) {
+        fs.linkSync(file, fresh);
+        fs.rmSync(file);
+        ledger.note(`service renames ${shown} to ${path.basename(fresh)}`, file, fresh);
+      } else if (action === 2 && name === "video") {
+        rewriteInPlace(tree, file, shown);
+      } else {
+        const { id, text } = tree.newText("s");
+        const open = fs.openSync(file, fs.constants.O_WRONLY | fs.constants.O_APPEND);
+        fs.writeSync(open, text);
+        fs.closeSync(open);
+        ledger.wrote(file, id);
+        ledger.note(`service appends ${id} to ${shown}`, file);
+      }
+    } catch (error) {
+      fs.rmSync(fresh, { force: true });
+      const expected = ["ENOENT", "EEXIST", "ENOSPC", "ENOTDIR", "EPERM"]; // A card takes no links.
+      if (!expected.includes((error as NodeJS.ErrnoException).code ?? "")) throw error;
+    }
+  }
+}
+
+/** As a database or a disk image changes: the length stays. */
+function rewriteInPlace({ ledger, newText }: SharedTree, file: string, shown: string): void {
+  const [old, ...others] = ledger.idsAt(file);
+  const { id, text } = newText("s", LARGE);
+  if (!old || !fs.readFileSync(file, "latin1").startsWith(recordOf(old, LARGE))) return;
+  ledger.give([file], { kept: new Set(others) });
+  const open = fs.openSync(file, "r+");
+  fs.writeSync(open, text);
+  fs.closeSync(open);
+  ledger.wrote(file, id);
+  ledger.note(`service rewrites ${shown} with ${id}`, file);
+}
