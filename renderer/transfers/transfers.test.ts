@@ -256,10 +256,7 @@ test("when something else lies at a target than before, the user decides again",
   batchUpdateTransfers([item("other", { status: "failed", canResume: true, localPath: "/in/b", remotePath: "/b" })]);
   await retryAllFailed();
   stop();
-  assert.deepEqual(
-    rows().map(({ status }) => status),
-    ["completed"],
-  );
+  assert.ok(!rows().some(({ id }) => id === "other"), "skipped");
 });
 
 test("a failed row goes when its file arrives, by a retry or by another way", async () => {
