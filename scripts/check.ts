@@ -8,6 +8,7 @@ const CHECKS = {
   types: ["tsc", "--noEmit"],
   imports: ["node", "scripts/check-imports.ts"],
   "file calls": ["node", "scripts/check-file-calls.ts"],
+  "file changes": ["node", "scripts/check-file-changes.ts"],
   texts: ["node", "scripts/check-texts.ts"],
 };
 

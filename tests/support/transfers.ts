@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join, relative } from "node:path";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
-import type { ConflictPolicy, TransferCallResult, TransferItem } from "../../bridge/records/transfers.ts";
+import type { ConflictPolicy, SeenTarget, TransferCallResult, TransferItem } from "../../bridge/records/transfers.ts";
 import { startSshCore, type TerminalPage, type TerminalSession } from "./ssh-core.ts";
 import { type Scope, type SshServer, startSshServer } from "./ssh-server.ts";
 import { waitUntil } from "./wait.ts";
@@ -96,12 +96,20 @@ export class TransferWindow {
   start(
     direction: Direction,
     { from, to }: Places,
-    { policy = "overwrite" as ConflictPolicy, isDirectory = false, packed = false, id = randomUUID() as string } = {},
+    options: {
+      policy?: ConflictPolicy;
+      isDirectory?: boolean;
+      packed?: boolean;
+      id?: string;
+      /** Whatever is at the target, unless this says what the user has seen there. */
+      seenTarget?: SeenTarget;
+    } = {},
   ) {
+    const { policy = "overwrite", isDirectory = false, packed = false, id = randomUUID(), seenTarget } = options;
     const result: Promise<TransferCallResult> =
       direction === "upload"
-        ? this.sftp.upload(this.session.id, from, to, id, policy)
-        : this.sftp.download(this.session.id, from, to, id, isDirectory, packed, policy);
+        ? this.sftp.upload(this.session.id, from, to, id, policy, seenTarget)
+        : this.sftp.download(this.session.id, from, to, id, isDirectory, packed, policy, seenTarget);
     result.catch(() => {}); // The test looks at it when it is ready to.
     const row = () => this.rows.get(id);
     return {
@@ -112,7 +120,7 @@ export class TransferWindow {
       moved: (bytes = 1) => waitUntil(() => (row()?.transferred ?? 0) >= bytes),
       pause: () => this.sftp.pause(id),
       cancel: () => this.sftp.cancel(id),
-      resume: () => this.sftp.resume(this.session.id, id),
+      resume: (seen?: SeenTarget) => this.sftp.resume(this.session.id, id, seen),
     };
   }
 

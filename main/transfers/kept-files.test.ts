@@ -1,0 +1,141 @@
+import assert from "node:assert/strict";
+import { randomBytes } from "node:crypto";
+import fs from "node:fs";
+import path from "node:path";
+import { after, test } from "node:test";
+import { mountCaselessDisk } from "../../tests/support/caseless-disk.ts";
+import { createPlaces, namesIn, startTransferCore, writeFiles } from "../../tests/support/transfers.ts";
+import { waitUntil } from "../../tests/support/wait.ts";
+
+const caselessDisk = mountCaselessDisk({ after });
+const core = await startTransferCore({ after });
+const { server, limitSpeed } = core;
+process.env.XDG_DATA_HOME = core.directory; // for the trash
+
+const CONTENT = randomBytes(3_000_000);
+/** A speed limit, in bytes per second, with which no transfer ends before its test removes the limit. */
+const CRAWL = 50_000;
+
+const versionOf = (file: string) => {
+  const { size, mtimeMs } = fs.statSync(file);
+  return { size, mtime: mtimeMs / 1000 };
+};
+
+for (const direction of ["upload", "download"] as const) {
+  const versionAt = (file: string) => {
+    const { size, mtime } = versionOf(file);
+    return { size, mtime: direction === "upload" ? Math.floor(mtime) : mtime };
+  };
+
+  test(`${direction}: what has come or changed at the target meanwhile stays until the user has agreed`, async (t) => {
+    const window = await core.openWindow(t);
+    for (const [old, isPaused] of [
+      [undefined, false],
+      [undefined, true],
+      ["old", false],
+      ["old", true],
+    ] as const) {
+      const places = createPlaces(server, { item: CONTENT }, old ? { item: old } : {});
+      limitSpeed(CRAWL);
+      const transfer = window.start(direction, places, { seenTarget: old ? versionAt(places.to) : null });
+      await transfer.moved(10_000);
+      if (isPaused) await transfer.pause();
+      fs.writeFileSync(places.to, "edited for hours");
+      server.ownByUser(places.targetDir);
+      limitSpeed(0);
+      assert.deepEqual(await (isPaused ? transfer.resume() : transfer.result), { ok: false, targetChanged: true });
+      assert.equal(fs.readFileSync(places.to, "utf8"), "edited for hours");
+      assert.partialDeepStrictEqual(transfer.row(), { status: "failed", canResume: true });
+
+      assert.deepEqual(await transfer.resume(versionAt(places.to)), { ok: true });
+      assert.ok(fs.readFileSync(places.to).equals(CONTENT));
+      assert.deepEqual(namesIn(places.targetDir), ["item"]);
+    }
+  });
+
+  test(`${direction}: a source that is rewritten at the same length arrives as it is then`, async (t) => {
+    const window = await core.openWindow(t);
+    const next = randomBytes(CONTENT.length);
+    for (const isFolder of [false, true]) {
+      const places = createPlaces(server, isFolder ? { "item/file": CONTENT } : { item: CONTENT });
+      const file = isFolder ? "file" : "";
+      limitSpeed(500_000);
+      const transfer = window.start(direction, places, { isDirectory: isFolder });
+      await waitUntil(() => [transfer.row(), ...transfer.files()].some((row) => (row?.transferred ?? 0) > 100_000));
+      const source = fs.openSync(path.join(places.from, file), "r+");
+      fs.writeSync(source, next);
+      fs.futimesSync(source, 1, 1_600_000_000);
+      fs.closeSync(source);
+      limitSpeed(0);
+      assert.deepEqual(await transfer.result, { ok: true });
+      assert.ok(fs.readFileSync(path.join(places.to, file)).equals(next));
+    }
+  });
+
+  test(`${direction}: on a disk that ignores case, a mirror keeps what is only written otherwise`, async (t) => {
+    const window = await core.openWindow(t);
+    const places = createPlaces(server, { "item/photos/sea.jpg": "the sea", "item/Index.html": "new" });
+    const to = path.join(caselessDisk, direction);
+    writeFiles(to, { "Photos/Sea.jpg": "old", "index.html": "old", "Extra/note": "extra" });
+    const run = window.start(direction, { ...places, to }, { isDirectory: true, policy: "mirror" });
+    assert.deepEqual(await run.result, { ok: true });
+    const names = namesIn(to).map((name) => name.toLowerCase());
+    assert.deepEqual(new Set(names), new Set(["index.html", "photos/", "photos/sea.jpg"]));
+    assert.equal(fs.readFileSync(path.join(to, "photos/sea.jpg"), "utf8"), "the sea");
+  });
+
+  test(`${direction}: of two files that a disk takes for one, the second does not replace the first`, async (t) => {
+    const window = await core.openWindow(t);
+    const { sourceDir } = createPlaces(server, { Makefile: "first", makefile: "second" });
+    const to = (name: string) => path.join(caselessDisk, `${name}-${direction}`);
+    const results = await Promise.all(
+      ["Makefile", "makefile"].map(
+        (name) =>
+          window.start(direction, { from: path.join(sourceDir, name), to: to(name) }, { seenTarget: null }).result,
+      ),
+    );
+    assert.deepEqual(results.map(({ ok }) => ok).sort(), [false, true]);
+    const [name, content] = results[0]?.ok ? ["Makefile", "first"] : ["makefile", "second"];
+    assert.equal(fs.readFileSync(to(name), "utf8"), content);
+  });
+}
+
+test("a mirror keeps a link that stands for a wanted folder, and what it leads to", async (t) => {
+  const window = await core.openWindow(t);
+  const places = createPlaces(server, { "item/uploads/new": "new" }, { "item/": "", "storage/old": "old" });
+  fs.symlinkSync("../storage", path.join(places.to, "uploads"));
+  fs.symlinkSync("../storage", path.join(places.to, "extra"));
+  const run = window.start("upload", places, { isDirectory: true, policy: "mirror" });
+  assert.deepEqual(await run.result, { ok: true });
+  assert.deepEqual(fs.readdirSync(places.to), ["uploads"]);
+  assert.ok(fs.lstatSync(path.join(places.to, "uploads")).isSymbolicLink());
+  assert.deepEqual(namesIn(path.join(places.targetDir, "storage")), ["new", "old"]);
+});
+
+test("a transfer is left alone by other windows while its session is open", async (t) => {
+  const [owner, other] = [await core.openWindow(t), await core.openWindow(t)];
+  const places = createPlaces(server, { item: CONTENT });
+  limitSpeed(CRAWL);
+  const transfer = owner.start("download", places);
+  await transfer.moved(10_000);
+  await transfer.pause();
+  limitSpeed(0);
+  const record = core.transferStore.get(transfer.id);
+  assert.ok(record);
+  // A minute later, and with the same saved connection in both windows.
+  const now = Date.now();
+  t.mock.method(Date, "now", () => now + 60_000);
+  core.transferStore.save({ ...record, connectionId: undefined, status: "interrupted" });
+  const listed = async () => (await other.sftp.getResumableTransfers(other.session.id)).map(({ id }) => id);
+  t.mock.method(Date, "now", () => now + 120_000);
+
+  assert.ok(!(await listed()).includes(transfer.id));
+  await other.sftp.discardResumableTransfers(other.session.id, [transfer.id], true);
+  await assert.rejects(other.sftp.resume(other.session.id, transfer.id), /另一个窗口/);
+  assert.ok(core.transferStore.get(transfer.id));
+
+  await owner.page.zyravik.ssh.disconnect(owner.session.id, true);
+  await waitUntil(async () => (await listed()).includes(transfer.id));
+  assert.deepEqual(await other.sftp.resume(other.session.id, transfer.id), { ok: true });
+  assert.ok(fs.readFileSync(places.to).equals(CONTENT));
+});
