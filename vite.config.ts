@@ -35,6 +35,8 @@ export default defineConfig({
   root: "renderer",
   plugins: pagePlugins(),
   server: { fs: { allow: [".."] } },
+  // Workers load their parts on demand, as the page does.
+  worker: { format: "es" },
   build: {
     outDir: "../dist/renderer",
     emptyOutDir: true,

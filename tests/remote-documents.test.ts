@@ -82,6 +82,22 @@ test("an edit outlasts a hidden panel, a lost link and every close, and is saved
   await page.locator(".file-list").waitFor();
 });
 
+test("a text that keeps its parser busy is shown plain, and the user types on meanwhile", async (t) => {
+  const { root, page, open } = await browse(t, { "nested.md": "> ".repeat(500_000), "small.md": "# Title" });
+  await open("nested.md");
+  await page.locator(".cm-focused").waitFor();
+  await page.getByRole("checkbox", { name: "自动换行" }).click();
+  await page.locator(".cm-content").press("Control+Home");
+  await page.keyboard.type("typed");
+  await page.keyboard.press("Control+s");
+  await waitUntil(() => readFileSync(`${root}/nested.md`, "utf8").startsWith("typed> > "));
+  await page.getByText("不作高亮").waitFor();
+  await page.keyboard.press("Control+w");
+  await open("small.md");
+  await page.locator(".cm-content .tok-heading").getByText("Title").waitFor();
+  assert.equal(await page.getByText("不作高亮").count(), 0);
+});
+
 test("a right-click offers Cut, Copy and Paste where there is text, and never the browser's menu", async (t) => {
   const { root, page, open } = await browse(t, { "app.conf": "a\nb\n" });
   const choose = async (place: Locator, name: string) => {

@@ -1,4 +1,5 @@
 import type { RemoteDocumentContent } from "../../bridge/records/transfers.ts";
+import { mapSlices } from "../kit/slices.ts";
 import { getActiveSessionId, isConnected } from "../remote-fs/active-session.ts";
 import { getLang } from "../remote-fs/file-types.ts";
 import { errorMessage } from "../state/error-message.ts";
@@ -27,7 +28,7 @@ export async function openFile(remotePath: string, filename: string, text?: Remo
   const sessionId = getActiveSessionId();
   if (!sessionId) return;
   const { id } = findOpenFile(sessionId, remotePath) ?? addDocument(sessionId, remotePath, filename);
-  if (text && getDocument(id)?.loading) takeText(id, text);
+  if (text && getDocument(id)?.loading) await takeText(id, text);
   useRemoteDocumentStore.getState().setActiveDocument(sessionId, id);
   await ensureLoaded(id);
 }
@@ -53,12 +54,13 @@ export async function ensureLoaded(id: string): Promise<void> {
 /** Takes the file's text from the server, in place of whatever the document holds. */
 export async function readDocument(id: string): Promise<void> {
   const document = getDocument(id);
-  if (document) takeText(id, await window.zyravik.sftp.readDocument(document.sessionId, document.remotePath));
+  if (document) await takeText(id, await window.zyravik.sftp.readDocument(document.sessionId, document.remotePath));
 }
 
-function takeText(id: string, { version, ...read }: RemoteDocumentContent): void {
+async function takeText(id: string, { version, ...read }: RemoteDocumentContent): Promise<void> {
   // As the editor will hold it, or undoing every edit would not lead back to the original.
-  const values = { ...read, content: read.content.replace(/\r\n?/g, "\n") };
+  const slices = await mapSlices(read.content, (slice) => slice.replace(/\r\n?/g, "\n"));
+  const values = { ...read, content: slices.join("") };
   const readOnly = !isConnected(getDocument(id)?.sessionId ?? "");
   updateDocument(id, { ...values, ...asOriginal(values), version, loading: false, readOnly });
 }

@@ -44,6 +44,7 @@ async function bundle(htmlFile: string): Promise<PageFiles> {
     configFile: false,
     logLevel: "error",
     plugins: pagePlugins(),
+    worker: { format: "es" },
     build: {
       write: false,
       target: "esnext",

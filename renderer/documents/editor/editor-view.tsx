@@ -1,12 +1,8 @@
 import { type MouseEvent, type RefObject, useEffect, useRef, useState } from "react";
 import { Banner } from "../../kit/banner.tsx";
 import { Button } from "../../kit/button.tsx";
-import {
-  CodeEditor,
-  type CodeEditorHandle,
-  type CursorPosition,
-  EditorLoading,
-} from "../../kit/code-editor/code-editor.tsx";
+import { CodeEditor, type CodeEditorHandle, type CursorPosition } from "../../kit/code-editor/code-editor.tsx";
+import { EditorLoading } from "../../kit/code-editor/editor-loading.tsx";
 import { useConfirm } from "../../kit/question/use-confirm.tsx";
 import { useDelayedVisibility } from "../../kit/use-delayed-visibility.ts";
 import { useActiveSessionId } from "../../remote-fs/active-session.ts";
@@ -91,6 +87,7 @@ function DocumentPane({ document, editor, wordWrap }: DocumentPaneProps) {
   const t = useText();
   const { id, remotePath, readOnly } = document;
   const [{ line, column }, setCursor] = useState<CursorPosition>({ line: 1, column: 1 });
+  const [isPlain, setPlain] = useState(false);
   const isSaving = useSavesInFlight(({ saves }) => saves.has(id));
   const showSaving = useDelayedVisibility(isSaving, SHOW_SAVING_AFTER_MS);
   useEffect(() => void ensureLoaded(id), [id]);
@@ -111,6 +108,7 @@ function DocumentPane({ document, editor, wordWrap }: DocumentPaneProps) {
             autoFocus={mayTakeFocus()}
             onChange={(content) => updateDocument(id, { content })}
             onCursorChange={setCursor}
+            onPlainChange={setPlain}
           />
         )}
       </div>
@@ -118,6 +116,7 @@ function DocumentPane({ document, editor, wordWrap }: DocumentPaneProps) {
         <span className="editor-view__path" data-tooltip-overflow>
           {remotePath}
         </span>
+        {isPlain && <span role="status">{t("sftp.shownPlain")}</span>}
         {showSaving && <span role="status">{t("sftp.saving")}</span>}
         <span>{`${t("sftp.line")} ${line} · ${t("sftp.column")} ${column}`}</span>
         <EncodingSelect document={document} />

@@ -1,6 +1,7 @@
 import { File } from "lucide-react";
 import { type KeyboardEvent, useEffect, useRef, useState, type WheelEvent } from "react";
-import { CodeEditor, EditorLoading } from "../../kit/code-editor/code-editor.tsx";
+import { CodeEditor } from "../../kit/code-editor/code-editor.tsx";
+import { EditorLoading } from "../../kit/code-editor/editor-loading.tsx";
 import { ContentState } from "../../kit/content-state.tsx";
 import { DialogShell } from "../../kit/dialog/dialog-shell.tsx";
 import { getLang } from "../../remote-fs/file-types.ts";

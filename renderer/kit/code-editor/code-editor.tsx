@@ -1,6 +1,6 @@
 import { type ComponentType, lazy, type Ref, Suspense, useState } from "react";
 import { useText } from "../../texts/index.ts";
-import { LoadingSpinner } from "../progress.tsx";
+import { EditorLoading } from "./editor-loading.tsx";
 import "./code-editor.css";
 
 /** Both count from 1. */
@@ -22,7 +22,9 @@ export interface CodeEditorProps {
   /** For the user's edits only. Every line break of the text is a line feed. */
   onChange?(value: string): void;
   onCursorChange?(position: CursorPosition): void;
-  /** A name or an alias of a language, such as "shell". An unknown one is shown plain. */
+  /** Whether the text is shown without colours, because it is too much for them. */
+  onPlainChange?(isPlain: boolean): void;
+  /** A name or an alias of a language, such as "shell". An unknown one is shown plain. It never changes. */
   language?: string;
   wordWrap?: boolean;
   readOnly?: boolean;
@@ -58,16 +60,6 @@ export function CodeEditor({ height, variant = "field", ...editor }: SizedEditor
       <Suspense fallback={<EditorLoading text={t("editor.loading")} />}>
         <Widget {...editor} variant={variant} />
       </Suspense>
-    </div>
-  );
-}
-
-/** Stands in an editor's place while it, or its text, is loading. */
-export function EditorLoading({ text }: { text: string }) {
-  return (
-    <div className="code-editor__loading" role="status">
-      <LoadingSpinner size={20} />
-      {text}
     </div>
   );
 }

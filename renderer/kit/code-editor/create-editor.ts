@@ -1,16 +1,18 @@
 import { defaultKeymap, history, historyKeymap } from "@codemirror/commands";
-import { LanguageDescription, syntaxHighlighting } from "@codemirror/language";
-import { languages } from "@codemirror/language-data";
-import { Compartment, EditorState, type Extension, Transaction } from "@codemirror/state";
+import { Compartment, EditorState, type Extension, type Text, Transaction } from "@codemirror/state";
 import { EditorView, keymap, lineNumbers, type ViewUpdate } from "@codemirror/view";
-import { classHighlighter } from "@lezer/highlight";
+import { analysis } from "./analysis.ts";
 import type { CodeEditorProps } from "./code-editor.tsx";
 import { documentEditing } from "./document-editing.ts";
 import { createFind, type FindRequest } from "./find.ts";
-import { limitParagraphs } from "./long-paragraphs.ts";
-import { textOf } from "./text-of.ts";
+import { textOf, toDocument } from "./text-of.ts";
 
 export type Editor = ReturnType<typeof createEditor>;
+
+export interface EditorProps extends CodeEditorProps {
+  /** The value at first, as the editor holds it. */
+  doc: Text;
+}
 
 interface EditorSettings {
   label: string;
@@ -21,16 +23,16 @@ interface EditorSettings {
 
 export function createEditor(
   parent: HTMLElement,
-  currentProps: () => CodeEditorProps,
+  currentProps: () => EditorProps,
   showFind: (request: FindRequest | null) => void,
 ) {
-  const { value, variant, language } = currentProps();
+  const { doc, variant, language = "" } = currentProps();
   const settings = new Compartment();
-  const grammar = new Compartment();
+  const analysing = new Compartment();
   const find = createFind(showFind);
-  let wantedLanguage: string | undefined;
+  let isWrapping = false;
   /** The text as the owner knows it: the last that it gave or was given. */
-  let knownText = value;
+  let knownText = textOf(doc);
 
   function report({ state, docChanged, selectionSet, transactions }: ViewUpdate): void {
     const { onChange, onCursorChange } = currentProps();
@@ -45,31 +47,35 @@ export function createEditor(
     }
   }
 
+  function showPlain(): void {
+    view.dispatch({ effects: analysing.reconfigure([]) });
+    currentProps().onPlainChange?.(true);
+  }
+
   const view = new EditorView({
     parent,
-    doc: value,
+    doc,
     extensions: [
       lineNumbers(),
-      variant === "document" ? [find.extension, documentEditing(value, language)] : [],
+      variant === "document" ? [find.extension, documentEditing(knownText, language)] : [],
       history(),
       keymap.of([...defaultKeymap, ...historyKeymap]),
-      syntaxHighlighting(classHighlighter),
       settings.of([]),
-      grammar.of([]),
+      analysing.of(analysis(language, showPlain)),
       EditorView.updateListener.of(report),
     ],
   });
-  // Fills the cache, so that the first key takes no longer than the others.
-  textOf(view.state.doc);
 
   return {
     view,
     openFind: (withReplace: boolean) => void find.open(view, withReplace),
     /** Puts in a text that the user did not type, so that undoing does not take it away. */
-    setText(text: string) {
+    async setText(text: string) {
       if (text === knownText) return;
       knownText = text;
-      const changes = { from: 0, to: view.state.doc.length, insert: text };
+      const insert = await toDocument(text);
+      if (text !== knownText) return;
+      const changes = { from: 0, to: view.state.doc.length, insert };
       view.dispatch({ changes, annotations: [Transaction.addToHistory.of(false), Transaction.remote.of(true)] });
     },
     configure({ label, wordWrap, readOnly, phrases }: EditorSettings) {
@@ -79,13 +85,18 @@ export function createEditor(
         EditorState.readOnly.of(readOnly),
         phrases,
       ];
-      view.dispatch({ effects: settings.reconfigure(extensions) });
-    },
-    async setLanguage(name = "") {
-      wantedLanguage = name;
-      const support = await LanguageDescription.matchLanguageName(languages, name, false)?.load();
-      if (support?.language.name === "markdown") limitParagraphs(support.language);
-      if (wantedLanguage === name) view.dispatch({ effects: grammar.reconfigure(support ?? []) });
+      const effects = [settings.reconfigure(extensions)];
+      if (wordWrap === isWrapping) {
+        view.dispatch({ effects });
+        return;
+      }
+      isWrapping = wordWrap;
+      // Only a view that begins anew estimates the heights of the other kind of lines. It would draw a line of
+      // megabytes as a whole otherwise.
+      currentProps().onPlainChange?.(false);
+      effects.push(analysing.reconfigure(analysis(language, showPlain)));
+      view.setState(view.state.update({ effects }).state);
+      view.dispatch({ effects: EditorView.scrollIntoView(view.state.selection.main) });
     },
   };
 }

@@ -1,14 +1,9 @@
 import { indentLess, indentMore } from "@codemirror/commands";
-import { bracketMatching, foldGutter, foldKeymap, indentUnit } from "@codemirror/language";
+import { foldGutter, foldKeymap, indentUnit } from "@codemirror/language";
 import { EditorState, type Extension } from "@codemirror/state";
-import {
-  type Command,
-  highlightActiveLine,
-  highlightActiveLineGutter,
-  highlightSpecialChars,
-  keymap,
-} from "@codemirror/view";
+import { type Command, highlightActiveLine, highlightActiveLineGutter, keymap } from "@codemirror/view";
 import type { Translate } from "../../texts/index.ts";
+import { haveFoldsChanged } from "./analysis.ts";
 
 /** How much of a text is read to find out whether it is indented with tabs. */
 const INDENT_SAMPLE_LENGTH = 65_536;
@@ -19,11 +14,9 @@ export function documentEditing(text: string, language?: string): Extension {
   return [
     EditorState.tabSize.of(2),
     indentUnit.of(usesTabs ? "\t" : "  "),
-    foldGutter({ markerDOM: foldMarker }),
-    bracketMatching(),
+    foldGutter({ markerDOM: foldMarker, foldingChanged: haveFoldsChanged }),
     highlightActiveLine(),
     highlightActiveLineGutter(),
-    highlightSpecialChars(),
     keymap.of([{ key: "Tab", run: insertIndent, shift: indentLess }, ...foldKeymap]),
   ];
 }

@@ -1,4 +1,5 @@
-import type { Text } from "@codemirror/state";
+import { Text } from "@codemirror/state";
+import { mapSlices } from "../slices.ts";
 
 const texts = new WeakMap<Text, string>();
 
@@ -14,4 +15,16 @@ export function textOf(node: Text): string {
     texts.set(node, text);
   }
   return text;
+}
+
+/** The document of a text. For a long text, which may have millions of lines, use `toDocument`. */
+export function toDocumentAtOnce(text: string): Text {
+  const document = Text.of(text.split(/\r\n?|\n/));
+  textOf(document);
+  return document;
+}
+
+export async function toDocument(text: string): Promise<Text> {
+  const parts = await mapSlices(text, toDocumentAtOnce);
+  return parts.reduce((document, part) => document.append(part));
 }

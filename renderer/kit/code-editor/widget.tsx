@@ -1,15 +1,28 @@
 import { useEffect, useImperativeHandle, useMemo, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { useText } from "../../texts/index.ts";
+import { SLICE_LENGTH } from "../slices.ts";
 import type { CodeEditorProps } from "./code-editor.tsx";
-import { createEditor, type Editor } from "./create-editor.ts";
+import { createEditor, type Editor, type EditorProps } from "./create-editor.ts";
 import { editorPhrases } from "./document-editing.ts";
+import { EditorLoading } from "./editor-loading.tsx";
 import type { FindRequest } from "./find.ts";
 import { FindPanel } from "./find-panel.tsx";
+import { toDocument, toDocumentAtOnce } from "./text-of.ts";
 
 /** The editor inside `CodeEditor`; it is loaded with its packages. */
 export default function Widget(props: CodeEditorProps) {
-  const { label, value, language, wordWrap = false, readOnly = false, variant, ref } = props;
+  const t = useText();
+  const { value } = props;
+  const [doc, setDoc] = useState(() => (value.length > SLICE_LENGTH ? undefined : toDocumentAtOnce(value)));
+  useEffect(() => {
+    if (!doc) void toDocument(value).then(setDoc);
+  }, [doc, value]);
+  return doc ? <LoadedEditor {...props} doc={doc} /> : <EditorLoading text={t("editor.loading")} />;
+}
+
+function LoadedEditor(props: EditorProps) {
+  const { label, value, wordWrap = false, readOnly = false, variant, ref } = props;
   const t = useText();
   const place = useRef<HTMLDivElement>(null);
   const editor = useRef<Editor>(null);
@@ -29,12 +42,11 @@ export default function Widget(props: CodeEditorProps) {
   // Given new phrases, even equal ones, the editor opens its find panel anew.
   const phrases = useMemo(() => editorPhrases(t), [t]);
 
-  useEffect(() => editor.current?.setText(value), [value]);
+  useEffect(() => void editor.current?.setText(value), [value]);
   useEffect(
     () => editor.current?.configure({ label, wordWrap, readOnly, phrases }),
     [label, wordWrap, readOnly, phrases],
   );
-  useEffect(() => void editor.current?.setLanguage(language), [language]);
   useImperativeHandle(
     ref,
     () => ({

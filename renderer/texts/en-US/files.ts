@@ -180,6 +180,7 @@ export const files = {
     matchWholeWord: "Match whole word",
     regex: "Regex",
     offlineReadOnly: "Offline (read-only)",
+    shownPlain: "Too complex for highlighting",
     propModifiedShort: "Modified",
     uploadFilesHere: "Upload files here",
     uploadFoldersHere: "Upload folder here",
