@@ -1,5 +1,6 @@
 import { createRoot } from "react-dom/client";
 import { ModalAccessibilityHost } from "./kit/dialog/modal-accessibility-host.tsx";
+import { readCommandsInLatin } from "./kit/keyboard-layout.ts";
 import { App } from "./shell/app.tsx";
 import { followPasteKeys } from "./shell/paste.ts";
 import { TextMenuHost } from "./shell/text-menu.tsx";
@@ -34,6 +35,7 @@ async function drawPage(): Promise<void> {
     await loadTexts();
     page.render(<UpdateMonitorWindow />);
   } else {
+    readCommandsInLatin();
     followPasteKeys();
     await Promise.all([restoreTabs(), loadTexts()]);
     page.render(

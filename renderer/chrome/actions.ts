@@ -1,10 +1,11 @@
+import { digitWithControl } from "../kit/keyboard-layout.ts";
 import type { Confirm } from "../kit/question/confirm.ts";
 import { cloneSession } from "../sessions/session-actions.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import type { DialogId } from "../state/dialogs.ts";
 import { openDialog } from "../state/open-dialog.ts";
-import { type ShortcutId, shortcutFromEvent } from "../state/shortcut-bindings.ts";
+import type { ShortcutId } from "../state/shortcut-bindings.ts";
 import { sessionInFront } from "../state/tabs.ts";
 import { useWorkbenchStore } from "../state/workbench-store.ts";
 import { requestCloseTab, requestReconnect } from "../tabs/close-tabs.ts";
@@ -42,11 +43,11 @@ export const ACTIONS = {
   toggleQuickCmdPanel: { shortcut: "shortcutCommandPanel", run: () => app().toggleQuickCmdPanel() },
   zoomIn: { shortcut: "shortcutZoomIn", run: () => app().zoomIn() },
   zoomOut: { shortcut: "shortcutZoomOut", run: () => app().zoomOut() },
-  zoomReset: { shortcut: (event) => event.ctrlKey && event.key === "0", run: () => app().zoomReset() },
+  zoomReset: { shortcut: (event) => digitWithControl(event) === "0", run: () => app().zoomReset() },
   find: { shortcut: "shortcutFind", run: openFindBar },
   switchTab: {
-    shortcut: (event) => /^Ctrl\+[1-9]$/.test(shortcutFromEvent(event)),
-    run: ({ event }) => showTab(Number(event.key)),
+    shortcut: (event) => Number(digitWithControl(event)) > 0,
+    run: ({ event }) => showTab(Number(digitWithControl(event))),
   },
   reconnect: { shortcut: "shortcutReconnect", run: reconnect },
   cloneTab: { shortcut: "shortcutCloneTab", run: () => cloneSession(activeSessionId()) },

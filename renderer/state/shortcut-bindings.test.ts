@@ -30,7 +30,10 @@ for (const [typed, kept] of [
 
 test("a key press reads like its binding", () => {
   assert.equal(shortcutFromEvent(press(" ", "ctrl", "alt")), "Ctrl+Alt+Space");
-  assert.ok(matchesShortcut(press("+", "ctrl", "shift"), "shortcutZoomIn", undefined));
+  // Whether these need Shift depends on the keyboard.
+  for (const held of [["ctrl"], ["ctrl", "shift"]] as const) {
+    for (const key of "+=") assert.ok(matchesShortcut(press(key, ...held), "shortcutZoomIn", undefined));
+  }
   assert.ok(!matchesShortcut(press("n", "ctrl", "alt"), "shortcutNewConnection", undefined));
 });
 

@@ -91,13 +91,19 @@ export function getShortcutBindings(id: string, custom: CustomBindings): string[
   return (chosen ? [chosen] : definition.defaultBindings).map(normalizeShortcut);
 }
 
+/** Whether a sign needs Shift depends on the keyboard, so it makes no difference there. */
+const SHIFT_OF_SIGN = /Shift\+(?=(Alt\+)?(Meta\+)?[^\p{L}\p{N}]$)/u;
+
+const answersTo = (id: string, binding: string, custom: CustomBindings): boolean =>
+  getShortcutBindings(id, custom).some((own) => own.replace(SHIFT_OF_SIGN, "") === binding.replace(SHIFT_OF_SIGN, ""));
+
 export const matchesShortcut = (press: KeyPress, id: ShortcutId, custom: CustomBindings): boolean =>
-  getShortcutBindings(id, custom).includes(shortcutFromEvent(press));
+  answersTo(id, shortcutFromEvent(press), custom);
 
 /** The first other action that already answers to the binding. */
 export function findShortcutConflict(id: string, binding: string, custom: CustomBindings): ShortcutId | null {
   const wanted = normalizeShortcut(binding);
-  const isTaken = (other: string) => other !== id && getShortcutBindings(other, custom).includes(wanted);
+  const isTaken = (other: string) => other !== id && answersTo(other, wanted, custom);
   return SHORTCUT_DEFINITIONS.find((shortcut) => isTaken(shortcut.id))?.id ?? null;
 }
 

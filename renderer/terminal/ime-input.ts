@@ -1,6 +1,7 @@
 import type { Terminal } from "@xterm/xterm";
 import { IME_KEY_CODE } from "../kit/composition.ts";
 import { isTakenByShortcut } from "./terminal-input.ts";
+import { typedSign } from "./typed-signs.ts";
 
 /**
  * Sends text that reaches an open terminal's text area without becoming input by itself: from dictation, or an input
@@ -57,6 +58,11 @@ export function installImeFallback(terminal: Terminal, send: (text: string) => v
   terminal.attachCustomKeyEventHandler((event) => {
     if (isTakenByShortcut(event)) return false;
     const { type, key, keyCode } = event;
+    const sign = type === "keydown" ? typedSign(event) : undefined;
+    if (sign !== undefined) {
+      if (sign) terminal.input(sign);
+      return false;
+    }
     if (type !== "keydown" || isComposing || !area.value) return true;
     if (key === "Enter" && unsentText === area.value) send(unsentText);
     // The terminal compares the text before and after a key of an input method, and sends a deletion when it has become
