@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { lstatSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, lstatSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import test, { type TestContext } from "node:test";
 import type { Locator } from "playwright-core";
@@ -80,6 +80,38 @@ test("an edit outlasts a hidden panel, a lost link and every close, and is saved
   await mark.waitFor({ state: "detached" });
   await page.keyboard.press("Control+w");
   await page.locator(".file-list").waitFor();
+});
+
+test("an open document follows its folder when that is renamed in another session, and can be created again", async (t) => {
+  const { root, page, open } = await browse(t, { "conf/app.conf": "port=80" });
+  await page.locator(".xterm:visible").click();
+  await page.keyboard.type("cd conf\n");
+  await open("app.conf");
+  await page.locator(".cm-focused").waitFor();
+  await page.keyboard.type("#");
+  await page.evaluate(async (root) => {
+    const { ssh, sftp, store } = window.zyravik;
+    const [connection] = await store.getConnections();
+    if (!connection) throw new Error("no connection");
+    const connected = new Set<string>();
+    ssh.onConnected((id) => void connected.add(id));
+    const id = await ssh.connect(connection);
+    while (!connected.has(id)) await new Promise((resolve) => setTimeout(resolve, 50));
+    await sftp.rename(id, `${root}/conf`, `${root}/settings`);
+  }, root);
+  await page.getByText(`${root}/settings/app.conf`, { exact: true }).waitFor();
+  await page.keyboard.press("Control+s");
+  const file = `${root}/settings/app.conf`;
+  await waitUntil(() => readFileSync(file, "utf8") === "#port=80");
+
+  rmSync(file);
+  await page.keyboard.type("#");
+  await page.keyboard.press("Control+s");
+  const createAgain = page.getByRole("button", { name: "重新创建" });
+  await createAgain.waitFor();
+  assert.equal(await page.getByRole("button", { name: "载入服务器内容" }).count(), 0);
+  await createAgain.click();
+  await waitUntil(() => existsSync(file) && readFileSync(file, "utf8") === "##port=80");
 });
 
 test("a text that keeps its parser busy is shown plain, and the user types on meanwhile", async (t) => {

@@ -105,6 +105,12 @@ export const sftpChannels = {
     [ownedSession, remotePath, remotePath, pathConflictPolicy],
     returns<string | undefined>(),
   ),
+  /** This program has moved or renamed an entry on the session's server, from whichever window. */
+  SFTP_ENTRY_MOVED: event(
+    "sftp:entry-moved",
+    "sftp.onEntryMoved",
+    returns<[sessionId: string, oldPath: string, newPath: string]>(),
+  ),
   SFTP_MKDIR: request("sftp:mkdir", "sftp.mkdir", [ownedSession, remotePath], returns()),
   SFTP_CHMOD: request("sftp:chmod", "sftp.chmod", [ownedSession, remotePath, chmodMode, z.unknown()], returns()),
   SFTP_CHMOD_ALL: request(

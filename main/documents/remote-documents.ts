@@ -84,7 +84,7 @@ async function readUnchanged(
 ): Promise<Buffer> {
   const { bytes, version } = await readRemoteDocumentBytes(sessionId, path).catch((cause) => {
     throw isSftpPathNotFoundError(cause)
-      ? coreFailure("远程文件已被删除，拒绝覆盖", { kind: "changed", cause })
+      ? coreFailure("远程文件已被删除，拒绝覆盖", { kind: "not-found", cause })
       : cause;
   });
   if (!sameRemoteDocumentVersion(version, expected) && !ownSaves?.has(version.sha256)) {

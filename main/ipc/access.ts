@@ -26,6 +26,11 @@ export class SessionAccessRegistry {
     return this.#owners.get(sessionId);
   }
 
+  /** The page of each session. */
+  get owners(): ReadonlyMap<string, number> {
+    return this.#owners;
+  }
+
   ownedBy(pageId: number): string[] {
     return [...this.#owners].filter(([, owner]) => owner === pageId).map(([sessionId]) => sessionId);
   }

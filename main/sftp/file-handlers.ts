@@ -1,5 +1,5 @@
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
-import { type SftpListStreamRegistry, sftpListStreamAccess, sftpSearchAccess } from "../ipc/access.ts";
+import { type SftpListStreamRegistry, sessionAccess, sftpListStreamAccess, sftpSearchAccess } from "../ipc/access.ts";
 import { registerHandle, registerOn } from "../ipc/frame.ts";
 import { setListingCanceller } from "../ipc/listings.ts";
 import { pageCaughtUp, sendToPage } from "../ipc/pages.ts";
@@ -10,7 +10,7 @@ import { cancelListDirStream, listDir, listDirStream } from "./listing.ts";
 import { isSftpPathNotFoundError, pathInfo, stat } from "./path-info.ts";
 import { chmod, chmodAll, chown, chownAll } from "./permissions.ts";
 import { cancelDeletions, copyOnServer, deleteOnServer, moveOnServer } from "./remote-changes.ts";
-import { loadRepairs } from "./repairs.ts";
+import { isOnSameServer, loadRepairs } from "./repairs.ts";
 import { cancelAllSearches, cancelSearch, search } from "./search.ts";
 
 export function registerFileIpcHandlers(): void {
@@ -21,7 +21,11 @@ export function registerFileIpcHandlers(): void {
   registerHandle(IPC_CHANNELS.SFTP_MKDIR, (_, ...args) => createDirectory(...args));
   registerHandle(IPC_CHANNELS.SFTP_DELETE, (_, ...args) => deleteOnServer(...args));
   registerOn(IPC_CHANNELS.SFTP_DELETE_CANCEL, (_, sessionId) => cancelDeletions(sessionId));
-  registerHandle(IPC_CHANNELS.SFTP_RENAME, (_, ...args) => moveOnServer(...args));
+  registerHandle(IPC_CHANNELS.SFTP_RENAME, async (_, sessionId, oldPath, newPath, policy) => {
+    const remark = await moveOnServer(sessionId, oldPath, newPath, policy);
+    announceMove(sessionId, oldPath, newPath);
+    return remark;
+  });
   registerHandle(IPC_CHANNELS.SFTP_COPY, (_, ...args) => copyOnServer(...args));
   registerHandle(IPC_CHANNELS.SFTP_CHOWN, (_, ...args) => chown(...args));
   registerHandle(IPC_CHANNELS.SFTP_CHOWN_ALL, (_, ...args) => chownAll(...args));
@@ -60,6 +64,14 @@ export function registerFileIpcHandlers(): void {
 
   setListingCanceller({ cancelListDirStream, cancelSearch });
   stopAtQuit("services", cancelAllSearches);
+}
+
+/** Tells every session on the same server, in whichever window, so that its open documents follow. */
+function announceMove(movingSessionId: string, oldPath: string, newPath: string): void {
+  for (const [sessionId, pageId] of sessionAccess.owners) {
+    if (!isOnSameServer({ sessionId: movingSessionId }, sessionId)) continue;
+    sendToPage(pageId, IPC_CHANNELS.SFTP_ENTRY_MOVED, sessionId, oldPath, newPath);
+  }
 }
 
 /** Registers a request while it runs, so that its page can cancel it, and it is cancelled when the page closes. */

@@ -1,5 +1,6 @@
 import { create } from "zustand";
 import { getActiveSessionId, useActiveSessionId } from "../remote-fs/active-session.ts";
+import { basename, isInside } from "../remote-fs/paths.ts";
 import { withoutKey } from "../state/map-updates.ts";
 import { onLinkLost, onLinkUp, onSessionReleased } from "../state/session-lifecycle.ts";
 import { isModified, type RemoteDocument } from "./remote-document.ts";
@@ -71,6 +72,15 @@ export function updateDocument(id: string, changes: Partial<Omit<RemoteDocument,
       return { ...changed, modified: isModified(changed) };
     }),
   );
+}
+
+/** Has the open documents follow an entry that this program has moved, or that lies in a directory it has moved. */
+export function followMove(sessionId: string, oldPath: string, newPath: string): void {
+  for (const { id, remotePath } of getSessionDocuments(sessionId)) {
+    if (remotePath !== oldPath && !isInside(remotePath, oldPath)) continue;
+    const path = newPath + remotePath.slice(oldPath.length);
+    updateDocument(id, { remotePath: path, filename: basename(path) });
+  }
 }
 
 export const activeDocumentOf = ({ documents, activeDocumentIds }: RemoteDocumentState, sessionId = "") =>

@@ -106,8 +106,8 @@ test("after a refused save the user can overwrite the server's text or take it",
   for (const path of ["/a", "/b"]) files.set(path, { content: "theirs\r\n", mtime: 7 });
   await saveAllFiles();
   assert.deepEqual(tabs(), ["a●", "b●"]);
-  const failures = () => ids.map((id) => useSaveFailures.getState().failures.get(id)?.hasChanged);
-  assert.deepEqual(failures(), [true, true]);
+  const failures = () => ids.map((id) => useSaveFailures.getState().failures.get(id)?.cause);
+  assert.deepEqual(failures(), ["changed", "changed"]);
 
   await overwriteFile(ids[0]);
   await loadFromServer(ids[1]);

@@ -13,8 +13,8 @@ import { asOriginal } from "./remote-document.ts";
 
 interface SaveFailure {
   error: string;
-  /** The server's file is no longer the one that was opened. */
-  hasChanged: boolean;
+  /** The server's file is no longer the one that was opened, or is gone. */
+  cause?: "changed" | "not-found";
 }
 
 /** Why the last save of a document failed, until it is saved. */
@@ -67,7 +67,9 @@ export async function saveOrNotify(
     noteFailure(id);
     return true;
   } catch (error) {
-    noteFailure(id, { error: errorMessage(error), hasChanged: kindOf(error) === "changed" });
+    const kind = kindOf(error);
+    const isKnown = kind === "changed" || kind === "not-found";
+    noteFailure(id, { error: errorMessage(error), ...(isKnown && { cause: kind }) });
     notify("error", describeFailure(errorMessage(error)));
     return false;
   }

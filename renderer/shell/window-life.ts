@@ -1,4 +1,5 @@
 import { followFullscreen } from "../chrome/full-screen.ts";
+import { followMove } from "../documents/document-store.ts";
 import type { Confirm } from "../kit/question/confirm.ts";
 import { followMonitorData } from "../monitor/follow-monitor-data.ts";
 import { followSessions } from "../sessions/session-events.ts";
@@ -48,6 +49,7 @@ export function runWindow(confirm: Confirm): () => void {
     followFullscreen(),
     followWindowSize(),
     followSharedData(),
+    window.zyravik.sftp.onEntryMoved(followMove),
     saveWhenLeaving(),
     preserveFocus(),
     recoverLostFocus(),

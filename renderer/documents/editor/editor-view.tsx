@@ -41,6 +41,12 @@ export function EditorView(wordWrap: WordWrapProps) {
   );
 }
 
+const FAILURE_TEXTS = {
+  changed: "remoteDocument.changedOnServer",
+  "not-found": "remoteDocument.deletedOnServer",
+  other: "remoteDocument.notSaved",
+} as const;
+
 interface SaveFailureProps {
   document: RemoteDocument;
   editor: RefObject<CodeEditorHandle | null>;
@@ -60,18 +66,21 @@ function SaveFailure({ document: { id, modified, readOnly }, editor }: SaveFailu
     };
   return (
     <div className="editor-view__failure">
-      <Banner tone="error">
-        {t(failure.hasChanged ? "remoteDocument.changedOnServer" : "remoteDocument.notSaved", { error: failure.error })}
-      </Banner>
-      {failure.hasChanged && (
-        <>
-          <Button size="compact" variant="secondary" disabled={readOnly} onClick={resolveBy(loadFromServer)}>
-            {t("remoteDocument.loadFromServer")}
-          </Button>
-          <Button size="compact" variant="danger" disabled={readOnly} onClick={resolveBy(overwriteFile)}>
-            {t("remoteDocument.overwrite")}
-          </Button>
-        </>
+      <Banner tone="error">{t(FAILURE_TEXTS[failure.cause ?? "other"], { error: failure.error })}</Banner>
+      {failure.cause === "changed" && (
+        <Button size="compact" variant="secondary" disabled={readOnly} onClick={resolveBy(loadFromServer)}>
+          {t("remoteDocument.loadFromServer")}
+        </Button>
+      )}
+      {failure.cause && (
+        <Button
+          size="compact"
+          variant={failure.cause === "changed" ? "danger" : "secondary"}
+          disabled={readOnly}
+          onClick={resolveBy(overwriteFile)}
+        >
+          {t(failure.cause === "changed" ? "remoteDocument.overwrite" : "remoteDocument.createAgain")}
+        </Button>
       )}
     </div>
   );

@@ -1,4 +1,5 @@
 import type { RemoteFileEntry } from "../../../bridge/records/transfers.ts";
+import { followMove } from "../../documents/document-store.ts";
 import { getActiveSessionId, getCurrentPath, getSelectedPaths } from "../../remote-fs/active-session.ts";
 import { hasListing, patchListing } from "../../remote-fs/listings.ts";
 import { loadDir, loadDirForSession } from "../../remote-fs/load-directory.ts";
@@ -46,6 +47,8 @@ export function rememberPlace(sessionId: string): (newPath: string) => void {
 
 export function showMoved(sessionId: string, oldPath: string, newPath: string): void {
   if (oldPath === newPath) return;
+  // The core tells of each move that it knows to have succeeded, but not of one whose answer was lost.
+  followMove(sessionId, oldPath, newPath);
   const { getFiles, setSelectedFiles } = useSftpStore.getState();
   const follow = (path: string) => (isWithin(path, oldPath) ? newPath + path.slice(oldPath.length) : path);
   const oldParent = getParentPath(oldPath);

@@ -408,8 +408,10 @@ export const files = {
     notSaved: "Not saved: {{error}}. Your changes are kept in the editor; you can save again later.",
     changedOnServer:
       "Not saved: {{error}}. Load the server's text and give up your changes, or overwrite it with yours.",
+    deletedOnServer: "Not saved: {{error}}. Your text is kept in the editor; you can create the file again from it.",
     loadFromServer: "Load from server",
     overwrite: "Overwrite",
+    createAgain: "Create again",
     readOnlySave: "The connection has been lost; cannot save {{filename}}",
     unsavedTitle: "Unsaved Remote Documents",
     unsavedMessage: "You have {{count}} unsaved remote document(s).",

@@ -396,8 +396,10 @@ export const files = {
   remoteDocument: {
     notSaved: "未能保存：{{error}}。你的修改仍保留在编辑器中，可以稍后再次保存。",
     changedOnServer: "未能保存：{{error}}。你可以载入服务器上的内容（放弃你的修改），或用你的内容覆盖它。",
+    deletedOnServer: "未能保存：{{error}}。你的内容仍保留在编辑器中，可以用它重新创建此文件。",
     loadFromServer: "载入服务器内容",
     overwrite: "覆盖",
+    createAgain: "重新创建",
     readOnlySave: "连接已断开，无法保存 {{filename}}",
     unsavedTitle: "未保存的远程文档",
     unsavedMessage: "有 {{count}} 个远程文档尚未保存。",

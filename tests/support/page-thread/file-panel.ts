@@ -113,10 +113,12 @@ answerCalls({
     return documentAt(path)?.content;
   },
   async saveDocument(path: string, content: string) {
-    const { id = "" } = documentAt(path) ?? {};
+    const id = documentAt(path)?.id;
+    // The document has followed a file that was moved meanwhile.
+    if (!id) return { isSaved: false, hasChanged: false };
     updateDocument(id, { content });
     const isSaved = await saveFile(id);
-    return { isSaved, hasChanged: useSaveFailures.getState().failures.get(id)?.hasChanged ?? false };
+    return { isSaved, hasChanged: useSaveFailures.getState().failures.get(id)?.cause !== undefined };
   },
   overwriteDocument: (path: string) => overwriteFile(documentAt(path)?.id ?? ""),
   async reloadDocument(path: string) {
