@@ -1,4 +1,5 @@
 import { startBrowser } from "./browser/browser-process.ts";
+import { connectDisplayServer, type DisplayServer } from "./display/display-server.ts";
 import { Restarts } from "./restarts.ts";
 import { type AppWindow, type DesktopOptions, DisplayMissingError } from "./types.ts";
 import type { BrowserWindow } from "./window/browser-window.ts";
@@ -20,6 +21,8 @@ export class Browsers {
   /** The windows that no browser shows at present. */
   readonly #lost = new Set<BrowserWindow>();
   readonly #restarts = new Restarts();
+  /** It shows all windows. When it ends, so does the application. */
+  #displayServer: DisplayServer | undefined;
   #isBringingBack = false;
   #isClosing = false;
 
@@ -45,10 +48,24 @@ export class Browsers {
     this.#isClosing = true;
     this.#closeLost();
     await this.#current?.close();
+    this.#displayServer?.close();
+  }
+
+  async #connectDisplay(): Promise<DisplayServer | undefined> {
+    if (this.#displayServer) return this.#displayServer;
+    const server = await connectDisplayServer();
+    this.#displayServer = server;
+    void server?.ended.then(() => {
+      if (this.#isClosing) return;
+      this.#options.onDisplayEnded?.();
+      this.#closeLost();
+    });
+    return server;
   }
 
   async #start(): Promise<void> {
-    await startBrowser(this.#options, (browser) => {
+    const connectDisplay = () => this.#connectDisplay();
+    await startBrowser(this.#options, connectDisplay, (browser) => {
       this.#current = new BrowserWindows(browser, this.#log, (windows) => this.#lose(windows));
       if (this.#isClosing) browser.kill();
     });
@@ -80,11 +97,14 @@ export class Browsers {
     this.#isBringingBack = true;
     let failure: Error | undefined;
     while (this.#lost.size > 0) {
-      if (await this.#restarts.wait()) {
+      if ((await this.#displayServer?.isRunning()) === false) {
+        // The browser has ended with the display. Another one might open on the display of the next login.
+        this.#closeLost();
+      } else if (await this.#restarts.wait()) {
         failure = await this.#showLost().catch((error) => error as Error);
         if (failure) this.#log(failure.message);
       } else if (failure instanceof DisplayMissingError || !(await this.#options.mayTryAgain?.(failure))) {
-        // The user has given the windows up, or has logged out, so that there is no display any more.
+        // The user has given the windows up, or the display is gone.
         this.#closeLost();
       }
     }

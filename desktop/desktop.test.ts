@@ -719,17 +719,35 @@ test("a browser that is too old for the pages is named", async (t) => {
   await assert.rejects(openDesktop(t, { browserPath }), { message: /version 136 .*old-browser is Chrome\/120\.0/ });
 });
 
-test("a window larger than the screen is made to fit it with its frame", async (t) => {
-  const display = await startDisplay(t, { size: "1366x768" });
-  const { window } = await openWindow(t, { display, window: { width: 1600, height: 960 } });
-  const id = display.input("search", "--sync", "--onlyvisible", "--name", "^Test$");
-  await waitUntil(() => {
-    const { x, y, width, height } = display.frameOf(id);
-    // The browser makes a window that would cover the screen smaller by a pixel.
-    return x >= 0 && y >= 0 && x + width <= 1366 && y + height <= 768 && width > 1360 && height > 760;
+for (const windowManager of ["openbox", "xfwm4"] as const) {
+  test(`a window larger than the screen is made to fit it with its frame by ${windowManager}`, async (t) => {
+    const display = await startDisplay(t, { windowManager, size: "1366x768" });
+    // The browser opens its first window in this size.
+    const firstWindow = { isDark: false, width: 1600, height: 960 };
+    const { window } = await openWindow(t, { display, firstWindow, window: { width: 1600, height: 960 } });
+    const id = display.input("search", "--sync", "--onlyvisible", "--name", "^Test$");
+    await waitUntil(() => {
+      const { x, y, width, height } = display.frameOf(id);
+      // The browser makes a window that would cover the screen smaller by a pixel.
+      return x >= 0 && y >= 0 && x + width <= 1366 && y + height <= 768 && width > 1360 && height > 760;
+    });
+    await window.setBounds({ x: 100, y: 50, width: 900, height: 600 });
+    await waitUntil(() => `${Object.values(display.frameOf(id))}` === "100,50,900,600");
   });
-  await window.setBounds({ x: 100, y: 50, width: 900, height: 600 });
-  await waitUntil(() => `${Object.values(display.frameOf(id))}` === "100,50,900,600");
+}
+
+test("after a logout no other browser is started, which could open on the display of the next login", async (t) => {
+  const display = await startDisplay(t);
+  const home = createHome(t);
+  const [browserPath, starts] = [path.join(home, "browser"), path.join(home, "starts")];
+  writeFileSync(browserPath, `#!/bin/sh\necho >>'${starts}'\nexec '${findBrowser()}' "$@"\n`, { mode: 0o755 });
+  const ended = Promise.withResolvers<void>();
+  const { window, desktop } = await openWindow(t, { display, browserPath, onDisplayEnded: ended.resolve });
+  await display.end();
+  await ended.promise;
+  await waitUntil(() => window.isDestroyed);
+  await desktop.close();
+  assert.equal(readFileSync(starts, "utf8"), "\n");
 });
 
 /** Creates a directory on a separate disk that is full. */

@@ -14,6 +14,7 @@ export async function readDisplays(page: Session): Promise<Display[]> {
         width: screen.availWidth,
         height: screen.availHeight,
       },
+      scale: screen.devicePixelRatio,
     }));
 }
 

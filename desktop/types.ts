@@ -45,6 +45,8 @@ export interface DesktopOptions {
    * wait for the answer. If it is false, or if this function is missing, they are closed.
    */
   mayTryAgain?(failure?: Error): Promise<boolean>;
+  /** Called when the display is gone, as after a logout. No window can be shown any more, and nobody can be asked. */
+  onDisplayEnded?(): void;
   /** The icon of message boxes. The application's pages have their own. */
   iconPath?: string;
   /** The browser to use instead of the one that is found. */
@@ -141,10 +143,12 @@ export interface Bounds {
   height: number;
 }
 
-/** `workArea` is what panels and docks leave free. */
 export interface Display {
   bounds: Bounds;
+  /** What panels and docks leave free. */
   workArea: Bounds;
+  /** How many of the display's own pixels each of ours takes, in width and height. */
+  scale: number;
 }
 
 export interface WindowOptions {

@@ -8,12 +8,13 @@ const root = path.dirname(import.meta.dirname);
 const modules = path.join(root, "node_modules");
 const needs = process.argv.slice(2);
 
-/** Besides the browser: a font for Chinese, the system's file pickers, and what tells the size of a window's frame. */
-const BROWSER_PACKAGES = ["chromium", "fonts-noto-cjk", "zenity", "x11-utils"];
+/** Besides the browser: a font for Chinese, and the system's file pickers. */
+const BROWSER_PACKAGES = ["chromium", "fonts-noto-cjk", "zenity"];
 /** Programs, each with the package that brings it. */
 const TEST_TOOLS = {
   Xvfb: "xvfb",
   openbox: "openbox",
+  xfwm4: "xfwm4",
   weston: "weston",
   xdotool: "xdotool",
   xclip: "xclip",

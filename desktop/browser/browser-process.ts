@@ -2,10 +2,10 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout } from "node:timers/promises";
+import type { DisplayServer } from "../display/display-server.ts";
 import { type FirstWindow, PAGE_ORIGIN, WINDOW_CLASS } from "../types.ts";
 import { BrowserConnection } from "./connection.ts";
 import { launchCommand } from "./debian-launcher.ts";
-import { type DisplayServer, findDisplayServer } from "./display-server.ts";
 import { findBrowser, usableProfile } from "./find-browser.ts";
 import { MINIMUM_BROWSER_VERSION } from "./minimum-version.ts";
 import { prepareProfile } from "./profile.ts";
@@ -52,7 +52,6 @@ const MAX_START_ATTEMPTS = 25;
 
 export interface BrowserProcess {
   connection: BrowserConnection;
-  /** The kind of display server that shows the windows, on Linux only. */
   displayServer?: DisplayServer;
   /** Opens an application window whose page has this address at first. */
   openWindow(address: string): Promise<void>;
@@ -74,13 +73,14 @@ export interface BrowserProcessOptions {
  */
 export async function startBrowser(
   options: BrowserProcessOptions,
+  connectDisplay: () => Promise<DisplayServer | undefined>,
   prepare: (browser: BrowserProcess) => void,
 ): Promise<void> {
   const { firstWindow, devtoolsPort } = options;
   const browserPath = options.browserPath ?? findBrowser();
   if (!browserPath) throw missingBrowser();
   const profileDirectory = usableProfile(browserPath, options.profileDirectory);
-  const displayServer = await findDisplayServer();
+  const displayServer = await connectDisplay();
   await prepareProfile(profileDirectory, firstWindow?.isDark).catch((error) => {
     throw profileNotWritable(profileDirectory, error);
   });
@@ -90,7 +90,7 @@ export async function startBrowser(
   if (process.getuid?.() === 0) common.push("--no-sandbox", "--test-type");
   const flags = devtoolsPort === undefined ? [...FLAGS] : [...FLAGS, `--remote-debugging-port=${devtoolsPort}`];
   if (firstWindow?.width && firstWindow.height) flags.push(`--window-size=${firstWindow.width},${firstWindow.height}`);
-  const environment = browserEnvironment(firstWindow, displayServer);
+  const environment = browserEnvironment(firstWindow, displayServer?.kind);
   // If the application was killed, its browser may still use the profile for a moment. On Windows the profile does not
   // tell which process that is, so the start is repeated.
   for (
@@ -169,7 +169,7 @@ async function launch(
   throw browserEnded(browserPath, errorText);
 }
 
-function browserEnvironment(firstWindow?: FirstWindow, displayServer?: DisplayServer): NodeJS.ProcessEnv {
+function browserEnvironment(firstWindow?: FirstWindow, displayServer?: DisplayServer["kind"]): NodeJS.ProcessEnv {
   const { LC_ALL, LC_CTYPE, LANG, ...others } = process.env;
   const hasLanguage = !["", "C", "POSIX"].includes(LC_ALL || LC_CTYPE || LANG || "");
   return {

@@ -5,7 +5,6 @@ import type { Session } from "../browser/connection.ts";
 import { fitIntoDisplay, readDisplays } from "../displays.ts";
 import { type AppWindow, PAGE_ORIGIN, type PageRules, type WindowOptions } from "../types.ts";
 import { BrowserWindow, type BrowserWindowParts } from "./browser-window.ts";
-import { readSystemFrame, type SystemFrame } from "./system-frame.ts";
 import { WindowFrame } from "./window-frame.ts";
 
 type PermissionType = Protocol.Browser.PermissionType;
@@ -35,8 +34,6 @@ export class BrowserWindows {
   readonly #hasSystemFrame: Promise<boolean>;
   /** The page of the first window, opened in advance while the core is still loading. Null once a window uses it. */
   #firstPage: Promise<NewPage> | null;
-  /** Read when the first window opens. It is the same for all windows. */
-  #systemFrame: Promise<SystemFrame> | undefined;
   /**
    * A destroyed window whose page is still open, because the browser would end with its last window. It is closed when
    * another window has opened.
@@ -124,7 +121,7 @@ export class BrowserWindows {
     const opening = this.#firstPage ?? this.#openPage(options);
     this.#firstPage = null;
     const { sessionId, targetInfo } = await opening;
-    const { connection, displayServer } = this.#browser;
+    const { connection } = this.#browser;
     const { browser } = connection;
     const { targetId } = targetInfo;
     const page = connection.session(sessionId);
@@ -132,17 +129,18 @@ export class BrowserWindows {
       browser.send("Browser.getWindowForTarget", { targetId }),
       readDisplays(page),
     ]);
-    this.#systemFrame ??= this.#hasSystemFrame.then((hasFrame) => readSystemFrame(hasFrame, displayServer));
-    const frame = new WindowFrame(browser, windowId, this.#systemFrame, displayServer !== "wayland");
+    const hasSystemFrame = await this.#hasSystemFrame;
+    const frame = new WindowFrame(this.#browser, windowId, hasSystemFrame);
+    frame.scale = displays[0]?.scale ?? 1;
     const { left: x = 0, top: y = 0 } = bounds;
     const { width, height, position } = options;
-    frame.place(fitIntoDisplay({ x, y, width, height, ...position }, displays));
-    const hasSystemFrame = await this.#hasSystemFrame;
+    const place = fitIntoDisplay({ x, y, width, height, ...position }, displays);
+    frame.place(place);
     if (connection.isClosed) throw new Error("the browser has ended");
     const release = (closed: BrowserWindow) => this.#release(closed);
     return {
       sessionId,
-      parts: { browser, connection, page, targetId, frame, hasSystemFrame, log: this.#log, release },
+      parts: { browser, connection, page, targetId, frame, place, displays, hasSystemFrame, log: this.#log, release },
     };
   }
 
@@ -290,7 +288,7 @@ async function openWindowFrom(page: Session, address: string, options: WindowOpt
  * frame itself, or there is none, as in tiling compositors.
  */
 async function drawsFrames({ connection, displayServer }: BrowserProcess): Promise<boolean> {
-  if (displayServer === "wayland") return process.env.XDG_CURRENT_DESKTOP === "KDE";
+  if (displayServer?.kind === "wayland") return process.env.XDG_CURRENT_DESKTOP === "KDE";
   try {
     const { histogram } = await connection.browser.send("Browser.getHistogram", { name: "Linux.WindowManager" });
     return histogram.buckets.every(({ low }) => low !== 23);

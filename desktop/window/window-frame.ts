@@ -1,25 +1,55 @@
+import type { BrowserProcess } from "../browser/browser-process.ts";
 import type { Session } from "../browser/connection.ts";
+import type { DisplayServer, SystemFrame } from "../display/display-server.ts";
 import type { Bounds, WindowState } from "../types.ts";
-import type { SystemFrame } from "./system-frame.ts";
+
+const NO_FRAME: SystemFrame = { left: 0, right: 0, top: 0, bottom: 0 };
+/** The frame of common desktops, for a display that does not tell. */
+const USUAL_FRAME: SystemFrame = { left: 1, right: 1, top: 36, bottom: 1 };
+/** Under Wayland the bounds include the shadow that the browser draws around a window whose frame it draws itself. */
+const WAYLAND_SHADOW: SystemFrame = { left: -16, right: -16, top: -10, bottom: -32 };
 
 /** The position, size and state of a window, including the frame that the system draws. */
 export class WindowFrame {
   readonly #browser: Session;
   readonly #windowId: number;
-  readonly #systemFrame: Promise<SystemFrame>;
+  readonly #displayServer: DisplayServer | undefined;
+  readonly #isDrawn: boolean;
+  /** `Display.scale` of the window's display. */
+  scale = 1;
+
+  /** Pass whether the system draws the window's frame. */
+  constructor({ connection, displayServer }: BrowserProcess, windowId: number, isDrawn: boolean) {
+    this.#browser = connection.browser;
+    this.#displayServer = displayServer;
+    this.#windowId = windowId;
+    this.#isDrawn = isDrawn;
+  }
 
   /** False under Wayland, where the compositor decides on the size and cuts off whatever exceeds it. */
-  readonly canChooseSize: boolean;
+  get canChooseSize(): boolean {
+    return this.#displayServer?.kind !== "wayland";
+  }
 
-  constructor(browser: Session, windowId: number, systemFrame: Promise<SystemFrame>, canChooseSize: boolean) {
-    this.canChooseSize = canChooseSize;
-    this.#browser = browser;
-    this.#windowId = windowId;
-    this.#systemFrame = systemFrame;
+  /**
+   * How far the whole window extends beyond the bounds that the browser reports. Under X11 these do not include the
+   * frame, which the window manager draws. On other systems they are those of the whole window.
+   */
+  async #systemFrame(): Promise<SystemFrame> {
+    if (!this.canChooseSize) return this.#isDrawn ? NO_FRAME : WAYLAND_SHADOW;
+    if (!this.#isDrawn) return NO_FRAME;
+    const frame = (await this.#displayServer?.frame?.()) ?? USUAL_FRAME;
+    const scaled = (width: number) => Math.ceil(width / this.scale);
+    return {
+      left: scaled(frame.left),
+      right: scaled(frame.right),
+      top: scaled(frame.top),
+      bottom: scaled(frame.bottom),
+    };
   }
 
   async read(): Promise<Bounds & { state: WindowState }> {
-    const frame = await this.#systemFrame;
+    const frame = await this.#systemFrame();
     const { bounds } = await this.#browser.send("Browser.getWindowBounds", { windowId: this.#windowId });
     const { left = 0, top = 0, width = 0, height = 0, windowState: state = "normal" } = bounds;
     if (state !== "normal") return { x: left, y: top, width, height, state };
@@ -32,9 +62,12 @@ export class WindowFrame {
     };
   }
 
-  /** Sets the bounds of a new window. Nobody has to wait for that: later calls read and change the window after it. */
+  /**
+   * Sets the bounds of a new window, without waiting for it. The window manager may still choose others while it draws
+   * the frame.
+   */
   place(place: Partial<Bounds>): void {
-    void this.#systemFrame.then((frame) => {
+    void this.#systemFrame().then((frame) => {
       // The browser opens a new window in the state of the last one, which may have been maximised.
       for (const bounds of [{ windowState: "normal" as const }, withoutFrame(place, frame)]) {
         this.#browser.notify("Browser.setWindowBounds", { windowId: this.#windowId, bounds });
@@ -44,7 +77,7 @@ export class WindowFrame {
 
   async setBounds(place: Partial<Bounds>): Promise<void> {
     await this.setState("normal");
-    const bounds = withoutFrame(place, await this.#systemFrame);
+    const bounds = withoutFrame(place, await this.#systemFrame());
     await this.#browser.send("Browser.setWindowBounds", { windowId: this.#windowId, bounds });
   }
 

@@ -4,9 +4,9 @@ import { type Desktop, DesktopMissingError, type DesktopOptions } from "../../de
 import { isTrustedRendererUrl, openExternalIfAllowed } from "../ipc/own-page.ts";
 import { getStoreDir } from "../utils/data-directory.ts";
 import { type Language, languageIn } from "../utils/language.ts";
-import { debugLog } from "../utils/logs.ts";
+import { debugLog, logLifeCycle } from "../utils/logs.ts";
 import { developmentVariable } from "../utils/places.ts";
-import { keepUntilQuit } from "../windows/quitting.ts";
+import { forceQuit, keepUntilQuit } from "../windows/quitting.ts";
 import { endFailedStart } from "./failed-start.ts";
 import { APP_ICON } from "./icons.ts";
 
@@ -48,6 +48,10 @@ export function openDesktop(
     iconPath: APP_ICON,
     devtoolsPort: devtoolsPort === undefined ? undefined : Number(devtoolsPort),
     mayTryAgain,
+    onDisplayEnded() {
+      logLifeCycle("the display has ended");
+      void forceQuit();
+    },
     log: (text) => debugLog("desktop", text),
   });
   desktop.started.catch((error) => {

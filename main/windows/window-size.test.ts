@@ -6,8 +6,8 @@ import { resizeWindow } from "./window-size.ts";
 const box = (x: number, y: number, width: number, height: number): Bounds => ({ x, y, width, height });
 /** A panel takes 40 pixels at the top of the first display. */
 const DISPLAYS = [
-  { bounds: box(0, 0, 1920, 1080), workArea: box(0, 40, 1920, 1040) },
-  { bounds: box(1920, 0, 1280, 1024), workArea: box(1920, 0, 1280, 1024) },
+  { bounds: box(0, 0, 1920, 1080), workArea: box(0, 40, 1920, 1040), scale: 1 },
+  { bounds: box(1920, 0, 1280, 1024), workArea: box(1920, 0, 1280, 1024), scale: 1 },
 ];
 
 for (const [title, left, wanted, expected] of [

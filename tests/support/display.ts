@@ -1,6 +1,7 @@
 import { type ChildProcess, execFile, execFileSync, spawn } from "node:child_process";
 import type { Readable } from "node:stream";
 import { promisify } from "node:util";
+import { waitUntil } from "./wait.ts";
 
 export interface TestDisplay {
   /** As `DISPLAY` names it. */
@@ -11,12 +12,23 @@ export interface TestDisplay {
   typeMeanwhile(text: string): Promise<unknown>;
   /** Where a window lies with the frame around it. */
   frameOf(windowId: string): { x: number; y: number; width: number; height: number };
+  /** Ends the screen with all that is on it, as a logout does. */
+  end(): Promise<void>;
+}
+
+type Owner = { after(cleanup: () => unknown): void };
+
+interface DisplayOptions {
+  hasWindowManager?: boolean;
+  /** The second one is that of XFCE, which gives a new window the place that the browser has first asked for. */
+  windowManager?: "openbox" | "xfwm4";
+  size?: string;
 }
 
 /** Starts a screen that nobody sees. It ends with the test. */
 export async function startDisplay(
-  t: { after(cleanup: () => unknown): void },
-  { hasWindowManager = true, size = "1600x1000" }: { hasWindowManager?: boolean; size?: string } = {},
+  t: Owner,
+  { hasWindowManager = true, windowManager = "openbox", size = "1600x1000" }: DisplayOptions = {},
 ): Promise<TestDisplay> {
   // It chooses a free number itself, and writes it once it can be used.
   const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", `${size}x24`, "-nolisten", "tcp"], {
@@ -26,14 +38,11 @@ export async function startDisplay(
   const number = await firstText(server, server.stdio[3] as Readable);
   const name = `:${number.trim()}`;
   const env = { ...process.env, DISPLAY: name };
-  if (hasWindowManager) {
-    const manager = spawn("openbox", ["--startup", "echo ready"], { stdio: ["ignore", "pipe", "ignore"], env });
-    t.after(() => end(manager));
-    await firstText(manager, manager.stdout);
-  }
+  if (hasWindowManager) await (windowManager === "openbox" ? startOpenbox(t, env) : startXfwm(t, env));
   return {
     name,
     input: (...args) => execFileSync("xdotool", args, { env, encoding: "utf8" }).trim(),
+    end: () => end(server),
     typeMeanwhile: (text) => promisify(execFile)("xdotool", ["type", "--delay", "50", text], { env }),
     frameOf(windowId) {
       const ask = (program: string, ...args: string[]) =>
@@ -50,6 +59,26 @@ export async function startDisplay(
       };
     },
   };
+}
+
+async function startOpenbox(t: Owner, env: NodeJS.ProcessEnv): Promise<void> {
+  const manager = spawn("openbox", ["--startup", "echo ready"], { stdio: ["ignore", "pipe", "ignore"], env });
+  t.after(() => end(manager));
+  await firstText(manager, manager.stdout);
+}
+
+async function startXfwm(t: Owner, env: NodeJS.ProcessEnv): Promise<void> {
+  // It reads its settings from a service on this bus.
+  const bus = spawn("dbus-daemon", ["--session", "--nofork", "--print-address"], {
+    stdio: ["ignore", "pipe", "ignore"],
+  });
+  t.after(() => end(bus));
+  const DBUS_SESSION_BUS_ADDRESS = (await firstText(bus, bus.stdout)).trim();
+  const options = { stdio: "ignore", env: { ...env, DBUS_SESSION_BUS_ADDRESS } } as const;
+  const manager = spawn("xfwm4", ["--compositor=off"], options);
+  t.after(() => end(manager));
+  const readManager = () => execFileSync("xprop", ["-root", "_NET_SUPPORTING_WM_CHECK"], { env, encoding: "utf8" });
+  await waitUntil(() => readManager().includes("# 0x"));
 }
 
 function firstText(program: ChildProcess, stream: Readable): Promise<string> {

@@ -21,7 +21,7 @@ const STATE: TabState = {
 };
 const COUNT = 200_000;
 
-const desktop = { displays: async () => [{ bounds: SCREEN, workArea: SCREEN }] } as Desktop;
+const desktop = { displays: async () => [{ bounds: SCREEN, workArea: SCREEN, scale: 1 }] } as Desktop;
 registerTabHandoffHandlers(desktop);
 registerPageReloadHandlers();
 

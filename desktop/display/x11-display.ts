@@ -1,0 +1,143 @@
+import { promisify } from "node:util";
+import type { X11Client, X11Event } from "x11";
+import { WINDOW_CLASS } from "../types.ts";
+import type { DisplayServer, SystemFrame } from "./display-server.ts";
+
+/** The window manager tells the width of a frame as soon as it has drawn one. */
+const FRAME_TIMEOUT_MS = 1000;
+const NAMES = ["_NET_FRAME_EXTENTS", "_NET_WM_STATE", "_NET_WM_STATE_MAXIMIZED_VERT", "_NET_WM_STATE_FULLSCREEN"];
+/** Says that the last field of a window's hints names its group. */
+const WINDOW_GROUP_HINT = 64;
+const HINT_FIELDS = 9;
+const MAX_PROPERTY_FIELDS = 64;
+
+/** Connects in the background, so that the browser can start meanwhile. */
+export function connectX11(address: string): DisplayServer {
+  const ended = Promise.withResolvers<void>();
+  const connecting = openClient(address, ended.resolve).catch(() => undefined);
+  return {
+    kind: "x11",
+    ended: ended.promise,
+    frame: async () => (await connecting)?.windows.frame(),
+    isRunning: () => {
+      // If it has refused us, the browser finds out.
+      const answer = connecting.then((connected) => connected?.client.sync()).then(() => true);
+      return Promise.race([answer, ended.promise.then(() => false)]);
+    },
+    close: () => void connecting.then((connected) => connected?.client.terminate()),
+  };
+}
+
+/** Fails if the display refuses us. It may still admit the browser, which knows more ways to log in. */
+async function openClient(address: string, onEnd: () => void): Promise<{ client: X11Client; windows: OwnWindows }> {
+  const { default: x11 } = await import("x11");
+  const { client, root } = await new Promise<{ client: X11Client; root: number }>((resolve, reject) => {
+    const opened = x11.createClient({ display: address, shm: false, disableBigRequests: true }, (error, display) => {
+      if (error) reject(error);
+      else resolve({ client: opened, root: display.screen[0]?.root ?? 0 });
+    });
+    opened.on("error", () => {}); // a window may vanish while it is read
+  });
+  client.stream.on("close", onEnd);
+  client.stream.unref();
+  await Promise.all(NAMES.map((name) => promisify(client.InternAtom).call(client, false, name)));
+  const windows = new OwnWindows(client, root, x11.eventMask.PropertyChange);
+  client.on("event", (event) => void windows.handle(event));
+  client.ChangeWindowAttributes(root, { eventMask: x11.eventMask.SubstructureNotify });
+  return { client, windows };
+}
+
+/** The windows that our browser has opened on a display. */
+class OwnWindows {
+  readonly #client: X11Client;
+  readonly #propertyChanges: number;
+  readonly #group: number;
+  readonly #windows = new Set<number>();
+  readonly #firstFrame = Promise.withResolvers<void>();
+  #frame: SystemFrame | undefined;
+
+  constructor(client: X11Client, root: number, propertyChanges: number) {
+    this.#client = client;
+    this.#propertyChanges = propertyChanges;
+    this.#group = client.AllocID();
+    client.CreateWindow(this.#group, root, 0, 0, 1, 1);
+    client.ChangeProperty(0, this.#group, client.atoms.WM_NAME, client.atoms.STRING, 8, "Zyravik");
+  }
+
+  /** The frame of a window that is neither maximised nor in full screen. */
+  async frame(): Promise<SystemFrame | undefined> {
+    const timer = setTimeout(this.#firstFrame.resolve, FRAME_TIMEOUT_MS);
+    await this.#firstFrame.promise;
+    clearTimeout(timer);
+    return this.#frame;
+  }
+
+  async handle({ name, wid, atom, overrideRedirect }: X11Event): Promise<void> {
+    const { WM_CLASS, _NET_FRAME_EXTENTS } = this.#client.atoms;
+    if (name === "CreateNotify" && !overrideRedirect) {
+      this.#client.ChangeWindowAttributes(wid, { eventMask: this.#propertyChanges });
+      await this.#recognise(wid);
+    } else if (name === "DestroyNotify") {
+      this.#windows.delete(wid);
+    } else if (name === "PropertyNotify" && atom === WM_CLASS) {
+      await this.#recognise(wid);
+    } else if (name === "PropertyNotify" && atom === _NET_FRAME_EXTENTS && this.#windows.has(wid)) {
+      await this.#readFrame(wid);
+    }
+  }
+
+  async #recognise(window: number): Promise<void> {
+    const names = (await this.#read(window, "WM_CLASS")).toString().split("\0");
+    if (names.length === 1 || this.#windows.has(window)) return; // its class follows
+    if (names.includes(WINDOW_CLASS)) {
+      this.#windows.add(window);
+      this.#addToGroup(window);
+      await this.#readFrame(window);
+    } else {
+      this.#client.ChangeWindowAttributes(window, { eventMask: 0 });
+    }
+  }
+
+  /**
+   * Some taskbars name several windows after the title that the first had when it was opened. For a window of the
+   * browser that is an address. If the windows belong to a group, its title counts. They have to before they are shown.
+   */
+  #addToGroup(window: number): void {
+    const { WM_HINTS } = this.#client.atoms;
+    const hints = Buffer.alloc(4 * HINT_FIELDS);
+    hints.writeUInt32LE(WINDOW_GROUP_HINT);
+    hints.writeUInt32LE(this.#group, 4 * (HINT_FIELDS - 1));
+    this.#client.ChangeProperty(0, window, WM_HINTS, WM_HINTS, 32, hints);
+  }
+
+  async #readFrame(window: number): Promise<void> {
+    const { _NET_WM_STATE_MAXIMIZED_VERT, _NET_WM_STATE_FULLSCREEN } = this.#client.atoms;
+    const states = numbersIn(await this.#read(window, "_NET_WM_STATE"));
+    const [left, right, top, bottom] = numbersIn(await this.#read(window, "_NET_FRAME_EXTENTS"));
+    if (left === undefined || right === undefined || top === undefined || bottom === undefined) return;
+    if (states.some((state) => state === _NET_WM_STATE_MAXIMIZED_VERT || state === _NET_WM_STATE_FULLSCREEN)) return;
+    this.#frame = { left, right, top, bottom };
+    this.#firstFrame.resolve();
+  }
+
+  /** Returns an empty value for a property that is not there. */
+  #read(window: number, name: string): Promise<Buffer> {
+    return new Promise((resolve) => {
+      this.#client.GetProperty(
+        0,
+        window,
+        this.#client.atoms[name] ?? 0,
+        0,
+        0,
+        MAX_PROPERTY_FIELDS,
+        (error, property) => {
+          resolve(error ? Buffer.alloc(0) : property.data);
+          return true;
+        },
+      );
+    });
+  }
+}
+
+const numbersIn = (fields: Buffer): number[] =>
+  Array.from({ length: fields.length >> 2 }, (_, index) => fields.readUInt32LE(4 * index));
