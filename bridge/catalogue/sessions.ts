@@ -4,7 +4,7 @@ import { MAX_LOGIN_PROMPTS } from "../limits.ts";
 import {
   type ConnectionConfig,
   connectionInputSchema,
-  type TunnelConfig,
+  type ListedTunnel,
   tunnelConfigSchema,
 } from "../records/connections.ts";
 import { identifier, text } from "../records/rules.ts";
@@ -70,7 +70,7 @@ export const tunnelChannels = {
   TUNNEL_START: request("tunnel:start", "tunnel.start", [ownedSession, identifier], returns()),
   TUNNEL_STOP: request("tunnel:stop", "tunnel.stop", [ownedSession, identifier], returns()),
   TUNNEL_REMOVE: request("tunnel:remove", "tunnel.remove", [ownedSession, identifier], returns()),
-  TUNNEL_LIST: request("tunnel:list", "tunnel.list", [ownedSession], returns<TunnelConfig[]>()),
+  TUNNEL_LIST: request("tunnel:list", "tunnel.list", [ownedSession], returns<ListedTunnel[]>()),
   /** With a notice when forwards that start by themselves have failed to: a text for the user, once for all of them. */
   TUNNEL_STATUS: event(
     "tunnel:status",

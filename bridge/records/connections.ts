@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { Failure } from "../error-kinds.ts";
 import { MAX_KNOWN_HOSTS } from "../limits.ts";
 import {
   carryingRecord,
@@ -120,6 +121,13 @@ export const connectionFolderSchema = z.strictObject({
 
 export type KnownHostEntry = z.infer<typeof knownHostSchema>;
 export type TunnelConfig = z.infer<typeof tunnelConfigSchema>;
+/** A forward of a session as it is at present. */
+export interface ListedTunnel extends TunnelConfig {
+  /** Whether it will be started as soon as its port is free. */
+  isWaiting?: boolean;
+  /** Why it waits, or why its connections fail. */
+  problem?: Failure;
+}
 export type ProxyConfig = z.infer<typeof proxyConfigSchema>;
 export type JumpHostConfig = z.infer<typeof jumpHostSchema>;
 export type RdpDisplay = z.infer<typeof rdpDisplaySchema>;

@@ -253,6 +253,9 @@ export class SessionLifeCycle {
       else if (closed.reason === "idle_timeout") retry = "always";
       this.#lose(link, { closed }, { retry });
     },
+    "listener-state": ({ port, failure }, { sessionId }) => {
+      this.#parts.events.emit(sessionId, "listener-state", port, failure);
+    },
     debug: ({ message }, { sessionId }) => debugLog("ssh", `worker sessionId=${sessionId}: ${message}`),
   } satisfies Partial<MessageRoutes>;
 

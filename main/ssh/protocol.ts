@@ -309,6 +309,8 @@ export type FlowMessage = { flow: { id: number; size: number } } & (
 );
 
 export type StreamEvent =
+  /** Sent when the connections of a listener on the server begin to fail on this side, and when they succeed again. */
+  | { type: "listener-state"; port: number; failure?: Failure }
   | { type: "sftp-read-range-end"; id: number }
   | { type: "monitor-shell-ready" | "monitor-process-ready"; id: number }
   | ({ type: "monitor-shell-error" | "monitor-process-error"; id: number } & Failure)

@@ -1,4 +1,4 @@
-import type { ErrorKind } from "../../bridge/error-kinds.ts";
+import type { ErrorKind, Failure } from "../../bridge/error-kinds.ts";
 import type { HostKeyInfo, LoginQuestion, SshCloseInfo, SshRetryInfo } from "../../bridge/records/sessions.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 
@@ -7,6 +7,8 @@ export interface SessionEventMap {
   /** The shell is open. `isReconnected` is true after an automatic reconnect. */
   connected: [isReconnected: boolean];
   "host-key-verify": [info: HostKeyInfo];
+  /** The connections of a listener on the server have begun to fail on this side, or succeed again. */
+  "listener-state": [port: number, failure: Failure | undefined];
   "login-question": [question: LoginQuestion];
   /** The session lost its link and is about to connect again. */
   retrying: [info: SshRetryInfo];

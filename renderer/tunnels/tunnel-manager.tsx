@@ -1,12 +1,14 @@
 import { type MouseEvent, useEffect, useRef, useState } from "react";
 import { useStore } from "zustand";
-import type { TunnelConfig } from "../../bridge/records/connections.ts";
+import { errorFrom } from "../../bridge/error-kinds.ts";
+import type { ListedTunnel, TunnelConfig } from "../../bridge/records/connections.ts";
 import { Button } from "../kit/button.tsx";
 import { ContentState } from "../kit/content-state.tsx";
 import { DialogShell } from "../kit/dialog/dialog-shell.tsx";
 import { joinClasses } from "../kit/join-classes.ts";
 import { useConfirm } from "../kit/question/use-confirm.tsx";
 import { useConnectionStore } from "../state/connection-store.ts";
+import { errorMessage } from "../state/error-message.ts";
 import { notify } from "../state/notify.ts";
 import type { DialogProps } from "../state/open-dialog.ts";
 import { sessionInFront } from "../state/tabs.ts";
@@ -101,7 +103,7 @@ function SessionTunnels({ sessionId, name }: { sessionId: string; name: string }
 }
 
 interface TunnelRowProps {
-  rule: TunnelConfig;
+  rule: ListedTunnel;
   isBusy: boolean;
   onToggle(): void;
   onRemove(): void;
@@ -109,7 +111,9 @@ interface TunnelRowProps {
 
 function TunnelRow({ rule, isBusy, onToggle, onRemove }: TunnelRowProps) {
   const t = useText();
-  const { name, type, active, localHost, localPort, remoteHost, remotePort } = rule;
+  const { name, type, active, isWaiting, problem, localHost, localPort, remoteHost, remotePort } = rule;
+  const isRunning = active && !problem;
+  const status = active ? (problem ? "failing" : "running") : isWaiting ? "waiting" : "stopped";
   const ends =
     type === "dynamic"
       ? `:${localPort}`
@@ -117,15 +121,16 @@ function TunnelRow({ rule, isBusy, onToggle, onRemove }: TunnelRowProps) {
   // A forward starts so fast that the second half of a double click would stop it again.
   const toggleOnce = ({ detail }: MouseEvent) => detail > 1 || onToggle();
   return (
-    <li className={joinClasses("tunnel-row", active && "is-active")}>
+    <li className={joinClasses("tunnel-row", isRunning && "is-active")}>
       <i className="tunnel-row__dot" />
       <div className="tunnel-row__text">
         <strong>{name}</strong>
         <p>{`${t(TUNNEL_TYPES[type].label)}: ${ends}`}</p>
+        {problem && <p className="tunnel-row__problem">{errorMessage(errorFrom(problem))}</p>}
       </div>
-      <span className="tunnel-row__status">{t(active ? "tunnelManager.running" : "tunnelManager.stopped")}</span>
+      <span className="tunnel-row__status">{t(`tunnelManager.${status}`)}</span>
       <Button variant="secondary" size="compact" loading={isBusy} aria-busy={isBusy} onClick={toggleOnce}>
-        {t(active ? "tunnelManager.stop" : "tunnelManager.start")}
+        {t(active || isWaiting ? "tunnelManager.stop" : "tunnelManager.start")}
       </Button>
       <Button variant="danger" size="compact" disabled={isBusy} aria-busy={isBusy} onClick={onRemove}>
         {t("tunnelManager.delete")}

@@ -1,5 +1,5 @@
 import { createStore } from "zustand";
-import type { TunnelConfig } from "../../bridge/records/connections.ts";
+import type { ListedTunnel, TunnelConfig } from "../../bridge/records/connections.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { notify } from "../state/notify.ts";
 import { logFailure } from "../state/page-log.ts";
@@ -10,14 +10,15 @@ const RELOAD_DELAY_MS = 200;
 
 export interface TunnelState {
   /** As the core last listed them; none before its first answer. */
-  tunnels: TunnelConfig[] | null;
+  tunnels: ListedTunnel[] | null;
   /** The rules with a start, stop or delete in flight. */
   pendingTunnelIds: readonly string[];
   /** Loads the list, and again after status events, until the function returned is called. */
   follow(): () => void;
   /** Returns whether the rule was created, and started if it starts by itself. */
   create(rule: TunnelConfig): Promise<boolean>;
-  toggle(rule: TunnelConfig): Promise<void>;
+  /** Stops a forward that runs or waits, and starts any other. */
+  toggle(rule: ListedTunnel): Promise<void>;
   remove(rule: TunnelConfig): Promise<void>;
 }
 
@@ -76,15 +77,16 @@ export function createTunnelStore(sessionId: string) {
           await load();
         }
       },
-      toggle: ({ id, active }) =>
+      toggle: ({ id, active, isWaiting }) =>
         actOn(id, async () => {
-          showActive(id, !active);
+          const isOn = active || isWaiting;
+          showActive(id, !isOn);
           try {
-            await (active ? tunnel.stop(sessionId, id) : tunnel.start(sessionId, id));
+            await (isOn ? tunnel.stop(sessionId, id) : tunnel.start(sessionId, id));
             await load();
           } catch (error) {
             showActive(id, active);
-            report(active ? "tunnelManager.stopTunnelFailed" : "tunnelManager.startTunnelFailed", error);
+            report(isOn ? "tunnelManager.stopTunnelFailed" : "tunnelManager.startTunnelFailed", error);
           }
         }),
       remove: ({ id }) =>

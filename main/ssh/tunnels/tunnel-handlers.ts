@@ -18,6 +18,7 @@ export function registerTunnelIpcHandlers(): void {
 
   tunnelManager.onStatus(notifyStatus);
   sshManager.on("connected", (sessionId) => void startConfiguredTunnels(sessionId));
+  sshManager.on("listener-state", (...state) => tunnelManager.noteListenerState(...state));
   sshManager.on("lost", (sessionId) => void tunnelManager.stopAll(sessionId));
   onSessionOpened((sessionId, scope) => scope.defer(() => tunnelManager.forgetSession(sessionId)));
   stopAtQuit("tunnels", () => Promise.all(sshManager.getSessionIds().map((id) => tunnelManager.stopAll(id))));

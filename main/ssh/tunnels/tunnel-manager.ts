@@ -1,18 +1,25 @@
 import { createServer, type Server, type Socket } from "node:net";
-import { coreFailure } from "../../../bridge/error-kinds.ts";
-import type { TunnelConfig } from "../../../bridge/records/connections.ts";
+import { coreFailure, errorFrom, type Failure, kindOf, sentenceOf } from "../../../bridge/error-kinds.ts";
+import type { ListedTunnel, TunnelConfig } from "../../../bridge/records/connections.ts";
 import { debugLog, messageOf } from "../../utils/logs.ts";
 import { KeyedQueues } from "../../utils/serial-queue.ts";
+import { sessionUnavailableError } from "../lost-session.ts";
 import { type SSHConnectionManager, sshManager } from "../manager.ts";
 import { handleSocks5Connection } from "./socks5.ts";
 
 /** Local listeners only accept programs on this computer. */
 const LISTENING_HOST = "127.0.0.1";
 const SOCKET_BUFFER_BYTES = 256 * 1024;
+const FIRST_RETRY_MS = 5000;
+const MAX_RETRY_MS = 60_000;
 
 interface ActiveTunnel {
   config: TunnelConfig;
-  status: "stopped" | "active" | "error";
+  /** A waiting forward starts as soon as its port is free. */
+  status: "stopped" | "active" | "error" | "waiting";
+  /** Why it waits, or why its connections fail. */
+  problem?: Failure | undefined;
+  retryTimer?: NodeJS.Timeout;
   server?: Server;
   sockets: Set<Socket>;
   remoteBinding?: { host: string; port: number };
@@ -56,7 +63,8 @@ export class TunnelManager {
       await this.#stopTunnel(sessionId, config.id);
       this.#removedIds.get(sessionId)?.delete(config.id);
       this.#rulesOf(sessionId).set(config.id, newTunnel(config));
-      if (config.autoStart) await this.#start(sessionId, config.id);
+      // Without a connection it starts with the next one.
+      if (config.autoStart && this.#sessions.isConnected(sessionId)) await this.#start(sessionId, config.id);
     });
   }
 
@@ -73,7 +81,7 @@ export class TunnelManager {
       // The link was lost in the meantime. A forward that is started now would not be stopped with it.
       if (!this.#sessions.isConnected(sessionId)) break;
       try {
-        await this.start(sessionId, config.id);
+        await this.#startWhenFree(sessionId, config.id);
       } catch (error) {
         failures.push({ id: config.id, name: config.name, error });
       }
@@ -86,12 +94,12 @@ export class TunnelManager {
   }
 
   stop(sessionId: string, tunnelId: string): Promise<void> {
-    return this.#enqueue(sessionId, tunnelId, () => this.#stopTunnel(sessionId, tunnelId));
+    return this.#enqueue(sessionId, tunnelId, () => this.#stopForUser(sessionId, tunnelId));
   }
 
   remove(sessionId: string, tunnelId: string): Promise<void> {
     return this.#enqueue(sessionId, tunnelId, async () => {
-      await this.#stopTunnel(sessionId, tunnelId);
+      await this.#stopForUser(sessionId, tunnelId);
       const rules = this.#tunnels.get(sessionId);
       rules?.delete(tunnelId);
       if (rules?.size === 0) this.#tunnels.delete(sessionId);
@@ -99,9 +107,25 @@ export class TunnelManager {
     });
   }
 
-  list(sessionId: string): TunnelConfig[] {
+  list(sessionId: string): ListedTunnel[] {
     const rules = this.#tunnels.get(sessionId)?.values() ?? [];
-    return [...rules].map(({ config, status }) => ({ ...config, active: status === "active" }));
+    return [...rules].map(({ config, status, problem }) => ({
+      ...config,
+      active: status === "active",
+      ...(status === "waiting" && { isWaiting: true }),
+      ...(problem && { problem }),
+    }));
+  }
+
+  /** Notes that the connections of a listener on the server fail on this side, or that they succeed again. */
+  noteListenerState(sessionId: string, port: number, failure: Failure | undefined): void {
+    for (const tunnel of this.#tunnels.get(sessionId)?.values() ?? []) {
+      if (tunnel.remoteBinding?.port !== port) continue;
+      const { localHost, localPort } = tunnel.config;
+      const target = `${localHost || LISTENING_HOST}:${localPort}`;
+      const problem = failure && coreFailure("本机无法连接到 {}: {}", { values: [target, errorFrom(failure)] });
+      this.#setProblem(sessionId, tunnel, problem);
+    }
   }
 
   /**
@@ -111,7 +135,12 @@ export class TunnelManager {
     const tunnelIds = [...(this.#tunnels.get(sessionId)?.keys() ?? [])];
     await Promise.allSettled(
       tunnelIds.map((id) =>
-        this.#enqueue(sessionId, id, () => this.#stopTunnel(sessionId, id, { releaseRemote: false })),
+        this.#enqueue(sessionId, id, async () => {
+          const port = this.#heldPort(sessionId, id);
+          await this.#stopTunnel(sessionId, id, { releaseRemote: false });
+          const [next] = this.#waitingFor(port);
+          if (next) this.#startLater(next[0], next[1], 0);
+        }),
       ),
     );
   }
@@ -146,12 +175,79 @@ export class TunnelManager {
     tunnel.config = { ...config };
   }
 
+  /**
+   * Starts a forward by itself. If another session listens on its port, it waits until that one ends. If the server has
+   * the port still open, it tries again and again: after a lost link, the server may keep the old session for hours.
+   */
+  #startWhenFree(sessionId: string, tunnelId: string, retryMs = FIRST_RETRY_MS): Promise<void> {
+    return this.#enqueue(sessionId, tunnelId, async () => {
+      const tunnel = this.#tunnels.get(sessionId)?.get(tunnelId);
+      if (!tunnel || tunnel.status === "active") return;
+      const taken = this.#portTaken(tunnel);
+      if (taken) {
+        return this.#setStatus(sessionId, tunnel, "waiting", coreFailure("{}，它结束后将接替", { values: [taken] }));
+      }
+      try {
+        await this.#start(sessionId, tunnelId);
+      } catch (error) {
+        if (tunnel.config.type !== "remote" || !this.#sessions.isConnected(sessionId)) throw error;
+        const failure = coreFailure("{}，将继续尝试", { values: [error], cause: error });
+        this.#setStatus(sessionId, tunnel, "waiting", failure);
+        this.#startLater(sessionId, tunnel, retryMs);
+        throw failure;
+      }
+    });
+  }
+
+  #startLater(sessionId: string, tunnel: ActiveTunnel, delayMs: number): void {
+    clearTimeout(tunnel.retryTimer);
+    const nextDelayMs = Math.min(MAX_RETRY_MS, Math.max(FIRST_RETRY_MS, delayMs * 2));
+    tunnel.retryTimer = setTimeout(() => {
+      if (tunnel.status !== "waiting") return;
+      this.#startWhenFree(sessionId, tunnel.config.id, nextDelayMs).catch((error) => {
+        debugLog("tunnel", `retry of ${tunnel.config.id} failed: ${messageOf(error)}`);
+      });
+    }, delayMs).unref();
+  }
+
+  /** The port of this machine on which the forward listens. */
+  #heldPort(sessionId: string, tunnelId: string): number | undefined {
+    const tunnel = this.#tunnels.get(sessionId)?.get(tunnelId);
+    return tunnel?.server && tunnel.config.localPort;
+  }
+
+  /** The forwards that wait for a port of this machine, with their sessions. */
+  #waitingFor(port: number | undefined): [sessionId: string, tunnel: ActiveTunnel][] {
+    return this.#all().filter(
+      ([, { status, config }]) => status === "waiting" && config.type !== "remote" && config.localPort === port,
+    );
+  }
+
+  /** Returns a failure if another forward of this program listens on the port. */
+  #portTaken({ config }: ActiveTunnel): Error | undefined {
+    if (config.type === "remote") return undefined;
+    const holder = this.#all().find(([, other]) => other.server && other.config.localPort === config.localPort)?.[1];
+    return (
+      holder && coreFailure("端口 {} 正由另一个会话的隧道“{}”使用", { values: [config.localPort, holder.config.name] })
+    );
+  }
+
+  #all(): [sessionId: string, tunnel: ActiveTunnel][] {
+    return [...this.#tunnels].flatMap(([sessionId, rules]) =>
+      [...rules.values()].map((tunnel): [string, ActiveTunnel] => [sessionId, tunnel]),
+    );
+  }
+
   async #start(sessionId: string, tunnelId: string): Promise<void> {
     const tunnel = this.#tunnels.get(sessionId)?.get(tunnelId);
     if (!tunnel) throw coreFailure("隧道不存在");
     if (tunnel.status === "active") return;
     const { config } = tunnel;
+    clearTimeout(tunnel.retryTimer);
     try {
+      if (!this.#sessions.isConnected(sessionId)) throw sessionUnavailableError("SSH lost", "尚未连接到服务器");
+      const taken = this.#portTaken(tunnel);
+      if (taken) throw taken;
       if (config.type === "remote") {
         const host = config.remoteHost || LISTENING_HOST;
         const target = config.localHost || LISTENING_HOST;
@@ -169,9 +265,17 @@ export class TunnelManager {
     }
   }
 
+  /** The user wants the port to be free, so no other session may take it. */
+  async #stopForUser(sessionId: string, tunnelId: string): Promise<void> {
+    const port = this.#heldPort(sessionId, tunnelId);
+    await this.#stopTunnel(sessionId, tunnelId);
+    for (const [otherId, tunnel] of this.#waitingFor(port)) this.#setStatus(otherId, tunnel, "stopped");
+  }
+
   async #stopTunnel(sessionId: string, tunnelId: string, { releaseRemote = true } = {}): Promise<void> {
     const tunnel = this.#tunnels.get(sessionId)?.get(tunnelId);
     if (!tunnel) return;
+    clearTimeout(tunnel.retryTimer);
     const binding = tunnel.remoteBinding;
     tunnel.remoteBinding = undefined;
     if (binding && releaseRemote) {
@@ -184,31 +288,47 @@ export class TunnelManager {
     this.#setStatus(sessionId, tunnel, "stopped");
   }
 
-  #setStatus(sessionId: string, tunnel: ActiveTunnel, status: ActiveTunnel["status"]): void {
+  #setStatus(sessionId: string, tunnel: ActiveTunnel, status: ActiveTunnel["status"], problem?: Error): void {
     tunnel.status = status;
+    tunnel.problem = problem && failureFrom(problem);
     for (const listener of this.#statusListeners) listener(sessionId, tunnel.config.id, status === "active");
   }
 
-  #createServer(sessionId: string, { config, sockets }: ActiveTunnel): Server {
+  /** Notes why the connections of a running forward fail. Only a change is reported, since each of many may fail. */
+  #setProblem(sessionId: string, tunnel: ActiveTunnel, problem: Error | undefined): void {
+    if (tunnel.status === "active" && tunnel.problem?.error !== problem?.message) {
+      this.#setStatus(sessionId, tunnel, "active", problem);
+    }
+  }
+
+  #createServer(sessionId: string, tunnel: ActiveTunnel): Server {
+    const { config, sockets } = tunnel;
     const accept = config.type === "dynamic" ? this.#acceptSocks5 : this.#acceptForward;
     const options = { allowHalfOpen: true, noDelay: true, highWaterMark: SOCKET_BUFFER_BYTES };
     return createServer(options, (socket) => {
       sockets.add(socket);
       socket.on("close", () => sockets.delete(socket));
       socket.on("error", () => {}); // A client may disconnect at any moment; "close" follows.
-      accept(sessionId, config, socket);
+      accept(sessionId, tunnel, socket);
     });
   }
 
-  #acceptForward = (sessionId: string, config: TunnelConfig, socket: Socket): void => {
-    const host = config.remoteHost || "localhost";
-    this.#sessions.forwardOut(sessionId, host, config.remotePort, socket).catch((error) => {
-      debugLog("tunnel", `L-${config.localPort} forwardOut failed: ${messageOf(error)}`);
-      socket.destroy();
-    });
+  #acceptForward = (sessionId: string, tunnel: ActiveTunnel, socket: Socket): void => {
+    const { localPort, remotePort, remoteHost } = tunnel.config;
+    const host = remoteHost || "localhost";
+    this.#sessions.forwardOut(sessionId, host, remotePort, socket).then(
+      () => this.#setProblem(sessionId, tunnel, undefined),
+      (error) => {
+        debugLog("tunnel", `L-${localPort} forwardOut failed: ${messageOf(error)}`);
+        socket.destroy();
+        const values = [`${host}:${remotePort}`, error];
+        const isServerFailure = kindOf(error) === "unreachable" || kindOf(error) === "timeout";
+        if (isServerFailure) this.#setProblem(sessionId, tunnel, coreFailure("服务器无法连接到 {}: {}", { values }));
+      },
+    );
   };
 
-  #acceptSocks5 = (sessionId: string, _: TunnelConfig, socket: Socket): void => {
+  #acceptSocks5 = (sessionId: string, _: ActiveTunnel, socket: Socket): void => {
     handleSocks5Connection(socket, async (host, port, initial, onOpen) => {
       try {
         await this.#sessions.forwardOut(sessionId, host, port, socket, { initial, onOpen });
@@ -221,6 +341,11 @@ export class TunnelManager {
 }
 
 export const tunnelManager = new TunnelManager(sshManager);
+
+const failureFrom = (error: Error): Failure => {
+  const sentence = sentenceOf(error);
+  return { error: error.message, ...(sentence && { sentence }) };
+};
 
 const newTunnel = (config: TunnelConfig): ActiveTunnel => ({
   config: { ...config },

@@ -220,6 +220,66 @@ test("forwards that cannot start are a notice, and their session is as healthy a
   await waitUntil(() => refused(local));
 });
 
+test("a forward whose far end is closed says so, until its connections succeed again", async (t) => {
+  const { create, tunnel, session } = await openSession(t);
+  const [local, remote, service] = [await freePort(), await freePort(), await freePort()];
+  await create(rule("local", local, service));
+  await create(rule("remote", service, remote));
+  const problems = async () => (await tunnel.list(session.id)).map(({ active, problem }) => active && problem?.error);
+  const use = () => Promise.all([local, remote].map((port) => text(connect(port, "127.0.0.1")).catch(() => "")));
+  assert.deepEqual(await use(), ["", ""]);
+  await waitUntil(async () => (await problems()).every(Boolean));
+  assert.deepEqual(await problems(), [
+    `服务器无法连接到 localhost:${service}: Connection refused`,
+    `本机无法连接到 127.0.0.1:${service}: connect ECONNREFUSED 127.0.0.1:${service}`,
+  ]);
+  const server = createServer((socket) => socket.end("hello")).listen(service, "127.0.0.1");
+  t.after(() => server.close());
+  await once(server, "listening");
+  assert.deepEqual(await use(), ["hello", "hello"]);
+  await waitUntil(async () => !(await problems()).some(Boolean));
+});
+
+test("of two sessions with the same forward, the second takes over when the first ends", async (t) => {
+  const server = await startSshServer(t);
+  const service = await serve(t, (socket) => socket.end("hello"));
+  const tunnels = [rule("local", await freePort(), service)];
+  const port = tunnels[0]?.localPort ?? 0;
+  const page = core.openPage(t);
+  const notices: unknown[] = [];
+  page.zyravik.tunnel.onStatusChange((_id, _active, notice) => notice && notices.push(notice));
+  const [first, second] = [
+    await page.connect(server.connection({ tunnels })),
+    await page.connect(server.connection({ tunnels })),
+  ];
+  const listed = async (sessionId: string) => (await page.zyravik.tunnel.list(sessionId))[0];
+  await waitUntil(async () => (await listed(second.id))?.isWaiting);
+  assert.match((await listed(second.id))?.problem?.error ?? "", /由另一个会话的隧道“规则”使用/);
+  assert.equal(await text(connect(port, "127.0.0.1")), "hello");
+
+  await page.zyravik.ssh.disconnect(first.id);
+  await waitUntil(async () => (await listed(second.id))?.active);
+  assert.equal(await text(connect(port, "127.0.0.1")), "hello");
+  assert.deepEqual(notices, []);
+  await assert.rejects(page.zyravik.tunnel.start(first.id, tunnels[0]?.id ?? ""), /尚未连接到服务器/);
+});
+
+test("a forward on the server comes back once the server has noticed that the old session is lost", async (t) => {
+  const { create, tunnel, session, server } = await openSession(t);
+  const service = await serve(t, (socket) => socket.end("hello"));
+  const port = await freePort();
+  // As the old session, which the server still believes to be alive.
+  const old = createServer().listen(port, "127.0.0.1");
+  await once(old, "listening");
+  await assert.rejects(create(rule("remote", service, port)), /Unable to bind/);
+  server.dropLinks();
+  await session.waitForEvent("connected", 2);
+  await waitUntil(async () => (await tunnel.list(session.id))[0]?.isWaiting);
+  old.close();
+  await waitUntil(async () => (await tunnel.list(session.id))[0]?.active);
+  assert.equal(await text(connect(port, "127.0.0.1")), "hello");
+});
+
 test("a session that is lost while its forwards start leaves no port behind", async (t) => {
   const { TunnelManager } = await import("./tunnel-manager.ts");
   const [asked, answer] = [Promise.withResolvers<void>(), Promise.withResolvers<number>()];

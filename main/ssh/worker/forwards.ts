@@ -1,11 +1,14 @@
 import { connect } from "node:net";
 import { Writable } from "node:stream";
 import type { ClientChannel, TcpConnectionDetails } from "ssh2";
+import { errorOfKind } from "../../../bridge/error-kinds.ts";
 import { forwardBytes } from "./byte-flow.ts";
+import type { Address } from "./dialler.ts";
 import { failureOf } from "./error-text.ts";
 import type { Line } from "./line-window.ts";
 import type { Link } from "./link.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
+import type { LibraryError } from "./ssh2-internals.ts";
 
 /** Each connection uses a file descriptor of this process, and the server decides how many there are. */
 const MAX_SERVER_CONNECTIONS = 1000;
@@ -22,7 +25,7 @@ export function directChannels({ client }: Link, line: Line): Handlers<ForwardMe
     opening.add(id);
     client.forwardOut("127.0.0.1", 0, host, port, (error, channel) => {
       if (!opening.delete(id)) return void channel?.close();
-      if (error) return post({ type: "forwardOut-error", id, ...failureOf(error) });
+      if (error) return post({ type: "forwardOut-error", id, ...failureOf(openFailure(error)) });
       const input = inputOf(channel, line);
       if (initial?.length) input.write(initial);
       post({ type: "forwardOut-ready", id });
@@ -53,21 +56,41 @@ export function directChannels({ client }: Link, line: Line): Handlers<ForwardMe
   };
 }
 
+/** Says why the server has not opened a channel, in its own words. */
+export function openFailure({ message, reason }: LibraryError): Error {
+  const text = message.replace("(SSH) Channel open failure: ", "");
+  return errorOfKind(reason === undefined ? undefined : "unreachable", text);
+}
+
+interface Target extends Address {
+  /** Why the latest connection has failed. */
+  failure?: string | undefined;
+}
+
 /** Opens listeners on the server. Their connections are joined to an address that this machine can reach. */
 export function serverListeners({ client }: Link, line: Line): Handlers<"listenForward" | "unlistenForward"> {
-  const targets = new Map<string, { host: string; port: number }>();
+  const targets = new Map<string, Target>();
   let openCount = 0;
 
   client.on("tcp connection", ({ destIP, destPort }: TcpConnectionDetails, accept, reject) => {
     const target = targets.get(`${destIP}:${destPort}`);
     if (!target || openCount === MAX_SERVER_CONNECTIONS) return void reject();
-    const socket = connect({ ...target, noDelay: true, allowHalfOpen: true });
+    const { host, port } = target;
+    const socket = connect({ host, port, noDelay: true, allowHalfOpen: true });
     openCount += 1;
     socket.once("close", () => {
       openCount -= 1;
     });
-    socket.once("error", () => reject());
+    socket.once("error", (error) => {
+      reject();
+      const { error: text, ...failure } = failureOf(error);
+      if (target.failure !== text)
+        post({ type: "listener-state", port: destPort, failure: { error: text, ...failure } });
+      target.failure = text;
+    });
     socket.once("connect", () => {
+      if (target.failure !== undefined) post({ type: "listener-state", port: destPort });
+      target.failure = undefined;
       socket.removeAllListeners("error");
       const channel = accept();
       // `pipe` carries the end of each direction on its own.

@@ -6,6 +6,7 @@ import type { HostKeyInfo, LoginQuestion } from "../../../bridge/records/session
 import type { SshWorkerConfig } from "../protocol.ts";
 import { type Address, addressOf, dial, failureOfProxy } from "./dialler.ts";
 import { errorText } from "./error-text.ts";
+import { openFailure } from "./forwards.ts";
 import { logIn } from "./login.ts";
 import type { LibraryError } from "./ssh2-internals.ts";
 
@@ -128,7 +129,7 @@ async function openRoute(config: SshWorkerConfig, options: RouteOptions): Promis
         });
       limit.reason = unreachable(`connect ETIMEDOUT ${addressOf(next)}`);
       transport = await openTunnel(client, next, attempt).catch((error) => {
-        throw unreachable(error);
+        throw unreachable(openFailure(error));
       });
     }
     throw new Error("There is no server to connect to");

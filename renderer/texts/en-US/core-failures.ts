@@ -251,6 +251,11 @@ export const CORE_FAILURES: Record<string, string> = {
   没有应答: "there is no answer",
   找不到此主机名: "its name is not known",
   网络不通: "there is no way to its network",
+  "{}，它结束后将接替": "{}; this one takes over when that ends",
+  "{}，将继续尝试": "{}; Zyravik keeps trying",
+  "端口 {} 正由另一个会话的隧道“{}”使用": 'Port {} is in use by the tunnel "{}" of another session',
+  "服务器无法连接到 {}: {}": "The server cannot reach {}: {}",
+  "本机无法连接到 {}: {}": "This computer cannot reach {}: {}",
   隧道不存在: "There is no such tunnel",
   "启动隧道失败: {}": "{}", // the page says what was tried
   "隧道自动启动失败：{}": "Tunnel auto-start failed: {}",

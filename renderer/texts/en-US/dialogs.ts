@@ -9,6 +9,8 @@ export const dialogs = {
     addTunnel: "+ New Tunnel",
     noTunnelRules: "No tunnel rules",
     running: "Running",
+    waiting: "Waiting",
+    failing: "Failing",
     stopped: "Stopped",
     start: "Start",
     stop: "Stop",

@@ -6,6 +6,8 @@ export const dialogs = {
     addTunnel: "+ 新建隧道",
     noTunnelRules: "暂无隧道规则",
     running: "运行中",
+    waiting: "等待端口",
+    failing: "连接失败",
     stopped: "已停止",
     start: "启动",
     stop: "停止",
