@@ -142,6 +142,13 @@ export const sftpChannels = {
     [ownedSession, remotePath, remotePath, z.boolean(), pathConflictPolicy],
     returns<string | undefined>(),
   ),
+  /** Packs a file or folder into a new archive on the server. */
+  SFTP_CREATE_ARCHIVE: request(
+    "sftp:create-archive",
+    "sftp.createArchive",
+    [ownedSession, remotePath, remotePath],
+    returns(),
+  ),
   SFTP_EXTRACT_ARCHIVE: request(
     "sftp:extract-archive",
     "sftp.extractArchive",

@@ -1,6 +1,7 @@
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import { registerHandle } from "../ipc/frame.ts";
 import { stopAtQuit } from "../utils/stop-at-quit.ts";
+import { createArchive } from "./create-archive.ts";
 import { extractArchive } from "./extract-archive.ts";
 import { readDocument, readFile, writeDocument, writeFile } from "./remote-documents.ts";
 import { getStreamPort, stopStreamServer } from "./stream-server.ts";
@@ -11,6 +12,7 @@ export function registerDocumentIpcHandlers(): void {
   registerHandle(IPC_CHANNELS.SFTP_WRITE_DOCUMENT, (_, ...args) => writeDocument(...args));
   registerHandle(IPC_CHANNELS.SFTP_READ_FILE, (_, ...args) => readFile(...args));
   registerHandle(IPC_CHANNELS.SFTP_WRITE_FILE, (_, ...args) => writeFile(...args));
+  registerHandle(IPC_CHANNELS.SFTP_CREATE_ARCHIVE, (_, ...args) => createArchive(...args));
   registerHandle(IPC_CHANNELS.SFTP_EXTRACT_ARCHIVE, (_, ...args) => extractArchive(...args));
   registerHandle(IPC_CHANNELS.SYSTEM_GET_STREAM_PORT, (_, sessionId) => ({
     port: getStreamPort(),

@@ -20,6 +20,9 @@
  *   whileReading(sessionId, path, read)
  *       keeps what a copy or an archive reads from being deleted, moved or replaced by other operations.
  *
+ *   renameToFreeName(sessionId, oldPath, wantedPath)
+ *       gives something a name that nobody has yet, and returns it.
+ *
  * A move and a copy may return a sentence that the user should read although they have succeeded. Staging files, and
  * whatever else has a name of our own, are no concern of this module.
  */
@@ -30,3 +33,4 @@ export { fillAndMerge } from "./changes/merge.ts";
 export { move as moveOnServer } from "./changes/move.ts";
 export { placeOnServer, writeStagingFile } from "./changes/place.ts";
 export { whileReading } from "./changes/readers.ts";
+export { renameToFreeName } from "./changes/replace.ts";

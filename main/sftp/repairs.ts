@@ -168,7 +168,14 @@ export function loadRepairs(): void {
   isFileEmpty = records.size === 0;
 }
 
+/** Repairs that concern the same path follow one another in the order in which they were recorded. */
 sshManager.on("connected", (sessionId) => {
   const due = [...records].filter(([id, record]) => !inUse.has(id) && isOnServerOf(record, sessionId));
-  for (const [id] of due) void attempt(id, sessionId);
+  const latest = new Map<string, Promise<unknown>>();
+  for (const [id, record] of due) {
+    inUse.add(id);
+    const paths = Object.values(record.paths);
+    const repair = Promise.all(paths.map((it) => latest.get(it))).then(() => attempt(id, sessionId));
+    for (const it of paths) latest.set(it, repair);
+  }
 });

@@ -9,7 +9,8 @@ import { createRemoteStagingPath, withoutStagingNames } from "../staging.ts";
 /*
  * Writes the content of file $1 into the existing file $2, which keeps its inode, and therefore its owner, group and
  * other attributes. $3 is an unused path: "$3.new" holds the new content and "$3.old" the old content while they are
- * needed. Both exist only while the new content is written, and only the old one while that is put back.
+ * needed. The file is cut to its length only after it was written over, so it never gives away the room that its old
+ * content needs.
  *
  * The script keeps running after the connection is lost. If the script itself was killed, `finish` completes its work.
  * It is safe to run `finish` while the first script is still working, since both write the same bytes to the same
@@ -18,9 +19,26 @@ import { createRemoteStagingPath, withoutStagingNames } from "../staging.ts";
 const REWRITE_SCRIPT = `
 trap '' HUP PIPE
 new="$3.new" old="$3.old"
+length() { echo "$(($(wc -c <"$1")))"; }
 same() { [ "$(cksum <"$1")" = "$(cksum <"$2")" ]; }
-is_beginning() { [ "$(cksum <"$1")" = "$(head -c "$(wc -c <"$1")" "$2" | cksum)" ]; }
-complete() { same "$1" "$2" || { cat <"$1" 1<>"$2" && same "$1" "$2"; }; }
+put() {
+  cat <"$1" 1<>"$2" && dd if=/dev/null of="$2" bs=1 count=0 seek="$(length "$1")" 2>/dev/null && same "$1" "$2"
+}
+
+# Prints the first position from $3 on at which two files differ, or the one after the end of the shorter file.
+differ_at() {
+  at=$(tail -c "+$3" "$1" | { tail -c "+$3" "$2" | LC_ALL=C cmp - /dev/fd/3 2>/dev/null; } 3<&0)
+  at=\${at%, line*}
+  if [ -n "$at" ]; then echo $(($3 + \${at##* } - 1)); return; fi
+  if [ "$(length "$1")" -lt "$(length "$2")" ]; then echo $(($(length "$1") + 1)); else echo $(($(length "$2") + 1)); fi
+}
+
+# Whether the file is as an interrupted \`put\` leaves it: some old, some new, and then old content again.
+is_unfinished() {
+  at=$(differ_at "$1" "$old" 1)
+  at=$(differ_at "$1" "$new" "$at")
+  [ "$(tail -c "+$at" "$1" | cksum)" = "$(tail -c "+$at" "$old" | cksum)" ]
+}
 
 rewrite() {
   [ ! -L "$2" ] || exit 3
@@ -32,18 +50,18 @@ rewrite() {
     [ ! -e "$new" ] || mv -f "$new" "$1"
     exit 1
   fi
-  if cat <"$new" >"$2" && same "$new" "$2"; then
+  if put "$new" "$2"; then
     touch -r "$new" "$2" 2>/dev/null
     rm -f "$old" && rm -f "$new"
     return
   fi
-  mv -f "$new" "$1"
-  if cat <"$old" >"$2" && same "$old" "$2"; then
+  if put "$old" "$2" 2>/dev/null; then
     rm -f "$old"
   else
     keep_old "$@"
     printf 'kept in %s' "$kept"
   fi
+  mv -f "$new" "$1"
   exit 1
 }
 
@@ -54,24 +72,17 @@ keep_old() {
 }
 
 finish() {
-  if [ -e "$old" ] && [ -e "$new" ] && is_beginning "$2" "$new"; then
+  if [ -e "$old" ] && [ -e "$new" ] && is_unfinished "$2"; then
     # There may be no room for the new content.
-    if complete "$new" "$2"; then rm -f "$old"; else : >"$2"; fi
+    if put "$new" "$2" || put "$old" "$2"; then rm -f "$old"; fi
   fi
+  # Somebody else has written to the file since then, or a crash of the server has damaged it.
+  if [ -e "$old" ]; then if same "$old" "$2"; then rm -f "$old"; else keep_old "$@"; fi; fi
   if [ -e "$new" ]; then
     case "\${1##*/}" in
       .zyravik-*) rm -f "$new" ;;
       *) if same "$new" "$2"; then rm -f "$new"; else mv -f "$new" "$1" || exit 1; fi ;;
     esac
-  fi
-  if [ -e "$old" ]; then
-    if is_beginning "$2" "$old"; then
-      complete "$old" "$2" || exit 1
-      rm -f "$old"
-    else
-      # Somebody else has written to the file since then, or a crash of the server has damaged it.
-      keep_old "$@"
-    fi
   fi
   rm -f "$old.part"
 }
@@ -120,9 +131,10 @@ async function run(sessionId: string, paths: RewritePaths, step: "rewrite" | "fi
   const { code, output, stderr } = await sshManager.execWithStatus(sessionId, command, LONG_COMMAND_TIMEOUT_MS);
   if (code === 0 && output.endsWith("rewritten")) return;
   const kept = output.split("kept in ")[1];
-  if (kept) throw coreFailure("写入文件失败，原内容保存在: {}", { values: [kept], cause: stderr });
+  const [reason] = withoutStagingNames(stderr.trim()).split("\n", 1);
+  if (kept) throw coreFailure("写入文件失败: {}。原内容保存在: {}", { values: [reason, kept] });
   if (code === 3) throw coreFailure("拒绝用文件替换远程符号链接");
   if (code === 2) throw coreFailure("服务器上没有此文件或目录", { kind: "not-found" });
   if (code === 13) throw permissionDenied();
-  throw coreFailure("写入文件失败，原内容未变: {}", { values: [withoutStagingNames(stderr.trim())] });
+  throw coreFailure("写入文件失败，原内容未变: {}", { values: [reason] });
 }

@@ -13,7 +13,7 @@ export const CORE_FAILURES: Record<string, string> = {
   "第 {} 行含有无法解码的字节（显示为 {}），保存会破坏它们，拒绝覆盖":
     "Line {} holds bytes that could not be decoded (shown as {}); saving would destroy them",
 
-  "写入文件失败，原内容保存在: {}": "The file could not be written. Its old content is kept in {}",
+  "写入文件失败: {}。原内容保存在: {}": "The file could not be written: {}. Its old content is kept in {}",
   "写入文件失败，原内容未变: {}": "The file could not be written and is as it was: {}",
 
   // Remote Desktop
