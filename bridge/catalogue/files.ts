@@ -120,7 +120,13 @@ export const sftpChannels = {
     returns<PathsResult>(),
   ),
   SFTP_READ_FILE: request("sftp:read-file", "sftp.readFile", [ownedSession, remotePath], returns<string>()),
-  SFTP_WRITE_FILE: request("sftp:write-file", "sftp.writeFile", [ownedSession, remotePath, fileContent], returns()),
+  /** With the last argument, the file must be a new one: the request fails as "target-changed" if the name is taken. */
+  SFTP_WRITE_FILE: request(
+    "sftp:write-file",
+    "sftp.writeFile",
+    [ownedSession, remotePath, fileContent, z.boolean().optional()],
+    returns(),
+  ),
   SFTP_READ_DOCUMENT: request(
     "sftp:read-document",
     "sftp.readDocument",

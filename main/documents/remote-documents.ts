@@ -30,13 +30,14 @@ export async function writeDocument(
 ): Promise<RemoteDocumentVersion> {
   const bytes = encodeRemoteDocument(content, encoding, bom, lineEnding);
   const saves = savesOf(sessionId);
-  const version = await writeRemoteBufferAtomically(sessionId, path, bytes, async () => {
+  const check = async () => {
     if (expectedVersion) {
       const original = await readUnchanged(sessionId, path, expectedVersion, saves.get(path));
       assertNoUndecodedBytes(content, original, { savedAs: encoding, hint: encodingOf(sessionId) });
     }
     saves.set(path, (saves.get(path) ?? new Set()).add(digestOf(bytes)));
-  });
+  };
+  const version = await writeRemoteBufferAtomically(sessionId, path, bytes, { check });
   saves.delete(path);
   return version;
 }
@@ -60,8 +61,8 @@ function savesOf(sessionId: string): Map<string, Set<string>> {
 export const readFile = async (sessionId: string, path: string): Promise<string> =>
   (await readRemoteDocumentBytes(sessionId, path)).bytes.toString("utf8");
 
-export async function writeFile(sessionId: string, path: string, text: string): Promise<void> {
-  await writeRemoteBufferAtomically(sessionId, path, Buffer.from(text, "utf8"));
+export async function writeFile(sessionId: string, path: string, text: string, mustBeNew = false): Promise<void> {
+  await writeRemoteBufferAtomically(sessionId, path, Buffer.from(text, "utf8"), { mustBeNew });
 }
 
 async function readRemoteDocumentBytes(sessionId: string, path: string) {
@@ -101,10 +102,10 @@ async function writeRemoteBufferAtomically(
   sessionId: string,
   path: string,
   bytes: Buffer,
-  check?: () => Promise<void>,
+  { check, mustBeNew = false }: { check?: () => Promise<void>; mustBeNew?: boolean },
 ): Promise<RemoteDocumentVersion> {
   if (bytes.length > MAX_REMOTE_DOCUMENT_BYTES) throw coreFailure("文件过大，编辑器最多保存 16 MB");
-  const isNew = (await requireRemotePathInfo(sessionId, path)).kind === "missing";
+  const isNew = mustBeNew || (await requireRemotePathInfo(sessionId, path)).kind === "missing";
   let isStaged = false;
   const save = (stagingPath: string) =>
     runStaged(sessionId, stagingFile({ sessionId }, { staging: stagingPath }), async () => {

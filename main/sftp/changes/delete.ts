@@ -19,7 +19,7 @@ import { asFormat, OTHER_FILES_EXIT_CODE, SHELL_FUNCTIONS } from "./shell-functi
 
 const MAX_REMOVALS = 8;
 
-const isMounted = (mount: string) => coreFailure("其中挂载了另一个磁盘，未删除: {}", { values: [mount] });
+export const isMounted = (mount: string) => coreFailure("其中挂载了另一个磁盘，未删除: {}", { values: [mount] });
 const isChanged = (file: string) => coreFailure("其间有变化，未删除: {}", { values: [file] });
 
 /** The abort controllers of the running deletions, by session id. */
@@ -223,7 +223,7 @@ const SFTP_FAILURE = 4;
  * SFTP does not tell where a disk is mounted. But the attempt to move a directory into itself, which never succeeds,
  * fails in another way if that would lead to another disk.
  */
-async function isMountPoint(sessionId: string, directory: string): Promise<boolean> {
+export async function isMountPoint(sessionId: string, directory: string): Promise<boolean> {
   const isMovedToOtherDisk = (it: string) =>
     sshManager.sftpRename(sessionId, it, path.join(it, stagingName("probe"))).then(
       () => false,

@@ -2,6 +2,7 @@ import type { PathConflictPolicy } from "../../../bridge/records/transfers.ts";
 import { basename, getParentPath, joinSftpPath } from "../../remote-fs/paths.ts";
 import { allocateAvailablePath, remoteTargetExists } from "../../remote-fs/remote-target.ts";
 import { t } from "../../texts/index.ts";
+import { notifyRemark } from "./outcomes.ts";
 import { showCreated } from "./show-changes.ts";
 
 export async function copyEntry(
@@ -13,7 +14,7 @@ export async function copyEntry(
   const info = await window.zyravik.sftp.pathInfo(sessionId, source);
   if (info.kind === "inaccessible") throw new Error(info.error);
   if (info.kind === "missing") throw new Error(t("sftp.remoteSourceMissing", { path: source }));
-  await window.zyravik.sftp.copy(sessionId, source, target, info.kind === "directory", policy);
+  notifyRemark(await window.zyravik.sftp.copy(sessionId, source, target, info.kind === "directory", policy));
   showCreated(sessionId, target, info.entry);
 }
 

@@ -1,7 +1,7 @@
+import { kindOf } from "../../../bridge/error-kinds.ts";
 import type { RemoteFileEntry } from "../../../bridge/records/transfers.ts";
 import { getCurrentPath } from "../../remote-fs/active-session.ts";
 import { basename, joinSftpPath } from "../../remote-fs/paths.ts";
-import { remoteTargetExists } from "../../remote-fs/remote-target.ts";
 import { notify, notifyWhile } from "../../state/notify.ts";
 import { t } from "../../texts/index.ts";
 import { acceptTypedName } from "./names.ts";
@@ -44,11 +44,11 @@ export async function createFile(sessionId: string): Promise<void> {
 }
 
 /** Returns false when there is such an entry already. */
-async function createEmptyFile(sessionId: string, path: string): Promise<boolean> {
-  if (await remoteTargetExists(sessionId, path)) return false;
-  await window.zyravik.sftp.writeFile(sessionId, path, "");
-  return true;
-}
+const createEmptyFile = (sessionId: string, path: string): Promise<boolean> =>
+  window.zyravik.sftp.writeFile(sessionId, path, "", true).then(
+    () => true,
+    (error) => (kindOf(error) === "target-changed" ? false : Promise.reject(error)),
+  );
 
 async function askForPath(directory: string, label: string): Promise<string | undefined> {
   const name = await ask.prompt(label);

@@ -1,5 +1,5 @@
 import type { PathsResult } from "../../../bridge/records/transfers.ts";
-import { getActiveSessionId, getCurrentPath } from "../../remote-fs/active-session.ts";
+import { getActiveSessionId, getCurrentPath, isConnected } from "../../remote-fs/active-session.ts";
 import { basename, getParentPath, isInside } from "../../remote-fs/paths.ts";
 import { notify, notifyWhile } from "../../state/notify.ts";
 import { countChange } from "../../state/running-changes.ts";
@@ -28,13 +28,14 @@ export async function deletePaths(sessionId: string, shownPaths: readonly string
   const areRenamed = await Promise.all(renamings.map((renaming) => renaming?.isRenamed ?? true));
   if (areRenamed.includes(false)) return;
 
+  const wasConnected = isConnected(sessionId);
   const stop = new AbortController();
   stop.signal.addEventListener("abort", () => window.zyravik.sftp.cancelDelete(sessionId));
   const deletion = requestForPaths(
     paths,
     (batch) => window.zyravik.sftp.delete(sessionId, batch, true),
     stop.signal,
-  ).then((result) => recheckTimeouts(sessionId, result));
+  ).then((result) => recheckUnanswered(sessionId, result, wasConnected));
   const running = t("sftp.deletingItems", { count: paths.length });
   const { succeeded, failed, isCertain } = await notifyWhile(running, countChange(sessionId, deletion), () =>
     stop.abort(),
@@ -52,20 +53,27 @@ export async function deletePaths(sessionId: string, shownPaths: readonly string
   if (stop.signal.aborted) notify("info", t("sftp.deleteCancelled"));
   else if (!isCertain) notify("warning", t("sftp.writeOutcomeUnknown"));
   else if (failed[0]) {
-    const detail = hasMovedOn ? "" : `；${failed[0].path}: ${translateCoreFailure(failed[0].error)}`;
-    notifyFailure("sftp.deleteFailed", t("sftp.itemCount", { count: failed.length }) + detail);
+    const items = t("sftp.itemCount", { count: failed.length });
+    const [{ path, error }] = failed;
+    const reason = translateCoreFailure(error);
+    notifyFailure("sftp.deleteFailed", hasMovedOn ? items : t("sftp.firstFailure", { items, path, reason }));
   }
   const currentPath = getCurrentPath(sessionId);
   const isCurrentAffected = failedPaths.some((path) => path === currentPath || isInside(currentPath, path));
   await reloadDirectories(sessionId, [...parentsOf(paths), ...(isCurrentAffected ? [currentPath] : [])]);
 }
 
-/** A path that timed out was deleted after all when its directory no longer lists it. */
-async function recheckTimeouts(sessionId: string, { succeeded, failed }: PathsResult) {
-  const timedOut = failed.filter(({ kind }) => kind === "timeout").map(({ path }) => path);
+/**
+ * The server finishes what it has begun, also when nobody waits for the answer any more. A path was deleted after all
+ * when its directory does not list it.
+ */
+async function recheckUnanswered(sessionId: string, { succeeded, failed }: PathsResult, wasConnected: boolean) {
+  const isUnanswered = ({ kind }: PathsResult["failed"][number]) =>
+    kind === "timeout" || (wasConnected && kind === "session-unavailable");
+  const unanswered = failed.filter(isUnanswered).map(({ path }) => path);
   const listings = new Map<string, Set<string> | null>();
-  for (const parent of parentsOf(timedOut)) listings.set(parent, await listRemotePaths(sessionId, parent));
-  const gone = new Set(timedOut.filter((path) => listings.get(getParentPath(path))?.has(path) === false));
+  for (const parent of parentsOf(unanswered)) listings.set(parent, await listRemotePaths(sessionId, parent));
+  const gone = new Set(unanswered.filter((path) => listings.get(getParentPath(path))?.has(path) === false));
   return {
     succeeded: [...succeeded, ...gone],
     failed: failed.filter(({ path }) => !gone.has(path)),

@@ -1,7 +1,4 @@
-import { IS_ONLY_CHANGED, shellQuote } from "../../../bridge/shell-quote.ts";
 import { getCurrentPath } from "../../remote-fs/active-session.ts";
-import { basename, getParentPath } from "../../remote-fs/paths.ts";
-import { remoteTargetExists } from "../../remote-fs/remote-target.ts";
 import { notify, notifyWhile } from "../../state/notify.ts";
 import { countChange } from "../../state/running-changes.ts";
 import { t } from "../../texts/index.ts";
@@ -39,20 +36,5 @@ export async function compress(sessionId: string, paths: readonly string[]): Pro
   if (succeeded.length > 0) notify("success", `${t("sftp.compressed")} ${succeeded.length}`);
 }
 
-const PACKED = "zyravik-packed";
-
-async function createArchive(sessionId: string, path: string): Promise<void> {
-  const archivePath = await findFreePathBeside(sessionId, path, makeArchiveName);
-  const archive = shellQuote(archivePath);
-  const pack = `( tar -czf ${archive} -- ${shellQuote(basename(path))} || ${IS_ONLY_CHANGED} )`;
-  // Half an archive, as a full disk leaves it, would look like a whole one.
-  const discard = `{ rm -f -- ${archive}; false; }`;
-  // The request also succeeds when the command fails without a word, or the session is lost.
-  const output = await window.zyravik.ssh.exec(
-    sessionId,
-    `cd ${shellQuote(getParentPath(path))} && { ${pack} || ${discard}; } && echo ${PACKED}`,
-    true,
-  );
-  const isWhole = output.includes(PACKED) && (await remoteTargetExists(sessionId, archivePath));
-  if (!isWhole) throw new Error(t("sftp.compressFailed"));
-}
+const createArchive = async (sessionId: string, path: string): Promise<void> =>
+  window.zyravik.sftp.createArchive(sessionId, path, await findFreePathBeside(sessionId, path, makeArchiveName));

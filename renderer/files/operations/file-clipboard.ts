@@ -1,6 +1,7 @@
+import { kindOf } from "../../../bridge/error-kinds.ts";
 import { getCurrentPath } from "../../remote-fs/active-session.ts";
 import { basename, isInside, joinSftpPath } from "../../remote-fs/paths.ts";
-import { remoteTargetExists } from "../../remote-fs/remote-target.ts";
+import { remotePathExists } from "../../remote-fs/remote-target.ts";
 import { notify, notifyWhile } from "../../state/notify.ts";
 import { NONE } from "../../state/remote-files.ts";
 import { countChange } from "../../state/running-changes.ts";
@@ -8,8 +9,8 @@ import { type SftpState, useSftpStore } from "../../state/sftp-store.ts";
 import { t } from "../../texts/index.ts";
 import { copyEntry, findFreePathBeside } from "./copy-entry.ts";
 import { makeCopyName } from "./names.ts";
-import { forEachPath, whyOf } from "./outcomes.ts";
-import { ask, type PasteConflictAction } from "./questions.ts";
+import { forEachPath, notifyRemark, whyOf } from "./outcomes.ts";
+import { ask, type PasteConflict, type PasteConflictAction } from "./questions.ts";
 import { distrustListings, parentsOf, reloadDirectories, showMoved } from "./show-changes.ts";
 
 /** What a session has cut or copied; never both. */
@@ -67,27 +68,38 @@ export async function paste(sessionId: string, directory: string): Promise<void>
 /** `targets` says where each source that was handled has gone. */
 async function placeAll(sessionId: string, sources: readonly string[], directory: string, isMove: boolean) {
   const targets = new Map<string, string>();
-  let standingAction: PasteConflictAction | undefined;
+  let standing: { action: PasteConflictAction; isFolder: boolean } | undefined;
 
-  async function askPasteConflict(name: string): Promise<PasteConflictAction> {
-    if (standingAction) return standingAction;
-    const { action, appliesToAll } = await ask.pasteConflict(name);
-    if (appliesToAll || action === "cancel") standingAction = action;
+  async function askPasteConflict(conflict: PasteConflict): Promise<PasteConflictAction> {
+    // Who replaces files has not agreed to lose all that is in a folder.
+    const isAgreed = standing?.action !== "overwrite" || standing.isFolder || !conflict.isFolder;
+    if (standing && isAgreed) return standing.action;
+    const { action, appliesToAll } = await ask.pasteConflict(conflict);
+    if (appliesToAll || action === "cancel") standing = { action, isFolder: conflict.isFolder };
     return action;
   }
 
-  const { failed } = await forEachPath(sources, async (source) => {
-    if (standingAction === "cancel") return;
-    let target = joinSftpPath(directory, basename(source));
-    const action = (await remoteTargetExists(sessionId, target)) && (await askPasteConflict(basename(source)));
+  async function place(source: string, attempt = 1): Promise<void> {
+    if (standing?.action === "cancel") return;
+    const name = basename(source);
+    let target = joinSftpPath(directory, name);
+    const info = await window.zyravik.sftp.pathInfo(sessionId, target);
+    const action = remotePathExists(info) && (await askPasteConflict({ name, isFolder: info.kind === "directory" }));
     if (action === "skip" || action === "cancel") return;
     if (action === "rename") target = await findFreePathBeside(sessionId, target, makeCopyName);
     const policy = action === "overwrite" ? "replace" : "error";
-    if (isMove) {
-      await window.zyravik.sftp.rename(sessionId, source, target, policy);
-      showMoved(sessionId, source, target);
-    } else await copyEntry(sessionId, source, target, policy);
-    targets.set(source, target);
-  });
-  return { targets, failed, isCancelled: standingAction === "cancel" };
+    try {
+      if (isMove) {
+        notifyRemark(await window.zyravik.sftp.rename(sessionId, source, target, policy));
+        showMoved(sessionId, source, target);
+      } else await copyEntry(sessionId, source, target, policy);
+      targets.set(source, target);
+    } catch (error) {
+      // Somebody else has written to the target since the user was asked, or before he had to be.
+      if (kindOf(error) !== "target-changed" || attempt > 1) throw error;
+      await place(source, attempt + 1);
+    }
+  }
+  const { failed } = await forEachPath(sources, (source) => place(source));
+  return { targets, failed, isCancelled: standing?.action === "cancel" };
 }

@@ -6,6 +6,7 @@ import { errorMessage } from "../../state/error-message.ts";
 import { notify, notifyWhile } from "../../state/notify.ts";
 import { logFailure } from "../../state/page-log.ts";
 import { type BatchResult, runBatchAction } from "../../state/run-batch-action.ts";
+import { translateCoreFailure } from "../../texts/core-failure.ts";
 import { type PlainTextKey, t } from "../../texts/index.ts";
 import { reloadDirectories } from "./show-changes.ts";
 
@@ -13,6 +14,11 @@ export type SftpWriteOutcome = "applied" | "not-applied" | "unknown";
 
 export const notifyFailure = (what: PlainTextKey, error: unknown): void =>
   notify("error", `${t(what)}: ${errorMessage(error)}`);
+
+/** Shows what the core has to say about an entry although it was moved or copied. */
+export function notifyRemark(remark: string | undefined): void {
+  if (remark) notify("warning", translateCoreFailure(remark));
+}
 
 /** One of several entries that an action failed for, and why. */
 type Failures = BatchResult<string>["failed"] | PathsResult["failed"];
@@ -22,7 +28,8 @@ export function notifyFailures(what: PlainTextKey, failed: Failures): void {
 }
 
 /** Ends a notice about several entries with the reason of the first failure, without what a command says after it. */
-export const whyOf = ([first]: Failures): string => (first ? `: ${errorMessage(first.error).split("\n", 1)}` : "");
+export const whyOf = ([first]: Failures): string =>
+  first ? `: ${errorMessage(first.error).trim().split("\n", 1)}` : "";
 
 /** Runs the action for one path after another, and logs the reason of each failure. */
 export async function forEachPath(

@@ -7,10 +7,16 @@ export interface PasteConflictAnswer {
   appliesToAll: boolean;
 }
 
+export interface PasteConflict {
+  name: string;
+  /** With a replaced folder goes everything in it. */
+  isFolder: boolean;
+}
+
 interface Questions {
   confirm(options: ConfirmOptions): Promise<boolean>;
   prompt(label: string): Promise<string | null>;
-  pasteConflict(name: string): Promise<PasteConflictAnswer>;
+  pasteConflict(conflict: PasteConflict): Promise<PasteConflictAnswer>;
 }
 
 export const PASTE_CANCELLED: PasteConflictAnswer = { action: "cancel", appliesToAll: false };

@@ -3,7 +3,7 @@ import { notify } from "../../state/notify.ts";
 import { listingKey } from "../../state/remote-files.ts";
 import { t } from "../../texts/index.ts";
 import { acceptTypedName, isUnedited } from "./names.ts";
-import { confirmChange } from "./outcomes.ts";
+import { confirmChange, notifyRemark } from "./outcomes.ts";
 import { reloadDirectories, rememberPlace, showMoved } from "./show-changes.ts";
 
 interface Renaming {
@@ -29,7 +29,7 @@ export async function submitRename(sessionId: string, oldPath: string, typedName
   const isRenamed = confirmChange(sessionId, {
     directory,
     runningText: t("sftp.renaming", { name: oldName }),
-    request: window.zyravik.sftp.rename(sessionId, oldPath, newPath),
+    request: window.zyravik.sftp.rename(sessionId, oldPath, newPath).then(notifyRemark),
     outcomeOf: (listed) => {
       if (listed.has(newPath) === listed.has(oldPath)) return "unknown";
       return listed.has(newPath) ? "applied" : "not-applied";

@@ -131,6 +131,8 @@ export const CORE_FAILURES: Record<string, string> = {
   "不能用文件夹自身内部的内容替换它，也不能把它移入自身":
     "A folder cannot be replaced by something inside it, nor moved into itself",
   "正在复制或压缩，请在完成后再试: {}": "It is being copied or packed; try again when that is done: {}",
+  "压缩期间有文件被删除，已压缩的内容保留在: {}":
+    "Files were deleted while they were packed. What was packed is kept in {}",
   "复制期间源文件被删除，已复制的部分保留在: {}":
     "The source was deleted while it was copied. What was copied is kept in {}",
   "文件在复制期间不断变化，副本可能不一致: {}":

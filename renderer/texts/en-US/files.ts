@@ -9,6 +9,7 @@ export const files = {
     confirmDeleteItem: "Delete {{name}}?",
     confirmDeleteItems: "Delete {{count}} selected file(s)/folder(s)?",
     deleteFailed: "Delete failed",
+    firstFailure: "{{items}}; {{path}}: {{reason}}",
     deletingItems: "Deleting {{count}} item(s)…",
     deleteCancelled: "Deletion stopped. What was deleted before stays deleted",
     movingItems: "Moving {{count}} item(s)…",
@@ -224,6 +225,9 @@ export const files = {
     pasteConflict: "File already exists",
     overwrite: "Overwrite",
     pasteConflictMessage: "A file with the same name already exists at the target location:",
+    pasteFolderConflict: "Folder already exists",
+    pasteFolderConflictMessage: "A folder with the same name already exists at the target location:",
+    pasteFolderConflictHint: "Overwrite replaces the whole folder: everything in the old one is deleted.",
     applyToAll: "Apply to all conflicts",
     fileType: {
       folder: "Folder",

@@ -6,6 +6,7 @@ export const files = {
     confirmDeleteItem: "确定删除 {{name}}？",
     confirmDeleteItems: "确定删除 {{count}} 个文件/目录？",
     deleteFailed: "删除失败",
+    firstFailure: "{{items}}；{{path}}: {{reason}}",
     deletingItems: "正在删除 {{count}} 项…",
     deleteCancelled: "已停止删除，此前删除的内容不会恢复",
     movingItems: "正在移动 {{count}} 项…",
@@ -213,6 +214,9 @@ export const files = {
     pasteConflict: "文件已存在",
     overwrite: "覆盖",
     pasteConflictMessage: "目标位置已存在同名文件：",
+    pasteFolderConflict: "文件夹已存在",
+    pasteFolderConflictMessage: "目标位置已存在同名文件夹：",
+    pasteFolderConflictHint: "覆盖会替换整个文件夹：旧文件夹中的全部内容都会被删除。",
     applyToAll: "应用于所有冲突",
     fileType: {
       folder: "文件夹",

@@ -4,7 +4,7 @@ import { usePrompt } from "../../../kit/question/use-prompt.tsx";
 import { useQuestion } from "../../../kit/question/use-question.ts";
 import { closeFileDialogs, useFileDialogStore } from "../dialog-store.ts";
 import { applyChmod } from "../permissions.ts";
-import { PASTE_CANCELLED, type PasteConflictAnswer, provideQuestions } from "../questions.ts";
+import { PASTE_CANCELLED, type PasteConflict, type PasteConflictAnswer, provideQuestions } from "../questions.ts";
 import { ChmodDialog } from "./chmod-dialog.tsx";
 import { PasteConflictDialog } from "./paste-conflict-dialog.tsx";
 import { PropertiesDialog } from "./properties-dialog.tsx";
@@ -15,7 +15,7 @@ export function FileOperationDialogs() {
   const { chmodDialog, propertiesInfo } = useFileDialogStore();
   const { confirm, dialog: confirmDialog } = useConfirm();
   const { prompt, dialog: promptDialog } = usePrompt();
-  const { ask: pasteConflict, answer, pending } = useQuestion<string, PasteConflictAnswer>(PASTE_CANCELLED);
+  const { ask: pasteConflict, answer, pending } = useQuestion<PasteConflict, PasteConflictAnswer>(PASTE_CANCELLED);
   useEffect(() => provideQuestions({ confirm, prompt, pasteConflict }), [confirm, prompt, pasteConflict]);
   useEffect(() => closeFileDialogs, []);
 
@@ -29,7 +29,7 @@ export function FileOperationDialogs() {
         />
       )}
       {propertiesInfo && <PropertiesDialog key={propertiesInfo.entry.path} {...propertiesInfo} />}
-      {pending && <PasteConflictDialog key={pending.id} name={pending.question} onAnswer={answer} />}
+      {pending && <PasteConflictDialog key={pending.id} conflict={pending.question} onAnswer={answer} />}
       {confirmDialog}
       {promptDialog}
     </>
