@@ -110,11 +110,11 @@ function replaceMembers(members: Members, port: PagePort, { listen }: Wire, long
     "ssh.write": write,
   } = members as Record<"sftp.listDirStream" | "sftp.download" | "system.localTraceStop" | "ssh.write", Member>;
   members["ssh.write"] = (...args) => {
-    const [sessionId, text] = args as unknown[] as [string, string];
+    const [sessionId, text, isAnswer] = args as unknown[] as [string, string, boolean?];
     for (let start = 0; start < text.length; ) {
       let end = start + longestWrite;
       if (/[\uD800-\uDBFF]/.test(text[end - 1] ?? "")) end -= 1; // both halves of a character go together
-      write(...([sessionId, text.slice(start, end)] as never[]));
+      write(...([sessionId, text.slice(start, end), isAnswer] as never[]));
       start = end;
     }
   };

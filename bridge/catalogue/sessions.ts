@@ -24,7 +24,8 @@ export const sshChannels = {
   SSH_DISCONNECT: request("ssh:disconnect", "ssh.disconnect", [ownedSession, z.boolean().optional()], returns()),
   /** With `true` the command may take as long as it takes; otherwise it is given up after 30 seconds. */
   SSH_EXEC: request("ssh:exec", "ssh.exec", [ownedSession, text(MIB, 1), z.boolean().optional()], returns<string>()),
-  SSH_WRITE: message("ssh:write", "ssh.write", [ownedSession, text(LONGEST_TERMINAL_INPUT)]),
+  /** With `true` it is what the terminal answers to a program, and dropped if the server does not read. */
+  SSH_WRITE: message("ssh:write", "ssh.write", [ownedSession, text(LONGEST_TERMINAL_INPUT), z.boolean().optional()]),
   SSH_RESIZE: message("ssh:resize", "ssh.resize", [ownedSession, terminalDimension, terminalDimension]),
   /** A callback that needs time for the text answers with a promise: the core sends only so much ahead. */
   SSH_DATA: event("ssh:data", "ssh.onData", returns<[sessionId: string, data: string]>()),

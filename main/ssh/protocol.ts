@@ -91,7 +91,7 @@ export interface ResumePlan {
 // ---------------------------------------------------------------------------------------------------------------
 
 export type SessionControl =
-  | { type: "write"; data: string }
+  | { type: "write"; data: string; isAnswer?: boolean | undefined }
   /** May be sent at any time. The shell opens with the latest size. */
   | { type: "resize"; rows: number; cols: number }
   /** Answers the `host-key-verify` that is open. */

@@ -112,7 +112,7 @@ export function registerSshIpcHandlers(): void {
   registerOn(IPC_CHANNELS.SSH_LOGIN_ANSWER, (_, sessionId, questionId, answers) =>
     sshManager.answerLoginQuestion(sessionId, questionId, answers),
   );
-  registerOn(IPC_CHANNELS.SSH_WRITE, (_, sessionId, data) => sshManager.write(sessionId, data));
+  registerOn(IPC_CHANNELS.SSH_WRITE, (_, sessionId, data, isAnswer) => sshManager.write(sessionId, data, isAnswer));
   registerOn(IPC_CHANNELS.SSH_RESIZE, (_, sessionId, cols, rows) => sshManager.resize(sessionId, cols, rows));
   registerOutputAck((_, sessionId, length) => output.acknowledge(sessionId, length));
   registerHandle(IPC_CHANNELS.SSH_EXEC, async (_, sessionId, command, isLong) => {

@@ -41,9 +41,9 @@ export function createTerminals(table: SessionTable) {
   return {
     operations: {
       /** Ignored unless the session is connected, because input for one shell must not reach the next. */
-      write(sessionId: string, data: string): void {
+      write(sessionId: string, data: string, isAnswer?: boolean): void {
         const link = table.get(sessionId);
-        if (link?.status === "connected") post(link, { type: "write", data });
+        if (link?.status === "connected") post(link, { type: "write", data, isAnswer });
       },
 
       resize(sessionId: string, cols: number, rows: number): void {

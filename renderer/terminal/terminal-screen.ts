@@ -7,6 +7,7 @@ import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { logDebug } from "../state/page-log.ts";
 import { findSessionTab } from "../state/tabs.ts";
+import { gatherAnswers } from "./answers.ts";
 import { createBell } from "./bell.ts";
 import { copySelection } from "./clipboard.ts";
 import { reduceRendering } from "./drawing.ts";
@@ -68,7 +69,12 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
   const input = createTerminalInput(sessionId, widget);
   // While the snapshot is replayed, the terminal answers queries that programs sent long ago. They have their answers,
   // and a shell would take these for typed keys.
-  widget.onData((text) => isReplaying || input(text));
+  widget.onData(input);
+  gatherAnswers(
+    widget,
+    output.isDraining,
+    (answers) => isReplaying || window.zyravik.ssh.write(sessionId, answers, true),
+  );
   // Older programs are told of the mouse by bytes. Beyond column and row 95 these are no characters, and get lost.
   widget.onBinary((report) => isAscii(report) && input(report));
   const ring = createBell(host);

@@ -369,6 +369,22 @@ test("binary output says nothing in the console, and letters of any font keep th
   );
 });
 
+test("a server that asks without end gets its answers together, and a program all that it asks for", async (t) => {
+  const { core, page, print, typed } = await openTerminals(t, ["web"]);
+  const questions = 50_000;
+  print(`${"\x1b[c".repeat(questions)}asked`);
+  await shows(page, "asked");
+  await settled(core, page);
+  assert.ok(typed().length < questions / 10, `${typed().length} messages`);
+  assert.equal(typed().join("").replaceAll("\x1b[?1;2c", ""), "");
+
+  const colors = Array.from({ length: 256 }, (_, index) => index);
+  print(`${colors.map((index) => `\x1b]4;${index};?\x07`).join("")}, and again`);
+  await shows(page, "and again");
+  await settled(core, page);
+  assert.equal(typed().join("").match(/rgb:/g)?.length, colors.length);
+});
+
 test("a link is none when its address would fill the window's memory", async (t) => {
   const { page, print } = await openTerminals(t, ["web"]);
   const link = (address: string, text: string) =>

@@ -5,7 +5,7 @@ import { logFailure } from "../state/page-log.ts";
 export interface WidgetInternals {
   buffer: { lines: { get(row: number): WidgetLine } };
   registerCsiHandler(id: { final: string }, handler: (sequence: { params: Int32Array }) => boolean): void;
-  coreService: { isCursorHidden: boolean };
+  coreService: { isCursorHidden: boolean; triggerDataEvent(text: string, isUserInput?: boolean): void };
   coreMouseService: { activeEncoding: string };
   _bufferService: { buffer: { ydisp: number }; _onScroll: { fire(topRow: number): void } };
   _inputHandler: {
@@ -58,6 +58,7 @@ const USED_MEMBERS = [
   ["buffer", "lines", "get"],
   ["registerCsiHandler"],
   ["coreService", "isCursorHidden"],
+  ["coreService", "triggerDataEvent"],
   ["coreMouseService", "activeEncoding"],
   ["_bufferService", "buffer", "ydisp"],
   ["_bufferService", "_onScroll", "fire"],

@@ -40,7 +40,7 @@ export class Session {
   constructor(config: SshWorkerConfig) {
     this.#config = config;
     this.#handlers = {
-      write: ({ data }) => this.#shell?.write(data),
+      write: ({ data, isAnswer }) => (isAnswer ? this.#shell?.answer(data) : this.#shell?.write(data)),
       resize: ({ rows, cols }) => this.#resize({ rows, cols }),
       "pause-data": () => this.#shell?.pause(),
       "resume-data": () => this.#shell?.resume(),

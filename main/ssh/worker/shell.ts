@@ -5,7 +5,7 @@ import { Charset } from "./charset.ts";
 import type { Link } from "./link.ts";
 import { post } from "./messages.ts";
 import { ShellOutput } from "./shell-output.ts";
-import { openShell } from "./ssh2-internals.ts";
+import { openShell, sendWindow } from "./ssh2-internals.ts";
 
 export interface TerminalSize {
   rows: number;
@@ -18,11 +18,15 @@ export interface TerminalSize {
  */
 const UTF8_MODES = Buffer.from([42, 0, 0, 0, 1, 0]) as TerminalModes;
 
+/** OpenSSH's server tells only after each 96 KiB that it has read them. */
+const MAX_UNREAD_LENGTH = 128 * 1024;
+
 /** The shell that the session's terminal shows. */
 export class Shell {
   readonly #channel: ClientChannel;
   readonly #charset: Charset;
   readonly #output: ShellOutput;
+  #largestWindow = 0;
 
   static async open(link: Link, config: SshWorkerConfig, size: TerminalSize): Promise<Shell> {
     const charset = new Charset(config.encoding);
@@ -41,6 +45,14 @@ export class Shell {
 
   write(text: string): void {
     if (!this.#channel.writableEnded) this.#channel.write(this.#charset.encode(text));
+  }
+
+  /** Sends what the terminal itself answers to a program, unless the server lags behind with reading. */
+  answer(text: string): void {
+    const window = sendWindow(this.#channel);
+    this.#largestWindow = Math.max(this.#largestWindow, window);
+    const unreadLength = this.#largestWindow - window + this.#channel.writableLength;
+    if (unreadLength < MAX_UNREAD_LENGTH) this.write(text);
   }
 
   resize({ rows, cols }: TerminalSize): void {

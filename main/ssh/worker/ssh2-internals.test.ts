@@ -25,6 +25,7 @@ const OF_A_CHANNEL = [
   "incoming.window",
   "outgoing.id",
   "outgoing.state",
+  "outgoing.window",
   "subtype",
   "type",
 ];

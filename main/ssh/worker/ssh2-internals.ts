@@ -37,7 +37,7 @@ interface PrivateChannel {
   _callbacks: ((failure: Error | boolean) => void)[];
   _client: PrivateClient;
   incoming: { window: number };
-  outgoing: { id: number; state: string };
+  outgoing: { id: number; state: string; window: number };
   type: string;
   subtype: string;
   /** Returns by how many bytes to enlarge the receive window. Added by this file. */
@@ -299,6 +299,9 @@ export function openShell(
   const options: ShellOptions & { agentForward: boolean } = { agentForward };
   client.shell(window, options, opened);
 }
+
+/** How many bytes the server is ready to take at the moment. */
+export const sendWindow = (channel: ClientChannel): number => (channel as unknown as PrivateChannel).outgoing.window;
 
 /** Calls `started` when the server has started the command or refused to. */
 export function startCommand(channel: ClientChannel, command: string, started: Answer<void>): void {

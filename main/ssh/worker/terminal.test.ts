@@ -86,6 +86,18 @@ for (const [how, longestOutput, hold] of holds) {
   });
 }
 
+test("a program that does not read what it asks the terminal gets no answers without end, but every key", async (t) => {
+  const worker = await SshWorker.connect(t, server.connection());
+  const answer = `${"a".repeat(999)}\n`;
+  worker.send({ type: "write", data: "stty raw -echo; echo re''ady; sleep 1; echo got $(sed /END/q | wc -c).\r" });
+  await worker.shows("ready");
+  for (let count = 0; count < 10_000; count += 1) worker.send({ type: "write", data: answer, isAnswer: true });
+  worker.send({ type: "write", data: "END\n" });
+  await worker.shows(/got \d+\./);
+  const length = Number(/got (\d+)/.exec(worker.output)?.[1]);
+  assert.ok(length > answer.length && length < 1_000_000, `${length}`);
+});
+
 test("Ctrl+C gets through a flood, and a slow reader has little to take in after it", async (t) => {
   const worker = await SshWorker.connect(t, server.connection());
   worker.send({ type: "write", data: "sh -c 'echo $$ > flood; exec yes'\r" });
