@@ -20,7 +20,7 @@ import { useConnectionStore } from "../state/connection-store.ts";
 import { releaseSession } from "../state/session-lifecycle.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { useWorkbenchStore } from "../state/workbench-store.ts";
-import { setTerminalCwd, syncCwdFromCommand } from "../terminal/working-directory.ts";
+import { initializeTerminalCwd, setTerminalCwd, syncCwdFromCommand } from "../terminal/working-directory.ts";
 import { openFromTree, openOrActOnFile } from "./open-entry.ts";
 import { clearSearch, handleSearch, useSearchStore } from "./search.ts";
 import { followSessionViews } from "./session-views.ts";
@@ -153,9 +153,11 @@ test("a failed listing is tried three times, one that timed out once", async (t)
   assert.deepEqual(notices().toSorted(), ["加载目录失败: /permission-denied", "加载目录失败: /timeout"]);
 });
 
-test("a lost link voids what is under way, and the view is loaded afresh when it is back", async (t) => {
+test("a lost link voids what is under way, and the same directory is loaded afresh when it is back", async (t) => {
   showPanel(t);
   const sessionId = await connect();
+  core.handlers["ssh:exec"] = () => "/root\n/root";
+  await initializeTerminalCwd(sessionId);
   const request = holdListings();
   const entered = selectDir("/srv");
   const stale = await request(0);
@@ -166,9 +168,16 @@ test("a lost link voids what is under way, and the view is loaded afresh when it
   await entered;
   assert.equal(useSftpStore.getState().fileCache.size, 0);
 
-  serveListings(core, ["/root/", "/root/new"]);
+  serveListings(core, ["/root/", "/srv/", "/srv/new"]);
   core.connected(sessionId);
+  await initializeTerminalCwd(sessionId);
   await waitUntil(() => shownNames() === "new");
+
+  core.emit("ssh:retrying", sessionId, { attempts: 1, delay: 1000 });
+  serveListings(core, SERVER.slice(0, 2));
+  core.connected(sessionId);
+  await waitUntil(() => useLoadStore.getState().directoryLoadErrors.has(`${sessionId}:/srv`) && isIdle());
+  assert.equal(getCurrentPath(sessionId), "/srv");
 });
 
 test("the panel follows the terminal once to each directory", async (t) => {

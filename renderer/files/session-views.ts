@@ -64,11 +64,12 @@ const loadUnlessCached = async (sessionId: string, path: string, isForeground: b
 /** Lists what a session starts with, so that it is there when the user comes to its tab. */
 async function warmUp(sessionId: string): Promise<void> {
   const path = getCurrentPath(sessionId);
+  const isStart = isStartingDirectory(sessionId);
   // A tab from another window is in its directory already; entering that again would clear the selection.
   const isRestored = hasTree(sessionId) && useSftpStore.getState().syncPaths.get(sessionId) === path;
   views.set(sessionId, { hasBeenShown: false, followedSyncPath: isRestored ? path : undefined });
   const [outcome] = await Promise.all([path, "/"].map((directory) => loadUnlessCached(sessionId, directory, false)));
-  if (outcome === "missing") fallBackToRoot(sessionId, path);
+  if (isStart && outcome === "missing") fallBackToRoot(sessionId, path);
 }
 
 async function activate(sessionId: string): Promise<void> {
@@ -82,14 +83,18 @@ async function activate(sessionId: string): Promise<void> {
     return;
   }
   view.hasBeenShown = true;
+  const isStart = isStartingDirectory(sessionId);
   useSftpStore.getState().setCurrentPath(sessionId, path);
   const [outcome] = await Promise.all([
     loadUnlessCached(sessionId, path, true),
     // A tab from another window brings open nodes without their entries.
     ...Array.from(getTree(sessionId).expandedDirs, (node) => ensureTreeEntry(sessionId, node)),
   ]);
-  if (outcome !== "loaded" && outcome !== "aborted") fallBackToRoot(sessionId, path);
+  if (isStart && outcome !== "loaded" && outcome !== "aborted") fallBackToRoot(sessionId, path);
 }
+
+/** Whether the session has entered no directory yet. One that it was in before its link was lost is kept. */
+const isStartingDirectory = (sessionId: string): boolean => !useSftpStore.getState().currentPaths.has(sessionId);
 
 /** Shows the root if the starting directory cannot be listed, unless the user or the terminal has moved on. */
 function fallBackToRoot(sessionId: string, path: string): void {

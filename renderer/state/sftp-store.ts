@@ -8,7 +8,7 @@ import { onLinkLost, onSessionReleased } from "./session-lifecycle.ts";
 import { type TransferSlice, transferSlice } from "./transfers.ts";
 
 export interface SftpState extends DirectoryFollowingSlice, RemoteFilesSlice, FileColumnsSlice, TransferSlice {
-  /** Forgets what is kept of a session whose files can no longer be reached. */
+  /** Forgets what is kept of a session whose files can no longer be reached, but not which directory it is in. */
   clearSessionData(sessionId: string): void;
 }
 
@@ -24,7 +24,6 @@ export const useSftpStore = create<SftpState>()((...store) => {
       const state = get();
       const isOfSession = (key: string) => isKeyOfSession(sessionId, key);
       set({
-        currentPaths: withoutKey(state.currentPaths, sessionId),
         syncPaths: withoutKey(state.syncPaths, sessionId),
         selectedFiles: withoutKey(state.selectedFiles, sessionId),
         cutPaths: withoutKey(state.cutPaths, sessionId),
@@ -37,7 +36,10 @@ export const useSftpStore = create<SftpState>()((...store) => {
 });
 
 onLinkLost(useSftpStore.getState().clearSessionData);
-onSessionReleased(useSftpStore.getState().clearSessionData);
+onSessionReleased((sessionId) => {
+  useSftpStore.getState().clearSessionData(sessionId);
+  useSftpStore.setState(({ currentPaths }) => ({ currentPaths: withoutKey(currentPaths, sessionId) }));
+});
 
 // The bookmarks are kept in the settings, whether those are loaded, changed here or in another window, or imported.
 useAppStore.subscribe(({ settings }, before) => {

@@ -77,7 +77,7 @@ test("services hear of a link that is lost and comes back, and the terminal's te
 
   core.emit("ssh:closed", sessionId, { reason: "unknown_remote_close" });
   await waitUntil(() => heard.length === 1);
-  assert.equal(useSftpStore.getState().currentPaths.has(sessionId), false);
+  assert.equal(useSftpStore.getState().currentPaths.get(sessionId), "/srv");
   core.connected(sessionId);
   await waitUntil(() => heard.length === 2);
   assert.deepEqual(heard, [

@@ -30,7 +30,7 @@ function tracked(sessionId: string): TrackedDirectory {
 export const isTerminalCwdTracked = (sessionId: string): boolean =>
   trackedDirectories.get(sessionId)?.cwd !== undefined;
 
-/** Asks a new shell where it starts. */
+/** Asks a new shell where it starts. That of a link which has come back does not move the file manager. */
 export async function initializeTerminalCwd(sessionId: string): Promise<void> {
   const entry = tracked(sessionId);
   const { revision } = entry;
@@ -41,7 +41,9 @@ export async function initializeTerminalCwd(sessionId: string): Promise<void> {
     const isFirstShell = entry.home === undefined;
     entry.home = normalizeAbsolutePath(isAbsolutePath(home) ? home : cwd);
     if (isFirstShell) expandStartingDirectory(sessionId, entry.home);
-    if (entry.revision === revision) setTerminalCwd(sessionId, cwd);
+    if (entry.revision !== revision) return;
+    if (isFirstShell) setTerminalCwd(sessionId, cwd);
+    else entry.cwd = normalizeAbsolutePath(cwd);
   } catch {
     // A server without such a shell is simply not followed.
   }
