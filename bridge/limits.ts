@@ -27,3 +27,7 @@ export const MAX_TRANSFER_RATE_LIMIT = 100 * 1024 ** 3;
 export const MAX_REMOTE_PATH_LENGTH = 8192;
 /** How many prompts a server may show at once during the login. */
 export const MAX_LOGIN_PROMPTS = 16;
+
+/** A search goes so many levels down, and ends at so many results. */
+export const MAX_SEARCH_DEPTH = 5;
+export const MAX_SEARCH_RESULTS = 200;

@@ -16,6 +16,7 @@ import {
   type RemoteFileEntry,
   type RemotePathInfo,
   remoteDocumentWriteSchema,
+  type SearchAnswer,
   seenTargetSchema,
   type TransferCallResult,
   type TransferItem,
@@ -58,7 +59,7 @@ export const sftpChannels = {
     "sftp:search",
     "sftp.search",
     [ownedSession, remotePath, searchText, identifier],
-    returns<RemoteFileEntry[]>(),
+    returns<SearchAnswer>(),
   ),
   SFTP_SEARCH_CANCEL: message("sftp:search-cancel", "sftp.cancelSearch", [identifier, identifier]),
   SFTP_UPLOAD: request(

@@ -16,6 +16,12 @@ export interface RemoteFileEntry {
   target?: string;
 }
 
+export interface SearchAnswer {
+  entries: RemoteFileEntry[];
+  /** Why there may be more than these. */
+  limit?: "results" | "depth";
+}
+
 export type RemotePathInfo =
   | { kind: RemoteFileEntry["type"]; entry: RemoteFileEntry }
   | { kind: "missing" }

@@ -83,7 +83,8 @@ test("a streamed listing arrives in batches before its reply, and only its own p
 test("a search goes five levels down, past locked directories and not through links, and stops at 200", async () => {
   const root = plant({ "1/2/3/4/HIT-5": "", "1/2/3/4/5/hit-6": "", "locked/hit": "", "hit-link": "-> 1" });
   chmodSync(`${root}/locked`, 0);
-  const hits = await sftp.search(id, root, " hit ", "deep");
+  const { entries: hits, limit } = await sftp.search(id, root, " hit ", "deep");
+  assert.equal(limit, "depth");
   assert.deepEqual(
     hits.map(({ name, target }) => [name, target]),
     [
@@ -92,7 +93,13 @@ test("a search goes five levels down, past locked directories and not through li
     ],
   );
   await assert.rejects(sftp.search(id, `${root}/locked`, "hit", "locked"), { kind: "permission-denied" });
-  assert.equal((await sftp.search(id, plant(numbered(230)), "file", "many")).length, 200);
+  for (const [count, shown, limit] of [
+    [200, 200, undefined],
+    [230, 200, "results"],
+  ] as const) {
+    const answer = await sftp.search(id, plant(numbered(count)), "file", "many");
+    assert.deepEqual([answer.entries.length, answer.limit], [shown, limit]);
+  }
 
   const cancelled = sftp.search(id, root, "hit", "cancelled");
   sftp.cancelSearch(id, "cancelled");

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { coreFailure, kindOf } from "../../bridge/error-kinds.ts";
-import type { RemoteFileEntry } from "../../bridge/records/transfers.ts";
+import { MAX_SEARCH_DEPTH, MAX_SEARCH_RESULTS } from "../../bridge/limits.ts";
+import type { RemoteFileEntry, SearchAnswer } from "../../bridge/records/transfers.ts";
 import { sshManager } from "../ssh/manager.ts";
 import type { SftpListEntry } from "../ssh/protocol.ts";
 import { forEachConcurrently } from "../utils/concurrently.ts";
@@ -8,8 +9,8 @@ import { mapDirectoryEntries } from "./entries.ts";
 import { fillSymlinkTargets } from "./listing.ts";
 import { isSftpPathNotFoundError, isSftpPermissionError } from "./path-info.ts";
 
-const MAX_DEPTH = 5;
-const MAX_RESULTS = 200;
+/** One result more is looked for, to know whether there are more. */
+const MAX_RESULTS = MAX_SEARCH_RESULTS + 1;
 const MAX_LISTINGS = 8;
 /** The maximum number of directories on one level that are waiting to be searched. */
 const MAX_DIRECTORIES = 200_000;
@@ -27,7 +28,7 @@ export async function search(
   rootPath: string,
   query: string,
   requestId: string,
-): Promise<RemoteFileEntry[]> {
+): Promise<SearchAnswer> {
   const key = `${sessionId}:${requestId}`;
   const state = { cancelled: false };
   activeSearches.set(key, state);
@@ -35,6 +36,7 @@ export async function search(
   const results: RemoteFileEntry[] = [];
   let nextLevel = [rootPath];
   let pathsLength = 0;
+  let hasDeeperLevel = false as boolean;
   const hasTooMany = () => nextLevel.length > MAX_DIRECTORIES || pathsLength > MAX_PATHS_LENGTH;
 
   /** Searches each batch of entries as it arrives, because a directory listing may not fit into memory. */
@@ -46,7 +48,9 @@ export async function search(
       const found = entries.filter(({ name }) => name.toLocaleLowerCase().includes(wanted));
       matches.push(...found.slice(0, Math.max(0, MAX_RESULTS - results.length - matches.length)));
       for (const { type, path } of entries) {
-        if (isLastLevel || type !== "directory") continue;
+        if (type !== "directory") continue;
+        hasDeeperLevel ||= isLastLevel;
+        if (isLastLevel) continue;
         nextLevel.push(path);
         pathsLength += path.length;
       }
@@ -66,17 +70,18 @@ export async function search(
   };
 
   try {
-    for (let depth = 1; depth <= MAX_DEPTH; depth++) {
+    for (let depth = 1; depth <= MAX_SEARCH_DEPTH; depth++) {
       const level = nextLevel;
       nextLevel = [];
       pathsLength = 0;
       await forEachConcurrently(level, MAX_LISTINGS, async (directory) => {
         if (state.cancelled || results.length >= MAX_RESULTS) return;
-        await searchDirectory(directory, depth === MAX_DEPTH);
+        await searchDirectory(directory, depth === MAX_SEARCH_DEPTH);
       });
       if (state.cancelled) throw Object.assign(coreFailure("搜索已取消"), { name: "AbortError" });
     }
-    return results;
+    if (results.length === MAX_RESULTS) return { entries: results.slice(0, -1), limit: "results" };
+    return { entries: results, ...(hasDeeperLevel && { limit: "depth" }) };
   } finally {
     if (activeSearches.get(key) === state) activeSearches.delete(key);
   }

@@ -1,5 +1,5 @@
 import { create } from "zustand";
-import type { RemoteFileEntry } from "../../bridge/records/transfers.ts";
+import type { RemoteFileEntry, SearchAnswer } from "../../bridge/records/transfers.ts";
 import { getActiveSessionId, getCurrentPath } from "../remote-fs/active-session.ts";
 import { createDistinctPaths } from "../remote-fs/distinct-paths.ts";
 import { notifyLoadFailure } from "../remote-fs/load-directory.ts";
@@ -9,10 +9,20 @@ import { useSftpStore } from "../state/sftp-store.ts";
 
 type Results = readonly RemoteFileEntry[];
 
-/** While there are results, the list shows them in place of the directory. */
-export const useSearchStore = create<{ searchQuery: string; searchResults: Results | null; searchLoading: boolean }>(
-  () => ({ searchQuery: "", searchResults: null, searchLoading: false }),
-);
+interface SearchState {
+  searchQuery: string;
+  /** While there are any, the list shows them in place of the directory. */
+  searchResults: Results | null;
+  searchLimit: SearchAnswer["limit"];
+  searchLoading: boolean;
+}
+
+export const useSearchStore = create<SearchState>(() => ({
+  searchQuery: "",
+  searchResults: null,
+  searchLimit: undefined,
+  searchLoading: false,
+}));
 
 /** The request that the core works on; only its answer counts. */
 let activeRequest: { sessionId: string; requestId: string } | undefined;
@@ -29,16 +39,18 @@ export async function handleSearch(): Promise<void> {
   const path = getCurrentPath(sessionId);
   activeRequest = request;
   useSearchStore.setState({ searchLoading: true });
-  const results = await window.zyravik.sftp.search(sessionId, path, query, request.requestId).catch((error) => {
-    if (activeRequest === request) {
-      logFailure("sftp", "search failed:", error);
-      notifyLoadFailure(path);
-    }
-    return [];
-  });
+  const { entries, limit }: SearchAnswer = await window.zyravik.sftp
+    .search(sessionId, path, query, request.requestId)
+    .catch((error) => {
+      if (activeRequest === request) {
+        logFailure("sftp", "search failed:", error);
+        notifyLoadFailure(path);
+      }
+      return { entries: [] };
+    });
   if (activeRequest !== request) return;
   activeRequest = undefined;
-  showResults(sessionId, results.map(createDistinctPaths()));
+  showResults(sessionId, entries.map(createDistinctPaths()), limit);
 }
 
 /** Shows the directory again, and leaves the text in the field. */
@@ -62,10 +74,14 @@ function cancelRequest(): void {
   activeRequest = undefined;
 }
 
-function showResults(sessionId: string | undefined, searchResults: Results | null): void {
+function showResults(
+  sessionId: string | undefined,
+  searchResults: Results | null,
+  searchLimit?: SearchAnswer["limit"],
+) {
   // What stayed selected could be deleted without being seen.
   const affectedSessionId = sessionId ?? resultsSessionId;
   if (affectedSessionId) useSftpStore.getState().setSelectedFiles(affectedSessionId, []);
   resultsSessionId = sessionId;
-  useSearchStore.setState({ searchResults, searchLoading: false });
+  useSearchStore.setState({ searchResults, searchLimit, searchLoading: false });
 }

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import test, { type TestContext } from "node:test";
 import { errorOfKind } from "../../bridge/error-kinds.ts";
-import type { RemoteFileEntry } from "../../bridge/records/transfers.ts";
+import type { SearchAnswer } from "../../bridge/records/transfers.ts";
 import { core } from "../../tests/support/page-globals.ts";
 import { connection } from "../../tests/support/records.ts";
 import { countListings, remoteEntry, sendBatch, serveListings } from "../../tests/support/remote-listings.ts";
@@ -240,10 +240,10 @@ test("a tree node too large for a snapshot is listed again, not shown cut short"
 test("only the newest search is shown, and what it found is not left selected unseen", async (t) => {
   showPanel(t);
   const sessionId = await connect();
-  const answers = new Map<string, PromiseWithResolvers<RemoteFileEntry[]>>();
+  const answers = new Map<string, PromiseWithResolvers<SearchAnswer>>();
   core.handlers["sftp:search"] = (_sessionId: string, _path: string, query: string) => answers.get(query)?.promise;
   const search = (searchQuery: string) => {
-    const answer = Promise.withResolvers<RemoteFileEntry[]>();
+    const answer = Promise.withResolvers<SearchAnswer>();
     answers.set(searchQuery, answer);
     useSearchStore.setState({ searchQuery });
     return { ...answer, done: handleSearch() };
@@ -251,7 +251,7 @@ test("only the newest search is shown, and what it found is not left selected un
   const older = search("a");
   const newer = search("b");
   assert.equal(core.callsOf("sftp:search-cancel").length, 1);
-  newer.resolve([remoteEntry("/root/deep/b")]);
+  newer.resolve({ entries: [remoteEntry("/root/deep/b")] });
   await newer.done;
   older.reject(errorOfKind("cancelled", "搜索已取消"));
   await older.done;

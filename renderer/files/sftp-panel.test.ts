@@ -189,9 +189,10 @@ test("the tree keeps a new directory in view, and what has gone is not downloade
 test("hits of one name say which folder they lie in, also before they are deleted", async (t) => {
   const paths = ["/root/a/info.txt", "/root/b/info.txt"];
   const { core, page, press } = await openPanel(t, paths);
-  core.handlers["sftp:search"] = () => paths.map((path) => remoteEntry(path));
+  core.handlers["sftp:search"] = () => ({ entries: paths.map((path) => remoteEntry(path)), limit: "depth" });
   await page.getByPlaceholder("Search files").fill("info.txt");
   await press("Enter");
+  await page.getByRole("status").getByText("Only 5 levels").waitFor();
   await item(page, "/root/b/info.txt").getByText("info.txt").hover();
   await page.getByRole("tooltip", { name: "/root/b/info.txt" }).waitFor();
   await item(page, "/root/b/info.txt").click();

@@ -1,5 +1,6 @@
 import { type FocusEvent, type MouseEvent, useEffectEvent, useLayoutEffect, useMemo, useRef } from "react";
 import { flushSync } from "react-dom";
+import { MAX_SEARCH_DEPTH, MAX_SEARCH_RESULTS } from "../../../bridge/limits.ts";
 import { PanelProgress } from "../../kit/progress.tsx";
 import { useDelayedVisibility } from "../../kit/use-delayed-visibility.ts";
 import { useCurrentPath, useSelectedPaths } from "../../remote-fs/active-session.ts";
@@ -8,6 +9,7 @@ import { useText } from "../../texts/index.ts";
 import { commands } from "../commands.ts";
 import { hideGridTooltip, setActiveFilePath, usePanelStore } from "../panel-store.ts";
 import { isInTextField } from "../rename-field.tsx";
+import { useSearchStore } from "../search.ts";
 import { indexOfPath, useSortedFiles } from "../shown-files.ts";
 import { focusTabStop, useKeptFocus } from "../use-kept-focus.ts";
 import { DirectoryPlaceholder, useDirectoryState } from "./directory-state.tsx";
@@ -87,22 +89,39 @@ export function FileList({ sessionId }: { sessionId: string }) {
   };
 
   return (
-    <div className="file-list" data-view={viewMode} {...dropHandlers}>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: it takes the keys of the table or grid in it */}
-      <div
-        ref={area}
-        className="file-list__area"
-        tabIndex={files.length === 0 ? 0 : -1}
-        onKeyDown={(event) => handleFileBrowserKeyDown(event, { columnCount, focusFileItem })}
-        onContextMenu={openBlankAreaMenu}
-        onFocus={showNamesAfterHeader}
-      >
-        {viewMode === "grid" ? <FileGrid {...drawn} columnCount={columnCount} /> : <SftpFileTable {...drawn} />}
-        <Marquee area={area} />
+    <>
+      <div className="file-list" data-view={viewMode} {...dropHandlers}>
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: it takes the keys of the table or grid in it */}
+        <div
+          ref={area}
+          className="file-list__area"
+          tabIndex={files.length === 0 ? 0 : -1}
+          onKeyDown={(event) => handleFileBrowserKeyDown(event, { columnCount, focusFileItem })}
+          onContextMenu={openBlankAreaMenu}
+          onFocus={showNamesAfterHeader}
+        >
+          {viewMode === "grid" ? <FileGrid {...drawn} columnCount={columnCount} /> : <SftpFileTable {...drawn} />}
+          <Marquee area={area} />
+        </div>
+        {showLoading && <PanelProgress />}
+        {kind && <DirectoryPlaceholder kind={kind} path={path} failure={failure?.message} />}
+        {isDragOver && <div className="file-list__drop-hint">{t("sftp.dropToUpload", { path })}</div>}
       </div>
-      {showLoading && <PanelProgress />}
-      {kind && <DirectoryPlaceholder kind={kind} path={path} failure={failure?.message} />}
-      {isDragOver && <div className="file-list__drop-hint">{t("sftp.dropToUpload", { path })}</div>}
+      <SearchLimit />
+    </>
+  );
+}
+
+/** Says why a search may have missed something. */
+function SearchLimit() {
+  const t = useText();
+  const limit = useSearchStore((state) => state.searchLimit);
+  if (!limit) return null;
+  return (
+    <div className="file-list__search-limit" role="status">
+      {limit === "results"
+        ? t("sftp.searchResultLimit", { count: MAX_SEARCH_RESULTS })
+        : t("sftp.searchDepthLimit", { count: MAX_SEARCH_DEPTH })}
     </div>
   );
 }

@@ -144,6 +144,8 @@ export const files = {
     stateEmpty: "This directory is empty",
     stateSearching: "Searching",
     stateNoMatch: "No matching files",
+    searchResultLimit: "Only the first {{count}} matches are shown. Search for a longer name, or in a subfolder.",
+    searchDepthLimit: "Only {{count}} levels of folders were searched. To look further down, search in a subfolder.",
     localPathFailed: "Cannot get file path: {{name}}",
     downloadFailed: "Download failed: {{error}}",
     checkRemoteTargetFailed: "Cannot check remote target {{name}}: {{error}}",
