@@ -187,11 +187,21 @@ test("the error screen asks before a quit loses an edit, and its reload keeps it
 
 test("media show in frames, each with its own token, and no remote script runs", async (t) => {
   const script = `<script>document.documentElement.setAttribute("data-ran", "yes")</script>`;
-  const { page, open } = await browse(t, {
+  const { root, page, open } = await browse(t, {
     "logo.svg": `<svg xmlns="http://www.w3.org/2000/svg" width="37" height="20">${script}</svg>`,
     "page.pdf": `<!doctype html>${script}`,
+    "broken.png": "no picture",
+    "broken.mp4": "no film",
   });
   const card = page.locator(".media-card");
+  for (const name of ["broken.png", "broken.mp4"]) {
+    await open(name);
+    await card.getByText("无法显示此文件").waitFor();
+    await page.keyboard.press("Escape");
+    rmSync(`${root}/${name}`);
+    await page.keyboard.press("F5");
+    await page.locator(".file-list").getByText(name).waitFor({ state: "detached" });
+  }
   await open("logo.svg");
   await waitUntil(async () => (await card.locator("iframe").boundingBox())?.width === 37);
   const picture = new URL((await card.locator("iframe").getAttribute("src")) ?? "");

@@ -6,7 +6,7 @@ import { getMime } from "./content-types.ts";
 
 /**
  * Runs inside a preview's frame, and shows one image, audio file or video. It tells the parent window when the file has
- * loaded, and its size.
+ * loaded, and its size, or that it cannot be shown.
  */
 function showMedia(windowOrigin: string, name: string): void {
   const media = document.querySelector("img, audio, video") as HTMLImageElement | HTMLMediaElement;
@@ -15,7 +15,8 @@ function showMedia(windowOrigin: string, name: string): void {
     const { naturalWidth = 0, naturalHeight = 0 } = media as Partial<HTMLImageElement>;
     tell({ kind: "shown", width: naturalWidth, height: naturalHeight });
   };
-  for (const event of ["load", "loadedmetadata", "error"]) media.addEventListener(event, tellShown);
+  for (const event of ["load", "loadedmetadata"]) media.addEventListener(event, tellShown);
+  media.addEventListener("error", () => tell({ kind: "failed" }));
   // These keys are shortcuts of the parent window, so they are passed on to it, and the browser must not handle them.
   addEventListener("keydown", (event) => {
     const { key, code, ctrlKey, altKey, shiftKey, metaKey } = event;
@@ -23,7 +24,7 @@ function showMedia(windowOrigin: string, name: string): void {
     event.preventDefault();
     tell({ kind: "key", pressed: { key, code, ctrlKey, altKey, shiftKey, metaKey } });
   });
-  media.setAttribute("alt", name); // Shown if the image cannot be displayed.
+  media.setAttribute("aria-label", name);
   media.src = location.href.replace("/view/", "/stream/");
 }
 

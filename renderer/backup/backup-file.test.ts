@@ -87,6 +87,7 @@ test("a file that this version cannot read is refused with its reason", () => {
   ]) {
     assert.throws(() => parseConfigBackup(JSON.stringify(file)), { message }, JSON.stringify(file));
   }
+  assert.throws(() => parseConfigBackup("{ port = 80 }"), { message: "invalid-backup" });
   const old = parseConfigBackup('{"version":2,"settings":{"proxy":{"host":"h","password":"secret"}}}');
   assert.deepEqual(old, { format: "zyravik-backup", version: 2, settings: { proxy: { host: "h" } } });
 });

@@ -90,7 +90,7 @@ export function stripDefaultConfiguration(source: BackupData): BackupData {
 export const isUneditedBuiltin = (scheme: ColorScheme): boolean =>
   defaultSchemes.some((builtin) => isSame(builtin, scheme));
 
-/** The file holds JSON, but no backup that this version can read. */
+/** The file holds no backup that this version can read. */
 export class BackupFileError extends Error {
   readonly problem: "invalid-backup" | "newer-version" | "format-mismatch";
 
@@ -101,7 +101,7 @@ export class BackupFileError extends Error {
 }
 
 export function parseConfigBackup(text: string): ConfigBackup {
-  const file: unknown = JSON.parse(text.replace(/^\uFEFF/, "")); // some editors put this mark in front
+  const file = parseJson(text.replace(/^\uFEFF/, "")); // some editors put this mark in front
   if (!isRecord(file) || typeof file.version !== "number" || file.version < OLDEST_READABLE_VERSION) {
     throw new BackupFileError("invalid-backup");
   }
@@ -116,6 +116,14 @@ export function parseConfigBackup(text: string): ConfigBackup {
   }
   const backup = { ...file, format: CONFIG_BACKUP_FORMAT } as ConfigBackup;
   return backup.settings ? { ...backup, settings: withoutProxyPassword(backup.settings) } : backup;
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch (cause) {
+    throw new BackupFileError("invalid-backup", { cause });
+  }
 }
 
 const isCredentials = (value: unknown): boolean =>

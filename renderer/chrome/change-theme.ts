@@ -2,6 +2,7 @@ import type { AppSettings } from "../../bridge/records/settings.ts";
 import type { Theme } from "../state/appearance.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { withThemeColorScheme } from "../state/terminal-scheme.ts";
+import { t } from "../texts/index.ts";
 
 interface ThemeDependencies {
   getState(): { theme: Theme; settings: AppSettings | null };
@@ -35,7 +36,7 @@ export async function changeTheme(theme: Theme, dependencies: ThemeDependencies)
     return true;
   } catch (error) {
     setTheme(previous.theme);
-    notifyError(`保存主题失败: ${errorMessage(error) || String(error)}`);
+    notifyError(t("app.saveThemeFailed", { message: errorMessage(error) || String(error) }));
     return false;
   } finally {
     themeChangePending = false;

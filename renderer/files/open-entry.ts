@@ -17,7 +17,7 @@ export async function openOrActOnFile(sessionId: string, entry: RemoteFileEntry)
   const type = entry.type === "symlink" ? await typeBehindLink(sessionId, entry.path) : entry.type;
   if (getActiveSessionId() !== sessionId) return;
   if (type === "directory") return selectDir(entry.path);
-  if (type !== "file") return;
+  if (type !== "file") return refuseSpecialFile(type, entry);
   if (getSftpFileAction(entry.name) !== "open-external") return openByName(sessionId, entry);
   if (isFileOpen(sessionId, entry.path)) return openFile(entry.path, entry.name);
   const text = await notifyWhile(t("sftp.openingFile", { name: entry.name }), readText(sessionId, entry.path));
@@ -30,7 +30,8 @@ export async function openOrActOnFile(sessionId: string, entry: RemoteFileEntry)
 export async function openFromTree(sessionId: string, entry: RemoteFileEntry): Promise<void> {
   const type = entry.type === "symlink" ? await typeBehindLink(sessionId, entry.path) : entry.type;
   if (getActiveSessionId() !== sessionId || type === undefined) return;
-  await (type === "directory" ? selectDir(entry.path) : openByName(sessionId, entry));
+  if (type === "directory") await selectDir(entry.path);
+  else await (type === "other" ? refuseSpecialFile(type, entry) : openByName(sessionId, entry));
 }
 
 /** Opens a file of the active session without looking at its content. */
@@ -40,6 +41,11 @@ export async function openByName(sessionId: string, entry: RemoteFileEntry): Pro
   else if (action === "edit") await openFile(entry.path, entry.name);
   else if (action === "preview") await openPreview(entry);
   else await downloadAndOpen(sessionId, entry);
+}
+
+/** Reading a pipe, a socket or a device might never end. Of a link that leads nowhere, the user has been told. */
+function refuseSpecialFile(type: RemoteFileEntry["type"] | undefined, { name }: RemoteFileEntry): void {
+  if (type === "other") notify("info", t("sftp.specialFile", { name }));
 }
 
 async function typeBehindLink(sessionId: string, path: string): Promise<RemoteFileEntry["type"] | undefined> {

@@ -202,6 +202,17 @@ test("a text without a known ending opens in the editor and is read once", async
   assert.equal(core.callsOf("sftp:read-document").length, 1);
 });
 
+test("a pipe is not opened, and the user is told", async (t) => {
+  showPanel(t);
+  const sessionId = await connect();
+  core.calls = [];
+  for (const open of [openOrActOnFile, openFromTree]) {
+    await open(sessionId, { ...remoteEntry("/root/fifo.txt"), type: "other" });
+  }
+  assert.deepEqual(notices(), Array(2).fill("fifo.txt 是管道、套接字或设备，无法打开"));
+  assert.deepEqual(core.calls, []);
+});
+
 test("a link to a directory leads there from the tree too", async (t) => {
   showPanel(t);
   const sessionId = await connect();

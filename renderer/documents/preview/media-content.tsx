@@ -1,5 +1,5 @@
 import { Music, TriangleAlert } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 import { ContentState } from "../../kit/content-state.tsx";
 import { useText } from "../../texts/index.ts";
 import { MediaFrame } from "./media-frame.tsx";
@@ -29,12 +29,12 @@ interface MediaProps {
  */
 function Media({ address, name, kind }: MediaProps) {
   const t = useText();
-  const [isStopped, setStopped] = useState(false);
-  useEffect(() => window.zyravik.system.onFrameHung(() => setStopped(true)), []);
-  if (isStopped) {
-    return (
-      <ContentState icon={TriangleAlert} title={t("filePreview.stopped")} detail={t("filePreview.stoppedDetail")} />
-    );
+  const [failure, setFailure] = useState<"stopped" | "notShown">();
+  const showFailure = useCallback(() => setFailure("notShown"), []);
+  useEffect(() => window.zyravik.system.onFrameHung(() => setFailure("stopped")), []);
+  if (failure) {
+    const detail = t(`filePreview.${failure}Detail`);
+    return <ContentState icon={TriangleAlert} title={t(`filePreview.${failure}`)} detail={detail} />;
   }
   // The browser shows no PDF in a sandbox. The stream server gives a frame nothing but PDFs.
   if (kind === "pdf") return <iframe src={address} title={name} referrerPolicy="no-referrer" />;
@@ -46,7 +46,7 @@ function Media({ address, name, kind }: MediaProps) {
           <span className="preview-name">{name}</span>
         </>
       )}
-      <MediaFrame address={address} name={name} isPicture={kind === "image"} />
+      <MediaFrame address={address} name={name} isPicture={kind === "image"} onFailed={showFailure} />
     </>
   );
 }

@@ -143,6 +143,7 @@ export const files = {
     stateError: "Failed to read directory",
     stateEmpty: "This directory is empty",
     stateSearching: "Searching",
+    specialFile: "{{name}} is a pipe, a socket or a device, and cannot be opened",
     stateNoMatch: "No matching files",
     searchResultLimit: "Only the first {{count}} matches are shown. Search for a longer name, or in a subfolder.",
     searchDepthLimit: "Only {{count}} levels of folders were searched. To look further down, search in a subfolder.",
@@ -287,6 +288,8 @@ export const files = {
     unsupportedFormat: "Preview not available for this file format",
     stopped: "Preview stopped",
     stoppedDetail: "Drawing this file takes far too long",
+    notShown: "This file cannot be shown",
+    notShownDetail: "It may be damaged or unreadable, or its format is not supported",
   },
   transferPanel: {
     title: "Transfers",

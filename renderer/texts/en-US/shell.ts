@@ -26,6 +26,7 @@ export const shell = {
     connectionStatusNotice: '"{{title}}" connection status: {{status}}; the connection may have been dropped',
     brandAria: "Zyravik, {{text}}",
     remoteDesktopFailed: "Remote Desktop failed: {{message}}",
+    saveThemeFailed: "The theme could not be saved: {{message}}",
   },
   findBar: {
     placeholder: "Find...",

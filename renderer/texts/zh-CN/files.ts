@@ -139,6 +139,7 @@ export const files = {
     stateError: "目录读取失败",
     stateEmpty: "此目录为空",
     stateSearching: "正在搜索",
+    specialFile: "{{name}} 是管道、套接字或设备，无法打开",
     stateNoMatch: "没有匹配的文件",
     searchResultLimit: "仅显示前 {{count}} 个结果。可以输入更长的名称，或在子文件夹中搜索。",
     searchDepthLimit: "仅搜索了 {{count}} 层文件夹。如需搜索更深处，请在子文件夹中搜索。",
@@ -276,6 +277,8 @@ export const files = {
     unsupportedFormat: "此文件格式无法预览",
     stopped: "预览已停止",
     stoppedDetail: "绘制此文件耗时过长",
+    notShown: "无法显示此文件",
+    notShownDetail: "文件可能已损坏或无法读取，或者不支持其格式",
   },
   transferPanel: {
     title: "传输",

@@ -23,6 +23,7 @@ export const shell = {
     connectionStatusNotice: '"{{title}}" 连接状态: {{status}}，可能已断开',
     brandAria: "Zyravik，{{text}}",
     remoteDesktopFailed: "远程桌面出错: {{message}}",
+    saveThemeFailed: "保存主题失败: {{message}}",
   },
   findBar: {
     placeholder: "查找...",
