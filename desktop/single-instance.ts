@@ -5,7 +5,7 @@ import path from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { setTimeout } from "node:timers/promises";
 import { isProcessAlive } from "./processes.ts";
-import { FORMER_PROCESS_VARIABLE } from "./system.ts";
+import { FORMER_PROCESS_VARIABLE } from "./restart.ts";
 import type { SingleInstance } from "./types.ts";
 
 /** An instance that does not answer in this time is running, but busy. */

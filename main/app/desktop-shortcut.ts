@@ -1,5 +1,5 @@
+import { createDesktopShortcut } from "../../desktop/desktop-entries.ts";
 import { installation } from "../../desktop/installation.ts";
-import { createDesktopShortcut } from "../../desktop/system.ts";
 import type { Desktop } from "../../desktop/types.ts";
 import type { SettingsStore } from "../store/settings-store.ts";
 import type { Language } from "../utils/language.ts";

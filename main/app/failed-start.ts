@@ -1,4 +1,4 @@
-import { showErrorBox } from "../../desktop/system.ts";
+import { showErrorBox } from "../../desktop/system-boxes.ts";
 import { isInstallerWaiting } from "../update/first-start.ts";
 import type { Language } from "../utils/language.ts";
 import { recordCrash } from "../utils/logs.ts";

@@ -1,5 +1,5 @@
 import os from "node:os";
-import { showErrorBox } from "../../desktop/system.ts";
+import { showErrorBox } from "../../desktop/system-boxes.ts";
 import { confirmStartToInstaller, isInstallerWaiting } from "../update/first-start.ts";
 import { installCrashHandler } from "../utils/logs.ts";
 import { endFailedStart } from "./failed-start.ts";

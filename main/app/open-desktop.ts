@@ -1,5 +1,5 @@
 import { startDesktop } from "../../desktop/desktop.ts";
-import { askInSystemBox } from "../../desktop/system.ts";
+import { askInSystemBox } from "../../desktop/system-boxes.ts";
 import { type Desktop, DesktopMissingError, type DesktopOptions } from "../../desktop/types.ts";
 import { isTrustedRendererUrl, openExternalIfAllowed } from "../ipc/own-page.ts";
 import { getStoreDir } from "../utils/data-directory.ts";

@@ -1,5 +1,5 @@
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
-import { restartAtExit } from "../../desktop/system.ts";
+import { restartAtExit } from "../../desktop/restart.ts";
 import type { Desktop } from "../../desktop/types.ts";
 import { registerDocumentIpcHandlers } from "../documents/document-handlers.ts";
 import { assertEveryChannelHandled } from "../ipc/frame.ts";

@@ -3,9 +3,10 @@ import path from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { isRecord } from "../../bridge/json.ts";
 import { DEFAULT_SETTINGS } from "../../bridge/records/default-settings.ts";
+import { describeWindowsToDesktop } from "../../desktop/desktop-entries.ts";
+import { restartAtExit } from "../../desktop/restart.ts";
 import { openSecureStorage } from "../../desktop/secure-storage.ts";
 import { claimSingleInstance } from "../../desktop/single-instance.ts";
-import { describeWindowsToDesktop, restartAtExit } from "../../desktop/system.ts";
 import {
   type FirstWindow,
   LOCAL_ASSET_SCHEME,

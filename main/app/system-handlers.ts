@@ -8,7 +8,7 @@ import { coreFailure } from "../../bridge/error-kinds.ts";
 import { MAX_TEXT_FILE_BYTES } from "../../bridge/limits.ts";
 import { showHiddenInName } from "../../bridge/visible-text.ts";
 import { installation } from "../../desktop/installation.ts";
-import { openFile, showInFolder, trashItem } from "../../desktop/system.ts";
+import { openFile, showInFolder, trashItem } from "../../desktop/system-files.ts";
 import type { Desktop } from "../../desktop/types.ts";
 import { registerHandle, registerOn } from "../ipc/frame.ts";
 import { lstat, mkdir } from "../utils/drive-files.ts";

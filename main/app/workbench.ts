@@ -1,7 +1,7 @@
 import { DEFAULT_SETTINGS } from "../../bridge/records/default-settings.ts";
 import { bridgeScript } from "../../bridge/zyravik.ts";
 import { installation } from "../../desktop/installation.ts";
-import { trashItem } from "../../desktop/system.ts";
+import { trashItem } from "../../desktop/system-files.ts";
 import type { Desktop, SecureStorage } from "../../desktop/types.ts";
 import { startStreamServer } from "../documents/stream-server.ts";
 import { applyPendingFactoryReset } from "../store/factory-reset.ts";

@@ -1,4 +1,4 @@
-import { openAddress } from "../../desktop/system.ts";
+import { openAddress } from "../../desktop/system-files.ts";
 import { PAGE_ORIGIN } from "../../desktop/types.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 

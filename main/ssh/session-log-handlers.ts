@@ -3,7 +3,7 @@ import path from "node:path";
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import { coreFailure } from "../../bridge/error-kinds.ts";
 import type { SessionLogEntry } from "../../bridge/records/services.ts";
-import { openFile } from "../../desktop/system.ts";
+import { openFile } from "../../desktop/system-files.ts";
 import { registerHandle } from "../ipc/frame.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { stopAtQuit } from "../utils/stop-at-quit.ts";

@@ -6,7 +6,7 @@ import { closeSync, linkSync, lstatSync, openSync, renameSync, type Stats, unlin
 import { link, open, rename, rmdir, unlink } from "node:fs/promises";
 import { coreFailure } from "../../bridge/error-kinds.ts";
 import type { FileVersion, SeenTarget } from "../../bridge/records/transfers.ts";
-import { trashItem } from "../../desktop/system.ts";
+import { trashItem } from "../../desktop/system-files.ts";
 import { chmod, chown, lstat, onDrive } from "./drive-files.ts";
 import { moveOver } from "./replace-file.ts";
 import { unlessMissing } from "./unless-missing.ts";

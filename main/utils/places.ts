@@ -1,6 +1,6 @@
 import path from "node:path";
 import { installation } from "../../desktop/installation.ts";
-import { userDataDirectory } from "../../desktop/system.ts";
+import { userDataDirectory } from "../../desktop/user-directories.ts";
 
 /** Reads an environment variable that is meant for development. Installed builds ignore it. */
 export function developmentVariable(name: string): string | undefined {

@@ -1,6 +1,6 @@
 import path from "node:path";
 import { coreFailure, textForUser } from "../../../bridge/error-kinds.ts";
-import { trashItem } from "../../../desktop/system.ts";
+import { trashItem } from "../../../desktop/system-files.ts";
 import { deleteListedOnServer } from "../../sftp/remote-changes.ts";
 import { isManagedName } from "../../sftp/staging.ts";
 import { readdir } from "../../utils/drive-files.ts";

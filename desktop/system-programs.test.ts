@@ -8,16 +8,10 @@ import { pathToFileURL } from "node:url";
 import { createHome } from "../tests/support/browser.ts";
 import { standIn } from "../tests/support/stand-in-programs.ts";
 import { waitUntil } from "../tests/support/wait.ts";
+import { createDesktopShortcut, describeWindowsToDesktop, desktopEntry } from "./desktop-entries.ts";
 import { pickFile, pickFolder, pickSavePath } from "./dialogs/pickers.ts";
-import {
-  createDesktopShortcut,
-  describeWindowsToDesktop,
-  desktopEntry,
-  openFile,
-  showErrorBox,
-  showInFolder,
-  trashItem,
-} from "./system.ts";
+import { showErrorBox } from "./system-boxes.ts";
+import { openFile, showInFolder, trashItem } from "./system-files.ts";
 import { type AppWindow, WINDOW_CLASS } from "./types.ts";
 
 const FILTERS = [{ name: "Keys; $(x)", extensions: ["pem", "ppk"] }];
