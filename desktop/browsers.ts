@@ -30,6 +30,7 @@ export class Browsers {
     this.#options = options;
     this.#log = log;
     this.started = this.#start();
+    this.started.then(() => this.#restarts.noteRunning()).catch(() => {}); // whoever waits for it handles the failure
   }
 
   get windows(): readonly AppWindow[] {
@@ -70,7 +71,6 @@ export class Browsers {
       if (this.#isClosing) browser.kill();
     });
     this.#isUp = true;
-    this.#restarts.noteRunning();
     this.#up.resolve(this.#current as BrowserWindows);
   }
 
@@ -109,6 +109,7 @@ export class Browsers {
       }
     }
     this.#isBringingBack = false;
+    this.#restarts.noteRunning();
   }
 
   /** Shows the lost windows again and returns the last failure. If one cannot be shown, the others still are. */

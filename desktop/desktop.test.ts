@@ -437,6 +437,7 @@ test("other programs share the clipboard", async (t) => {
   const uses = [desktop.writeClipboard(text, window), desktop.writeClipboard("the last copy", other)];
   assert.equal(await desktop.readClipboard(window), "the last copy");
   await Promise.all(uses);
+  assert.ok((await desktop.readClipboard(window)) === "the last copy", "the long text has not come after it");
 });
 
 test("the pages' storage outlives a window, and can be emptied without one", async (t) => {
@@ -627,6 +628,37 @@ test("the close button of the browser's page that follows a crash closes nothing
   await pressUntil(display, "alt+F4", () => isShownAgain);
   await window.load("/?again");
   assert.equal(await runner(window)("location.search"), "?again");
+});
+
+test("windows that are lost singly, hours apart, come back each time without a question", async (t) => {
+  t.mock.timers.enable({ apis: ["Date"], now: Date.now() });
+  const profileDirectory = createHome(t);
+  const mayTryAgain = async () => assert.fail("the user is asked");
+  const { window, desktop } = await openWindow(t, { profileDirectory, devtoolsPort: 0, mayTryAgain });
+  const other = await desktop.createWindow({ title: "Other", width: 500, height: 400 });
+  await other.load("/?other");
+  const [port] = readFileSync(path.join(profileDirectory, "DevToolsActivePort"), "utf8").split("\n");
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  t.after(() => browser.close());
+  const control = await browser.newBrowserCDPSession();
+  let crashes = 0;
+  window.on("crashed", () => crashes++);
+  for (let loss = 0; loss < 6; loss++) {
+    t.mock.timers.tick(3_600_000);
+    const { targetInfos } = await control.send("Target.getTargets");
+    const targetId = targetInfos.find(({ url }) => /first|again/.test(url))?.targetId ?? "";
+    const page = browser
+      .contexts()[0]
+      ?.pages()
+      .find((it) => /first|again/.test(it.url()));
+    const session = await page?.context().newCDPSession(page);
+    session?.send("Page.crash").catch(() => {});
+    await waitUntil(() => crashes === 2 * loss + 1);
+    await control.send("Target.closeTarget", { targetId });
+    await waitUntil(() => crashes === 2 * loss + 2);
+    await window.load("/?again");
+  }
+  assert.equal(other.url, `${PAGE_ORIGIN}/?other`);
 });
 
 test("two fingers on a touchpad do not magnify the page", async (t) => {
