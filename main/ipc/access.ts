@@ -10,16 +10,16 @@ export class SessionAccessRegistry {
   readonly #owners = new Map<string, number>();
 
   /** Makes the page the session's owner, even if another page owned it before. */
-  transfer(sessionId: string, pageId: number): void {
-    this.#owners.set(sessionId, pageId);
+  transfer(sessionId: string, windowId: number): void {
+    this.#owners.set(sessionId, windowId);
   }
 
-  assertOwner(sessionId: string, pageId: number): void {
-    if (!this.isOwner(sessionId, pageId)) throw new Error("Session is not owned by this window");
+  assertOwner(sessionId: string, windowId: number): void {
+    if (!this.isOwner(sessionId, windowId)) throw new Error("Session is not owned by this window");
   }
 
-  isOwner(sessionId: string, pageId: number): boolean {
-    return this.#owners.get(sessionId) === pageId;
+  isOwner(sessionId: string, windowId: number): boolean {
+    return this.#owners.get(sessionId) === windowId;
   }
 
   ownerOf(sessionId: string): number | undefined {
@@ -31,50 +31,50 @@ export class SessionAccessRegistry {
     return this.#owners;
   }
 
-  ownedBy(pageId: number): string[] {
-    return [...this.#owners].filter(([, owner]) => owner === pageId).map(([sessionId]) => sessionId);
+  ownedBy(windowId: number): string[] {
+    return [...this.#owners].filter(([, owner]) => owner === windowId).map(([sessionId]) => sessionId);
   }
 
   revokeSession(sessionId: string): void {
     this.#owners.delete(sessionId);
   }
 
-  revokeWindow(pageId: number): void {
-    removeWhere(this.#owners, (owner) => owner === pageId);
+  revokeWindow(windowId: number): void {
+    removeWhere(this.#owners, (owner) => owner === windowId);
   }
 }
 
 interface OwnedRequest {
   sessionId: string;
-  pageId: number;
+  windowId: number;
 }
 
 /** Records which page owns which transfer, and the session that the transfer belongs to. */
 export class TransferAccessRegistry {
   readonly #owners = new Map<string, OwnedRequest>();
 
-  claim(transferId: string, sessionId: string, pageId: number): void {
+  claim(transferId: string, sessionId: string, windowId: number): void {
     const owner = this.#owners.get(transferId);
-    if (owner && owner.pageId !== pageId) throw new Error("Transfer is owned by another window");
-    this.#owners.set(transferId, { sessionId, pageId });
+    if (owner && owner.windowId !== windowId) throw new Error("Transfer is owned by another window");
+    this.#owners.set(transferId, { sessionId, windowId });
   }
 
-  assertOwner(transferId: string, pageId: number): void {
-    if (this.ownerOf(transferId) !== pageId) throw new Error("Transfer is not owned by this window");
+  assertOwner(transferId: string, windowId: number): void {
+    if (this.ownerOf(transferId) !== windowId) throw new Error("Transfer is not owned by this window");
   }
 
   /**
    * Returns the id of the whole transfer. A file in a directory transfer has that transfer's id followed by ":" and a
    * number, and only the whole transfer has an owner.
    */
-  resolveOwned(transferId: string, pageId: number): string {
+  resolveOwned(transferId: string, windowId: number): string {
     const rootId = this.#owners.has(transferId) ? transferId : rootTransferId(transferId);
-    this.assertOwner(rootId, pageId);
+    this.assertOwner(rootId, windowId);
     return rootId;
   }
 
   ownerOf(transferId: string): number | undefined {
-    return this.#owners.get(transferId)?.pageId;
+    return this.#owners.get(transferId)?.windowId;
   }
 
   sessionOf(transferId: string): string | undefined {
@@ -82,9 +82,9 @@ export class TransferAccessRegistry {
   }
 
   /** Makes a page the owner of all transfers of the session, and returns their ids. */
-  transferSession(sessionId: string, pageId: number): string[] {
+  transferSession(sessionId: string, windowId: number): string[] {
     const transferIds = this.activeForSession(sessionId);
-    for (const transferId of transferIds) this.#owners.set(transferId, { sessionId, pageId });
+    for (const transferId of transferIds) this.#owners.set(transferId, { sessionId, windowId });
     return transferIds;
   }
 
@@ -96,8 +96,8 @@ export class TransferAccessRegistry {
     this.#owners.delete(transferId);
   }
 
-  revokeWindow(pageId: number): void {
-    removeWhere(this.#owners, (owner) => owner.pageId === pageId);
+  revokeWindow(windowId: number): void {
+    removeWhere(this.#owners, (owner) => owner.windowId === windowId);
   }
 }
 
@@ -105,25 +105,25 @@ export class TransferAccessRegistry {
 export class SftpListStreamRegistry {
   readonly #requests = new Map<string, OwnedRequest>();
 
-  register(requestId: string, sessionId: string, pageId: number): void {
+  register(requestId: string, sessionId: string, windowId: number): void {
     if (this.#requests.has(requestId)) throw new Error("SFTP list request id is already active");
-    this.#requests.set(requestId, { sessionId, pageId });
+    this.#requests.set(requestId, { sessionId, windowId });
   }
 
   /** Removes the request if it belongs to that session and page, and returns whether it did. */
-  take(requestId: string, sessionId: string, pageId: number): boolean {
+  take(requestId: string, sessionId: string, windowId: number): boolean {
     const request = this.#requests.get(requestId);
-    if (request?.sessionId !== sessionId || request.pageId !== pageId) return false;
+    if (request?.sessionId !== sessionId || request.windowId !== windowId) return false;
     return this.#requests.delete(requestId);
   }
 
-  takeForSessionOwner(sessionId: string, pageId: number): string[] {
-    const taken = removeWhere(this.#requests, (it) => it.sessionId === sessionId && it.pageId === pageId);
+  takeForSessionOwner(sessionId: string, windowId: number): string[] {
+    const taken = removeWhere(this.#requests, (it) => it.sessionId === sessionId && it.windowId === windowId);
     return taken.map(([requestId]) => requestId);
   }
 
-  takeForWindow(pageId: number): { requestId: string; sessionId: string }[] {
-    const taken = removeWhere(this.#requests, (request) => request.pageId === pageId);
+  takeForWindow(windowId: number): { requestId: string; sessionId: string }[] {
+    const taken = removeWhere(this.#requests, (request) => request.windowId === windowId);
     return taken.map(([requestId, { sessionId }]) => ({ requestId, sessionId }));
   }
 }
@@ -170,10 +170,10 @@ export const sftpListStreamAccess = new SftpListStreamRegistry();
 export const sftpSearchAccess = new SftpListStreamRegistry();
 export const ipcRateLimiter = new IpcRateLimiter();
 
-onPageGone((pageId) => {
-  sessionAccess.revokeWindow(pageId);
-  transferAccess.revokeWindow(pageId);
-  ipcRateLimiter.clearPrefix(`${pageId}:`);
+onPageGone((windowId) => {
+  sessionAccess.revokeWindow(windowId);
+  transferAccess.revokeWindow(windowId);
+  ipcRateLimiter.clearPrefix(`${windowId}:`);
 });
 
 /**
@@ -182,17 +182,17 @@ onPageGone((pageId) => {
  */
 export function requireSessionAccess(event: IpcEvent, value: unknown): string {
   const sessionId = parse(identifier, value);
-  sessionAccess.assertOwner(sessionId, event.pageId);
+  sessionAccess.assertOwner(sessionId, event.windowId);
   return sessionId;
 }
 
 /** Returns the id of the whole transfer, even if the given id is that of one of its files. */
 export function requireTransferAccess(event: IpcEvent, value: unknown): string {
-  return transferAccess.resolveOwned(parse(identifier, value), event.pageId);
+  return transferAccess.resolveOwned(parse(identifier, value), event.windowId);
 }
 
 export function claimTransferAccess(event: IpcEvent, value: unknown, sessionId: string): string {
   const transferId = parse(identifier, value);
-  transferAccess.claim(transferId, sessionId, event.pageId);
+  transferAccess.claim(transferId, sessionId, event.windowId);
   return transferId;
 }

@@ -12,9 +12,9 @@ registerOn(IPC_CHANNELS.SSH_WRITE, (_event, sessionId, data) => written.push(`${
 registerOn(IPC_CHANNELS.SSH_HOST_KEY_RESPONSE, async () => {
   throw new Error("nobody asked");
 });
-registerHandle(IPC_CHANNELS.SSH_EXEC, async ({ pageId }, sessionId, command) => {
-  sendToPage(pageId, IPC_CHANNELS.SSH_DATA, sessionId, "first");
-  sendToPage(pageId, IPC_CHANNELS.SSH_DATA, sessionId, "second");
+registerHandle(IPC_CHANNELS.SSH_EXEC, async ({ windowId }, sessionId, command) => {
+  sendToPage(windowId, IPC_CHANNELS.SSH_DATA, sessionId, "first");
+  sendToPage(windowId, IPC_CHANNELS.SSH_DATA, sessionId, "second");
   return `ran ${command}`;
 });
 registerHandle(IPC_CHANNELS.SFTP_PAUSE, (_event, transferId) => void written.push(`pause ${transferId}`));
@@ -25,9 +25,9 @@ registerHandle(IPC_CHANNELS.SFTP_DOWNLOAD, (_event, ...args) => {
   written.push(JSON.stringify(args));
   return { ok: true };
 });
-registerHandle(IPC_CHANNELS.SFTP_LIST_STREAM, async ({ pageId }, _sessionId, path, requestId) => {
+registerHandle(IPC_CHANNELS.SFTP_LIST_STREAM, async ({ windowId }, _sessionId, path, requestId) => {
   if (path === "/gone") throw errorOfKind("not-found", "no such directory");
-  sendToPage(pageId, IPC_CHANNELS.SFTP_LIST_STREAM_BATCH, { requestId, rows: [[path]] as never });
+  sendToPage(windowId, IPC_CHANNELS.SFTP_LIST_STREAM_BATCH, { requestId, rows: [[path]] as never });
   return { ok: true } as never;
 });
 
@@ -49,8 +49,8 @@ test("a channel without a handler is named", () => {
 });
 
 test("a failed request reaches the page with its kind", async () => {
-  const { zyravik, pageId } = openBridgedPage();
-  sessionAccess.transfer("kinds", pageId);
+  const { zyravik, windowId } = openBridgedPage();
+  sessionAccess.transfer("kinds", windowId);
   const kindFor = (sessionId: string) => zyravik.sftp.listDirStream(sessionId, "/gone", "r", () => {}).catch(kindOf);
   assert.equal(await kindFor("kinds"), "not-found");
   assert.equal(await kindFor("foreign"), undefined);
@@ -62,8 +62,8 @@ test("a request whose result cannot be sent fails", async () => {
 });
 
 test("events reach the page before the reply to a request that was sent after them", async () => {
-  const { zyravik, pageId } = openBridgedPage();
-  sessionAccess.transfer("order", pageId);
+  const { zyravik, windowId } = openBridgedPage();
+  sessionAccess.transfer("order", windowId);
   const seen: unknown[] = [];
   zyravik.ssh.onData((_sessionId, data) => seen.push(data));
   seen.push(await zyravik.ssh.exec("order", "uptime"));
@@ -73,8 +73,8 @@ test("events reach the page before the reply to a request that was sent after th
 test("a page reaches only its own sessions and transfers, until it is gone", async () => {
   const owner = openBridgedPage();
   const stranger = openBridgedPage();
-  sessionAccess.transfer("owned", owner.pageId);
-  transferAccess.claim("upload", "owned", owner.pageId);
+  sessionAccess.transfer("owned", owner.windowId);
+  transferAccess.claim("upload", "owned", owner.windowId);
 
   assert.equal(await owner.zyravik.ssh.exec("owned", "id"), "ran id");
   await owner.zyravik.sftp.pause("upload:12");
@@ -86,16 +86,16 @@ test("a page reaches only its own sessions and transfers, until it is gone", asy
     "the owner is asked for before the other arguments",
   );
   await assert.rejects(stranger.zyravik.sftp.pause("upload"), /Transfer is not owned by this window/);
-  assert.throws(() => transferAccess.claim("upload", "owned", stranger.pageId), /owned by another window/);
+  assert.throws(() => transferAccess.claim("upload", "owned", stranger.windowId), /owned by another window/);
 
   owner.close();
   assert.equal(sessionAccess.ownerOf("owned"), undefined);
-  transferAccess.claim("upload", "owned", stranger.pageId);
+  transferAccess.claim("upload", "owned", stranger.windowId);
 });
 
 test("only the application's own page is heard", async () => {
   const page = openBridgedPage();
-  sessionAccess.transfer("guarded", page.pageId);
+  sessionAccess.transfer("guarded", page.windowId);
   const errors: string[][] = [];
   page.zyravik.system.onIpcError((...error) => errors.push(error));
   for (const address of ["", "https://zyravik.localhost/other", "https://example.org/", "file:///index.html"]) {
@@ -119,8 +119,8 @@ test("only the application's own page is heard", async () => {
 });
 
 test("arguments are checked in the core, in the words of their rules", async () => {
-  const { zyravik, pageId } = openBridgedPage();
-  sessionAccess.transfer("s", pageId);
+  const { zyravik, windowId } = openBridgedPage();
+  sessionAccess.transfer("s", windowId);
   for (const [call, reason] of [
     [() => zyravik.system.pathExists(""), /本地路径不能为空/],
     [() => zyravik.system.pathExists(7 as never), /本地路径必须是字符串/],
@@ -146,14 +146,14 @@ test("a costly request is limited for each page, wrong ones included", async () 
 });
 
 test("each registration of a callback is one of its own", async () => {
-  const { zyravik, pageId } = openBridgedPage();
+  const { zyravik, windowId } = openBridgedPage();
   let calls = 0;
   const count = () => calls++;
   const stopFirst = zyravik.ssh.onConnected(count);
   const stopSecond = zyravik.ssh.onConnected(count);
   const connect = async () => {
     calls = 0;
-    sendToPage(pageId, IPC_CHANNELS.SSH_CONNECTED, "s");
+    sendToPage(windowId, IPC_CHANNELS.SSH_CONNECTED, "s");
     await settle();
     return calls;
   };
@@ -166,8 +166,8 @@ test("each registration of a callback is one of its own", async () => {
 });
 
 test("members that do more than pass their arguments on", async () => {
-  const { zyravik, pageId } = openBridgedPage();
-  sessionAccess.transfer("files", pageId);
+  const { zyravik, windowId } = openBridgedPage();
+  sessionAccess.transfer("files", windowId);
   const batches: string[] = [];
   const list = (path: string, requestId: string) =>
     zyravik.sftp.listDirStream("files", path, requestId, (entries) => batches.push(`${requestId} ${entries[0]?.name}`));
@@ -181,14 +181,14 @@ test("members that do more than pass their arguments on", async () => {
 });
 
 test("a page that lags behind asks its senders to wait", async () => {
-  const { state, pageId, calls, close } = openBridgedPage();
-  assert.equal(sendToPage(pageId, IPC_CHANNELS.SSH_DATA, "s", "little"), true);
+  const { state, windowId, calls, close } = openBridgedPage();
+  assert.equal(sendToPage(windowId, IPC_CHANNELS.SSH_DATA, "s", "little"), true);
   state.unreadBytes = 1_000_000;
-  assert.equal(sendToPage(pageId, IPC_CHANNELS.SSH_DATA, "s", "flood"), false);
-  await pageCaughtUp(pageId);
+  assert.equal(sendToPage(windowId, IPC_CHANNELS.SSH_DATA, "s", "flood"), false);
+  await pageCaughtUp(windowId);
   assert.equal(calls.at(-1)?.[0], "caughtUp");
   close();
-  assert.equal(sendToPage(pageId, IPC_CHANNELS.SSH_DATA, "s", "nobody is there"), true);
+  assert.equal(sendToPage(windowId, IPC_CHANNELS.SSH_DATA, "s", "nobody is there"), true);
 });
 
 test("what is no message at all is dropped, and the page goes on", async () => {

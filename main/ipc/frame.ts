@@ -21,7 +21,7 @@ import { addPage, sendToPage } from "./pages.ts";
 /** Describes the sender of a message to its handler. */
 export interface IpcEvent {
   /** The id of the page that sent the message. It stays the same when the page is reloaded. */
-  readonly pageId: number;
+  readonly windowId: number;
   readonly window: AppWindow;
   readonly senderUrl: string;
 }
@@ -84,7 +84,7 @@ function register(listeners: Map<string, Listener>, channel: string, listener: L
 export function attachPage(window: AppWindow): void {
   addPage(window);
   window.on("message", (text, senderUrl, documentId) => {
-    const event = { pageId: window.id, window, senderUrl };
+    const event = { windowId: window.id, window, senderUrl };
     const message = parseMessage(text);
     if (!message) return debugLog("security", `Dropped a malformed IPC message from ${senderUrl || "<empty>"}`);
     const [id, channel, args] = message;
@@ -122,7 +122,7 @@ async function answerRequest(event: IpcEvent, documentId: number, id: number, ch
     reply = encode(result === undefined ? [id, true] : [id, true, result]);
   } catch (error) {
     const rate = RULES.get(channel)?.rate;
-    if (rate && kindOf(error) === "cancelled") ipcRateLimiter.takeBack(`${event.pageId}:${rate.action}`);
+    if (rate && kindOf(error) === "cancelled") ipcRateLimiter.takeBack(`${event.windowId}:${rate.action}`);
     reply = encode([id, false, { error: messageOf(error), kind: kindOf(error), sentence: sentenceOf(error) }]);
   }
   event.window.send(reply, documentId);
@@ -131,7 +131,7 @@ async function answerRequest(event: IpcEvent, documentId: number, id: number, ch
 function handleMessage(event: IpcEvent, channel: string, args: unknown[]) {
   const report = (error: unknown) => {
     if (RULES.get(channel)?.reportsFailure) {
-      sendToPage(event.pageId, IPC_CHANNELS.IPC_ERROR, channel, messageOf(error));
+      sendToPage(event.windowId, IPC_CHANNELS.IPC_ERROR, channel, messageOf(error));
     }
   };
   if (!isTrustedRendererUrl(event.senderUrl)) {
@@ -186,7 +186,7 @@ const RULES = new Map<string, ChannelRules>(
 /** Checks the rate limit before the arguments, so that invalid requests count too. */
 function checkedArguments(event: IpcEvent, channel: string, given: unknown[]): never[] {
   const { rate, args } = RULES.get(channel) as ChannelRules;
-  if (rate) ipcRateLimiter.check(`${event.pageId}:${rate.action}`, rate.perMinute, 60_000);
+  if (rate) ipcRateLimiter.check(`${event.windowId}:${rate.action}`, rate.perMinute, 60_000);
   const checked: unknown[] = [];
   for (const { index, schema } of args) {
     if (schema === ownedSession) checked[index] = requireSessionAccess(event, given[index]);

@@ -3,7 +3,7 @@ import type { IpcEvent } from "./frame.ts";
 /** A session whose tab is being moved to another window. */
 export interface SessionHandoff {
   /** The page that will receive the tab, once its window exists. */
-  readonly targetPageId: number | undefined;
+  readonly targetWindowId: number | undefined;
   /** Gets the tab's state from its previous window, and then makes the target page the session's owner. */
   claim(): Promise<void>;
 }
@@ -17,10 +17,10 @@ export const sessionHandoffs = new Map<string, SessionHandoff>();
  */
 export function canClaimSessionFromUrl(event: IpcEvent, sessionId: string): boolean {
   const isNamed = URL.parse(event.senderUrl)?.searchParams.get("sid") === sessionId;
-  return isNamed && sessionHandoffs.get(sessionId)?.targetPageId === event.pageId;
+  return isNamed && sessionHandoffs.get(sessionId)?.targetWindowId === event.windowId;
 }
 
-type HandOffListener = (sessionId: string, pageId: number) => void;
+type HandOffListener = (sessionId: string, windowId: number) => void;
 const handOffListeners: HandOffListener[] = [];
 
 /** Registers a listener for services that must move their work for a session to its new page. */
@@ -29,6 +29,6 @@ export function onSessionHandedOff(listener: HandOffListener): void {
 }
 
 /** Call this once the page owns the session. */
-export function notifySessionHandedOff(sessionId: string, pageId: number): void {
-  for (const listener of handOffListeners) listener(sessionId, pageId);
+export function notifySessionHandedOff(sessionId: string, windowId: number): void {
+  for (const listener of handOffListeners) listener(sessionId, windowId);
 }

@@ -14,16 +14,16 @@ export function setListingCanceller(service: ListingCanceller): void {
 }
 
 /** Cancels the listings and searches of a session's previous page when the session moves to another page. */
-export function cancelSftpListStreamsForSessionOwner(sessionId: string, pageId: number): void {
-  const listings = sftpListStreamAccess.takeForSessionOwner(sessionId, pageId);
+export function cancelSftpListStreamsForSessionOwner(sessionId: string, windowId: number): void {
+  const listings = sftpListStreamAccess.takeForSessionOwner(sessionId, windowId);
   for (const requestId of listings) canceller?.cancelListDirStream(sessionId, requestId);
-  const searches = sftpSearchAccess.takeForSessionOwner(sessionId, pageId);
+  const searches = sftpSearchAccess.takeForSessionOwner(sessionId, windowId);
   for (const requestId of searches) canceller?.cancelSearch(sessionId, requestId);
 }
 
-onDocumentGone((pageId) => {
-  const listings = sftpListStreamAccess.takeForWindow(pageId);
+onDocumentGone((windowId) => {
+  const listings = sftpListStreamAccess.takeForWindow(windowId);
   for (const { sessionId, requestId } of listings) canceller?.cancelListDirStream(sessionId, requestId);
-  const searches = sftpSearchAccess.takeForWindow(pageId);
+  const searches = sftpSearchAccess.takeForWindow(windowId);
   for (const { sessionId, requestId } of searches) canceller?.cancelSearch(sessionId, requestId);
 });

@@ -11,14 +11,14 @@ export function registerMonitorIpcHandlers(): void {
   const monitors = new MonitorSubscriptions(
     { ssh: sshManager, isWindowMoving: isAnyWindowMoving, ping: repeatedPing },
     {
-      sendData: (pageId, ...payload) => sendToPage(pageId, IPC_CHANNELS.MONITOR_DATA, ...payload),
-      sendProblem: (pageId, ...payload) => sendToPage(pageId, IPC_CHANNELS.MONITOR_UNAVAILABLE, ...payload),
+      sendData: (windowId, ...payload) => sendToPage(windowId, IPC_CHANNELS.MONITOR_DATA, ...payload),
+      sendProblem: (windowId, ...payload) => sendToPage(windowId, IPC_CHANNELS.MONITOR_UNAVAILABLE, ...payload),
     },
   );
-  registerOn(IPC_CHANNELS.MONITOR_START, ({ pageId }, sessionId) => monitors.subscribe(sessionId, pageId));
-  registerOn(IPC_CHANNELS.MONITOR_STOP, ({ pageId }, sessionId) => monitors.unsubscribe(sessionId, pageId));
-  registerOn(IPC_CHANNELS.MONITOR_RESTART, ({ pageId }, sessionId) => monitors.restart(sessionId, pageId));
+  registerOn(IPC_CHANNELS.MONITOR_START, ({ windowId }, sessionId) => monitors.subscribe(sessionId, windowId));
+  registerOn(IPC_CHANNELS.MONITOR_STOP, ({ windowId }, sessionId) => monitors.unsubscribe(sessionId, windowId));
+  registerOn(IPC_CHANNELS.MONITOR_RESTART, ({ windowId }, sessionId) => monitors.restart(sessionId, windowId));
   sshManager.on("lost", (sessionId) => monitors.linkLost(sessionId));
-  onPageGone((pageId) => monitors.unsubscribePage(pageId));
+  onPageGone((windowId) => monitors.unsubscribePage(windowId));
   stopAtQuit("monitors", () => monitors.stopAll());
 }

@@ -173,7 +173,7 @@ test("a tab that moves to another window takes its figures along", async (t) => 
   former.monitor.start(id);
   await former.next(id, isNewerThan(0));
 
-  attachSshWindowListeners(id, receiving.page.bridged.pageId);
+  attachSshWindowListeners(id, receiving.page.bridged.windowId);
   receiving.monitor.start(id);
   former.monitor.stop(id);
   await receiving.next(id, isNewerThan(Date.now()));

@@ -9,8 +9,8 @@ import type { MonitorServices } from "./services.ts";
 const MONITOR_IDLE_STOP_MS = 60_000;
 
 export interface MonitorPages {
-  sendData(pageId: number, sessionId: string, data: MonitorData): void;
-  sendProblem(pageId: number, sessionId: string, reason: MonitorUnavailableReason): void;
+  sendData(windowId: number, sessionId: string, data: MonitorData): void;
+  sendProblem(windowId: number, sessionId: string, reason: MonitorUnavailableReason): void;
 }
 
 /** Tracks which windows are subscribed to the monitor of each session. */
@@ -34,9 +34,9 @@ export class MonitorSubscriptions {
     });
   }
 
-  subscribe(sessionId: string, pageId: number): void {
+  subscribe(sessionId: string, windowId: number): void {
     this.#cancelPendingStop(sessionId);
-    this.#subscribers.set(sessionId, (this.#subscribers.get(sessionId) ?? new Set<number>()).add(pageId));
+    this.#subscribers.set(sessionId, (this.#subscribers.get(sessionId) ?? new Set<number>()).add(windowId));
     this.#sentProcesses.delete(sessionId);
     this.#manager.setPingActive(sessionId, true);
     try {
@@ -48,22 +48,22 @@ export class MonitorSubscriptions {
   }
 
   /** Starts a new collector, unless other sessions use the current one. A problem that persists is reported again. */
-  restart(sessionId: string, pageId: number): void {
+  restart(sessionId: string, windowId: number): void {
     this.#stopMonitor(sessionId);
-    this.subscribe(sessionId, pageId);
+    this.subscribe(sessionId, windowId);
   }
 
-  unsubscribe(sessionId: string, pageId: number): void {
-    const pageIds = this.#subscribers.get(sessionId);
-    if (!pageIds?.delete(pageId) || pageIds.size > 0) return;
+  unsubscribe(sessionId: string, windowId: number): void {
+    const windowIds = this.#subscribers.get(sessionId);
+    if (!windowIds?.delete(windowId) || windowIds.size > 0) return;
     this.#subscribers.delete(sessionId);
     this.#manager.setPingActive(sessionId, false);
     const timer = setTimeout(() => this.#stopMonitor(sessionId), MONITOR_IDLE_STOP_MS);
     this.#pendingStops.set(sessionId, timer.unref());
   }
 
-  unsubscribePage(pageId: number): void {
-    for (const sessionId of this.#subscribers.keys()) this.unsubscribe(sessionId, pageId);
+  unsubscribePage(windowId: number): void {
+    for (const sessionId of this.#subscribers.keys()) this.unsubscribe(sessionId, windowId);
   }
 
   /**
@@ -91,12 +91,12 @@ export class MonitorSubscriptions {
   }
 
   #forward(sessionId: string, data: MonitorData): void {
-    const pageIds = this.#subscribers.get(sessionId);
-    if (!pageIds || this.#isWindowMoving()) return;
+    const windowIds = this.#subscribers.get(sessionId);
+    if (!windowIds || this.#isWindowMoving()) return;
     const isRepeated = data.topProcesses === this.#sentProcesses.get(sessionId);
     this.#sentProcesses.set(sessionId, data.topProcesses);
     const event = isRepeated ? { ...data, topProcesses: [] } : data;
-    for (const pageId of pageIds) this.#pages.sendData(pageId, sessionId, event);
+    for (const windowId of windowIds) this.#pages.sendData(windowId, sessionId, event);
   }
 
   /** Reports each reason only once until the session's monitor is stopped. */
@@ -105,6 +105,6 @@ export class MonitorSubscriptions {
     if (notified.has(reason)) return;
     this.#notifiedProblems.set(sessionId, notified.add(reason));
     debugLog("monitor", `channel unavailable for ${sessionId}: ${reason}`);
-    for (const pageId of this.#subscribers.get(sessionId) ?? []) this.#pages.sendProblem(pageId, sessionId, reason);
+    for (const windowId of this.#subscribers.get(sessionId) ?? []) this.#pages.sendProblem(windowId, sessionId, reason);
   }
 }

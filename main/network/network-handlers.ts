@@ -18,9 +18,9 @@ const currentTraces = new Map<number, { id: string }>();
 
 export function registerNetworkIpcHandlers(): void {
   registerHandle(IPC_CHANNELS.SYSTEM_LOCAL_PING, (_, host) => localPing(host));
-  registerHandle(IPC_CHANNELS.SYSTEM_LOCAL_TRACE_START, ({ pageId }, host) => startTrace(pageId, host));
-  registerHandle(IPC_CHANNELS.SYSTEM_LOCAL_TRACE_STOP, ({ pageId }, traceId) => {
-    if (currentTraces.get(pageId)?.id === traceId) currentTraces.delete(pageId);
+  registerHandle(IPC_CHANNELS.SYSTEM_LOCAL_TRACE_START, ({ windowId }, host) => startTrace(windowId, host));
+  registerHandle(IPC_CHANNELS.SYSTEM_LOCAL_TRACE_STOP, ({ windowId }, traceId) => {
+    if (currentTraces.get(windowId)?.id === traceId) currentTraces.delete(windowId);
     cancelTrace(traceId);
   });
   registerHandle(IPC_CHANNELS.SYSTEM_GEOIP_LOOKUP, (_, address) => {
@@ -32,17 +32,17 @@ export function registerNetworkIpcHandlers(): void {
   stopAtQuit("monitors", () => [...currentTraces.keys()].map(stopTrace));
 }
 
-function startTrace(pageId: number, host: string): string {
-  stopTrace(pageId);
+function startTrace(windowId: number, host: string): string {
+  stopTrace(windowId);
   reloadSystemProxy();
   const trace = { id: "" };
-  currentTraces.set(pageId, trace);
+  currentTraces.set(windowId, trace);
 
   // Locations are looked up concurrently, but the hops are sent in the order of the route.
   let sent: Promise<void> = Promise.resolve();
   const sendInOrder = <Value>(pending: Promise<Value> | Value, send: (value: Value) => unknown) => {
     sent = Promise.all([pending, sent]).then(([value]) => {
-      if (currentTraces.get(pageId) === trace) send(value);
+      if (currentTraces.get(windowId) === trace) send(value);
     });
   };
   trace.id = localTraceStreaming(
@@ -50,16 +50,16 @@ function startTrace(pageId: number, host: string): string {
     MAX_HOPS,
     (hop) =>
       sendInOrder(hop.ip === "*" ? null : geoipLookup(hop.ip, fetchWithSystemProxy), (geo) =>
-        sendToPage(pageId, IPC_CHANNELS.SYSTEM_LOCAL_TRACE_DATA, geo ? { ...hop, geo } : hop),
+        sendToPage(windowId, IPC_CHANNELS.SYSTEM_LOCAL_TRACE_DATA, geo ? { ...hop, geo } : hop),
       ),
     (hasHops, reason) =>
-      sendInOrder(hasHops, () => sendToPage(pageId, IPC_CHANNELS.SYSTEM_LOCAL_TRACE_DONE, hasHops, reason)),
+      sendInOrder(hasHops, () => sendToPage(windowId, IPC_CHANNELS.SYSTEM_LOCAL_TRACE_DONE, hasHops, reason)),
   );
   return trace.id;
 }
 
-function stopTrace(pageId: number): void {
-  const trace = currentTraces.get(pageId);
-  currentTraces.delete(pageId);
+function stopTrace(windowId: number): void {
+  const trace = currentTraces.get(windowId);
+  currentTraces.delete(windowId);
   if (trace) cancelTrace(trace.id);
 }

@@ -12,15 +12,15 @@ import { buildDirectMstscArgs, buildRdpFileContent, resolveRdpDisplay } from "./
 import { StoredCredentials } from "./stored-credentials.ts";
 import { runCommand, startProgram } from "./system-programs.ts";
 
-/** `pageId` is the page to notify: the one that requested the session last. */
+/** `windowId` is the page to notify: the one that requested the session last. */
 export interface RdpCallbacks {
-  onConnected?(sessionId: string, pageId: number): void;
-  onClosed?(sessionId: string, pageId: number): void;
-  onError?(sessionId: string, pageId: number, error: string): void;
+  onConnected?(sessionId: string, windowId: number): void;
+  onClosed?(sessionId: string, windowId: number): void;
+  onError?(sessionId: string, windowId: number, error: string): void;
 }
 
 interface RdpSessionEntry {
-  pageId: number;
+  windowId: number;
   host: string;
   process: ChildProcess;
   /** The directory of the .rdp profile that the client was started with. */
@@ -50,13 +50,13 @@ export class RdpManager {
     return this.#activeSessions.size;
   }
 
-  isOwner(sessionId: string, pageId: number): boolean {
-    return this.#activeSessions.get(sessionId)?.pageId === pageId;
+  isOwner(sessionId: string, windowId: number): boolean {
+    return this.#activeSessions.get(sessionId)?.windowId === windowId;
   }
 
   /** Completes when the client is running. If the session is already running, it is closed first. */
-  connect(sessionId: string, config: ConnectionConfig, pageId: number): Promise<void> {
-    return this.#queues.run(sessionId, () => this.#connect(sessionId, config, pageId));
+  connect(sessionId: string, config: ConnectionConfig, windowId: number): Promise<void> {
+    return this.#queues.run(sessionId, () => this.#connect(sessionId, config, windowId));
   }
 
   disconnect(sessionId: string): Promise<void> {
@@ -69,7 +69,7 @@ export class RdpManager {
     await Promise.all([...sessionIds].map((sessionId) => this.disconnect(sessionId)));
   }
 
-  async #connect(sessionId: string, config: ConnectionConfig, pageId: number): Promise<void> {
+  async #connect(sessionId: string, config: ConnectionConfig, windowId: number): Promise<void> {
     const host = normalizeHostInput(config.host);
     const { port, username } = config;
     if (this.#platform !== "win32") throw coreFailure("RDP 远程桌面仅支持 Windows 系统");
@@ -77,7 +77,7 @@ export class RdpManager {
     if (!password) throw coreFailure("RDP 连接需要密码");
     debugLog("rdp", `connecting ${sessionId} → ${username}@${host}:${port}`);
     const running = this.#activeSessions.get(sessionId);
-    if (running) running.pageId = pageId;
+    if (running) running.windowId = windowId;
     await this.#disconnect(sessionId);
 
     try {
@@ -103,13 +103,13 @@ export class RdpManager {
       throw error;
     }
 
-    this.#activeSessions.set(sessionId, { pageId, host, process: client, tempDir });
+    this.#activeSessions.set(sessionId, { windowId, host, process: client, tempDir });
     client.once("exit", () => void this.#closeSession(sessionId, client));
     client.on("error", (error) => {
-      this.#callbacks.onError?.(sessionId, pageId, messageOf(error));
+      this.#callbacks.onError?.(sessionId, windowId, messageOf(error));
       void this.#closeSession(sessionId, client);
     });
-    this.#callbacks.onConnected?.(sessionId, pageId);
+    this.#callbacks.onConnected?.(sessionId, windowId);
   }
 
   async #disconnect(sessionId: string): Promise<void> {
@@ -120,7 +120,7 @@ export class RdpManager {
     // Ended by process id, so that no other client window is closed. The client may already have exited by itself.
     if (pid !== undefined) await runCommand("taskkill", ["/F", "/PID", String(pid)]).catch(() => {});
     await this.#cleanUp(sessionId, session.host, session.tempDir);
-    this.#callbacks.onClosed?.(sessionId, session.pageId);
+    this.#callbacks.onClosed?.(sessionId, session.windowId);
   }
 
   /** Called when the client exits by itself. Does nothing if the session was closed or replaced in the meantime. */
@@ -129,7 +129,7 @@ export class RdpManager {
     if (session?.process !== client) return;
     this.#activeSessions.delete(sessionId);
     await this.#queues.run(sessionId, () => this.#cleanUp(sessionId, session.host, session.tempDir));
-    this.#callbacks.onClosed?.(sessionId, session.pageId);
+    this.#callbacks.onClosed?.(sessionId, session.windowId);
   }
 
   /** Removes the stored credential and the profile. */

@@ -34,13 +34,13 @@ export function registerFileIpcHandlers(): void {
     chmod(sessionId, path, mode, recursive === true),
   );
 
-  registerHandle(IPC_CHANNELS.SFTP_LIST_STREAM, async ({ pageId }, sessionId, path, requestId) => {
+  registerHandle(IPC_CHANNELS.SFTP_LIST_STREAM, async ({ windowId }, sessionId, path, requestId) => {
     try {
-      await whileRegistered(sftpListStreamAccess, [requestId, sessionId, pageId], () =>
+      await whileRegistered(sftpListStreamAccess, [requestId, sessionId, windowId], () =>
         listDirStream(sessionId, path, requestId, async (entries) => {
           const rows = entries.map(toEntryRow);
-          const hasRoom = sendToPage(pageId, IPC_CHANNELS.SFTP_LIST_STREAM_BATCH, { requestId, rows });
-          if (!hasRoom) await pageCaughtUp(pageId);
+          const hasRoom = sendToPage(windowId, IPC_CHANNELS.SFTP_LIST_STREAM_BATCH, { requestId, rows });
+          if (!hasRoom) await pageCaughtUp(windowId);
         }),
       );
       return { ok: true };
@@ -49,17 +49,19 @@ export function registerFileIpcHandlers(): void {
       throw error;
     }
   });
-  registerOn(IPC_CHANNELS.SFTP_LIST_STREAM_CANCEL, ({ pageId }, sessionId, requestId) => {
-    if (typeof requestId === "string" && sftpListStreamAccess.take(requestId, sessionId, pageId)) {
+  registerOn(IPC_CHANNELS.SFTP_LIST_STREAM_CANCEL, ({ windowId }, sessionId, requestId) => {
+    if (typeof requestId === "string" && sftpListStreamAccess.take(requestId, sessionId, windowId)) {
       cancelListDirStream(sessionId, requestId);
     }
   });
 
-  registerHandle(IPC_CHANNELS.SFTP_SEARCH, ({ pageId }, sessionId, path, query, requestId) =>
-    whileRegistered(sftpSearchAccess, [requestId, sessionId, pageId], () => search(sessionId, path, query, requestId)),
+  registerHandle(IPC_CHANNELS.SFTP_SEARCH, ({ windowId }, sessionId, path, query, requestId) =>
+    whileRegistered(sftpSearchAccess, [requestId, sessionId, windowId], () =>
+      search(sessionId, path, query, requestId),
+    ),
   );
-  registerOn(IPC_CHANNELS.SFTP_SEARCH_CANCEL, ({ pageId }, sessionId, requestId) => {
-    if (sftpSearchAccess.take(requestId, sessionId, pageId)) cancelSearch(sessionId, requestId);
+  registerOn(IPC_CHANNELS.SFTP_SEARCH_CANCEL, ({ windowId }, sessionId, requestId) => {
+    if (sftpSearchAccess.take(requestId, sessionId, windowId)) cancelSearch(sessionId, requestId);
   });
 
   setListingCanceller({ cancelListDirStream, cancelSearch });
@@ -68,9 +70,9 @@ export function registerFileIpcHandlers(): void {
 
 /** Tells every session on the same server, in whichever window, so that its open documents follow. */
 function announceMove(movingSessionId: string, oldPath: string, newPath: string): void {
-  for (const [sessionId, pageId] of sessionAccess.owners) {
+  for (const [sessionId, windowId] of sessionAccess.owners) {
     if (!isOnSameServer({ sessionId: movingSessionId }, sessionId)) continue;
-    sendToPage(pageId, IPC_CHANNELS.SFTP_ENTRY_MOVED, sessionId, oldPath, newPath);
+    sendToPage(windowId, IPC_CHANNELS.SFTP_ENTRY_MOVED, sessionId, oldPath, newPath);
   }
 }
 

@@ -29,7 +29,7 @@ for (const closed of ["tab", "window"] as const) {
     t.after(core.sshManager.on("lost", (lost) => lost === id && ended.push("link")));
     sessionScope(id).defer(() => ended.push("session"));
     sessionScope(id).defer(() => assert.fail("a failing service must not stop the others"));
-    windowScope(page.bridged.pageId).defer(() => ended.push("window"));
+    windowScope(page.bridged.windowId).defer(() => ended.push("window"));
 
     await page.zyravik.ssh.disconnect(id);
     assert.deepEqual(ended, ["link"]);
@@ -49,7 +49,7 @@ for (const closed of ["tab", "window"] as const) {
     // A new session with the same id would inherit a host key or terminal size that was left.
     const nextPage = core.openPage(t);
     const next = nextPage.session(id);
-    attachSshWindowListeners(id, nextPage.bridged.pageId);
+    attachSshWindowListeners(id, nextPage.bridged.windowId);
     await nextPage.zyravik.ssh.reconnect(id, connection);
     await next.waitForEvent("host key");
     nextPage.zyravik.ssh.respondHostKey(id, true);

@@ -36,8 +36,8 @@ const restarts = new KeyedQueues();
 const keptEvents = new Map<string, (() => void)[]>();
 
 /** Makes the page the owner of the session. From now on it receives all its events. */
-export function attachSshWindowListeners(sessionId: string, pageId: number): void {
-  sessionAccess.transfer(sessionId, pageId);
+export function attachSshWindowListeners(sessionId: string, windowId: number): void {
+  sessionAccess.transfer(sessionId, windowId);
   openSessionScope(sessionId);
   output.deliver(sessionId);
   const kept = keptEvents.get(sessionId) ?? [];
@@ -99,9 +99,9 @@ export function registerSshIpcHandlers(): void {
       await sessionHandoffs.get(sessionId)?.claim();
       return sshManager.getStatus(sessionId);
     }
-    if (!sessionAccess.isOwner(sessionId, event.pageId)) throw new Error("Session cannot be claimed by this window");
-    attachSshWindowListeners(sessionId, event.pageId);
-    notifySessionHandedOff(sessionId, event.pageId);
+    if (!sessionAccess.isOwner(sessionId, event.windowId)) throw new Error("Session cannot be claimed by this window");
+    attachSshWindowListeners(sessionId, event.windowId);
+    notifySessionHandedOff(sessionId, event.windowId);
     sshManager.repeatQuestion(sessionId);
     return sshManager.getStatus(sessionId);
   });
@@ -134,17 +134,17 @@ export function registerSshIpcHandlers(): void {
     scope.defer(() => recentOutput.forget(sessionId));
     scope.defer(() => keptEvents.delete(sessionId));
   });
-  onDocumentGone((pageId) => sessionAccess.ownedBy(pageId).forEach(keepUnsentOutput));
+  onDocumentGone((windowId) => sessionAccess.ownedBy(windowId).forEach(keepUnsentOutput));
   onPageGone(endOrphanedSessions);
   stopAtQuit("sessions", () => Promise.all(sshManager.getSessionIds().map(sshManager.disconnect)));
   stopAtQuit("files", allWorkerThreadsEnded);
 }
 
-async function openSession({ pageId }: IpcEvent, sessionId: string, config: ConnectionConfig): Promise<string> {
+async function openSession({ windowId }: IpcEvent, sessionId: string, config: ConnectionConfig): Promise<string> {
   const withKnownHosts = await mergePersistedKnownHosts(connectionStore, config);
   const record = mergeRuntimeSshSettings(withKnownHosts, await settingsStore.get());
-  if (!windowOfPage(pageId)) throw new Error("The window has gone before its session was opened");
-  attachSshWindowListeners(sessionId, pageId);
+  if (!windowOfPage(windowId)) throw new Error("The window has gone before its session was opened");
+  attachSshWindowListeners(sessionId, windowId);
   sshManager.startConnect(sessionId, record);
   return sessionId;
 }
@@ -178,9 +178,9 @@ function sendToOwner<Name extends EventChannel>(
   channel: Name,
   ...payload: EventPayload<Name>
 ): boolean {
-  const pageId = sessionAccess.ownerOf(sessionId);
-  if (pageId === undefined || !windowOfPage(pageId)) return false;
-  sendToPage(pageId, channel, ...payload);
+  const windowId = sessionAccess.ownerOf(sessionId);
+  if (windowId === undefined || !windowOfPage(windowId)) return false;
+  sendToPage(windowId, channel, ...payload);
   return true;
 }
 

@@ -349,7 +349,7 @@ test("a running transfer moves to another window with its session", async (t) =>
   const transfer = source.start("upload", createPlaces(server, { item: CONTENT }));
   await transfer.moved();
   assert.partialDeepStrictEqual(await source.sftp.getActiveTransfers(source.session.id), [{ id: transfer.id }]);
-  notifySessionHandedOff(source.session.id, target.page.bridged.pageId);
+  notifySessionHandedOff(source.session.id, target.page.bridged.windowId);
   await assert.rejects(transfer.pause(), /not owned/);
   await target.sftp.cancel(transfer.id);
   await transfer.result;

@@ -19,7 +19,7 @@ const LOCAL_REMOVAL_TIMEOUT_MS = 3000;
 interface Request {
   sessionId: string;
   /** The page that asks. */
-  pageId: number;
+  windowId: number;
   isActive(transferId: string): boolean;
 }
 
@@ -75,9 +75,9 @@ export function itemOfRecord(record: StoredTransfer): TransferItem {
 }
 
 /** A transfer belongs to the session that began it. While that is open in a window, no other window may touch it. */
-export function isOpenElsewhere(record: Pick<StoredTransfer, "sessionId"> | undefined, pageId: number): boolean {
+export function isOpenElsewhere(record: Pick<StoredTransfer, "sessionId"> | undefined, windowId: number): boolean {
   const owner = record && sessionAccess.ownerOf(record.sessionId);
-  return owner !== undefined && owner !== pageId;
+  return owner !== undefined && owner !== windowId;
 }
 
 /** Returns the downloads that this session could resume. */
@@ -95,8 +95,8 @@ export async function discardResumableTransfers(
   transferIds: string[],
   allClaimable: boolean,
 ): Promise<DiscardResumableResult> {
-  const { sessionId, pageId, isActive } = request;
-  const targets = new Set(transferIds.filter((id) => !isOpenElsewhere(transferStore.get(id), pageId)));
+  const { sessionId, windowId, isActive } = request;
+  const targets = new Set(transferIds.filter((id) => !isOpenElsewhere(transferStore.get(id), windowId)));
   if (allClaimable) {
     const own = idleDownloads(request).filter((record) => record.sessionId === sessionId);
     for (const { id, status } of [...own, ...claimableStaleDownloads(request)]) {
@@ -120,10 +120,10 @@ export async function discardResumableTransfers(
   return result;
 }
 
-const idleDownloads = ({ pageId, isActive }: Request) =>
+const idleDownloads = ({ windowId, isActive }: Request) =>
   transferStore
     .records()
-    .filter((record) => record.direction === "download" && !isActive(record.id) && !isOpenElsewhere(record, pageId));
+    .filter((record) => record.direction === "download" && !isActive(record.id) && !isOpenElsewhere(record, windowId));
 
 function claimableStaleDownloads(request: Request): StoredTransfer[] {
   const { sessionId } = request;

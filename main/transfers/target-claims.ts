@@ -12,7 +12,7 @@ export interface Target extends Pick<TransferItem, "direction" | "sessionId" | "
 }
 
 interface Claim {
-  pageId: number;
+  windowId: number;
   target: Target;
 }
 const claims = new Set<Claim>();
@@ -22,10 +22,10 @@ const claims = new Set<Claim>();
  * that contains it. Otherwise the target is reserved for the page for a while, so that only one of two windows can
  * claim it at the same time. A page keeps track of its own claims.
  */
-export function claimTarget(pageId: number, target: Target): boolean {
-  const others = [...claims].filter((claim) => claim.pageId !== pageId).map((claim) => claim.target);
+export function claimTarget(windowId: number, target: Target): boolean {
+  const others = [...claims].filter((claim) => claim.windowId !== windowId).map((claim) => claim.target);
   if ([...unfinishedTransfers(), ...others].some((other) => overlap(other, target))) return false;
-  const claim = { pageId, target };
+  const claim = { windowId, target };
   claims.add(claim);
   setTimeout(() => claims.delete(claim), CLAIM_DURATION_MS).unref();
   return true;

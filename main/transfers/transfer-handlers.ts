@@ -58,22 +58,22 @@ export function registerTransferIpcHandlers(): void {
   registerHandle(IPC_CHANNELS.SFTP_RESUME, (event, sessionId, id, seenTarget) => {
     debugLog("sftp", `resume requested session=${sessionId} transfer=${id}`);
     return answer(event, sessionId, id, (route) => {
-      if (isOpenElsewhere(transferStore.get(id), event.pageId)) throw coreFailure("该传输属于另一个窗口中的会话");
+      if (isOpenElsewhere(transferStore.get(id), event.windowId)) throw coreFailure("该传输属于另一个窗口中的会话");
       return resumeTransfer({ sessionId, id, seenTarget }, route);
     });
   });
-  registerHandle(IPC_CHANNELS.SFTP_CLAIM_TARGET, ({ pageId }, sessionId, direction, target) =>
-    claimTarget(pageId, { sessionId, direction, localPath: target, remotePath: target }),
+  registerHandle(IPC_CHANNELS.SFTP_CLAIM_TARGET, ({ windowId }, sessionId, direction, target) =>
+    claimTarget(windowId, { sessionId, direction, localPath: target, remotePath: target }),
   );
   registerHandle(IPC_CHANNELS.SFTP_PAUSE, (_, id) => pauseTransfer(id));
   registerHandle(IPC_CHANNELS.SFTP_CANCEL, cancel);
 
   registerHandle(IPC_CHANNELS.SFTP_ACTIVE_TRANSFERS, (_, sessionId) => getActiveTransferSnapshots(sessionId));
-  registerHandle(IPC_CHANNELS.SFTP_RESUME_QUERY, ({ pageId }, sessionId) =>
-    getResumableTransfers({ sessionId, pageId, isActive: isTransferActive }),
+  registerHandle(IPC_CHANNELS.SFTP_RESUME_QUERY, ({ windowId }, sessionId) =>
+    getResumableTransfers({ sessionId, windowId, isActive: isTransferActive }),
   );
-  registerHandle(IPC_CHANNELS.SFTP_DISCARD_RESUMABLE, ({ pageId }, sessionId, ids, allClaimable = false) =>
-    discardResumableTransfers({ sessionId, pageId, isActive: isTransferActive }, ids, allClaimable),
+  registerHandle(IPC_CHANNELS.SFTP_DISCARD_RESUMABLE, ({ windowId }, sessionId, ids, allClaimable = false) =>
+    discardResumableTransfers({ sessionId, windowId, isActive: isTransferActive }, ids, allClaimable),
   );
 
   sshManager.on("lost", interruptSession);
@@ -88,12 +88,12 @@ export function registerTransferIpcHandlers(): void {
  * Runs a transfer for the page. Outcomes that the page has to distinguish are returned; any other failure is thrown.
  */
 async function answer(
-  { pageId }: IpcEvent,
+  { windowId }: IpcEvent,
   sessionId: string,
   transferId: string,
   run: (route: TransferRoute) => Promise<void>,
 ): Promise<TransferCallResult> {
-  const route = openTransferRoute(transferId, sessionId, pageId);
+  const route = openTransferRoute(transferId, sessionId, windowId);
   try {
     await run(route);
     return { ok: true };
@@ -114,10 +114,10 @@ async function answer(
 }
 
 /** Cancels a transfer. The id of a file in a folder transfer cancels the whole folder. */
-async function cancel({ pageId }: IpcEvent, id: string): Promise<void> {
+async function cancel({ windowId }: IpcEvent, id: string): Promise<void> {
   const rootId = routeOf(id) ? id : rootTransferId(id);
   const route = routeOf(rootId);
-  if (route?.pageId !== pageId) return debugLog("sftp", `cancel ignored (no ownership) transfer=${id}`);
+  if (route?.windowId !== windowId) return debugLog("sftp", `cancel ignored (no ownership) transfer=${id}`);
   const cancelled = await cancelTransfer(rootId);
   if (!cancelled) return;
   route.onProgress(cancelled);

@@ -22,7 +22,7 @@ export class TransferRoute implements TransferListener {
    * The page that shows the transfer. It is kept when `transferAccess` forgets the owner at the end of the request,
    * because a paused transfer is still shown.
    */
-  pageId: number;
+  windowId: number;
   readonly snapshots = new Map<string, TransferItem>();
   readonly #batch = new Map<string, TransferItem>();
   #batchTimer: NodeJS.Timeout | undefined;
@@ -33,10 +33,10 @@ export class TransferRoute implements TransferListener {
    */
   #openRequests = 0;
 
-  constructor(id: string, sessionId: string, pageId: number) {
+  constructor(id: string, sessionId: string, windowId: number) {
     this.#id = id;
     this.sessionId = sessionId;
-    this.pageId = pageId;
+    this.windowId = windowId;
   }
 
   /** Sends the snapshot of a single file immediately. Those of a folder are collected, and sent once for each row. */
@@ -44,9 +44,9 @@ export class TransferRoute implements TransferListener {
     this.#remember(item);
     // Not done when the route is opened: if a resume is refused, the transfer stays with its previous page.
     this.sessionId = item.sessionId;
-    this.pageId = transferAccess.ownerOf(this.#id) ?? this.pageId;
+    this.windowId = transferAccess.ownerOf(this.#id) ?? this.windowId;
     if (item.id === this.#id && item.entryType === "file") {
-      sendToPage(this.pageId, IPC_CHANNELS.SFTP_TRANSFER_PROGRESS, item);
+      sendToPage(this.windowId, IPC_CHANNELS.SFTP_TRANSFER_PROGRESS, item);
       return;
     }
     this.#batch.set(item.id, item);
@@ -55,14 +55,14 @@ export class TransferRoute implements TransferListener {
 
   async onBatchFiles(items: TransferItem[]): Promise<void> {
     for (const item of items) this.#remember(item);
-    if (!sendToPage(this.pageId, IPC_CHANNELS.SFTP_BATCH_FILES, items)) await pageCaughtUp(this.pageId);
+    if (!sendToPage(this.windowId, IPC_CHANNELS.SFTP_BATCH_FILES, items)) await pageCaughtUp(this.windowId);
     await yieldToOthers();
   }
 
   flush(): void {
     clearTimeout(this.#batchTimer);
     this.#batchTimer = undefined;
-    sendBatch(this.pageId, [...this.#batch.values()]);
+    sendBatch(this.windowId, [...this.#batch.values()]);
     this.#batch.clear();
   }
 
@@ -93,9 +93,9 @@ export class TransferRoute implements TransferListener {
 }
 
 /** Claims the transfer for the page. The caller closes the route when its request ends. */
-export function openTransferRoute(transferId: string, sessionId: string, pageId: number): TransferRoute {
-  transferAccess.claim(transferId, transferAccess.sessionOf(transferId) ?? sessionId, pageId);
-  const route = routes.get(transferId) ?? new TransferRoute(transferId, sessionId, pageId);
+export function openTransferRoute(transferId: string, sessionId: string, windowId: number): TransferRoute {
+  transferAccess.claim(transferId, transferAccess.sessionOf(transferId) ?? sessionId, windowId);
+  const route = routes.get(transferId) ?? new TransferRoute(transferId, sessionId, windowId);
   routes.set(transferId, route);
   route.open();
   return route;
@@ -109,17 +109,17 @@ const routesOfSession = (sessionId: string) => [...routes.values()].filter((rout
 export const getActiveTransferSnapshots = (sessionId: string): TransferItem[] =>
   routesOfSession(sessionId).flatMap(({ snapshots }) => [...snapshots.values()]);
 
-export function handoffSessionTransfers(sessionId: string, pageId: number): void {
-  transferAccess.transferSession(sessionId, pageId);
+export function handoffSessionTransfers(sessionId: string, windowId: number): void {
+  transferAccess.transferSession(sessionId, windowId);
   for (const route of routesOfSession(sessionId)) {
-    route.pageId = pageId;
+    route.windowId = windowId;
     route.flush();
   }
-  sendBatch(pageId, getActiveTransferSnapshots(sessionId));
+  sendBatch(windowId, getActiveTransferSnapshots(sessionId));
 }
 
-function sendBatch(pageId: number, items: TransferItem[]): void {
+function sendBatch(windowId: number, items: TransferItem[]): void {
   for (const group of inGroups(items, MAX_ITEMS_PER_MESSAGE)) {
-    sendToPage(pageId, IPC_CHANNELS.SFTP_BATCH_PROGRESS, group);
+    sendToPage(windowId, IPC_CHANNELS.SFTP_BATCH_PROGRESS, group);
   }
 }

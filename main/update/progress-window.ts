@@ -34,8 +34,8 @@ export async function createUpdateMonitorWindow(desktop: Desktop): Promise<void>
     if (!hasFailed) window.focus().catch((error) => debugLog("updater", messageOf(error)));
     hasFailed = true;
   });
-  registerOn(IPC_CHANNELS.UPDATER_SET_MONITOR_HEIGHT, async ({ pageId }, height) => {
-    if (pageId !== window.id) return;
+  registerOn(IPC_CHANNELS.UPDATER_SET_MONITOR_HEIGHT, async ({ windowId }, height) => {
+    if (windowId !== window.id) return;
     await window.setContentHeight(Math.min(MAX_HEIGHT, Math.max(MIN_HEIGHT, Math.round(Number(height)) || 0)));
   });
   attachPage(window);

@@ -46,12 +46,12 @@ export function registerUpdateIpcHandlers(): void {
 
 function forwardProgress(): void {
   const subscribers = new Set<number>();
-  registerAnnouncement(IPC_CHANNELS.UPDATER_ON_PROGRESS, ({ pageId }, isListening) => {
-    if (isListening) subscribers.add(pageId);
-    else subscribers.delete(pageId);
+  registerAnnouncement(IPC_CHANNELS.UPDATER_ON_PROGRESS, ({ windowId }, isListening) => {
+    if (isListening) subscribers.add(windowId);
+    else subscribers.delete(windowId);
   });
-  onPageGone((pageId) => subscribers.delete(pageId));
+  onPageGone((windowId) => subscribers.delete(windowId));
   updater.onProgress((event) => {
-    for (const pageId of subscribers) sendToPage(pageId, IPC_CHANNELS.UPDATER_ON_PROGRESS, event);
+    for (const windowId of subscribers) sendToPage(windowId, IPC_CHANNELS.UPDATER_ON_PROGRESS, event);
   });
 }

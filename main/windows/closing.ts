@@ -124,19 +124,19 @@ function restartTimeout(request: PendingCloseRequest, timeoutMs: number) {
 }
 
 export function registerClosingHandlers(): void {
-  registerAnnouncement(IPC_CHANNELS.WINDOW_CLOSE_REQUESTED, ({ pageId }, isListening) => {
-    const request = pendingRequests.get(pageId);
+  registerAnnouncement(IPC_CHANNELS.WINDOW_CLOSE_REQUESTED, ({ windowId }, isListening) => {
+    const request = pendingRequests.get(windowId);
     if (isListening) {
-      answeringPages.add(pageId);
-      crashedPages.delete(pageId);
+      answeringPages.add(windowId);
+      crashedPages.delete(windowId);
       clearTimeout(request?.timeout);
     } else {
-      answeringPages.delete(pageId);
+      answeringPages.delete(windowId);
       if (request) restartTimeout(request, GONE_HANDLER_TIMEOUT_MS);
     }
   });
-  registerHandle(IPC_CHANNELS.WINDOW_RESPOND_CLOSE_REQUEST, ({ pageId }, requestId, isAllowed) => {
-    const request = pendingRequests.get(pageId);
+  registerHandle(IPC_CHANNELS.WINDOW_RESPOND_CLOSE_REQUEST, ({ windowId }, requestId, isAllowed) => {
+    const request = pendingRequests.get(windowId);
     if (request?.requestId === requestId) request.settle(isAllowed);
   });
 }

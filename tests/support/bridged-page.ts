@@ -5,7 +5,7 @@ import { bridgeScript } from "../../bridge/zyravik.ts";
 import { type AppWindow, PAGE_ORIGIN, type PagePort } from "../../desktop/types.ts";
 import { attachPage } from "../../main/ipc/frame.ts";
 
-let lastPageId = 0;
+let lastWindowId = 0;
 
 /**
  * A page without a browser: the real bridge object talks to the real channel frame of this process. For tests of
@@ -16,7 +16,7 @@ export function openBridgedPage({ query = "", isAttached = true } = {}) {
   const events = new EventEmitter();
   const calls: [name: string, ...args: unknown[]][] = [];
   const page: PagePort = { send() {}, onMessage: null, pathForFile: () => "" };
-  const state = { id: ++lastPageId, url: `${PAGE_ORIGIN}/${query}`, isDestroyed: false, unreadBytes: 0 };
+  const state = { id: ++lastWindowId, url: `${PAGE_ORIGIN}/${query}`, isDestroyed: false, unreadBytes: 0 };
 
   const window = new Proxy(state as unknown as AppWindow, {
     get(_target, name: string) {
@@ -44,7 +44,7 @@ export function openBridgedPage({ query = "", isAttached = true } = {}) {
 
   return {
     zyravik: context.zyravik as Zyravik,
-    pageId: state.id,
+    windowId: state.id,
     window,
     /** For a page elsewhere: takes the place of the one of this process when it sets `onMessage`. */
     port: page,

@@ -33,7 +33,7 @@ export function registerTabHandoffHandlers(desktop: Desktop): void {
     const { handoffId = "", success, error } = report ?? {};
     window.focus().catch((reason) => debugLog("window", messageOf(reason)));
     const handoff = pendingWindowHandoffs.get(handoffId);
-    if (handoff?.targetPageId !== window.id) return;
+    if (handoff?.targetWindowId !== window.id) return;
     if (success === false) handoff.fail(new Error(error || "Detached window failed to restore the tab"));
     else handoff.complete();
   });

@@ -9,15 +9,15 @@ import { onSessionOpened } from "../../ssh/scopes.ts";
 import { keepSessionOutput, readRecentOutput } from "../../ssh/session-handlers.ts";
 
 /** The state of tabs that a page has saved for the next page in the same window, by session id. */
-const keptStates = new Map<string, { pageId: number; state: TabState }>();
+const keptStates = new Map<string, { windowId: number; state: TabState }>();
 /** The open tabs and the layout of each window as a text that only pages read, by page id. */
 const openTabs = new Map<number, string>();
 /** What was typed into the open dialogs of each window, by page id. It may be a password: never store or log it. */
 const openDialogs = new Map<number, string>();
 
 /** Keeps the state for the next page in the same window. */
-export function keepTabState(sessionId: string, pageId: number, state: TabState): void {
-  keptStates.set(sessionId, { pageId, state });
+export function keepTabState(sessionId: string, windowId: number, state: TabState): void {
+  keptStates.set(sessionId, { windowId, state });
 }
 
 /**
@@ -26,26 +26,26 @@ export function keepTabState(sessionId: string, pageId: number, state: TabState)
  * the terminals begin with the last output of their sessions.
  */
 export function registerPageReloadHandlers(): void {
-  registerHandle(IPC_CHANNELS.SYSTEM_HOLD_SESSIONS, ({ pageId }) =>
-    sessionAccess.ownedBy(pageId).forEach(keepSessionOutput),
+  registerHandle(IPC_CHANNELS.SYSTEM_HOLD_SESSIONS, ({ windowId }) =>
+    sessionAccess.ownedBy(windowId).forEach(keepSessionOutput),
   );
-  registerHandle(IPC_CHANNELS.SYSTEM_KEEP_TAB, ({ pageId }, sessionId, state) =>
-    keepTabState(sessionId, pageId, state),
+  registerHandle(IPC_CHANNELS.SYSTEM_KEEP_TAB, ({ windowId }, sessionId, state) =>
+    keepTabState(sessionId, windowId, state),
   );
-  registerHandle(IPC_CHANNELS.SYSTEM_FETCH_KEPT_TAB, ({ pageId }, sessionId): KeptTab => {
+  registerHandle(IPC_CHANNELS.SYSTEM_FETCH_KEPT_TAB, ({ windowId }, sessionId): KeptTab => {
     const kept = keptStates.get(sessionId);
-    const state = kept?.pageId === pageId ? kept.state : undefined;
+    const state = kept?.windowId === windowId ? kept.state : undefined;
     if (state?.terminalBuffer) return { ...state, isTerminalWhole: true };
     const terminalBuffer = readRecentOutput(sessionId);
     return { ...state, terminalBuffer, terminalSize: sshManager.terminalSize(sessionId), isTerminalWhole: false };
   });
-  registerOn(IPC_CHANNELS.SYSTEM_KEEP_OPEN_TABS, ({ pageId }, tabs) => void openTabs.set(pageId, tabs));
-  registerHandle(IPC_CHANNELS.SYSTEM_FETCH_OPEN_TABS, ({ pageId }) => openTabs.get(pageId) ?? null);
-  registerOn(IPC_CHANNELS.SYSTEM_KEEP_DIALOGS, ({ pageId }, dialogs) => void openDialogs.set(pageId, dialogs));
-  registerHandle(IPC_CHANNELS.SYSTEM_FETCH_DIALOGS, ({ pageId }) => openDialogs.get(pageId) ?? "");
-  onPageGone((pageId) => {
-    openTabs.delete(pageId);
-    openDialogs.delete(pageId);
+  registerOn(IPC_CHANNELS.SYSTEM_KEEP_OPEN_TABS, ({ windowId }, tabs) => void openTabs.set(windowId, tabs));
+  registerHandle(IPC_CHANNELS.SYSTEM_FETCH_OPEN_TABS, ({ windowId }) => openTabs.get(windowId) ?? null);
+  registerOn(IPC_CHANNELS.SYSTEM_KEEP_DIALOGS, ({ windowId }, dialogs) => void openDialogs.set(windowId, dialogs));
+  registerHandle(IPC_CHANNELS.SYSTEM_FETCH_DIALOGS, ({ windowId }) => openDialogs.get(windowId) ?? "");
+  onPageGone((windowId) => {
+    openTabs.delete(windowId);
+    openDialogs.delete(windowId);
   });
   // From now on the session's output goes to another terminal, so the saved one is out of date.
   onSessionHandedOff((sessionId) => {

@@ -62,7 +62,7 @@ export class PendingWindowHandoff implements SessionHandoff {
     this.#whenGone(source, "documentGone", () => this.#state || this.fail(coreFailure("原窗口已关闭")));
   }
 
-  get targetPageId(): number | undefined {
+  get targetWindowId(): number | undefined {
     return this.#target?.id;
   }
 

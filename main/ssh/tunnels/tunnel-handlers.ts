@@ -42,8 +42,8 @@ async function startConfiguredTunnels(sessionId: string): Promise<void> {
 }
 
 function notifyStatus(sessionId: string, tunnelId: string, isActive: boolean, failure?: Error): void {
-  const pageId = sessionAccess.ownerOf(sessionId);
-  if (pageId === undefined) return;
-  if (!failure) sendToPage(pageId, IPC_CHANNELS.TUNNEL_STATUS, tunnelId, isActive);
-  else sendToPage(pageId, IPC_CHANNELS.TUNNEL_STATUS, tunnelId, isActive, failure.message, sentenceOf(failure));
+  const windowId = sessionAccess.ownerOf(sessionId);
+  if (windowId === undefined) return;
+  if (!failure) sendToPage(windowId, IPC_CHANNELS.TUNNEL_STATUS, tunnelId, isActive);
+  else sendToPage(windowId, IPC_CHANNELS.TUNNEL_STATUS, tunnelId, isActive, failure.message, sentenceOf(failure));
 }

@@ -32,8 +32,8 @@ function start(event: IpcEvent, sessionId: string, transferId: string, options: 
   if (!connection) throw new Error("Connection config not found");
   claimTransferAccess(event, transferId, sessionId);
   rcloneManager.startTransfer(transferId, { sessionId, connection }, options, (progress) => {
-    const pageId = transferAccess.ownerOf(transferId);
-    if (pageId !== undefined) sendToPage(pageId, IPC_CHANNELS.RCLONE_PROGRESS, transferId, progress);
+    const windowId = transferAccess.ownerOf(transferId);
+    if (windowId !== undefined) sendToPage(windowId, IPC_CHANNELS.RCLONE_PROGRESS, transferId, progress);
     if (progress.status !== "running") transferAccess.revokeTransfer(transferId);
   });
   return transferId;
