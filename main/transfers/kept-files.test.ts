@@ -53,6 +53,31 @@ for (const direction of ["upload", "download"] as const) {
     }
   });
 
+  test(`${direction}: what has come into a folder meanwhile stays, and its row says so`, async (t) => {
+    const window = await core.openWindow(t);
+    for (const target of [{}, { "item/other": "old" }] as Record<string, string>[]) {
+      const places = createPlaces(server, { "item/file": CONTENT, "item/more": "more" }, target);
+      limitSpeed(CRAWL);
+      const run = window.start(direction, places, { isDirectory: true });
+      await waitUntil(() => run.files().some(({ transferred }) => transferred > 10_000));
+      fs.writeFileSync(path.join(places.to, "file"), "written meanwhile");
+      server.ownByUser(places.targetDir);
+      limitSpeed(0);
+      await assert.rejects(run.result, /有 1 个文件失败/);
+      assert.equal(fs.readFileSync(path.join(places.to, "file"), "utf8"), "written meanwhile");
+      assert.equal(fs.readFileSync(path.join(places.to, "more"), "utf8"), "more");
+      assert.match(run.files().find(({ status }) => status === "failed")?.error ?? "", /已被更改|已存在/);
+    }
+    // Nobody was asked about a folder.
+    const places = createPlaces(server, { "item/file": "new" }, { "item/file": "old" });
+    const kinds = direction === "upload" ? [false] : [false, true];
+    for (const packed of kinds) {
+      const run = window.start(direction, places, { isDirectory: true, packed, seenTarget: null });
+      assert.deepEqual(await run.result, { ok: false, targetChanged: true });
+      assert.equal(fs.readFileSync(path.join(places.to, "file"), "utf8"), "old");
+    }
+  });
+
   test(`${direction}: a source that is rewritten at the same length arrives as it is then`, async (t) => {
     const window = await core.openWindow(t);
     const next = randomBytes(CONTENT.length);

@@ -2,7 +2,7 @@ import { onLeaving } from "./before-leaving.ts";
 import { keepStored } from "./kept-storage.ts";
 import { logFailure } from "./page-log.ts";
 import { EMPTY_TRANSFER, isRunningTransferStatus, type TransferRecord } from "./transfer-record.ts";
-import { isDetachedWindow } from "./window-kind.ts";
+import { isDetachedWindow, isLoadedAgain } from "./window-kind.ts";
 
 export const TRANSFER_HISTORY_STORAGE_KEY = "zyravik.transferHistory.v1";
 export const TRANSFER_HISTORY_LIMIT = 500;
@@ -12,10 +12,14 @@ const MAX_SAVE_DELAY_MS = 2000;
 
 const STATUSES = ["queued", "transferring", "paused", "completed", "failed", "cancelled"];
 
-/** The rows of earlier runs. What runs while a further window opens is not history: it comes with its session. */
+/**
+ * The rows of earlier runs. What runs while a further window opens, or while this one loads again, is not history: it
+ * belongs to its session, and comes with that.
+ */
 export function loadTransferHistory(): TransferRecord[] {
+  const isFirstPage = !isDetachedWindow && !isLoadedAgain;
   return readStoredRows()
-    .filter(({ status }) => !(isDetachedWindow && isRunningTransferStatus(status)))
+    .filter(({ status }) => isFirstPage || !isRunningTransferStatus(status))
     .map(normalizeRestoredTransfer);
 }
 

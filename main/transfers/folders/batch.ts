@@ -161,8 +161,9 @@ const uploadOne: Attempt = async ({ job, isNewFolder }, file, request) => {
   const { remotePath, size, mtime } = file;
   const { sessionId } = job.spec;
   // The user has agreed to replace what had these names in the folder, but nothing that changes from now on.
-  file.seenTarget ??= isNewFolder ? null : ((await checkRemoteTarget(sessionId, remotePath, undefined)) ?? null);
-  const { seenTarget } = file;
+  if (file.seenTarget === undefined && !isNewFolder)
+    file.seenTarget = (await checkRemoteTarget(sessionId, remotePath, undefined)) ?? null;
+  const { seenTarget = null } = file;
   const mode = seenTarget ? PRIVATE_STAGING_MODE : undefined;
   const destinationPath = !seenTarget && size <= SMALL_FILE_LENGTH ? remotePath : undefined;
   let stagingPath = createRemoteStagingPath(remotePath, request.transferId);

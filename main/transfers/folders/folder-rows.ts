@@ -101,7 +101,7 @@ export class FolderRows implements BatchListener {
 
   #row(file: BatchTransferFile, state: Pick<TransferItem, "status"> & Partial<TransferItem>): TransferItem {
     const { id, sessionId, direction } = this.#job.spec;
-    const { localPath, remotePath, size } = file;
+    const { localPath, remotePath, size, seenTarget } = file;
     return {
       id: `${id}:${this.#indexes.get(file)}`,
       sessionId,
@@ -112,6 +112,7 @@ export class FolderRows implements BatchListener {
       direction,
       transferred: 0,
       speed: 0,
+      ...(state.status === "failed" && { seenTarget }),
       ...state,
     };
   }

@@ -28,7 +28,7 @@ export interface BatchTransferFile extends PathPair {
   size: number;
   /** In seconds, or 0 if it is unknown. */
   mtime: number;
-  /** What lay at the target when the job began. Missing for nothing. */
+  /** What lay at the target when the job first looked there. */
   seenTarget?: SeenTarget;
 }
 
