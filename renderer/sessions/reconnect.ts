@@ -42,5 +42,6 @@ export function showConnecting(sessionId: string): void {
     connectedAt: undefined,
     disconnectedAt: undefined,
     disconnectReason: undefined,
+    disconnectDetail: undefined,
   });
 }

@@ -26,6 +26,7 @@ export function followSessions(): () => void {
         status: "disconnected",
         disconnectedAt: Date.now(),
         disconnectReason: info?.reason ?? "unknown_remote_close",
+        ...(info?.reason === "connection_lost" && info.description && { disconnectDetail: info.description }),
       }),
     ),
     // A failed forward does not end the session.
@@ -45,7 +46,12 @@ export function followSessions(): () => void {
 
 function changeStatus(sessionId: string, updates: Partial<SessionEntry> & Pick<SessionEntry, "status">): void {
   const { updateSession } = useConnectionStore.getState();
-  updateSession(sessionId, { error: undefined, disconnectReason: undefined, ...updates });
+  updateSession(sessionId, {
+    error: undefined,
+    disconnectReason: undefined,
+    disconnectDetail: undefined,
+    ...updates,
+  });
   if (updates.status === "connected") emitLinkUp(sessionId);
   else emitLinkLost(sessionId, updates.status);
 }

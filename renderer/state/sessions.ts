@@ -19,6 +19,8 @@ export interface SessionEntry {
   error?: string;
   disconnectedAt?: number;
   disconnectReason?: string;
+  /** More about the reason, in the words of the server or the system. */
+  disconnectDetail?: string;
 }
 
 export interface SessionSlice {

@@ -30,13 +30,16 @@ export function renderTerminalStatus(
   session: SessionEntry,
   previousStatus: SessionEntry["status"] | undefined,
 ): void {
-  const { status, disconnectReason = "" } = session;
+  const { status, disconnectReason = "", disconnectDetail = "" } = session;
   if (status === "connecting") {
     writeOnce(terminal, t("terminal.connectingHost"));
   } else if (status === "connected") {
     if (previousStatus === "connecting") writeOnce(terminal, t("terminal.connectedHost"));
   } else if (status === "disconnected") {
-    if (previousStatus) writeEnd(terminal, t(END_TEXTS[disconnectReason] ?? "terminal.disconnected"));
+    if (!previousStatus) return;
+    const text = t(END_TEXTS[disconnectReason] ?? "terminal.disconnected");
+    const detail = asPlainLine(disconnectDetail);
+    writeEnd(terminal, detail ? `${text}: ${detail}` : text);
   } else {
     const error = asPlainLine(session.error ?? "") || t("terminal.unknownError");
     const hint = getSshHint(error);

@@ -7,6 +7,8 @@ import { describeHostKey } from "../../main/ssh/worker/host-key.ts";
 import type { Scope } from "./ssh-server.ts";
 
 export interface HostileBehaviour {
+  /** What the server says before the login. */
+  banner?: string;
   /** In place of letting everybody in. */
   login?(attempt: AuthContext): void;
   /** Once somebody is logged in. */
@@ -22,10 +24,10 @@ export interface HostileBehaviour {
 
 export async function startHostileServer(
   scope: Scope,
-  { login = (attempt) => attempt.accept(), connected, shell, exec, sftp, sftpPacket }: HostileBehaviour,
+  { banner, login = (attempt) => attempt.accept(), connected, shell, exec, sftp, sftpPacket }: HostileBehaviour,
 ): Promise<ConnectionConfig> {
   const { private: privateKey } = ssh2.utils.generateKeyPairSync("ed25519");
-  const server = new ssh2.Server({ hostKeys: [privateKey] }, (client) => {
+  const server = new ssh2.Server({ hostKeys: [privateKey], ...(banner && { banner }) }, (client) => {
     client.on("error", () => {}); // Clients that disconnect at any moment are expected here.
     client.on("authentication", login);
     client.on("ready", () => {

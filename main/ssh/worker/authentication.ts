@@ -43,6 +43,7 @@ export interface Authentication {
  * one for itself.
  */
 const MAX_KEYS_BEFORE_PASSWORD = 5;
+const SECRET_METHODS: readonly AuthenticationType[] = ["password", "publickey", "keyboard-interactive"];
 /** How often the user may answer the server's questions, as with OpenSSH's client. */
 const MAX_ROUNDS = 3;
 
@@ -95,6 +96,7 @@ export function authentication(account: Account, options: AuthenticationOptions)
   let isPasswordWrong = false;
   let hasFactor = false;
   let rounds = 0;
+  let hasTriedNone = false;
 
   const chooseNext: AuthHandlerMiddleware = (accepted: AuthenticationType[] | null, isPartialSuccess, next) => {
     const isAccepted = (method: AnyAuthMethod) => accepted === null || accepted.includes(nameOnTheWire(method));
@@ -104,7 +106,7 @@ export function authentication(account: Account, options: AuthenticationOptions)
     };
     if (isPartialSuccess) hasFactor = true;
     if (last && last === first && !isPartialSuccess && !isAccepted(last)) chosen.unshift(last);
-    if (last && isSecret(last) && !isPartialSuccess && isAccepted(last)) {
+    if (last && isPassword(last) && !isPartialSuccess && isAccepted(last)) {
       if (last === byPrompts && prompts.hasAskedUser && rounds < MAX_ROUNDS) chosen.unshift(last);
       else isPasswordWrong = true;
     }
@@ -118,8 +120,13 @@ export function authentication(account: Account, options: AuthenticationOptions)
       hasSpareKey = false;
       last = byKey();
     }
+    // A server that knows its users by other means accepts no secrets at all.
+    if (!last && !hasTriedNone && accepted && !accepted.some((name) => SECRET_METHODS.includes(name))) {
+      hasTriedNone = true;
+      last = { type: "none", username };
+    }
     if (last === byPrompts) rounds += 1;
-    if (last && isSecret(last)) isPasswordTried = password !== "";
+    if (last && isPassword(last)) isPasswordTried = password !== "";
     next(last ?? (false as unknown as AnyAuthMethod)); // `false` tells the library that there is no further method.
   };
   return {
@@ -131,7 +138,7 @@ export function authentication(account: Account, options: AuthenticationOptions)
 
 const nameOnTheWire = ({ type }: AnyAuthMethod): AuthenticationType => (type === "agent" ? "publickey" : type);
 
-const isSecret = ({ type }: AnyAuthMethod): boolean => type === "password" || type === "keyboard-interactive";
+const isPassword = ({ type }: AnyAuthMethod): boolean => type === "password" || type === "keyboard-interactive";
 
 /** Offers at most `maxKeys` keys of the agent, and not the one that has been offered already. */
 function openAgent(path: string, maxKeys: number, offered: ParsedKey | undefined): BaseAgent {

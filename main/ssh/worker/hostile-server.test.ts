@@ -69,22 +69,39 @@ test("a server that asks questions for ever is given up, and of its words few ar
   const asking = await startHostileServer(t, {
     login(attempt) {
       if (attempt.method !== "keyboard-interactive") return attempt.reject(["keyboard-interactive"]);
-      const ask = () => attempt.prompt([{ prompt: "Password: ", echo: false }], ask);
+      const ask = () => attempt.prompt([], ask);
       ask();
     },
   });
   const endless = new SshWorker(t, { ...asking, connectTimeout: 1000 });
   assert.equal((await endless.next("error")).kind, "timeout");
 
+  const changes: unknown[] = [];
   const demanding = await startHostileServer(t, {
     login(attempt) {
-      if (attempt.method === "password") attempt.requestChange("Your secret, please. ".repeat(5000), () => {});
-      else attempt.reject(["password"]);
+      if (attempt.method !== "password") return attempt.reject(["password"]);
+      attempt.requestChange("Your secret, please. ".repeat(5000), (password) => {
+        changes.push([attempt.password, password]);
+        attempt.accept();
+      });
     },
   });
-  const { error } = await new SshWorker(t, demanding).next("error");
-  assert.match(error, /^The server demands a new password: Your secret/);
-  assert.ok(error.length < 1000);
+  const worker = new SshWorker(t, demanding);
+  const [{ prompt } = { prompt: "" }] = (await worker.next("login-question")).prompts;
+  assert.match(prompt, /^Your secret/);
+  assert.ok(prompt.length < 5000);
+  worker.send({ type: "login-answer", answers: ["new"] });
+  await worker.next("connected");
+  assert.deepEqual(changes, [["any", "new"]]);
+});
+
+test("a server that knows its users by other means lets them in, and what it says before is shown", async (t) => {
+  const config = await startHostileServer(t, {
+    banner: "To log in, visit\nhttps://login.test/\u001b[2J\u0007",
+    login: (attempt) => (attempt.method === "none" ? attempt.accept() : attempt.reject([])),
+  });
+  const worker = await SshWorker.connect(t, config);
+  await worker.shows("To log in, visit\r\nhttps://login.test/[2J\r\n");
 });
 
 test("a server that asks for channels without end and reads no answer is left before they fill the memory", async (t) => {

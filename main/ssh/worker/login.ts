@@ -10,6 +10,7 @@ import { type Account, type AskUser, type Authentication, agentPath, authenticat
 import type { Address } from "./dialler.ts";
 import { describeHostKey, isTrusted } from "./host-key.ts";
 import { probeAfterSleep, resetKeepaliveOnTraffic } from "./keepalive.ts";
+import { post } from "./messages.ts";
 import { heldBackLength, type LibraryError, ssh2 } from "./ssh2-internals.ts";
 
 const DEFAULT_KEEPALIVE_INTERVAL_S = 30;
@@ -64,19 +65,22 @@ export function logIn(login: Login, opened: Client[]): Promise<Client> {
     });
 
     let isAsking = false;
-    const attempt = authentication(hop, {
-      askUser: async (question) => {
-        if (question.prompts.length > MAX_LOGIN_PROMPTS) throw errorOfKind("permanent", "Too many login prompts");
-        isAsking = true;
-        const { host, port } = hop;
-        const answers = await login.askUser({ host, port, ...shortened(question) });
-        isAsking = false;
-        if (answers?.length === question.prompts.length) return answers;
-        throw coreFailure("登录已取消", { kind: "permanent" });
-      },
-      fail: reject,
-      isPasswordFirst: passwordFirst.has(hop),
+    const askUser: AskUser = async (question) => {
+      if (question.prompts.length > MAX_LOGIN_PROMPTS) throw errorOfKind("permanent", "Too many login prompts");
+      isAsking = true;
+      const { host, port } = hop;
+      const answers = await login.askUser({ host, port, ...shortened(question) });
+      isAsking = false;
+      if (answers?.length === question.prompts.length) return answers;
+      throw coreFailure("登录已取消", { kind: "permanent" });
+    };
+    client.on("change password", (prompt, change) => {
+      askUser({ name: "", instructions: "", prompts: [{ prompt, echo: false }] })
+        .then(([password = ""]) => change(password))
+        .catch(reject);
     });
+    showBanners(client);
+    const attempt = authentication(hop, { askUser, fail: reject, isPasswordFirst: passwordFirst.has(hop) });
     watchForFailure(client, login, attempt, (error) => {
       if (!signal.aborted && attempt.hasUntriedPassword()) passwordFirst.add(hop);
       reject(isAsking ? coreFailure("服务器没有等到回答就断开了连接", { kind: "permanent", cause: error }) : error);
@@ -85,6 +89,7 @@ export function logIn(login: Login, opened: Client[]): Promise<Client> {
     client.connect({
       sock: transport,
       username: hop.username,
+      password: hop.password, // The library sends it along with a new one.
       authHandler: attempt.chooseNext,
       ...(agent ? { agent } : {}),
       algorithms: algorithmsFor(login),
@@ -118,6 +123,19 @@ function limitUnsent(client: Client, transport: Duplex): void {
     client.emit("error", Object.assign(new Error("The server sends requests but does not read the answers"), details));
   };
   transport.on("data", check);
+}
+
+/**
+ * Shows in the terminal what a server says before the login. That may be a legal notice, but also the address of a page
+ * where the user has to confirm the login.
+ */
+function showBanners(client: Client): void {
+  let remainingLength = MAX_QUESTION_LENGTH;
+  client.on("banner", (banner) => {
+    const text = banner.slice(0, remainingLength).replace(/[^\P{Cc}\n\t]/gu, "");
+    remainingLength -= text.length;
+    if (text.trim()) post({ type: "data", data: `${text.trimEnd()}\n`.replaceAll("\n", "\r\n") });
+  });
 }
 
 /** A server may send texts as long as a packet. */
@@ -163,7 +181,4 @@ function watchForFailure(
     );
   });
   client.on("close", () => fail(new Error("Connection lost before handshake and login were complete")));
-  client.on("change password", (prompt) => {
-    fail(errorOfKind("permanent", `The server demands a new password: ${prompt}`.slice(0, MAX_REASON_LENGTH)));
-  });
 }

@@ -1,11 +1,13 @@
 import "./ssh2-internals.ts"; // Must come first, because it changes the library while that is loaded.
 import assert from "node:assert/strict";
+import { getDiffieHellman } from "node:crypto";
 import { once } from "node:events";
 import { createRequire } from "node:module";
 import { test } from "node:test";
 import ssh2 from "ssh2";
 import { startHostileServer } from "../../../tests/support/hostile-server.ts";
 import { call } from "./call.ts";
+import { createFastDiffieHellman } from "./diffie-hellman.ts";
 import { ALGORITHM_NAMES, openShell } from "./ssh2-internals.ts";
 
 const OF_A_CLIENT = [
@@ -49,6 +51,16 @@ test("the padding of packets is random, and stays within its bounds", () => {
   const paddings = packets.map((packet) => packet.subarray(13).toString("hex"));
   assert.equal(new Set(paddings).size, packets.length);
   assert.ok(packets.every((packet) => packet.readUInt32BE(0) === packet.length - 4));
+});
+
+test("keys are agreed on as Node.js does it, however long the prime is", () => {
+  for (const group of ["modp14", "modp18"]) {
+    const [prime, generator] = [getDiffieHellman(group).getPrime(), getDiffieHellman(group).getGenerator()];
+    const [ours, others] = [createFastDiffieHellman(prime, generator), getDiffieHellman(group)];
+    const value = ours.generateKeys();
+    const secret = ours.computeSecret(others.generateKeys());
+    assert.deepEqual(secret, others.computeSecret(value));
+  }
 });
 
 test("the SSH library still has every private member that is used", async (t) => {

@@ -8,6 +8,7 @@ import { fileURLToPath } from "node:url";
 import type { Channel as AnyChannel, Client, ClientChannel, PseudoTtyOptions, SFTPWrapper, ShellOptions } from "ssh2";
 import { coreFailure } from "../../../bridge/error-kinds.ts";
 import type { Answer } from "./call.ts";
+import { createFastDiffieHellman } from "./diffie-hellman.ts";
 
 /** About how much memory a packet takes besides its contents. */
 const PACKET_OVERHEAD = 100;
@@ -136,8 +137,11 @@ const require = createRequire(import.meta.url);
  * that a small file needs, so its encryption module, which uses `randomFillSync` for nothing else, gets them from a
  * buffer that is filled in advance.
  */
-const crypto: { randomFillSync(bytes: Buffer, offset?: number, length?: number): Buffer } = require("node:crypto");
-const { randomFillSync } = crypto;
+const crypto: {
+  randomFillSync(bytes: Buffer, offset?: number, length?: number): Buffer;
+  createDiffieHellman: typeof createFastDiffieHellman;
+} = require("node:crypto");
+const { randomFillSync, createDiffieHellman } = crypto;
 const padding = Buffer.allocUnsafeSlow(16 * 1024);
 let usedPadding = padding.length;
 crypto.randomFillSync = (packet, offset = 0, length = packet.length - offset) => {
@@ -151,6 +155,10 @@ crypto.randomFillSync = (packet, offset = 0, length = packet.length - offset) =>
 };
 require("ssh2/lib/protocol/crypto.js");
 crypto.randomFillSync = randomFillSync;
+
+crypto.createDiffieHellman = createFastDiffieHellman;
+require("ssh2/lib/protocol/kex.js");
+crypto.createDiffieHellman = createDiffieHellman;
 
 const { MAX_WINDOW, PACKET_SIZE, Channel }: ChannelModule = require("ssh2/lib/Channel.js");
 if (MAX_WINDOW !== 64 * 1024) throw new Error("The SSH library was loaded before it could be changed");
