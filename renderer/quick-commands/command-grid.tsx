@@ -108,7 +108,9 @@ const CommandButton = memo(function CommandButton(props: CommandButtonProps) {
     if (event.detail === 0 || !endsRename.current) runByClick(event, command, sendMode);
   }
 
-  function move(event: KeyboardEvent): void {
+  function handleKey(event: KeyboardEvent): void {
+    // A button is pressed again and again while Enter is held down.
+    if (event.repeat && event.key === "Enter") event.preventDefault();
     const action = event.altKey && MOVES[event.key];
     if (!action) return;
     event.preventDefault();
@@ -139,7 +141,7 @@ const CommandButton = memo(function CommandButton(props: CommandButtonProps) {
             endsRename.current = useQuickCommandStore.getState().inlineRename !== null;
           }}
           onClick={run}
-          onKeyDown={move}
+          onKeyDown={handleKey}
           onContextMenu={(event) => openContextMenu(event, { type: "cmd", id })}
           onDragStart={(event) => handleCmdDragStart(event, id)}
         >

@@ -73,10 +73,10 @@ test("a command that another window has corrected runs in its new form, beside w
   await shows("clean", "ask");
 });
 
-test("sent to all sessions by a double click, a command reaches the connected ones once and says how many they were", async (t) => {
+test("sent to all sessions by a double click or a held Enter, a command reaches the connected ones once and says how many they were", async (t) => {
   const sessions = { one: "connected", two: "disconnected", three: "connected" } as const;
   const { page, button, sent } = await openQuickCommandPanel(t, {
-    commands: [quickCommand("up", "a")],
+    commands: [quickCommand("up", "a"), quickCommand("last", "a")],
     groups: ["a"],
     sessions,
   });
@@ -88,10 +88,15 @@ test("sent to all sessions by a double click, a command reaches the connected on
   await page.getByRole("button", { name: "Switch", exact: true }).click();
   await button("up").dblclick();
   await waitForNotice(page, "Sent to 2 sessions");
-  assert.deepEqual(await sent(2), [
-    ["one", "run up\r"],
-    ["three", "run up\r"],
+  await button("up").focus();
+  for (let repeat = 0; repeat < 5; repeat += 1) await page.keyboard.down("Enter");
+  await page.keyboard.up("Enter");
+  await button("last").click();
+  const sentToAll = ["up", "up", "last"].flatMap((name) => [
+    ["one", `run ${name}\r`],
+    ["three", `run ${name}\r`],
   ]);
+  assert.deepEqual(await sent(sentToAll.length), sentToAll);
 });
 
 test("a command with parameters asks for them, also after it was renamed", async (t) => {
