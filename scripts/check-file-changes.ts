@@ -57,18 +57,68 @@ function findChanges(code: string): string[] {
   return found.filter((name) => CHANGES.includes(name));
 }
 
-const allowed = Object.values(MAY_CHANGE).flat();
-const unused = new Set(allowed);
-const problems: string[] = [];
-for await (const name of glob("{desktop,main}/**/*.ts", { exclude: ["**/*.test.ts"] })) {
-  const file = name.replaceAll("\\", "/");
-  const [change] = findChanges(readFileSync(file, "utf8"));
-  if (!change) continue;
-  const place = allowed.find((place) => (place.endsWith("/") ? file.startsWith(place) : file === place));
-  if (place) unused.delete(place);
-  else problems.push(`${file} uses ${change}, but files are changed only in main/utils/local-changes.ts`);
-}
-for (const place of unused) problems.push(`${place} need not be in the list of scripts/check-file-changes.ts any more`);
+/**
+ * Who may do the same on servers. Whatever the program did not make is changed there only by
+ * `main/sftp/remote-changes.ts`.
+ */
+const MAY_CHANGE_ON_SERVERS: Record<string, string[]> = {
+  "holds the rules for all others": ["main/sftp/changes/"],
+  "carries out the requests": ["main/ssh/sftp-requests.ts", "main/ssh/worker/sftp-requests.ts"],
+  "changes only staging files, which their names tell": [
+    "main/documents/remote-documents.ts",
+    "main/sftp/remote-cleanup.ts",
+    "main/transfers/folders/packed-download.ts",
+    "main/transfers/folders/path-case.ts",
+    "main/transfers/folders/unfinished-files.ts",
+  ],
+};
 
+const REQUEST = /\bsftp(?:Rename|Unlink|Rmdir|AtomicReplace|MoveOver|WriteFile\w*)\b/g;
+/** A word of a shell command with its first argument, or an output that replaces a file. */
+const COMMAND =
+  /(?<![\w$./-])(?:rm|rmdir|unlink|mv|truncate) +(?=[-"'$./])|(?<=\s)>(?= *(?:"\$|\$\{(?:shellQuote|quotePath)))/g;
+const COMMENT = /\/\*.*?\*\/|^\s*\/\/.*?$/gms;
+
+const findServerChanges = (code: string): string[] => {
+  const text = code.replace(COMMENT, "");
+  return [...text.matchAll(REQUEST), ...text.matchAll(COMMAND)].map(([change]) => change.trim());
+};
+
+/** Names the files that make such changes and may not, and the places of the list that make none. */
+async function check(
+  files: string,
+  mayChange: Record<string, string[]>,
+  find: (code: string) => string[],
+  rule: string,
+): Promise<string[]> {
+  const problems: string[] = [];
+  const allowed = Object.values(mayChange).flat();
+  const unused = new Set(allowed);
+  for await (const name of glob(files, { exclude: ["**/*.test.ts"] })) {
+    const file = name.replaceAll("\\", "/");
+    const [change] = find(readFileSync(file, "utf8"));
+    if (!change) continue;
+    const place = allowed.find((place) => (place.endsWith("/") ? file.startsWith(place) : file === place));
+    if (place) unused.delete(place);
+    else problems.push(`${file} uses ${change}, but ${rule}`);
+  }
+  for (const place of unused) problems.push(`${place} need not be in a list of scripts/check-file-changes.ts any more`);
+  return problems;
+}
+
+const problems = [
+  ...(await check(
+    "{desktop,main}/**/*.ts",
+    MAY_CHANGE,
+    findChanges,
+    "local files are changed only in main/utils/local-changes.ts",
+  )),
+  ...(await check(
+    "{main,renderer}/**/*.{ts,tsx}",
+    MAY_CHANGE_ON_SERVERS,
+    findServerChanges,
+    "files on servers are changed only through main/sftp/remote-changes.ts",
+  )),
+];
 for (const problem of problems) console.error(problem);
 if (problems.length > 0) process.exitCode = 1;

@@ -1,7 +1,7 @@
 import path from "node:path/posix";
 import { coreFailure } from "../../bridge/error-kinds.ts";
 import { IS_ONLY_CHANGED, shellQuote } from "../../bridge/shell-quote.ts";
-import { renameToFreeName, whileReading } from "../sftp/remote-changes.ts";
+import { placeOnServer, renameToFreeName, whileReading } from "../sftp/remote-changes.ts";
 import { stagedTree } from "../sftp/remote-cleanup.ts";
 import { outputOf, quotePath } from "../sftp/remote-command.ts";
 import { runStaged } from "../sftp/staged-operation.ts";
@@ -45,6 +45,6 @@ export async function createArchive(sessionId: string, sourcePath: string, archi
       throw coreFailure("压缩期间有文件被删除，已压缩的内容保留在: {}", { values: [kept] });
     }
     outputOf(result);
-    await sshManager.sftpRename(sessionId, staging, archivePath);
+    await placeOnServer(sessionId, staging, archivePath, null);
   });
 }

@@ -2,7 +2,7 @@ import path from "node:path/posix";
 import { coreFailure } from "../../bridge/error-kinds.ts";
 import type { ExtractOptions } from "../../bridge/records/transfers.ts";
 import { requireRemotePathInfo } from "../sftp/path-info.ts";
-import { fillAndMerge } from "../sftp/remote-changes.ts";
+import { fillAndMerge, placeOnServer } from "../sftp/remote-changes.ts";
 import { stagedTree } from "../sftp/remote-cleanup.ts";
 import { quotePath, runRemoteCommand } from "../sftp/remote-command.ts";
 import { runStaged } from "../sftp/staged-operation.ts";
@@ -45,7 +45,7 @@ export async function extractArchive(
   await runStaged(sessionId, stagedTree({ sessionId }, { staging }), async (signal) => {
     await sshManager.sftpMkdir(sessionId, staging);
     await unpack(staging, signal);
-    await sshManager.sftpRename(sessionId, staging, target);
+    await placeOnServer(sessionId, staging, target, null);
   });
 }
 

@@ -9,10 +9,27 @@ import { startSshServer, USER_ID } from "../../../tests/support/ssh-server.ts";
 import { waitUntil } from "../../../tests/support/wait.ts";
 
 const core = await startSshCore({ after });
+const server = await startSshServer({ after });
+
+/** An interrupted merge into this folder, as an earlier run of the program has recorded it. */
+const interrupted = writeTree(server, "interrupted", {
+  ".zyravik-merge-0f0f0f0f-0f0f-4f0f-8f0f-0f0f0f0f0f0f.part/edited": "unpacked",
+  ".zyravik-merge-0f0f0f0f-0f0f-4f0f-8f0f-0f0f0f0f0f0f.part/other": "unpacked",
+  edited: "old",
+  other: "old",
+});
+const [staging = ""] = fs.readdirSync(interrupted);
+fs.utimesSync(`${interrupted}/${staging}`, new Date(), new Date());
+await sleep(20);
+fs.writeFileSync(`${interrupted}/edited`, "edited since");
+const record = { kind: "finish-merge", paths: { source: `${interrupted}/${staging}`, target: interrupted } };
+const account = `${server.username}@${server.host}:${server.port}`;
+const { getStoreDir } = await import("../../utils/data-directory.ts");
+fs.writeFileSync(`${getStoreDir()}/server-repairs.json`, JSON.stringify({ merge: { ...record, account } }));
+
 (await import("../file-handlers.ts")).registerFileIpcHandlers();
 (await import("../../documents/document-handlers.ts")).registerDocumentIpcHandlers();
 const { deleteListedOnServer } = await import("../remote-changes.ts");
-const server = await startSshServer({ after });
 const page = core.openPage({ after });
 const { sftp } = page.zyravik;
 const { id } = await page.connect(server.connection());
@@ -36,6 +53,12 @@ function mount(path: string, kind: "disk" | "folder", content: Tree = {}): void 
 
 let trees = 0;
 const plant = (tree: Tree) => writeTree(server, `losses-${++trees}`, tree);
+
+test("a merge that is completed late replaces nothing that was written since", async () => {
+  await waitUntil(() => !fs.existsSync(`${interrupted}/${staging}`));
+  const rest = { "interrupted.new/edited": "unpacked" };
+  assert.deepEqual(readTree(interrupted), { edited: "edited since", other: "unpacked", ...rest });
+});
 
 for (const kind of ["disk", "folder"] as const) {
   test(`a mounted ${kind} is neither deleted, moved nor replaced, whatever is done to the folders around it`, async () => {
@@ -225,3 +248,44 @@ for (const isMadeAnew of [false, true]) {
     assert.deepEqual(readTree(root), isMadeAnew ? { "new/file": "new", "old/": "", "old.old/file": "old" } : tree);
   });
 }
+
+test("where SFTP and the shell see different files, those are deleted that the user sees", async (t) => {
+  const sftpServer = "/usr/lib/openssh/sftp-server";
+  const box = await startSshServer(t, { config: ["Subsystem sftp /run/sshd/sftp"] });
+  const [share, other] = ["share", "other"].map((name) => `${box.rootHome}/${name}`) as [string, string];
+  for (const directory of [share, other]) {
+    fs.mkdirSync(`${directory}/photos`, { recursive: true });
+    fs.writeFileSync(`${directory}/photos/1`, directory);
+  }
+  const script = `#!/bin/sh\nexec unshare --mount sh -c 'mount --bind ${share} ${other}; exec ${sftpServer}'\n`;
+  fs.writeFileSync("/run/sshd/sftp", script, { mode: 0o755 });
+  t.after(() => fs.rmSync("/run/sshd/sftp"));
+  const session = await page.connect(box.connection({ username: "root" }));
+  await assert.rejects(sftp.copy(session.id, `${other}/photos`, `${other}/copy`, true), /与 SFTP 不同/);
+  const result = await sftp.delete(session.id, [`${other}/photos`], true);
+  assert.deepEqual(result, { succeeded: [`${other}/photos`], failed: [] });
+  assert.deepEqual(readTree(share), {});
+  assert.deepEqual(readTree(other), { "photos/1": other });
+});
+
+test("a file that is written again while it is moved or copied arrives as one version", async () => {
+  const root = plant({ file: "" });
+  mount(`${root}/disk`, "disk");
+  const version = (letter: string) => letter.repeat(20_000_000);
+  const versions = ["a", "b"].map(version);
+  for (const action of ["copy", "rename"] as const) {
+    fs.writeFileSync(`${root}/file`, version("a"));
+    const working =
+      action === "copy"
+        ? sftp.copy(id, `${root}/file`, `${root}/copy`, false)
+        : sftp.rename(id, `${root}/file`, `${root}/disk/file`);
+    const name = action === "copy" ? root : seenByServer(`${root}/disk`);
+    await waitUntil(() => fs.readdirSync(name).some((entry) => /^.zyravik-(copy|move)/.test(entry)), { intervalMs: 1 });
+    const handle = fs.openSync(`${root}/file`, "r+");
+    fs.writeSync(handle, version("b"), 0);
+    fs.closeSync(handle);
+    await working;
+    const arrived = fs.readFileSync(action === "copy" ? `${root}/copy` : `${name}/file`, "utf8");
+    assert.ok(versions.includes(arrived), `${action} gave a mixture`);
+  }
+});

@@ -10,6 +10,7 @@ import { quotePath } from "../remote-command.ts";
 import { defineRepair, type Repair } from "../repairs.ts";
 import { runStaged } from "../staged-operation.ts";
 import { createRemoteStagingPath, stagingName, withoutStagingNames } from "../staging.ts";
+import { renameToFreeName } from "./replace.ts";
 
 /*
  * The merge runs on the server, because many archives contain file names that are not valid UTF-8, and the shell there
@@ -48,6 +49,9 @@ check() {
   done
 }
 
+# A merge that was interrupted may be completed weeks later, and must not replace what somebody has written since.
+is_changed() { [ "$step" = finish ] && exists "$1" && [ -n "$(find "$1" -prune $is_newer "$interruption")" ]; }
+
 merge() {
   # Removes what an earlier run has left in this directory if it was killed.
   for left in "$2"/.zyravik-merge-*-"$id"; do
@@ -57,7 +61,7 @@ merge() {
     exists "$new" || continue
     old="$2/\${new##*/}"
     if ! is_directory "$old"; then
-      $move "$new" "$old"
+      is_changed "$old" || $move "$new" "$old"
     elif is_directory "$new"; then
       merge "$new" "$old"
     fi
@@ -95,7 +99,14 @@ remove() { rm -rf "$1" || { find "$1" -type d -exec chmod u+rwx {} +; rm -rf "$1
 remove_emptied() { [ ! -d "$1" ] || find "$1" -depth -type d -exec rmdir {} + 2>/dev/null; }
 
 step="$3" id="\${1##*/.zyravik-}" beside=".zyravik-merge-$$-\${1##*/.zyravik-}"
-if [ "$step" = check ]; then check "$1" "$2"; fi
+interruption="\${1%/*}/.zyravik-time-$id" is_newer=-cnewer
+if [ "$step" = check ]; then
+  check "$1" "$2"
+else
+  exists "$1" || exit 4
+  [ -e "$interruption" ] || touch -r "$1" "$interruption" || exit 4
+  find "$interruption" -cnewer "$interruption" >/dev/null 2>&1 || is_newer=-newer
+fi
 if command -v perl >/dev/null; then
   move=print_pair
   merge "$1" "$2" | rename_pairs
@@ -109,6 +120,7 @@ if exists "$1"; then
   merge "$1" "$2"
   remove_emptied "$1"
 fi
+rm -f "$interruption"
 if exists "$1"; then exit 4; fi
 printf merged
 `;
@@ -189,17 +201,12 @@ async function merge(sessionId: string, { source, target }: MergePaths, isFirst:
   const refusal = REFUSALS.get(code)?.(stderr.trim());
   if (refusal) return refusal;
   if ((await requireRemotePathInfo(sessionId, source)).kind === "missing") return undefined;
-  const rest = await showRest(sessionId, source, target);
+  // The files that could not be moved get a name that the user can see.
+  const rest = await renameToFreeName(
+    sessionId,
+    source,
+    path.join(path.dirname(source), `${path.basename(target)}.new`),
+  );
   const [reason] = withoutStagingNames(stderr.trim()).split("\n");
   throw coreFailure("部分文件未能放入目标目录，它们保留在: {} ({})", { values: [rest, reason || `exit code ${code}`] });
-}
-
-/** Renames the directory with the files that could not be moved, so that the user can see it. */
-async function showRest(sessionId: string, source: string, target: string): Promise<string> {
-  for (let count = 1; ; count++) {
-    const rest = path.join(path.dirname(source), `${path.basename(target)}.new${count > 1 ? count : ""}`);
-    if ((await requireRemotePathInfo(sessionId, rest)).kind !== "missing") continue;
-    await sshManager.sftpRename(sessionId, source, rest);
-    return rest;
-  }
 }

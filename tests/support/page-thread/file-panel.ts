@@ -39,7 +39,7 @@ const notices: string[] = [];
 provideQuestions({
   confirm: ({ message }) => askUser("confirm", message),
   prompt: (label) => askUser("prompt", label),
-  pasteConflict: (name) => askUser("pasteConflict", name),
+  pasteConflict: (conflict) => askUser("pasteConflict", conflict),
 });
 
 const asked = new Set<number>();

@@ -176,7 +176,7 @@ export class Person {
     const pasted = sources.map((source) => ({ name: nameOf(source), texts: ledger.idsAt(at(source)) }));
     const ends: (() => void)[] = [];
 
-    this.#answers.pasteConflict = (name: string) => {
+    this.#answers.pasteConflict = ({ name }: { name: string }) => {
       const action = this.#pick(["overwrite", "overwrite", "overwrite", "rename", "skip", "cancel"]);
       const appliesToAll = this.#random(3) === 0;
       this.#note(`answers ${action}${appliesToAll ? " to all" : ""} for ${short(`${directory}/${name}`)}`, ...places);
