@@ -104,10 +104,12 @@ for (const direction of ["upload", "download"] as const) {
 
   test(`${direction}: a cancel leaves nothing, of a paused file or of a resumed one`, async (t) => {
     for (const isResumed of [false, true]) {
-      const { places, transfer } = await pausedTransfer(t, direction);
+      const { window, places, transfer } = await pausedTransfer(t, direction);
       const stranger = await core.openWindow(t);
       await stranger.sftp.cancel(transfer.id);
-      await assert.rejects(stranger.sftp.resume(stranger.session.id, transfer.id), /属于另一台服务器/);
+      await assert.rejects(stranger.sftp.resume(stranger.session.id, transfer.id), /属于另一个窗口/);
+      const other = await window.page.connect(server.connection());
+      await assert.rejects(window.sftp.resume(other.id, transfer.id), /属于另一台服务器/);
       assert.ok(transferStore.get(transfer.id));
 
       limitSpeed(CRAWL);
