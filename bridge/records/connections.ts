@@ -125,7 +125,7 @@ export type TunnelConfig = z.infer<typeof tunnelConfigSchema>;
 export interface ListedTunnel extends TunnelConfig {
   /** Whether it will be started as soon as its port is free. */
   isWaiting?: boolean;
-  /** Why it waits, or why its connections fail. */
+  /** Why it has not started, or why its connections fail. */
   problem?: Failure;
 }
 export type ProxyConfig = z.infer<typeof proxyConfigSchema>;

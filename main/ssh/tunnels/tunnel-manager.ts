@@ -17,7 +17,7 @@ interface ActiveTunnel {
   config: TunnelConfig;
   /** A waiting forward starts as soon as its port is free. */
   status: "stopped" | "active" | "error" | "waiting";
-  /** Why it waits, or why its connections fail. */
+  /** Why it has not started, or why its connections fail. */
   problem?: Failure | undefined;
   retryTimer?: NodeJS.Timeout;
   server?: Server;
@@ -260,8 +260,9 @@ export class TunnelManager {
       this.#setStatus(sessionId, tunnel, "active");
     } catch (error) {
       await closeLocalResources(tunnel);
-      this.#setStatus(sessionId, tunnel, "error");
-      throw coreFailure("启动隧道失败: {}", { values: [error], cause: error });
+      const failure = coreFailure("启动隧道失败: {}", { values: [error], cause: error });
+      this.#setStatus(sessionId, tunnel, "error", failure);
+      throw failure;
     }
   }
 

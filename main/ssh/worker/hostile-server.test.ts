@@ -104,6 +104,25 @@ test("a server that knows its users by other means lets them in, and what it say
   await worker.shows("To log in, visit\r\nhttps://login.test/[2J\r\n");
 });
 
+test("after a wrong code the user answers everything again, as the password could be wrong too", async (t) => {
+  const config = await startHostileServer(t, {
+    login(attempt) {
+      if (attempt.method !== "keyboard-interactive") return attempt.reject(["password", "keyboard-interactive"]);
+      const prompts = ["Password: ", "Code: "].map((prompt) => ({ prompt, echo: false }));
+      attempt.prompt(prompts, ([password, code]) => {
+        if (password === "any" && code === "right") attempt.accept();
+        else attempt.reject(["password", "keyboard-interactive"]);
+      });
+    },
+  });
+  const worker = new SshWorker(t, { ...config, authMethod: "keyboard-interactive" });
+  assert.equal((await worker.next("login-question")).prompts.length, 1);
+  worker.send({ type: "login-answer", answers: ["wrong"] });
+  assert.equal((await worker.next("login-question")).prompts.length, 2);
+  worker.send({ type: "login-answer", answers: ["any", "right"] });
+  await worker.next("connected");
+});
+
 test("a server that asks for channels without end and reads no answer is left before they fill the memory", async (t) => {
   const config = await startHostileServer(t, {
     async connected(client) {
