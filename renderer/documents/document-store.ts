@@ -83,6 +83,18 @@ export function followMove(sessionId: string, oldPath: string, newPath: string):
   }
 }
 
+/**
+ * For a page that follows one which has crashed. A document that was not yet shown may be the reason, so it waits until
+ * the user opens it, and is shown without colours then. Returns the names of those documents.
+ */
+export function putOffUnshownDocuments(sessionId: string): string[] {
+  const unshown = getSessionDocuments(sessionId).filter(({ isPlain }) => isPlain === undefined);
+  for (const { id, modified } of unshown) updateDocument(id, { isPlain: true, ...(!modified && { loading: true }) });
+  const putOff = unshown.filter(({ modified }) => !modified);
+  store().setActiveDocument(sessionId, (activeId) => (putOff.some(({ id }) => id === activeId) ? null : activeId));
+  return putOff.map(({ filename }) => filename);
+}
+
 export const activeDocumentOf = ({ documents, activeDocumentIds }: RemoteDocumentState, sessionId = "") =>
   documents.find(({ id }) => id === activeDocumentIds.get(sessionId));
 

@@ -10,7 +10,13 @@ import { emitLinkLost, emitLinkUp, releaseSession } from "../state/session-lifec
 import type { SessionEntry } from "../state/sessions.ts";
 import { switchLanguage } from "../texts/index.ts";
 import { closeAllFiles, closeFile, confirmDirtyRemoteDocuments } from "./close-file.ts";
-import { getActiveDocument, getSessionDocuments, updateDocument, useRemoteDocumentStore } from "./document-store.ts";
+import {
+  getActiveDocument,
+  getSessionDocuments,
+  putOffUnshownDocuments,
+  updateDocument,
+  useRemoteDocumentStore,
+} from "./document-store.ts";
 import { openFile } from "./open-file.ts";
 import { loadFromServer, overwriteFile, saveAllFiles, saveFile, useSaveFailures } from "./save-file.ts";
 
@@ -144,6 +150,19 @@ test("a lost link makes only its own documents read-only, and a failed save stop
   emitLinkUp("web");
   assert.equal(await confirmDirtyRemoteDocuments(["web"], answering("save")), true);
   assert.equal(files.get("/a")?.content, "new");
+});
+
+test("after a crash a document that was not yet shown waits for the user, and unsaved text comes back", async () => {
+  const shown = await edit("a", "old\n");
+  updateDocument(shown, { isPlain: false });
+  await edit("b", "typed");
+  await edit("c", "old\n");
+  assert.deepEqual(putOffUnshownDocuments("web"), ["c"]);
+  assert.deepEqual([tabs(), getActiveDocument()], [["a", "b●", "c"], undefined]);
+  core.calls = [];
+  await openFile("/c", "c");
+  const { isPlain, content } = getActiveDocument() ?? {};
+  assert.deepEqual([isPlain, content, core.callsOf("sftp:read-document").length], [true, "old\n", 1]);
 });
 
 test("a session's documents move as plain data, with their unsaved changes", async () => {

@@ -23,6 +23,8 @@ export interface RemoteDocument extends DocumentValues {
   /** While its session is not connected. */
   readOnly: boolean;
   version?: RemoteDocumentVersion;
+  /** Whether it is too much for colours. Unknown until the editor has shown it. */
+  isPlain?: boolean;
 }
 
 export const asOriginal = ({ content, encoding, bom, lineEnding }: DocumentValues) => ({

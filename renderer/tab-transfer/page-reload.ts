@@ -56,6 +56,7 @@ export function keepTabCopies(): () => void {
   }
 
   function sendCopies(): void {
+    clearTimeout(timer);
     timer = undefined;
     const open = new Set(openSessionIds());
     for (const sessionId of isLeaving ? [] : open.intersection(changed)) {
@@ -71,6 +72,8 @@ export function keepTabCopies(): () => void {
       if (documents !== before.documents) {
         const [now, then] = [new Set(documents), new Set(before.documents)];
         for (const { sessionId } of now.symmetricDifference(then)) noteChange(sessionId);
+        // The page may crash as soon as it shows the document.
+        if (documents.length > before.documents.length) sendCopies();
       }
       if (activeDocumentIds !== before.activeDocumentIds) {
         for (const [sessionId, id] of activeDocumentIds) {

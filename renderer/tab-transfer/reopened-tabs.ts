@@ -1,7 +1,8 @@
-import { useRemoteDocumentStore } from "../documents/document-store.ts";
+import { putOffUnshownDocuments, useRemoteDocumentStore } from "../documents/document-store.ts";
 import { showFailure } from "../sessions/session-events.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
+import { notify } from "../state/notify.ts";
 import { logFailure } from "../state/page-log.ts";
 import { releaseSession } from "../state/session-lifecycle.ts";
 import type { SessionEntry } from "../state/sessions.ts";
@@ -10,6 +11,7 @@ import type { TabEntry } from "../state/tabs.ts";
 import { isDetachedWindow } from "../state/window-kind.ts";
 import { useWorkbenchStore } from "../state/workbench-store.ts";
 import { loadTerminals } from "../terminal/use-terminal-screen.ts";
+import { t } from "../texts/index.ts";
 import { restoreSessionView } from "./tab-state.ts";
 import { restoreRunningTransfers } from "./transfer-rows.ts";
 
@@ -27,6 +29,9 @@ const LAYOUT_STORES = [
   { store: useWorkbenchStore, fields: ["sidebarWidth", "bottomPanelHeight", "sendMode"] },
   { store: useSftpStore, fields: ["syncEnabled"] },
 ] as { store: typeof useAppStore; fields: (keyof ReturnType<typeof useAppStore.getState>)[] }[];
+
+/** The names of documents that were just being opened when the page before crashed. */
+const documentsPutOff: string[] = [];
 
 interface OpenTabs {
   tabs: TabEntry[];
@@ -75,6 +80,7 @@ async function restoreView({ id, status }: SessionEntry): Promise<void> {
     const { terminalBuffer, terminalSize, isTerminalWhole, ...state } = await window.zyravik.system.fetchKeptTab(id);
     const terminal = { text: terminalBuffer, size: terminalSize, isRecentOutput: !isTerminalWhole };
     restoreSessionView(id, state, terminal, status);
+    if (isReopened) documentsPutOff.push(...putOffUnshownDocuments(id));
   } catch (error) {
     logFailure("tabs", error); // `claimSessions` finds out whether the session is still there
   }
@@ -102,6 +108,9 @@ function saveTabs(): void {
  * and has it send their events again. A session that does not exist any more loses its tab.
  */
 export async function claimSessions(): Promise<void> {
+  for (const filename of documentsPutOff.splice(0)) {
+    notify("warning", t("remoteDocument.notReopened", { filename }));
+  }
   await Promise.all(Array.from(useConnectionStore.getState().sessions.values(), claimSession));
 }
 

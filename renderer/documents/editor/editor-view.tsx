@@ -94,9 +94,8 @@ interface DocumentPaneProps {
 
 function DocumentPane({ document, editor, wordWrap }: DocumentPaneProps) {
   const t = useText();
-  const { id, remotePath, readOnly } = document;
+  const { id, remotePath, readOnly, isPlain } = document;
   const [{ line, column }, setCursor] = useState<CursorPosition>({ line: 1, column: 1 });
-  const [isPlain, setPlain] = useState(false);
   const isSaving = useSavesInFlight(({ saves }) => saves.has(id));
   const showSaving = useDelayedVisibility(isSaving, SHOW_SAVING_AFTER_MS);
   useEffect(() => void ensureLoaded(id), [id]);
@@ -117,7 +116,8 @@ function DocumentPane({ document, editor, wordWrap }: DocumentPaneProps) {
             autoFocus={mayTakeFocus()}
             onChange={(content) => updateDocument(id, { content })}
             onCursorChange={setCursor}
-            onPlainChange={setPlain}
+            isPlain={isPlain}
+            onPlainChange={(isPlain) => updateDocument(id, { isPlain })}
           />
         )}
       </div>

@@ -58,32 +58,35 @@ export const haveFoldsChanged = ({ startState, state }: ViewUpdate): boolean =>
   startState.field(known, false)?.folds !== state.field(known, false)?.folds;
 
 /**
- * Colours, brackets, folding and indentation. A worker finds them out, so that no text can hold up the window. When one
- * is too much for it, `giveUp` is called, and has to take this extension away.
+ * Colours, brackets, folding and indentation. A worker finds them out, so that no text can hold up the window. With its
+ * first answer `onOutcome` is told "done". When a text is "too much", this extension has to be taken away.
  */
-export const analysis = (language: string, giveUp: () => void): Extension => [
+export const analysis = (language: string, onOutcome: OutcomeListener): Extension => [
   known,
-  ViewPlugin.define((view) => new Analyst(view, language, giveUp)),
+  ViewPlugin.define((view) => new Analyst(view, language, onOutcome)),
 ];
+
+type OutcomeListener = (outcome: "done" | "too much") => void;
 
 class Analyst implements PluginValue {
   readonly #view: EditorView;
-  readonly #giveUp: () => void;
+  readonly #onOutcome: OutcomeListener;
   readonly #worker = new Worker(new URL("./analysis-worker.ts", import.meta.url), { type: "module" });
   /** What has changed since the last question, or since the text that the worker began with. */
   #changes: ChangeSet;
   #isReady = false;
   #isAsking = false;
   #isOutdated = true;
+  #isDone = false;
   #timer: ReturnType<typeof setInterval> | undefined;
 
-  constructor(view: EditorView, language: string, giveUp: () => void) {
+  constructor(view: EditorView, language: string, onOutcome: OutcomeListener) {
     const { doc, tabSize } = view.state;
     this.#view = view;
-    this.#giveUp = giveUp;
+    this.#onOutcome = onOutcome;
     this.#changes = ChangeSet.empty(doc.length);
     this.#worker.addEventListener("message", ({ data }: MessageEvent<Answer | "ready">) => this.#receive(data));
-    this.#worker.addEventListener("error", giveUp);
+    this.#worker.addEventListener("error", () => this.#giveUp());
     const options: TextOptions = { text: textOf(doc), language, tabSize, indentUnit: view.state.facet(indentUnit) };
     this.#worker.postMessage(options);
   }
@@ -97,6 +100,10 @@ class Analyst implements PluginValue {
   destroy(): void {
     clearInterval(this.#timer);
     this.#worker.terminate();
+  }
+
+  #giveUp(): void {
+    this.#onOutcome("too much");
   }
 
   /** One question at a time, so that a worker that cannot keep up misses only what has been typed over. */
@@ -125,7 +132,11 @@ class Analyst implements PluginValue {
       return;
     }
     if (answer === "unfinished") this.#isOutdated = true;
-    else if (answer !== "ready") this.#view.dispatch({ effects: learn.of(this.#toKnown(answer)) });
+    else if (answer !== "ready") {
+      this.#view.dispatch({ effects: learn.of(this.#toKnown(answer)) });
+      if (!this.#isDone) this.#onOutcome("done");
+      this.#isDone = true;
+    }
     this.#ask();
   }
 

@@ -22,7 +22,9 @@ export interface CodeEditorProps {
   /** For the user's edits only. Every line break of the text is a line feed. */
   onChange?(value: string): void;
   onCursorChange?(position: CursorPosition): void;
-  /** Whether the text is shown without colours, because it is too much for them. */
+  /** Shows the text without colours from the start. */
+  isPlain?: boolean;
+  /** Says, once that is known, whether the text is too much for colours and shown without. */
   onPlainChange?(isPlain: boolean): void;
   /** A name or an alias of a language, such as "shell". An unknown one is shown plain. It never changes. */
   language?: string;

@@ -26,7 +26,7 @@ export function createEditor(
   currentProps: () => EditorProps,
   showFind: (request: FindRequest | null) => void,
 ) {
-  const { doc, variant, language = "" } = currentProps();
+  const { doc, variant, isPlain, language = "" } = currentProps();
   const settings = new Compartment();
   const analysing = new Compartment();
   const find = createFind(showFind);
@@ -47,10 +47,11 @@ export function createEditor(
     }
   }
 
-  function showPlain(): void {
-    view.dispatch({ effects: analysing.reconfigure([]) });
-    currentProps().onPlainChange?.(true);
-  }
+  const analyse = () =>
+    analysis(language, (outcome) => {
+      if (outcome === "too much") view.dispatch({ effects: analysing.reconfigure([]) });
+      currentProps().onPlainChange?.(outcome === "too much");
+    });
 
   const view = new EditorView({
     parent,
@@ -61,7 +62,7 @@ export function createEditor(
       history(),
       keymap.of([...defaultKeymap, ...historyKeymap]),
       settings.of([]),
-      analysing.of(analysis(language, showPlain)),
+      analysing.of(isPlain ? [] : analyse()),
       EditorView.updateListener.of(report),
     ],
   });
@@ -93,8 +94,7 @@ export function createEditor(
       isWrapping = wordWrap;
       // Only a view that begins anew estimates the heights of the other kind of lines. It would draw a line of
       // megabytes as a whole otherwise.
-      currentProps().onPlainChange?.(false);
-      effects.push(analysing.reconfigure(analysis(language, showPlain)));
+      effects.push(analysing.reconfigure(analyse()));
       view.setState(view.state.update({ effects }).state);
       view.dispatch({ effects: EditorView.scrollIntoView(view.state.selection.main) });
     },

@@ -424,6 +424,8 @@ export const files = {
     readOnlySave: "The connection has been lost; cannot save {{filename}}",
     unsavedTitle: "Unsaved Remote Documents",
     unsavedMessage: "You have {{count}} unsaved remote document(s).",
+    notReopened:
+      "The window crashed while {{filename}} was being opened. Opened again, it is shown without highlighting.",
     saveAllAndClose: "Save All and Close",
     discard: "Don't Save",
     saveFailed: "Failed to save {{filename}}: {{message}}",

@@ -412,6 +412,7 @@ export const files = {
     readOnlySave: "连接已断开，无法保存 {{filename}}",
     unsavedTitle: "未保存的远程文档",
     unsavedMessage: "有 {{count}} 个远程文档尚未保存。",
+    notReopened: "打开 {{filename}} 时窗口崩溃了。再次打开时将不作高亮。",
     saveAllAndClose: "全部保存并关闭",
     discard: "不保存",
     saveFailed: "保存 {{filename}} 失败: {{message}}",
