@@ -78,9 +78,15 @@ export function authentication(account: Account, options: AuthenticationOptions)
   const agent = account.useAgent ? agentPath() : undefined;
   const ownKey = authMethod === "publickey" && (privateKey || !agent) ? byKey() : undefined;
   const keys: AnyAuthMethod[] = ownKey ? [ownKey] : [];
+  /** The keys of the agent for which there was no room before the password. */
+  const lastKeys: AnyAuthMethod[] = [];
   if (agent) {
-    const maxKeys = password ? MAX_KEYS_BEFORE_PASSWORD - keys.length : Number.POSITIVE_INFINITY;
-    keys.push({ type: "agent", username, agent: openAgent(agent, maxKeys, ownKey?.key) });
+    const byAgent = (from: number, to?: number): AnyAuthMethod => {
+      return { type: "agent", username, agent: openAgent(agent, from, to, ownKey?.key) };
+    };
+    const room = password ? MAX_KEYS_BEFORE_PASSWORD - keys.length : undefined;
+    keys.push(byAgent(0, room));
+    if (room) lastKeys.push(byAgent(room));
   }
   const secrets: AnyAuthMethod[] = [];
   if (authMethod === "keyboard-interactive") secrets.push(byPrompts);
@@ -120,6 +126,7 @@ export function authentication(account: Account, options: AuthenticationOptions)
       hasSpareKey = false;
       last = byKey();
     }
+    last ??= take(lastKeys);
     // A server that knows its users by other means accepts no secrets at all.
     if (!last && !hasTriedNone && accepted && !accepted.some((name) => SECRET_METHODS.includes(name))) {
       hasTriedNone = true;
@@ -140,15 +147,15 @@ const nameOnTheWire = ({ type }: AnyAuthMethod): AuthenticationType => (type ===
 
 const isPassword = ({ type }: AnyAuthMethod): boolean => type === "password" || type === "keyboard-interactive";
 
-/** Offers at most `maxKeys` keys of the agent, and not the one that has been offered already. */
-function openAgent(path: string, maxKeys: number, offered: ParsedKey | undefined): BaseAgent {
+/** Offers some of the agent's keys, without the one that has been offered already. */
+function openAgent(path: string, from: number, to: number | undefined, offered: ParsedKey | undefined): BaseAgent {
   const agent = ssh2.createAgent(path) as OpenSSHAgent;
   const getIdentities = agent.getIdentities.bind(agent);
   const isOffered = (key: ParsedKey) => offered?.getPublicSSH().equals(key.getPublicSSH());
   agent.getIdentities = (done) =>
     getIdentities((error, keys) => {
       const others = keys?.filter((key) => !isOffered("pubKey" in key ? (key.pubKey as ParsedKey) : key));
-      done(error, others?.slice(0, maxKeys));
+      done(error, others?.slice(from, to));
     });
   return agent;
 }

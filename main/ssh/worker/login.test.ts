@@ -100,6 +100,13 @@ describe("logging in", { concurrency: 4 }, () => {
     });
   }
 
+  test("with the last of many keys where only keys are accepted, though there is a password", async (t) => {
+    const strict = await startSshServer(t, { config: ["AuthenticationMethods publickey"] });
+    const keys = [...Array.from({ length: 7 }, () => server.createKey().path), strict.createKey().path];
+    const { socketPath } = await startSshAgent(t, keys);
+    await SshWorker.connect(t, strict.connection({ useAgent: true }), { SSH_AUTH_SOCK: socketPath });
+  });
+
   test("with an expired password, which the user replaces in answer to the server's prompts", async (t) => {
     const strict = await startSshServer(t, { config: ["PasswordAuthentication no"] });
     const shadow = join(strict.directory, "etc/shadow");

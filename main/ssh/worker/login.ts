@@ -57,7 +57,9 @@ export function logIn(login: Login, opened: Client[]): Promise<Client> {
       transport.destroy();
     };
     signal.addEventListener("abort", abort, { once: true });
+    let isLoggedIn = false;
     client.once("ready", () => {
+      isLoggedIn = true;
       signal.removeEventListener("abort", abort);
       if (isServer) resetKeepaliveOnTraffic(client, transport, (interval * 1000) / 2);
       if (isServer && interval > 0) probeAfterSleep(client, transport);
@@ -82,7 +84,7 @@ export function logIn(login: Login, opened: Client[]): Promise<Client> {
     showBanners(client);
     const attempt = authentication(hop, { askUser, fail: reject, isPasswordFirst: passwordFirst.has(hop) });
     watchForFailure(client, login, attempt, (error) => {
-      if (!signal.aborted && attempt.hasUntriedPassword()) passwordFirst.add(hop);
+      if (!isLoggedIn && !signal.aborted && attempt.hasUntriedPassword()) passwordFirst.add(hop);
       reject(isAsking ? coreFailure("服务器没有等到回答就断开了连接", { kind: "permanent", cause: error }) : error);
     });
     const agent = isServer && config.agentForward ? agentPath() : undefined;
