@@ -1,9 +1,10 @@
 import { createHash } from "node:crypto";
-import { coreFailure } from "../../bridge/error-kinds.ts";
+import { coreFailure, kindOf } from "../../bridge/error-kinds.ts";
 import type {
   RemoteDocumentContent,
   RemoteDocumentVersion,
   RemoteDocumentWrite,
+  SeenTarget,
 } from "../../bridge/records/transfers.ts";
 import { isSftpPathNotFoundError, isSftpPermissionError, requireRemotePathInfo } from "../sftp/path-info.ts";
 import { placeOnServer } from "../sftp/remote-changes.ts";
@@ -31,11 +32,12 @@ export async function writeDocument(
   const bytes = encodeRemoteDocument(content, encoding, bom, lineEnding);
   const saves = savesOf(sessionId);
   const check = async () => {
-    if (expectedVersion) {
-      const original = await readUnchanged(sessionId, path, expectedVersion, saves.get(path));
-      assertNoUndecodedBytes(content, original, { savedAs: encoding, hint: encodingOf(sessionId) });
+    const original = expectedVersion && (await readUnchanged(sessionId, path, expectedVersion, saves.get(path)));
+    if (original) {
+      assertNoUndecodedBytes(content, original.bytes, { savedAs: encoding, hint: encodingOf(sessionId) });
     }
     saves.set(path, (saves.get(path) ?? new Set()).add(digestOf(bytes)));
+    return original?.seen;
   };
   const version = await writeRemoteBufferAtomically(sessionId, path, bytes, { check });
   saves.delete(path);
@@ -74,7 +76,8 @@ async function readRemoteDocumentBytes(sessionId: string, path: string) {
   // overwrite it with the incomplete text.
   const bytes = await sshManager.sftpReadFileBuffer(sessionId, path, MAX_REMOTE_DOCUMENT_BYTES + 1);
   if (bytes.length > MAX_REMOTE_DOCUMENT_BYTES) throw tooLargeToOpen();
-  return { bytes, version: createRemoteDocumentVersion(bytes, mtime) };
+  // Files in /proc are reported with the size 0.
+  return { bytes, version: createRemoteDocumentVersion(bytes, mtime), seen: { size, mtime } };
 }
 
 async function readUnchanged(
@@ -82,27 +85,29 @@ async function readUnchanged(
   path: string,
   expected: RemoteDocumentVersion,
   ownSaves: Set<string> | undefined,
-): Promise<Buffer> {
-  const { bytes, version } = await readRemoteDocumentBytes(sessionId, path).catch((cause) => {
+): Promise<{ bytes: Buffer; seen: SeenTarget }> {
+  const { bytes, version, seen } = await readRemoteDocumentBytes(sessionId, path).catch((cause) => {
     throw isSftpPathNotFoundError(cause)
       ? coreFailure("远程文件已被删除，拒绝覆盖", { kind: "not-found", cause })
       : cause;
   });
   if (!sameRemoteDocumentVersion(version, expected) && !ownSaves?.has(version.sha256)) {
-    throw coreFailure("远程文件自打开后已发生变化，拒绝覆盖", { kind: "changed" });
+    throw hasChanged();
   }
-  return bytes;
+  return { bytes, seen };
 }
 
+const hasChanged = (cause?: unknown) => coreFailure("远程文件自打开后已发生变化，拒绝覆盖", { kind: "changed", cause });
+
 /**
- * `check` can reject the save by throwing. It runs after the upload, so that little can happen between it and the
- * rename.
+ * `check` can reject the save by throwing, and returns what it has seen of the old file. It runs after the upload, so
+ * that little can happen between it and the rename.
  */
 async function writeRemoteBufferAtomically(
   sessionId: string,
   path: string,
   bytes: Buffer,
-  { check, mustBeNew = false }: { check?: () => Promise<void>; mustBeNew?: boolean },
+  { check, mustBeNew = false }: { check?: () => Promise<SeenTarget | undefined>; mustBeNew?: boolean },
 ): Promise<RemoteDocumentVersion> {
   if (bytes.length > MAX_REMOTE_DOCUMENT_BYTES) throw coreFailure("文件过大，编辑器最多保存 16 MB");
   const isNew = mustBeNew || (await requireRemotePathInfo(sessionId, path)).kind === "missing";
@@ -114,8 +119,10 @@ async function writeRemoteBufferAtomically(
       const { size } = await sshManager.sftpStat(sessionId, stagingPath);
       if (size !== bytes.length)
         throw coreFailure("保存后大小校验失败: expected {}, got {}", { values: [bytes.length, size] });
-      await check?.();
-      await placeOnServer(sessionId, stagingPath, path, isNew ? null : undefined);
+      const seen = await check?.();
+      await placeOnServer(sessionId, stagingPath, path, isNew ? null : seen).catch((error) => {
+        throw seen && kindOf(error) === "target-changed" ? hasChanged(error) : error;
+      });
       // Ask for the modification time again: it is new if the content of the old file was overwritten.
       return createRemoteDocumentVersion(bytes, (await sshManager.sftpStat(sessionId, path)).mtime);
     });

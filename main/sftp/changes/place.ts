@@ -21,7 +21,7 @@ export async function placeOnServer(
   ]);
   // Nothing is lost by taking a name that has become free.
   if (replaced === null) return sshManager.sftpRename(sessionId, stagingPath, destinationPath);
-  if (replaced.size !== seen.size || replaced.mtime !== seen.mtime) {
+  if (replaced.isFile && (replaced.size !== seen.size || replaced.mtime !== seen.mtime)) {
     throw coreFailure("目标在此期间已被更改，未覆盖: {}", { values: [destinationPath], kind: "target-changed" });
   }
   await commitRemoteStagingFile(sessionId, stagingPath, destinationPath, { staged, replaced });

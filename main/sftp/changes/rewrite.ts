@@ -22,7 +22,10 @@ new="$3.new" old="$3.old"
 length() { echo "$(($(wc -c <"$1")))"; }
 same() { [ "$(cksum <"$1")" = "$(cksum <"$2")" ]; }
 put() {
-  cat <"$1" 1<>"$2" && dd if=/dev/null of="$2" bs=1 count=0 seek="$(length "$1")" 2>/dev/null && same "$1" "$2"
+  cat <"$1" 1<>"$2" || return
+  [ "$(length "$2")" -le "$(length "$1")" ] ||
+    dd if=/dev/null of="$2" bs=1 count=0 seek="$(length "$1")" 2>/dev/null || return
+  same "$1" "$2"
 }
 
 # Prints the first position from $3 on at which two files differ, or the one after the end of the shorter file.
