@@ -48,7 +48,9 @@ if [ $code != 0 ] || ! exists "$from"; then
   [ -z "$orphan" ] && exists "$from" || exit ${INCOMPLETE_EXIT_CODE}
   exit $code
 fi
-find "$from" -type f $is_newer "$mark" -exec sh -c ${shellQuote(COPY_AGAIN_SCRIPT)} sh "$from" "$to" "$options" {} + |
+# What others are about to put into the source under a staging name would stay in the copy for ever.
+if [ -d "$to" ] && [ ! -L "$to" ]; then (cd "$to" && find . -name '.zyravik-*.part' -prune -exec rm -rf {} +); fi
+find "$from" -type f ! -name '.zyravik-*.part' $is_newer "$mark" -exec sh -c ${shellQuote(COPY_AGAIN_SCRIPT)} sh "$from" "$to" "$options" {} + |
   head -n 1
 exit 0
 `;

@@ -144,6 +144,16 @@ test("what others write into a folder while it is moved to another disk is kept,
   assert.match(notice ?? "", new RegExp(`仍在原处: ${root}/folder`));
 });
 
+test("what is being saved in a folder is neither copied nor moved with it under its staging name", async () => {
+  const saving = ".zyravik-editor-0f0f0f0f-0f0f-4f0f-8f0f-0f0f0f0f0f0f.part";
+  const root = plant({ [`folder/${saving}`]: "new", "folder/file": "text" });
+  mount(`${root}/disk`, "disk");
+  await sftp.copy(id, `${root}/folder`, `${root}/copy`, true);
+  await sftp.rename(id, `${root}/folder`, `${root}/disk/folder`);
+  const rest = { [`folder/${saving}`]: "new", "copy/file": "text", "disk/folder/file": "text" };
+  assert.deepEqual(readTree(seenByServer(root)), rest);
+});
+
 test("what others write into a folder that is replaced is kept beside it", async () => {
   const root = plant({ "new/index": "new", "old/index": "old" });
   const inside = (tree: Tree, folder: string) =>
