@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { randomUUID } from "node:crypto";
 import { mkdirSync, rmSync } from "node:fs";
+import { enableCompileCache } from "node:module";
 import path from "node:path/posix";
 import { after, test } from "node:test";
 import type { Desktop } from "../desktop/types.ts";
@@ -10,9 +11,11 @@ import { startSshCore } from "./support/ssh-core.ts";
 import { startSshServer } from "./support/ssh-server.ts";
 import { waitUntil } from "./support/wait.ts";
 
-const ROUNDS = Number(process.env.TEST_ROUNDS ?? 0);
+const ROUNDS = Number(process.env.TEST_ROUNDS ?? 2);
 const SEED = process.env.TEST_SEED ?? randomUUID().slice(0, 8);
 
+// Each lost link costs two threads, which load their program again.
+enableCompileCache();
 const server = await startSshServer({ after }, { config: ["MaxStartups 500"] });
 const core = await startSshCore({ after });
 const home = path.join(core.directory, "user");
@@ -42,7 +45,7 @@ async function runRound(seed: string, people: Person[]): Promise<string[]> {
   return problems;
 }
 
-test("nothing is lost that nobody gave away", { skip: ROUNDS === 0 && "TEST_ROUNDS is not set" }, async (t) => {
+test("nothing is lost that nobody gave away", async (t) => {
   const people = ["ann", "ben"].map((name) => new Person(name, core.openBridgedPage(), () => server.dropLinks()));
   t.after(() => Promise.all(people.map((person) => person.close())));
   const connection = server.connection();

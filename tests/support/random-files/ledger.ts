@@ -43,6 +43,7 @@ export class FileLedger {
   readonly #lastSeen = new Map<string, { time: number; places: Place[] }>();
   readonly #trails = new Map<string, Set<string>>();
   readonly #removals: Removal[] = [];
+  readonly #moves: { from: string; to: string }[] = [];
   readonly #parsed = new Map<string, { ids: string[]; torn: string[] }>();
   readonly #problems: string[] = [];
   readonly log: { time: number; text: string; paths: string[] }[] = [];
@@ -85,9 +86,14 @@ export class FileLedger {
     return removals;
   }
 
-  /** Removes a file for somebody who knows what it holds. */
-  remove(file: string): void {
-    this.#give([file], {});
+  /** Somebody moves something into a folder. If his text is given away there, nobody misses it where it was. */
+  moves(from: string, to: string): void {
+    this.#moves.push({ from: this.resolve(from), to: this.resolve(`${to}/.`) });
+  }
+
+  /** Removes a file for somebody who has taken it from its place and knows what it holds. */
+  remove(file: string, place: string): void {
+    for (const removal of this.#give([file], {})) this.#removals.push({ ...removal, at: this.resolve(place) });
     rmSync(file);
   }
 
@@ -105,9 +111,14 @@ export class FileLedger {
     const texts = this.idsAt(source);
     return (name, copied) => {
       const left = this.idsAt(source);
-      const isDeleted = (id: string) =>
-        this.#removals.some(({ ids, from, until }) => ids.has(id) && from > startedAt && until > 0);
-      const missing = [...texts].filter((id) => !copied.has(id) && (left.has(id) || isDeleted(id)));
+      const removals = this.#removals.filter(({ from }) => from > startedAt);
+      const isExpected = (id: string) => {
+        const given = removals.filter(({ ids }) => ids.has(id));
+        return given.length === 0
+          ? left.has(id)
+          : given.every(({ at, until }) => until > 0 && touches(at, this.resolve(source)));
+      };
+      const missing = [...texts].filter((id) => !copied.has(id) && isExpected(id));
       if (missing.length === 0) return;
       this.#problems.push(
         `INCOMPLETE ${name} lacks ${missing.join(" ")}\n${this.#story(new Set([this.resolve(source)]))}`,
@@ -161,15 +172,18 @@ export class FileLedger {
       .every(([inode, names]) =>
         this.#removals.some((removal) => {
           const isBelow = names.some((place) => this.#isWithin(place.path, removal.at));
-          return removal.ids.has(id) ? removal.inodes.has(inode) || isBelow : isBelow && removal.until >= time;
+          if (!removal.ids.has(id)) return isBelow && removal.until >= time;
+          const hasMovedThere = () =>
+            this.#moves.some(
+              ({ from, to }) => touches(removal.at, to) && names.some((place) => touches(place.path, from)),
+            );
+          return removal.inodes.has(inode) || isBelow || hasMovedThere();
         }),
       );
   }
 
   /** What was done at the places where a text has been. */
   #story(trail: ReadonlySet<string>): string {
-    const touches = (one: string, other: string) =>
-      one === other || one.startsWith(`${other}/`) || other.startsWith(`${one}/`);
     // The service changes single files.
     const isNear = (place: string, at: string, text: string) =>
       text.startsWith("service") ? place === at : touches(place, at);
@@ -228,6 +242,9 @@ export class FileLedger {
     return read;
   }
 }
+
+/** Whether one of the paths lies in the other. */
+const touches = (one: string, other: string) => `${one}/`.startsWith(`${other}/`) || `${other}/`.startsWith(`${one}/`);
 
 const inodeOf = (attributes: Stats | undefined) => `${attributes?.dev}:${attributes?.ino}`;
 

@@ -1,7 +1,7 @@
-import { execFileSync } from "node:child_process";
 import * as fs from "node:fs";
 import path from "node:path/posix";
 import { setTimeout as sleep } from "node:timers/promises";
+import { gunzipSync } from "node:zlib";
 import type { ConnectionConfig } from "../../../bridge/records/connections.ts";
 import type { ConflictPolicy, TransferItem } from "../../../bridge/records/transfers.ts";
 import type { openBridgedPage } from "../bridged-page.ts";
@@ -27,9 +27,17 @@ interface TransferConflict {
 
 const nameOf = path.basename;
 
-function textsInArchive(archive: string): Set<string> {
-  const read = () => execFileSync("tar", ["-xzOf", archive], { encoding: "latin1", stdio: "pipe", maxBuffer: 1e9 });
-  return new Set(textsIn(unlessGone(read) ?? "").ids);
+/** The names and the texts in a packed archive. */
+function readArchive(archive: string): { names: string[]; texts: Set<string> } | undefined {
+  const content = unlessGone(() => gunzipSync(fs.readFileSync(archive)).toString("latin1"));
+  if (content === undefined) return undefined;
+  const names: string[] = [];
+  for (let at = 0; at < content.length; ) {
+    const [name = ""] = content.slice(at, at + 100).split("\0", 1);
+    if (name) names.push(name);
+    at += 512 + Math.ceil(Number.parseInt(content.slice(at + 124, at + 135), 8) / 512 || 0) * 512;
+  }
+  return { names, texts: new Set(textsIn(`#${content.replace(/\0+/g, "\n")}`).ids) };
 }
 
 /** Somebody who works in the file panel of his own window, and gives away only what he sees. */
@@ -108,8 +116,7 @@ export class Person {
   #pick = <Item>(items: readonly Item[]): Item | undefined => items[this.#random(items.length)];
 
   async #act(): Promise<void> {
-    const directories = this.#tree.directories();
-    const directory = this.#pick(directories) ?? this.#tree.root;
+    const directory = this.#tree.directory(this.#random);
     const entries = await this.#window.call<Entry[]>("list", directory);
     const shown = entries.filter(({ name }) => !name.startsWith(".zyravik-"));
     const entry = this.#pick(shown);
@@ -125,13 +132,13 @@ export class Person {
     };
     const withEntry = {
       rename: () => this.#rename(paths[0] ?? ""),
-      move: () => this.#paste("cut", paths, directories),
-      moveElsewhere: () => this.#paste("cut", paths, directories),
-      copy: () => this.#paste("copy", paths, directories),
+      move: () => this.#paste("cut", paths),
+      moveElsewhere: () => this.#paste("cut", paths),
+      copy: () => this.#paste("copy", paths),
       delete: () => this.#delete(paths),
       duplicate: () => this.#derive("duplicate", paths),
       compress: () => this.#derive("compress", paths),
-      extract: () => this.#extract(shown, directories),
+      extract: () => this.#extract(shown),
       edit: () => this.#edit(shown.filter(({ type }) => type === "file")),
       download: () => this.#download(paths),
     };
@@ -168,11 +175,12 @@ export class Person {
 
   #shorten = (paths: string[]) => paths.map(this.#tree.short).join(" ");
 
-  async #paste(purpose: "cut" | "copy", sources: string[], directories: string[]): Promise<void> {
+  async #paste(purpose: "cut" | "copy", sources: string[]): Promise<void> {
     const { ledger, at, short } = this.#tree;
-    const directory = this.#pick(directories) ?? "";
+    const directory = this.#tree.directory(this.#random);
     const places = [...sources, ...sources.map((source) => `${directory}/${nameOf(source)}`)].map(at);
     this.#note(`${purpose === "cut" ? "moves" : "copies"} ${this.#shorten(sources)} to ${short(directory)}`, ...places);
+    if (purpose === "cut") for (const source of sources) ledger.moves(at(source), at(directory));
     const pasted = sources.map((source) => ({ name: nameOf(source), texts: ledger.idsAt(at(source)) }));
     const ends: (() => void)[] = [];
 
@@ -217,7 +225,7 @@ export class Person {
       const made = namesBeside(file).filter((name) => !names.includes(name) && name.startsWith(base));
       const texts = made.map((name) => {
         const copy = at(`${path.dirname(file)}/${name}`);
-        return name.endsWith(".tar.gz") ? textsInArchive(copy) : ledger.idsAt(copy);
+        return name.endsWith(".tar.gz") ? (readArchive(copy)?.texts ?? new Set<string>()) : ledger.idsAt(copy);
       });
       // Somebody may have moved it on already.
       const [fullest] = texts.sort((one, other) => other.size - one.size);
@@ -225,14 +233,14 @@ export class Person {
     }
   }
 
-  async #extract(shown: Entry[], directories: string[]): Promise<void> {
+  async #extract(shown: Entry[]): Promise<void> {
     const { ledger, at, short } = this.#tree;
     const archive = this.#pick(shown.filter(({ name }) => name.endsWith(".tar.gz")))?.path;
-    const target = this.#pick(directories) ?? "";
+    const target = this.#tree.directory(this.#random);
     if (!archive) return;
-    const names = unlessGone(() => execFileSync("tar", ["-tzf", at(archive)], { encoding: "utf8", stdio: "pipe" }));
-    if (names === undefined) return;
-    const places = new Set(names.split("\n").map((name) => `${ledger.resolve(at(target))}/${name}`));
+    const { names } = readArchive(at(archive)) ?? {};
+    if (!names) return;
+    const places = new Set(names.map((name) => `${ledger.resolve(at(target))}/${name}`));
     this.#note(`extracts ${short(archive)} to ${short(target)}`, at(target));
     const end = ledger.give([at(target)], { only: (file) => places.has(file) });
     await this.#window.call("extract", archive, target, { overwrite: true });

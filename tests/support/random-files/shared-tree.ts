@@ -5,7 +5,7 @@ import path from "node:path/posix";
 import { setTimeout as sleep } from "node:timers/promises";
 import { type SshServer, USER_ID } from "../ssh-server.ts";
 import { waitUntil } from "../wait.ts";
-import { FileLedger, recordOf } from "./ledger.ts";
+import { FileLedger, recordOf, unlessGone } from "./ledger.ts";
 
 export type Random = (limit: number) => number;
 
@@ -48,6 +48,8 @@ export class SharedTree {
   readonly #server: SshServer;
   readonly #random: Random;
   #count = 0;
+  #mounted: string[] = [];
+  #lookedAt = Number.NEGATIVE_INFINITY;
 
   static async make(server: SshServer, seed: string, home: string, trash: string): Promise<SharedTree> {
     const tree = new SharedTree(server, seed, home, trash);
@@ -82,20 +84,24 @@ export class SharedTree {
     return { id, text: recordOf(id, length) };
   };
 
-  /** The server's folders as a user finds them, links to folders too. */
-  directories(): string[] {
-    const found: string[] = [];
-    const visit = (directory: string, depth: number) => {
-      found.push(directory);
-      if (depth === 4) return;
-      for (const name of readNames(this.at(directory))) {
-        if (!name.startsWith(".zyravik-") && isFolder(this.at(`${directory}/${name}`))) {
-          visit(`${directory}/${name}`, depth + 1);
-        }
-      }
-    };
-    visit(this.root, 0);
-    return found;
+  /** The folders in a folder as a user finds them, links to folders too. */
+  foldersIn(directory: string): string[] {
+    const entries = unlessGone(() => fs.readdirSync(this.at(directory), { withFileTypes: true })) ?? [];
+    const isFolder = (entry: fs.Dirent) =>
+      entry.isDirectory() ||
+      (entry.isSymbolicLink() && unlessGone(() => fs.statSync(this.at(`${directory}/${entry.name}`)))?.isDirectory());
+    const shown = entries.filter((entry) => !entry.name.startsWith(".zyravik-") && isFolder(entry));
+    return shown.map(({ name }) => `${directory}/${name}`).sort();
+  }
+
+  /** Somewhere in the tree. */
+  directory(random: Random): string {
+    let directory = this.root;
+    for (let depth = 0; depth < 5 && (depth === 0 || random(3)); depth++) {
+      const folders = this.foldersIn(directory);
+      directory = folders[random(folders.length || 1)] ?? directory;
+    }
+    return directory;
   }
 
   remove(): void {
@@ -119,13 +125,15 @@ export class SharedTree {
   }
 
   /** Where disks are mounted in the tree, which moves with the folders around. */
-  #mounts = (): string[] =>
-    fs
-      .readFileSync(`/proc/${this.#server.pid}/mountinfo`, "utf8")
-      .split("\n")
-      .flatMap((line) => line.split(" ")[4] ?? [])
-      .filter((place) => place.startsWith(`${this.root}/`))
-      .map(this.at);
+  #mounts = (): string[] => {
+    if (performance.now() - this.#lookedAt > 20) {
+      const table = fs.readFileSync(`/proc/${this.#server.pid}/mountinfo`, "utf8");
+      const places = table.split("\n").flatMap((line) => line.split(" ")[4] ?? []);
+      this.#mounted = places.filter((place) => place.startsWith(`${this.root}/`)).map(this.at);
+      this.#lookedAt = performance.now();
+    }
+    return this.#mounted;
+  };
 
   #fill(): void {
     const write = (file: string, length?: number) =>
@@ -137,13 +145,13 @@ export class SharedTree {
     }
     for (const directory of ["work", "work/site", "work/disk"]) write(`${directory}/video`, LARGE);
     write("small/filler", 55_000);
-    this.inServer(`chown -R "$2:$2" "$1"`, this.root, `${USER_ID}`);
+    const chown = 'chown -R "$2:$2" "$1"; chown -R "$3" "$1/work/site/shared"';
+    this.inServer(chown, this.root, `${USER_ID}`, `${COLLEAGUE_ID}`);
     // Files of a colleague's, which the user may only write to, and a folder that he may only read.
     for (const file of ["work/notes.txt", "small/photos/notes.txt", "work/site/file1"]) {
       fs.chownSync(this.at(`${this.root}/${file}`), COLLEAGUE_ID, USER_ID);
       fs.chmodSync(this.at(`${this.root}/${file}`), 0o664);
     }
-    this.inServer(`chown -R "$2" "$1"`, `${this.root}/work/site/shared`, `${COLLEAGUE_ID}`);
 
     for (const directory of ["in", "out/site/photos", "out/photos"]) {
       fs.mkdirSync(`${this.local}/${directory}`, { recursive: true });
@@ -162,22 +170,6 @@ export class SharedTree {
   }
 }
 
-const isFolder = (file: string) => {
-  try {
-    return fs.statSync(file).isDirectory();
-  } catch {
-    return false;
-  }
-};
-
-const readNames = (directory: string) => {
-  try {
-    return fs.readdirSync(directory).sort();
-  } catch {
-    return [];
-  }
-};
-
 /** Writes, replaces and renames files of the tree until the signal. It replaces only what it has read. */
 export async function runService(tree: SharedTree, signal: AbortSignal): Promise<void> {
   const random = randomOf(`${tree.seed} service`);
@@ -185,8 +177,7 @@ export async function runService(tree: SharedTree, signal: AbortSignal): Promise
   let count = 0;
   while (!signal.aborted) {
     await sleep(random(40));
-    const directories = tree.directories();
-    const directory = directories[random(directories.length)] ?? tree.root;
+    const directory = tree.directory(random);
     const name = random(6) ? NAMES[random(NAMES.length)] : "video";
     const file = tree.at(`${directory}/${name}`);
     const shown = tree.short(`${directory}/${name}`);
@@ -208,7 +199,7 @@ export async function runService(tree: SharedTree, signal: AbortSignal): Promise
         fs.chownSync(fresh, USER_ID, USER_ID);
         if (old) {
           fs.renameSync(file, `${fresh}.old`);
-          ledger.remove(`${fresh}.old`);
+          ledger.remove(`${fresh}.old`, file);
         }
         // Unlike a rename, a link replaces nothing.
         fs.linkSync(fresh, file);
