@@ -93,6 +93,7 @@ async function runBatchTransfers(
       const request = { localPath, remotePath, size, hasListedSize, transferId, signal, timeoutMs, onProgress };
       await attempt(batch, file, request);
     } catch (cause) {
+      if (isSessionUnavailableError(cause) || kindOf(cause) === "timeout") file.mayHaveArrived = true;
       if (kindOf(cause) !== "timeout") throw cause;
       throw coreFailure("文件传输超时（{}s）：已放弃该文件", { values: [Math.round(timeoutMs / 1000)], cause });
     }
@@ -151,8 +152,7 @@ const downloadOne: Attempt = async ({ job }, file, request) => {
     await placeFile(stagingPath, localPath, seenTarget);
   } catch (error) {
     await removeManagedStagingFile(stagingPath);
-    // An earlier attempt may have placed the file, and its answer was lost with the link.
-    const found = kindOf(error) === "target-changed" && (await lookAt(localPath));
+    const found = isPerhapsOurs(file, error) && (await lookAt(localPath));
     if (!found || !isSameContent(file, found)) throw error;
   }
 };
@@ -184,10 +184,14 @@ const uploadOne: Attempt = async ({ job, isNewFolder }, file, request) => {
     await placeOnServer(sessionId, stagingPath, remotePath, seenTarget);
   } catch (error) {
     await removeRemoteStagingFile(job.spec, stagingPath);
-    const found = kindOf(error) === "target-changed" && (await sshManager.sftpLstat(sessionId, remotePath));
+    const found = isPerhapsOurs(file, error) && (await sshManager.sftpLstat(sessionId, remotePath));
     if (!found || !isSameContent(file, found)) throw error;
   }
 };
+
+/** What is in the way may be the file itself. */
+const isPerhapsOurs = ({ mayHaveArrived }: BatchTransferFile, error: unknown): boolean =>
+  mayHaveArrived === true && kindOf(error) === "target-changed";
 
 function assertSize(expected: number, { size }: { size: number }): void {
   if (size !== expected) throw new Error(`size mismatch: expected ${expected}, got ${size}`);

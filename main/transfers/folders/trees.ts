@@ -30,6 +30,8 @@ export interface BatchTransferFile extends PathPair {
   mtime: number;
   /** What lay at the target when the job first looked there. */
   seenTarget?: SeenTarget;
+  /** Whether an attempt has ended without an answer. */
+  mayHaveArrived?: boolean;
 }
 
 /** An entry that cannot be transferred. */
