@@ -162,11 +162,9 @@ function createWidget(size?: ITerminalInitOnlyOptions) {
 }
 
 function pasteEvent(widget: Terminal, event: ClipboardEvent): void {
-  const text = event.clipboardData?.getData("text/plain");
-  if (!text) return;
   event.preventDefault();
   event.stopPropagation();
-  pasteIntoTerminal(widget, text);
+  pasteIntoTerminal(widget, event.clipboardData?.getData("text/plain") ?? "");
 }
 
 const isAscii = (text: string): boolean => !/[^\p{ASCII}]/u.test(text);

@@ -14,8 +14,9 @@ const CONTROL_CHARACTERS: [signs: string, character: string][] = [
  * Returns undefined for all other keys.
  */
 export function typedSign(event: KeyboardEvent): string | undefined {
-  const { key, ctrlKey, altKey, metaKey } = event;
-  if (metaKey || !(ctrlKey || altKey) || !/^[^a-z]$/iu.test(key) || typesCharacter(event)) return undefined;
+  const { key, ctrlKey, altKey, metaKey, location } = event;
+  const isSign = /^[^a-z]$/iu.test(key) && location !== KeyboardEvent.DOM_KEY_LOCATION_NUMPAD;
+  if (metaKey || !(ctrlKey || altKey) || !isSign || typesCharacter(event)) return undefined;
   const control = ctrlKey ? CONTROL_CHARACTERS.find(([signs]) => signs.includes(key))?.[1] : undefined;
   return altKey ? `\x1b${control ?? key}` : (control ?? "");
 }
