@@ -13,7 +13,7 @@ let heldKeys: KeyboardEvent[] | undefined;
  */
 export function followPasteKeys(): void {
   const hold = (event: KeyboardEvent) => {
-    if (!heldKeys || !event.isTrusted || isModifier(event)) return;
+    if (!heldKeys || !event.isTrusted) return;
     event.preventDefault();
     event.stopImmediatePropagation();
     heldKeys.push(event);
@@ -59,7 +59,7 @@ async function insertClipboard(): Promise<boolean> {
 /** Returns false for a key that only the browser can carry out. */
 async function pressAgain(key: KeyboardEvent): Promise<boolean> {
   const field = document.activeElement;
-  if (!field?.dispatchEvent(new KeyboardEvent(key.type, key))) return true;
+  if (!field?.dispatchEvent(new KeyboardEvent(key.type, key)) || isModifier(key)) return true;
   if (key.key === "Tab") return focusNextControl(key.shiftKey);
   if (!isTextField(field)) return false;
   if (isPasteKey(key)) return insertClipboard();
