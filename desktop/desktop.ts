@@ -1,6 +1,6 @@
 import { Browsers } from "./browsers.ts";
 import { showMessageBox } from "./dialogs/message-box.ts";
-import { pickFile, pickFileOrFolder, pickFolder, pickSavePath } from "./dialogs/pickers.ts";
+import { pickFile, pickFileOrFolder, pickFiles, pickFolder, pickSavePath } from "./dialogs/pickers.ts";
 import { readDisplays } from "./displays.ts";
 import { createTray } from "./tray/tray.ts";
 import { type Desktop, type DesktopOptions, PAGE_ORIGIN, type PageRules, type WindowOptions } from "./types.ts";
@@ -22,6 +22,7 @@ export function startDesktop(options: DesktopOptions): Desktop {
     },
     showMessageBox: (box) => showMessageBox(openWindow, box, options),
     pickFile,
+    pickFiles,
     pickFolder,
     pickFileOrFolder,
     pickSavePath,

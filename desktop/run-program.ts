@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process";
+import { withUtf8 } from "./locale.ts";
 
 export interface ProgramResult {
   code: number | null;
@@ -11,11 +12,12 @@ export function runProgram(
   program: string,
   args: string[],
   environment: Record<string, string> = {},
-  signal?: AbortSignal,
+  { signal, onStart }: { signal?: AbortSignal; onStart?(processId: number): void } = {},
 ): Promise<ProgramResult> {
   return new Promise((resolve, reject) => {
-    const env = { ...process.env, ...environment };
+    const env = { ...withUtf8(process.env), ...environment };
     const child = spawn(program, args, { stdio: ["ignore", "pipe", "pipe"], env, signal, windowsHide: true });
+    if (child.pid) onStart?.(child.pid);
     const texts = { output: "", errorOutput: "" };
     child.stdout.setEncoding("utf8").on("data", (text) => {
       texts.output += text;

@@ -110,11 +110,13 @@ async function showFirstBox(commands: Command[]): Promise<number | undefined> {
 /** Breaks lines between words and between Chinese characters, which are two columns wide. Longer words are split. */
 export function wrapLines(text: string, maxColumns: number): string {
   const pieces =
-    text.match(new RegExp(`\\n|[\\u2e80-\\uffef]|[^\\s\\u2e80-\\uffef]{1,${maxColumns}}|[^\\S\\n]+`, "g")) ?? [];
+    text.match(
+      new RegExp(`\\n|[\\u2e80-\\uffef][，。、：；！？）]*|[^\\s\\u2e80-\\uffef]{1,${maxColumns}}|[^\\S\\n]+`, "g"),
+    ) ?? [];
   let wrapped = "";
   let columns = 0;
   for (const piece of pieces) {
-    const width = /[\u2e80-\uffef]/.test(piece) ? 2 : piece.length;
+    const width = /[\u2e80-\uffef]/.test(piece) ? 2 * piece.length : piece.length;
     if (columns + width > maxColumns && piece.trim()) {
       wrapped = `${wrapped.trimEnd()}\n`;
       columns = 0;

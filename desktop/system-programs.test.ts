@@ -9,7 +9,7 @@ import { createHome } from "../tests/support/browser.ts";
 import { standIn } from "../tests/support/stand-in-programs.ts";
 import { waitUntil } from "../tests/support/wait.ts";
 import { createDesktopShortcut, describeWindowsToDesktop, desktopEntry } from "./desktop-entries.ts";
-import { pickFile, pickFolder, pickSavePath } from "./dialogs/pickers.ts";
+import { pickFile, pickFiles, pickFolder, pickSavePath } from "./dialogs/pickers.ts";
 import { showErrorBox } from "./system-boxes.ts";
 import { openFile, showInFolder, trashItem } from "./system-files.ts";
 import { type AppWindow, WINDOW_CLASS } from "./types.ts";
@@ -58,7 +58,7 @@ test("a picker ends with its window, and when that opens another one", async (t)
   );
   const events = new EventEmitter();
   const on = (name: string, listener: () => void) => events.on(name, listener).off.bind(events, name, listener);
-  const owner = { on } as unknown as AppWindow;
+  const owner = { on, stayBelow() {} } as unknown as AppWindow;
   const hidden = pickFile({ owner });
   const picking = pickFolder({ owner });
   assert.equal(await hidden, null);
@@ -66,8 +66,19 @@ test("a picker ends with its window, and when that opens another one", async (t)
   assert.equal(await picking, null);
 });
 
+test("several files can be chosen, whatever their names", async (t) => {
+  const names = ["/home/a b/line\nbreak", "/home/某人/two"];
+  const lastCall = standIn(t, "linux", { zenity: { output: `${names.join("//")}\n` } });
+  assert.deepEqual(await pickFiles(), names);
+  await pickFile();
+  assert.ok(lastCall("zenity").args.includes("--filename=/home/a b/"), "it begins where the last choice was");
+  standIn(t, "linux", { zenity: { code: 1 } });
+  assert.deepEqual(await pickFiles(), []);
+});
+
 test("without a picker the failure names what to install", async (t) => {
   standIn(t, "linux", {});
+  assert.equal(await pickFiles(), null);
   await assert.rejects(pickFile(), /zenity, kdialog/);
 });
 

@@ -120,6 +120,8 @@ export interface Desktop {
   showMessageBox(options: MessageBoxOptions): Promise<number>;
   /** Each picker returns null if the user cancels, and fails with a clear text if the system has no picker. */
   pickFile(options?: PickerOptions): Promise<string | null>;
+  /** Returns nothing if the user cancels, and null if the system has no picker. */
+  pickFiles(options?: PickerOptions): Promise<string[] | null>;
   pickFolder(options?: Pick<PickerOptions, "owner" | "title">): Promise<string | null>;
   pickFileOrFolder(options?: PickerOptions): Promise<string | null>;
   pickSavePath(options?: PickerOptions & { defaultPath?: string }): Promise<string | null>;
@@ -247,6 +249,8 @@ export interface AppWindow {
   restore(): Promise<void>;
   /** Brings the window to the front, even if it is minimised, and gives it the focus. */
   focus(): Promise<void>;
+  /** Keeps the next windows of this process above this one, even if it is always on top. */
+  stayBelow(processId: number): void;
   /** Closes the window at once, without asking the user. */
   destroy(): void;
 }

@@ -170,11 +170,11 @@ test("a start during an update waits in a box, and goes on when the installer is
 });
 
 for (const [missing, environment, advice] of [
-  ["display", { DISPLAY: "" }, /需要图形显示.*xvfb-run/],
-  ["browser", { PATH: "" }, /没有安装.*Chromium/],
-  ["sandbox", {}, /沙箱.*(apt-get install chromium-sandbox|用户命名空间)/],
+  ["display", { DISPLAY: "" }, /需要图形显示.*xvfb-run.*needs a display/],
+  ["browser", { PATH: "" }, /没有安装.*Chromium.*none of them/],
+  ["sandbox", {}, /沙箱.*(apt-get install chromium-sandbox|用户命名空间).*no sandbox/],
 ] as const) {
-  test(`without a ${missing} the start says what helps, in its terminal, a box and the log`, async (t) => {
+  test(`without a ${missing} the first start says in both languages what helps, in its terminal, a box and the log`, async (t) => {
     const home = createHome(t);
     const boxes = path.join(home, "boxes");
     fs.writeFileSync(path.join(home, "zenity"), `#!/bin/sh\necho "$@" >>"${boxes}"\n`, { mode: 0o755 });
@@ -182,7 +182,7 @@ for (const [missing, environment, advice] of [
     const canMakeSandbox = missing !== "sandbox";
     const application = await startApplication(t, { home, canMakeSandbox, environment: { ...environment, PATH } });
     assert.equal(await application.exitCode, 1);
-    assert.match(application.output(), /^[^\n]+\n$/);
+    assert.match(application.output(), /^[^\n]+\n\n[^\n]+\n$/);
     for (const text of [
       application.output(),
       fs.readFileSync(boxes, "utf8"),
@@ -196,7 +196,7 @@ for (const [missing, environment, advice] of [
 test("an account without a home is told so", async (t) => {
   const application = await startApplication(t, { environment: { HOME: "", PATH: "/nowhere" } });
   assert.equal(await application.exitCode, 1);
-  assert.match(application.output(), /^Zyravik 无法启动: .*HOME.*\n.*no home directory.*\n$/);
+  assert.match(application.output(), /^Zyravik 无法启动 \/ Zyravik Cannot Start: .*HOME.*\n\n.*no home directory.*\n$/);
 });
 
 test("a data directory that cannot be made ends the start before any window", async (t) => {
@@ -204,6 +204,9 @@ test("a data directory that cannot be made ends the start before any window", as
     environment: { ZYRAVIK_DEV_STORE_DIR: "/dev/null/data", PATH: "/nowhere" },
   });
   assert.equal(await application.exitCode, 1);
-  assert.match(application.output(), /^Zyravik 无法启动: 数据目录不可写：\n\/dev\/null\/data\n\n.*ENOTDIR/);
+  assert.match(
+    application.output(),
+    /^Zyravik 无法启动 \/ Zyravik Cannot Start: 数据目录不可写：\n\/dev\/null\/data\n\n.*ENOTDIR/,
+  );
   assert.deepEqual(events(application), ["START pid=<id> ppid=<id>", "exit code=1"]);
 });

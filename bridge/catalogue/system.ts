@@ -62,6 +62,13 @@ export const monitorChannels = {
 
 export const systemChannels = {
   SYSTEM_SELECT_FILE: request("system:select-file", "system.selectFile", [fileDialogOptions], returns<string | null>()),
+  /** Null if the system has no picker. */
+  SYSTEM_SELECT_FILES: request(
+    "system:select-files",
+    "system.selectFiles",
+    [fileDialogOptions],
+    returns<string[] | null>(),
+  ),
   SYSTEM_SELECT_DIRECTORY: request(
     "system:select-directory",
     "system.selectDirectory",
@@ -75,6 +82,8 @@ export const systemChannels = {
     returns<string | null>(),
   ),
   SYSTEM_GET_HOME_DIR: request("system:get-home-dir", "system.getHomeDir", [], returns<string>()),
+  /** The folder that the system shows as the desktop. */
+  SYSTEM_GET_DESKTOP_DIR: request("system:get-desktop-dir", "system.getDesktopDir", [], returns<string>()),
   SYSTEM_ENSURE_DIR: request("system:ensure-dir", "system.ensureDir", [localPath], returns()),
   SYSTEM_REMOVE_DIR: request("system:remove-dir", "system.removeDir", [localPath], returns()),
   SYSTEM_OPEN_FOLDER: request("system:open-folder", "system.openFolder", [localPath], returns()),

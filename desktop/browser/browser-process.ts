@@ -3,6 +3,7 @@ import { once } from "node:events";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout } from "node:timers/promises";
 import type { DisplayServer } from "../display/display-server.ts";
+import { withUtf8 } from "../locale.ts";
 import { type FirstWindow, PAGE_ORIGIN, WINDOW_CLASS } from "../types.ts";
 import { BrowserConnection } from "./connection.ts";
 import { launchCommand } from "./debian-launcher.ts";
@@ -170,13 +171,10 @@ async function launch(
 }
 
 function browserEnvironment(firstWindow?: FirstWindow, displayServer?: DisplayServer["kind"]): NodeJS.ProcessEnv {
-  const { LC_ALL, LC_CTYPE, LANG, ...others } = process.env;
-  const hasLanguage = !["", "C", "POSIX"].includes(LC_ALL || LC_CTYPE || LANG || "");
   return {
     // Under X11, a window has the background colour of this theme until its page is drawn.
     ...(firstWindow && { GTK_THEME: firstWindow.isDark ? "Adwaita:dark" : "Adwaita" }),
-    // Without a locale, the browser could not read file names with characters other than ASCII.
-    ...(hasLanguage ? process.env : { ...others, LC_CTYPE: "C.UTF-8" }),
+    ...withUtf8(process.env),
     // The browser chooses the display server by this variable, which has another value in sessions that were started
     // from a text console.
     ...(displayServer && { XDG_SESSION_TYPE: displayServer }),

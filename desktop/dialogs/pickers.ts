@@ -6,18 +6,22 @@ import { powershell } from "../powershell.ts";
 import { runProgram } from "../run-program.ts";
 import type { AppWindow, FileFilter, PickerOptions } from "../types.ts";
 
-type Picker = "file" | "folder" | "save";
+type Picker = "file" | "files" | "folder" | "save";
 
 interface Choice {
   picker: Picker;
   title: string;
   filters: FileFilter[];
-  /** The absolute path that a save picker proposes. */
-  proposal: string;
+  /** The folder where the picker begins. */
+  folder: string;
+  /** The name that a save picker proposes. */
+  name: string;
 }
 
 interface PickerProgram {
   program: string;
+  /** What the program prints between two paths. No absolute path contains it. */
+  separator?: string;
   args(choice: Choice): string[];
   environment?(choice: Choice): Record<string, string>;
 }
@@ -31,26 +35,37 @@ const patternsInAnyCase = (filter: FileFilter) =>
     pattern.replace(/[a-z]/gi, (letter) => `[${letter.toLowerCase()}${letter.toUpperCase()}]`),
   );
 
-/** The programs that show the system's own pickers, the preferred ones first. Each prints the chosen path. */
+/** The programs that show the system's own pickers, the preferred ones first. Each prints the chosen paths. */
 const PICKERS: Partial<Record<NodeJS.Platform, PickerProgram[]>> = {
   linux: [
     {
       program: "zenity",
-      args: ({ picker, title, filters, proposal }) => [
+      separator: "//",
+      args: ({ picker, title, filters, folder, name }) => [
         "--file-selection",
         `--title=${title}`,
-        ...{ file: [], folder: ["--directory"], save: ["--save", "--confirm-overwrite"] }[picker],
-        `--filename=${picker === "save" ? proposal : os.homedir() + path.sep}`,
+        ...{
+          file: [],
+          files: ["--multiple", "--separator=//"],
+          folder: ["--directory"],
+          save: ["--save", "--confirm-overwrite"],
+        }[picker],
+        `--filename=${path.join(folder, path.sep, name)}`,
         ...filters.map((filter) => `--file-filter=${filter.name} | ${patternsInAnyCase(filter).join(" ")}`),
       ],
     },
     {
       program: "kdialog",
-      args: ({ picker, title, filters, proposal }) => [
+      args: ({ picker, title, filters, folder, name }) => [
         "--title",
         title,
-        { file: "--getopenfilename", folder: "--getexistingdirectory", save: "--getsavefilename" }[picker],
-        picker === "save" ? proposal : os.homedir(),
+        ...{
+          file: ["--getopenfilename"],
+          files: ["--multiple", "--separate-output", "--getopenfilename"],
+          folder: ["--getexistingdirectory"],
+          save: ["--getsavefilename"],
+        }[picker],
+        path.join(folder, name),
         ...(filters.length > 0
           ? [filters.map((filter) => `${filter.name} (${patternsInAnyCase(filter).join(" ")})`).join("|")]
           : []),
@@ -60,7 +75,7 @@ const PICKERS: Partial<Record<NodeJS.Platform, PickerProgram[]>> = {
   darwin: [
     {
       program: "osascript",
-      args: ({ picker, title, filters, proposal }) => {
+      args: ({ picker, title, filters, folder, name }) => {
         const extensions = filters.flatMap((filter) => filter.extensions);
         const script = {
           folder: "on run {title}\nPOSIX path of (choose folder with prompt title)\nend",
@@ -69,6 +84,14 @@ const PICKERS: Partial<Record<NodeJS.Platform, PickerProgram[]>> = {
             set AppleScript's text item delimiters to ","
             POSIX path of (choose file with prompt title of type (text items of extensions))
             end`,
+          files: `on run {title}
+            set chosen to {}
+            repeat with picked in (choose file with prompt title multiple selections allowed true)
+              set end of chosen to POSIX path of picked
+            end repeat
+            set AppleScript's text item delimiters to linefeed
+            chosen as text
+            end`,
           save: `on run {title, folderPath, fileName}
             POSIX path of (choose file name with prompt title default name fileName ¬
               default location (POSIX file folderPath))
@@ -76,8 +99,9 @@ const PICKERS: Partial<Record<NodeJS.Platform, PickerProgram[]>> = {
         }[picker];
         const words = {
           folder: [],
+          files: [],
           file: [extensions.includes("*") ? "" : extensions.join(",")],
-          save: [path.dirname(proposal), path.basename(proposal)],
+          save: [folder, name],
         }[picker];
         return ["-e", script, title, ...words];
       },
@@ -87,23 +111,28 @@ const PICKERS: Partial<Record<NodeJS.Platform, PickerProgram[]>> = {
     {
       program: "powershell.exe",
       args: ({ picker }) => {
-        const dialog = { file: "OpenFileDialog", folder: "FolderBrowserDialog", save: "SaveFileDialog" }[picker];
+        const dialog = {
+          file: "OpenFileDialog",
+          files: "OpenFileDialog",
+          folder: "FolderBrowserDialog",
+          save: "SaveFileDialog",
+        }[picker];
         const fields =
           picker === "folder"
             ? "$picker.Description = $env:PICK_TITLE;"
             : `$picker.Title = $env:PICK_TITLE; $picker.Filter = $env:PICK_FILTER; $picker.InitialDirectory = $env:PICK_FOLDER;
-              $picker.FileName = $env:PICK_NAME;`;
-        const result = picker === "folder" ? "SelectedPath" : "FileName";
+              $picker.FileName = $env:PICK_NAME; ${picker === "files" ? "$picker.Multiselect = $true;" : ""}`;
+        const result = { file: "FileName", files: "FileNames", folder: "SelectedPath", save: "FileName" }[picker];
         return powershell(`Add-Type -AssemblyName System.Windows.Forms;
           $owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true };
           $picker = New-Object Windows.Forms.${dialog}; ${fields}
           if ($picker.ShowDialog($owner) -eq 'OK') { $picker.${result} } else { exit 1 }`).args;
       },
-      environment: ({ picker, title, filters, proposal }) => ({
+      environment: ({ title, filters, folder, name }) => ({
         PICK_TITLE: title,
         PICK_FILTER: filters.map((filter) => `${filter.name}|${patterns(filter).join(";")}`).join("|"),
-        PICK_FOLDER: path.dirname(proposal),
-        PICK_NAME: picker === "save" ? path.basename(proposal) : "",
+        PICK_FOLDER: folder,
+        PICK_NAME: name,
       }),
     },
   ],
@@ -112,10 +141,17 @@ const PICKERS: Partial<Record<NodeJS.Platform, PickerProgram[]>> = {
 /** Closes the open picker of each window. */
 const openPickers = new WeakMap<AppWindow, AbortController>();
 
-async function pick(picker: Picker, options: PickerOptions, defaultPath = ""): Promise<string | null> {
+/** Where the user has last chosen something. */
+let lastFolder: string | undefined;
+
+const pickerPrograms = () => PICKERS[process.platform] ?? PICKERS.linux ?? [];
+
+/** Returns nothing if the user cancels. */
+async function pick(picker: Picker, options: PickerOptions, defaultPath?: string): Promise<string[]> {
   const { filters = [], owner, title = "Zyravik" } = options;
-  const choice = { picker, title, filters, proposal: path.resolve(os.homedir(), defaultPath) };
-  const programs = PICKERS[process.platform] ?? PICKERS.linux ?? [];
+  const proposal = path.parse(path.resolve(os.homedir(), defaultPath ?? ""));
+  const place = defaultPath ? { folder: proposal.dir, name: proposal.base } : { folder: lastFolder ?? os.homedir() };
+  const programs = pickerPrograms();
   const found = programs.find(({ program }) => findProgram(program));
   if (!found)
     throw new Error(`No file picker found. Install one of: ${programs.map(({ program }) => program).join(", ")}`);
@@ -128,33 +164,40 @@ async function pick(picker: Picker, options: PickerOptions, defaultPath = ""): P
     openPickers.set(owner, closing);
   }
   try {
-    const { program, args, environment } = found;
-    const { code, output, errorOutput } = await runProgram(
-      program,
-      args(choice),
-      environment?.(choice),
-      closing.signal,
-    );
+    const { program, args, environment, separator = /\r?\n/ } = found;
+    const choice = { picker, title, filters, name: "", ...place };
+    const { code, output, errorOutput } = await runProgram(program, args(choice), environment?.(choice), {
+      signal: closing.signal,
+      onStart: (processId) => owner?.stayBelow(processId),
+    });
     // The exit code is 1 if the user cancels.
     if (code && code !== 1) throw new Error(`${program}: ${errorOutput.trim() || code}`);
-    return code ? null : output.replace(/\r?\n$/, "") || null;
+    const text = output.replace(/\r?\n$/, "");
+    if (code || !text) return [];
+    const chosen = picker === "files" ? text.split(separator) : [text];
+    lastFolder = path.dirname(chosen[0] ?? "");
+    return chosen;
   } catch (error) {
-    if (closing.signal.aborted) return null;
+    if (closing.signal.aborted) return [];
     throw error;
   } finally {
     unsubscribe?.();
   }
 }
 
-export const pickFile = (options: PickerOptions = {}) => pick("file", options);
-export const pickFolder = (options: PickerOptions = {}) => pick("folder", options);
+export const pickFile = async (options: PickerOptions = {}) => (await pick("file", options))[0] ?? null;
+export const pickFolder = async (options: PickerOptions = {}) => (await pick("folder", options))[0] ?? null;
+
+export async function pickFiles(options: PickerOptions = {}): Promise<string[] | null> {
+  return pickerPrograms().some(({ program }) => findProgram(program)) ? pick("files", options) : null;
+}
 
 /** Adds the first extension of the filters to a name without one. Otherwise, other pickers would not show the file. */
 export async function pickSavePath(options: PickerOptions & { defaultPath?: string } = {}): Promise<string | null> {
   const [extension = "*"] = options.filters?.[0]?.extensions ?? [];
   for (let proposal = options.defaultPath; ; ) {
-    const chosen = await pick("save", options, proposal);
-    if (!chosen || path.extname(chosen) || extension === "*") return chosen;
+    const [chosen] = await pick("save", options, proposal);
+    if (!chosen || path.extname(chosen) || extension === "*") return chosen ?? null;
     const completed = `${chosen}.${extension}`;
     const isTaken = await access(completed).then(
       () => true,
@@ -166,5 +209,5 @@ export async function pickSavePath(options: PickerOptions & { defaultPath?: stri
   }
 }
 
-/** No system has a picker for both, so this shows the one for folders. */
+/** Only macOS has a picker for both. Everywhere, this shows the one for folders. */
 export const pickFileOrFolder = ({ owner, title }: PickerOptions = {}) => pickFolder({ owner, title });

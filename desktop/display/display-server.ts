@@ -12,6 +12,8 @@ export interface DisplayServer {
    * Undefined if that cannot be found out.
    */
   frame?(): Promise<SystemFrame | undefined>;
+  /** Keeps the next windows of a process above that of ours which is in use. */
+  placeAbove?(processId: number): void;
   /** Completes when the display has ended, as it does when the user logs out. */
   ended: Promise<void>;
   /** False if the display has ended, even if `ended` has not completed yet. */

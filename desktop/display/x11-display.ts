@@ -4,8 +4,15 @@ import { WINDOW_CLASS } from "../types.ts";
 import type { DisplayServer, SystemFrame } from "./display-server.ts";
 
 /** The window manager tells the width of a frame as soon as it has drawn one. */
-const FRAME_TIMEOUT_MS = 1000;
-const NAMES = ["_NET_FRAME_EXTENTS", "_NET_WM_STATE", "_NET_WM_STATE_MAXIMIZED_VERT", "_NET_WM_STATE_FULLSCREEN"];
+const FRAME_TIMEOUT_MS = 3000;
+const NAMES = [
+  "_NET_FRAME_EXTENTS",
+  "_NET_WM_STATE",
+  "_NET_WM_STATE_MAXIMIZED_VERT",
+  "_NET_WM_STATE_FULLSCREEN",
+  "_NET_ACTIVE_WINDOW",
+  "_NET_WM_PID",
+];
 /** Says that the last field of a window's hints names its group. */
 const WINDOW_GROUP_HINT = 64;
 const HINT_FIELDS = 9;
@@ -19,6 +26,7 @@ export function connectX11(address: string): DisplayServer {
     kind: "x11",
     ended: ended.promise,
     frame: async () => (await connecting)?.windows.frame(),
+    placeAbove: (processId) => void connecting.then((connected) => connected?.windows.placeAbove(processId)),
     isRunning: () => {
       // If it has refused us, the browser finds out.
       const answer = connecting.then((connected) => connected?.client.sync()).then(() => true);
@@ -51,14 +59,18 @@ async function openClient(address: string, onEnd: () => void): Promise<{ client:
 class OwnWindows {
   readonly #client: X11Client;
   readonly #propertyChanges: number;
+  readonly #root: number;
   readonly #group: number;
   readonly #windows = new Set<number>();
   readonly #firstFrame = Promise.withResolvers<void>();
   #frame: SystemFrame | undefined;
+  /** The window that those of a process stay above, by the id of the process. */
+  readonly #covered = new Map<number, number>();
 
   constructor(client: X11Client, root: number, propertyChanges: number) {
     this.#client = client;
     this.#propertyChanges = propertyChanges;
+    this.#root = root;
     this.#group = client.AllocID();
     client.CreateWindow(this.#group, root, 0, 0, 1, 1);
     client.ChangeProperty(0, this.#group, client.atoms.WM_NAME, client.atoms.STRING, 8, "Zyravik");
@@ -72,14 +84,19 @@ class OwnWindows {
     return this.#frame;
   }
 
+  async placeAbove(processId: number): Promise<void> {
+    const [active = 0] = numbersIn(await this.#read(this.#root, "_NET_ACTIVE_WINDOW"));
+    if (this.#windows.has(active)) this.#covered.set(processId, active);
+  }
+
   async handle({ name, wid, atom, overrideRedirect }: X11Event): Promise<void> {
-    const { WM_CLASS, _NET_FRAME_EXTENTS } = this.#client.atoms;
+    const { WM_CLASS, _NET_WM_PID, _NET_FRAME_EXTENTS } = this.#client.atoms;
     if (name === "CreateNotify" && !overrideRedirect) {
       this.#client.ChangeWindowAttributes(wid, { eventMask: this.#propertyChanges });
       await this.#recognise(wid);
     } else if (name === "DestroyNotify") {
       this.#windows.delete(wid);
-    } else if (name === "PropertyNotify" && atom === WM_CLASS) {
+    } else if (name === "PropertyNotify" && (atom === WM_CLASS || atom === _NET_WM_PID)) {
       await this.#recognise(wid);
     } else if (name === "PropertyNotify" && atom === _NET_FRAME_EXTENTS && this.#windows.has(wid)) {
       await this.#readFrame(wid);
@@ -94,7 +111,10 @@ class OwnWindows {
       this.#addToGroup(window);
       await this.#readFrame(window);
     } else {
+      const [processId] = numbersIn(await this.#read(window, "_NET_WM_PID"));
+      if (processId === undefined) return; // it follows
       this.#client.ChangeWindowAttributes(window, { eventMask: 0 });
+      this.#placeAboveOwn(window, processId);
     }
   }
 
@@ -108,6 +128,13 @@ class OwnWindows {
     hints.writeUInt32LE(WINDOW_GROUP_HINT);
     hints.writeUInt32LE(this.#group, 4 * (HINT_FIELDS - 1));
     this.#client.ChangeProperty(0, window, WM_HINTS, WM_HINTS, 32, hints);
+  }
+
+  #placeAboveOwn(window: number, processId: number): void {
+    const { WM_TRANSIENT_FOR, WINDOW } = this.#client.atoms;
+    const below = this.#covered.get(processId);
+    if (below === undefined) return;
+    this.#client.ChangeProperty(0, window, WM_TRANSIENT_FOR, WINDOW, 32, Buffer.from(Uint32Array.of(below).buffer));
   }
 
   async #readFrame(window: number): Promise<void> {

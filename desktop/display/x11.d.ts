@@ -5,7 +5,7 @@ declare module "x11" {
 
   type Answer<Value> = (error: Error | null, value: Value) => unknown;
 
-  type StandardName = "WM_CLASS" | "WM_HINTS" | "WM_NAME" | "STRING";
+  type StandardName = "WM_CLASS" | "WM_HINTS" | "WM_NAME" | "WM_TRANSIENT_FOR" | "STRING" | "WINDOW";
 
   export interface X11Event {
     name: string;

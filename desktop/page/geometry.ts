@@ -1,6 +1,6 @@
 import type { CallDesktop, PageCall } from "./page-call.ts";
 
-/** Reports the window's position and size and the size of its screen to the desktop. Part of `pageScript`. */
+/** Reports the window's position and size and the size of its display's work area to the desktop. Part of `pageScript`. */
 export function reportGeometry(calls: typeof PageCall, desktop: CallDesktop, hasSystemFrame: boolean): void {
   const IDLE_POLL_MS = 250;
   const MOVING_POLL_MS = 60;
@@ -19,7 +19,7 @@ export function reportGeometry(calls: typeof PageCall, desktop: CallDesktop, has
   let pollTimer = 0;
   const pollGeometry = () => {
     clearTimeout(pollTimer);
-    const current = [screenX, screenY, outerWidth, outerHeight, screen.width, screen.height].join();
+    const current = [screenX, screenY, outerWidth, outerHeight, screen.availWidth, screen.availHeight].join();
     // In a new document, the window's position and size are zero at first.
     const hasChanged = outerWidth > 0 && current !== geometry;
     if (hasChanged) desktop(calls.geometry + current);

@@ -144,6 +144,10 @@ export class BrowserWindow implements AppWindow {
     return this.#frame.focus(() => browser.send("Target.activateTarget", { targetId }));
   }
 
+  stayBelow(processId: number): void {
+    this.#parts.frame.stayBelow(processId);
+  }
+
   noteGeometry(geometry: number[]): void {
     this.#frame.noteGeometry(geometry);
   }

@@ -152,15 +152,15 @@ export class FollowedFrame {
     this.#poll();
   }
 
-  /** Handles the window's position and size and the size of its screen, as reported by the page. */
+  /** Handles the window's position and size and the size of its display's work area, as reported by the page. */
   noteGeometry(geometry: number[]): void {
-    const [x, y, width, height, screenWidth, screenHeight] = geometry;
-    const [oldX, oldY, oldWidth, oldHeight, oldScreenWidth, oldScreenHeight] = this.#geometry;
+    const [x, y, width, height, areaWidth, areaHeight] = geometry;
+    const [oldX, oldY, oldWidth, oldHeight, oldAreaWidth, oldAreaHeight] = this.#geometry;
     const isFirst = this.#geometry.length === 0;
     this.#geometry = geometry;
     if (!isFirst && (x !== oldX || y !== oldY)) this.#listener.moved();
     if (!isFirst && (width !== oldWidth || height !== oldHeight)) this.#listener.resized();
-    if (!isFirst && (screenWidth !== oldScreenWidth || screenHeight !== oldScreenHeight)) this.#isDisplayNew = true;
+    if (!isFirst && (areaWidth !== oldAreaWidth || areaHeight !== oldAreaHeight)) this.#isDisplayNew = true;
     this.#poll();
   }
 
@@ -221,7 +221,7 @@ export class FollowedFrame {
 
   /**
    * The window manager does not know the minimum size, so the user can make the window smaller. After a change of the
-   * display's scale or resolution, the window may be larger than the display.
+   * display's scale, its resolution or its panels, the window may be larger than the work area.
    */
   async #keepUsable(frame: WindowFrame, bounds: Bounds): Promise<void> {
     const formerDisplays = this.#displays;
@@ -231,7 +231,7 @@ export class FollowedFrame {
     const area = workAreaOf(bounds, this.#displays);
     const width = Math.max(bounds.width, Math.min(this.#minimumSize.width, area.width));
     const height = Math.max(bounds.height, Math.min(this.#minimumSize.height, area.height));
-    if (describe(formerDisplays) !== describe(this.#displays)) {
+    if (JSON.stringify(formerDisplays) !== JSON.stringify(this.#displays)) {
       await frame.setBounds(fitIntoDisplay({ ...bounds, width, height }, this.#displays));
     } else if (width !== bounds.width || height !== bounds.height) {
       await frame.setBounds({ width, height });
@@ -243,5 +243,3 @@ export class FollowedFrame {
     this.use(work).catch(() => {});
   }
 }
-
-const describe = (displays: Display[]) => JSON.stringify(displays.map(({ bounds }) => bounds));

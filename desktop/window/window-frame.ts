@@ -91,6 +91,10 @@ export class WindowFrame {
     await set(next);
   }
 
+  stayBelow(processId: number): void {
+    this.#displayServer?.placeAbove?.(processId);
+  }
+
   async setContentHeight(height: number): Promise<void> {
     await this.#browser.send("Browser.setContentsSize", { windowId: this.#windowId, height });
   }

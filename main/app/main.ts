@@ -12,10 +12,11 @@ installCrashHandler({
 });
 
 if (!hasHome()) {
-  // Without a home directory the language setting cannot be read, so the text is in both languages.
-  const text =
-    "此账户没有主目录，请设置环境变量 HOME。\nThis account has no home directory. Set the environment variable HOME.";
-  await endFailedStart(text, "zh-CN");
+  const reasons = {
+    "zh-CN": "此账户没有主目录，请设置环境变量 HOME。",
+    "en-US": "This account has no home directory. Set the environment variable HOME.",
+  };
+  await endFailedStart(reasons, ["zh-CN", "en-US"]); // the settings cannot be read
 }
 
 // Everything else is loaded only now, so that the crash handler records any failure.

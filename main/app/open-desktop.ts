@@ -3,7 +3,7 @@ import { askInSystemBox } from "../../desktop/system-boxes.ts";
 import { type Desktop, DesktopMissingError, type DesktopOptions } from "../../desktop/types.ts";
 import { isTrustedRendererUrl, openExternalIfAllowed } from "../ipc/own-page.ts";
 import { getStoreDir } from "../utils/data-directory.ts";
-import { type Language, languageIn } from "../utils/language.ts";
+import { type Language, languageIn, languagesIn } from "../utils/language.ts";
 import { debugLog, logLifeCycle } from "../utils/logs.ts";
 import { developmentVariable } from "../utils/places.ts";
 import { forceQuit, keepUntilQuit } from "../windows/quitting.ts";
@@ -56,8 +56,7 @@ export function openDesktop(
   });
   desktop.started.catch((error) => {
     if (!(error instanceof DesktopMissingError)) throw error;
-    const language = languageIn(getStoreDir());
-    return endFailedStart(textOf(error, language), language);
+    return endFailedStart({ "zh-CN": error.chinese, "en-US": error.message }, languagesIn(getStoreDir()));
   });
   keepUntilQuit({ desktop });
   return desktop;
@@ -67,10 +66,7 @@ export function openDesktop(
 async function mayTryAgain(failure?: Error): Promise<boolean> {
   const language = languageIn(getStoreDir());
   const { problem, consequence, yes, no } = LOST_WINDOWS[language];
-  const reason = failure instanceof DesktopMissingError && textOf(failure, language);
+  const reason = failure instanceof DesktopMissingError && (language === "en-US" ? failure.message : failure.chinese);
   const text = [problem, reason, consequence].filter(Boolean).join("\n\n");
   return !(await askInSystemBox({ title: "Zyravik", text, yes, no }));
 }
-
-const textOf = (error: DesktopMissingError, language: Language) =>
-  language === "en-US" ? error.message : error.chinese;

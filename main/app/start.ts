@@ -18,7 +18,7 @@ import { onPageGone, openWindows } from "../ipc/pages.ts";
 import { whileUserIsAsked } from "../update/first-start.ts";
 import { guardUpdateInProgress, waitForInstaller } from "../update/start-guard.ts";
 import { getStoreDir, prepareStoreDir } from "../utils/data-directory.ts";
-import { languageIn } from "../utils/language.ts";
+import { languagesIn } from "../utils/language.ts";
 import { debugLog, logLifeCycle, messageOf } from "../utils/logs.ts";
 import { developmentVariable, USER_DATA_DIR } from "../utils/places.ts";
 import { inTemporaryDirectory, makePrivateDirectory } from "../utils/private-files.ts";
@@ -145,9 +145,11 @@ async function prepareDataDirectory() {
   } catch (error) {
     const reason = messageOf(error);
     debugLog("store-dir", `数据目录不可用：${getStoreDir()}（${reason}）`);
-    const language = languageIn(getStoreDir());
-    const what = language === "en-US" ? "The data directory cannot be written:" : "数据目录不可写：";
-    await endFailedStart(`${what}\n${getStoreDir()}\n\n${reason}`, language);
+    const reasons = {
+      "zh-CN": `数据目录不可写：\n${getStoreDir()}\n\n${reason}`,
+      "en-US": `The data directory cannot be written:\n${getStoreDir()}\n\n${reason}`,
+    };
+    await endFailedStart(reasons, languagesIn(getStoreDir()));
   }
 }
 

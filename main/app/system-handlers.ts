@@ -10,6 +10,7 @@ import { showHiddenInName } from "../../bridge/visible-text.ts";
 import { installation } from "../../desktop/installation.ts";
 import { openFile, showInFolder, trashItem } from "../../desktop/system-files.ts";
 import type { Desktop } from "../../desktop/types.ts";
+import { desktopDirectory } from "../../desktop/user-directories.ts";
 import { registerHandle, registerOn } from "../ipc/frame.ts";
 import { lstat, mkdir } from "../utils/drive-files.ts";
 import { versionOf } from "../utils/local-changes.ts";
@@ -35,6 +36,9 @@ export function registerSystemIpcHandlers(desktop: Desktop): void {
     if (file) selectedFilePaths.add(file);
     return file;
   });
+  registerHandle(IPC_CHANNELS.SYSTEM_SELECT_FILES, ({ window }, options) =>
+    desktop.pickFiles({ ...options, owner: window }),
+  );
   registerHandle(IPC_CHANNELS.SYSTEM_SELECT_DIRECTORY, ({ window }, options) =>
     desktop.pickFolder({ ...options, owner: window }),
   );
@@ -47,6 +51,7 @@ export function registerSystemIpcHandlers(desktop: Desktop): void {
 
   registerHandle(IPC_CHANNELS.SYSTEM_GET_APP_VERSION, () => installation.version);
   registerHandle(IPC_CHANNELS.SYSTEM_GET_HOME_DIR, () => os.homedir());
+  registerHandle(IPC_CHANNELS.SYSTEM_GET_DESKTOP_DIR, () => desktopDirectory());
   registerHandle(IPC_CHANNELS.SYSTEM_ENSURE_DIR, async (_event, directory) => {
     await mkdir(directory, { recursive: true });
   });

@@ -85,3 +85,19 @@ test("a command dropped on a tag joins that group, which opens; groups are put i
   );
   assert.equal(stored().commands[1]?.groupId, "b");
 });
+
+test("what is dragged from another program is not accepted", async (t) => {
+  const commands = [quickCommand("a", "g"), quickCommand("b", "g")];
+  const { button, tag, shows } = await openQuickCommandPanel(t, { commands, groups: ["g"] });
+  for (const target of [button("a"), tag("g")]) {
+    const isAccepted = await target.evaluate((element, foreign) => {
+      const dataTransfer = new DataTransfer();
+      dataTransfer.setData("text/plain", foreign);
+      const send = (type: string) =>
+        !element.dispatchEvent(new DragEvent(type, { bubbles: true, cancelable: true, dataTransfer }));
+      return ["dragover", "drop"].some(send);
+    }, commands[1]?.id ?? "");
+    assert.equal(isAccepted, false);
+  }
+  await shows("a", "b");
+});

@@ -82,7 +82,7 @@ function endDrag(): void {
 }
 
 export function handleCmdDragOver(event: ElementDrag, targetId: string, groupId: string): void {
-  accept(event);
+  if (!accept(event)) return;
   const { cmdId } = drag.getState();
   if (!cmdId || cmdId === targetId) return;
   const { commands, groups } = useQuickCommandStore.getState();
@@ -107,13 +107,13 @@ export function handleCmdDrop(event: ElementDrag, targetId: string, groupId: str
     return;
   }
   const cmdId = takeDrop(event);
-  if (cmdId === targetId || !cmdOverId) return;
+  if (!cmdId || cmdId === targetId || !cmdOverId) return;
   changeLists({ commands: placeBefore(useQuickCommandStore.getState().commands, cmdId, cmdOverId) });
 }
 
 /** Handles a drag over the space around the commands of a group. */
 export function handleGridDragOver(event: ElementDrag, groupId: string): void {
-  accept(event);
+  if (!accept(event)) return;
   const { cmdId } = drag.getState();
   if (!cmdId) return;
   const { commands, groups } = useQuickCommandStore.getState();
@@ -128,11 +128,11 @@ export function handleGridDragLeave(event: ElementDrag): void {
 
 export function handleDropAtEnd(event: ElementDrag, groupId: string): void {
   const cmdId = takeDrop(event);
-  changeLists({ commands: placeAtEnd(useQuickCommandStore.getState().commands, cmdId, groupId) });
+  if (cmdId) changeLists({ commands: placeAtEnd(useQuickCommandStore.getState().commands, cmdId, groupId) });
 }
 
 export function handleGroupDragOver(event: ElementDrag, targetId: string): void {
-  accept(event);
+  if (!accept(event)) return;
   const { cmdId, groupId, hoverGroupId } = drag.getState();
   if (cmdId) {
     if (hoverGroupId !== targetId) scheduleExpandGroup(targetId);
@@ -161,15 +161,22 @@ export function handleGroupDrop(event: ElementDrag, targetId: string): void {
   }
 }
 
-/** An element has to accept what enters it, too: a drop that follows at once would be refused. */
-function accept(event: ElementDrag): void {
+/**
+ * Returns false for what comes from elsewhere, such as a file. An element has to accept what enters it, too: a drop that
+ * follows at once would be refused.
+ */
+function accept(event: ElementDrag): boolean {
+  const { cmdId, groupId } = drag.getState();
+  if (!cmdId && !groupId) return false;
   event.preventDefault();
   event.stopPropagation();
   event.dataTransfer.dropEffect = "move";
+  return true;
 }
 
+/** Returns an empty text for what comes from elsewhere. */
 function takeDrop(event: ElementDrag): string {
-  accept(event);
+  if (!accept(event)) return "";
   endDrag();
   return event.dataTransfer.getData("text/plain");
 }

@@ -154,3 +154,15 @@ test("a tab's menu renames, clones and reconnects its session, and tells what fa
   await waitForNotice(page, "no secure storage");
   await tab(page, "two").getByLabel("Disconnected").waitFor();
 });
+
+test("the button of the Connection Manager stays in sight beside more tabs than there is room for", async (t) => {
+  const names = Array.from({ length: 40 }, (_, index) => `server ${index}`);
+  const { page } = await openTabs(t, connected(...names));
+  await tab(page, "server 39").click();
+  assert.ok((await page.locator(".tab-bar").evaluate(({ scrollTop }) => scrollTop)) > 0);
+  const isUncovered = (element: Element) => {
+    const { x, y, width, height } = element.getBoundingClientRect();
+    return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+  };
+  assert.ok(await page.locator(".tab-bar__manager button").evaluate(isUncovered));
+});

@@ -23,7 +23,7 @@ export async function getDownloadDirectory(): Promise<string | null> {
 async function getDefaultDownloadPath(): Promise<string> {
   const { system } = window.zyravik;
   try {
-    const directory = joinLocalPath(await system.getHomeDir(), "Desktop", "zvdownload");
+    const directory = joinLocalPath(await system.getDesktopDir(), "zvdownload");
     await system.ensureDir(directory);
     return directory;
   } catch {

@@ -8,7 +8,13 @@ import { generateId } from "../state/generate-id.ts";
 import { notify } from "../state/notify.ts";
 import { t } from "../texts/index.ts";
 import { getDownloadDirectory } from "./download-directory.ts";
-import { findDuplicateDownloadNames, isSafeLocalFileName, joinLocalPath, localFileKey } from "./local-paths.ts";
+import {
+  findDuplicateDownloadNames,
+  isSafeLocalFileName,
+  joinLocalPath,
+  localFileKey,
+  localParent,
+} from "./local-paths.ts";
 import { type AnswersForAll, askConflictPolicy, confirmProgram } from "./questions.ts";
 import { addQueuedRow, countOutcomes, failRow, type TransferOutcome, unfinishedRows } from "./rows.ts";
 import { startTransfer } from "./run-transfer.ts";
@@ -45,12 +51,18 @@ export async function downloadPaths(sessionId: string, paths: readonly string[],
     isPreparing = false;
   }
   const outcomes = await Promise.all(downloads.map((download) => startDownload(sessionId, download, answersForAll)));
-  notifyDownloaded(countOutcomes(outcomes, "completed"), countOutcomes(outcomes, "failed"));
+  const [first] = downloads;
+  if (!first) return;
+  notifyDownloaded(
+    countOutcomes(outcomes, "completed"),
+    countOutcomes(outcomes, "failed"),
+    localParent(first.localPath),
+  );
 }
 
-export function notifyDownloaded(completed: number, failed: number): void {
+export function notifyDownloaded(completed: number, failed: number, directory: string): void {
   const items = (count: number) => t("sftp.downloadCount", { count });
-  if (completed > 0) notify("success", `${t("transferPanel.statusCompleted")}: ${items(completed)}`);
+  if (completed > 0) notify("success", `${t("transferPanel.statusCompleted")}: ${items(completed)} → ${directory}`);
   if (failed > 0) notify("error", `${t("transferPanel.statusFailed")}: ${items(failed)}`);
 }
 

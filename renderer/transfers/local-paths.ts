@@ -15,6 +15,8 @@ export const joinLocalPath = (directory: string, ...names: string[]): string =>
 export const localBasename = (path: string): string =>
   path.split(isWindows() ? /[\\/]/ : "/").findLast(Boolean) ?? "file";
 
+export const localParent = (path: string): string => path.slice(0, path.lastIndexOf(localBasename(path)) - 1);
+
 /** Returns the same text for two local names or paths that mean one file. */
 export const localFileKey = (path: string): string =>
   ["win32", "darwin"].includes(window.zyravik.system.getPlatform()) ? path.toLowerCase() : path;

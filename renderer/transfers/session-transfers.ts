@@ -9,6 +9,7 @@ import { useSftpStore } from "../state/sftp-store.ts";
 import { isRunningTransferStatus, type TransferRecord } from "../state/transfer-record.ts";
 import { t } from "../texts/index.ts";
 import { notifyDownloaded } from "./download.ts";
+import { localParent } from "./local-paths.ts";
 import { flushTransferProgress } from "./progress-feed.ts";
 import { notifyUploaded, showUploaded } from "./upload.ts";
 
@@ -94,7 +95,9 @@ function tellOutcomes(rows: readonly TransferRecord[]): void {
   );
   const count = (ended: readonly TransferRecord[] = [], status: TransferItem["status"]) =>
     ended.filter((row) => row.status === status).length;
-  notifyDownloaded(count(downloads, "completed"), count(downloads, "failed"));
+  for (const [directory, ended] of Map.groupBy(downloads ?? [], ({ localPath }) => localParent(localPath))) {
+    notifyDownloaded(count(ended, "completed"), count(ended, "failed"), directory);
+  }
   for (const [directory, ended] of Map.groupBy(uploads ?? [], ({ remotePath }) => getParentPath(remotePath))) {
     notifyUploaded(count(ended, "completed"), count(ended, "failed"), directory);
   }

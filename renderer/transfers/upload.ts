@@ -19,8 +19,25 @@ const PATHS_RETRY_MS = 20;
 /** Asked one after another, the targets of many files would take minutes on a far server. */
 const CHECKS_AT_ONCE = 50;
 
+interface LocalFile {
+  localPath: string;
+  name: string;
+}
+
 /** Lets the user choose files, and uploads them. */
-export function pickAndUploadFiles(sessionId: string, directory: string): void {
+export async function pickAndUploadFiles(sessionId: string, directory: string): Promise<void> {
+  try {
+    const paths = await window.zyravik.system.selectFiles({ title: t("sftp.uploadFilesHere") });
+    if (!paths) return pickInBrowser(sessionId, directory);
+    const files = paths.map((localPath) => ({ localPath, name: localBasename(localPath) }));
+    if (files.length > 0) await uploadFiles(sessionId, files, directory);
+  } catch (error) {
+    notify("error", errorMessage(error));
+  }
+}
+
+/** For systems without a picker of their own. */
+function pickInBrowser(sessionId: string, directory: string): void {
   // In the document, because the bridge learns the files' paths from the events that pass through it.
   const picker = Object.assign(document.createElement("input"), { type: "file", multiple: true, hidden: true });
   picker.addEventListener("cancel", () => picker.remove());
@@ -38,16 +55,20 @@ export const uploadDroppedItems = (sessionId: string, { files }: DataTransfer): 
 
 export async function uploadLocalFiles(sessionId: string, files: readonly File[], directory: string): Promise<void> {
   await pathsKnown(files);
-  const newRows = files.flatMap((file): NewRow[] => {
-    const localPath = window.zyravik.system.getPathForFile(file);
-    const { name } = file;
-    if (!localPath) {
-      notify("error", t("sftp.localPathFailed", { name }));
-      return [];
-    }
+  const found = files.map((file) => ({ localPath: window.zyravik.system.getPathForFile(file), name: file.name }));
+  for (const { localPath, name } of found) if (!localPath) notify("error", t("sftp.localPathFailed", { name }));
+  await uploadFiles(
+    sessionId,
+    found.filter(({ localPath }) => localPath),
+    directory,
+  );
+}
+
+async function uploadFiles(sessionId: string, files: readonly LocalFile[], directory: string): Promise<void> {
+  const newRows = files.map(({ localPath, name }): NewRow => {
     // The core tells the size, as soon as the drive does.
     const remotePath = joinSftpPath(directory, name);
-    return [{ sessionId, localPath, remotePath, filename: name, direction: "upload", size: 0 }];
+    return { sessionId, localPath, remotePath, filename: name, direction: "upload", size: 0 };
   });
   const busyPaths = pathsBeingUploaded(sessionId);
   const rows = addQueuedRows(newRows);
