@@ -5,6 +5,7 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import test from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
+import type { Locator } from "playwright-core";
 import { openConnectedWindow } from "./support/connected-window.ts";
 import { startDelayRelay } from "./support/delay-relay.ts";
 import { end } from "./support/display.ts";
@@ -186,6 +187,97 @@ test("what is typed for a shell answers no question that comes up meanwhile, and
   display.input("key", "Return");
   await question.waitFor();
   assert.equal(readFileSync(remote, "utf8"), "of the server");
+});
+
+test("what is typed belongs to one place, whatever else the keys could mean", async (t) => {
+  const server = await startSshServer(t);
+  const inHome = (name: string) => path.join(server.home, name);
+  for (const name of ["a.txt", "b.txt"]) writeFileSync(inHome(name), "of the server");
+  server.ownByUser(server.home);
+  const { application, page } = await openConnectedWindow(t, server.connection({ name: "shop" }));
+  const { display } = application;
+  const terminal = page.locator(".terminal-pane:visible");
+  const row = page.locator(`[role=grid] [data-path="${inHome("a.txt")}"]`);
+  const findField = page.getByPlaceholder("Find...");
+  const editor = page.locator(".cm-content");
+  const question = page.getByRole("dialog");
+  const ran = (text: string) => page.locator(".xterm-rows:visible").getByText(text, { exact: true }).waitFor();
+  const press = async (target: Locator, ...click: string[]) => {
+    await target.waitFor();
+    await pointAt(display, target);
+    display.input("click", ...click, "1");
+  };
+  /** Types texts, and presses the keys in angle brackets, without a pause between them. */
+  const type = (text: string) => {
+    const parts = text.match(/<[^>]+>|[^<]+/g) ?? [];
+    const commands = parts.map((part) =>
+      part[0] === "<" ? ["key", part.slice(1, -1)] : ["type", "--args", "1", part],
+    );
+    display.input(...commands.flat(), "sleep", "0.7");
+  };
+  const refuse = async () => {
+    await question.and(page.locator(":focus")).waitFor();
+    type("<Escape>");
+    await question.waitFor({ state: "detached" });
+  };
+  await row.waitFor();
+  await useRealFocus(page);
+
+  const rows: Record<string, () => Promise<unknown>> = {
+    "a word deleted by Ctrl+W": async () => {
+      type("echo one tow<ctrl+w>two<Return>");
+      await ran("one two");
+      assert.equal(await question.count(), 0);
+    },
+    "Ctrl+W and Enter, which may be an answer": async () => {
+      type("touch part two<ctrl+w><Return>");
+      await refuse();
+      type("<ctrl+u>");
+    },
+    "a line that goes on after Alt+F4": async () => {
+      type("echo three <alt+F4>four  five<Return>");
+      await ran("three four five");
+      await refuse();
+    },
+    "a command typed on a file": async () => {
+      await press(row);
+      type("echo<Return>");
+      await page.getByText("Keys not taken").waitFor();
+      assert.equal(await editor.count(), 0);
+    },
+    "a word to find, while the find bar is open": async () => {
+      type("<ctrl+f>");
+      await findField.and(page.locator(":focus")).waitFor();
+      await press(terminal);
+      type("<ctrl+f>touch part<Return>");
+      assert.equal(await findField.inputValue(), "touch part");
+      type("<Escape>");
+    },
+    "a word deleted in the shell beside a changed document": async () => {
+      await press(row);
+      type("e");
+      await editor.getByText("of the server").waitFor();
+      await press(editor);
+      type("<ctrl+Home>half ");
+      await press(terminal);
+      type("echo six svn<ctrl+w>seven<Return>");
+      await ran("six seven");
+      assert.equal(await question.count(), 0);
+    },
+    "a word deleted in a document": async () => {
+      await press(editor);
+      type("<ctrl+w> and more<Return>");
+      await question.waitFor();
+    },
+  };
+  for (const [name, act] of Object.entries(rows)) {
+    await t.test(name, async () => {
+      await press(terminal);
+      await act();
+      assert.equal(existsSync(inHome("part")), false);
+      assert.equal(readFileSync(inHome("a.txt"), "utf8"), "of the server");
+    });
+  }
 });
 
 test("what is typed at once after a switch of tabs runs in the tab that was chosen", async (t) => {

@@ -1,3 +1,5 @@
+import { focusText } from "../kit/borrowed-focus.ts";
+import { doUnlessTypedOn } from "../kit/dialog/attention.ts";
 import { digitWithControl } from "../kit/keyboard-layout.ts";
 import type { Confirm } from "../kit/question/confirm.ts";
 import { cloneSession } from "../sessions/session-actions.ts";
@@ -49,7 +51,10 @@ export const ACTIONS = {
     shortcut: (event) => Number(digitWithControl(event)) > 0,
     run: ({ event }) => showTab(Number(digitWithControl(event))),
   },
-  reconnect: { shortcut: "shortcutReconnect", run: reconnect },
+  reconnect: {
+    shortcut: "shortcutReconnect",
+    run: (context) => doUnlessTypedOn(context.event, () => reconnect(context)),
+  },
   cloneTab: { shortcut: "shortcutCloneTab", run: () => cloneSession(activeSessionId()) },
   toggleFullscreen: { shortcut: "shortcutFullscreen", run: toggleFullscreen },
 
@@ -99,7 +104,7 @@ function closeWhatIsInFront({ event, confirm }: ShortcutContext): boolean | unde
   // With nothing but an empty tab, the window itself closes.
   if (!tab || (tab.kind === "empty" && tabs.length === 1)) window.zyravik.system.closeCurrentWindow();
   // In a shell the same key deletes a word, so a live session is never closed without a question.
-  else void requestCloseTab(tab.id, confirm, { asksIfLive: true });
+  else doUnlessTypedOn(event, () => requestCloseTab(tab.id, confirm, { asksIfLive: true }));
 }
 
 /** Asks before it ends a live session, because in other programs the same key brings a closed tab back. */
@@ -110,6 +115,9 @@ function reconnect({ confirm }: ShortcutContext): Promise<void> {
 function openFindBar(): boolean {
   const sessionId = sessionInFront(useConnectionStore.getState());
   if (sessionId) app().openFindBar(sessionId);
+  // The bar takes the focus when it appears, but it may be open already.
+  const field = document.querySelector<HTMLInputElement>(".find-bar input");
+  if (field) focusText(field);
   return sessionId !== undefined;
 }
 

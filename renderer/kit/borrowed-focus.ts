@@ -1,4 +1,5 @@
 import { type RefObject, useEffectEvent, useLayoutEffect } from "react";
+import { comesUnasked } from "./dialog/attention.ts";
 import { isInText, isLetter, isTextField } from "./typed-keys.ts";
 
 /** Lets the user type over the text of a field. */
@@ -10,7 +11,7 @@ export function focusText(field: HTMLInputElement): void {
 /**
  * Lends the focus to what has it only while it is shown, such as a menu or the field for a name. When that goes, the
  * focus returns to where it was before, unless it has moved on elsewhere. `take` gives the focus to something in the
- * element; an element without it gets the focus later, if at all. With `close`, a letter typed into a menu closes it
+ * element, unless the user is typing elsewhere by now; an element without it gets the focus later, if at all. With `close`, a letter typed into a menu closes it
  * and goes to the terminal or text field that had the focus before.
  */
 export function useBorrowedFocus<Shown extends HTMLElement>(
@@ -29,10 +30,11 @@ export function useBorrowedFocus<Shown extends HTMLElement>(
     const lender = document.activeElement as HTMLElement | null;
     const shown = element.current;
     const listeners = new AbortController();
-    if (lender && isTextField(lender)) {
-      shown?.addEventListener("keydown", (event) => typeOn(event, lender), listeners);
+    if (close && shown && lender && isTextField(lender)) {
+      shown.dataset.takes = "letters";
+      shown.addEventListener("keydown", (event) => typeOn(event, lender), listeners);
     }
-    if (shown) take?.(shown);
+    if (shown && !comesUnasked()) take?.(shown);
     return () => {
       listeners.abort();
       const focused = document.activeElement;

@@ -1,5 +1,5 @@
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
-import { setKeyboardMoving } from "../kit/dialog/attention.ts";
+import { dropKeys } from "../kit/dialog/attention.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { generateId } from "../state/generate-id.ts";
@@ -77,8 +77,8 @@ async function launchRemoteDesktop(connection: ConnectionConfig): Promise<Connec
 
 /** Begins a session of the connection, in the empty tab it was started from or in a tab of its own. */
 export async function openSession(connection: ConnectionConfig, targetTabId?: string): Promise<string> {
-  setKeyboardMoving(true);
-  const sessionId = await window.zyravik.ssh.connect(connection).finally(() => setKeyboardMoving(false));
+  dropKeys(true);
+  const sessionId = await window.zyravik.ssh.connect(connection).finally(() => dropKeys(false));
   useConnectionStore.getState().addSession({
     id: sessionId,
     connectionId: connection.id,

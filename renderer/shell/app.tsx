@@ -10,6 +10,7 @@ import { useText } from "../texts/index.ts";
 import { BottomBar } from "./bottom-bar.tsx";
 import { BottomPanel } from "./bottom-panel.tsx";
 import { DialogHost } from "./dialog-host.tsx";
+import { DroppedKeys } from "./dropped-keys.tsx";
 import { Notifications } from "./notifications.tsx";
 import { SidePanel } from "./side-panel.tsx";
 import { TerminalView } from "./terminal-view.tsx";
@@ -28,6 +29,7 @@ export function App() {
       <BottomBar />
       <DialogHost />
       <Notifications />
+      <DroppedKeys />
       <GlobalTooltipHost />
     </div>
   );

@@ -1,7 +1,7 @@
 import type { CloseSummary, WindowCloseRequest } from "../../bridge/records/windows.ts";
 import { confirmDirtyRemoteDocuments } from "../documents/close-file.ts";
+import { notePressElsewhere } from "../kit/dialog/attention.ts";
 import type { Confirm } from "../kit/question/confirm.ts";
-import type { ConfirmOptions } from "../kit/question/use-confirm.tsx";
 import { saveBeforeLeaving, settleDrafts } from "../state/before-leaving.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
@@ -12,10 +12,8 @@ import { t } from "../texts/index.ts";
 export function answerCloseRequests(confirm: Confirm): () => void {
   const { onCloseRequested, respondToCloseRequest } = window.zyravik.window;
   return onCloseRequested(async (request) => {
-    // This window is closed here, but the program may be ended from another window or by the system.
-    const isUnasked = request.scope === "app";
-    const ask = ((question: ConfirmOptions) => confirm({ ...question, isUnasked })) as Confirm;
-    const isAllowed = await mayClose(request, ask);
+    notePressElsewhere();
+    const isAllowed = await mayClose(request, confirm);
     if (isAllowed) await saveBeforeLeaving();
     await respondToCloseRequest(request.requestId, isAllowed);
   });

@@ -63,6 +63,27 @@ test("while a question is open no shortcut acts, and the window closes only from
   assert.deepEqual(core.callsOf("system:close-current-window"), [[]]);
 });
 
+test("a shortcut that is held down acts once, but for zooming", async (t) => {
+  const { page, core } = await openTabs(t, { web: "connected" });
+  await page.locator(".xterm.focus").waitFor();
+  const rows = page.locator(".xterm-rows:visible");
+  const fontSize = () => rows.evaluate((element) => Number.parseFloat(getComputedStyle(element).fontSize));
+  const before = await fontSize();
+  for (const [modifiers, key] of [
+    [["Control"], "="],
+    [["Control"], "b"],
+    [["Control", "Shift"], "N"],
+  ] as const) {
+    for (const modifier of modifiers) await page.keyboard.down(modifier);
+    for (let repeat = 0; repeat < 4; repeat += 1) await page.keyboard.down(key);
+    for (const pressed of [key, ...modifiers]) await page.keyboard.up(pressed);
+  }
+  await page.getByRole("tab").nth(1).waitFor();
+  assert.equal(core.callsOf("ssh:connect").length, 1);
+  assert.ok(!(await hasSidePanel(page)));
+  assert.ok((await fontSize()) > before * 1.3);
+});
+
 test("Ctrl+W in a live terminal asks first, and closes nothing more while it is held down", async (t) => {
   const { page, core } = await openTabs(t, { web: "connected", db: "disconnected" });
   const hold = async () => {

@@ -21,9 +21,9 @@ function handleKey(event: KeyboardEvent, confirm: Confirm): void {
   if (isShortcutRecordingActive()) return;
   const custom = useAppStore.getState().settings?.keyboardShortcuts;
   const topmostDialog = topDialogOverlay();
-  const isClosing = matchesShortcut(event, "shortcutCloseTab", custom) || (topmostDialog && event.key === "Escape");
-  if (isClosing && event.repeat) {
-    // Otherwise a key that is held down would close one tab or dialog after the other.
+  const isClosing = matchesShortcut(event, "shortcutCloseTab", custom) || event.key === "Escape";
+  if (topmostDialog && isClosing && event.repeat) {
+    // Otherwise a key that is held down would close one dialog after the other.
     event.preventDefault();
     event.stopImmediatePropagation();
     return;
@@ -41,8 +41,10 @@ function handleKey(event: KeyboardEvent, confirm: Confirm): void {
   const action = Object.values<Action>(ACTIONS).find(({ shortcut }) =>
     typeof shortcut === "string" ? matchesShortcut(event, shortcut, custom) : shortcut?.(event),
   );
+  // A key that is held down acts once, except where each repeat is one more step.
+  const isHeld = event.repeat && action !== ACTIONS.zoomIn && action !== ACTIONS.zoomOut;
   if (action) {
-    if (action.run({ event, confirm }) !== false) event.preventDefault();
+    if (isHeld || action.run({ event, confirm }) !== false) event.preventDefault();
   } else if (event.key === "Escape" && !isInSelectMenu(event)) {
     closeUndrawnDialog();
   }

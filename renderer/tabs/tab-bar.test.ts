@@ -29,6 +29,8 @@ test("tabs are chosen and moved with the arrow keys, around the ends, and the fo
   await press("Alt+ArrowRight", "one", ["two", "one", "three"]);
   await press("Alt+ArrowRight", "one", ["two", "three", "one"]);
   await press("Alt+ArrowRight", "one", ["two", "three", "one"]);
+  // Elsewhere the first of these keys hides the side panel.
+  assert.equal(await page.locator(".side-panel").count(), 1);
 
   // A click on a tab moves the focus to its terminal, also when the tab was already shown.
   await tab(page, "one").click();

@@ -74,6 +74,7 @@ export const TabItem = memo(function TabItem(props: TabItemProps) {
       data-theme={screenColor && (isDarkColor(opaqueColor(screenColor)) ? "dark" : "light")}
       data-tab-index={index}
       data-tab-id={tab.id}
+      aria-keyshortcuts="Alt+ArrowLeft Alt+ArrowRight"
       draggable
       onDragStart={(event) => {
         hoverSwitch.cancel();

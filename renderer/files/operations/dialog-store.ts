@@ -14,8 +14,6 @@ export interface PropertiesInfo {
   entry: RemoteFileEntry;
   /** As the server has it now, links followed. */
   stat: RemoteFileEntry;
-  /** The user had gone on typing elsewhere when a far server answered. */
-  isUnasked: boolean;
 }
 
 interface OpenDialogs {

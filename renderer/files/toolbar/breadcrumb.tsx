@@ -2,7 +2,6 @@ import { ChevronLeft, ChevronRight } from "lucide-react";
 import { type UIEvent, useMemo, useRef, useState } from "react";
 import { Button } from "../../kit/button.tsx";
 import { ContextMenuItem } from "../../kit/context-menu.tsx";
-import { comesUnasked } from "../../kit/dialog/attention.ts";
 import { joinClasses } from "../../kit/join-classes.ts";
 import { WorkbenchIconButton } from "../../kit/workbench-controls.tsx";
 import { SystemFileIcon } from "../../remote-fs/file-icon.tsx";
@@ -45,8 +44,6 @@ export function Breadcrumb({ sessionId, path }: { sessionId: string; path: strin
 
   const handleBreadcrumbArrow = async (directory: string, position: Position) => {
     await ensureTreeEntry(sessionId, directory);
-    // The menu would take the keyboard from whoever types on while a far server answers.
-    if (comesUnasked()) return;
     const places = getTree(sessionId).dirTreeCache.get(directory) ?? [];
     setDropdown({ label: t("sftp.viewSubdirsOf", { path: directory }), places, position });
   };

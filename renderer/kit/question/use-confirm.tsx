@@ -11,8 +11,6 @@ export interface ConfirmOptions {
   danger?: boolean;
   /** Enter cancels it too, without the look. */
   startsOnCancel?: boolean;
-  /** The question does not follow from something that the user has just done in this window. */
-  isUnasked?: boolean;
   confirmText?: string;
   cancelText?: string;
 }
@@ -37,12 +35,7 @@ type Question = ConfirmOptions & { buttons?: readonly ConfirmButton[] };
 export function useConfirm() {
   const { ask, answer, cancel, pending } = useQuestion<Question, string | boolean>(false);
   const dialog = pending && (
-    <ConfirmDialog
-      key={pending.id}
-      question={{ ...pending.question, isUnasked: pending.question.isUnasked ?? pending.isUnasked }}
-      onAnswer={answer}
-      onCancel={cancel}
-    />
+    <ConfirmDialog key={pending.id} question={pending.question} onAnswer={answer} onCancel={cancel} />
   );
   return { confirm: ask as Confirm, dialog };
 }
@@ -55,13 +48,12 @@ interface ConfirmDialogProps {
 
 export function ConfirmDialog({ question, onAnswer, onCancel }: ConfirmDialogProps) {
   const t = useText();
-  const { title, message, danger = false, startsOnCancel = danger, isUnasked, buttons } = question;
+  const { title, message, danger = false, startsOnCancel = danger, buttons } = question;
   return (
     <QuestionDialog
       title={title ?? t("confirm.title")}
       modalLayer="confirm"
       danger={danger}
-      isUnasked={isUnasked}
       onCancel={onCancel}
       footer={
         buttons ? (

@@ -13,26 +13,17 @@ interface PromptRequest {
 /** Asks the user for one line of text; null when there is none. The component draws `dialog` in its own output. */
 export function usePrompt() {
   const { ask, answer, cancel, pending } = useQuestion<PromptRequest, string | null>(null);
-  const dialog = pending && (
-    <PromptDialog
-      key={pending.id}
-      {...pending.question}
-      isUnasked={pending.isUnasked}
-      onAnswer={answer}
-      onCancel={cancel}
-    />
-  );
+  const dialog = pending && <PromptDialog key={pending.id} {...pending.question} onAnswer={answer} onCancel={cancel} />;
   const prompt = useCallback((label: string, defaultValue?: string) => ask({ label, defaultValue }), [ask]);
   return { prompt, dialog };
 }
 
 interface PromptDialogProps extends PromptRequest {
-  isUnasked: boolean;
   onAnswer(text: string | null): void;
   onCancel(): void;
 }
 
-function PromptDialog({ label, defaultValue = "", isUnasked, onAnswer, onCancel }: PromptDialogProps) {
+function PromptDialog({ label, defaultValue = "", onAnswer, onCancel }: PromptDialogProps) {
   const t = useText();
   const field = useRef<HTMLInputElement>(null);
   useLayoutEffect(() => field.current?.select(), []);
@@ -40,7 +31,6 @@ function PromptDialog({ label, defaultValue = "", isUnasked, onAnswer, onCancel 
     <QuestionDialog
       title={t("confirm.input")}
       modalLayer="prompt"
-      isUnasked={isUnasked}
       onCancel={onCancel}
       onSubmit={() => onAnswer(field.current?.value.trim() || null)}
       footer={

@@ -1,10 +1,8 @@
 import { useEffect, useRef, useState } from "react";
-import { comesUnasked } from "../dialog/attention.ts";
 
 interface Pending<Question, Answer> {
   readonly id: number;
   readonly question: Question;
-  readonly isUnasked: boolean;
   resolve(answer: Answer): void;
 }
 
@@ -27,7 +25,7 @@ export function useQuestion<Question, Answer>(unanswered: Answer) {
     const ask = (question: Question) => {
       answer(unanswered);
       return new Promise<Answer>((resolve) => {
-        open.current = { id: ++lastId, question, isUnasked: comesUnasked(), resolve };
+        open.current = { id: ++lastId, question, resolve };
         setPending(open.current);
       });
     };

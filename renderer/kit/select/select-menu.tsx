@@ -73,6 +73,7 @@ export function SelectMenu(props: SelectMenuProps) {
       ref={menu}
       id={props.id}
       role="listbox"
+      data-takes="letters"
       tabIndex={-1}
       aria-label={props.ariaLabel}
       aria-labelledby={props.ariaLabelledBy}

@@ -82,6 +82,7 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
         type="button"
         className="ui-select__trigger"
         aria-haspopup="listbox"
+        data-takes="letters"
         aria-expanded={open}
         aria-controls={open ? menuId : undefined}
         aria-label={ariaLabel}

@@ -1,5 +1,5 @@
 import type { DragEvent } from "react";
-import { setKeyboardMoving } from "../../kit/dialog/attention.ts";
+import { dropKeys } from "../../kit/dialog/attention.ts";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { withMember } from "../../state/map-updates.ts";
 import type { TabEntry } from "../../state/tabs.ts";
@@ -98,8 +98,8 @@ export function handleTabsAreaDrop(event: TabDragEvent): void {
   if (draggedTabId) {
     moveTabToSlot(positionOf(draggedTabId), slot);
   } else if (payload && canReceiveExternalInfo(payload)) {
-    setKeyboardMoving(true);
-    void receiveExternalTab(payload, slot).then(() => setKeyboardMoving(false));
+    dropKeys(true);
+    void receiveExternalTab(payload, slot).then(() => dropKeys(false));
   }
 }
 
@@ -118,7 +118,7 @@ export function handleDragEnd(event: TabDragEvent): void {
   // Pressing the tab has taken the focus from the terminal.
   focusTerminalInFront();
   if (!isLeaving) return;
-  setKeyboardMoving(true);
+  dropKeys(true);
   // Outside the window, Escape ends a drag like a release where nothing accepts it. The system keeps the key press to
   // itself, but the page gets the key's release.
   const mayBeEscape = event.dataTransfer.dropEffect === "none";
@@ -129,7 +129,7 @@ export function handleDragEnd(event: TabDragEvent): void {
 function handleKeyUp({ key }: KeyboardEvent): void {
   if (key !== "Escape") return;
   clearTimeout(detachTimer);
-  setKeyboardMoving(false);
+  dropKeys(false);
   if (ownDrag) resetDrag();
 }
 
@@ -205,11 +205,11 @@ async function detachDraggedTab(tabId: string | undefined): Promise<void> {
         detachingTabIds: withMember(detachingTabIds, tab.id, isDetaching),
       }));
     markDetaching(true);
-    setKeyboardMoving(true);
+    dropKeys(true);
     await detachTab(tab);
     markDetaching(false);
   }
-  setKeyboardMoving(false);
+  dropKeys(false);
 }
 
 function resetDrag(): void {

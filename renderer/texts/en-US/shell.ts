@@ -25,6 +25,7 @@ export const shell = {
     taskSeparator: ", ",
     connectionStatusNotice: '"{{title}}" connection status: {{status}}; the connection may have been dropped',
     brandAria: "Zyravik, {{text}}",
+    droppedKeys: "Keys not taken. Pause, then type again.",
     remoteDesktopFailed: "Remote Desktop failed: {{message}}",
     saveThemeFailed: "The theme could not be saved: {{message}}",
   },

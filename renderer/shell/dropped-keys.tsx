@@ -1,0 +1,23 @@
+import { KeyboardOff } from "lucide-react";
+import { createPortal } from "react-dom";
+import { useDroppedKeys } from "../kit/dialog/attention.ts";
+import { useText } from "../texts/index.ts";
+import "./dropped-keys.css";
+
+/** Says that what is typed goes nowhere, for as long as that lasts and a moment longer. */
+export function DroppedKeys() {
+  const t = useText();
+  const { areDropped } = useDroppedKeys();
+  // As for notices, the workbench may lie under open dialogs.
+  return createPortal(
+    <div className="dropped-keys" role="status">
+      {areDropped && (
+        <p className="dropped-keys__sign">
+          <KeyboardOff size={14} aria-hidden="true" />
+          {t("app.droppedKeys")}
+        </p>
+      )}
+    </div>,
+    document.body,
+  );
+}
