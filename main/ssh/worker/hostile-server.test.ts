@@ -15,6 +15,15 @@ interface PrivateConnection {
   _sock: Socket;
 }
 
+test("what a server says before it hangs up at once is shown", async (t) => {
+  const busy = createServer((socket) => socket.end("Not allowed at this time\r\n")).listen(0, "127.0.0.1");
+  t.after(() => busy.close());
+  await once(busy, "listening");
+  const { port } = busy.address() as AddressInfo;
+  const worker = new SshWorker(t, { ...(await startHostileServer(t, {})), port });
+  assert.match((await worker.next("error")).error, /^Connection lost before handshake: Not allowed at this time$/);
+});
+
 test("a packet as large as OpenSSH sends them does not end the connection", async (t) => {
   let client: Connection | undefined;
   const config = await startHostileServer(t, {

@@ -66,6 +66,11 @@ export function logIn(login: Login, opened: Client[]): Promise<Client> {
       resolve(client);
     });
 
+    /** What a server says that does not begin an SSH connection, for example because there are too many. */
+    let refusal = "";
+    client.once("greeting", () => {
+      refusal = "";
+    });
     let isAsking = false;
     const askUser: AskUser = async (question) => {
       if (question.prompts.length > MAX_LOGIN_PROMPTS) throw errorOfKind("permanent", "Too many login prompts");
@@ -85,7 +90,8 @@ export function logIn(login: Login, opened: Client[]): Promise<Client> {
     const attempt = authentication(hop, { askUser, fail: reject, isPasswordFirst: passwordFirst.has(hop) });
     watchForFailure(client, login, attempt, (error) => {
       if (!isLoggedIn && !signal.aborted && attempt.hasUntriedPassword()) passwordFirst.add(hop);
-      reject(isAsking ? coreFailure("服务器没有等到回答就断开了连接", { kind: "permanent", cause: error }) : error);
+      if (isAsking) reject(coreFailure("服务器没有等到回答就断开了连接", { kind: "permanent", cause: error }));
+      else reject(refusal ? new Error(`${error.message}: ${refusal}`, { cause: error }) : error);
     });
     const agent = isServer && config.agentForward ? agentPath() : undefined;
     client.connect({
@@ -110,6 +116,10 @@ export function logIn(login: Login, opened: Client[]): Promise<Client> {
       ident: "Zyravik",
     });
     limitUnsent(client, transport);
+    transport.once("data", (bytes: Buffer) => {
+      const text = bytes.toString("utf8", 0, MAX_REASON_LENGTH);
+      if (!text.includes("SSH-")) refusal = text.trim();
+    });
   });
 }
 
