@@ -71,7 +71,7 @@ export async function runFileTransfer(
     await transfer(trackProgress(job, state)).finally(stopRecording);
   } catch (error) {
     // The user may have cancelled the transfer while it was waiting for a drive that did not answer.
-    if (isKept(error) && transferStore.get(state.id)?.lastUpdatedAt) save();
+    if (isKept(error) && transferStore.isValid(state.id)) save();
     else await discardRecord(state);
     throw error;
   } finally {

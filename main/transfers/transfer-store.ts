@@ -8,6 +8,8 @@ import { debugLog, messageOf } from "../utils/logs.ts";
 
 const MAX_AGE_MS = 24 * 60 * 60 * 1000;
 const WRITE_RETRY_MS = 5000;
+/** Older than any record that is kept. */
+const EXPIRED = 0;
 
 const amount = z.number().min(0);
 const storedTransferSchema = z.strictObject({
@@ -73,11 +75,17 @@ export class TransferStore {
     void this.#flush();
   }
 
+  /** Whether the record is still there, and has not expired. */
+  isValid(id: string): boolean {
+    const record = this.#records.get(id);
+    return record !== undefined && record.lastUpdatedAt !== EXPIRED;
+  }
+
   /** Has the next start drop the record and its staging file, unless they are removed before. */
   expire(id: string): void {
     const record = this.#records.get(id);
     if (!record) return;
-    this.#records.set(id, { ...record, lastUpdatedAt: 0 });
+    this.#records.set(id, { ...record, lastUpdatedAt: EXPIRED });
     void this.#flush();
   }
 
