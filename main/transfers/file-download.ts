@@ -74,6 +74,8 @@ function fetch(job: TransferJob, state: TransferState): Promise<void> {
     const staged = await stat(stagingPath);
     if (staged.size !== size)
       throw coreFailure("下载后大小校验失败: expected {}, got {}", { values: [size, staged.size] });
+    // If something else has got the name, nothing of the file needs to be fetched again.
+    progress.onProgress({ transferred: size, contiguous: size });
     await applyLocalMtime(stagingPath, state.remoteMtime);
     await placeFile(stagingPath, destinationPath, state.seenTarget);
   });
