@@ -138,8 +138,7 @@ export class TunnelManager {
         this.#enqueue(sessionId, id, async () => {
           const port = this.#heldPort(sessionId, id);
           await this.#stopTunnel(sessionId, id, { releaseRemote: false });
-          const [next] = this.#waitingFor(port);
-          if (next) this.#startLater(next[0], next[1], 0);
+          this.#startNext(port);
         }),
       ),
     );
@@ -223,6 +222,11 @@ export class TunnelManager {
     );
   }
 
+  #startNext(port: number | undefined): void {
+    const [next] = this.#waitingFor(port);
+    if (next) this.#startLater(...next, 0);
+  }
+
   /** Returns a failure if another forward of this program listens on the port. */
   #portTaken({ config }: ActiveTunnel): Error | undefined {
     if (config.type === "remote") return undefined;
@@ -259,7 +263,9 @@ export class TunnelManager {
       }
       this.#setStatus(sessionId, tunnel, "active");
     } catch (error) {
+      const port = this.#heldPort(sessionId, tunnelId);
       await closeLocalResources(tunnel);
+      this.#startNext(port);
       const failure = coreFailure("启动隧道失败: {}", { values: [error], cause: error });
       this.#setStatus(sessionId, tunnel, "error", failure);
       throw failure;

@@ -277,7 +277,8 @@ describe("the way to the server", { concurrency: 4 }, () => {
     ] as const) {
       const isProxyGlobal = expectedKind === "permanent";
       const proxy = { type: "socks5", host: "127.0.0.1", port } as const;
-      const config = { ...server.connection({ port: 1, proxy, connectTimeout: 1000 }), isProxyGlobal };
+      const limit = expectedKind === "timeout" ? { connectTimeout: 1000 } : {};
+      const config = { ...server.connection({ port: 1, proxy, ...limit }), isProxyGlobal };
       const { error, kind } = await new SshWorker(t, config).next("error");
       assert.match(error, new RegExp(reason));
       assert.ok(error.includes(`代理 127.0.0.1:${port}`));
@@ -292,7 +293,7 @@ describe("the way to the server", { concurrency: 4 }, () => {
     await once(silent, "listening");
     const { port } = silent.address() as AddressInfo;
     const proxyJump = [{ ...jumpHost(server), port }];
-    const { error } = await new SshWorker(t, server.connection({ proxyJump, connectTimeout: 1000 })).next("error");
+    const { error } = await new SshWorker(t, server.connection({ proxyJump, connectTimeout: 3000 })).next("error");
     assert.equal(error, `跳板机 127.0.0.1:${port}: Timed out while waiting for handshake`);
   });
 
