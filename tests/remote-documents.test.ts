@@ -124,6 +124,17 @@ test("a text that keeps its parser busy is shown plain, and the user types on me
   await page.keyboard.press("Control+s");
   await waitUntil(() => readFileSync(`${root}/nested.md`, "utf8").startsWith("typed> > "));
   await page.getByText("不作高亮").waitFor();
+
+  await page.keyboard.press("Control+f");
+  await page.getByRole("button", { name: "正则表达式" }).click();
+  const field = page.getByRole("textbox", { name: "查找" });
+  await field.fill("(> )+no");
+  await field.press("Enter");
+  await page.getByText("搜索耗时过长").waitFor();
+  await field.fill("> >");
+  await field.press("Enter");
+  await page.getByText("列 9").waitFor();
+  await page.keyboard.press("Escape");
   await page.keyboard.press("Control+w");
   await open("small.md");
   await page.locator(".cm-content .tok-heading").getByText("Title").waitFor();

@@ -8,13 +8,13 @@ import {
   ViewPlugin,
   type ViewUpdate,
 } from "@codemirror/view";
+import { watchSilence } from "./silence.ts";
 import { signFor } from "./special-character.ts";
 import type { Analysed, Answer, Fold, Question, TextOptions } from "./text-analysis.ts";
 import { textOf } from "./text-of.ts";
 
-/** A worker that has been silent for so many intervals is stuck. They are counted, because the computer may sleep. */
-const MAX_SILENT_INTERVALS = 6;
-const INTERVAL_MS = 500;
+/** A parser that takes longer for one step gets no further. */
+const MAX_PARSE_SECONDS = 3;
 
 /** What the worker has said about the text. */
 interface Known extends Pick<Analysed, "folds" | "commentTokens"> {
@@ -78,7 +78,7 @@ class Analyst implements PluginValue {
   #isAsking = false;
   #isOutdated = true;
   #isDone = false;
-  #timer: ReturnType<typeof setInterval> | undefined;
+  #endWatch = () => {};
 
   constructor(view: EditorView, language: string, onOutcome: OutcomeListener) {
     const { doc, tabSize } = view.state;
@@ -98,7 +98,7 @@ class Analyst implements PluginValue {
   }
 
   destroy(): void {
-    clearInterval(this.#timer);
+    this.#endWatch();
     this.#worker.terminate();
   }
 
@@ -119,12 +119,11 @@ class Analyst implements PluginValue {
     this.#changes = ChangeSet.empty(state.doc.length);
     this.#isAsking = true;
     this.#isOutdated = false;
-    let silentIntervals = 0;
-    this.#timer = setInterval(() => ++silentIntervals === MAX_SILENT_INTERVALS && this.#giveUp(), INTERVAL_MS);
+    this.#endWatch = watchSilence(MAX_PARSE_SECONDS, () => this.#giveUp());
   }
 
   #receive(answer: Answer | "ready"): void {
-    clearInterval(this.#timer);
+    this.#endWatch();
     this.#isReady = true;
     this.#isAsking = false;
     if (answer === "too much") {

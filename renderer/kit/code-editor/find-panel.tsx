@@ -1,14 +1,5 @@
-import {
-  closeSearchPanel,
-  findNext,
-  findPrevious,
-  getSearchQuery,
-  replaceAll,
-  replaceNext,
-  SearchQuery,
-  setSearchQuery,
-} from "@codemirror/search";
-import { type Command, runScopeHandlers } from "@codemirror/view";
+import { closeSearchPanel, getSearchQuery, SearchQuery, setSearchQuery } from "@codemirror/search";
+import { runScopeHandlers } from "@codemirror/view";
 import { CaseSensitive, Regex, WholeWord } from "lucide-react";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { useText } from "../../texts/index.ts";
@@ -17,6 +8,8 @@ import { useImeCompositionGuard } from "../composition.ts";
 import { FindButton, FindOption } from "../find-buttons.tsx";
 import { TextInput } from "../text-input.tsx";
 import type { FindRequest } from "./find.ts";
+import type { SearchCommand } from "./search-worker.ts";
+import { runSearch, type SearchResult } from "./text-search.ts";
 
 const OPTIONS = [
   { option: "caseSensitive", icon: CaseSensitive, label: "findBar.caseSensitive" },
@@ -29,7 +22,7 @@ export function FindPanel({ request, readOnly }: { request: FindRequest; readOnl
   const { view, withReplace } = request;
   const field = useRef<HTMLInputElement>(null);
   const [query, setQuery] = useState(() => getSearchQuery(view.state));
-  const [hasNoResult, setHasNoResult] = useState(false);
+  const [result, setResult] = useState<SearchResult>("done");
   const { isComposing, ...composition } = useImeCompositionGuard();
 
   useEffect(() => {
@@ -44,13 +37,13 @@ export function FindPanel({ request, readOnly }: { request: FindRequest; readOnl
   function change(changes: Partial<ConstructorParameters<typeof SearchQuery>[0]>): void {
     const changed = new SearchQuery({ ...query, ...changes });
     setQuery(changed);
-    setHasNoResult(false);
+    setResult("done");
     view.dispatch({ effects: setSearchQuery.of(changed) });
   }
 
-  const run = (command: Command) => query.valid && setHasNoResult(!command(view));
+  const run = (command: SearchCommand) => void (query.valid && runSearch(view, command).then(setResult));
 
-  const onEnter = (command: Command, withShift: Command) => (event: KeyboardEvent) => {
+  const onEnter = (command: SearchCommand, withShift: SearchCommand) => (event: KeyboardEvent) => {
     if (event.key !== "Enter" || isComposing(event)) return;
     event.preventDefault();
     run(event.shiftKey ? withShift : command);
@@ -71,7 +64,7 @@ export function FindPanel({ request, readOnly }: { request: FindRequest; readOnl
         placeholder={t("sftp.find")}
         aria-label={t("sftp.find")}
         onChange={(event) => change({ search: event.target.value })}
-        onKeyDown={onEnter(findNext, findPrevious)}
+        onKeyDown={onEnter("findNext", "findPrevious")}
       />
       {withReplace && (
         <TextInput
@@ -81,7 +74,7 @@ export function FindPanel({ request, readOnly }: { request: FindRequest; readOnl
           placeholder={t("sftp.replace")}
           aria-label={t("sftp.replace")}
           onChange={(event) => change({ replace: event.target.value })}
-          onKeyDown={onEnter(replaceNext, replaceNext)}
+          onKeyDown={onEnter("replaceNext", "replaceNext")}
         />
       )}
       {OPTIONS.map(({ option, icon, label }) => (
@@ -93,19 +86,22 @@ export function FindPanel({ request, readOnly }: { request: FindRequest; readOnl
           onSet={(isOn) => change({ [option]: isOn })}
         />
       ))}
-      <FindButton action="previous" disabled={!query.valid} onClick={() => run(findPrevious)} />
-      <FindButton action="next" disabled={!query.valid} onClick={() => run(findNext)} />
+      <FindButton action="previous" disabled={!query.valid} onClick={() => run("findPrevious")} />
+      <FindButton action="next" disabled={!query.valid} onClick={() => run("findNext")} />
       {withReplace && (
         <>
-          <Button size="compact" disabled={readOnly || !query.valid} onClick={() => run(replaceNext)}>
+          <Button size="compact" disabled={readOnly || !query.valid} onClick={() => run("replaceNext")}>
             {t("sftp.replace")}
           </Button>
-          <Button size="compact" disabled={readOnly || !query.valid} onClick={() => run(replaceAll)}>
+          <Button size="compact" disabled={readOnly || !query.valid} onClick={() => run("replaceAll")}>
             {t("editor.replaceAll")}
           </Button>
         </>
       )}
-      <output>{hasNoResult && t("findBar.noResult")}</output>
+      <output>
+        {result === "nothing" && t("findBar.noResult")}
+        {result === "too-long" && t("editor.searchTooLong")}
+      </output>
       <FindButton action="close" onClick={() => closeSearchPanel(view)} />
     </search>
   );

@@ -1,5 +1,7 @@
-import { closeSearchPanel, findNext, findPrevious, openSearchPanel, search } from "@codemirror/search";
+import { closeSearchPanel, getSearchQuery, openSearchPanel, search } from "@codemirror/search";
 import { EditorView, keymap } from "@codemirror/view";
+import type { SearchCommand } from "./search-worker.ts";
+import { runSearch, textSearch } from "./text-search.ts";
 
 /** One opening of the find panel; asking again while it is open makes a new one. */
 export interface FindRequest {
@@ -22,10 +24,17 @@ export function createFind(show: (request: FindRequest | null) => void) {
   }
 
   const scope = "editor search-panel";
+  const runNow = (command: SearchCommand) => (view: EditorView) => {
+    if (getSearchQuery(view.state).valid) void runSearch(view, command);
+    else open(view, false);
+    return true;
+  };
   const extension = [
+    textSearch,
     search({
       top: true,
       literal: true,
+      scrollToMatch: (range) => EditorView.scrollIntoView(range, { y: "center" }),
       createPanel: (view) => {
         const room = new ResizeObserver(() => makeRoom(view, container.offsetHeight));
         return {
@@ -42,12 +51,11 @@ export function createFind(show: (request: FindRequest | null) => void) {
           },
         };
       },
-      scrollToMatch: (range) => EditorView.scrollIntoView(range, { y: "center" }),
     }),
     keymap.of([
       { key: "Mod-f", run: (view) => open(view, false), scope },
       { key: "Ctrl-h", run: (view) => open(view, true), scope },
-      { key: "F3", run: findNext, shift: findPrevious, scope, preventDefault: true },
+      { key: "F3", run: runNow("findNext"), shift: runNow("findPrevious"), scope, preventDefault: true },
       { key: "Escape", run: closeSearchPanel, scope },
     ]),
   ];

@@ -407,6 +407,7 @@ export const files = {
     loading: "Loading editor...",
     replaceAll: "Replace All",
     currentMatch: "Current match",
+    searchTooLong: "Stopped: this search takes too long",
     replacedOnLine: "Replaced the match on line {{line}}",
     replacedMatches: "Replaced {{matches}} match(es)",
     foldedCode: "Folded code",

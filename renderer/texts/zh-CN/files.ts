@@ -396,6 +396,7 @@ export const files = {
     loading: "正在加载编辑器...",
     replaceAll: "全部替换",
     currentMatch: "当前匹配",
+    searchTooLong: "搜索耗时过长，已停止",
     replacedOnLine: "已替换第 {{line}} 行的匹配",
     replacedMatches: "已替换 {{matches}} 处匹配",
     foldedCode: "已折叠的代码",
