@@ -176,7 +176,7 @@ test("members that do more than pass their arguments on", async () => {
   await assert.rejects(list("/gone", "3"), /no such directory/);
 
   await zyravik.sftp.download("files", "/remote", "/local", "t");
-  assert.equal(written.at(-1), '["files","/remote","/local","t",false,false,null]');
+  assert.equal(written.at(-1), '["files","/remote","/local","t",false,false,null,null]');
   zyravik.system.localTraceStop("no longer there");
 });
 
