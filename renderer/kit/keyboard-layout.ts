@@ -16,16 +16,20 @@ const SIGNS: Record<number, string> = {
 };
 const OTHER_SCRIPT = /^(?![\p{Script=Latin}\p{Script=Common}])[\p{L}\p{M}]$/u;
 
+/** The character of a key that is a command. For a letter of another script, a US keyboard's in the same place. */
+export function latinKey({ key, keyCode, shiftKey }: Pick<KeyboardEvent, "key" | "keyCode" | "shiftKey">): string {
+  if (!OTHER_SCRIPT.test(key)) return key;
+  const letter = /^\w$/.exec(String.fromCharCode(keyCode))?.[0];
+  return SIGNS[keyCode] ?? (shiftKey ? letter : letter?.toLowerCase()) ?? key;
+}
+
 /**
- * Whatever listens to keys goes by their characters. Beside Ctrl, Alt or Meta, a letter of another script means the key
- * that a US keyboard has in its place: Ctrl+С of a Russian one is Ctrl+C. Call this before anything else listens.
+ * Whatever listens to keys goes by their characters. Beside Ctrl, Alt or Meta these are Latin from now on: Ctrl+С of a
+ * Russian keyboard is Ctrl+C. Call this before anything else listens.
  */
 export function readCommandsInLatin(): void {
   const translate = (event: KeyboardEvent) => {
-    if (!hasCommandKey(event) || !OTHER_SCRIPT.test(event.key)) return;
-    const letter = /^\w$/.exec(String.fromCharCode(event.keyCode))?.[0];
-    const key = SIGNS[event.keyCode] ?? (event.shiftKey ? letter : letter?.toLowerCase());
-    if (key) Object.defineProperty(event, "key", { value: key });
+    if (hasCommandKey(event)) Object.defineProperty(event, "key", { value: latinKey(event) });
   };
   window.addEventListener("keydown", translate, true);
 }

@@ -1,5 +1,6 @@
 import type { KeyboardEvent } from "react";
 import { closePreview, usePreviewStore } from "../../documents/preview/preview-store.ts";
+import { latinKey } from "../../kit/keyboard-layout.ts";
 import { getActiveSessionId, getCurrentPath } from "../../remote-fs/active-session.ts";
 import { isSftpTextFile } from "../../remote-fs/file-types.ts";
 import { goUp } from "../../remote-fs/navigation.ts";
@@ -75,7 +76,7 @@ function selectionAction(event: KeyboardEvent): KeyAction {
   const entry = getSingleSelectedEntry();
   if (!entry) return undefined;
   if (event.key === "F2") return () => usePanelStore.setState({ inlineRename: { path: entry.path, isInTree: false } });
-  const isEditKey = event.key.toLowerCase() === "e" && !hasCommandKey(event) && !event.altKey;
+  const isEditKey = latinKey(event).toLowerCase() === "e" && !hasCommandKey(event) && !event.altKey;
   return isEditKey && entry.type === "file" && isSftpTextFile(entry.name) ? () => commands.edit(entry) : undefined;
 }
 
