@@ -32,5 +32,5 @@ export { deleteListedOnServer } from "./changes/delete-listed.ts";
 export { fillAndMerge } from "./changes/merge.ts";
 export { move as moveOnServer } from "./changes/move.ts";
 export { placeOnServer, writeStagingFile } from "./changes/place.ts";
-export { whileReading } from "./changes/readers.ts";
 export { renameToFreeName } from "./changes/replace.ts";
+export { whileReading } from "./changes/uses.ts";

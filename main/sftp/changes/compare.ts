@@ -3,8 +3,8 @@ import { coreFailure, kindOf } from "../../../bridge/error-kinds.ts";
 import { shellQuote } from "../../../bridge/shell-quote.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import { outputOf, quotePath } from "../remote-command.ts";
-import { isWithin } from "./readers.ts";
 import { SHELL_FUNCTIONS } from "./shell-functions.ts";
+import { isWithin } from "./uses.ts";
 
 /*
  * Compares the places of two paths, not the paths themselves: those may be on other disks. One disk can be mounted in

@@ -11,8 +11,8 @@ import { copyThroughStaging } from "./copying.ts";
 import { Mark } from "./mark.ts";
 import { fillAndMerge } from "./merge.ts";
 import { writeStagingFile } from "./place.ts";
-import { assertUnread } from "./readers.ts";
 import { assertReplaceCompatible, isLinkOrSpecial, putInPlace } from "./replace.ts";
+import { untilUnused } from "./uses.ts";
 
 /**
  * The copy is made under a staging name, so that an incomplete destination is never visible. May return a sentence for
@@ -44,7 +44,7 @@ export async function copy(
       return undefined;
     }
     assertReplaceCompatible(source, destination);
-    assertUnread(sessionId, destinationPath);
+    await untilUnused(sessionId, destinationPath);
   }
 
   const besidePath = createRemoteStagingPath(destinationPath, "copy");

@@ -5,9 +5,9 @@ import { stagedTree } from "../remote-cleanup.ts";
 import { outputOf, quotePath } from "../remote-command.ts";
 import { runStaged } from "../staged-operation.ts";
 import { type Mark, runMarked } from "./mark.ts";
-import { whileReading } from "./readers.ts";
 import { renameToFreeName } from "./replace.ts";
 import { OTHER_FILES_EXIT_CODE, SHELL_FUNCTIONS } from "./shell-functions.ts";
+import { whileReading } from "./uses.ts";
 
 /*
  * Copies again what was written while it was copied, since that may have become a mixture. A file that has only grown
@@ -42,14 +42,14 @@ name="$1" options="$2" from="$3" to="$4"
 find_mark "$5"
 cp $options "$from" "$to"
 code=$?
+# What others are about to put into the source under a staging name would stay in the copy for ever.
+if [ -d "$to" ] && [ ! -L "$to" ]; then (cd "$to" && find . -name '.zyravik-*.part' -prune -exec rm -rf {} +); fi
 if [ $code != 0 ] || ! exists "$from"; then
   exists "$to" || exit $code
   orphan=$(find "$to" ! -type d -exec sh -c ${shellQuote(FIND_ORPHANS_SCRIPT)} sh "$from" "$to" {} + | head -n 1)
   [ -z "$orphan" ] && exists "$from" || exit ${INCOMPLETE_EXIT_CODE}
   exit $code
 fi
-# What others are about to put into the source under a staging name would stay in the copy for ever.
-if [ -d "$to" ] && [ ! -L "$to" ]; then (cd "$to" && find . -name '.zyravik-*.part' -prune -exec rm -rf {} +); fi
 find "$from" -type f ! -name '.zyravik-*.part' $is_newer "$mark" -exec sh -c ${shellQuote(COPY_AGAIN_SCRIPT)} sh "$from" "$to" "$options" {} + |
   head -n 1
 exit 0

@@ -4,7 +4,7 @@ import type { PathsResult } from "../../../bridge/records/transfers.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import { forEachConcurrently } from "../../utils/concurrently.ts";
 import { isMounted, isMountPoint } from "./delete.ts";
-import { isWithin } from "./readers.ts";
+import { isWithin } from "./uses.ts";
 
 const MAX_REMOVALS = 16;
 

@@ -14,8 +14,8 @@ import { requireRemotePathInfo } from "../path-info.ts";
 import { outputOf, quotePath } from "../remote-command.ts";
 import { stagingName } from "../staging.ts";
 import { Mark, runMarked } from "./mark.ts";
-import { assertUnread } from "./readers.ts";
 import { asFormat, OTHER_FILES_EXIT_CODE, SHELL_FUNCTIONS } from "./shell-functions.ts";
+import { untilUnused } from "./uses.ts";
 
 const MAX_REMOVALS = 8;
 
@@ -40,15 +40,15 @@ export async function deletePaths(sessionId: string, paths: string[], isFast = t
   running.set(sessionId, deletions.add(stop));
   const result: PathsResult = { succeeded: [], failed: [] };
   try {
-    const free = paths.filter((it) => {
-      try {
-        assertUnread(sessionId, it);
-        return true;
-      } catch (error) {
-        result.failed.push(failureFor(it, error));
-        return false;
-      }
-    });
+    const free: string[] = [];
+    await Promise.all(
+      paths.map((it) =>
+        untilUnused(sessionId, it).then(
+          () => free.push(it),
+          (error) => result.failed.push(failureFor(it, error)),
+        ),
+      ),
+    );
     // Names that are not valid UTF-8 are listed with U+FFFD, and no command would find them.
     const isKnown = (it: string) => isFast && !it.includes("\uFFFD");
     for (const group of inCommands(free.filter(isKnown))) {

@@ -223,7 +223,7 @@ exec /bin/${name} "$@"`;
     const outcome = start().then(String, (error) => error.message);
     await waitUntil(() => fs.existsSync(`${server.home}/paused`));
     const { failed } = await sftp.delete(id, [`${root}/folder/1`], true);
-    assert.match(failed[0]?.error ?? "", /正在复制或压缩/);
+    assert.match(failed[0]?.error ?? "", /正在使用它/);
     // Another program deletes it nevertheless.
     fs.renameSync(`${root}/folder`, `${root}/gone`);
     for (const name of ["paused", "pause"]) fs.rmSync(`${server.home}/${name}`);
@@ -279,6 +279,7 @@ test("where SFTP and the shell see different files, those are deleted that the u
 });
 
 test("a file that is written again while it is moved or copied arrives as one version", async () => {
+  const { id } = await page.connect(server.connection());
   const root = plant({ file: "" });
   mount(`${root}/disk`, "disk");
   const version = (letter: string) => letter.repeat(20_000_000);

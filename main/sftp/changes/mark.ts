@@ -6,6 +6,7 @@ import { forEachConcurrently } from "../../utils/concurrently.ts";
 import { unlessMissing } from "../remote-cleanup.ts";
 import { defineRepair, type Repair } from "../repairs.ts";
 import { stagingName } from "../staging.ts";
+import { noteUse } from "./uses.ts";
 
 const MAX_REQUESTS = 32;
 
@@ -25,6 +26,7 @@ export class Mark {
   /** Fails if the mark cannot be created in one of the directories. */
   readonly isSet: Promise<void>;
   readonly #leftover: Repair;
+  readonly #isGone = Promise.withResolvers<void>();
 
   constructor(sessionId: string, directories: readonly string[]) {
     const marks = directories.map((directory) => path.join(directory, this.name));
@@ -33,17 +35,21 @@ export class Mark {
       .record()
       .then(() => forEachConcurrently(marks, MAX_REQUESTS, (mark) => sshManager.sftpWriteFile(sessionId, mark, "")));
     this.isSet.catch(() => {}); // Whoever waits for it gets the reason.
+    // With its directory, the mark would go to where nobody finds it.
+    for (const directory of directories) noteUse(sessionId, directory, false, this.#isGone.promise);
   }
 
   /** Call this when a script has removed the mark. */
   forget(): void {
     this.#leftover.drop();
+    this.#isGone.resolve();
   }
 
   /** Never fails. */
   async remove(): Promise<void> {
     await this.isSet.catch(() => {});
     await this.#leftover.carryOut();
+    this.#isGone.resolve();
   }
 }
 

@@ -11,9 +11,9 @@ import { createRemoteStagingPath } from "../staging.ts";
 import { compare } from "./compare.ts";
 import { copyThroughStaging } from "./copying.ts";
 import { Mark } from "./mark.ts";
-import { assertUnread } from "./readers.ts";
 import { assertReplaceCompatible, putInPlace, replaceFile } from "./replace.ts";
 import { SHELL_FUNCTIONS } from "./shell-functions.ts";
+import { untilUnused } from "./uses.ts";
 
 /** Renames a file or directory, or moves it to another disk. May return a sentence for the user. */
 export async function move(
@@ -23,7 +23,7 @@ export async function move(
   policy: PathConflictPolicy = "error",
 ): Promise<string | undefined> {
   if (path.normalize(oldPath) === path.normalize(newPath)) return undefined;
-  assertUnread(sessionId, oldPath);
+  await untilUnused(sessionId, oldPath);
   const [source, destination] = await Promise.all([
     requireRemotePathInfo(sessionId, oldPath),
     requireRemotePathInfo(sessionId, newPath),
@@ -33,7 +33,7 @@ export async function move(
     if (policy === "error") throw targetExists(newPath);
     if (policy === "merge") throw coreFailure("移动操作不支持合并目录，请使用复制合并");
     assertReplaceCompatible(source, destination);
-    assertUnread(sessionId, newPath);
+    await untilUnused(sessionId, newPath);
   }
 
   if (destination.kind === "missing") {

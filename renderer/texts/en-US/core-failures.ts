@@ -130,7 +130,7 @@ export const CORE_FAILURES: Record<string, string> = {
   "被替换的文件夹中有内容未删除，保留在: {} ({})": "Some of the replaced folder was not deleted and is kept in {} ({})",
   "不能用文件夹自身内部的内容替换它，也不能把它移入自身":
     "A folder cannot be replaced by something inside it, nor moved into itself",
-  "正在复制或压缩，请在完成后再试: {}": "It is being copied or packed; try again when that is done: {}",
+  "另一项操作正在使用它，请在完成后再试: {}": "Another operation is using it; try again when that is done: {}",
   "压缩期间有文件被删除，已压缩的内容保留在: {}":
     "Files were deleted while they were packed. What was packed is kept in {}",
   "复制期间源文件被删除，已复制的部分保留在: {}":

@@ -1,0 +1,56 @@
+import path from "node:path/posix";
+import { coreFailure } from "../../../bridge/error-kinds.ts";
+import { waitAtMost } from "../../utils/time-limit.ts";
+import { isOnSameServer } from "../repairs.ts";
+
+/** How long a change waits for another operation to end by itself. */
+const PATIENCE_MS = 5000;
+
+interface Use {
+  sessionId: string;
+  path: string;
+  /** Whether the operation also reads what lies below the path. */
+  isWhole: boolean;
+  /** Tells whether the operation has succeeded. */
+  ended: Promise<boolean>;
+}
+
+const uses = new Set<Use>();
+
+/** Registers that an operation works in a directory, or reads all of it if `isWhole`, until `ended` is settled. */
+export function noteUse(sessionId: string, used: string, isWhole: boolean, ended: Promise<unknown>): void {
+  const isSuccess = ended.then(
+    () => true,
+    () => false,
+  );
+  const use = { sessionId, path: used, isWhole, ended: isSuccess };
+  uses.add(use);
+  void isSuccess.then(() => uses.delete(use));
+}
+
+/** Runs a copy or the like, during which nothing that it reads is deleted, replaced or moved by another operation. */
+export function whileReading<Result>(sessionId: string, source: string, read: () => Promise<Result>): Promise<Result> {
+  const reading = read();
+  noteUse(sessionId, source, true, reading);
+  return reading;
+}
+
+/**
+ * Call this before a path is deleted, replaced or moved. Waits a moment for operations that work there, and fails if
+ * they do not end, or if one has failed that may have needed the path.
+ */
+export async function untilUnused(sessionId: string, target: string): Promise<void> {
+  const isConcerned = (use: Use) =>
+    isOnSameServer(use, sessionId) && (isWithin(use.path, target) || (use.isWhole && isWithin(target, use.path)));
+  for (const use of [...uses].filter(isConcerned)) {
+    const isDone = await waitAtMost(PATIENCE_MS, use.ended);
+    if (isDone || (isDone === false && !use.isWhole)) continue;
+    throw coreFailure("另一项操作正在使用它，请在完成后再试: {}", { values: [use.path] });
+  }
+}
+
+/** Whether a path is a directory or lies in it, as far as the names tell. */
+export function isWithin(target: string, directory: string): boolean {
+  const [inner, outer] = [target, directory].map((it) => path.resolve("/", it)) as [string, string];
+  return `${inner}/`.startsWith(outer === "/" ? "/" : `${outer}/`);
+}
