@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
 import { readdirSync, readFileSync } from "node:fs";
+import path from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
 import { chromium, type Page } from "playwright-core";
@@ -7,6 +8,7 @@ import { BrowserConnection } from "../desktop/browser/connection.ts";
 import { findBrowser } from "../desktop/browser/find-browser.ts";
 import { createHome, startApplication } from "../tests/support/browser.ts";
 import { startDisplay, type TestDisplay } from "../tests/support/display.ts";
+import { createOrdinaryAccount } from "../tests/support/ordinary-account.ts";
 import { waitUntil } from "../tests/support/wait.ts";
 
 /**
@@ -112,18 +114,19 @@ async function openEmptyWindow(scope: Scope, on: TestDisplay, profile: string): 
   const browserPath = findBrowser();
   if (!browserPath) throw new Error("No browser is installed");
   const startedAt = performance.timeOrigin + performance.now();
-  const child = spawn(
+  const account = createOrdinaryAccount(profile, path.dirname(import.meta.dirname));
+  const [program, ...args] = account.command(
     browserPath,
-    [
-      `--user-data-dir=${profile}`,
-      "--remote-debugging-pipe",
-      "--remote-debugging-port=0",
-      "--no-first-run",
-      ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
-      "--app=data:text/html,<title>Empty</title><p>Empty",
-    ],
-    { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"], env: { ...process.env, DISPLAY: on.name } },
+    `--user-data-dir=${profile}`,
+    "--remote-debugging-pipe",
+    "--remote-debugging-port=0",
+    "--no-first-run",
+    "--app=data:text/html,<title>Empty</title><p>Empty",
   );
+  const child = spawn(program, args, {
+    stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+    env: { PATH: process.env.PATH, DISPLAY: on.name, HOME: profile, XDG_RUNTIME_DIR: account.runtimeDirectory },
+  });
   const ended = new Promise((resolve) => child.on("exit", resolve));
   let log = "";
   child.stderr?.on("data", (text) => {
