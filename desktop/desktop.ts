@@ -1,6 +1,7 @@
 import { Browsers } from "./browsers.ts";
 import { showMessageBox } from "./dialogs/message-box.ts";
 import { pickFile, pickFileOrFolder, pickFiles, pickFolder, pickSavePath } from "./dialogs/pickers.ts";
+import { followDesktopSession } from "./display/session-manager.ts";
 import { readDisplays } from "./displays.ts";
 import { createTray } from "./tray/tray.ts";
 import { type Desktop, type DesktopOptions, PAGE_ORIGIN, type PageRules, type WindowOptions } from "./types.ts";
@@ -14,6 +15,7 @@ export function startDesktop(options: DesktopOptions): Desktop {
   const withPage: BrowserWindows["withPage"] = async (work, asking) => (await browsers.inUse).withPage(work, asking);
   const openWindow = async (window: WindowOptions, rules: PageRules) => (await browsers.inUse).open(window, rules);
   const clipboard = new Clipboard();
+  const leaveSession = options.mayEndSession && followDesktopSession(options);
   return {
     started: browsers.started,
     createWindow: (window) => openWindow(window, options),
@@ -37,6 +39,9 @@ export function startDesktop(options: DesktopOptions): Desktop {
       withPage(async (page) => {
         await page.send("Storage.clearDataForOrigin", { origin: PAGE_ORIGIN, storageTypes: "local_storage" });
       }),
-    close: () => browsers.close(),
+    close: () => {
+      leaveSession?.();
+      return browsers.close();
+    },
   };
 }

@@ -45,7 +45,12 @@ export interface DesktopOptions {
    * wait for the answer. If it is false, or if this function is missing, they are closed.
    */
   mayTryAgain?(failure?: Error): Promise<boolean>;
-  /** Called when the display is gone, as after a logout. No window can be shown any more, and nobody can be asked. */
+  /**
+   * Called when the user logs out. Resolve with false to keep the desktop's session. Not every desktop asks: if it does
+   * not, only `onDisplayEnded` is called.
+   */
+  mayEndSession?(): Promise<boolean>;
+  /** Called when the display ends, as after a logout. Nothing can be shown or asked any more. */
   onDisplayEnded?(): void;
   /** The icon of message boxes. The application's pages have their own. */
   iconPath?: string;

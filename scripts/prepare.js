@@ -15,6 +15,7 @@ const TEST_TOOLS = {
   Xvfb: "xvfb",
   openbox: "openbox",
   xfwm4: "xfwm4",
+  "xfce4-session": "xfce4-session",
   weston: "weston",
   xdotool: "xdotool",
   xclip: "xclip",

@@ -178,7 +178,10 @@ export class FollowedFrame {
       const { state, ...bounds } = await frame.read();
       if (state === "normal") this.#placement.normalBounds = bounds;
       if (state !== this.#placement.state && (await this.#handleNewState(frame, state))) return;
-      if (this.#isVisible && (isLast || (isIdle && state === this.#wantedState))) this.#wantedState = undefined;
+      if (this.#isVisible && isIdle && this.#wantedState) {
+        if (isLast || state === this.#wantedState) this.#wantedState = undefined;
+        else await frame.setState(this.#wantedState); // a busy window manager may have missed it
+      }
       if (this.#wantedPlace) await this.#placeAgain(frame, state, bounds, isIdle);
       else if (isIdle && state === "normal" && frame.canChooseSize) await this.#keepUsable(frame, bounds);
     });

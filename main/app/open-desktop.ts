@@ -31,7 +31,7 @@ const LOST_WINDOWS = {
  */
 export function openDesktop(
   profileDirectory: string,
-  pages: Pick<DesktopOptions, "bridgeScript" | "answerRequest" | "firstWindow">,
+  pages: Pick<DesktopOptions, "bridgeScript" | "answerRequest" | "firstWindow" | "mayEndSession">,
 ): Desktop {
   const devtoolsPort = developmentVariable("ZYRAVIK_DEVTOOLS_PORT");
   const desktop = startDesktop({
@@ -43,6 +43,7 @@ export function openDesktop(
       return pages.bridgeScript;
     },
     answerRequest: pages.answerRequest,
+    mayEndSession: pages.mayEndSession,
     isOwnPage: isTrustedRendererUrl,
     openOutside: openExternalIfAllowed,
     iconPath: APP_ICON,

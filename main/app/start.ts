@@ -163,6 +163,7 @@ const workbenchPages = {
   get bridgeScript() {
     return workbench.takeBridgeScript();
   },
+  mayEndSession: async () => !workbench || workbench.mayEndSession(),
   async answerRequest(request: PageRequest) {
     if (request.url.startsWith(LOCAL_ASSET_SCHEME)) {
       return answerPictureRequest(request.url, await workbench.showablePictures());

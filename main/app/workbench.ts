@@ -14,7 +14,8 @@ import { warnOfMissingConfiguration } from "../update/snapshots.ts";
 import { updater } from "../update/update-handlers.ts";
 import { getStoreDir } from "../utils/data-directory.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
-import { keepUntilQuit } from "../windows/quitting.ts";
+import { mayApplicationClose } from "../windows/closing.ts";
+import { getAliveWindow, keepUntilQuit } from "../windows/quitting.ts";
 import { reportDamagedFiles } from "./damaged-files.ts";
 import { offerDesktopShortcut } from "./desktop-shortcut.ts";
 import type { LocalAssetRoots } from "./local-pictures.ts";
@@ -61,6 +62,12 @@ export async function openWorkbench(
   });
   keepUntilQuit({ tray: await createTray(desktop) });
   await offerDesktopShortcut(desktop, settingsStore);
+}
+
+/** Asks all windows before the user is logged out. */
+export async function mayEndSession(): Promise<boolean> {
+  const window = getAliveWindow();
+  return !window || mayApplicationClose(window);
 }
 
 const readLanguage = () =>

@@ -1,0 +1,176 @@
+import { readFile } from "node:fs/promises";
+import { connect, type Socket } from "node:net";
+import os from "node:os";
+import path from "node:path";
+import type { DesktopOptions } from "../types.ts";
+
+/**
+ * The protocol by which X11 desktops tell programs of a logout. The program may ask the user, and keep the session from
+ * ending. Its messages begin with the number of the protocol and of the message; the first ones set up the connection.
+ */
+const CONNECTION = 0;
+const SESSION = 1;
+const Setup = {
+  byteOrder: 1,
+  connection: 2,
+  authRequired: 3,
+  authReply: 4,
+  connectionReply: 6,
+  protocol: 7,
+  protocolReply: 8,
+  ping: 9,
+  pingReply: 10,
+} as const;
+const Message = {
+  registerClient: 1,
+  saveYourself: 3,
+  interactRequest: 5,
+  interact: 6,
+  interactDone: 7,
+  saveYourselfDone: 8,
+  die: 9,
+  shutdownCancelled: 10,
+} as const;
+const HEADER_LENGTH = 8;
+const MAX_MESSAGE_LENGTH = 64 * 1024;
+const COOKIE_METHOD = "MIT-MAGIC-COOKIE-1";
+const NORMAL_DIALOG = 1;
+const MAY_ASK_ANYTHING = 2;
+
+type SessionListener = Pick<DesktopOptions, "mayEndSession" | "onDisplayEnded">;
+
+/** Returns a function that ends the connection. */
+export function followDesktopSession(listener: SessionListener): () => void {
+  const address = process.env.SESSION_MANAGER?.split(",").find((entry) => /^(local|unix)\//.test(entry));
+  const [, socketPath] = /^[^:]*:(.+)/.exec(address ?? "") ?? [];
+  if (!address || !socketPath) return () => {};
+  const socket = connect(socketPath.replace(/^@/, "\0"));
+  socket.on("error", () => {}); // the session then ends without a question
+  socket.unref();
+  new SessionClient(socket, address, listener);
+  return () => socket.destroy();
+}
+
+class SessionClient {
+  readonly #socket: Socket;
+  readonly #address: string;
+  readonly #listener: SessionListener;
+  #received: Buffer = Buffer.alloc(0);
+  /** The number by which the desktop marks the messages about the session. */
+  #sessionNumber = -1;
+
+  constructor(socket: Socket, address: string, listener: SessionListener) {
+    this.#socket = socket;
+    this.#address = address;
+    this.#listener = listener;
+    socket.on("data", (data: Buffer) => this.#receive(data));
+    this.#send(CONNECTION, Setup.byteOrder, [0]);
+    this.#send(CONNECTION, Setup.connection, [1, 1], Buffer.alloc(8), [
+      ...["Zyravik", "1.0", COOKIE_METHOD].map(text),
+      Buffer.from([1, 0, 0, 0]),
+    ]);
+  }
+
+  #receive(data: Buffer): void {
+    this.#received = Buffer.concat([this.#received, data]);
+    while (this.#received.length >= HEADER_LENGTH) {
+      const length = HEADER_LENGTH + 8 * this.#received.readUInt32LE(4);
+      if (length > MAX_MESSAGE_LENGTH) return void this.#socket.destroy();
+      if (this.#received.length < length) return;
+      const message = this.#received.subarray(0, length);
+      this.#received = this.#received.subarray(length);
+      if (message[0] === CONNECTION) this.#handleSetup(message);
+      else if (message[0] === this.#sessionNumber) this.#handleSession(message);
+    }
+  }
+
+  #handleSetup(message: Buffer): void {
+    const [, kind, , number = -1] = message;
+    if (kind === Setup.authRequired) {
+      void this.#logIn();
+    } else if (kind === Setup.connectionReply) {
+      const counts = Buffer.from([1, 1, 0, 0, 0, 0, 0, 0]);
+      const texts = ["XSMP", "Zyravik", "1.0", COOKIE_METHOD].map(text);
+      this.#send(CONNECTION, Setup.protocol, [SESSION, 0], counts, [...texts, Buffer.from([1, 0, 0, 0])]);
+    } else if (kind === Setup.protocolReply) {
+      this.#sessionNumber = number;
+      this.#send(SESSION, Message.registerClient, [], Buffer.alloc(8));
+    } else if (kind === Setup.ping) {
+      this.#send(CONNECTION, Setup.pingReply);
+    }
+  }
+
+  async #logIn(): Promise<void> {
+    const cookie = await readCookie(this.#address);
+    const length = Buffer.alloc(8);
+    length.writeUInt16LE(cookie.length);
+    this.#send(CONNECTION, Setup.authReply, [], length, [cookie]);
+  }
+
+  #handleSession(message: Buffer): void {
+    const [, kind] = message;
+    if (kind === Message.saveYourself) {
+      const [, isEnding, mayAsk] = message.subarray(HEADER_LENGTH);
+      if (isEnding && mayAsk === MAY_ASK_ANYTHING) this.#send(SESSION, Message.interactRequest, [NORMAL_DIALOG]);
+      else this.#send(SESSION, Message.saveYourselfDone, [1]);
+    } else if (kind === Message.interact) {
+      void this.#ask();
+    } else if (kind === Message.shutdownCancelled) {
+      this.#send(SESSION, Message.saveYourselfDone, [1]);
+    } else if (kind === Message.die) {
+      this.#listener.onDisplayEnded?.();
+    }
+  }
+
+  async #ask(): Promise<void> {
+    const mayEnd = await this.#listener.mayEndSession?.().catch(() => false);
+    this.#send(SESSION, Message.interactDone, [mayEnd ? 0 : 1]);
+    this.#send(SESSION, Message.saveYourselfDone, [1]);
+  }
+
+  /** The first bytes of some messages lie in their header. The length is counted in units of eight bytes. */
+  #send(protocol: number, kind: number, inHeader: number[] = [], ...content: (Buffer | Buffer[])[]): void {
+    const body = Buffer.concat(content.flat());
+    const header = Buffer.from([protocol, kind, inHeader[0] ?? 0, inHeader[1] ?? 0, 0, 0, 0, 0]);
+    header.writeUInt32LE(Math.ceil(body.length / 8), 4);
+    this.#socket.write(Buffer.concat([header, body, Buffer.alloc((8 - (body.length % 8)) % 8)]));
+  }
+}
+
+function text(value: string): Buffer {
+  const bytes = Buffer.alloc(Math.ceil((2 + value.length) / 4) * 4);
+  bytes.writeUInt16LE(value.length);
+  bytes.write(value, 2, "latin1");
+  return bytes;
+}
+
+/** Finds the key with which this user may talk to the session manager. */
+async function readCookie(address: string): Promise<Buffer> {
+  const { ICEAUTHORITY, XDG_RUNTIME_DIR } = process.env;
+  const places = [
+    ICEAUTHORITY,
+    XDG_RUNTIME_DIR && path.join(XDG_RUNTIME_DIR, "ICEauthority"),
+    path.join(os.homedir(), ".ICEauthority"),
+  ];
+  for (const place of places) {
+    const fields = place ? await readFields(place) : [];
+    for (let entry = 0; entry + 5 <= fields.length; entry += 5) {
+      const [name, , networkId, method, cookie] = fields.slice(entry, entry + 5);
+      const isWanted = `${name}` === "ICE" && `${networkId}` === address && `${method}` === COOKIE_METHOD;
+      if (isWanted && cookie) return cookie;
+    }
+  }
+  return Buffer.alloc(0);
+}
+
+/** Each field of the file follows its length. */
+async function readFields(file: string): Promise<Buffer[]> {
+  const fields: Buffer[] = [];
+  const content = await readFile(file).catch(() => Buffer.alloc(0));
+  for (let at = 0; at + 2 <= content.length; ) {
+    const length = content.readUInt16BE(at);
+    fields.push(content.subarray(at + 2, at + 2 + length));
+    at += 2 + length;
+  }
+  return fields;
+}
