@@ -1,5 +1,5 @@
 import { foldService, indentService, indentUnit } from "@codemirror/language";
-import { ChangeSet, EditorState, type Extension, StateEffect, StateField } from "@codemirror/state";
+import { ChangeSet, EditorState, type Extension, StateEffect, StateField, type Text } from "@codemirror/state";
 import {
   Decoration,
   type DecorationSet,
@@ -13,8 +13,11 @@ import { signFor } from "./special-character.ts";
 import type { Analysed, Answer, Fold, Question, TextOptions } from "./text-analysis.ts";
 import { textOf } from "./text-of.ts";
 
-/** A parser that takes longer for one step gets no further. */
-const MAX_PARSE_SECONDS = 3;
+/**
+ * A parser that takes longer for one step is stuck. On a busy computer even a short text may need some seconds. In a
+ * long one, a parser that is stuck may also take gigabytes of memory.
+ */
+const maxParseSeconds = ({ length }: Text): number => (length > 500_000 ? 5 : 20);
 
 /** What the worker has said about the text. */
 interface Known extends Pick<Analysed, "folds" | "commentTokens"> {
@@ -34,9 +37,13 @@ const known = StateField.define<Known>({
   provide: (field) => [
     EditorView.decorations.of((view) => view.state.field(field).decorations),
     foldService.of((state, lineStart) => state.field(field).folds.find(({ line }) => line === lineStart) ?? null),
-    indentService.of(({ state, simulatedBreak }) => {
-      const { indent } = state.field(field);
-      return indent && indent.at === simulatedBreak ? indent.columns : undefined;
+    indentService.of((context, position) => {
+      const { indent } = context.state.field(field);
+      if (context.simulatedBreak === null) return undefined;
+      if (indent?.at === context.simulatedBreak) return indent.columns;
+      // The user types faster than the worker answers.
+      const { text } = context.lineAt(position, -1);
+      return ["{", "(", "["].includes(text.at(-1) ?? "") ? context.lineIndent(position, -1) + context.unit : undefined;
     }),
     EditorState.languageData.of((state) => {
       const { commentTokens } = state.field(field);
@@ -119,7 +126,7 @@ class Analyst implements PluginValue {
     this.#changes = ChangeSet.empty(state.doc.length);
     this.#isAsking = true;
     this.#isOutdated = false;
-    this.#endWatch = watchSilence(MAX_PARSE_SECONDS, () => this.#giveUp());
+    this.#endWatch = watchSilence(maxParseSeconds(state.doc), () => this.#giveUp());
   }
 
   #receive(answer: Answer | "ready"): void {
