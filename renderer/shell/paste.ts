@@ -31,14 +31,17 @@ export function followPasteKeys(): void {
 export async function paste(): Promise<void> {
   if (heldKeys || !document.activeElement || !isTextField(document.activeElement)) return;
   heldKeys = [];
-  let isDone = await insertClipboard();
-  // Without what should stand before them, the keys could mean something else.
-  while (isDone && heldKeys.length > 0) {
-    isDone = await pressAgain(heldKeys.shift() as KeyboardEvent);
-    // The page answers each key before the next one comes.
-    await scheduler.yield();
+  try {
+    let isDone = await insertClipboard();
+    // Without what should stand before them, the keys could mean something else.
+    while (isDone && heldKeys.length > 0) {
+      isDone = await pressAgain(heldKeys.shift() as KeyboardEvent);
+      // The page answers each key before the next one comes.
+      await scheduler.postTask(() => {});
+    }
+  } finally {
+    heldKeys = undefined;
   }
-  heldKeys = undefined;
 }
 
 /** A page may not run the browser's own paste. An editor takes the event; a plain field leaves it, and is typed into. */

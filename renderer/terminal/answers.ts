@@ -20,7 +20,7 @@ export function gatherAnswers(terminal: Terminal, isFlooded: () => boolean, send
   let isInterrupted = false;
   coreService.triggerDataEvent = (text, isUserInput) => {
     if (isUserInput) {
-      isInterrupted ||= text === INTERRUPT;
+      isInterrupted = text === INTERRUPT && (isInterrupted || isFlooded());
       return trigger(text, true);
     }
     // The program that asked is gone. Its shell would take the answers to the rest of its output for typed keys.
