@@ -11,8 +11,8 @@ export function focusText(field: HTMLInputElement): void {
 /**
  * Lends the focus to what has it only while it is shown, such as a menu or the field for a name. When that goes, the
  * focus returns to where it was before, unless it has moved on elsewhere. `take` gives the focus to something in the
- * element, unless the user is typing elsewhere by now; an element without it gets the focus later, if at all. With `close`, a letter typed into a menu closes it
- * and goes to the terminal or text field that had the focus before.
+ * element, unless the user is typing elsewhere by now; an element without it gets the focus later, if at all. With
+ * `close`, a letter typed into a menu closes it and goes to the terminal or text field that had the focus before.
  */
 export function useBorrowedFocus<Shown extends HTMLElement>(
   element: RefObject<Shown | null>,
