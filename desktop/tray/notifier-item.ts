@@ -10,7 +10,7 @@ const WATCHER = "org.kde.StatusNotifierWatcher";
  * Creates a tray icon for Linux desktops: an object on the session bus from which the panel reads the icon and its
  * menu.
  */
-export async function createNotifierItem(options: TrayOptions): Promise<Tray> {
+export async function createNotifierItem(options: TrayOptions, log: (message: string) => void): Promise<Tray> {
   const bus = dbus.sessionBus();
   // If the bus ends, the icon disappears, and the application continues.
   bus.connection.on("error", () => {});
@@ -18,12 +18,12 @@ export async function createNotifierItem(options: TrayOptions): Promise<Tray> {
     await bus.getId(); // the bus has assigned `bus.name` once it has answered
     await bus.export(ITEM_PATH, describeItem(options));
     await bus.export(MENU_PATH, describeMenu(options));
-    await register(bus);
-    // A panel that has been restarted does not know the icons, so they have to be registered again.
+    // At a login, the panel may start later than we do. One that has been restarted does not know the icons.
     await bus.watch(`type='signal',member='NameOwnerChanged',arg0='${WATCHER}'`);
     bus.connection.on("message", ({ member, body }: { member?: string; body?: unknown[] }) => {
       if (member === "NameOwnerChanged" && body?.[0] === WATCHER && body[2]) register(bus).catch(() => {});
     });
+    await register(bus).catch((error) => log(`No tray icon until there is a panel: ${error.message}`));
   } catch (error) {
     await bus.close();
     throw error;

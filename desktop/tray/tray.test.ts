@@ -102,11 +102,14 @@ test("a panel shows the icon with its menu, and its clicks arrive", async (t) =>
   await waitUntil(async () => !(await next.bus.listNames()).includes(service));
 });
 
-test("without a panel or without a bus there is no icon, and the log says so", async (t) => {
+test("the icon waits for a panel; without a bus there is none, and the log says both", async (t) => {
   const options = { iconPath: "/icon.png", tooltip: "Zyravik", items: [], onDoubleClick: () => {} };
   const logged: string[] = [];
   await startBus(t);
-  assert.equal(await createTray(options, (message) => logged.push(message)), null);
+  const tray = await createTray(options, (message) => logged.push(message));
+  const panel = await startPanel(t);
+  await waitUntil(() => panel.icons.length === 1);
+  tray?.destroy();
   process.env.DBUS_SESSION_BUS_ADDRESS = "unix:path=/nowhere";
   assert.equal(await createTray(options, (message) => logged.push(message)), null);
   delete process.env.DBUS_SESSION_BUS_ADDRESS;

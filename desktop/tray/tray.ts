@@ -8,7 +8,7 @@ export async function createTray(options: TrayOptions, log: (message: string) =>
   try {
     if (process.platform === "win32" || process.platform === "darwin") return await runTrayProgram(options);
     const { createNotifierItem } = await import("./notifier-item.ts");
-    return await createNotifierItem(options);
+    return await createNotifierItem(options, log);
   } catch (error) {
     log(`No tray icon: ${(error as Error).message}`);
     return null;
