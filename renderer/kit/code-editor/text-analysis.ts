@@ -93,11 +93,8 @@ export class TextAnalysis {
   }
 
   answer({ changes, drawn, head }: Question): Answer {
-    const state = this.#edit(changes);
-    const end = drawn.at(-1)?.to ?? 0;
-    if (state.facet(language) && !ensureSyntaxTree(state, end, PARSE_SLICE_MS)) {
-      return ++this.#slices > MAX_SLICES ? "too much" : "unfinished";
-    }
+    const state = this.#parse(this.#edit(changes), drawn.at(-1)?.to ?? 0);
+    if (!state) return ++this.#slices > MAX_SLICES ? "too much" : "unfinished";
     this.#slices = 0;
     const pieces = findPieces(state, drawn);
     if (!pieces) return "too much";
@@ -109,6 +106,16 @@ export class TextAnalysis {
       indent: columns === null ? undefined : { at: head, columns },
       commentTokens: state.languageDataAt("commentTokens", head)[0],
     };
+  }
+
+  /** Returns the state that has the syntax up to this position, or undefined if that takes longer than a slice. */
+  #parse(state: EditorState, end: number): EditorState | undefined {
+    if (!state.facet(language)) return state;
+    const tree = ensureSyntaxTree(state, end, PARSE_SLICE_MS);
+    if (!tree) return undefined;
+    // A state shows only the syntax that was there when it was made.
+    if (tree !== syntaxTree(state)) this.#state = state.update({}).state;
+    return this.#state;
   }
 
   #edit(changes: Question["changes"]): EditorState {
