@@ -6,6 +6,7 @@ import { forEachConcurrently } from "../../utils/concurrently.ts";
 import { unlessMissing } from "../remote-cleanup.ts";
 import { defineRepair, type Repair } from "../repairs.ts";
 import { stagingName } from "../staging.ts";
+import { OTHER_FILES_EXIT_CODE } from "./shell-functions.ts";
 import { noteUse } from "./uses.ts";
 
 const MAX_REQUESTS = 32;
@@ -63,7 +64,8 @@ export async function runMarked(
   const stop = new AbortController();
   isSet.catch((error) => stop.abort(error));
   const either = AbortSignal.any([signal, stop.signal]);
-  const running = sshManager.execWithStatus(sessionId, command, LONG_COMMAND_TIMEOUT_MS, either);
-  const [result] = await Promise.all([running, isSet]);
-  return result;
+  const run = () => sshManager.execWithStatus(sessionId, command, LONG_COMMAND_TIMEOUT_MS, either);
+  const [result] = await Promise.all([run(), isSet]);
+  // A busy line may have kept the mark back for longer than the script waits.
+  return result.code === OTHER_FILES_EXIT_CODE ? run() : result;
 }
