@@ -11,7 +11,7 @@ interface Place {
   inode: string;
 }
 
-interface Removal {
+interface Removal extends Required<Pick<Giving, "only">> {
   at: string;
   inodes: ReadonlySet<string>;
   ids: ReadonlySet<string>;
@@ -80,7 +80,7 @@ export class FileLedger {
       const ids = new Set(found.flatMap((place) => this.#read(place).ids).filter((id) => !kept.has(id)));
       const from = performance.now();
       const until = isOpen && !this.#mounts().includes(at) ? Number.POSITIVE_INFINITY : 0;
-      return { at, ids, inodes: new Set(found.map(({ inode }) => inode)), from, until };
+      return { at, ids, inodes: new Set(found.map(({ inode }) => inode)), only, from, until };
     });
     this.#removals.push(...removals);
     return removals;
@@ -172,7 +172,9 @@ export class FileLedger {
       .every(([inode, names]) =>
         this.#removals.some((removal) => {
           const isBelow = names.some((place) => this.#isWithin(place.path, removal.at));
-          if (!removal.ids.has(id)) return isBelow && removal.until >= time;
+          if (!removal.ids.has(id)) {
+            return isBelow && removal.until >= time && names.some((place) => removal.only(place.path));
+          }
           const hasMovedThere = () =>
             this.#moves.some(
               ({ from, to }) => touches(removal.at, to) && names.some((place) => touches(place.path, from)),
@@ -190,6 +192,7 @@ export class FileLedger {
     const entries = this.log.filter(({ paths, text }) =>
       paths.some((at) => trail.values().some((place) => isNear(place, at, text))),
     );
+    if (entries.length === 0) entries.push(...this.log.filter(({ text }) => !text.startsWith("service")));
     const start = this.log[0]?.time ?? 0;
     return entries.map(({ time, text }) => `  ${((time - start) / 1000).toFixed(3)} ${text}`).join("\n");
   }

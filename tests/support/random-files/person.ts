@@ -27,6 +27,11 @@ interface TransferConflict {
 
 const nameOf = path.basename;
 
+const filesIn = (directory: string): string[] =>
+  (unlessGone(() => fs.readdirSync(directory, { recursive: true, withFileTypes: true })) ?? [])
+    .filter((entry) => !entry.isDirectory())
+    .map(({ parentPath, name }) => `${parentPath}/${name}`);
+
 /** The names and the texts in a packed archive. */
 function readArchive(archive: string): { names: string[]; texts: Set<string> } | undefined {
   const content = unlessGone(() => gunzipSync(fs.readFileSync(archive)).toString("latin1"));
@@ -242,7 +247,8 @@ export class Person {
     if (!names) return;
     const places = new Set(names.map((name) => `${ledger.resolve(at(target))}/${name}`));
     this.#note(`extracts ${short(archive)} to ${short(target)}`, at(target));
-    const end = ledger.give([at(target)], { only: (file) => places.has(file) });
+    // "Existing files with the same name will be overwritten after extraction"
+    const end = ledger.give([at(target)], { only: (file) => places.has(file), isOpen: true });
     await this.#window.call("extract", archive, target, { overwrite: true });
     end();
   }
@@ -307,10 +313,10 @@ export class Person {
     // A packed download moves the old folder to the trash, and so does a mirror with files that the server lacks.
     if (action === "skip" || action === "cancel" || isPacked) return { action };
     const source = isUpload ? `${local}/out/${nameOf(targetPath)}` : at(this.#sources.get(targetPath) ?? "");
-    const isMirrorOnServer = isUpload && action === "mirror";
-    const only = (file: string) =>
-      isMirrorOnServer || !isDirectory || fs.existsSync(source + file.slice(target.length));
-    this.#endings.push(ledger.give([target], { only, isOpen: isMirrorOnServer }));
+    // Also what lies behind a link that stands for one of the folders.
+    const replaced = isDirectory ? filesIn(source).map((file) => target + file.slice(source.length)) : [target];
+    ledger.give(replaced);
+    if (isUpload && action === "mirror") this.#endings.push(ledger.give([target], { isOpen: true }));
     return { action };
   };
 
