@@ -36,6 +36,8 @@ mkdir -p work/disk/photos work/site/site work/site/shared small/photos
 ln -s site work/current
 ln -s ../disk/photos work/site/photos
 ln -s notes.txt work/latest
+chown -R "$2:$2" .
+chown "$3" work/site/shared
 `;
 
 /** One tree on a server and one on the local disk, in which several people work, and a service. */
@@ -65,7 +67,7 @@ export class SharedTree {
     this.root = path.join(server.home, seed);
     this.local = path.join(home, seed);
     fs.mkdirSync(this.root);
-    this.inServer(MOUNTS, this.root);
+    this.inServer(MOUNTS, this.root, `${USER_ID}`, `${COLLEAGUE_ID}`);
     this.#fill();
     this.ledger = new FileLedger([this.at(this.root), this.local, trash], this.#mounts);
   }
@@ -136,8 +138,11 @@ export class SharedTree {
   };
 
   #fill(): void {
-    const write = (file: string, length?: number) =>
+    const write = (file: string, length?: number) => {
+      const owner = file.includes("shared") ? COLLEAGUE_ID : USER_ID;
       fs.writeFileSync(this.at(`${this.root}/${file}`), this.newText("o", length).text);
+      fs.chownSync(this.at(`${this.root}/${file}`), owner, USER_ID);
+    };
     const directories = ["work", "work/site", "work/site/site", "work/site/shared", "work/site/data", "work/disk"];
     for (const directory of [...directories, "work/disk/photos", "small/photos"]) {
       for (let index = this.#random(4) + 1; index > 0; index--) write(`${directory}/file${index}`);
@@ -145,8 +150,6 @@ export class SharedTree {
     }
     for (const directory of ["work", "work/site", "work/disk"]) write(`${directory}/video`, LARGE);
     write("small/filler", 55_000);
-    const chown = 'chown -R "$2:$2" "$1"; chown -R "$3" "$1/work/site/shared"';
-    this.inServer(chown, this.root, `${USER_ID}`, `${COLLEAGUE_ID}`);
     // Files of a colleague's, which the user may only write to, and a folder that he may only read.
     for (const file of ["work/notes.txt", "small/photos/notes.txt", "work/site/file1"]) {
       fs.chownSync(this.at(`${this.root}/${file}`), COLLEAGUE_ID, USER_ID);
