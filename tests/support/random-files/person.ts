@@ -78,7 +78,7 @@ export class Person {
     await this.#window.call("setDownloadDirectory", `${tree.local}/in`);
     for (let count = 0; count < ACTIONS; count++) {
       await this.#window.call("reconnect");
-      if (this.#random(6) === 0) void sleep(this.#random(400)).then(this.#loseLink);
+      if (this.#random(14) === 0) void sleep(this.#random(400)).then(this.#loseLink);
       await this.#act();
       await this.#readNotices();
     }

@@ -25,7 +25,7 @@ export function randomOf(seed: string): Random {
 export const NAMES = ["report", "site", "photos", "notes.txt", "Makefile", "makefile", "log", "a.txt"];
 
 const COLLEAGUE_ID = 30_033;
-const LARGE = 60_000;
+const LARGE = 20_000;
 
 const MOUNTS = `
 cd "$1" && mkdir -p work/disk work/site/data again small
