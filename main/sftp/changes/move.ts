@@ -89,13 +89,24 @@ for original; do
 done
 `;
 
-/* Only what has not changed since the copy began is in the copy as it is. A few at a time, so little can happen between
- * the test and the removal. */
+/*
+ * Somebody may write to a file while the others are looked at, so each is tested again right before it is deleted. Not
+ * every `find` can do that by itself. One without paths would search the current directory.
+ */
+const DELETE_UNCHANGED_SCRIPT = `
+is_newer="$1" mark="$2"; shift 2
+[ $# != 0 ] || exit 0
+find "$@" -maxdepth 0 ! -type d ! $is_newer "$mark" -delete 2>/dev/null ||
+  find "$@" -prune ! -type d ! $is_newer "$mark" -exec rm -f {} + 2>/dev/null
+`;
+
+/* Only what has not changed since the copy began is in the copy as it is. */
 const REMOVE_COPIED_SCRIPT = `${SHELL_FUNCTIONS}
 name="$1" from="$2" to="$3"
 find_mark "\${from%/*}"
 copied() { find "$from" -xdev -depth "$@" -exec sh -c ${shellQuote(PRINT_COPIED_SCRIPT)} sh "$from" "$to" {} +; }
-copied ! -type d ! $is_newer "$mark" | xargs -0 -n 100 rm -f
+copied ! -type d ! $is_newer "$mark" |
+  xargs -0 -n 100 sh -c ${shellQuote(DELETE_UNCHANGED_SCRIPT)} sh $is_newer "$mark"
 copied -type d | xargs -0 -n 100 rmdir 2>/dev/null
 ! exists "$from" || printf left
 `;
