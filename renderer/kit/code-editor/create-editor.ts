@@ -33,6 +33,7 @@ export function createEditor(
   let isWrapping = false;
   /** The text as the owner knows it: the last that it gave or was given. */
   let knownText = textOf(doc);
+  let givenText: string | undefined;
 
   function report({ state, docChanged, selectionSet, transactions }: ViewUpdate): void {
     const { onChange, onCursorChange } = currentProps();
@@ -74,10 +75,13 @@ export function createEditor(
     async setText(text: string) {
       if (text === knownText) return;
       knownText = text;
+      givenText = text;
       const insert = await toDocument(text);
-      if (text !== knownText) return;
+      if (givenText !== text) return;
       const changes = { from: 0, to: view.state.doc.length, insert };
-      view.dispatch({ changes, annotations: [Transaction.addToHistory.of(false), Transaction.remote.of(true)] });
+      // What the user has typed meanwhile goes with the old text, and the owner has to hear of that.
+      const isKnown = knownText === text;
+      view.dispatch({ changes, annotations: [Transaction.addToHistory.of(false), Transaction.remote.of(isKnown)] });
     },
     configure({ label, wordWrap, readOnly, phrases }: EditorSettings) {
       const extensions = [
