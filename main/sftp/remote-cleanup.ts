@@ -57,7 +57,7 @@ const REMOVE_TREE_SCRIPT = [
   'for seconds in 1 2 4 8 8 8 8 8 8 8 8 8 8 8 8 8; do sleep $seconds; remove "$1" && break; done & exit 1',
 ].join("; ");
 
-export async function removeStagedTree(sessionId: string, stagingPath: string): Promise<void> {
+async function removeStagedTree(sessionId: string, stagingPath: string): Promise<void> {
   const command = `sh -c ${shellQuote(REMOVE_TREE_SCRIPT)} sh ${quotePath(stagingPath)}`;
   await runRemoteCommand(sessionId, command, LONG_COMMAND_TIMEOUT_MS);
 }

@@ -8,7 +8,7 @@ import { isWithin } from "./uses.ts";
 
 const MAX_REMOVALS = 16;
 
-export interface ListedEntries {
+interface ListedEntries {
   /** Also links and whatever else is no folder. */
   files: readonly string[];
   folders: readonly string[];
