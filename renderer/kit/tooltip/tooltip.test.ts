@@ -69,7 +69,7 @@ test("an attribute explains any element, and the browser's own title stays away 
   await element.hover();
   await page.clock.runFor(420);
   await tooltip.waitFor();
-  await page.keyboard.press("x");
+  await page.keyboard.press("ArrowDown");
   await tooltip.waitFor({ state: "detached" });
 });
 
