@@ -228,13 +228,13 @@ export class Person {
     for (const { file, names, check } of expected) {
       const [base = ""] = nameOf(file).split(/(?<=.)\./);
       const made = namesBeside(file).filter((name) => !names.includes(name) && name.startsWith(base));
-      const texts = made.map((name) => {
+      const texts = made.flatMap((name) => {
         const copy = at(`${path.dirname(file)}/${name}`);
-        return name.endsWith(".tar.gz") ? (readArchive(copy)?.texts ?? new Set<string>()) : ledger.idsAt(copy);
+        return [...((name.endsWith(".tar.gz") ? readArchive(copy)?.texts : ledger.idsAt(copy)) ?? [])];
       });
       // Somebody may have moved it on already.
-      const [fullest] = texts.sort((one, other) => other.size - one.size);
-      if (fullest) check(`the ${action === "compress" ? "archive" : "copy"} of ${short(file)}`, fullest);
+      if (made.length === 0) continue;
+      check(`the ${action === "compress" ? "archive" : "copy"} of ${short(file)}`, new Set(texts));
     }
   }
 
