@@ -67,6 +67,7 @@ export class Browsers {
   async #start(): Promise<void> {
     const connectDisplay = () => this.#connectDisplay();
     await startBrowser(this.#options, connectDisplay, (browser) => {
+      this.#displayServer?.follow?.();
       this.#current = new BrowserWindows(browser, this.#log, (windows) => this.#lose(windows));
       if (this.#isClosing) browser.kill();
     });

@@ -7,13 +7,15 @@ import { connectX11 } from "./x11-display.ts";
 /** The display server that shows the windows, on Linux. We are connected to it ourselves, as the browser is. */
 export interface DisplayServer {
   kind: "wayland" | "x11";
+  /** Call this as soon as the browser has been started, before it opens a window. */
+  follow?(): void;
   /**
    * The width of the frame that the window manager draws on each side of our windows, in the display's own pixels.
    * Undefined if that cannot be found out.
    */
   frame?(): Promise<SystemFrame | undefined>;
   /** Keeps the next windows of a process above that of ours which is in use. */
-  placeAbove?(processId: number): void;
+  placeAbove?(processId: number): Promise<void>;
   /** Completes when the display has ended, as it does when the user logs out. */
   ended: Promise<void>;
   /** False if the display has ended, even if `ended` has not completed yet. */

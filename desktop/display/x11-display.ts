@@ -18,21 +18,29 @@ const WINDOW_GROUP_HINT = 64;
 const HINT_FIELDS = 9;
 const MAX_PROPERTY_FIELDS = 64;
 
-/** Connects in the background, so that the browser can start meanwhile. */
+/** Connects when that is first needed, because the browser must not wait for it. */
 export function connectX11(address: string): DisplayServer {
   const ended = Promise.withResolvers<void>();
-  const connecting = openClient(address, ended.resolve).catch(() => undefined);
+  let connecting: ReturnType<typeof openClient> | undefined;
+  /** Returns undefined if the display has refused us. */
+  const connected = () => {
+    connecting ??= openClient(address, ended.resolve);
+    return connecting.catch(() => undefined);
+  };
   return {
     kind: "x11",
     ended: ended.promise,
-    frame: async () => (await connecting)?.windows.frame(),
-    placeAbove: (processId) => void connecting.then((connected) => connected?.windows.placeAbove(processId)),
+    follow: () => void connected(),
+    frame: async () => (await connected())?.windows.frame(),
+    placeAbove: async (processId) => (await connected())?.windows.placeAbove(processId),
     isRunning: () => {
       // If it has refused us, the browser finds out.
-      const answer = connecting.then((connected) => connected?.client.sync()).then(() => true);
+      const answer = connected()
+        .then((connection) => connection?.client.sync())
+        .then(() => true);
       return Promise.race([answer, ended.promise.then(() => false)]);
     },
-    close: () => void connecting.then((connected) => connected?.client.terminate()),
+    close: () => void connecting?.then(({ client }) => client.terminate()).catch(() => {}),
   };
 }
 

@@ -92,7 +92,7 @@ export class WindowFrame {
   }
 
   stayBelow(processId: number): void {
-    this.#displayServer?.placeAbove?.(processId);
+    void this.#displayServer?.placeAbove?.(processId);
   }
 
   async setContentHeight(height: number): Promise<void> {
