@@ -315,7 +315,8 @@ export class Person {
     const source = isUpload ? `${local}/out/${nameOf(targetPath)}` : at(this.#sources.get(targetPath) ?? "");
     // Also what lies behind a link that stands for one of the folders.
     const replaced = isDirectory ? filesIn(source).map((file) => target + file.slice(source.length)) : [target];
-    ledger.give(replaced);
+    // Of a folder he has agreed to all names, with what they hold when their turn comes.
+    this.#endings.push(ledger.give(replaced, { isOpen: isDirectory }));
     if (isUpload && action === "mirror") this.#endings.push(ledger.give([target], { isOpen: true }));
     return { action };
   };
