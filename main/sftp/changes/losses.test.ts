@@ -29,7 +29,7 @@ fs.writeFileSync(`${getStoreDir()}/server-repairs.json`, JSON.stringify({ merge:
 
 (await import("../file-handlers.ts")).registerFileIpcHandlers();
 (await import("../../documents/document-handlers.ts")).registerDocumentIpcHandlers();
-const { deleteListedOnServer } = await import("../remote-changes.ts");
+const { deleteListedOnServer, placeOnServer } = await import("../remote-changes.ts");
 const page = core.openPage({ after });
 const { sftp } = page.zyravik;
 const { id } = await page.connect(server.connection());
@@ -152,6 +152,18 @@ test("what is being saved in a folder is neither copied nor moved with it under 
   await sftp.rename(id, `${root}/folder`, `${root}/disk/folder`);
   const rest = { [`folder/${saving}`]: "new", "copy/file": "text", "disk/folder/file": "text" };
   assert.deepEqual(readTree(seenByServer(root)), rest);
+});
+
+test("what is written to a colleague's file right before it is written over is kept, and the user is told", async () => {
+  const root = plant({ file: "agreed", ".zyravik-upload-0f0f0f0f-0f0f-4f0f-8f0f-0f0f0f0f0f0f.part": "new" });
+  const [staging = ""] = fs.readdirSync(root);
+  fs.chownSync(`${root}/file`, 0, USER_ID);
+  fs.chmodSync(`${root}/file`, 0o664);
+  const replaced = await core.sshManager.sftpLstat(id, `${root}/file`);
+  fs.appendFileSync(`${root}/file`, ", and more");
+  const place = placeOnServer(id, `${root}/${staging}`, `${root}/file`, replaced, { replaced });
+  await assert.rejects(place, { kind: "target-changed" });
+  assert.deepEqual(readTree(root), { file: "agreed, and more", [staging]: "new" });
 });
 
 test("what others write into a folder that is replaced is kept beside it", async () => {

@@ -64,13 +64,14 @@ export async function commitRemoteStagingFile(
   const mayReplace =
     isBeside &&
     (await unlessDenied(sshManager.prepareRemoteAtomicReplace(sessionId, stagingPath, destinationPath, known)));
-  if (!mayReplace) return rewriteRemoteFile(sessionId, stagingPath, destinationPath);
+  const rewrite = () => rewriteRemoteFile(sessionId, stagingPath, destinationPath, known?.replaced ?? undefined);
+  if (!mayReplace) return rewrite();
   try {
     await sshManager.sftpAtomicReplace(sessionId, stagingPath, destinationPath);
   } catch (refusal) {
     // Nothing can take the place of a file that is a mount point, as in containers. Servers do not give that reason.
     if (kindOf(refusal) !== undefined && !isSftpPermissionError(refusal)) throw refusal;
-    await rewriteRemoteFile(sessionId, stagingPath, destinationPath).catch((error) => {
+    await rewrite().catch((error) => {
       throw isSftpPathNotFoundError(error) ? refusal : error;
     });
   }

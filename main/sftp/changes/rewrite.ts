@@ -2,6 +2,7 @@ import { coreFailure, kindOf } from "../../../bridge/error-kinds.ts";
 import { shellQuote } from "../../../bridge/shell-quote.ts";
 import { LONG_COMMAND_TIMEOUT_MS } from "../../ssh/commands.ts";
 import { sshManager } from "../../ssh/manager.ts";
+import type { SftpAttrs } from "../../ssh/protocol.ts";
 import { quotePath } from "../remote-command.ts";
 import { defineRepair } from "../repairs.ts";
 import { createRemoteStagingPath, withoutStagingNames } from "../staging.ts";
@@ -43,6 +44,11 @@ is_unfinished() {
   [ "$(tail -c "+$at" "$1" | cksum)" = "$(tail -c "+$at" "$old" | cksum)" ]
 }
 
+# Whether the file still has the size and the time that the user has agreed to replace. Not every system tells the time.
+is_as_agreed() {
+  [ -z "$2" ] || { [ "$(length "$1")" = "$2" ] && [ "$(stat -c %Y "$1" 2>/dev/null || echo "$3")" = "$3" ]; }
+}
+
 rewrite() {
   [ ! -L "$2" ] || exit 3
   [ -f "$2" ] || exit 2
@@ -52,6 +58,11 @@ rewrite() {
     rm -f "$old.part"
     [ ! -e "$new" ] || mv -f "$new" "$1"
     exit 1
+  fi
+  if ! is_as_agreed "$2" "$4" "$5" || ! same "$old" "$2"; then
+    rm -f "$old"
+    mv -f "$new" "$1"
+    exit 14
   fi
   if put "$new" "$2"; then
     touch -r "$new" "$2" 2>/dev/null
@@ -91,8 +102,12 @@ finish() {
 }
 `;
 
-const commandFor = (step: "rewrite" | "finish", { source, destination, work }: RewritePaths) =>
-  `sh -c ${shellQuote(`${REWRITE_SCRIPT}${step} "$@" && printf rewritten`)} sh ${[source, destination, work].map(quotePath).join(" ")}`;
+const commandFor = (step: "rewrite" | "finish", { source, destination, work }: RewritePaths, agreed?: Version) => {
+  const args = [...[source, destination, work].map(quotePath), ...(agreed ? [agreed.size, agreed.mtime] : [])];
+  return `sh -c ${shellQuote(`${REWRITE_SCRIPT}${step} "$@" && printf rewritten`)} sh ${args.join(" ")}`;
+};
+
+type Version = Pick<SftpAttrs, "size" | "mtime">;
 
 interface RewritePaths extends Record<string, string> {
   source: string;
@@ -106,14 +121,22 @@ const unfinishedRewrite = defineRepair(
   { isRetried: true },
 );
 
-/** Moves a file's content into an existing file, for a user who may write to that file but not replace it. */
-export async function rewriteRemoteFile(sessionId: string, source: string, destination: string): Promise<void> {
+/**
+ * Moves a file's content into an existing file, for a user who may write to that file but not replace it. With
+ * `agreed`, fails as "target-changed" if that is no longer what lies there.
+ */
+export async function rewriteRemoteFile(
+  sessionId: string,
+  source: string,
+  destination: string,
+  agreed?: Version,
+): Promise<void> {
   // The working files are placed beside the source, because the user is allowed to write there.
   const work = createRemoteStagingPath(source, "rewrite");
   const paths = { source, destination, work };
   const repair = await unfinishedRewrite({ sessionId }, paths).record();
   try {
-    await run(sessionId, paths, "rewrite");
+    await run(sessionId, paths, "rewrite", agreed);
     repair.drop();
   } catch (error) {
     // If the server runs no commands, there is no other way to write the file.
@@ -129,8 +152,13 @@ export async function rewriteRemoteFile(sessionId: string, source: string, desti
 const permissionDenied = (cause?: unknown) =>
   coreFailure("服务器拒绝访问：没有权限", { kind: "permission-denied", cause });
 
-async function run(sessionId: string, paths: RewritePaths, step: "rewrite" | "finish"): Promise<void> {
-  const command = commandFor(step, paths);
+async function run(
+  sessionId: string,
+  paths: RewritePaths,
+  step: "rewrite" | "finish",
+  agreed?: Version,
+): Promise<void> {
+  const command = commandFor(step, paths, agreed);
   const { code, output, stderr } = await sshManager.execWithStatus(sessionId, command, LONG_COMMAND_TIMEOUT_MS);
   if (code === 0 && output.endsWith("rewritten")) return;
   const kept = output.split("kept in ")[1];
@@ -139,5 +167,8 @@ async function run(sessionId: string, paths: RewritePaths, step: "rewrite" | "fi
   if (code === 3) throw coreFailure("拒绝用文件替换远程符号链接");
   if (code === 2) throw coreFailure("服务器上没有此文件或目录", { kind: "not-found" });
   if (code === 13) throw permissionDenied();
+  if (code === 14) {
+    throw coreFailure("目标在此期间已被更改，未覆盖: {}", { values: [paths.destination], kind: "target-changed" });
+  }
   throw coreFailure("写入文件失败，原内容未变: {}", { values: [reason] });
 }
