@@ -26,6 +26,7 @@ interface TransferConflict {
 }
 
 const nameOf = path.basename;
+const isStaging = (name: string) => name.startsWith(".zyravik-");
 
 const filesIn = (directory: string): string[] =>
   (unlessGone(() => fs.readdirSync(directory, { recursive: true, withFileTypes: true })) ?? [])
@@ -123,7 +124,7 @@ export class Person {
   async #act(): Promise<void> {
     const directory = this.#tree.directory(this.#random);
     const entries = await this.#window.call<Entry[]>("list", directory);
-    const shown = entries.filter(({ name }) => !name.startsWith(".zyravik-"));
+    const shown = entries.filter(({ name }) => !isStaging(name));
     const entry = this.#pick(shown);
     const chosen = new Set([...(entry ? [entry] : []), ...shown.filter(() => this.#random(4) === 0)]);
     const paths = Array.from(chosen, (one) => one.path);
@@ -188,6 +189,7 @@ export class Person {
     if (purpose === "cut") for (const source of sources) ledger.moves(at(source), at(directory));
     const pasted = sources.map((source) => ({ name: nameOf(source), texts: ledger.idsAt(at(source)) }));
     const ends: (() => void)[] = [];
+    let isDone = false;
 
     this.#answers.pasteConflict = ({ name }: { name: string }) => {
       const action = this.#pick(["overwrite", "overwrite", "overwrite", "rename", "skip", "cancel"]);
@@ -200,7 +202,11 @@ export class Person {
         if (ledger.resolve(at(source)).startsWith(`${target}/`)) continue;
         const first = pasted.find((one) => one.name === nameOf(source))?.texts;
         const kept = ledger.idsAt(at(source)).union(first ?? new Set<string>());
-        ends.push(ledger.give([target], { kept, isOpen: appliesToAll }));
+        const end = ledger.give([target], { kept, isOpen: true });
+        ends.push(end);
+        // The program knows only what lies there when it begins, which takes a moment after the answer.
+        const hasBegun = () => isDone || unlessGone(() => fs.readdirSync(path.dirname(target)))?.some(isStaging);
+        if (!appliesToAll) void waitUntil(hasBegun).then(end, end);
       }
       return { action, appliesToAll };
     };
@@ -213,6 +219,7 @@ export class Person {
       await this.#window.call("reconnect");
       await this.#window.call("paste", directory);
     }
+    isDone = true;
     for (const end of ends) end();
   }
 
@@ -346,7 +353,7 @@ export class Person {
   async #editLocally(): Promise<void> {
     const { local, ledger, newText, short } = this.#tree;
     const files = fs.readdirSync(`${local}/in`, { withFileTypes: true }).filter((entry) => entry.isFile());
-    const names = files.map(({ name }) => name).filter((name) => !name.startsWith(".zyravik-"));
+    const names = files.map(({ name }) => name).filter((name) => !isStaging(name));
     const file = `${local}/in/${this.#pick([...names.sort(), ...NAMES])}`;
     if (fs.statSync(file, { throwIfNoEntry: false })?.isDirectory()) return;
     const { id, text } = newText(this.name);
