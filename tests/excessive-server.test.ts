@@ -6,23 +6,26 @@ import { startExcessiveServer } from "./support/excessive-server.ts";
 import { measurePage } from "./support/processor-time.ts";
 import { startSshServer } from "./support/ssh-server.ts";
 
+/** By mouse: a key that follows typed text without a pause still belongs to the terminal. */
+const openCard = (page: Page, card: string) => page.locator(card).dblclick({ position: { x: 3, y: 3 } });
+
 const DIALOGS: { name: RegExp; open(page: Page): Promise<void>; ordinary: RegExp; excessive: RegExp }[] = [
   {
     name: /^System Info$/,
-    open: (page) => page.locator(".monitor-overview").press("Enter"),
+    open: (page) => openCard(page, ".monitor-overview"),
     ordinary: /^Swap|% used/,
     excessive: /^\/0\[U\+200B\]/,
   },
   {
     name: /^Network Monitor$/,
-    open: (page) => page.locator(".monitor-network").press("Enter"),
+    open: (page) => openCard(page, ".monitor-network"),
     ordinary: /^Listening$/,
     excessive: /^Sampling failed/,
   },
   {
     name: /^Process detail/,
     async open(page) {
-      await page.locator(".monitor-processes").press("Enter");
+      await openCard(page, ".monitor-processes");
       await page.locator(".windowed-table tr[tabindex]").first().press("Enter");
     },
     ordinary: /^\d{4}-|^Process no longer exists/,
