@@ -9,12 +9,13 @@ import { showFilesToDrag } from "./support/drag-files.ts";
 import { giveToOrdinaryAccount } from "./support/ordinary-account.ts";
 import { pointAt } from "./support/real-input.ts";
 import { writeTree } from "./support/remote-tree.ts";
+import { silentWav } from "./support/silent-wav.ts";
 import { startSshServer } from "./support/ssh-server.ts";
 import { waitUntil } from "./support/wait.ts";
 
 test("a file that is dropped quickly is uploaded, and opens nowhere else", async (t) => {
   const server = await startSshServer(t);
-  const remote = writeTree(server, "shop", { "first.txt": "", "second.txt": "", "clip.mp4": "" });
+  const remote = writeTree(server, "shop", { "first.txt": "", "second.txt": "", "clip.wav": silentWav() });
   const home = createHome(t);
   const file = path.join(home, "报告 1.txt");
   writeFileSync(file, "content");
@@ -38,11 +39,11 @@ test("a file that is dropped quickly is uploaded, and opens nowhere else", async
     await dropQuickly(page.locator(place).first());
   }
 
-  await listed("clip.mp4").dblclick();
+  await listed("clip.wav").dblclick();
   const preview = page.locator(".media-card iframe");
   const frame = await (await preview.elementHandle())?.contentFrame();
   assert.ok(frame);
-  await frame.locator("video").waitFor();
+  await frame.locator("audio").waitFor();
   const moves = await frame.evaluateHandle(() => {
     const seen: Event[] = [];
     addEventListener("dragover", (event) => seen.push(event));

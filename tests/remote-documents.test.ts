@@ -5,6 +5,7 @@ import test, { type TestContext } from "node:test";
 import type { Locator } from "playwright-core";
 import { profileIn, startApplication } from "./support/browser.ts";
 import { type Tree, writeTree } from "./support/remote-tree.ts";
+import { silentWav } from "./support/silent-wav.ts";
 import { startSshServer } from "./support/ssh-server.ts";
 import { waitUntil } from "./support/wait.ts";
 
@@ -228,19 +229,6 @@ test("media show in frames, each with its own token, and no remote script runs",
   await tab.goto(picture.href.replace("/view/", "/stream/"));
   assert.equal(await tab.locator("svg").getAttribute("data-ran"), null);
 });
-
-/** Ten minutes of silence in the simplest of formats. None of its bytes is above 127, so a text can hold it. */
-function silentWav(): string {
-  const [rate, length] = [8000, 0x494000];
-  const numbers = (...values: number[]) => {
-    const bytes = Buffer.alloc(4 * values.length);
-    for (const [index, value] of values.entries()) bytes.writeUInt32LE(value, 4 * index);
-    return bytes.toString("latin1");
-  };
-  // One channel of plain samples, each of one byte.
-  const format = numbers(16, 0x10001, rate, rate, 0x80001);
-  return `RIFF${numbers(36 + length)}WAVEfmt ${format}data${numbers(length)}${"\x7f".repeat(length)}`;
-}
 
 test("nothing of a previewed file stays on this computer", async (t) => {
   const secret = "only-on-the-server";
