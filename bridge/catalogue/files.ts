@@ -112,6 +112,12 @@ export const sftpChannels = {
     "sftp.onEntryMoved",
     returns<[sessionId: string, oldPath: string, newPath: string]>(),
   ),
+  /** A file has changed while it was replaced. The sentence tells the user where the old one is kept. */
+  SFTP_REPLACED_FILE_KEPT: event(
+    "sftp:replaced-file-kept",
+    "sftp.onReplacedFileKept",
+    returns<[sessionId: string, remark: string]>(),
+  ),
   SFTP_MKDIR: request("sftp:mkdir", "sftp.mkdir", [ownedSession, remotePath], returns()),
   SFTP_CHMOD: request("sftp:chmod", "sftp.chmod", [ownedSession, remotePath, chmodMode, z.unknown()], returns()),
   SFTP_CHMOD_ALL: request(

@@ -7,7 +7,7 @@ import type {
   SeenTarget,
 } from "../../bridge/records/transfers.ts";
 import { isSftpPathNotFoundError, isSftpPermissionError, requireRemotePathInfo } from "../sftp/path-info.ts";
-import { placeOnServer } from "../sftp/remote-changes.ts";
+import { placeOnServer, replacedFilesRemoved } from "../sftp/remote-changes.ts";
 import { stagingFile } from "../sftp/remote-cleanup.ts";
 import { runStaged } from "../sftp/staged-operation.ts";
 import { createRemoteStagingPath, PRIVATE_STAGING_MODE, stagingName } from "../sftp/staging.ts";
@@ -124,7 +124,8 @@ async function writeRemoteBufferAtomically(
         throw seen && kindOf(error) === "target-changed" ? hasChanged(error) : error;
       });
       // Ask for the modification time again: it is new if the content of the old file was overwritten.
-      return createRemoteDocumentVersion(bytes, (await sshManager.sftpStat(sessionId, path)).mtime);
+      const [{ mtime }] = await Promise.all([sshManager.sftpStat(sessionId, path), replacedFilesRemoved(sessionId)]);
+      return createRemoteDocumentVersion(bytes, mtime);
     });
   try {
     return await save(createRemoteStagingPath(path, "editor"));

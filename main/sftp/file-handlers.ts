@@ -9,12 +9,16 @@ import { toEntryRow } from "./entries.ts";
 import { cancelListDirStream, listDir, listDirStream } from "./listing.ts";
 import { isSftpPathNotFoundError, pathInfo, stat } from "./path-info.ts";
 import { chmod, chmodAll, chown, chownAll } from "./permissions.ts";
-import { cancelDeletions, copyOnServer, deleteOnServer, moveOnServer } from "./remote-changes.ts";
+import { cancelDeletions, copyOnServer, deleteOnServer, moveOnServer, onReplacedFileKept } from "./remote-changes.ts";
 import { isOnSameServer, loadRepairs } from "./repairs.ts";
 import { cancelAllSearches, cancelSearch, search } from "./search.ts";
 
 export function registerFileIpcHandlers(): void {
   loadRepairs();
+  onReplacedFileKept((sessionId, remark) => {
+    const windowId = sessionAccess.owners.get(sessionId);
+    if (windowId !== undefined) sendToPage(windowId, IPC_CHANNELS.SFTP_REPLACED_FILE_KEPT, sessionId, remark);
+  });
   registerHandle(IPC_CHANNELS.SFTP_LIST, (_, ...args) => listDir(...args));
   registerHandle(IPC_CHANNELS.SFTP_STAT, (_, ...args) => stat(...args));
   registerHandle(IPC_CHANNELS.SFTP_PATH_INFO, (_, ...args) => pathInfo(...args));

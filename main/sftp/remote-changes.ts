@@ -7,7 +7,10 @@
  *       puts a finished staging file in place. `seen` is what lay there when the user decided: `null` for nothing,
  *       `{ size, mtime }` as SFTP reports them, or `undefined` if the caller has just asked for a replacement of
  *       whatever is there. If something else lies there, this fails as "target-changed", and the staging file stays.
- *       `sftpLstat` then tells what it is. After a lost link it may be the file itself, whose answer was lost.
+ *       `sftpLstat` then tells what it is. After a lost link it may be the file itself, whose answer was lost. If the old
+ *       file changes at the last moment, it stays beside the new one, and the user is told.
+ *   replacedFilesRemoved(sessionId)
+ *       waits until nothing is left of the files that `placeOnServer` has replaced, which it does not wait for itself.
  *   moveOnServer(sessionId, oldPath, newPath, policy?)
  *       renames a file or folder, or moves it to another disk, also into the place of another one.
  *   copyOnServer(sessionId, sourcePath, destinationPath, isRecursive, policy?)
@@ -29,8 +32,9 @@
 export { copy as copyOnServer } from "./changes/copy.ts";
 export { cancelDeletions, deletePaths as deleteOnServer } from "./changes/delete.ts";
 export { deleteListedOnServer } from "./changes/delete-listed.ts";
+export { renameToFreeName } from "./changes/free-name.ts";
 export { fillAndMerge } from "./changes/merge.ts";
 export { move as moveOnServer } from "./changes/move.ts";
 export { placeOnServer, writeStagingFile } from "./changes/place.ts";
-export { renameToFreeName } from "./changes/replace.ts";
+export { onReplacedFileKept, replacedFilesRemoved } from "./changes/replaced-file.ts";
 export { whileReading } from "./changes/uses.ts";

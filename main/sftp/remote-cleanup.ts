@@ -12,7 +12,7 @@ import { isManagedName } from "./staging.ts";
  * How long a cancelled job waits for its cleanup. After that its row and its slot are freed, even if the server has not
  * answered.
  */
-const REMOVAL_WAIT_MS = 3000;
+export const REMOVAL_WAIT_MS = 3000;
 /** How long running operations may clean up on the server before the connection is closed. */
 export const CLEANUP_TIMEOUT_MS = 1500;
 
@@ -40,7 +40,7 @@ export const unlessMissing = (error: unknown): undefined => {
 };
 
 /** A safeguard: the path may come from a stored record, and everything under it is about to be deleted. */
-function assertManaged(staging: string): void {
+export function assertManaged(staging: string): void {
   if (!isManagedName(path.basename(staging))) throw new Error(`Refuse to remove ${staging}`);
 }
 

@@ -133,8 +133,11 @@ export type SshRequest =
   | { type: "sftp-chmod"; id: number; path: string; mode: number }
   | { type: "sftp-readfile"; id: number; path: string; maxBytes: number }
   | ({ type: "sftp-writefile"; id: number; path: string; content: Bytes } & CreationMode)
-  /** Renames the staging file to the destination in one step, even if that exists. Both must be on the same disk. */
-  | { type: "sftp-atomic-replace"; id: number; stagingPath: string; destinationPath: string }
+  /**
+   * Renames the staging file to the destination in one step, even if that exists. Both must be on the same disk. The old
+   * file gets the name `linkPath` right before, where the server can do that.
+   */
+  | { type: "sftp-atomic-replace"; id: number; stagingPath: string; destinationPath: string; linkPath?: string }
   | { type: "listenForward"; id: number; bindAddr: string; bindPort: number; targetHost: string; targetPort: number }
   /** The port is the one that `listenForward-ready` has reported. */
   | { type: "unlistenForward"; id: number; bindAddr: string; bindPort: number }
@@ -192,6 +195,13 @@ export interface Uploaded {
   replaced?: SftpAttrs | null | undefined;
 }
 
+export interface ReplaceOutcome {
+  /** Whether the old file has the name that was given for it. */
+  isLinked: boolean;
+  /** The attributes that the old file had right after it was replaced, if the server has told them. */
+  old?: SftpAttrs | undefined;
+}
+
 /** The value with which a request's promise resolves in the core. */
 export interface SshRequestResults {
   exec: CommandResult;
@@ -207,7 +217,7 @@ export interface SshRequestResults {
   "sftp-chmod": undefined;
   "sftp-readfile": Bytes;
   "sftp-writefile": undefined;
-  "sftp-atomic-replace": undefined;
+  "sftp-atomic-replace": ReplaceOutcome;
   listenForward: number;
   unlistenForward: undefined;
   "sftp-list-stream": undefined;

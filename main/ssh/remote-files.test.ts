@@ -34,7 +34,6 @@ test("a file that replaces another takes over its mode, and never a folder or a 
   await sshManager.prepareRemoteAtomicReplace(id, home("script"), home("missing"));
   await assert.rejects(sshManager.prepareRemoteAtomicReplace(id, home("script"), server.home), /远程目录/);
   await assert.rejects(sshManager.prepareRemoteAtomicReplace(id, home("script"), home("link")), /远程符号链接/);
-  await assert.rejects(sshManager.sftpAtomicReplace(id, home("script"), "/tmp/script"), /same directory/);
   await assert.rejects(sshManager.sftpReadFile(id, home("missing")), { code: 2 });
 });
 

@@ -1,4 +1,3 @@
-import path from "node:path/posix";
 import { coreFailure, kindOf } from "../../bridge/error-kinds.ts";
 import type { Bytes, SftpAttrs, Uploaded } from "./protocol.ts";
 import type { SessionRequests } from "./requests.ts";
@@ -21,9 +20,6 @@ export function createSftpRequests(requests: SessionRequests) {
   };
   const sftpWriteFileBuffer = (sessionId: string, path: string, bytes: Uint8Array, mode?: number) =>
     requests.send(sessionId, { type: "sftp-writefile", path, content: bytes as Bytes, mode }, WRITE_TIMEOUT_MS);
-
-  const sftpMoveOver = (sessionId: string, stagingPath: string, destinationPath: string) =>
-    requests.send(sessionId, { type: "sftp-atomic-replace", stagingPath, destinationPath });
 
   return {
     sftpStat: (sessionId: string, path: string) => requests.send(sessionId, { type: "sftp-stat", path }),
@@ -51,16 +47,9 @@ export function createSftpRequests(requests: SessionRequests) {
     sftpWriteFile: (sessionId: string, path: string, text: string, mode?: number) =>
       sftpWriteFileBuffer(sessionId, path, Buffer.from(text, "utf8"), mode),
 
-    /** Renames the staging file to the destination in one step, even if that exists. */
-    async sftpAtomicReplace(sessionId: string, stagingPath: string, destinationPath: string): Promise<void> {
-      const folderOf = (file: string) => path.dirname(path.normalize(file));
-      if (folderOf(stagingPath) !== folderOf(destinationPath)) {
-        throw new Error("Atomic remote replacement requires paths in the same directory");
-      }
-      await sftpMoveOver(sessionId, stagingPath, destinationPath);
-    },
-    /** Does the same for two different directories on one disk. */
-    sftpMoveOver,
+    /** Renames a file to the destination in one step, even if that exists. Both must be on the same disk. */
+    sftpAtomicReplace: (sessionId: string, stagingPath: string, destinationPath: string, linkPath?: string) =>
+      requests.send(sessionId, { type: "sftp-atomic-replace", stagingPath, destinationPath, linkPath }),
 
     /**
      * Gives the staging file the mode and owner of the file that it is about to replace. Attributes in `known` are not

@@ -1,5 +1,5 @@
 import { coreFailure } from "../../bridge/error-kinds.ts";
-import { placeOnServer, writeStagingFile } from "../sftp/remote-changes.ts";
+import { placeOnServer, replacedFilesRemoved, writeStagingFile } from "../sftp/remote-changes.ts";
 import { createRemoteStagingPath, PRIVATE_STAGING_MODE } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { stat } from "../utils/drive-files.ts";
@@ -47,10 +47,10 @@ export async function resumeUpload(job: TransferJob, record: StoredTransfer): Pr
   throw coreFailure("远端暂存文件不存在，无法续传（请重新上传）", { kind: "expired" });
 }
 
-function send(job: TransferJob, state: TransferState): Promise<void> {
+async function send(job: TransferJob, state: TransferState): Promise<void> {
   const { sessionId, localPath, remotePath, remoteSize: size } = state;
   const mtime = Math.floor(state.remoteMtime);
-  return runFileTransfer(job, state, async (progress) => {
+  await runFileTransfer(job, state, async (progress) => {
     // The user is asked before the transfer, where that is possible.
     const found = await checkRemoteTarget(sessionId, remotePath, state.seenTarget);
     if (found) state.seenTarget = found;
@@ -70,6 +70,7 @@ function send(job: TransferJob, state: TransferState): Promise<void> {
     if (!isComplete) await completeStagingFile(sessionId, stagingPath, { size, mtime });
     await placeOnServer(sessionId, stagingPath, remotePath, state.seenTarget, isComplete ? { staged, replaced } : {});
   });
+  await replacedFilesRemoved(sessionId);
 }
 
 async function completeStagingFile(

@@ -4,6 +4,7 @@ import { closeControlOf, topDialogOverlay } from "../kit/dialog/focus.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { MAX_COMMAND_HISTORY } from "../state/command-history.ts";
 import { notify } from "../state/notify.ts";
+import { translateCoreFailure } from "../texts/core-failure.ts";
 import { t } from "../texts/index.ts";
 import type { PlainTextKey } from "../texts/keys.ts";
 
@@ -15,9 +16,9 @@ const IPC_ERROR_ACTION_KEYS: Record<string, PlainTextKey> = {
   "system:close-child-by-session": "ipcError.closeChildBySession",
 };
 
-/** Handles the core's events that concern no session. */
+/** Handles the core's events that need nothing but a notice, or concern no session. */
 export function followCore(): () => void {
-  const { store, system } = window.zyravik;
+  const { sftp, store, system } = window.zyravik;
   const subscriptions = [
     store.onCommandHistoryChanged((entries) =>
       useAppStore.setState({ commandHistory: entries.slice(-MAX_COMMAND_HISTORY) }),
@@ -26,6 +27,7 @@ export function followCore(): () => void {
       const action = t(IPC_ERROR_ACTION_KEYS[channel] ?? "ipcError.unknownAction");
       notify("error", t("ipcError.message", { action }));
     }),
+    sftp.onReplacedFileKept((_, remark) => notify("warning", translateCoreFailure(remark))),
     system.onMenuAction((action) => {
       if (action === "new-connection") openNewConnection();
     }),

@@ -4,8 +4,8 @@ import { shellQuote } from "../../../bridge/shell-quote.ts";
 import { stagedTree } from "../remote-cleanup.ts";
 import { outputOf, quotePath } from "../remote-command.ts";
 import { runStaged } from "../staged-operation.ts";
+import { renameToFreeName } from "./free-name.ts";
 import { type Mark, runMarked } from "./mark.ts";
-import { renameToFreeName } from "./replace.ts";
 import { OTHER_FILES_EXIT_CODE, SHELL_FUNCTIONS } from "./shell-functions.ts";
 import { whileReading } from "./uses.ts";
 

@@ -7,6 +7,7 @@ import { readTree, type Tree, writeTree } from "../../../tests/support/remote-tr
 import { startSshCore } from "../../../tests/support/ssh-core.ts";
 import { startSshServer, USER_ID } from "../../../tests/support/ssh-server.ts";
 import { waitUntil } from "../../../tests/support/wait.ts";
+import { sessionUnavailableError } from "../../ssh/lost-session.ts";
 
 const core = await startSshCore({ after });
 const server = await startSshServer({ after });
@@ -29,7 +30,7 @@ fs.writeFileSync(`${getStoreDir()}/server-repairs.json`, JSON.stringify({ merge:
 
 (await import("../file-handlers.ts")).registerFileIpcHandlers();
 (await import("../../documents/document-handlers.ts")).registerDocumentIpcHandlers();
-const { deleteListedOnServer, placeOnServer } = await import("../remote-changes.ts");
+const { deleteListedOnServer, placeOnServer, replacedFilesRemoved } = await import("../remote-changes.ts");
 const page = core.openPage({ after });
 const { sftp } = page.zyravik;
 const { id } = await page.connect(server.connection());
@@ -165,6 +166,74 @@ test("what is written to a colleague's file right before it is written over is k
   await assert.rejects(place, { kind: "target-changed" });
   assert.deepEqual(readTree(root), { file: "agreed, and more", [staging]: "new" });
 });
+
+/** Runs `act` in place of the next request to replace a file. */
+function atReplacement(act: (replace: () => Promise<unknown>, destination: string, link: string) => Promise<unknown>) {
+  const { sftpAtomicReplace } = core.sshManager;
+  core.sshManager.sftpAtomicReplace = (sessionId, source, destination, link = "") => {
+    core.sshManager.sftpAtomicReplace = sftpAtomicReplace;
+    const replace = () => sftpAtomicReplace(sessionId, source, destination, link);
+    return act(replace, destination, link) as ReturnType<typeof sftpAtomicReplace>;
+  };
+}
+
+const replacements: Record<string, (root: string) => Promise<unknown>> = {
+  upload: async (root) => {
+    const staging = `${root}/.zyravik-upload-0f0f0f0f-0f0f-4f0f-8f0f-0f0f0f0f0f0f.part`;
+    fs.renameSync(`${root}/new`, staging);
+    const replaced = await core.sshManager.sftpLstat(id, `${root}/file`);
+    await placeOnServer(id, staging, `${root}/file`, replaced, { replaced });
+  },
+  save: async (root) => {
+    fs.rmSync(`${root}/new`);
+    const { version: expectedVersion, ...document } = await sftp.readDocument(id, `${root}/file`);
+    await sftp.writeDocument(id, `${root}/file`, { ...document, content: "new", expectedVersion });
+  },
+  copy: async (root) => {
+    await sftp.copy(id, `${root}/new`, `${root}/file`, false, "replace");
+    fs.rmSync(`${root}/new`);
+  },
+  move: (root) => sftp.rename(id, `${root}/new`, `${root}/file`, "replace"),
+  "move from another folder": (root) => {
+    fs.mkdirSync(`${root}/other`);
+    fs.renameSync(`${root}/new`, `${root}/other/new`);
+    server.ownByUser(root);
+    return sftp.rename(id, `${root}/other/new`, `${root}/file`, "replace").then(() => fs.rmdirSync(`${root}/other`));
+  },
+};
+
+for (const [action, replace] of Object.entries(replacements)) {
+  test(`what is written to a file right before it is replaced stays beside it: ${action}`, async () => {
+    const remarks: string[] = [];
+    const unsubscribe = sftp.onReplacedFileKept((_, remark) => remarks.push(remark));
+    const writers: [content: string | undefined, write: (file: string) => void][] = [
+      [undefined, () => {}],
+      ["old, and more", (file) => fs.appendFileSync(file, ", and more")],
+      [
+        "another file",
+        (file) => {
+          fs.writeFileSync(`${file}.tmp`, "another file");
+          server.ownByUser(`${file}.tmp`);
+          fs.renameSync(`${file}.tmp`, file);
+        },
+      ],
+    ];
+    for (const [kept, write] of writers) {
+      const root = plant({ file: "old", new: "new" });
+      fs.chmodSync(`${root}/file`, 0o640);
+      atReplacement((replaceNow, file) => {
+        write(file);
+        return replaceNow();
+      });
+      await replace(root);
+      await replacedFilesRemoved(id);
+      assert.deepEqual(readTree(root), { file: "new", ...(kept && { "file.old": kept }) });
+      if (kept) assert.ok(remarks.pop()?.endsWith(`保留在: ${root}/file.old`));
+      assert.deepEqual(remarks, []);
+    }
+    unsubscribe();
+  });
+}
 
 test("what others write into a folder that is replaced is kept beside it", async () => {
   const root = plant({ "new/index": "new", "old/index": "old" });
@@ -310,5 +379,42 @@ test("a file that is written again while it is moved or copied arrives as one ve
     await working;
     const arrived = fs.readFileSync(action === "copy" ? `${root}/copy` : `${name}/file`, "utf8");
     assert.ok(versions.includes(arrived), `${action} gave a mixture`);
+  }
+});
+
+test("a link that is lost while a file is replaced leaves no second name, and loses nothing that came last", async () => {
+  const connection = server.connection();
+  const session = await page.connect(connection);
+  let connections = 1;
+  const cases: [Tree, (replace: () => Promise<unknown>, file: string, link: string) => Promise<unknown>][] = [
+    [{ file: "new" }, (replace) => replace()],
+    [
+      { file: "new", "file.old": "old, and more" },
+      (replace, file) => {
+        fs.appendFileSync(file, ", and more");
+        return replace();
+      },
+    ],
+    [
+      { file: "old, and more" },
+      async (_, file, link) => {
+        fs.linkSync(file, link);
+        fs.appendFileSync(file, ", and more");
+      },
+    ],
+  ];
+  for (const [expected, act] of cases) {
+    const root = plant({ file: "old" });
+    atReplacement(async (...request) => {
+      await act(...request);
+      server.dropLinks();
+      await waitUntil(() => !core.sshManager.isConnected(session.id));
+      throw sessionUnavailableError("lost");
+    });
+    await assert.rejects(sftp.writeFile(session.id, `${root}/file`, "new"), { kind: "session-unavailable" });
+    await page.zyravik.ssh.reconnect(session.id, connection);
+    await session.waitForEvent("connected", ++connections);
+    await waitUntil(() => !fs.readdirSync(root).some((name) => name.startsWith(".zyravik-")));
+    assert.deepEqual(readTree(root), expected);
   }
 });

@@ -10,7 +10,7 @@ import { quotePath } from "../remote-command.ts";
 import { defineRepair, type Repair } from "../repairs.ts";
 import { runStaged } from "../staged-operation.ts";
 import { createRemoteStagingPath, stagingName, withoutStagingNames } from "../staging.ts";
-import { renameToFreeName } from "./replace.ts";
+import { renameToFreeName } from "./free-name.ts";
 
 /*
  * The merge runs on the server, because many archives contain file names that are not valid UTF-8, and the shell there

@@ -45,7 +45,7 @@ export async function move(
       // A server cannot rename a file from one disk to another.
       if ((await compare(sessionId, oldPath, newPath)) === "near") throw error;
     }
-  } else if (destination.kind === "file" && (await replaceFile(sessionId, oldPath, newPath))) {
+  } else if (destination.kind === "file" && (await replaceFile(sessionId, oldPath, newPath, destination))) {
     return undefined;
   }
 

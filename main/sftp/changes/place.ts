@@ -2,8 +2,9 @@ import path from "node:path/posix";
 import { coreFailure, kindOf } from "../../../bridge/error-kinds.ts";
 import type { SeenTarget } from "../../../bridge/records/transfers.ts";
 import { sshManager } from "../../ssh/manager.ts";
-import type { SftpAttrs, Uploaded } from "../../ssh/protocol.ts";
+import type { Uploaded } from "../../ssh/protocol.ts";
 import { isSftpPathNotFoundError, isSftpPermissionError } from "../path-info.ts";
+import { lookAt, Replacement } from "./replaced-file.ts";
 import { rewriteRemoteFile } from "./rewrite.ts";
 
 export async function placeOnServer(
@@ -15,10 +16,7 @@ export async function placeOnServer(
 ): Promise<void> {
   if (seen === null) return sshManager.sftpRename(sessionId, stagingPath, destinationPath);
   if (seen === undefined) return commitRemoteStagingFile(sessionId, stagingPath, destinationPath, known);
-  const [replaced, staged] = await Promise.all([
-    known.replaced === undefined ? lookAt(sessionId, destinationPath) : known.replaced,
-    known.staged ?? sshManager.sftpLstat(sessionId, stagingPath),
-  ]);
+  const [replaced, staged] = await lookAtBoth(sessionId, stagingPath, destinationPath, known);
   // Nothing is lost by taking a name that has become free.
   if (replaced === null) return sshManager.sftpRename(sessionId, stagingPath, destinationPath);
   if (replaced.isFile && (replaced.size !== seen.size || replaced.mtime !== seen.mtime)) {
@@ -26,13 +24,6 @@ export async function placeOnServer(
   }
   await commitRemoteStagingFile(sessionId, stagingPath, destinationPath, { staged, replaced });
 }
-
-/** Returns null if nothing lies there. */
-const lookAt = (sessionId: string, path: string): Promise<SftpAttrs | null> =>
-  sshManager.sftpLstat(sessionId, path).catch((error) => {
-    if (isSftpPathNotFoundError(error)) return null;
-    throw error;
-  });
 
 export const parentOf = (file: string) => path.dirname(path.normalize(file));
 
@@ -58,16 +49,15 @@ export async function commitRemoteStagingFile(
   sessionId: string,
   stagingPath: string,
   destinationPath: string,
-  known?: Uploaded,
+  known: Uploaded = {},
 ): Promise<void> {
   const isBeside = parentOf(stagingPath) === parentOf(destinationPath);
-  const mayReplace =
-    isBeside &&
-    (await unlessDenied(sshManager.prepareRemoteAtomicReplace(sessionId, stagingPath, destinationPath, known)));
-  const rewrite = () => rewriteRemoteFile(sessionId, stagingPath, destinationPath, known?.replaced ?? undefined);
-  if (!mayReplace) return rewrite();
+  const replacement =
+    isBeside && (await unlessDenied(prepareReplacement(sessionId, stagingPath, destinationPath, known)));
+  const rewrite = () => rewriteRemoteFile(sessionId, stagingPath, destinationPath, known.replaced ?? undefined);
+  if (!replacement) return rewrite();
   try {
-    await sshManager.sftpAtomicReplace(sessionId, stagingPath, destinationPath);
+    await replacement.carryOut(stagingPath);
   } catch (refusal) {
     // Nothing can take the place of a file that is a mount point, as in containers. Servers do not give that reason.
     if (kindOf(refusal) !== undefined && !isSftpPermissionError(refusal)) throw refusal;
@@ -77,8 +67,31 @@ export async function commitRemoteStagingFile(
   }
 }
 
-const unlessDenied = (request: Promise<void>): Promise<boolean> =>
-  request.then(
-    () => true,
-    (error) => (isSftpPermissionError(error) ? false : Promise.reject(error)),
-  );
+async function prepareReplacement(
+  sessionId: string,
+  stagingPath: string,
+  destinationPath: string,
+  known: Uploaded,
+): Promise<Replacement> {
+  const [replaced, staged] = await lookAtBoth(sessionId, stagingPath, destinationPath, known);
+  const replacement = new Replacement(sessionId, destinationPath, replaced);
+  const recorded = replacement.prepare();
+  try {
+    await sshManager.prepareRemoteAtomicReplace(sessionId, stagingPath, destinationPath, { staged, replaced });
+  } catch (error) {
+    replacement.drop();
+    throw error;
+  }
+  await recorded;
+  return replacement;
+}
+
+/** Returns the attributes of the file that will be replaced, or null if there is none, and of the staging file. */
+const lookAtBoth = (sessionId: string, stagingPath: string, destinationPath: string, known: Uploaded) =>
+  Promise.all([
+    known.replaced === undefined ? lookAt(sessionId, destinationPath) : known.replaced,
+    known.staged ?? sshManager.sftpLstat(sessionId, stagingPath),
+  ]);
+
+const unlessDenied = <Result>(request: Promise<Result>): Promise<Result | undefined> =>
+  request.catch((error) => (isSftpPermissionError(error) ? undefined : Promise.reject(error)));

@@ -1,5 +1,6 @@
 import path from "node:path/posix";
 import { coreFailure, kindOf, textForUser } from "../../../bridge/error-kinds.ts";
+import type { FileVersion, RemoteFileEntry } from "../../../bridge/records/transfers.ts";
 import { isSessionUnavailableError } from "../../ssh/lost-session.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import { debugLog } from "../../utils/logs.ts";
@@ -12,9 +13,13 @@ import {
 import { defineRepair } from "../repairs.ts";
 import { createRemoteStagingPath, isManagedName } from "../staging.ts";
 import { deleteUnchanged } from "./delete.ts";
+import { renameToFreeName } from "./free-name.ts";
 import type { Mark } from "./mark.ts";
 import { commitRemoteStagingFile, parentOf, placeOnServer } from "./place.ts";
+import { Replacement, replacedFilesRemoved } from "./replaced-file.ts";
 import { rewriteRemoteFile } from "./rewrite.ts";
+
+const versionOf = ({ size, modifiedAt }: RemoteFileEntry): FileVersion => ({ size, mtime: modifiedAt / 1000 });
 
 type Kind = Pick<ExistingPathInfo, "kind">;
 
@@ -33,13 +38,22 @@ export const isLinkOrSpecial = ({ kind }: Kind): boolean => kind === "symlink" |
  * Replaces a file with another one that need not be a staging file. Returns false if the server cannot do that in one
  * step, as between two disks.
  */
-export async function replaceFile(sessionId: string, sourcePath: string, destinationPath: string): Promise<boolean> {
+export async function replaceFile(
+  sessionId: string,
+  sourcePath: string,
+  destinationPath: string,
+  { entry }: ExistingPathInfo,
+): Promise<boolean> {
   if (parentOf(sourcePath) === parentOf(destinationPath)) {
     await commitRemoteStagingFile(sessionId, sourcePath, destinationPath);
+    await replacedFilesRemoved(sessionId);
     return true;
   }
   try {
-    await sshManager.sftpMoveOver(sessionId, sourcePath, destinationPath);
+    const replacement = new Replacement(sessionId, destinationPath, versionOf(entry));
+    await replacement.prepare();
+    await replacement.carryOut(sourcePath);
+    await replacedFilesRemoved(sessionId);
     return true;
   } catch (error) {
     if (isSessionUnavailableError(error) || kindOf(error) === "timeout") throw error;
@@ -94,8 +108,8 @@ export async function putInPlace(
     return undefined;
   }
   if (destination.kind === "file" && isManagedName(path.basename(sourcePath))) {
-    const { size, modifiedAt } = destination.entry;
-    await placeOnServer(sessionId, sourcePath, destinationPath, { size, mtime: modifiedAt / 1000 });
+    await placeOnServer(sessionId, sourcePath, destinationPath, versionOf(destination.entry));
+    await replacedFilesRemoved(sessionId);
     return undefined;
   }
   await mark.isSet;
@@ -148,16 +162,3 @@ async function deleteBackup(sessionId: string, paths: ReplacedPaths & { mark: st
 /** Gives what was set aside a name that the user can see. */
 const showBackup = (sessionId: string, { backupPath, destinationPath }: ReplacedPaths): Promise<string> =>
   renameToFreeName(sessionId, backupPath, `${destinationPath}.old`);
-
-/** Renames a path to `wanted`, or to the first free name that begins like it. */
-export async function renameToFreeName(sessionId: string, oldPath: string, wanted: string): Promise<string> {
-  for (let count = 1; ; count++) {
-    const newPath = count > 1 ? `${wanted}${count}` : wanted;
-    try {
-      await sshManager.sftpRename(sessionId, oldPath, newPath);
-      return newPath;
-    } catch (error) {
-      if (kindOf(error) !== "target-changed") throw error;
-    }
-  }
-}

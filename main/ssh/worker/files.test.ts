@@ -129,12 +129,15 @@ describe("questions and small changes", () => {
     assert.equal(status.length, readFileSync("/proc/cpuinfo").length);
   });
 
-  for (const [kind, config] of [
-    ["in one step", []],
-    ["also at a server without the extension for it", ["Subsystem sftp /usr/lib/openssh/sftp-server -P posix-rename"]],
+  for (const [kind, refused] of [
+    ["in one step", ""],
+    ["also at a server without the extension for it", "posix-rename"],
+    ["also at a server that makes no links", "hardlink"],
   ] as const) {
     test(`a file takes another's place ${kind}`, async (t) => {
-      const other = await startSshServer(t, { config: [...config] });
+      const other = await startSshServer(t, {
+        config: refused ? [`Subsystem sftp /usr/lib/openssh/sftp-server -P ${refused}`] : [],
+      });
       const session = await SshWorker.connect(t, other.connection());
       const [stagingPath, destinationPath] = [join(other.home, "new"), join(other.home, "it's here")];
       for (const [content, isThere] of [
@@ -143,7 +146,17 @@ describe("questions and small changes", () => {
       ] as const) {
         assert.equal(existsSync(destinationPath), isThere);
         writeFileSync(stagingPath, content);
-        await session.request({ type: "sftp-atomic-replace", stagingPath, destinationPath });
+        other.ownByUser(stagingPath);
+        const linkPath = join(other.home, "old");
+        const { isLinked, old } = await session.request({
+          type: "sftp-atomic-replace",
+          stagingPath,
+          destinationPath,
+          linkPath,
+        });
+        assert.equal(isLinked, isThere && refused !== "hardlink");
+        assert.equal(old?.size, isLinked ? "first".length : undefined);
+        assert.equal(existsSync(linkPath) && readFileSync(linkPath, "utf8"), isLinked && "first");
         assert.equal(readFileSync(destinationPath, "utf8"), content);
         assert.equal(existsSync(stagingPath), false);
       }

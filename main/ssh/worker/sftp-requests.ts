@@ -3,7 +3,7 @@ import type { InputAttributes, SFTPWrapper, Stats } from "ssh2";
 import { coreFailure, errorOfKind } from "../../../bridge/error-kinds.ts";
 import { MAX_REMOTE_PATH_LENGTH } from "../../../bridge/limits.ts";
 import { shellQuote } from "../../../bridge/shell-quote.ts";
-import type { Bytes, SftpAttrs, SshRequestResults } from "../protocol.ts";
+import type { Bytes, ReplaceOutcome, SftpAttrs, SshRequestResults } from "../protocol.ts";
 import { toAttrs } from "../sftp-attrs.ts";
 import { call } from "./call.ts";
 import type { Channels } from "./channels.ts";
@@ -270,13 +270,40 @@ const parentOf = (file: string) => dirname(normalize(file));
 /**
  * Gives a staging file the name of its destination. The old file is never deleted first, so it stays intact if this
  * fails.
+ *
+ * The server works through the requests in order, so hardly anything can happen between the link to the old file, the
+ * rename, and the look at what was replaced.
  */
-export async function replace(
+async function replace(
   sftp: SFTPWrapper,
-  { stagingPath, destinationPath }: Pick<MessageOf<"sftp-atomic-replace">, "stagingPath" | "destinationPath">,
+  { stagingPath, destinationPath, linkPath }: MessageOf<"sftp-atomic-replace">,
   channels: Channels,
-): Promise<undefined> {
-  if (await ifSupported(call((done) => sftp.ext_openssh_rename(stagingPath, destinationPath, done)))) return;
+): Promise<ReplaceOutcome> {
+  const linking =
+    linkPath !== undefined &&
+    call((done) => sftp.ext_openssh_hardlink(destinationPath, linkPath, done)).then(
+      () => true,
+      () => false, // Not every server or disk can do this, and there may be no old file.
+    );
+  const renaming = ifSupported(call((done) => sftp.ext_openssh_rename(stagingPath, destinationPath, done)));
+  const lookAtOld = () =>
+    linkPath === undefined
+      ? undefined
+      : call<Stats>((done) => sftp.lstat(linkPath, done)).then(toAttrs, () => undefined);
+  let old = lookAtOld();
+  if (!(await renaming)) {
+    await replaceWithoutExtension(sftp, stagingPath, destinationPath, channels);
+    old = lookAtOld();
+  }
+  return { isLinked: await linking, old: await old };
+}
+
+async function replaceWithoutExtension(
+  sftp: SFTPWrapper,
+  stagingPath: string,
+  destinationPath: string,
+  channels: Channels,
+): Promise<void> {
   try {
     await call((done) => sftp.rename(stagingPath, destinationPath, done)); // Works unless the destination exists.
   } catch (refusal) {

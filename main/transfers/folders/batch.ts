@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { coreFailure, kindOf, textForUser } from "../../../bridge/error-kinds.ts";
 import { removeManagedStagingFile } from "../../sftp/local-staging.ts";
-import { placeOnServer, writeStagingFile } from "../../sftp/remote-changes.ts";
+import { placeOnServer, replacedFilesRemoved, writeStagingFile } from "../../sftp/remote-changes.ts";
 import { removeRemoteStagingFile } from "../../sftp/remote-cleanup.ts";
 import { createLocalStagingPath, createRemoteStagingPath, PRIVATE_STAGING_MODE } from "../../sftp/staging.ts";
 import { isSessionUnavailableError, sessionUnavailableError } from "../../ssh/lost-session.ts";
@@ -62,6 +62,7 @@ export async function sftpBatchUpload(batch: Batch): Promise<void> {
     const { size, mtimeMs } = await stat(localPath);
     return { size, mtime: mtimeMs / 1000 };
   });
+  await replacedFilesRemoved(batch.job.spec.sessionId);
   // Some servers ignore the modification time that is sent with each file. The oldest file shows this most clearly.
   const { sessionId } = batch.job.spec;
   const [oldest] = uploaded.sort((one, other) => one.mtime - other.mtime);

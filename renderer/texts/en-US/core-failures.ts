@@ -128,6 +128,7 @@ export const CORE_FAILURES: Record<string, string> = {
   "其中挂载了另一个磁盘，不能移动或替换: {}": "A disk is mounted there, which cannot be moved or replaced: {}",
   "其间有变化，未删除: {}": "It has changed meanwhile and was not deleted: {}",
   "被替换的文件夹中有内容未删除，保留在: {} ({})": "Some of the replaced folder was not deleted and is kept in {} ({})",
+  "文件在被替换时有变化，原内容保留在: {}": "The file changed while it was replaced. What it held is kept in {}",
   "不能用文件夹自身内部的内容替换它，也不能把它移入自身":
     "A folder cannot be replaced by something inside it, nor moved into itself",
   "另一项操作正在使用它，请在完成后再试: {}": "Another operation is using it; try again when that is done: {}",
