@@ -50,7 +50,9 @@ class DialogWatcher {
     const overlays = document.getElementsByClassName("dialog-overlay");
     if (overlays.length === 0 && this.openers.size === 0) return;
 
+    const { size } = this.openers;
     const abandoned = this.forgetClosed();
+    const hasClosed = this.openers.size < size;
     for (const overlay of overlays) {
       const dialog = dialogOf(overlay);
       if (!dialog) continue;
@@ -61,7 +63,9 @@ class DialogWatcher {
       if (!this.openers.get(overlay)?.isConnected && abandoned) this.openers.set(overlay, abandoned);
     }
     const top = topDialogOverlay();
-    if (focusedElement() === null && (!top || top.contains(abandoned))) abandoned?.focus();
+    if (focusedElement() !== null) return;
+    if (!top || top.contains(abandoned)) abandoned?.focus();
+    else if (hasClosed) focusFirst(top);
   }
 
   /** When the focused control is removed from a dialog, the focus moves to the control that takes its place. */
@@ -75,8 +79,9 @@ class DialogWatcher {
 
   private admit(overlay: Element, opener: HTMLElement | null): void {
     this.openers.set(overlay, opener);
-    // Not at once, because the focus may just be moving to this dialog.
-    queueMicrotask(() => focusFirst(overlay));
+    // Not at once, because the focus may just be moving to this dialog. One that has waited for a pause may lie under
+    // another by now.
+    queueMicrotask(() => overlay === topDialogOverlay() && focusFirst(overlay));
   }
 
   /**

@@ -172,3 +172,19 @@ test("giving up shows the failure, and another password is offered only where it
   await page.locator(".xterm-rows").getByText("no such user").first().waitFor();
   assert.equal(core.callsOf("ssh:reconnect").length, 0);
 });
+
+test("a question that has waited for a pause takes no keys from the one above it, and gets them after that", async (t) => {
+  const { page, core } = await openTabs(t, { one: "connecting" }, { core: savingCore() });
+  const dialog = (name: string) => page.getByRole("dialog", { name });
+  const hasKeys = (name: string) => dialog(name).locator(":focus").waitFor();
+  await page.locator(".xterm.focus").waitFor();
+  await page.keyboard.press("x");
+  core.emit("ssh:error", "one", "All configured authentication methods failed", "authentication");
+  await page.locator("[data-unseen]").waitFor({ state: "attached" });
+  await page.keyboard.press("Control+w");
+  await hasKeys("Close tab");
+  await waitUntil(async () => (await page.locator("[data-unseen]").count()) === 0);
+  await hasKeys("Close tab");
+  await page.keyboard.press("Escape");
+  await hasKeys("Authentication Failed");
+});
