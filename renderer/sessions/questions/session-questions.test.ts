@@ -178,12 +178,16 @@ test("a question that has waited for a pause takes no keys from the one above it
   const dialog = (name: string) => page.getByRole("dialog", { name });
   const hasKeys = (name: string) => dialog(name).locator(":focus").waitFor();
   await page.locator(".xterm.focus").waitFor();
-  await page.keyboard.press("x");
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 60_000);
   core.emit("ssh:error", "one", "All configured authentication methods failed", "authentication");
   await page.locator("[data-unseen]").waitFor({ state: "attached" });
   await page.keyboard.press("Control+w");
   await hasKeys("Close tab");
-  await waitUntil(async () => (await page.locator("[data-unseen]").count()) === 0);
+  await waitUntil(async () => {
+    await page.clock.runFor(1000);
+    return (await page.locator("[data-unseen]").count()) === 0;
+  });
   await hasKeys("Close tab");
   await page.keyboard.press("Escape");
   await hasKeys("Authentication Failed");
