@@ -139,6 +139,7 @@ test("a press beside a text that is being typed accepts a new name, and leaves t
   await press(page.getByText("Word Wrap"));
   type("All ");
   await page.locator(".cm-content").getByText("All my text of the server").waitFor();
+  await page.getByRole("textbox", { name: "Replace" }).waitFor();
   assert.equal(readFileSync(onServer("one.txt"), "utf8"), "of the server");
 });
 

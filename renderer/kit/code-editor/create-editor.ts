@@ -65,6 +65,8 @@ export function createEditor(
       settings.of([]),
       analysing.of(isPlain ? [] : analyse()),
       EditorView.updateListener.of(report),
+      // The browser moves the caret when the text is drawn anew while the focus is elsewhere. This puts it back.
+      EditorView.domEventObservers({ focus: (_event, focused) => focused.focus() }),
     ],
   });
 

@@ -14,12 +14,14 @@ export interface FindRequest {
 /** Find and replace with a panel of the page's own controls, which `show` draws and takes away. */
 export function createFind(show: (request: FindRequest | null) => void) {
   const container = document.createElement("div");
+  let request: FindRequest | null = null;
+  let hadFocus: HTMLElement | null = null;
 
   function open(view: EditorView, withReplace: boolean): boolean {
     // Only a panel that opens takes the selected text for its query.
     closeSearchPanel(view);
+    request = { view, container, withReplace };
     openSearchPanel(view);
-    show({ view, container, withReplace });
     return true;
   }
 
@@ -40,11 +42,15 @@ export function createFind(show: (request: FindRequest | null) => void) {
         return {
           dom: container,
           top: true,
+          // A view that begins anew, as for other line wrapping, takes an open panel out and puts it in again.
           mount() {
             room.observe(container);
-            show({ view, container, withReplace: false });
+            show(request);
+            hadFocus?.focus();
           },
           destroy() {
+            const focused = document.activeElement as HTMLElement | null;
+            hadFocus = container.contains(focused) ? focused : null;
             room.disconnect();
             makeRoom(view, 0);
             show(null);

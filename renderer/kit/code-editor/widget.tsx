@@ -39,7 +39,7 @@ function LoadedEditor(props: EditorProps) {
     return () => created.view.destroy();
   }, []);
 
-  // Given new phrases, even equal ones, the editor opens its find panel anew.
+  // Given new phrases, even equal ones, the editor's view begins anew.
   const phrases = useMemo(() => editorPhrases(t), [t]);
 
   useEffect(() => void editor.current?.setText(value), [value]);
