@@ -25,6 +25,7 @@ import { waitUntil } from "../tests/support/wait.ts";
 import { createWatchedBrowser } from "../tests/support/watched-network.ts";
 import { findBrowser } from "./browser/find-browser.ts";
 import { startDesktop } from "./desktop.ts";
+import { connectX11 } from "./display/x11-display.ts";
 import { type AppWindow, type DesktopOptions, PAGE_ORIGIN, type WindowOptions } from "./types.ts";
 
 // The windows must open on the displays that the tests start.
@@ -758,7 +759,8 @@ for (const windowManager of ["openbox", "xfwm4"] as const) {
     const firstWindow = { isDark: false, width: 1600, height: 960 };
     const { window } = await openWindow(t, { display, firstWindow, window: { width: 1600, height: 960 } });
     const id = display.input("search", "--sync", "--onlyvisible", "--name", "^Test$");
-    await waitUntil(() => {
+    await waitUntil(async () => {
+      if ((await window.state()) !== "normal") return false; // XFCE's window manager maximises it at first
       const { x, y, width, height } = display.frameOf(id);
       // The browser makes a window that would cover the screen smaller by a pixel.
       return x >= 0 && y >= 0 && x + width <= 1366 && y + height <= 768 && width > 1360 && height > 760;
@@ -767,6 +769,15 @@ for (const windowManager of ["openbox", "xfwm4"] as const) {
     await waitUntil(() => `${Object.values(display.frameOf(id))}` === "100,50,900,600");
   });
 }
+
+test("a window's frame is known even if the window opened before we were connected to the display", async (t) => {
+  const display = await startDisplay(t);
+  await openWindow(t, { display });
+  display.input("search", "--sync", "--onlyvisible", "--name", "^Test$");
+  const server = connectX11(display.name);
+  t.after(() => server.close());
+  assert.ok(await server.frame?.());
+});
 
 test("after a logout no other browser is started, which could open on the display of the next login", async (t) => {
   const display = await startDisplay(t);

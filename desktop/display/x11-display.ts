@@ -60,6 +60,7 @@ async function openClient(address: string, onEnd: () => void): Promise<{ client:
   const windows = new OwnWindows(client, root, x11.eventMask.PropertyChange);
   client.on("event", (event) => void windows.handle(event));
   client.ChangeWindowAttributes(root, { eventMask: x11.eventMask.SubstructureNotify });
+  void windows.findOpened();
   return { client, windows };
 }
 
@@ -97,18 +98,30 @@ class OwnWindows {
     if (this.#windows.has(active)) this.#covered.set(processId, active);
   }
 
+  /** On a busy machine the browser may have opened its first window before we were connected. */
+  async findOpened(): Promise<void> {
+    const outermost = await this.#childrenOf(this.#root);
+    // The window manager puts a window into the frame that it draws.
+    const framed = await Promise.all(outermost.map((window) => this.#childrenOf(window)));
+    await Promise.all([...outermost, ...framed.flat()].map((window) => this.#follow(window)));
+  }
+
   async handle({ name, wid, atom, overrideRedirect }: X11Event): Promise<void> {
-    const { WM_CLASS, _NET_WM_PID, _NET_FRAME_EXTENTS } = this.#client.atoms;
+    const { WM_CLASS, _NET_WM_PID, _NET_FRAME_EXTENTS, _NET_WM_STATE } = this.#client.atoms;
     if (name === "CreateNotify" && !overrideRedirect) {
-      this.#client.ChangeWindowAttributes(wid, { eventMask: this.#propertyChanges });
-      await this.#recognise(wid);
+      await this.#follow(wid);
     } else if (name === "DestroyNotify") {
       this.#windows.delete(wid);
     } else if (name === "PropertyNotify" && (atom === WM_CLASS || atom === _NET_WM_PID)) {
       await this.#recognise(wid);
-    } else if (name === "PropertyNotify" && atom === _NET_FRAME_EXTENTS && this.#windows.has(wid)) {
-      await this.#readFrame(wid);
+    } else if (name === "PropertyNotify" && (atom === _NET_FRAME_EXTENTS || atom === _NET_WM_STATE)) {
+      if (this.#windows.has(wid)) await this.#readFrame(wid);
     }
+  }
+
+  async #follow(window: number): Promise<void> {
+    this.#client.ChangeWindowAttributes(window, { eventMask: this.#propertyChanges });
+    await this.#recognise(window);
   }
 
   async #recognise(window: number): Promise<void> {
@@ -147,12 +160,23 @@ class OwnWindows {
 
   async #readFrame(window: number): Promise<void> {
     const { _NET_WM_STATE_MAXIMIZED_VERT, _NET_WM_STATE_FULLSCREEN } = this.#client.atoms;
-    const states = numbersIn(await this.#read(window, "_NET_WM_STATE"));
+    // In this order, because some window managers change the frame right before the state.
     const [left, right, top, bottom] = numbersIn(await this.#read(window, "_NET_FRAME_EXTENTS"));
+    const states = numbersIn(await this.#read(window, "_NET_WM_STATE"));
     if (left === undefined || right === undefined || top === undefined || bottom === undefined) return;
     if (states.some((state) => state === _NET_WM_STATE_MAXIMIZED_VERT || state === _NET_WM_STATE_FULLSCREEN)) return;
     this.#frame = { left, right, top, bottom };
     this.#firstFrame.resolve();
+  }
+
+  /** Returns none for a window that has closed. */
+  #childrenOf(window: number): Promise<number[]> {
+    return new Promise((resolve) => {
+      this.#client.QueryTree(window, (error, tree) => {
+        resolve(error ? [] : tree.children);
+        return true;
+      });
+    });
   }
 
   /** Returns an empty value for a property that is not there. */

@@ -38,6 +38,7 @@ declare module "x11" {
       length: number,
       answer: Answer<{ data: Buffer }>,
     ): void;
+    QueryTree(window: number, answer: Answer<{ children: number[] }>): void;
     InternAtom(onlyIfExists: boolean, name: string, answer: Answer<number>): void;
     sync(): Promise<void>;
     terminate(): void;

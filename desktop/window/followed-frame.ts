@@ -70,7 +70,8 @@ export class FollowedFrame {
     this.#minimumSize = minimumSize;
     this.#listener = listener;
     this.#placement = { state: "normal", minimizedFrom: previousPlacement?.minimizedFrom ?? "normal" };
-    this.#wantedState = previousPlacement?.state;
+    // Some window managers maximise a new window that is larger than the screen.
+    this.#wantedState = previousPlacement?.state ?? "normal";
     this.#wantedPlace = parts.frame.canChooseSize ? parts.place : undefined;
     this.#displays = parts.displays;
   }
@@ -197,6 +198,7 @@ export class FollowedFrame {
    * the browser has opened it with.
    */
   async #placeAgain(frame: WindowFrame, state: WindowState, bounds: Bounds, isIdle: boolean): Promise<void> {
+    if (state !== "normal" && this.#wantedState === "normal") return; // it is on its way to that state
     const place = this.#wantedPlace as Bounds;
     const isThere = (Object.keys(place) as (keyof Bounds)[]).every(
       (side) => Math.abs(bounds[side] - place[side]) <= PLACE_TOLERANCE_PX,

@@ -49,17 +49,26 @@ export class WindowFrame {
   }
 
   async read(): Promise<Bounds & { state: WindowState }> {
+    // The frame is known once a window has been in its normal state. Whoever changes the state must not wait for that.
+    const first = await this.#readContent();
+    if (first.state !== "normal") return first;
     const frame = await this.#systemFrame();
+    const content = await this.#readContent();
+    if (content.state !== "normal") return content;
+    return {
+      x: content.x - frame.left,
+      y: content.y - frame.top,
+      width: content.width + frame.left + frame.right,
+      height: content.height + frame.top + frame.bottom,
+      state: content.state,
+    };
+  }
+
+  /** Reads what the browser reports, which may lack the frame. */
+  async #readContent(): Promise<Bounds & { state: WindowState }> {
     const { bounds } = await this.#browser.send("Browser.getWindowBounds", { windowId: this.#windowId });
     const { left = 0, top = 0, width = 0, height = 0, windowState: state = "normal" } = bounds;
-    if (state !== "normal") return { x: left, y: top, width, height, state };
-    return {
-      x: left - frame.left,
-      y: top - frame.top,
-      width: width + frame.left + frame.right,
-      height: height + frame.top + frame.bottom,
-      state,
-    };
+    return { x: left, y: top, width, height, state };
   }
 
   /**
@@ -82,7 +91,7 @@ export class WindowFrame {
   }
 
   async setState(next: WindowState): Promise<void> {
-    const { state } = await this.read();
+    const { state } = await this.#readContent();
     if (state === next) return;
     const set = (windowState: WindowState) =>
       this.#browser.send("Browser.setWindowBounds", { windowId: this.#windowId, bounds: { windowState } });
