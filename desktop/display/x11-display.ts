@@ -54,6 +54,7 @@ async function openClient(address: string, onEnd: () => void): Promise<{ client:
     });
     opened.on("error", () => {}); // a window may vanish while it is read
   });
+  client.atoms = { ...client.atoms }; // the package would use the numbers of one display for the next one as well
   client.stream.on("close", onEnd);
   client.stream.unref();
   await Promise.all(NAMES.map((name) => promisify(client.InternAtom).call(client, false, name)));
