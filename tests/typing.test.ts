@@ -266,6 +266,13 @@ test("what is typed belongs to one place, whatever else the keys could mean", as
       await ran("three four five");
       await refuse();
     },
+    "a command after Escape, which closes the list of transfers that was just opened": async () => {
+      await press(page.locator("[data-transfer-trigger]"));
+      await page.locator(".transfer-popover").waitFor();
+      type("<Escape>echo eight nine<Return>");
+      await ran("eight nine");
+      assert.equal(await page.locator(".transfer-popover").count(), 0);
+    },
     "a command typed on a file": async () => {
       await press(row);
       await typeInVain("echo<Return>");

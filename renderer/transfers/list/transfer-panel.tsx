@@ -4,7 +4,7 @@ import { flushSync } from "react-dom";
 import { useBorrowedFocus } from "../../kit/borrowed-focus.ts";
 import { Button } from "../../kit/button.tsx";
 import { SegmentedControl } from "../../kit/segmented-control.tsx";
-import { isTextField } from "../../kit/typed-keys.ts";
+import { isModifier, isTextField } from "../../kit/typed-keys.ts";
 import { useSftpStore } from "../../state/sftp-store.ts";
 import { useText } from "../../texts/index.ts";
 import { TransferQuestions } from "../transfer-questions.tsx";
@@ -35,6 +35,7 @@ export function TransferPanel() {
   const root = useRef<HTMLDivElement>(null);
 
   useEffect(followRowsInPopover, []);
+  useEffect(() => closeByEscapeAfterClick(root.current), []);
   useEffect(() => {
     if (!isOpen) return;
     const closeOnPressOutside = ({ target }: globalThis.MouseEvent) => {
@@ -75,6 +76,28 @@ export function TransferPanel() {
       <TransferQuestions />
     </div>
   );
+}
+
+/**
+ * A click leaves the focus where the user was typing. Right after it, Escape is meant for the list all the same, and not
+ * for the shell, which would take the next letter together with it.
+ */
+function closeByEscapeAfterClick(panel: HTMLElement | null): () => void {
+  let isClicked = false;
+  const listeners = new AbortController();
+  const options = { capture: true, signal: listeners.signal };
+  const follow = (key: globalThis.KeyboardEvent) => {
+    if (isModifier(key)) return;
+    const isMeant = isClicked && key.key === "Escape" && !panel?.contains(key.target as Node);
+    isClicked = false;
+    if (!isMeant || !usePopoverStore.getState().isOpen) return;
+    key.preventDefault();
+    key.stopPropagation();
+    close();
+  };
+  window.addEventListener("keydown", follow, options);
+  panel?.addEventListener("mousedown", () => (isClicked = true), options);
+  return () => listeners.abort();
 }
 
 function TransferPopover() {
