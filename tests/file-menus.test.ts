@@ -38,7 +38,7 @@ test("a round of file work by keyboard alone, each step ending with the focus ba
   await choose("修改权限");
   await answer("6x40");
   await isOn("/b.log");
-  assert.match(await row("/b.log").innerText(), /-rw-r-----/);
+  await row("/b.log").getByText("-rw-r-----").waitFor();
 
   await choose("重命名");
   await answer("b2.log");
