@@ -22,9 +22,13 @@
  *       it.
  *   whileReading(sessionId, path, read)
  *       keeps what a copy or an archive reads from being deleted, moved or replaced by other operations.
+ *   whileStaging(sessionId, path, work)
+ *       keeps the directory in which a staging file is written from being deleted, moved or replaced by other operations.
  *
  *   renameToFreeName(sessionId, oldPath, wantedPath)
  *       gives something a name that nobody has yet, and returns it.
+ *   whileTakingName(sessionId, newPath, rename)
+ *       runs a rename of a caller's own that has to fail if the new path exists.
  *
  * A move and a copy may return a sentence that the user should read although they have succeeded. Staging files, and
  * whatever else has a name of our own, are no concern of this module.
@@ -32,9 +36,9 @@
 export { copy as copyOnServer } from "./changes/copy.ts";
 export { cancelDeletions, deletePaths as deleteOnServer } from "./changes/delete.ts";
 export { deleteListedOnServer } from "./changes/delete-listed.ts";
-export { renameToFreeName } from "./changes/free-name.ts";
+export { renameToFreeName, whileTakingName } from "./changes/free-name.ts";
 export { fillAndMerge } from "./changes/merge.ts";
 export { move as moveOnServer } from "./changes/move.ts";
 export { placeOnServer, writeStagingFile } from "./changes/place.ts";
 export { onReplacedFileKept, replacedFilesRemoved } from "./changes/replaced-file.ts";
-export { whileReading } from "./changes/uses.ts";
+export { whileReading, whileStaging } from "./changes/uses.ts";

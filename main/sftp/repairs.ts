@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import path from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { z } from "zod";
 import { kindOf } from "../../bridge/error-kinds.ts";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
@@ -82,6 +83,11 @@ export class Repair {
     this.#record = { kind, paths, connectionId: connectionId ?? config?.id, account: config && accountOf(config) };
   }
 
+  /** Where something may be left. */
+  get paths(): string[] {
+    return Object.values(this.#record.paths);
+  }
+
   /**
    * Stores the repair, so that it is carried out even if this program is killed. Completes when it has been written to
    * disk.
@@ -110,14 +116,19 @@ export class Repair {
   }
 }
 
-async function attempt(id: string, sessionId: string): Promise<boolean> {
+/** How long a server may still do what it was asked over a link that was lost. */
+const AFTERMATH_MS = 3000;
+
+/** After a lost link, the repair is carried out a second time, in case the server has meanwhile done what it repairs. */
+async function attempt(id: string, sessionId: string, isLinkLost = false): Promise<boolean> {
   const record = records.get(id);
   const kind = record && kinds.get(record.kind);
   if (!kind) return true;
   inUse.add(id);
   try {
     await kind.carryOut(sessionId, record.paths as never);
-    forget(id);
+    if (isLinkLost) void sleep(AFTERMATH_MS, undefined, { ref: false }).then(() => attempt(id, sessionId));
+    else forget(id);
     return true;
   } catch (error) {
     debugLog("sftp", `repair ${record.kind} failed sessionId=${sessionId}: ${messageOf(error)}`);
@@ -125,7 +136,7 @@ async function attempt(id: string, sessionId: string): Promise<boolean> {
     const isKept = isOutOfReach ? record.account !== undefined || record.connectionId !== undefined : kind.isRetried;
     if (!isKept) forget(id);
     const other = isSessionUnavailableError(error) && connectedSessionsOf(record).find((it) => it !== sessionId);
-    if (isKept && other) return attempt(id, other);
+    if (isKept && other) return attempt(id, other, true);
     inUse.delete(id);
     if (isKept) void save();
     return isOutOfReach;
@@ -175,7 +186,7 @@ sshManager.on("connected", (sessionId) => {
   for (const [id, record] of due) {
     inUse.add(id);
     const paths = Object.values(record.paths);
-    const repair = Promise.all(paths.map((it) => latest.get(it))).then(() => attempt(id, sessionId));
+    const repair = Promise.all(paths.map((it) => latest.get(it))).then(() => attempt(id, sessionId, true));
     for (const it of paths) latest.set(it, repair);
   }
 });

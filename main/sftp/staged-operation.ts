@@ -1,7 +1,9 @@
+import path from "node:path/posix";
 import { sessionUnavailableError } from "../ssh/lost-session.ts";
 import { onBeforeDisconnect } from "../ssh/scopes.ts";
 import { stopAtQuit } from "../utils/stop-at-quit.ts";
 import { waitAtMost } from "../utils/time-limit.ts";
+import { noteUse } from "./changes/uses.ts";
 import { CLEANUP_TIMEOUT_MS } from "./remote-cleanup.ts";
 import type { Repair } from "./repairs.ts";
 
@@ -39,6 +41,8 @@ export async function runStaged<Result>(
     }
   };
   const operation = { sessionId, stop, completion: run() };
+  // If the directory were moved meanwhile, nobody would find the staged files there.
+  for (const staging of leftover.paths) noteUse(sessionId, path.dirname(staging), false, operation.completion);
   running.add(operation);
   try {
     return await operation.completion;

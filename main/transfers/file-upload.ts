@@ -1,10 +1,10 @@
 import { coreFailure } from "../../bridge/error-kinds.ts";
-import { placeOnServer, replacedFilesRemoved, writeStagingFile } from "../sftp/remote-changes.ts";
+import { placeOnServer, replacedFilesRemoved, whileStaging, writeStagingFile } from "../sftp/remote-changes.ts";
 import { createRemoteStagingPath, PRIVATE_STAGING_MODE } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { stat } from "../utils/drive-files.ts";
 import { unlessMissing } from "../utils/unless-missing.ts";
-import { initialState, retryIfChanged, runFileTransfer, type TransferState } from "./file-run.ts";
+import { type FileProgress, initialState, retryIfChanged, runFileTransfer, type TransferState } from "./file-run.ts";
 import { discardRecord } from "./resumable-transfers.ts";
 import { checkRemoteTarget, touchRemoteFiles } from "./targets.ts";
 import type { TransferJob } from "./transfer-job.ts";
@@ -50,7 +50,7 @@ export async function resumeUpload(job: TransferJob, record: StoredTransfer): Pr
 async function send(job: TransferJob, state: TransferState): Promise<void> {
   const { sessionId, localPath, remotePath, remoteSize: size } = state;
   const mtime = Math.floor(state.remoteMtime);
-  await runFileTransfer(job, state, async (progress) => {
+  const upload = async (progress: FileProgress) => {
     // The user is asked before the transfer, where that is possible.
     const found = await checkRemoteTarget(sessionId, remotePath, state.seenTarget);
     if (found) state.seenTarget = found;
@@ -69,7 +69,8 @@ async function send(job: TransferJob, state: TransferState): Promise<void> {
     // Some servers report the size of a file, or accept a modification time, only after the file has been closed.
     if (!isComplete) await completeStagingFile(sessionId, stagingPath, { size, mtime });
     await placeOnServer(sessionId, stagingPath, remotePath, state.seenTarget, isComplete ? { staged, replaced } : {});
-  });
+  };
+  await whileStaging(sessionId, remotePath, () => runFileTransfer(job, state, upload));
   await replacedFilesRemoved(sessionId);
 }
 

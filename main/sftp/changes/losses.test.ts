@@ -155,6 +155,21 @@ test("what is being saved in a folder is neither copied nor moved with it under 
   assert.deepEqual(readTree(seenByServer(root)), rest);
 });
 
+test("a folder waits to be moved until what is being saved in it has its name", async () => {
+  const root = plant({ "folder/file": "old" });
+  const { sftpWriteFileBuffer } = core.sshManager;
+  let moving: Promise<unknown> | undefined;
+  core.sshManager.sftpWriteFileBuffer = async (...request) => {
+    core.sshManager.sftpWriteFileBuffer = sftpWriteFileBuffer;
+    await sftpWriteFileBuffer(...request);
+    moving = sftp.rename(id, `${root}/folder`, `${root}/moved`);
+    await sleep(200);
+  };
+  await sftp.writeFile(id, `${root}/folder/file`, "new");
+  await moving;
+  assert.deepEqual(readTree(root), { "moved/file": "new" });
+});
+
 test("what is written to a colleague's file right before it is written over is kept, and the user is told", async () => {
   const root = plant({ file: "agreed", ".zyravik-upload-0f0f0f0f-0f0f-4f0f-8f0f-0f0f0f0f0f0f.part": "new" });
   const [staging = ""] = fs.readdirSync(root);

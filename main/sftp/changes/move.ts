@@ -4,12 +4,12 @@ import type { PathConflictPolicy } from "../../../bridge/records/transfers.ts";
 import { shellQuote } from "../../../bridge/shell-quote.ts";
 import { LONG_COMMAND_TIMEOUT_MS } from "../../ssh/commands.ts";
 import { isSessionUnavailableError } from "../../ssh/lost-session.ts";
-import { sshManager } from "../../ssh/manager.ts";
 import { requireRemotePathInfo, targetExists } from "../path-info.ts";
 import { quotePath, runRemoteCommand } from "../remote-command.ts";
 import { createRemoteStagingPath } from "../staging.ts";
 import { compare } from "./compare.ts";
 import { copyThroughStaging } from "./copying.ts";
+import { renameIfFree } from "./free-name.ts";
 import { Mark } from "./mark.ts";
 import { assertReplaceCompatible, putInPlace, replaceFile } from "./replace.ts";
 import { SHELL_FUNCTIONS } from "./shell-functions.ts";
@@ -38,7 +38,7 @@ export async function move(
 
   if (destination.kind === "missing") {
     try {
-      await sshManager.sftpRename(sessionId, oldPath, newPath);
+      await renameIfFree(sessionId, oldPath, newPath);
       return undefined;
     } catch (error) {
       if (kindOf(error) !== undefined) throw error;

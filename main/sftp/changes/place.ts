@@ -4,6 +4,7 @@ import type { SeenTarget } from "../../../bridge/records/transfers.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import type { Uploaded } from "../../ssh/protocol.ts";
 import { isSftpPathNotFoundError, isSftpPermissionError } from "../path-info.ts";
+import { renameIfFree } from "./free-name.ts";
 import { lookAt, Replacement } from "./replaced-file.ts";
 import { rewriteRemoteFile } from "./rewrite.ts";
 
@@ -14,11 +15,11 @@ export async function placeOnServer(
   seen: SeenTarget | undefined,
   known: Uploaded = {},
 ): Promise<void> {
-  if (seen === null) return sshManager.sftpRename(sessionId, stagingPath, destinationPath);
+  if (seen === null) return renameIfFree(sessionId, stagingPath, destinationPath);
   if (seen === undefined) return commitRemoteStagingFile(sessionId, stagingPath, destinationPath, known);
   const [replaced, staged] = await lookAtBoth(sessionId, stagingPath, destinationPath, known);
   // Nothing is lost by taking a name that has become free.
-  if (replaced === null) return sshManager.sftpRename(sessionId, stagingPath, destinationPath);
+  if (replaced === null) return renameIfFree(sessionId, stagingPath, destinationPath);
   if (replaced.isFile && (replaced.size !== seen.size || replaced.mtime !== seen.mtime)) {
     throw coreFailure("目标在此期间已被更改，未覆盖: {}", { values: [destinationPath], kind: "target-changed" });
   }

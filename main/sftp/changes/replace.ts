@@ -10,10 +10,11 @@ import {
   type KnownPathInfo,
   requireRemotePathInfo,
 } from "../path-info.ts";
+import { unlessMissing } from "../remote-cleanup.ts";
 import { defineRepair } from "../repairs.ts";
 import { createRemoteStagingPath, isManagedName } from "../staging.ts";
 import { deleteUnchanged } from "./delete.ts";
-import { renameToFreeName } from "./free-name.ts";
+import { renameIfFree, renameToFreeName } from "./free-name.ts";
 import type { Mark } from "./mark.ts";
 import { commitRemoteStagingFile, parentOf, placeOnServer } from "./place.ts";
 import { Replacement, replacedFilesRemoved } from "./replaced-file.ts";
@@ -64,6 +65,9 @@ export async function replaceFile(
   }
 }
 
+const isMissing = async (sessionId: string, remotePath: string): Promise<boolean> =>
+  (await requireRemotePathInfo(sessionId, remotePath)).kind === "missing";
+
 interface ReplacedPaths extends Record<string, string> {
   backupPath: string;
   destinationPath: string;
@@ -73,10 +77,9 @@ interface ReplacedPaths extends Record<string, string> {
 const setAside = defineRepair(
   "restore-replaced",
   async (sessionId, paths: ReplacedPaths) => {
-    const kindAt = async (remotePath: string) => (await requireRemotePathInfo(sessionId, remotePath)).kind;
-    if ((await kindAt(paths.backupPath)) === "missing") return;
-    if ((await kindAt(paths.destinationPath)) === "missing") {
-      return sshManager.sftpRename(sessionId, paths.backupPath, paths.destinationPath);
+    if (await isMissing(sessionId, paths.backupPath)) return;
+    if (await isMissing(sessionId, paths.destinationPath)) {
+      return renameIfFree(sessionId, paths.backupPath, paths.destinationPath);
     }
     const kept = await showBackup(sessionId, paths);
     debugLog("sftp", `something else has taken the place of ${paths.destinationPath}; the old one is kept as ${kept}`);
@@ -87,7 +90,12 @@ const setAside = defineRepair(
 /** Deletes what was replaced. `mark` is the name of the mark that was set beside it before. */
 const replaced = defineRepair(
   "delete-replaced",
-  (sessionId, paths: ReplacedPaths & { mark: string }) => deleteBackup(sessionId, paths),
+  async (sessionId, paths: ReplacedPaths & { mark: string }) => {
+    if (!(await isMissing(sessionId, paths.backupPath))) await deleteBackup(sessionId, paths);
+    // The link may have been lost between the two.
+    const mark = path.join(path.dirname(paths.backupPath), paths.mark);
+    await sshManager.sftpUnlink(sessionId, mark).catch(unlessMissing);
+  },
   { isRetried: true },
 );
 
@@ -104,7 +112,7 @@ export async function putInPlace(
   mark: Mark,
 ): Promise<string | undefined> {
   if (destination.kind === "missing") {
-    await sshManager.sftpRename(sessionId, sourcePath, destinationPath);
+    await renameIfFree(sessionId, sourcePath, destinationPath);
     return undefined;
   }
   if (destination.kind === "file" && isManagedName(path.basename(sourcePath))) {
@@ -130,8 +138,8 @@ async function replaceInSteps(
   const paths = { backupPath: createRemoteStagingPath(destinationPath, "replace-backup"), destinationPath };
   const repair = await setAside({ sessionId }, paths).record();
   try {
-    await sshManager.sftpRename(sessionId, destinationPath, paths.backupPath);
-    await sshManager.sftpRename(sessionId, sourcePath, destinationPath);
+    await renameIfFree(sessionId, destinationPath, paths.backupPath);
+    await renameIfFree(sessionId, sourcePath, destinationPath);
   } catch (error) {
     await repair.carryOut();
     throw error;

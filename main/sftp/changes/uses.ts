@@ -36,6 +36,16 @@ export function whileReading<Result>(sessionId: string, source: string, read: ()
 }
 
 /**
+ * Runs something that keeps a staging file beside a path. If the directory were moved meanwhile, nobody would find the
+ * file there.
+ */
+export function whileStaging<Result>(sessionId: string, beside: string, work: () => Promise<Result>): Promise<Result> {
+  const working = work();
+  noteUse(sessionId, path.dirname(beside), false, working);
+  return working;
+}
+
+/**
  * Call this before a path is deleted, replaced or moved. Waits a moment for operations that work there, and fails if
  * they do not end, or if one has failed that may have needed the path.
  */

@@ -1,7 +1,13 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { coreFailure, kindOf, textForUser } from "../../../bridge/error-kinds.ts";
 import { removeManagedStagingFile } from "../../sftp/local-staging.ts";
-import { placeOnServer, replacedFilesRemoved, writeStagingFile } from "../../sftp/remote-changes.ts";
+import {
+  placeOnServer,
+  replacedFilesRemoved,
+  whileStaging,
+  whileTakingName,
+  writeStagingFile,
+} from "../../sftp/remote-changes.ts";
 import { removeRemoteStagingFile } from "../../sftp/remote-cleanup.ts";
 import { createLocalStagingPath, createRemoteStagingPath, PRIVATE_STAGING_MODE } from "../../sftp/staging.ts";
 import { isSessionUnavailableError, sessionUnavailableError } from "../../ssh/lost-session.ts";
@@ -55,7 +61,7 @@ export const sftpBatchDownload = (batch: Batch): Promise<void> =>
 export async function sftpBatchUpload(batch: Batch): Promise<void> {
   const uploaded: BatchTransferFile[] = [];
   const uploadNext: Attempt = async (_, file, request) => {
-    await uploadOne(batch, file, request);
+    await whileStaging(batch.job.spec.sessionId, file.remotePath, () => uploadOne(batch, file, request));
     if (file.mtime >= 1) uploaded.push(file);
   };
   await runBatchTransfers(batch, uploadNext, async ({ localPath }) => {
@@ -172,7 +178,9 @@ const uploadOne: Attempt = async ({ job, isNewFolder }, file, request) => {
     stagingPath = staging;
     const staged = { ...request, remotePath: staging, mode };
     const timed = { ...staged, mtime: Math.floor(mtime) };
-    if (size <= SMALL_FILE_LENGTH) return sshManager.sftpPutSmall(sessionId, { ...timed, destinationPath });
+    const putSmall = () => sshManager.sftpPutSmall(sessionId, { ...timed, destinationPath });
+    if (destinationPath !== undefined) return whileTakingName(sessionId, destinationPath, putSmall);
+    if (size <= SMALL_FILE_LENGTH) return putSmall();
     if (size <= MEDIUM_FILE_LENGTH) return sshManager.sftpPut(sessionId, timed);
     await sshManager.withChunkedSlot(job.signal, () => sshManager.sftpPutChunked(sessionId, staged));
     assertSize(size, await sshManager.sftpTouch(sessionId, staging, Math.floor(mtime)));

@@ -1,5 +1,6 @@
 import { lstatSync, readdirSync, readFileSync, readlinkSync, rmSync, type Stats } from "node:fs";
 import path from "node:path/posix";
+import { waitUntil } from "../wait.ts";
 
 /** A text that can be told from every other, and from a part of itself. */
 export const recordOf = (id: string, length = 10): string => `#${id} ${length} ${`${id}.`.repeat(length)}\n`;
@@ -104,10 +105,14 @@ export class FileLedger {
 
   /**
    * Somebody makes a copy or an archive. The function returned expects in it what the source has held all the time, and
-   * also what somebody has deleted there meanwhile.
+   * also what somebody has deleted there since `hasBegun`, which tells whether the program has begun to read.
    */
-  expectCopy(source: string): (name: string, copied: ReadonlySet<string>) => void {
-    const startedAt = performance.now();
+  expectCopy(source: string, hasBegun: () => boolean): (name: string, copied: ReadonlySet<string>) => void {
+    let startedAt = Number.POSITIVE_INFINITY;
+    const begin = () => {
+      startedAt = performance.now();
+    };
+    void waitUntil(hasBegun).then(begin, () => {});
     const texts = this.idsAt(source);
     return (name, copied) => {
       const left = this.idsAt(source);
@@ -268,7 +273,13 @@ export function unlessGone<Result>(look: () => Result): Result | undefined {
 export function textsIn(content: string): { ids: string[]; torn: string[] } {
   const ids: string[] = [];
   const torn: string[] = [];
-  if (!content.startsWith("#")) return { ids, torn }; // an archive, or a note of the trash
+  if (!content.startsWith("#")) {
+    // An archive, or a note of the trash. Somebody may have appended to it.
+    for (const { index, 1: id = "", 2: length } of content.matchAll(/#(\w+) (\d{1,5}) /g)) {
+      if (content.startsWith(recordOf(id, Number(length)), index)) ids.push(id);
+    }
+    return { ids, torn };
+  }
   for (const line of content.split("\n")) {
     const [, id = "", length] = /^#(\w+) (\d+) /.exec(line) ?? [];
     if (`${line}\n` === recordOf(id, Number(length))) ids.push(id);

@@ -176,7 +176,9 @@ export class Person {
       return true;
     };
     await this.#window.call("delete", paths);
-    end();
+    const notices = await this.#readNotices();
+    if (notices.some((notice) => notice.startsWith("Result unconfirmed"))) this.#endings.push(end);
+    else end();
   }
 
   #shorten = (paths: string[]) => paths.map(this.#tree.short).join(" ");
@@ -228,8 +230,15 @@ export class Person {
     const { at, ledger, short } = this.#tree;
     this.#note(`${action === "compress" ? "compresses" : "duplicates"} ${this.#shorten(paths)}`, ...paths.map(at));
     const namesBeside = (file: string) => unlessGone(() => fs.readdirSync(path.dirname(at(file)))) ?? [];
-    const expected = paths.map((file) => ({ file, names: namesBeside(file), check: ledger.expectCopy(at(file)) }));
+    let isDone = false;
+    const expected = paths.map((file) => {
+      const names = namesBeside(file);
+      // Of several, nobody sees from outside when each one's turn has come.
+      const isMaking = () => namesBeside(file).some((name) => isStaging(name) && !names.includes(name));
+      return { file, names, check: ledger.expectCopy(at(file), () => isDone || (paths.length === 1 && isMaking())) };
+    });
     await this.#window.call(action, paths);
+    isDone = true;
     const notices = await this.#readNotices();
     if (!notices.includes(`${action === "compress" ? "Compressed" : "Duplicate created"} ${paths.length}`)) return;
     for (const { file, names, check } of expected) {
@@ -241,7 +250,7 @@ export class Person {
       });
       // Somebody may have moved it on already.
       if (made.length === 0) continue;
-      check(`the ${action === "compress" ? "archive" : "copy"} of ${short(file)}`, new Set(texts));
+      check(`${made.join(" ")} of ${short(file)}`, new Set(texts));
     }
   }
 
@@ -252,7 +261,7 @@ export class Person {
     if (!archive) return;
     const { names } = readArchive(at(archive)) ?? {};
     if (!names) return;
-    const places = new Set(names.map((name) => `${ledger.resolve(at(target))}/${name}`));
+    const places = new Set(names.map((name) => path.join(ledger.resolve(at(target)), name.replace(/\/$/, ""))));
     this.#note(`extracts ${short(archive)} to ${short(target)}`, at(target));
     // "Existing files with the same name will be overwritten after extraction"
     const end = ledger.give([at(target)], { only: (file) => places.has(file), isOpen: true });

@@ -212,6 +212,7 @@ export async function runService(tree: SharedTree, signal: AbortSignal): Promise
       } else if (action === 1) {
         fs.linkSync(file, fresh);
         fs.rmSync(file);
+        ledger.look();
         ledger.note(`service renames ${shown} to ${path.basename(fresh)}`, file, fresh);
       } else if (action === 2 && name === "video") {
         rewriteInPlace(tree, file, shown);
@@ -233,6 +234,8 @@ export async function runService(tree: SharedTree, signal: AbortSignal): Promise
 
 /** As a database or a disk image changes: the length stays. */
 function rewriteInPlace({ ledger, newText }: SharedTree, file: string, shown: string): void {
+  // Neither SFTP nor every disk tells two changes apart that leave the length and lie less than two seconds apart.
+  if (Date.now() - fs.statSync(file).mtimeMs < 2000) return;
   const [old, ...others] = ledger.idsAt(file);
   const { id, text } = newText("s", LARGE);
   if (!old || !fs.readFileSync(file, "latin1").startsWith(recordOf(old, LARGE))) return;
