@@ -4,8 +4,9 @@ import path from "node:path";
 const STAGING_PREFIX = ".zyravik-";
 const STAGING_SUFFIX = ".part";
 const MAX_ID_LENGTH = 48;
+/** What a file holds while it is written over lies in two more, beside the staging path. */
 const MANAGED_NAME =
-  /^\.zyravik-[\w-]{1,48}-[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}\.part$/i;
+  /^\.zyravik-[\w-]{1,48}-[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}\.part(\.new|\.old)?(\.part)?$/i;
 
 /**
  * Removes staging names from a server's error message. The user knows the directory, but not our temporary names in it.

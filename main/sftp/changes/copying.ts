@@ -43,14 +43,14 @@ find_mark "$5"
 cp $options "$from" "$to"
 code=$?
 # What others are about to put into the source under a staging name would stay in the copy for ever.
-if [ -d "$to" ] && [ ! -L "$to" ]; then (cd "$to" && find . -name '.zyravik-*.part' -prune -exec rm -rf {} +); fi
+if [ -d "$to" ] && [ ! -L "$to" ]; then (cd "$to" && find . -name '.zyravik-*.part*' -prune -exec rm -rf {} +); fi
 if [ $code != 0 ] || ! exists "$from"; then
   exists "$to" || exit $code
   orphan=$(find "$to" ! -type d -exec sh -c ${shellQuote(FIND_ORPHANS_SCRIPT)} sh "$from" "$to" {} + | head -n 1)
   [ -z "$orphan" ] && exists "$from" || exit ${INCOMPLETE_EXIT_CODE}
   exit $code
 fi
-find "$from" -type f ! -name '.zyravik-*.part' $is_newer "$mark" -exec sh -c ${shellQuote(COPY_AGAIN_SCRIPT)} sh "$from" "$to" "$options" {} + |
+find "$from" -type f ! -name '.zyravik-*.part*' $is_newer "$mark" -exec sh -c ${shellQuote(COPY_AGAIN_SCRIPT)} sh "$from" "$to" "$options" {} + |
   head -n 1
 exit 0
 `;

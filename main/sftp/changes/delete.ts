@@ -83,7 +83,7 @@ for path; do
 done
 remove() {
   for path; do
-    if holds_mount "$path"; then printf ${asFormat(isMounted)} "$mount"; return 1; fi
+    if holds_mount "$path"; then printf ${asFormat(isMounted)} "$mount"; return 2; fi
   done
   find "$@" -depth ! -type d ! $is_newer "$mark" -exec rm -f {} +
   find "$@" -depth -type d -exec rmdir {} +
@@ -92,9 +92,12 @@ remove() {
 if ! remove "$@" >/dev/null 2>&1; then
   index=0
   for path; do
-    if exists "$path" && ! reason=$(remove "$path" 2>&1); then
-      later=$(find "$path" ! -type d $is_newer "$mark" 2>/dev/null | head -n 1)
+    reason=$(! exists "$path" || remove "$path" 2>&1)
+    code=$?
+    if [ $code != 0 ]; then
+      [ $code = 2 ] || later=$(find "$path" ! -type d $is_newer "$mark" 2>/dev/null | head -n 1)
       [ -z "$later" ] || reason=$(printf ${asFormat(isChanged)} "$later")
+      later=
       printf '%s %s\\0' "$index" "$reason"
     fi
     index=$((index + 1))

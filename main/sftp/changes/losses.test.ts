@@ -3,12 +3,14 @@ import { execFileSync, spawn } from "node:child_process";
 import fs from "node:fs";
 import { after, test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
+import { mountCaselessDisk } from "../../../tests/support/caseless-disk.ts";
 import { readTree, type Tree, writeTree } from "../../../tests/support/remote-tree.ts";
 import { startSshCore } from "../../../tests/support/ssh-core.ts";
 import { startSshServer, USER_ID } from "../../../tests/support/ssh-server.ts";
 import { waitUntil } from "../../../tests/support/wait.ts";
 import { sessionUnavailableError } from "../../ssh/lost-session.ts";
 
+const caselessDisk = mountCaselessDisk({ after });
 const core = await startSshCore({ after });
 const server = await startSshServer({ after });
 
@@ -182,6 +184,33 @@ test("what is written to a colleague's file right before it is written over is k
   assert.deepEqual(readTree(root), { file: "agreed, and more", [staging]: "new" });
 });
 
+test("what is appended to a colleague's file while it is written over is kept", async (t) => {
+  // Appends to the file whose name it finds, right after it was written over.
+  const cat = `#!/bin/sh
+/bin/cat "$@"; code=$?
+if [ -e ~/appended ]; then file=$(/bin/cat ~/appended); rm ~/appended; printf ', and more' >>"$file"; fi
+exit $code`;
+  const bin = writeTree(server, "late-bin", { cat });
+  fs.chmodSync(`${bin}/cat`, 0o755);
+  fs.appendFileSync(`${server.home}/.bashrc`, `PATH=${bin}:$PATH\n`);
+  t.after(() => fs.rmSync(bin, { recursive: true }));
+  for (const [content, expected] of [
+    ["new", "agreed, and more"],
+    ["newer than agreed", "newer than agreed, and more"],
+  ] as const) {
+    const root = plant({ file: "agreed" });
+    fs.chownSync(`${root}/file`, 0, USER_ID);
+    fs.chmodSync(`${root}/file`, 0o664);
+    fs.chownSync(root, 0, 0);
+    fs.writeFileSync(`${server.home}/appended`, `${root}/file`);
+    server.ownByUser(`${server.home}/appended`);
+    const saving = sftp.writeFile(id, `${root}/file`, content);
+    if (expected.startsWith("new")) await saving;
+    else await assert.rejects(saving, { kind: "target-changed" });
+    assert.deepEqual(readTree(root), { file: expected });
+  }
+});
+
 /** Runs `act` in place of the next request to replace a file. */
 function atReplacement(act: (replace: () => Promise<unknown>, destination: string, link: string) => Promise<unknown>) {
   const { sftpAtomicReplace } = core.sshManager;
@@ -261,6 +290,24 @@ test("what others write into a folder that is replaced is kept beside it", async
   assert.ok(Object.keys(written).length > 0);
   assert.equal(tree["old/index"] ?? tree["old.old/index"], undefined);
   assert.equal(tree["old/deep/0/0"], "0");
+});
+
+test("what is written in the second in which a folder is replaced is kept where disks tell only seconds", async () => {
+  const root = fs.mkdtempSync(`${caselessDisk}/seconds-`);
+  for (const name of ["old", "new"]) {
+    fs.mkdirSync(`${root}/${name}`);
+    fs.writeFileSync(`${root}/${name}/file`, name);
+  }
+  await sleep(1100);
+  const { sftpRename } = core.sshManager;
+  core.sshManager.sftpRename = (...request) => {
+    core.sshManager.sftpRename = sftpRename;
+    fs.appendFileSync(`${root}/old/file`, ", and more");
+    return sftpRename(...request);
+  };
+  await sftp.copy(id, `${root}/new`, `${root}/old`, true, "replace");
+  const kept = { "old.old/file": "old, and more" };
+  assert.deepEqual(readTree(root), { "new/file": "new", "old/file": "new", ...kept });
 });
 
 test("a mirror deletes what it has listed, but not on a disk that is mounted in its target", async () => {

@@ -23,12 +23,12 @@ export async function move(
   policy: PathConflictPolicy = "error",
 ): Promise<string | undefined> {
   if (path.normalize(oldPath) === path.normalize(newPath)) return undefined;
-  await untilUnused(sessionId, oldPath);
   const [source, destination] = await Promise.all([
     requireRemotePathInfo(sessionId, oldPath),
     requireRemotePathInfo(sessionId, newPath),
   ]);
   if (source.kind === "missing") throw coreFailure("源路径不存在: {}", { values: [oldPath] });
+  await untilUnused(sessionId, oldPath);
   if (destination.kind !== "missing") {
     if (policy === "error") throw targetExists(newPath);
     if (policy === "merge") throw coreFailure("移动操作不支持合并目录，请使用复制合并");

@@ -19,6 +19,7 @@ import type { Mark } from "./mark.ts";
 import { commitRemoteStagingFile, parentOf, placeOnServer } from "./place.ts";
 import { Replacement, replacedFilesRemoved } from "./replaced-file.ts";
 import { rewriteRemoteFile } from "./rewrite.ts";
+import { untilUnused } from "./uses.ts";
 
 const versionOf = ({ size, modifiedAt }: RemoteFileEntry): FileVersion => ({ size, mtime: modifiedAt / 1000 });
 
@@ -138,6 +139,8 @@ async function replaceInSteps(
   const paths = { backupPath: createRemoteStagingPath(destinationPath, "replace-backup"), destinationPath };
   const repair = await setAside({ sessionId }, paths).record();
   try {
+    // Something may have begun there while the source was copied.
+    await untilUnused(sessionId, destinationPath);
     await renameIfFree(sessionId, destinationPath, paths.backupPath);
     await renameIfFree(sessionId, sourcePath, destinationPath);
   } catch (error) {

@@ -22,11 +22,14 @@ trap '' HUP PIPE
 new="$3.new" old="$3.old"
 length() { echo "$(($(wc -c <"$1")))"; }
 same() { [ "$(cksum <"$1")" = "$(cksum <"$2")" ]; }
-put() {
-  cat <"$1" 1<>"$2" || return
+begins_with() { [ "$(cksum <"$2")" = "$(head -c "$(length "$2")" "$1" | cksum)" ]; }
+put() { write "$1" "$2" && cut_to "$1" "$2"; }
+write() { cat <"$1" 1<>"$2"; }
+cut_to() {
   [ "$(length "$2")" -le "$(length "$1")" ] ||
     dd if=/dev/null of="$2" bs=1 count=0 seek="$(length "$1")" 2>/dev/null || return
-  same "$1" "$2"
+  # Somebody may have appended to it by now.
+  begins_with "$2" "$1"
 }
 
 # Prints the first position from $3 on at which two files differ, or the one after the end of the shorter file.
@@ -49,6 +52,15 @@ is_as_agreed() {
   [ -z "$2" ] || { [ "$(length "$1")" = "$2" ] && [ "$(stat -c %Y "$1" 2>/dev/null || echo "$3")" = "$3" ]; }
 }
 
+# Whether somebody has appended to the file since it was written over.
+is_appended() { [ "$(length "$1")" -gt "$(length "$old")" ] && [ "$(length "$1")" -gt "$(length "$new")" ]; }
+
+refuse() {
+  rm -f "$old"
+  mv -f "$new" "$1"
+  exit 14
+}
+
 rewrite() {
   [ ! -L "$2" ] || exit 3
   [ -f "$2" ] || exit 2
@@ -59,15 +71,19 @@ rewrite() {
     [ ! -e "$new" ] || mv -f "$new" "$1"
     exit 1
   fi
-  if ! is_as_agreed "$2" "$4" "$5" || ! same "$old" "$2"; then
-    rm -f "$old"
-    mv -f "$new" "$1"
-    exit 14
-  fi
-  if put "$new" "$2"; then
-    touch -r "$new" "$2" 2>/dev/null
-    rm -f "$old" && rm -f "$new"
-    return
+  is_as_agreed "$2" "$4" "$5" && same "$old" "$2" || refuse "$1"
+  if write "$new" "$2"; then
+    if is_appended "$2"; then
+      # It follows the new content, or else the rest of the old, from which it cannot be cut off.
+      if [ "$(length "$new")" -lt "$(length "$old")" ]; then write "$old" "$2" && refuse "$1"; fi
+      rm -f "$old" "$new"
+      return
+    fi
+    if cut_to "$new" "$2"; then
+      ! same "$new" "$2" || touch -r "$new" "$2" 2>/dev/null
+      rm -f "$old" && rm -f "$new"
+      return
+    fi
   fi
   if put "$old" "$2" 2>/dev/null; then
     rm -f "$old"

@@ -13,7 +13,8 @@ export const OTHER_FILES_EXIT_CODE = 9;
  * so the numbers of devices do not tell.
  *
  * `find_mark` waits for the mark `$name` in a directory, since it is created at the same time. `$is_newer` is then the
- * test of `find` for what has changed later; BusyBox has only the one for contents.
+ * test of `find` for what has changed later; BusyBox has only the one for contents. Where times are compared in whole
+ * seconds, that begins one second before the mark, so that no change is overlooked in the second in which it was set.
  *
  * `is_within` tells whether a directory is another one or lies in it, also by way of links or of a second mount.
  */
@@ -45,6 +46,18 @@ find_mark() {
   [ -f "$mark" ] || exit ${OTHER_FILES_EXIT_CODE}
   is_newer=-cnewer
   find "$mark" -cnewer "$mark" >/dev/null 2>&1 || is_newer=-newer
+  case "$is_newer $(stat -c %y "$mark" 2>/dev/null)" in
+    -newer*|*.000000000*) look_back ;;
+  esac
+}
+look_back() {
+  before=$(stat -c %Y "$mark" 2>/dev/null) && before="@$((before - 1))" || return
+  if find "$mark" -newerct "$before" >/dev/null 2>&1; then
+    is_newer=-newerct mark="$before"
+  elif [ ! -s "$mark" ]; then
+    # With its content, it tells that it is dated back.
+    echo >"$mark" && touch -d "$before" "$mark"
+  fi 2>/dev/null
 }
 is_within() {
   (

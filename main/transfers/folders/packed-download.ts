@@ -94,7 +94,7 @@ async function downloadLinked(job: TransferJob, skipped: SkippedEntry[], onFile:
 async function pack({ spec, signal }: TransferJob, packagePath: string, rootName: string): Promise<number> {
   const [archive, parent, root] = [packagePath, path.posix.dirname(spec.remotePath), rootName].map(shellQuote);
   // The tar of some small systems does not support `--exclude`.
-  const exclude = `$(tar --help 2>&1 | grep -q -e --exclude && echo "--exclude=.zyravik-*.part")`;
+  const exclude = `$(tar --help 2>&1 | grep -q -e --exclude && echo "--exclude=.zyravik-*.part*")`;
   const pack = `tar ${exclude} -czf ${archive} -C ${parent} -- ${root}`;
   await runRemoteCommand(
     spec.sessionId,

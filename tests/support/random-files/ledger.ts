@@ -38,6 +38,8 @@ export class FileLedger {
   readonly #roots: string[];
   /** Finds the mounted disks and folders below the roots. Whoever gives a folder away keeps what is mounted in it. */
   readonly #mounts: () => string[];
+  /** A disk that takes names for one that differ in case. */
+  readonly #caselessDisk: string;
   /** Paths of folders, by inode: one that is mounted in a second place is one folder. */
   readonly #folders = new Map<string, string>();
   readonly #written = new Map<string, Place>();
@@ -49,10 +51,16 @@ export class FileLedger {
   readonly #problems: string[] = [];
   readonly log: { time: number; text: string; paths: string[] }[] = [];
 
-  constructor(roots: string[], mounts: () => string[]) {
+  constructor(roots: string[], mounts: () => string[], caselessDisk: string) {
     this.#roots = roots;
     this.#mounts = mounts;
+    this.#caselessDisk = caselessDisk;
   }
+
+  #sameCase = (file: string) =>
+    file.startsWith(`${this.#caselessDisk}/`)
+      ? this.#caselessDisk + file.slice(this.#caselessDisk.length).toLowerCase()
+      : file;
 
   note(text: string, ...paths: string[]): void {
     const places = new Set(paths.flatMap((place) => [place, this.resolve(place)]));
@@ -108,9 +116,10 @@ export class FileLedger {
    * also what somebody has deleted there since `hasBegun`, which tells whether the program has begun to read.
    */
   expectCopy(source: string, hasBegun: () => boolean): (name: string, copied: ReadonlySet<string>) => void {
-    let startedAt = Number.POSITIVE_INFINITY;
+    const startedAt = performance.now();
+    let begunAt = Number.POSITIVE_INFINITY;
     const begin = () => {
-      startedAt = performance.now();
+      begunAt = performance.now();
     };
     void waitUntil(hasBegun).then(begin, () => {});
     const texts = this.idsAt(source);
@@ -119,15 +128,14 @@ export class FileLedger {
       const removals = this.#removals.filter(({ from }) => from > startedAt);
       const isExpected = (id: string) => {
         const given = removals.filter(({ ids }) => ids.has(id));
-        return given.length === 0
-          ? left.has(id)
-          : given.every(({ at, until }) => until > 0 && touches(at, this.resolve(source)));
+        const isOfSource = ({ at, from, until }: Removal) =>
+          from > begunAt && until > 0 && touches(at, this.resolve(source));
+        return given.length === 0 ? left.has(id) : given.every(isOfSource);
       };
       const missing = [...texts].filter((id) => !copied.has(id) && isExpected(id));
       if (missing.length === 0) return;
-      this.#problems.push(
-        `INCOMPLETE ${name} lacks ${missing.join(" ")}\n${this.#story(new Set([this.resolve(source)]))}`,
-      );
+      const trail = missing.reduce((places, id) => places.union(this.#trailOf(id)), new Set([this.resolve(source)]));
+      this.#problems.push(`INCOMPLETE ${name} lacks ${missing.join(" ")}\n${this.#story(trail)}`);
     };
   }
 
@@ -153,6 +161,8 @@ export class FileLedger {
   findProblems(): string[] {
     const all = this.look();
     const files = all.filter((place) => !HIDDEN_NAME.test(place.path));
+    // An empty file stays if somebody has moved the link or the mounted folder by which the program had reached it.
+    const hidden = all.filter((place) => !files.includes(place) && attributesOf(place.path)?.size !== 0);
     const present = new Set(files.flatMap((place) => this.#read(place).ids));
     const lost = [...this.#written.keys()].filter((id) => !present.has(id) && !this.#isGivenAway(id));
     const byStory = Map.groupBy(lost, (id) => this.#story(this.#trailOf(id)));
@@ -162,7 +172,7 @@ export class FileLedger {
         return `LOST ${ids.join(" ")}: ${[...this.#trailOf(ids[0] ?? "")].join(", ")}\n${story}`;
       }),
       ...files.filter((place) => this.#read(place).torn.length > 0).map((place) => `MIXED ${describe(place)}`),
-      ...all.filter((place) => !files.includes(place)).map((place) => `HIDDEN ${describe(place)}`),
+      ...hidden.map((place) => `HIDDEN ${describe(place)}`),
       ...this.#problems,
     ];
   }
@@ -219,7 +229,7 @@ export class FileLedger {
       const isLink = !isAbove && attributesOf(next)?.isSymbolicLink();
       resolved = isLink ? path.join(resolved, readlinkSync(next)) : (this.#twinOf(next) ?? next);
     }
-    return path.join(resolved, path.basename(file));
+    return this.#sameCase(path.join(resolved, path.basename(file)));
   }
 
   /** Where else a mounted folder lies. */
@@ -236,7 +246,7 @@ export class FileLedger {
     if (attributes?.isFile()) yield { path: file, inode: inodeOf(attributes) };
     if (!attributes?.isDirectory() || this.#twinOf(file)) return;
     if (!this.#mounts().includes(file)) this.#folders.set(inodeOf(attributes), file);
-    for (const name of namesIn(file)) yield* this.#filesAt(`${file}/${name}`, left);
+    for (const name of namesIn(file)) yield* this.#filesAt(this.#sameCase(`${file}/${name}`), left);
   }
 
   #read({ path: file }: Place): { ids: string[]; torn: string[] } {

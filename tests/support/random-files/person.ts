@@ -192,6 +192,8 @@ export class Person {
     const pasted = sources.map((source) => ({ name: nameOf(source), texts: ledger.idsAt(at(source)) }));
     const ends: (() => void)[] = [];
     let isDone = false;
+    const stagingBeside = (target: string) =>
+      (unlessGone(() => fs.readdirSync(path.dirname(target))) ?? []).filter(isStaging);
 
     this.#answers.pasteConflict = ({ name }: { name: string }) => {
       const action = this.#pick(["overwrite", "overwrite", "overwrite", "rename", "skip", "cancel"]);
@@ -207,7 +209,8 @@ export class Person {
         const end = ledger.give([target], { kept, isOpen: true });
         ends.push(end);
         // The program knows only what lies there when it begins, which takes a moment after the answer.
-        const hasBegun = () => isDone || unlessGone(() => fs.readdirSync(path.dirname(target)))?.some(isStaging);
+        const others = stagingBeside(target);
+        const hasBegun = () => isDone || stagingBeside(target).some((staging) => !others.includes(staging));
         if (!appliesToAll) void waitUntil(hasBegun).then(end, end);
       }
       return { action, appliesToAll };
@@ -261,10 +264,11 @@ export class Person {
     if (!archive) return;
     const { names } = readArchive(at(archive)) ?? {};
     if (!names) return;
-    const places = new Set(names.map((name) => path.join(ledger.resolve(at(target)), name.replace(/\/$/, ""))));
+    const folder = ledger.resolve(at(`${target}/.`));
+    const places = new Set(names.map((name) => path.join(folder, name.replace(/\/$/, ""))));
     this.#note(`extracts ${short(archive)} to ${short(target)}`, at(target));
     // "Existing files with the same name will be overwritten after extraction"
-    const end = ledger.give([at(target)], { only: (file) => places.has(file), isOpen: true });
+    const end = ledger.give([...places], { only: (file) => places.has(file), isOpen: true });
     await this.#window.call("extract", archive, target, { overwrite: true });
     end();
   }

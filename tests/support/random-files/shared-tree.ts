@@ -1,4 +1,4 @@
-import { execFileSync, spawn, spawnSync } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import * as fs from "node:fs";
 import path from "node:path/posix";
@@ -69,7 +69,7 @@ export class SharedTree {
     fs.mkdirSync(this.root);
     this.inServer(MOUNTS, this.root, `${USER_ID}`, `${COLLEAGUE_ID}`);
     this.#fill();
-    this.ledger = new FileLedger([this.at(this.root), this.local, trash], this.#mounts);
+    this.ledger = new FileLedger([this.at(this.root), this.local, trash], this.#mounts, this.at(`${this.root}/card`));
   }
 
   /** Where this process finds a path of the server, with what is mounted there. */
@@ -113,17 +113,25 @@ export class SharedTree {
     fs.rmSync(this.local, { recursive: true, force: true });
   }
 
-  /** A disk that takes "Makefile" and "makefile" for one name, where the machine has the programs for one. */
+  /** A disk that takes "Makefile" and "makefile" for one name, and knows no second names and no owners. */
   async #mountWithoutCase(): Promise<void> {
     const [card, image] = [`${this.root}/card`, path.join(this.#server.directory, `${this.seed}.image`)];
     fs.mkdirSync(card);
     fs.writeFileSync(image, "");
     fs.truncateSync(image, 8_000_000);
-    if (spawnSync("mkfs.exfat", [image]).status !== 0) return;
+    execFileSync("mkfs.exfat", [image], { stdio: "ignore" });
+    const device = execFileSync("losetup", ["--find", "--show", image], { encoding: "utf8" }).trim();
     const options = `allow_other,uid=${USER_ID},gid=${USER_ID},umask=000`;
-    const mount = ["--target", `${this.#server.pid}`, "--mount", "mount.exfat-fuse", "-d", "-o", options, image, card];
+    const mount = ["--target", `${this.#server.pid}`, "--mount", "mount.exfat-fuse", "-d", "-o", options, device, card];
     const disk = spawn("setpriv", ["--pdeathsig", "KILL", "nsenter", ...mount], { stdio: "ignore" });
-    await Promise.race([once(disk, "exit"), waitUntil(() => this.#mounts().includes(this.at(card)))]);
+    const failed = once(disk, "exit").then(() => Promise.reject(new Error("The disk without case is not mounted")));
+    try {
+      await Promise.race([failed, waitUntil(() => this.#mounts().includes(this.at(card)))]);
+    } finally {
+      failed.catch(() => {}); // It ends with its round.
+      execFileSync("losetup", ["--detach", device]); // as soon as it is no longer mounted
+      fs.rmSync(image);
+    }
   }
 
   /** Where disks are mounted in the tree, which moves with the folders around. */
