@@ -116,7 +116,6 @@ export class FileLedger {
    * also what somebody has deleted there since `hasBegun`, which tells whether the program has begun to read.
    */
   expectCopy(source: string, hasBegun: () => boolean): (name: string, copied: ReadonlySet<string>) => void {
-    const startedAt = performance.now();
     let begunAt = Number.POSITIVE_INFINITY;
     const begin = () => {
       begunAt = performance.now();
@@ -125,9 +124,8 @@ export class FileLedger {
     const texts = this.idsAt(source);
     return (name, copied) => {
       const left = this.idsAt(source);
-      const removals = this.#removals.filter(({ from }) => from > startedAt);
       const isExpected = (id: string) => {
-        const given = removals.filter(({ ids }) => ids.has(id));
+        const given = this.#removals.filter(({ ids }) => ids.has(id));
         const isOfSource = ({ at, from, until }: Removal) =>
           from > begunAt && until > 0 && touches(at, this.resolve(source));
         return given.length === 0 ? left.has(id) : given.every(isOfSource);

@@ -121,7 +121,9 @@ export class SharedTree {
     fs.truncateSync(image, 8_000_000);
     execFileSync("mkfs.exfat", [image], { stdio: "ignore" });
     const device = execFileSync("losetup", ["--find", "--show", image], { encoding: "utf8" }).trim();
-    const options = `allow_other,uid=${USER_ID},gid=${USER_ID},umask=000`;
+    // The kernel would cache a file once for each way to write its name.
+    const uncached = "attr_timeout=0,entry_timeout=0,direct_io";
+    const options = `allow_other,uid=${USER_ID},gid=${USER_ID},umask=000,${uncached}`;
     const mount = ["--target", `${this.#server.pid}`, "--mount", "mount.exfat-fuse", "-d", "-o", options, device, card];
     const disk = spawn("setpriv", ["--pdeathsig", "KILL", "nsenter", ...mount], { stdio: "ignore" });
     const failed = once(disk, "exit").then(() => Promise.reject(new Error("The disk without case is not mounted")));
