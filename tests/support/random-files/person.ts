@@ -211,7 +211,11 @@ export class Person {
         // The program knows only what lies there when it begins, which takes a moment after the answer.
         const others = stagingBeside(target);
         const hasBegun = () => isDone || stagingBeside(target).some((staging) => !others.includes(staging));
-        if (!appliesToAll) void waitUntil(hasBegun).then(end, end);
+        const begin = () => {
+          if (!isDone) ledger.give([target], { kept });
+          end();
+        };
+        if (!appliesToAll) void waitUntil(hasBegun).then(begin, end);
       }
       return { action, appliesToAll };
     };

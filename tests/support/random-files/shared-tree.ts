@@ -80,8 +80,8 @@ export class SharedTree {
   inServer = (script: string, ...args: string[]): Buffer =>
     execFileSync("nsenter", ["--target", `${this.#server.pid}`, "--mount", "sh", "-ec", script, "sh", ...args]);
 
-  /** All have the same length, so that one can take the place of another in a file. */
-  newText = (by: string, length = 10): { id: string; text: string } => {
+  /** Few have the same length, since SFTP tells files by their length and the second in which they were written. */
+  newText = (by: string, length = 10 + (this.#count % 97)): { id: string; text: string } => {
     const id = by + String(++this.#count).padStart(8 - by.length, "0");
     return { id, text: recordOf(id, length) };
   };
@@ -156,7 +156,7 @@ export class SharedTree {
     const directories = ["work", "work/site", "work/site/site", "work/site/shared", "work/site/data", "work/disk"];
     for (const directory of [...directories, "work/disk/photos", "small/photos"]) {
       for (let index = this.#random(4) + 1; index > 0; index--) write(`${directory}/file${index}`);
-      write(`${directory}/notes.txt`, this.#random(3) ? 10 : 3000);
+      write(`${directory}/notes.txt`, this.#random(3) ? undefined : 3000);
     }
     for (const directory of ["work", "work/site", "work/disk"]) write(`${directory}/video`, LARGE);
     write("small/filler", 55_000);
@@ -191,7 +191,12 @@ export async function runService(tree: SharedTree, signal: AbortSignal): Promise
   while (!signal.aborted) {
     await sleep(random(40));
     const directory = tree.directory(random);
-    const name = random(6) ? NAMES[random(NAMES.length)] : "video";
+    const wanted = random(6) ? (NAMES[random(NAMES.length)] ?? "") : "video";
+    // Through a second way to write its name, an append to a file may miss its end.
+    const isWanted = (name: string) => name.toLowerCase() === wanted.toLowerCase();
+    const isCaseless = directory.startsWith(`${tree.root}/card`);
+    const present = isCaseless && unlessGone(() => fs.readdirSync(tree.at(directory)))?.find(isWanted);
+    const name = present || wanted;
     const file = tree.at(`${directory}/${name}`);
     const shown = tree.short(`${directory}/${name}`);
     const fresh = tree.at(`${directory}/new${++count % 4}`);
@@ -207,7 +212,7 @@ export async function runService(tree: SharedTree, signal: AbortSignal): Promise
         ledger.wrote(`${file}/notes.txt`, id);
         ledger.note(`service makes ${shown} with ${id}`, file);
       } else if (!old || action === 0) {
-        const { id, text } = tree.newText("s", name === "video" ? LARGE : 10);
+        const { id, text } = tree.newText("s", name === "video" ? LARGE : undefined);
         fs.writeFileSync(fresh, text);
         fs.chownSync(fresh, USER_ID, USER_ID);
         if (old) {

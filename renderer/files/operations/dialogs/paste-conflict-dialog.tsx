@@ -24,7 +24,7 @@ export function PasteConflictDialog({ conflict: { name, isFolder }, onAnswer }: 
       footer={ACTIONS.map((action) => (
         <Button
           key={action}
-          variant={action === "overwrite" ? "primary" : "secondary"}
+          variant={action !== "overwrite" ? "secondary" : isFolder ? "danger" : "primary"}
           onClick={() => onAnswer({ action, appliesToAll })}
           data-dialog-initial-focus={action === "skip" || undefined}
         >
