@@ -9,6 +9,8 @@ const HIDDEN_NAME = /\/\.zyravik-/;
 
 interface Place {
   path: string;
+  /** As the directory lists it. */
+  file: string;
   inode: string;
 }
 
@@ -62,6 +64,18 @@ export class FileLedger {
       ? this.#caselessDisk + file.slice(this.#caselessDisk.length).toLowerCase()
       : file;
 
+  /** The kernel may know less of a file by another way to write its name. */
+  #asListed(file: string): string {
+    if (this.#sameCase(file) !== file || !file.startsWith(`${this.#caselessDisk}/`)) return file;
+    return file
+      .slice(this.#caselessDisk.length + 1)
+      .split("/")
+      .reduce((folder, wanted) => {
+        const name = namesIn(folder).find((one) => one.toLowerCase() === wanted);
+        return `${folder}/${name ?? wanted}`;
+      }, this.#caselessDisk);
+  }
+
   note(text: string, ...paths: string[]): void {
     const places = new Set(paths.flatMap((place) => [place, this.resolve(place)]));
     this.log.push({ time: performance.now(), text, paths: [...places] });
@@ -69,7 +83,8 @@ export class FileLedger {
 
   /** Somebody has written these texts. */
   wrote(file: string, ...ids: string[]): void {
-    const place = { path: this.resolve(file), inode: inodeOf(attributesOf(this.resolve(file))) };
+    const at = this.resolve(file);
+    const place = { path: at, file, inode: inodeOf(attributesOf(this.#asListed(at))) };
     for (const id of ids) this.#written.set(id, place);
   }
 
@@ -85,7 +100,7 @@ export class FileLedger {
   #give(paths: string[], { kept = new Set(), only = () => true, isOpen = false }: Giving): Removal[] {
     const removals = paths.map((file): Removal => {
       const at = this.resolve(file);
-      const found = [...this.#filesAt(at)].filter((place) => only(place.path));
+      const found = [...this.#filesAt(this.#asListed(at))].filter((place) => only(place.path));
       const ids = new Set(found.flatMap((place) => this.#read(place).ids).filter((id) => !kept.has(id)));
       const from = performance.now();
       const until = isOpen && !this.#mounts().includes(at) ? Number.POSITIVE_INFINITY : 0;
@@ -108,7 +123,7 @@ export class FileLedger {
 
   /** The texts at a path now. */
   idsAt(file: string): Set<string> {
-    return new Set([...this.#filesAt(this.resolve(file))].flatMap((place) => this.#read(place).ids));
+    return new Set([...this.#filesAt(this.#asListed(this.resolve(file)))].flatMap((place) => this.#read(place).ids));
   }
 
   /**
@@ -160,7 +175,7 @@ export class FileLedger {
     const all = this.look();
     const files = all.filter((place) => !HIDDEN_NAME.test(place.path));
     // An empty file stays if somebody has moved the link or the mounted folder by which the program had reached it.
-    const hidden = all.filter((place) => !files.includes(place) && attributesOf(place.path)?.size !== 0);
+    const hidden = all.filter((place) => !files.includes(place) && attributesOf(place.file)?.size !== 0);
     const present = new Set(files.flatMap((place) => this.#read(place).ids));
     const lost = [...this.#written.keys()].filter((id) => !present.has(id) && !this.#isGivenAway(id));
     const byStory = Map.groupBy(lost, (id) => this.#story(this.#trailOf(id)));
@@ -241,13 +256,13 @@ export class FileLedger {
   *#filesAt(file: string, left: readonly string[] = this.#mounts()): Generator<Place> {
     if (left.includes(file)) return;
     const attributes = attributesOf(file);
-    if (attributes?.isFile()) yield { path: file, inode: inodeOf(attributes) };
+    if (attributes?.isFile()) yield { path: this.#sameCase(file), file, inode: inodeOf(attributes) };
     if (!attributes?.isDirectory() || this.#twinOf(file)) return;
     if (!this.#mounts().includes(file)) this.#folders.set(inodeOf(attributes), file);
-    for (const name of namesIn(file)) yield* this.#filesAt(this.#sameCase(`${file}/${name}`), left);
+    for (const name of namesIn(file)) yield* this.#filesAt(`${file}/${name}`, left);
   }
 
-  #read({ path: file }: Place): { ids: string[]; torn: string[] } {
+  #read({ file }: Place): { ids: string[]; torn: string[] } {
     const attributes = attributesOf(file);
     if (!attributes?.isFile()) return { ids: [], torn: [] };
     const key = [inodeOf(attributes), attributes.size, attributes.mtimeMs, attributes.ctimeMs].join();
