@@ -85,7 +85,7 @@ rewrite() {
       return
     fi
   fi
-  if put "$old" "$2" 2>/dev/null; then
+  if is_unfinished "$2" && put "$old" "$2" 2>/dev/null; then
     rm -f "$old"
   else
     keep_old "$@"

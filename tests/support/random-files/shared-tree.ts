@@ -234,8 +234,11 @@ export async function runService(tree: SharedTree, signal: AbortSignal): Promise
       } else {
         const { id, text } = tree.newText("s");
         const open = fs.openSync(file, fs.constants.O_WRONLY | fs.constants.O_APPEND);
-        fs.writeSync(open, text);
+        const written = fs.writeSync(open, text);
+        // A disk that becomes full takes the beginning.
+        if (written < text.length) fs.ftruncateSync(open, fs.fstatSync(open).size - written);
         fs.closeSync(open);
+        if (written < text.length) continue;
         ledger.wrote(file, id);
         ledger.note(`service appends ${id} to ${shown}`, file);
       }
