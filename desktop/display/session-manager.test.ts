@@ -1,12 +1,15 @@
 import assert from "node:assert/strict";
-import { spawn } from "node:child_process";
+import { execFile, spawn } from "node:child_process";
 import { readFileSync } from "node:fs";
 import os from "node:os";
 import test from "node:test";
+import { promisify } from "node:util";
 import { createHome } from "../../tests/support/browser.ts";
 import { end, startDisplay } from "../../tests/support/display.ts";
 import { waitUntil } from "../../tests/support/wait.ts";
 import { followDesktopSession } from "./session-manager.ts";
+
+const run = promisify(execFile);
 
 test("a logout waits for the answer, which may keep the session", async (t) => {
   const display = await startDisplay(t, { hasWindowManager: false });
@@ -46,19 +49,20 @@ test("a logout waits for the answer, which may keep the session", async (t) => {
     },
   });
   t.after(leave);
-  /** Repeats it, because a session that is still starting refuses. */
-  const logOutUntil = (condition: () => boolean) =>
-    waitUntil(
-      () => {
-        if (condition()) return true;
-        const logout = spawn("xfce4-session-logout", ["--logout"], { env, stdio: "ignore" });
-        t.after(() => end(logout));
-        return false;
-      },
-      { intervalMs: 1000 },
+  const manager = ["--session", "--print-reply", "--dest=org.xfce.SessionManager", "/org/xfce/SessionManager"];
+  const logOut = () =>
+    run("dbus-send", [...manager, "org.xfce.Session.Manager.Logout", "boolean:false", "boolean:false"], { env }).then(
+      () => true,
+      () => false, // it refuses while it starts, and until the last logout has been put off
     );
-  await logOutUntil(() => questions > 1);
+  for (let round = 1; round <= 2; round++) {
+    const asked = questions;
+    // Whoever clicks twice logs out twice.
+    await waitUntil(async () => (await Promise.all([logOut(), logOut()])).includes(true));
+    await waitUntil(() => questions > asked);
+  }
   assert.equal(hasEnded, false);
   mayEnd = true;
-  await logOutUntil(() => hasEnded);
+  await waitUntil(logOut);
+  await waitUntil(() => hasEnded);
 });

@@ -58,6 +58,8 @@ class SessionClient {
   #received: Buffer = Buffer.alloc(0);
   /** The number by which the desktop marks the messages about the session. */
   #sessionNumber = -1;
+  /** How far the desktop's question is. It cuts off a program that answers twice, which then misses later logouts. */
+  #question: "answered" | "announced" | "shown" | "withdrawn" = "answered";
 
   constructor(socket: Socket, address: string, listener: SessionListener) {
     this.#socket = socket;
@@ -110,13 +112,22 @@ class SessionClient {
   #handleSession(message: Buffer): void {
     const [, kind] = message;
     if (kind === Message.saveYourself) {
+      // Two logouts at once are announced twice.
+      if (this.#question !== "answered") return;
       const [, isEnding, mayAsk] = message.subarray(HEADER_LENGTH);
-      if (isEnding && mayAsk === MAY_ASK_ANYTHING) this.#send(SESSION, Message.interactRequest, [NORMAL_DIALOG]);
-      else this.#send(SESSION, Message.saveYourselfDone, [1]);
+      if (isEnding && mayAsk === MAY_ASK_ANYTHING) {
+        this.#question = "announced";
+        this.#send(SESSION, Message.interactRequest, [NORMAL_DIALOG]);
+      } else {
+        this.#finish();
+      }
     } else if (kind === Message.interact) {
+      this.#question = "shown";
       void this.#ask();
     } else if (kind === Message.shutdownCancelled) {
-      this.#send(SESSION, Message.saveYourselfDone, [1]);
+      // Another program has kept the session.
+      if (this.#question === "announced") this.#finish();
+      else if (this.#question === "shown") this.#question = "withdrawn";
     } else if (kind === Message.die) {
       this.#listener.onDisplayEnded?.();
     }
@@ -124,7 +135,12 @@ class SessionClient {
 
   async #ask(): Promise<void> {
     const mayEnd = await this.#listener.mayEndSession?.().catch(() => false);
-    this.#send(SESSION, Message.interactDone, [mayEnd ? 0 : 1]);
+    this.#send(SESSION, Message.interactDone, [mayEnd || this.#question === "withdrawn" ? 0 : 1]);
+    this.#finish();
+  }
+
+  #finish(): void {
+    this.#question = "answered";
     this.#send(SESSION, Message.saveYourselfDone, [1]);
   }
 

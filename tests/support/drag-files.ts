@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process";
+import { createInterface } from "node:readline";
 import type { Locator } from "playwright-core";
 import type { Owner } from "./browser.ts";
 import type { TestDisplay } from "./display.ts";
@@ -54,8 +55,8 @@ export async function showFilesToDrag(t: Owner, display: TestDisplay, files: str
   const source = spawn("/usr/bin/python3", ["-c", SOURCE, ...files], { env, stdio: ["ignore", "pipe", "inherit"] });
   t.after(() => source.kill("SIGKILL"));
   let state = "";
-  source.stdout.setEncoding("utf8").on("data", (text: string) => {
-    state = text.trim().split("\n").at(-1) ?? "";
+  createInterface(source.stdout).on("line", (line) => {
+    state = line;
   });
   await waitUntil(() => state || source.exitCode !== null);
   const id = input("search", "--sync", "--onlyvisible", "--name", WINDOW_TITLE);
