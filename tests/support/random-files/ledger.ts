@@ -176,6 +176,8 @@ export class FileLedger {
     const files = all.filter((place) => !HIDDEN_NAME.test(place.path));
     // An empty file stays if somebody has moved the link or the mounted folder by which the program had reached it.
     const hidden = all.filter((place) => !files.includes(place) && attributesOf(place.file)?.size !== 0);
+    // What was copied of a file that has gone meanwhile says so by its name.
+    const isTorn = (place: Place) => this.#read(place).torn.length > 0 && !/\.incomplete(\/|$)/.test(place.path);
     const present = new Set(files.flatMap((place) => this.#read(place).ids));
     const lost = [...this.#written.keys()].filter((id) => !present.has(id) && !this.#isGivenAway(id));
     const byStory = Map.groupBy(lost, (id) => this.#story(this.#trailOf(id)));
@@ -184,7 +186,7 @@ export class FileLedger {
       ...Array.from(byStory, ([story, ids]) => {
         return `LOST ${ids.join(" ")}: ${[...this.#trailOf(ids[0] ?? "")].join(", ")}\n${story}`;
       }),
-      ...files.filter((place) => this.#read(place).torn.length > 0).map((place) => `MIXED ${describe(place)}`),
+      ...files.filter(isTorn).map((place) => `MIXED ${describe(place)}`),
       ...hidden.map((place) => `HIDDEN ${describe(place)}`),
       ...this.#problems,
     ];

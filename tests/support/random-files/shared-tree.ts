@@ -226,6 +226,10 @@ export async function runService(tree: SharedTree, signal: AbortSignal): Promise
         ledger.note(`service ${old ? "replaces" : "writes"} ${shown} with ${id}`, file);
       } else if (action === 1) {
         fs.linkSync(file, fresh);
+        if (fs.statSync(file).ino !== fs.statSync(fresh).ino) {
+          fs.rmSync(fresh); // Somebody has replaced the file.
+          continue;
+        }
         fs.rmSync(file);
         ledger.look();
         ledger.note(`service renames ${shown} to ${path.basename(fresh)}`, file, fresh);
@@ -237,8 +241,13 @@ export async function runService(tree: SharedTree, signal: AbortSignal): Promise
         const written = fs.writeSync(open, text);
         // A disk that becomes full takes the beginning.
         if (written < text.length) fs.ftruncateSync(open, fs.fstatSync(open).size - written);
+        // Somebody may have replaced the file since it was opened.
+        const isInPlace = unlessGone(() => fs.statSync(file))?.ino === fs.fstatSync(open).ino;
         fs.closeSync(open);
-        if (written < text.length) continue;
+        if (written < text.length || !isInPlace) continue;
+        // Without second names, nothing keeps what comes right before an overwrite.
+        if (isCaseless) await sleep(100);
+        if (isCaseless && !ledger.idsAt(file).has(id)) continue;
         ledger.wrote(file, id);
         ledger.note(`service appends ${id} to ${shown}`, file);
       }
