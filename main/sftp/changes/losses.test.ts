@@ -87,7 +87,7 @@ for (const kind of ["disk", "folder"] as const) {
   });
 }
 
-/** Returns what a service has written into the folder while `work` was running, from a moment after its beginning. */
+/** Returns what a service has written into the folder while `work` was running. */
 async function whileWriting(folder: string, work: () => Promise<unknown>): Promise<Tree> {
   const script = `i=0; while :; do i=$((i + 1)); echo "$i" >"${folder}/new-$i" 2>/dev/null && echo "$i"; sleep 0.005; done`;
   const writer = spawn("nsenter", [
@@ -108,15 +108,12 @@ async function whileWriting(folder: string, work: () => Promise<unknown>): Promi
   const ended = new Promise((resolve) => writer.once("close", resolve));
   try {
     await waitUntil(() => written.includes("\n"));
-    const working = work();
-    await sleep(500);
-    written = "\n";
-    await working;
+    await work();
   } finally {
     writer.kill("SIGKILL");
     await ended;
   }
-  const names = written.split("\n").slice(1, -1);
+  const names = written.split("\n").slice(0, -1);
   return Object.fromEntries(names.map((name) => [`new-${name}`, `${name}\n`]));
 }
 
@@ -279,15 +276,26 @@ for (const [action, replace] of Object.entries(replacements)) {
   });
 }
 
-test("what others write into a folder that is replaced is kept beside it", async () => {
-  const root = plant({ "new/index": "new", "old/index": "old" });
+test("what others write into a folder that is replaced is kept beside it", async (t) => {
+  const root = plant({ "old/index": "old" });
   const inside = (tree: Tree, folder: string) =>
     Object.fromEntries(Object.entries(tree).map(([name, text]) => [`${folder}/${name}`, text]));
   writeTree(server, `losses-${trees}/big`, inside(manyFiles, "deep"));
+  const { sftpRename } = core.sshManager;
+  t.after(() => Object.assign(core.sshManager, { sftpRename }));
+  let seen: string[] = [];
+  // The first one sets the folder aside, when all has been copied.
+  core.sshManager.sftpRename = async (...request) => {
+    core.sshManager.sftpRename = sftpRename;
+    seen = fs.readdirSync(`${root}/old`);
+    await waitUntil(() => fs.readdirSync(`${root}/old`).length > seen.length + 1);
+    return sftpRename(...request);
+  };
   const written = await whileWriting(`${root}/old`, () => sftp.copy(id, `${root}/big`, `${root}/old`, true, "replace"));
+  const later = Object.entries(written).filter(([name]) => !seen.includes(name));
+  assert.ok(later.length > 0);
   const tree = readTree(root);
-  assertKept(written, tree);
-  assert.ok(Object.keys(written).length > 0);
+  assertKept(Object.fromEntries(later), tree);
   assert.equal(tree["old/index"] ?? tree["old.old/index"], undefined);
   assert.equal(tree["old/deep/0/0"], "0");
 });
