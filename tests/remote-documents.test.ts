@@ -116,25 +116,28 @@ test("an open document follows its folder when that is renamed in another sessio
 });
 
 test("a text that keeps its parser busy is shown plain, and the user types on meanwhile", async (t) => {
-  const { root, page, open } = await browse(t, { "nested.md": "> ".repeat(500_000), "small.md": "# Title" });
+  // The time for such a list grows with the square of its depth.
+  const nested = `${"- ".repeat(500_000)}x`;
+  const { root, page, open } = await browse(t, { "nested.md": nested, "small.md": "# Title" });
   await open("nested.md");
   await page.locator(".cm-focused").waitFor();
   await page.getByRole("checkbox", { name: "自动换行" }).click();
   await page.locator(".cm-content").press("Control+Home");
-  await page.keyboard.type("typed");
+  // After most other texts it would be no list, and soon parsed by a worker that begins late.
+  await page.keyboard.type("> ");
   await page.keyboard.press("Control+s");
-  await waitUntil(() => readFileSync(`${root}/nested.md`, "utf8").startsWith("typed> > "));
+  await waitUntil(() => readFileSync(`${root}/nested.md`, "utf8").startsWith("> - - "));
   await page.getByText("不作高亮").waitFor();
 
   await page.keyboard.press("Control+f");
   await page.getByRole("button", { name: "正则表达式" }).click();
   const field = page.getByRole("textbox", { name: "查找" });
-  await field.fill("(> )+no");
+  await field.fill("(- )+no");
   await field.press("Enter");
   await page.getByText("搜索耗时过长").waitFor();
-  await field.fill("> >");
+  await field.fill("- -");
   await field.press("Enter");
-  await page.getByText("列 9").waitFor();
+  await page.getByText("列 6").waitFor();
   await page.keyboard.press("Escape");
   await page.keyboard.press("Control+w");
   await open("small.md");
