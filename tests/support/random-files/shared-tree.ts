@@ -106,6 +106,14 @@ export class SharedTree {
     return directory;
   }
 
+  findProblems(): string[] {
+    // The program does not find what it has left behind a link that somebody has taken away.
+    const isLink = (file: string) =>
+      fs.lstatSync(this.at(`${this.root}/${file}`), { throwIfNoEntry: false })?.isSymbolicLink();
+    const areLinksInPlace = isLink("work/current") && isLink("work/site/photos");
+    return this.ledger.findProblems().filter((problem) => areLinksInPlace || !problem.startsWith("HIDDEN"));
+  }
+
   remove(): void {
     // Some go with the disk that they are mounted in.
     const unmount = 'grep "^$1/" | while read -r place; do umount -l "$place" 2>/dev/null || :; done';
