@@ -123,7 +123,9 @@ export class FileLedger {
 
   /** The texts at a path now. */
   idsAt(file: string): Set<string> {
-    return new Set([...this.#filesAt(this.#asListed(this.resolve(file)))].flatMap((place) => this.#read(place).ids));
+    const files = [...this.#filesAt(this.#asListed(this.resolve(file)))];
+    const shown = files.filter((place) => !HIDDEN_NAME.test(place.path));
+    return new Set(shown.flatMap((place) => this.#read(place).ids));
   }
 
   /**
