@@ -58,11 +58,11 @@ test("a logout waits for the answer, which may keep the session", async (t) => {
   for (let round = 1; round <= 2; round++) {
     const asked = questions;
     // Whoever clicks twice logs out twice.
-    await waitUntil(async () => (await Promise.all([logOut(), logOut()])).includes(true));
+    await waitUntil(async () => (await Promise.all([logOut(), logOut()])).includes(true), { intervalMs: 200 });
     await waitUntil(() => questions > asked);
   }
   assert.equal(hasEnded, false);
   mayEnd = true;
-  await waitUntil(logOut);
+  await waitUntil(logOut, { intervalMs: 200 });
   await waitUntil(() => hasEnded);
 });

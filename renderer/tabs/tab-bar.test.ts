@@ -52,6 +52,7 @@ test("a tab is shown once the pointer hovers over it, but not when it slides und
   await isShown(page, "three");
 
   await tab(page, "two").getByRole("button", { name: "Close tab" }).click();
+  await tab(page, "two").waitFor({ state: "detached" });
   await page.waitForTimeout(400);
   assert.deepEqual(await titles(page), ["one", "three", "four"]);
   await isShown(page, "three");
@@ -62,8 +63,8 @@ test("a dropped tab stays in front with the focus, and Escape outside the window
   const { page, core } = await openTabs(t, connected("one", "two", "three"));
   await page.locator(".xterm.focus").waitFor();
   await tab(page, "one").dragTo(tab(page, "three"), { targetPosition: { x: 5, y: 10 } });
+  await waitUntil(async () => `${await titles(page)}` === "two,one,three");
   await page.waitForTimeout(400);
-  assert.deepEqual(await titles(page), ["two", "one", "three"]);
   await isShown(page, "one");
   await focusIsIn(page, ".terminal-pane__screen");
 
