@@ -188,7 +188,7 @@ export class FileLedger {
       ...Array.from(byStory, ([story, ids]) => {
         return `LOST ${ids.join(" ")}: ${[...this.#trailOf(ids[0] ?? "")].join(", ")}\n${story}`;
       }),
-      ...files.filter(isTorn).map((place) => `MIXED ${describe(place)}`),
+      ...files.filter(isTorn).map((place) => `MIXED ${this.#read(place).torn.join(" ")} in ${describe(place)}`),
       ...hidden.map((place) => `HIDDEN ${describe(place)}`),
       ...this.#problems,
     ];

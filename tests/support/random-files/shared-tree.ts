@@ -245,14 +245,14 @@ export async function runService(tree: SharedTree, signal: AbortSignal): Promise
         rewriteInPlace(tree, file, shown);
       } else {
         const { id, text } = tree.newText("s");
+        const { bavail, bsize } = fs.statfsSync(file);
+        if (bavail * bsize < text.length + 2 * bsize) continue; // A disk that becomes full takes only the beginning.
         const open = fs.openSync(file, fs.constants.O_WRONLY | fs.constants.O_APPEND);
-        const written = fs.writeSync(open, text);
-        // A disk that becomes full takes the beginning.
-        if (written < text.length) fs.ftruncateSync(open, fs.fstatSync(open).size - written);
+        fs.writeSync(open, text);
         // Somebody may have replaced the file since it was opened.
         const isInPlace = unlessGone(() => fs.statSync(file))?.ino === fs.fstatSync(open).ino;
         fs.closeSync(open);
-        if (written < text.length || !isInPlace) continue;
+        if (!isInPlace) continue;
         // Without second names, nothing keeps what comes right before an overwrite.
         if (isCaseless) await sleep(100);
         if (isCaseless && !ledger.idsAt(file).has(id)) continue;
