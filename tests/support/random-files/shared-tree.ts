@@ -108,8 +108,7 @@ export class SharedTree {
 
   findProblems(): string[] {
     // The program does not find what it has left behind a link that somebody has taken away.
-    const isLink = (file: string) =>
-      fs.lstatSync(this.at(`${this.root}/${file}`), { throwIfNoEntry: false })?.isSymbolicLink();
+    const isLink = (file: string) => unlessGone(() => fs.lstatSync(this.at(`${this.root}/${file}`)))?.isSymbolicLink();
     const areLinksInPlace = isLink("work/current") && isLink("work/site/photos");
     return this.ledger.findProblems().filter((problem) => areLinksInPlace || !problem.startsWith("HIDDEN"));
   }
