@@ -65,11 +65,19 @@ export async function showFilesToDrag(t: Owner, display: TestDisplay, files: str
     /** Whether the place under the pointer would take them. */
     isAccepted: () => state === "accepted",
     async grab(): Promise<void> {
-      state = "";
-      input("mousemove", "--window", id, "30", "30", "mousedown", "1");
+      const press = () => {
+        state = "";
+        input("mousemove", "--window", id, "30", "30", "mousedown", "1");
+      };
+      press();
       await waitUntil(() => {
+        // Where another program holds the mouse for a moment, the drag ends as it begins.
+        if (state === "ended") {
+          input("mouseup", "1");
+          press();
+        }
         input("mousemove_relative", "--", "4", "0");
-        return state;
+        return state && state !== "ended";
       });
     },
     /** Small movements, since a place answers each one with what it thought of the one before. */
