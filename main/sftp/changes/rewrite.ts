@@ -6,6 +6,7 @@ import type { SftpAttrs } from "../../ssh/protocol.ts";
 import { quotePath } from "../remote-command.ts";
 import { defineRepair } from "../repairs.ts";
 import { createRemoteStagingPath, withoutStagingNames } from "../staging.ts";
+import { noteUse } from "./uses.ts";
 
 /*
  * Writes the content of file $1 into the existing file $2, which keeps its inode, and therefore its owner, group and
@@ -23,12 +24,11 @@ new="$3.new" old="$3.old"
 length() { echo "$(($(wc -c <"$1")))"; }
 same() { [ "$(cksum <"$1")" = "$(cksum <"$2")" ]; }
 begins_with() { [ "$(cksum <"$2")" = "$(head -c "$(length "$2")" "$1" | cksum)" ]; }
-put() { write "$1" "$2" && cut_to "$1" "$2"; }
 write() { cat <"$1" 1<>"$2"; }
-cut_to() {
-  [ "$(length "$2")" -le "$(length "$1")" ] ||
-    dd if=/dev/null of="$2" bs=1 count=0 seek="$(length "$1")" 2>/dev/null || return
-  # Somebody may have appended to it by now.
+cut() { dd if=/dev/null of="$1" bs=1 count=0 seek="$2" 2>/dev/null; }
+put() {
+  write "$1" "$2" || return
+  [ "$(length "$2")" -le "$(length "$1")" ] || cut "$2" "$(length "$1")" || return
   begins_with "$2" "$1"
 }
 
@@ -52,9 +52,6 @@ is_as_agreed() {
   [ -z "$2" ] || { [ "$(length "$1")" = "$2" ] && [ "$(stat -c %Y "$1" 2>/dev/null || echo "$3")" = "$3" ]; }
 }
 
-# Whether somebody has appended to the file since it was written over.
-is_appended() { [ "$(length "$1")" -gt "$(length "$old")" ] && [ "$(length "$1")" -gt "$(length "$new")" ]; }
-
 refuse() {
   rm -f "$old"
   mv -f "$new" "$1"
@@ -71,15 +68,17 @@ rewrite() {
     [ ! -e "$new" ] || mv -f "$new" "$1"
     exit 1
   fi
+  old_length=$(length "$old") new_length=$(length "$new")
   is_as_agreed "$2" "$4" "$5" && same "$old" "$2" || refuse "$1"
   if write "$new" "$2"; then
-    if is_appended "$2"; then
-      # It follows the new content, or else the rest of the old, from which it cannot be cut off.
-      if [ "$(length "$new")" -lt "$(length "$old")" ]; then write "$old" "$2" && refuse "$1"; fi
+    written=$(length "$2")
+    if [ "$written" -gt "$old_length" ] && [ "$written" -gt "$new_length" ]; then
+      # Somebody has appended to it. That follows the new content, or the rest of a longer old one, which then stays.
+      if [ "$new_length" -lt "$old_length" ]; then write "$old" "$2" && refuse "$1"; fi
       rm -f "$old" "$new"
       return
     fi
-    if cut_to "$new" "$2"; then
+    if { [ "$written" -le "$new_length" ] || cut "$2" "$new_length"; } && begins_with "$2" "$new"; then
       ! same "$new" "$2" || touch -r "$new" "$2" 2>/dev/null
       rm -f "$old" && rm -f "$new"
       return
@@ -152,7 +151,10 @@ export async function rewriteRemoteFile(
   const paths = { source, destination, work };
   const repair = await unfinishedRewrite({ sessionId }, paths).record();
   try {
-    await run(sessionId, paths, "rewrite", agreed);
+    const rewriting = run(sessionId, paths, "rewrite", agreed);
+    // Whoever moved it to another disk now would take a mixture along.
+    noteUse(sessionId, destination, false, rewriting);
+    await rewriting;
     repair.drop();
   } catch (error) {
     // If the server runs no commands, there is no other way to write the file.

@@ -307,7 +307,10 @@ export function textsIn(content: string): { ids: string[]; torn: string[] } {
     }
     return { ids, torn };
   }
-  for (const line of content.split("\n")) {
+  const lines = content.split("\n");
+  // What is appended becomes visible page by page, so a copy may end with the beginning of a text.
+  if (lines.length > 1 && lines.at(-1)?.startsWith("#")) lines.pop();
+  for (const line of lines) {
     const [, id = "", length] = /^#(\w+) (\d+) /.exec(line) ?? [];
     if (`${line}\n` === recordOf(id, Number(length))) ids.push(id);
     else if (line !== "") torn.push(line.slice(0, 30));
