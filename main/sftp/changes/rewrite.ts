@@ -74,11 +74,12 @@ rewrite() {
     written=$(length "$2")
     if [ "$written" -gt "$old_length" ] && [ "$written" -gt "$new_length" ]; then
       # Somebody has appended to it. That follows the new content, or the rest of a longer old one, which then stays.
-      if [ "$new_length" -lt "$old_length" ]; then write "$old" "$2" && refuse "$1"; fi
-      rm -f "$old" "$new"
-      return
-    fi
-    if { [ "$written" -le "$new_length" ] || cut "$2" "$new_length"; } && begins_with "$2" "$new"; then
+      if [ "$new_length" -ge "$old_length" ]; then
+        rm -f "$old" "$new"
+        return
+      fi
+      write "$old" "$2" && refuse "$1"
+    elif { [ "$written" -le "$new_length" ] || cut "$2" "$new_length"; } && begins_with "$2" "$new"; then
       ! same "$new" "$2" || touch -r "$new" "$2" 2>/dev/null
       rm -f "$old" && rm -f "$new"
       return
