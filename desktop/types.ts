@@ -96,8 +96,8 @@ export interface PageResponse {
   headers?: Record<string, string>;
   /** At most `MAX_RESPONSE_BYTES` long. */
   body?: string | Uint8Array;
-  /** The body in base64. It is used instead of `body` if it is already available in that form. */
-  encodedBody?: string;
+  /** The body in base64, as bytes. It is used instead of `body` if it is already available in that form. */
+  encodedBody?: Uint8Array;
 }
 export const MAX_RESPONSE_BYTES = 64 * 1024 * 1024;
 

@@ -6,6 +6,16 @@ type Events = ProtocolMapping.Events;
 type Parameters<Method extends keyof Commands> = Commands[Method]["paramsType"][0];
 type Result<Method extends keyof Commands> = Commands[Method]["returnType"];
 type Listener = (parameters: never) => void;
+type Send = (method: string, parameters: unknown, encoded?: EncodedParameter) => Promise<unknown>;
+
+/**
+ * One more parameter, whose text is available as bytes and contains nothing that JSON escapes, such as base64. Turning
+ * a large one into JSON takes longer than sending it.
+ */
+interface EncodedParameter {
+  name: string;
+  text: Uint8Array;
+}
 
 interface Message {
   id?: number;
@@ -54,7 +64,7 @@ export class BrowserConnection {
   session(id: string): Session {
     let session = this.#sessions.get(id);
     if (!session) {
-      session = new Session((method, parameters) => this.#send(id, method, parameters));
+      session = new Session((method, parameters, encoded) => this.#send(id, method, parameters, encoded));
       this.#sessions.set(id, session);
     }
     return session;
@@ -64,14 +74,15 @@ export class BrowserConnection {
     this.#sessions.delete(id);
   }
 
-  #send(sessionId: string, method: string, params: unknown): Promise<unknown> {
+  #send(sessionId: string, method: string, params: unknown, encoded?: EncodedParameter): Promise<unknown> {
     return new Promise((resolve, reject) => {
       const fail = (reason: string) => reject(new Error(`${method}: ${reason}`));
       if (this.#isClosed) return fail("the browser has ended");
       const id = ++this.#lastId;
       const settle = ({ result, error }: Message) => (error ? fail(error.message) : resolve(result));
       this.#waiting.set(id, { method, settle });
-      this.#output.write(`${JSON.stringify({ id, method, params, sessionId: sessionId || undefined })}\0`);
+      const message = JSON.stringify({ id, method, sessionId: sessionId || undefined, params });
+      this.#output.write(encoded ? withParameter(message, encoded) : `${message}\0`);
     });
   }
 
@@ -93,12 +104,17 @@ export class BrowserConnection {
   }
 }
 
+/** The message ends with its other parameters, of which there must be some. */
+function withParameter(message: string, { name, text }: EncodedParameter): Uint8Array {
+  return Buffer.concat([Buffer.from(`${message.slice(0, -2)},"${name}":"`), text, Buffer.from('"}}\0')]);
+}
+
 /** A DevTools session, which concerns either the browser as a whole or one page. */
 export class Session {
   readonly #listeners = new Map<string, Listener>();
-  readonly #send: (method: string, parameters: unknown) => Promise<unknown>;
+  readonly #send: Send;
 
-  constructor(send: (method: string, parameters: unknown) => Promise<unknown>) {
+  constructor(send: Send) {
     this.#send = send;
   }
 
@@ -107,8 +123,12 @@ export class Session {
   }
 
   /** Like `send`, for commands that fail only if the page or the browser is gone. */
-  notify<Method extends keyof Commands>(method: Method, parameters?: Parameters<Method>): void {
-    this.#send(method, parameters).catch(() => {});
+  notify<Method extends keyof Commands>(
+    method: Method,
+    parameters?: Parameters<Method>,
+    encoded?: EncodedParameter,
+  ): void {
+    this.#send(method, parameters, encoded).catch(() => {});
   }
 
   /** Each event has one listener. Another call replaces it. */

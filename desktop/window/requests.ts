@@ -22,10 +22,10 @@ export function interceptRequests(
       return rules.openOutside(request.url);
     }
     if (!isOurs(request.url)) return page.notify("Fetch.continueRequest", { requestId });
-    const response = await answer(request, rules);
+    const { encodedBody, ...response } = await answer(request, rules);
     // Otherwise the first document could load before the bridge script has been registered.
     await hasBridge;
-    page.notify("Fetch.fulfillRequest", { requestId, ...response });
+    page.notify("Fetch.fulfillRequest", { requestId, ...response }, { name: "body", text: encodedBody });
   }
   page.on("Fetch.requestPaused", (event) => void handle(event));
   // The last pattern includes every document, so that the main frame cannot leave the application's pages. Frames may
@@ -54,6 +54,6 @@ async function answer(request: Protocol.Network.Request, rules: RequestRules) {
   return {
     responseCode: response.status,
     responseHeaders: Object.entries(response.headers ?? {}).map(([name, value]) => ({ name, value })),
-    body: response.encodedBody ?? Buffer.from(response.body ?? "").toString("base64"),
+    encodedBody: response.encodedBody ?? Buffer.from(Buffer.from(response.body ?? "").toString("base64")),
   };
 }

@@ -53,7 +53,7 @@ export function contentSecurityPolicy(streamPort: number): string {
  * The files that every page loads first, in base64, by path. They cannot become outdated, because their names change
  * with their content.
  */
-const startFiles = new Map<string, string>();
+const startFiles = new Map<string, Uint8Array>();
 
 /**
  * Reads and encodes these files before the first page requests them. Encoding the script takes as long as sending it.
@@ -63,7 +63,7 @@ export async function prepareStartFiles(): Promise<void> {
     const html = await fs.readFile(path.join(PAGE_DIR, "index.html"), "utf8");
     for (const [, address = ""] of html.matchAll(/(?:src|href)="(\/assets\/[^"]+)"/g)) {
       const file = path.join(PAGE_DIR, address);
-      startFiles.set(file, await fs.readFile(file, "base64"));
+      startFiles.set(file, Buffer.from(await fs.readFile(file, "base64")));
     }
   } catch (error) {
     debugLog("window", messageOf(error)); // the window reports missing files when its page requests them

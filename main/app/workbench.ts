@@ -4,6 +4,7 @@ import { installation } from "../../desktop/installation.ts";
 import { trashItem } from "../../desktop/system-files.ts";
 import type { Desktop, SecureStorage } from "../../desktop/types.ts";
 import { startStreamServer } from "../documents/stream-server.ts";
+import { prepareWorkerThread } from "../ssh/worker-thread.ts";
 import { applyPendingFactoryReset } from "../store/factory-reset.ts";
 import { withPageStorage } from "../store/page-storage.ts";
 import { provideStoreServices, settingsStore } from "../store/stores.ts";
@@ -60,6 +61,7 @@ export async function openWorkbench(
   await new Promise<void>((resolve) => {
     for (const name of ["ready", "crashed", "closed"] as const) mainWindow.on(name, resolve);
   });
+  prepareWorkerThread();
   keepUntilQuit({ tray: await createTray(desktop) });
   await offerDesktopShortcut(desktop, settingsStore);
 }

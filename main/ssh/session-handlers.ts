@@ -17,7 +17,7 @@ import { RecentOutput } from "./recent-output.ts";
 import { disconnectSession, endSessionScope, onSessionOpened, openSessionIds, openSessionScope } from "./scopes.ts";
 import { appendSessionLog } from "./session-log.ts";
 import { TerminalOutput } from "./terminal-output.ts";
-import { allWorkerThreadsEnded, prepareWorkerThread } from "./worker-thread.ts";
+import { allWorkerThreadsEnded } from "./worker-thread.ts";
 
 const recentOutput = new RecentOutput();
 const output = new TerminalOutput({
@@ -125,7 +125,6 @@ export function registerSshIpcHandlers(): void {
   });
 
   routeSessionEvents();
-  prepareWorkerThread();
   onWindowMovement((isMoving) => (isMoving ? sshManager.pauseAllData() : sshManager.resumeAllData()));
   onSessionOpened((sessionId, scope) => {
     scope.defer(() => sessionAccess.revokeSession(sessionId));
