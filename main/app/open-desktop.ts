@@ -55,9 +55,11 @@ export function openDesktop(
     },
     log: (text) => debugLog("desktop", text),
   });
+  // Read now, because the core writes the default settings while the browser starts.
+  const languages = languagesIn(getStoreDir());
   desktop.started.catch((error) => {
     if (!(error instanceof DesktopMissingError)) throw error;
-    return endFailedStart({ "zh-CN": error.chinese, "en-US": error.message }, languagesIn(getStoreDir()));
+    return endFailedStart({ "zh-CN": error.chinese, "en-US": error.message }, languages);
   });
   keepUntilQuit({ desktop });
   return desktop;
