@@ -176,8 +176,13 @@ export class Person {
       return true;
     };
     await this.#window.call("delete", paths);
+    await this.#endWhenDone(end);
+  }
+
+  /** After a lost link, the server may go on with it. */
+  async #endWhenDone(end: () => void): Promise<void> {
     const notices = await this.#readNotices();
-    if (notices.some((notice) => notice.startsWith("Result unconfirmed"))) this.#endings.push(end);
+    if (notices.some((notice) => /^Result unconfirmed|connection was lost/i.test(notice))) this.#endings.push(end);
     else end();
   }
 
@@ -274,7 +279,7 @@ export class Person {
     // "Existing files with the same name will be overwritten after extraction"
     const end = ledger.give([...places], { only: (file) => places.has(file), isOpen: true });
     await this.#window.call("extract", archive, target, { overwrite: true });
-    end();
+    await this.#endWhenDone(end);
   }
 
   async #edit(files: Entry[]): Promise<void> {
