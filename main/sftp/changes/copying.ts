@@ -11,7 +11,7 @@ import { whileReading } from "./uses.ts";
 
 /*
  * Copies again what was written while it was copied, since that may have become a mixture. A file that has only grown
- * is as good as whole.
+ * is as good as whole. Prints those that do not settle, or "!" if one cannot be copied.
  */
 const COPY_AGAIN_SCRIPT = `
 from="$1" to="$2" options="$3"; shift 3
@@ -20,7 +20,11 @@ for file; do
   for attempt in 1 2 3 4; do
     [ -f "$file" ] && ! cmp -s "$file" "$copy" || continue 2
     if [ -f "$copy" ]; then head -c "$(($(wc -c <"$copy")))" "$file" | cmp -s - "$copy" && continue 2; fi
-    [ $attempt = 4 ] || cp $options "$file" "$copy" 2>/dev/null || continue 2
+    [ $attempt != 4 ] || break
+    cp $options "$file" "$copy" && continue
+    [ -e "$file" ] || continue 2
+    echo '!'
+    exit
   done
   printf '%s\\n' "$file"
 done
@@ -50,8 +54,9 @@ if [ $code != 0 ] || ! exists "$from"; then
   [ -z "$orphan" ] && exists "$from" || exit ${INCOMPLETE_EXIT_CODE}
   exit $code
 fi
-find "$from" -type f ! -name '.zyravik-*.part*' $is_newer "$mark" -exec sh -c ${shellQuote(COPY_AGAIN_SCRIPT)} sh "$from" "$to" "$options" {} + |
-  head -n 1
+changed=$(find "$from" -type f ! -name '.zyravik-*.part*' $is_newer "$mark" -exec sh -c ${shellQuote(COPY_AGAIN_SCRIPT)} sh "$from" "$to" "$options" {} +)
+case "$newline$changed$newline" in *"$newline!$newline"*) exit 1 ;; esac
+printf '%s\n' "$changed" | head -n 1
 exit 0
 `;
 

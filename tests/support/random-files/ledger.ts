@@ -184,9 +184,12 @@ export class FileLedger {
     const lost = [...this.#written.keys()].filter((id) => !present.has(id) && !this.#isGivenAway(id));
     const byStory = Map.groupBy(lost, (id) => this.#story(this.#trailOf(id)));
     const describe = (place: Place) => `${place.path}\n${this.#story(new Set([place.path]))}`;
+    const isPartOf = (place: Place, id: string) => contentOf(place.file).includes(id);
     return [
       ...Array.from(byStory, ([story, ids]) => {
-        return `LOST ${ids.join(" ")}: ${[...this.#trailOf(ids[0] ?? "")].join(", ")}\n${story}`;
+        const parts = all.filter((place) => ids.some((id) => isPartOf(place, id))).map((place) => place.path);
+        const left = parts.length > 0 ? `; something is left in ${parts.join(", ")}` : "";
+        return `LOST ${ids.join(" ")}: ${[...this.#trailOf(ids[0] ?? "")].join(", ")}${left}\n${story}`;
       }),
       ...files.filter(isTorn).map((place) => `MIXED ${this.#read(place).torn.join(" ")} in ${describe(place)}`),
       ...hidden.map((place) => `HIDDEN ${describe(place)}`),
