@@ -197,7 +197,12 @@ export class FileLedger {
     ];
   }
 
-  #trailOf = (id: string) => this.#trails.get(id) ?? new Set([this.#written.get(id)?.path ?? ""]);
+  /** Where a text has been seen, and where somebody may have moved it since. */
+  #trailOf(id: string): Set<string> {
+    const seen = this.#trails.get(id) ?? new Set([this.#written.get(id)?.path ?? ""]);
+    const left = this.#moves.filter(({ from }) => seen.values().some((place) => touches(place, from)));
+    return seen.union(new Set(left.map(({ from, to }) => `${to}/${path.basename(from)}`)));
+  }
 
   #isGivenAway(id: string): boolean {
     const written = this.#written.get(id);
@@ -207,13 +212,14 @@ export class FileLedger {
       .every(([inode, names]) =>
         this.#removals.some((removal) => {
           const isBelow = names.some((place) => this.#isWithin(place.path, removal.at));
-          if (!removal.ids.has(id)) {
-            return isBelow && removal.until >= time && names.some((place) => removal.only(place.path));
-          }
           const hasMovedThere = () =>
             this.#moves.some(
               ({ from, to }) => touches(removal.at, to) && names.some((place) => touches(place.path, from)),
             );
+          if (!removal.ids.has(id)) {
+            const isMeant = isBelow ? names.some((place) => removal.only(place.path)) : hasMovedThere();
+            return isMeant && removal.until >= time;
+          }
           return removal.inodes.has(inode) || isBelow || hasMovedThere();
         }),
       );
@@ -257,7 +263,7 @@ export class FileLedger {
     if (!this.#mounts().includes(mount)) return undefined;
     const inode = inodeOf(attributesOf(mount));
     const folder = this.#folders.get(inode);
-    return folder && inodeOf(attributesOf(folder)) === inode ? folder : undefined;
+    return folder !== mount && folder && inodeOf(attributesOf(folder)) === inode ? folder : undefined;
   }
 
   *#filesAt(file: string, left: readonly string[] = this.#mounts()): Generator<Place> {

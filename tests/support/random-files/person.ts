@@ -8,7 +8,7 @@ import type { openBridgedPage } from "../bridged-page.ts";
 import { ThreadWindow } from "../page-thread/window.ts";
 import { waitUntil } from "../wait.ts";
 import { textsIn, unlessGone } from "./ledger.ts";
-import { NAMES, type Random, randomOf, type SharedTree } from "./shared-tree.ts";
+import { isUnfinished, NAMES, type Random, randomOf, type SharedTree } from "./shared-tree.ts";
 
 const ACTIONS = 14;
 
@@ -124,7 +124,7 @@ export class Person {
   async #act(): Promise<void> {
     const directory = this.#tree.directory(this.#random);
     const entries = await this.#window.call<Entry[]>("list", directory);
-    const shown = entries.filter(({ name }) => !isStaging(name));
+    const shown = entries.filter(({ name }) => !isUnfinished(name));
     const entry = this.#pick(shown);
     const chosen = new Set([...(entry ? [entry] : []), ...shown.filter(() => this.#random(4) === 0)]);
     const paths = Array.from(chosen, (one) => one.path);

@@ -21,6 +21,9 @@ export function randomOf(seed: string): Random {
   };
 }
 
+/** What the program has not finished, or could not. */
+export const isUnfinished = (name: string): boolean => /^\.zyravik-|\.incomplete\d*$/.test(name);
+
 /** What people call their files and folders, so that they often choose the same. */
 export const NAMES = ["report", "site", "photos", "notes.txt", "Makefile", "makefile", "log", "a.txt"];
 
@@ -92,7 +95,7 @@ export class SharedTree {
     const isFolder = (entry: fs.Dirent) =>
       entry.isDirectory() ||
       (entry.isSymbolicLink() && unlessGone(() => fs.statSync(this.at(`${directory}/${entry.name}`)))?.isDirectory());
-    const shown = entries.filter((entry) => !entry.name.startsWith(".zyravik-") && isFolder(entry));
+    const shown = entries.filter((entry) => !isUnfinished(entry.name) && isFolder(entry));
     return shown.map(({ name }) => `${directory}/${name}`).sort();
   }
 
