@@ -50,6 +50,7 @@ export class FileLedger {
   readonly #removals: Removal[] = [];
   readonly #moves: { from: string; to: string }[] = [];
   readonly #parsed = new Map<string, { ids: string[]; torn: string[] }>();
+  readonly #packed = new Set<string>();
   readonly #problems: string[] = [];
   readonly log: { time: number; text: string; paths: string[] }[] = [];
 
@@ -113,6 +114,11 @@ export class FileLedger {
   /** Somebody moves something into a folder. If his text is given away there, nobody misses it where it was. */
   moves(from: string, to: string): void {
     this.#moves.push({ from: this.resolve(from), to: this.resolve(`${to}/.`) });
+  }
+
+  /** Somebody lets these be packed. An archiver takes a file as long as it was at first, and says that it has changed. */
+  packs(targets: string[]): void {
+    for (const target of targets) this.#packed.add(target);
   }
 
   /** Removes a file for somebody who has taken it from its place and knows what it holds. */
@@ -179,7 +185,9 @@ export class FileLedger {
     // An empty file stays if somebody has moved the link or the mounted folder by which the program had reached it.
     const hidden = all.filter((place) => !files.includes(place) && attributesOf(place.file)?.size !== 0);
     // What was copied of a file that has gone meanwhile says so by its name.
-    const isTorn = (place: Place) => this.#read(place).torn.length > 0 && !/\.incomplete(\/|$)/.test(place.path);
+    const isPartial = (file: string) =>
+      /\.incomplete(\/|$)/.test(file) || this.#packed.values().some((target) => touches(target, file));
+    const isTorn = (place: Place) => this.#read(place).torn.length > 0 && !isPartial(place.path);
     const present = new Set(files.flatMap((place) => this.#read(place).ids));
     const lost = [...this.#written.keys()].filter((id) => !present.has(id) && !this.#isGivenAway(id));
     const byStory = Map.groupBy(lost, (id) => this.#story(this.#trailOf(id)));

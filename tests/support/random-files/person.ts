@@ -325,6 +325,7 @@ export class Person {
     for (const [index, target] of targets.entries()) this.#sources.set(target, paths[index] ?? "");
     this.#note(`downloads ${isPacked ? "packed " : ""}${this.#shorten(paths)}`, ...paths.map(at), ...targets);
     this.#answers.transfer = this.#answerTransfer;
+    if (isPacked) this.#tree.ledger.packs(targets);
     this.#inBackground(this.#window.call("download", paths, isPacked));
   }
 
