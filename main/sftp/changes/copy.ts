@@ -44,7 +44,6 @@ export async function copy(
       return undefined;
     }
     assertReplaceCompatible(source, destination);
-    await untilUnused(sessionId, destinationPath);
   }
 
   const besidePath = createRemoteStagingPath(destinationPath, "copy");
@@ -55,6 +54,8 @@ export async function copy(
     const place = () => putInPlace(sessionId, stagingPath, destinationPath, destination, mark);
     const copying = { sessionId, options, sourcePath, stagingPath, destinationPath, mark, markDirectory, place };
     try {
+      // The mark is set before this waits for others, since the user has decided about what lies there now.
+      if (destination.kind !== "missing") await untilUnused(sessionId, destinationPath);
       const isReplaced = destination.kind === "directory";
       if (isReplaced && (await compare(sessionId, sourcePath, destinationPath)) === "same") throw isSame();
       return await copyThroughStaging(copying);

@@ -28,35 +28,45 @@ export async function move(
     requireRemotePathInfo(sessionId, newPath),
   ]);
   if (source.kind === "missing") throw coreFailure("源路径不存在: {}", { values: [oldPath] });
-  await untilUnused(sessionId, oldPath);
   if (destination.kind !== "missing") {
     if (policy === "error") throw targetExists(newPath);
     if (policy === "merge") throw coreFailure("移动操作不支持合并目录，请使用复制合并");
     assertReplaceCompatible(source, destination);
-    await untilUnused(sessionId, newPath);
   }
 
-  if (destination.kind === "missing") {
-    try {
-      await renameIfFree(sessionId, oldPath, newPath);
-      return undefined;
-    } catch (error) {
-      if (kindOf(error) !== undefined) throw error;
-      // A server cannot rename a file from one disk to another.
-      if ((await compare(sessionId, oldPath, newPath)) === "near") throw error;
-    }
-  } else if (destination.kind === "file" && (await replaceFile(sessionId, oldPath, newPath, destination))) {
-    return undefined;
-  }
-
-  const mark = new Mark(sessionId, [path.dirname(newPath)]);
-  const place = (from: string) => putInPlace(sessionId, from, newPath, destination, mark);
+  const isSourceUnused = untilUnused(sessionId, oldPath);
+  const setMark = () => new Mark(sessionId, [path.dirname(newPath)]);
+  // It is set before this waits for others, since the user has decided about what lies there now.
+  let mark = destination.kind === "directory" ? setMark() : undefined;
   try {
+    await isSourceUnused;
+    if (destination.kind === "missing") {
+      if (await renameOnDisk(sessionId, oldPath, newPath)) return undefined;
+    } else {
+      await untilUnused(sessionId, newPath);
+      if (destination.kind === "file" && (await replaceFile(sessionId, oldPath, newPath, destination)))
+        return undefined;
+    }
+
+    const marked = mark ?? setMark();
+    mark = marked;
+    const place = (from: string) => putInPlace(sessionId, from, newPath, destination, marked);
     const relation = destination.kind === "missing" ? "far" : await compare(sessionId, oldPath, newPath);
     if (relation === "same") return undefined;
     return await (relation === "near" ? place(oldPath) : moveToOtherDisk(sessionId, oldPath, newPath, place));
   } finally {
-    await mark.remove();
+    await mark?.remove();
+  }
+}
+
+/** Returns false if the new path is on another disk, to which a server cannot rename a file. */
+async function renameOnDisk(sessionId: string, oldPath: string, newPath: string): Promise<boolean> {
+  try {
+    await renameIfFree(sessionId, oldPath, newPath);
+    return true;
+  } catch (error) {
+    if (kindOf(error) !== undefined || (await compare(sessionId, oldPath, newPath)) === "near") throw error;
+    return false;
   }
 }
 

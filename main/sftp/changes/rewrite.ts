@@ -27,9 +27,8 @@ begins_with() { [ "$(cksum <"$2")" = "$(head -c "$(length "$2")" "$1" | cksum)" 
 write() { cat <"$1" 1<>"$2"; }
 cut() { dd if=/dev/null of="$1" bs=1 count=0 seek="$2" 2>/dev/null; }
 put() {
-  write "$1" "$2" || return
-  [ "$(length "$2")" -le "$(length "$1")" ] || cut "$2" "$(length "$1")" || return
-  begins_with "$2" "$1"
+  write "$1" "$2" && begins_with "$2" "$1" || return
+  [ "$(length "$2")" -le "$(length "$1")" ] || cut "$2" "$(length "$1")"
 }
 
 # Prints the first position from $3 on at which two files differ, or the one after the end of the shorter file.
@@ -70,7 +69,8 @@ rewrite() {
   fi
   old_length=$(length "$old") new_length=$(length "$new")
   is_as_agreed "$2" "$4" "$5" && same "$old" "$2" || refuse "$1"
-  if write "$new" "$2"; then
+  # Somebody may have replaced the file since.
+  if write "$new" "$2" && begins_with "$2" "$new"; then
     written=$(length "$2")
     if [ "$written" -gt "$old_length" ] && [ "$written" -gt "$new_length" ]; then
       # Somebody has appended to it. That follows the new content, or the rest of a longer old one, which then stays.
@@ -79,7 +79,7 @@ rewrite() {
         return
       fi
       write "$old" "$2" && refuse "$1"
-    elif { [ "$written" -le "$new_length" ] || cut "$2" "$new_length"; } && begins_with "$2" "$new"; then
+    elif [ "$written" -le "$new_length" ] || cut "$2" "$new_length"; then
       ! same "$new" "$2" || touch -r "$new" "$2" 2>/dev/null
       rm -f "$old" && rm -f "$new"
       return

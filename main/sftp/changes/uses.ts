@@ -50,8 +50,12 @@ export function whileStaging<Result>(sessionId: string, beside: string, work: ()
  * they do not end, or if one has failed that may have needed the path.
  */
 export async function untilUnused(sessionId: string, target: string): Promise<void> {
+  // A disk may take names for one that differ in case.
+  const isWithinAnyCase = (one: string, other: string) =>
+    isWithin(one.normalize().toLowerCase(), other.normalize().toLowerCase());
   const isConcerned = (use: Use) =>
-    isOnSameServer(use, sessionId) && (isWithin(use.path, target) || (use.isWhole && isWithin(target, use.path)));
+    isOnSameServer(use, sessionId) &&
+    (isWithinAnyCase(use.path, target) || (use.isWhole && isWithinAnyCase(target, use.path)));
   for (const use of [...uses].filter(isConcerned)) {
     const isDone = await waitAtMost(PATIENCE_MS, use.ended);
     if (isDone || (isDone === false && !use.isWhole)) continue;

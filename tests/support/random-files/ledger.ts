@@ -14,7 +14,7 @@ interface Place {
   inode: string;
 }
 
-interface Removal extends Required<Pick<Giving, "only">> {
+interface Removal extends Required<Pick<Giving, "kept" | "only">> {
   at: string;
   inodes: ReadonlySet<string>;
   ids: ReadonlySet<string>;
@@ -86,7 +86,12 @@ export class FileLedger {
   wrote(file: string, ...ids: string[]): void {
     const at = this.resolve(file);
     const place = { path: at, file, inode: inodeOf(attributesOf(this.#asListed(at))) };
-    for (const id of ids) this.#written.set(id, place);
+    for (const id of ids) {
+      this.#written.set(id, place);
+      // It may have been seen under the name that it had before.
+      if (this.#lastSeen.get(id)?.places.every((seen) => !attributesOf(seen.file))) this.#lastSeen.delete(id);
+      this.#trails.get(id)?.add(at);
+    }
   }
 
   /** Somebody gives away what is at these paths now. */
@@ -105,7 +110,7 @@ export class FileLedger {
       const ids = new Set(found.flatMap((place) => this.#read(place).ids).filter((id) => !kept.has(id)));
       const from = performance.now();
       const until = isOpen && !this.#mounts().includes(at) ? Number.POSITIVE_INFINITY : 0;
-      return { at, ids, inodes: new Set(found.map(({ inode }) => inode)), only, from, until };
+      return { at, ids, kept, inodes: new Set(found.map(({ inode }) => inode)), only, from, until };
     });
     this.#removals.push(...removals);
     return removals;
@@ -123,6 +128,7 @@ export class FileLedger {
 
   /** Removes a file for somebody who has taken it from its place and knows what it holds. */
   remove(file: string, place: string): void {
+    this.look();
     for (const removal of this.#give([file], {})) this.#removals.push({ ...removal, at: this.resolve(place) });
     rmSync(file);
   }
@@ -219,6 +225,7 @@ export class FileLedger {
       .entries()
       .every(([inode, names]) =>
         this.#removals.some((removal) => {
+          if (removal.kept.has(id)) return false;
           const isBelow = names.some((place) => this.#isWithin(place.path, removal.at));
           const hasMovedThere = () =>
             this.#moves.some(

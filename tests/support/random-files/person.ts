@@ -300,9 +300,9 @@ export class Person {
       if (!hasChanged) return;
       if (this.#random(2)) {
         this.#note(`overwrites ${short(file)} with ${id}`, at(file));
-        ledger.give([at(file)], { kept: new Set(textsIn(content).ids) });
+        const end = ledger.give([at(file)], { kept: new Set(textsIn(content).ids), isOpen: true });
         if (await this.#window.call<boolean>("overwriteDocument", file)) ledger.wrote(at(file), id);
-        return;
+        return end();
       }
       content = (await this.#window.call<string | undefined>("reloadDocument", file)) ?? "";
     }
@@ -319,19 +319,20 @@ export class Person {
   }
 
   async #download(paths: string[]): Promise<void> {
-    const { local, at } = this.#tree;
+    const { local, at, downloads } = this.#tree;
     const isPacked = this.#random(3) === 0;
     const targets = paths.map((file) => `${local}/in/${nameOf(file)}`);
     for (const [index, target] of targets.entries()) this.#sources.set(target, paths[index] ?? "");
     this.#note(`downloads ${isPacked ? "packed " : ""}${this.#shorten(paths)}`, ...paths.map(at), ...targets);
     this.#answers.transfer = this.#answerTransfer;
     if (isPacked) this.#tree.ledger.packs(targets);
-    this.#inBackground(this.#window.call("download", paths, isPacked));
+    downloads.add(targets);
+    this.#inBackground(this.#window.call("download", paths, isPacked).finally(() => downloads.delete(targets)));
   }
 
   #answerTransfer = ({ conflict }: { conflict?: TransferConflict }) => {
     if (!conflict) return true;
-    const { ledger, local, at, short } = this.#tree;
+    const { ledger, local, at, short, downloads } = this.#tree;
     const { kind, isDirectory, targetPath, isPacked } = conflict;
     const policies: (ConflictPolicy | "cancel")[] = isDirectory
       ? ["overwrite", "incremental", "mirror", "skip"]
@@ -345,8 +346,14 @@ export class Person {
     const source = isUpload ? `${local}/out/${nameOf(targetPath)}` : at(this.#sources.get(targetPath) ?? "");
     // Also what lies behind a link that stands for one of the folders.
     const replaced = isDirectory ? filesIn(source).map((file) => target + file.slice(source.length)) : [target];
-    // Of a folder he has agreed to all names, with what they hold when their turn comes.
-    this.#endings.push(ledger.give(replaced, { isOpen: isDirectory }));
+    // Of a folder he has agreed to all names, with what they hold when their turn comes, and of a file to what another
+    // download will have brought.
+    const isAwaited =
+      downloads
+        .values()
+        .filter((targets) => targets.includes(targetPath))
+        .toArray().length > 1;
+    this.#endings.push(ledger.give(replaced, { isOpen: isDirectory || isAwaited }));
     if (isUpload && action === "mirror") this.#endings.push(ledger.give([target], { isOpen: true }));
     return { action };
   };

@@ -50,6 +50,8 @@ export class SharedTree {
   /** As the server names it. */
   readonly root: string;
   readonly local: string;
+  /** The targets of the downloads that are running. */
+  readonly downloads = new Set<string[]>();
   readonly #server: SshServer;
   readonly #random: Random;
   #count = 0;
@@ -255,9 +257,12 @@ export async function runService(tree: SharedTree, signal: AbortSignal): Promise
         const isInPlace = unlessGone(() => fs.statSync(file))?.ino === fs.fstatSync(open).ino;
         fs.closeSync(open);
         if (!isInPlace) continue;
-        // Without second names, nothing keeps what comes right before an overwrite.
-        if (isCaseless) await sleep(100);
-        if (isCaseless && !ledger.idsAt(file).has(id)) continue;
+        // Nothing keeps what comes right before an overwrite, if the file can have no second name or not be replaced.
+        const isRewritten = [file, path.dirname(file)].some((one) => fs.statSync(one).uid !== USER_ID);
+        if (isCaseless || isRewritten) {
+          await sleep(100);
+          if (!ledger.idsAt(file).has(id)) continue;
+        }
         ledger.wrote(file, id);
         ledger.note(`service appends ${id} to ${shown}`, file);
       }
