@@ -67,6 +67,18 @@ test("a refused save leaves the server as it was", async () => {
   }
 });
 
+test("of two windows that save a file at the same moment one is refused, even if the texts are equally long", async () => {
+  const other = await page.connect(server.connection());
+  for (let count = 0; count < 10; count++) {
+    const root = plant({ file: "old" });
+    const documents = [await open(`${root}/file`), await open(`${root}/file`, other.id)];
+    const saves = documents.map((document, index) => document.save({ content: `text ${index}` }));
+    const outcomes = await Promise.allSettled(saves);
+    const saved = outcomes.flatMap(({ status }, index) => (status === "fulfilled" ? `text ${index}` : []));
+    assert.deepEqual(saved, [fs.readFileSync(`${root}/file`, "utf8")]);
+  }
+});
+
 test("a file that the user may write is saved, whoever owns it and its directory", async () => {
   for (const [name, rights] of Object.entries({
     "another's file": "chown root:20022 file; chmod 664 file",

@@ -13,6 +13,7 @@ import { runStaged } from "../sftp/staged-operation.ts";
 import { createRemoteStagingPath, PRIVATE_STAGING_MODE, stagingName } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { sessionScope } from "../ssh/scopes.ts";
+import { KeyedQueues } from "../utils/serial-queue.ts";
 import { assertNoUndecodedBytes, decodeRemoteDocument, encodeRemoteDocument } from "./encodings.ts";
 
 const MAX_REMOTE_DOCUMENT_BYTES = 16 * 1024 * 1024;
@@ -100,6 +101,12 @@ async function readUnchanged(
 const hasChanged = (cause?: unknown) => coreFailure("远程文件自打开后已发生变化，拒绝覆盖", { kind: "changed", cause });
 
 /**
+ * Of each file, only one save at a time looks at it and replaces it. By its size and time alone, nobody could tell it
+ * from what another window has saved in the same second.
+ */
+const replacing = new KeyedQueues();
+
+/**
  * `check` can reject the save by throwing, and returns what it has seen of the old file. It runs after the upload, so
  * that little can happen between it and the rename.
  */
@@ -119,9 +126,11 @@ async function writeRemoteBufferAtomically(
       const { size } = await sshManager.sftpStat(sessionId, stagingPath);
       if (size !== bytes.length)
         throw coreFailure("保存后大小校验失败: expected {}, got {}", { values: [bytes.length, size] });
-      const seen = await check?.();
-      await placeOnServer(sessionId, stagingPath, path, isNew ? null : seen).catch((error) => {
-        throw seen && kindOf(error) === "target-changed" ? hasChanged(error) : error;
+      await replacing.run(path.normalize().toLowerCase(), async () => {
+        const seen = await check?.();
+        await placeOnServer(sessionId, stagingPath, path, isNew ? null : seen).catch((error) => {
+          throw seen && kindOf(error) === "target-changed" ? hasChanged(error) : error;
+        });
       });
       // Ask for the modification time again: it is new if the content of the old file was overwritten.
       const [{ mtime }] = await Promise.all([sshManager.sftpStat(sessionId, path), replacedFilesRemoved(sessionId)]);

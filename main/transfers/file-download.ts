@@ -13,7 +13,7 @@ import { type StoredTransfer, transferStore } from "./transfer-store.ts";
 export function downloadSingleFile(job: TransferJob): Promise<void> {
   const { id, sessionId, remotePath, localPath: destinationPath } = job.spec;
   let earlierSize: number | undefined;
-  return retryIfChanged(async () => {
+  return retryIfChanged(async (hasListedSize) => {
     const attributes = await sshManager.sftpStat(sessionId, remotePath).catch((cause) => {
       throw coreFailure("无法读取远端文件信息，无法开始下载: {}", { values: [cause], cause });
     });
@@ -22,7 +22,8 @@ export function downloadSingleFile(job: TransferJob): Promise<void> {
     earlierSize = attributes.size;
     const stagingPath = createLocalStagingPath(destinationPath, id);
     const source = { remoteSize, remoteMtime: attributes.mtime };
-    await fetch(job, initialState(job, { localPath: stagingPath, stagingPath, destinationPath, ...source }));
+    const state = initialState(job, { localPath: stagingPath, stagingPath, destinationPath, ...source });
+    await fetch(job, state, hasListedSize);
   });
 }
 
@@ -58,7 +59,7 @@ export async function resumeDownload(job: TransferJob, stored: StoredTransfer): 
   await fetch(job, { ...record, stagingPath, completedSegments });
 }
 
-function fetch(job: TransferJob, state: TransferState): Promise<void> {
+function fetch(job: TransferJob, state: TransferState, hasListedSize = false): Promise<void> {
   const { sessionId, remotePath, stagingPath } = state;
   const destinationPath = job.spec.localPath;
   return runFileTransfer(job, state, async (progress) => {
@@ -66,7 +67,7 @@ function fetch(job: TransferJob, state: TransferState): Promise<void> {
     const replaced = await checkTarget(destinationPath, state.seenTarget);
     if (replaced) state.seenTarget = versionOf(replaced);
     const mode = replaced && PRIVATE_STAGING_MODE;
-    const file = { remotePath, localPath: stagingPath, mode, mtime: state.remoteMtime };
+    const file = { remotePath, localPath: stagingPath, mode, mtime: state.remoteMtime, hasListedSize };
     if (state.remoteSize === 0) state.remoteSize = await fetchUnsizedFile(sessionId, file);
     else await sshManager.sftpGet(sessionId, { ...progress, ...file });
 

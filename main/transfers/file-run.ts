@@ -26,9 +26,13 @@ export function initialState(
   return { id, sessionId, connectionId, remotePath, direction, seenTarget, ...file, ...nothingDone };
 }
 
-/** Repeats the transfer once if its source was truncated or replaced while it was read. */
-export const retryIfChanged = (transfer: () => Promise<void>): Promise<void> =>
-  transfer().catch((error) => (kindOf(error) === "changed" ? transfer() : Promise.reject(error)));
+/**
+ * Repeats the transfer once if its source was truncated or replaced while it was read. A source that is larger than it
+ * was when its size was read may be another file, of which only the beginning would arrive. If it is larger again the
+ * second time, it is a log that grows.
+ */
+export const retryIfChanged = (transfer: (hasListedSize: boolean) => Promise<void>): Promise<void> =>
+  transfer(true).catch((error) => (kindOf(error) === "changed" ? transfer(false) : Promise.reject(error)));
 
 /**
  * Runs `transfer` and reports its progress. After a failure, the staging file and the record are both kept, or both

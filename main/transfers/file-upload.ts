@@ -10,14 +10,15 @@ import { checkRemoteTarget, touchRemoteFiles } from "./targets.ts";
 import type { TransferJob } from "./transfer-job.ts";
 import { type StoredTransfer, transferStore } from "./transfer-store.ts";
 
-export const uploadFile = (job: TransferJob): Promise<void> => retryIfChanged(() => uploadOnce(job));
+export const uploadFile = (job: TransferJob): Promise<void> =>
+  retryIfChanged((hasListedSize) => uploadOnce(job, hasListedSize));
 
-async function uploadOnce(job: TransferJob): Promise<void> {
+async function uploadOnce(job: TransferJob, hasListedSize: boolean): Promise<void> {
   const { id, localPath, remotePath } = job.spec;
   const { size, mtimeMs } = await stat(localPath);
   const stagingPath = createRemoteStagingPath(remotePath, id);
   const source = { remoteSize: size, remoteMtime: Math.max(0, mtimeMs / 1000) };
-  await send(job, initialState(job, { localPath, stagingPath, ...source }));
+  await send(job, initialState(job, { localPath, stagingPath, ...source }), hasListedSize);
 }
 
 export async function resumeUpload(job: TransferJob, record: StoredTransfer): Promise<void> {
@@ -47,7 +48,7 @@ export async function resumeUpload(job: TransferJob, record: StoredTransfer): Pr
   throw coreFailure("远端暂存文件不存在，无法续传（请重新上传）", { kind: "expired" });
 }
 
-async function send(job: TransferJob, state: TransferState): Promise<void> {
+async function send(job: TransferJob, state: TransferState, hasListedSize = false): Promise<void> {
   const { sessionId, localPath, remotePath, remoteSize: size } = state;
   const mtime = Math.floor(state.remoteMtime);
   const upload = async (progress: FileProgress) => {
@@ -57,7 +58,7 @@ async function send(job: TransferJob, state: TransferState): Promise<void> {
     const mode = found && PRIVATE_STAGING_MODE;
     const write = (staging: string) => {
       state.stagingPath = staging;
-      const file = { localPath, remotePath: staging, mode, mtime, replacedPath: remotePath };
+      const file = { localPath, remotePath: staging, mode, mtime, replacedPath: remotePath, hasListedSize };
       return sshManager.sftpPutChunked(sessionId, { ...progress, ...file });
     };
     const { staged, replaced } = await writeStagingFile(state.stagingPath, mode !== undefined, write);

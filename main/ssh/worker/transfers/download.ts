@@ -64,7 +64,7 @@ export async function download(
       ]);
       return () => store(block, bytes);
     });
-    if (!whole && !isOneBlock) await remote.assertUnchanged(source);
+    if (!whole && !isOneBlock) await remote.assertUnchanged({ size, mtime });
     if (whole) await context.smallFiles.write(message, whole.subarray(0, size));
     progress.finish();
   } catch (error) {
