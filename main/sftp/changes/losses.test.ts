@@ -412,15 +412,15 @@ for (const isMadeAnew of [false, true]) {
 
 test("where SFTP and the shell see different files, those are deleted that the user sees", async (t) => {
   const sftpServer = "/usr/lib/openssh/sftp-server";
-  const box = await startSshServer(t, { config: ["Subsystem sftp /run/sshd/sftp"] });
+  const program = `${server.directory}/other-sftp`;
+  const box = await startSshServer(t, { config: [`Subsystem sftp ${program}`] });
   const [share, other] = ["share", "other"].map((name) => `${box.rootHome}/${name}`) as [string, string];
   for (const directory of [share, other]) {
     fs.mkdirSync(`${directory}/photos`, { recursive: true });
     fs.writeFileSync(`${directory}/photos/1`, directory);
   }
   const script = `#!/bin/sh\nexec unshare --mount sh -c 'mount --bind ${share} ${other}; exec ${sftpServer}'\n`;
-  fs.writeFileSync("/run/sshd/sftp", script, { mode: 0o755 });
-  t.after(() => fs.rmSync("/run/sshd/sftp"));
+  fs.writeFileSync(program, script, { mode: 0o755 });
   const session = await page.connect(box.connection({ username: "root" }));
   await assert.rejects(sftp.copy(session.id, `${other}/photos`, `${other}/copy`, true), /与 SFTP 不同/);
   const result = await sftp.delete(session.id, [`${other}/photos`], true);
