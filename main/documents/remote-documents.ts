@@ -7,7 +7,7 @@ import type {
   SeenTarget,
 } from "../../bridge/records/transfers.ts";
 import { isSftpPathNotFoundError, isSftpPermissionError, requireRemotePathInfo } from "../sftp/path-info.ts";
-import { placeOnServer, replacedFilesRemoved } from "../sftp/remote-changes.ts";
+import { keyOnServer, placeOnServer, replacedFilesRemoved } from "../sftp/remote-changes.ts";
 import { stagingFile } from "../sftp/remote-cleanup.ts";
 import { runStaged } from "../sftp/staged-operation.ts";
 import { createRemoteStagingPath, PRIVATE_STAGING_MODE, stagingName } from "../sftp/staging.ts";
@@ -126,7 +126,7 @@ async function writeRemoteBufferAtomically(
       const { size } = await sshManager.sftpStat(sessionId, stagingPath);
       if (size !== bytes.length)
         throw coreFailure("保存后大小校验失败: expected {}, got {}", { values: [bytes.length, size] });
-      await replacing.run(path.normalize().toLowerCase(), async () => {
+      await replacing.run(keyOnServer(sessionId, path), async () => {
         const seen = await check?.();
         await placeOnServer(sessionId, stagingPath, path, isNew ? null : seen).catch((error) => {
           throw seen && kindOf(error) === "target-changed" ? hasChanged(error) : error;

@@ -29,6 +29,8 @@
  *       gives something a name that nobody has yet, and returns it.
  *   whileTakingName(sessionId, newPath, rename)
  *       runs a rename of a caller's own that has to fail if the new path exists.
+ *   keyOnServer(sessionId, path)
+ *       names a path for queues in which changes to the same file wait for each other.
  *
  * A move and a copy may return a sentence that the user should read although they have succeeded. Staging files, and
  * whatever else has a name of our own, are no concern of this module.
@@ -36,7 +38,7 @@
 export { copy as copyOnServer } from "./changes/copy.ts";
 export { cancelDeletions, deletePaths as deleteOnServer } from "./changes/delete.ts";
 export { deleteListedOnServer } from "./changes/delete-listed.ts";
-export { renameToFreeName, whileTakingName } from "./changes/free-name.ts";
+export { keyOnServer, renameToFreeName, whileTakingName } from "./changes/free-name.ts";
 export { fillAndMerge } from "./changes/merge.ts";
 export { move as moveOnServer } from "./changes/move.ts";
 export { placeOnServer, writeStagingFile } from "./changes/place.ts";

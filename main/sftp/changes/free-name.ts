@@ -14,8 +14,13 @@ export function whileTakingName<Result>(
   newPath: string,
   rename: () => Promise<Result>,
 ): Promise<Result> {
+  return renames.run(keyOnServer(sessionId, newPath), rename);
+}
+
+/** Names a path among those of all servers, in whatever case it is written. */
+export function keyOnServer(sessionId: string, path: string): string {
   const { host } = sshManager.getConnectionConfig(sessionId) ?? {};
-  return renames.run(`${host} ${newPath.normalize().toLowerCase()}`, rename);
+  return `${host} ${path.normalize().toLowerCase()}`;
 }
 
 /** Fails if the new path exists. */
