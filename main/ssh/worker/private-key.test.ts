@@ -41,9 +41,12 @@ for (const passphrase of ["", "芝麻 open"]) {
 
 test("a wrong pass phrase and a text that is no key are told apart", () => {
   const { privateKey } = generateKeyPairSync("ed25519");
-  for (const wrong of ["", "wrong"]) {
-    assert.throws(() => readPrivateKey(pkcs8(privateKey, "right"), wrong), /publickey: wrong passphrase/);
+  const locked = pkcs8(privateKey, "right");
+  // A few of these seem to decrypt the key.
+  for (const wrong of ["", ...Array.from({ length: 1000 }, (_, count) => `wrong ${count}`)]) {
+    assert.throws(() => readPrivateKey(locked, wrong), /publickey: wrong passphrase/);
   }
+  assert.throws(() => readPrivateKey(locked.replace(/\n.{20}/, "\n"), "right"), /Unable to parse private key/);
   for (const text of ["", "ssh-ed25519 AAAA", "-----BEGIN PRIVATE KEY-----\nAAAA\n-----END PRIVATE KEY-----"]) {
     assert.throws(() => readPrivateKey(text, ""), /publickey: Unable to parse private key/);
   }

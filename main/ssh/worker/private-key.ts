@@ -3,6 +3,8 @@ import type { ParsedKey } from "ssh2";
 import { errorOfKind } from "../../../bridge/error-kinds.ts";
 import { ssh2 } from "./ssh2-internals.ts";
 
+const LOCKED = /passphrase|decrypt|integrity check|MAC mismatch/i;
+
 /** Reads a private key in any common format: OpenSSH, PEM, PuTTY and PKCS#8, which the key store writes. */
 export function readPrivateKey(text: string, passphrase: string): ParsedKey {
   try {
@@ -14,11 +16,25 @@ export function readPrivateKey(text: string, passphrase: string): ParsedKey {
     return first;
   } catch (error) {
     const reason = error instanceof Error ? error.message : String(error);
-    const isLocked = /passphrase|decrypt|integrity check|MAC mismatch/i.test(reason);
+    const isLocked = LOCKED.test(reason) || (text.includes("BEGIN ENCRYPTED ") && canBeDecrypted(text));
     const summary = isLocked ? "wrong passphrase for the private key" : "Unable to parse private key";
     throw errorOfKind("permanent", `publickey: ${summary} (${reason})`, { cause: error });
   }
 }
+
+/**
+ * Whether an encrypted key is undamaged. One wrong passphrase in 256 seems to decrypt it, and the result cannot be read,
+ * as if the key were damaged. Other passphrases then show that it is not.
+ */
+const canBeDecrypted = (text: string): boolean =>
+  ["1", "2", "3", "4"].some((passphrase) => {
+    try {
+      createPrivateKey({ key: text, passphrase });
+      return true;
+    } catch (error) {
+      return LOCKED.test((error as Error).message);
+    }
+  });
 
 /**
  * Converts a PKCS#8 key, which the SSH library cannot read, to an older PEM format or, for Ed25519, to the OpenSSH
