@@ -16,7 +16,7 @@ export function readPrivateKey(text: string, passphrase: string): ParsedKey {
     return first;
   } catch (error) {
     const reason = error instanceof Error ? error.message : String(error);
-    const isLocked = LOCKED.test(reason) || (text.includes("BEGIN ENCRYPTED ") && canBeDecrypted(text));
+    const isLocked = LOCKED.test(reason) || (/DECODER/.test(reason) && canBeDecrypted(text));
     const summary = isLocked ? "wrong passphrase for the private key" : "Unable to parse private key";
     throw errorOfKind("permanent", `publickey: ${summary} (${reason})`, { cause: error });
   }
