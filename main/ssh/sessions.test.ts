@@ -162,6 +162,17 @@ for (const [what, changes, typed, events] of [
   });
 }
 
+test("a shell that ends for lack of input is opened again, but not one that the user leaves later", async (t) => {
+  const server = await startSshServer(t);
+  const session = await core.openPage(t).connect(server.connection({ autoReconnect: false }));
+  session.type("trap clear EXIT; TMOUT=1\n");
+  await session.waitForEvent("connected", 2);
+  session.type("TMOUT=1 bash\n");
+  await session.shows(/auto-logout.*auto-logout.*tester\$ $/s);
+  session.type("exit\n");
+  await session.waitForEvent("closed remote_exit");
+});
+
 test("a request that was waiting brings a lost session back after an outage, whatever it is set to", async (t) => {
   const server = await startSshServer(t);
   const page = core.openPage(t);
