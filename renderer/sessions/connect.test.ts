@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import test from "node:test";
 import { connection } from "../../tests/support/records.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
+import { releaseSession } from "../state/session-lifecycle.ts";
 import { askHostKey, dropQuestions } from "../state/session-questions.ts";
 import { t as text } from "../texts/index.ts";
 import { CONNECT_WAIT_TIMEOUT_MS, openSession, useConnect, useConnectAndWait } from "./connect.ts";
@@ -11,13 +12,20 @@ type Listener = (sessionId: string, error?: string) => void;
 
 /** A core that answers every connect with the session "s1" and reports only what a test has it say. */
 function standInCore() {
-  const listeners = { connected: new Set<Listener>(), error: new Set<Listener>() };
+  const newSet = () => new Set<Listener>();
+  const listeners = { connected: newSet(), error: newSet(), closed: newSet(), retrying: newSet() };
   const listen = (to: Set<Listener>) => (listener: Listener) => {
     to.add(listener);
     return () => to.delete(listener);
   };
   const zyravik = {
-    ssh: { connect: async () => "s1", onConnected: listen(listeners.connected), onError: listen(listeners.error) },
+    ssh: {
+      connect: async () => "s1",
+      onConnected: listen(listeners.connected),
+      onError: listen(listeners.error),
+      onClosed: listen(listeners.closed),
+      onRetrying: listen(listeners.retrying),
+    },
     rdp: { connect: async () => "rdp" },
     store: { getConnections: async () => [connection()], getFolders: async () => [], saveConnection: async () => {} },
   };
@@ -28,7 +36,7 @@ function standInCore() {
     say: (what: keyof typeof listeners, ...news: Parameters<Listener>) => {
       for (const listener of listeners[what]) listener(...news);
     },
-    listenerCount: () => listeners.connected.size + listeners.error.size,
+    listenerCount: () => Object.values(listeners).reduce((count, { size }) => count + size, 0),
   };
 }
 
@@ -91,8 +99,20 @@ test("whoever waits for a connection hears its first outcome, also one that came
   assert.deepEqual(await outcome(refused), failed("refused"));
   assert.deepEqual(await outcome(() => core.say("connected", "s1")), { status: "connected", sessionId: "s1" });
   const keepWaiting = () => t.mock.timers.tick(CONNECT_WAIT_TIMEOUT_MS);
-  assert.deepEqual(await outcome(keepWaiting), failed(text("connect.waitTimeout")));
+  const retry = () => {
+    core.say("retrying", "s1");
+    keepWaiting();
+  };
+  assert.deepEqual(await outcome(retry), failed(text("connect.waitTimeout")));
+  const confirmOnPhone = () => {
+    keepWaiting();
+    core.say("connected", "s1");
+  };
+  assert.deepEqual(await outcome(confirmOnPhone), { status: "connected", sessionId: "s1" });
+  assert.deepEqual(await outcome(() => core.say("closed", "s1")), { status: "closed", sessionId: "s1" });
+  assert.deepEqual(await outcome(() => releaseSession("s1")), { status: "closed", sessionId: "s1" });
   const compareKeys = () => {
+    core.say("retrying", "s1");
     askHostKey({ sessionId: "s1", host: "web", port: 22, hostHash: "h", fingerprint: "f", keyType: "", keyBase64: "" });
     keepWaiting();
     dropQuestions("s1");

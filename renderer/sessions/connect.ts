@@ -4,6 +4,7 @@ import { useConnectionStore } from "../state/connection-store.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { generateId } from "../state/generate-id.ts";
 import { logFailure } from "../state/page-log.ts";
+import { onSessionReleased } from "../state/session-lifecycle.ts";
 import { isAskingUser } from "../state/session-questions.ts";
 import type { SessionEntry } from "../state/sessions.ts";
 import { t } from "../texts/index.ts";
@@ -18,20 +19,21 @@ export interface ConnectOptions {
 }
 
 export interface ConnectAndWaitResult {
-  status: "connected" | "error";
+  /** "closed" if the user has ended the session, closed its tab or moved it to another window before the outcome. */
+  status: "connected" | "error" | "closed";
   /** Of a Remote Desktop connection: the connection's own id. */
   sessionId: string;
   /** What to tell the user; present with "error". */
   error?: string;
 }
 
-/** How long `useConnectAndWait` waits for a session's first outcome. */
+/** How long `firstOutcome` waits for a session whose first attempt has failed and that the core tries again. */
 export const CONNECT_WAIT_TIMEOUT_MS = 60_000;
 
 /** Opens a saved connection. Done, with `true`, as soon as the core has begun to connect. */
 export const useConnect = () => connect;
 
-/** Opens a saved connection and waits until it is up or has failed. Rejects only when the core refuses to begin. */
+/** Opens a saved connection and waits for its first outcome. Rejects only when the core refuses to begin. */
 export const useConnectAndWait = () => connectAndWait;
 
 /** Connect requests in flight, by the empty tab that they were started from. */
@@ -99,19 +101,26 @@ export function attachSessionTab(sessionId: string, connection: ConnectionConfig
   if (!targetTabId || !replaceEmptyTab(targetTabId, tab)) addTab({ ...tab, id: generateId() });
 }
 
-/** Waits until a session that has just begun is up or has failed. */
+/** Waits until a session that has just begun is up, has failed or is given up by the user. */
 export function firstOutcome(sessionId: string): Promise<ConnectAndWaitResult> {
   return new Promise((resolve) => {
     const { ssh } = window.zyravik;
+    let isRetrying = false;
     const subscriptions = [
       ssh.onError((id, error) => id === sessionId && settle("error", errorMessage(error))),
       ssh.onConnected((id) => id === sessionId && settle("connected")),
+      ssh.onClosed((id) => id === sessionId && settle("closed")),
+      onSessionReleased((id) => id === sessionId && settle("closed")),
+      ssh.onRetrying((id) => {
+        if (id === sessionId) isRetrying = true;
+      }),
     ];
     let timer = setTimeout(giveUp, CONNECT_WAIT_TIMEOUT_MS);
 
     function giveUp(): void {
-      // The user may take any time over the server's key.
-      if (isAskingUser(sessionId)) timer = setTimeout(giveUp, CONNECT_WAIT_TIMEOUT_MS);
+      // The core itself ends an attempt that takes too long. How long it may take depends on the connection's settings
+      // and on whether the user has to confirm the login.
+      if (!isRetrying || isAskingUser(sessionId)) timer = setTimeout(giveUp, CONNECT_WAIT_TIMEOUT_MS);
       else settle("error", t("connect.waitTimeout"));
     }
 
@@ -124,6 +133,7 @@ export function firstOutcome(sessionId: string): Promise<ConnectAndWaitResult> {
     // The core may have reported before it answered with the session's id.
     const session: SessionEntry | undefined = useConnectionStore.getState().sessions.get(sessionId);
     if (session?.status === "connected") settle("connected");
+    else if (session?.status === "disconnected") settle("closed");
     else if (session?.status === "error")
       settle("error", errorMessage(session.error) || t("connectionTree.connectionFailed"));
   });

@@ -3,7 +3,7 @@ import { useStore } from "zustand";
 import type { ConnectionConfig } from "../../../bridge/records/connections.ts";
 import { Button } from "../../kit/button.tsx";
 import { useConfirm } from "../../kit/question/use-confirm.tsx";
-import { firstOutcome } from "../../sessions/connect.ts";
+import { type ConnectAndWaitResult, firstOutcome } from "../../sessions/connect.ts";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { notify } from "../../state/notify.ts";
@@ -51,14 +51,19 @@ export function BatchBar({ tree, count, owner, connect }: BatchBarProps) {
   const connectSelected = async () => {
     const connections = selectedConnections(tree);
     tree.setState({ batchAction: "batchConnect" });
-    const outcomes: Promise<ConnectionConfig[]>[] = [];
+    const outcomes: Promise<{ connection: ConnectionConfig; status: ConnectAndWaitResult["status"] }>[] = [];
     const { failed } = await runBatchAction(connections, (connection) =>
       connect(connection, (sessionId) =>
-        outcomes.push(firstOutcome(sessionId).then(({ status }) => (status === "error" ? [connection] : []))),
+        outcomes.push(firstOutcome(sessionId).then(({ status }) => ({ connection, status }))),
       ),
     );
-    const refused = (await Promise.all(outcomes)).flat();
-    finish("batchConnect", connections, [...failed.map(({ item }) => item), ...refused]);
+    const { closed = [], error = [] } = Object.groupBy(await Promise.all(outcomes), ({ status }) => status);
+    // What the user has closed meanwhile counts neither as connected nor as failed.
+    const remaining = connections.filter((connection) => !closed.some((outcome) => outcome.connection === connection));
+    finish("batchConnect", remaining, [
+      ...failed.map(({ item }) => item),
+      ...error.map(({ connection }) => connection),
+    ]);
   };
 
   const disconnectSelected = async () => {
