@@ -1,9 +1,9 @@
 import type { MonitorData } from "../../bridge/records/monitoring.ts";
+import { serverKeyOf } from "../ssh/server-key.ts";
 import { Collector } from "./collector.ts";
 import { CollectorHealth } from "./collector-health.ts";
 import { createDefaultRecord } from "./default-record.ts";
 import type { MonitorServices } from "./services.ts";
-import { getMonitorTargetKey } from "./target-key.ts";
 
 const MAX_CACHED_SESSIONS = 20;
 
@@ -31,7 +31,7 @@ export class MonitorManager {
 
   /** Subscribes the session. If a collector is already running, `onData` receives the latest record immediately. */
   start(sessionId: string, onData: Subscriber): void {
-    const key = getMonitorTargetKey(this.#services.ssh.getConnectionConfig(sessionId));
+    const key = serverKeyOf(this.#services.ssh.getConnectionConfig(sessionId));
     const running = this.#targetOf(sessionId) ?? this.#connectedTarget(key);
     if (!running?.source) {
       this.#buildCollector({ key, subscribers: new Map([[sessionId, onData]]) }, sessionId);

@@ -5,6 +5,7 @@ import { debugLog, messageOf } from "../../utils/logs.ts";
 import { KeyedQueues } from "../../utils/serial-queue.ts";
 import { sessionUnavailableError } from "../lost-session.ts";
 import { type SSHConnectionManager, sshManager } from "../manager.ts";
+import { serverKeyOf } from "../server-key.ts";
 import { handleSocks5Connection } from "./socks5.ts";
 
 /** Local listeners only accept programs on this computer. */
@@ -23,6 +24,8 @@ interface ActiveTunnel {
   server?: Server;
   sockets: Set<Socket>;
   remoteBinding?: { host: string; port: number };
+  /** Equal for forwards of the same port to the same place over the same server. Set by each start. */
+  route?: string;
 }
 
 export interface TunnelStartFailure {
@@ -32,7 +35,10 @@ export interface TunnelStartFailure {
 }
 
 type StatusListener = (sessionId: string, tunnelId: string, active: boolean) => void;
-type TunnelSessions = Pick<SSHConnectionManager, "forwardOut" | "listenForward" | "unlistenForward" | "isConnected">;
+type TunnelSessions = Pick<
+  SSHConnectionManager,
+  "forwardOut" | "listenForward" | "unlistenForward" | "isConnected" | "getConnectionConfig"
+>;
 
 /** The port forwards of all sessions. A rule outlasts the link of its session, so that it can be started again. */
 export class TunnelManager {
@@ -136,9 +142,9 @@ export class TunnelManager {
     await Promise.allSettled(
       tunnelIds.map((id) =>
         this.#enqueue(sessionId, id, async () => {
-          const port = this.#heldPort(sessionId, id);
+          const route = this.#heldRoute(sessionId, id);
           await this.#stopTunnel(sessionId, id, { releaseRemote: false });
-          this.#startNext(port);
+          this.#startNext(route);
         }),
       ),
     );
@@ -175,25 +181,26 @@ export class TunnelManager {
   }
 
   /**
-   * Starts a forward by itself. If another session listens on its port, it waits until that one ends. If the server has
-   * the port still open, it tries again and again: after a lost link, the server may keep the old session for hours.
+   * Starts a forward by itself. If another session already holds the very same forward, it waits until that one ends. If
+   * the server has the port still open, it tries again and again: after a lost link, the server may keep the old session
+   * for hours.
    */
   #startWhenFree(sessionId: string, tunnelId: string, retryMs = FIRST_RETRY_MS): Promise<void> {
     return this.#enqueue(sessionId, tunnelId, async () => {
       const tunnel = this.#tunnels.get(sessionId)?.get(tunnelId);
       if (!tunnel || tunnel.status === "active") return;
-      const taken = this.#portTaken(tunnel);
-      if (taken) {
-        return this.#setStatus(sessionId, tunnel, "waiting", coreFailure("{}，它结束后将接替", { values: [taken] }));
-      }
       try {
         await this.#start(sessionId, tunnelId);
       } catch (error) {
-        if (tunnel.config.type !== "remote" || !this.#sessions.isConnected(sessionId)) throw error;
-        const failure = coreFailure("{}，将继续尝试", { values: [error], cause: error });
+        const isRemote = tunnel.config.type === "remote";
+        const holder = this.#holderOf(tunnel.route);
+        if (!this.#sessions.isConnected(sessionId) || !(isRemote || holder)) throw error;
+        const failure = holder
+          ? coreFailure("{}，它结束后将接替", { values: [portTakenBy(holder)] })
+          : coreFailure("{}，将继续尝试", { values: [error], cause: error });
         this.#setStatus(sessionId, tunnel, "waiting", failure);
-        this.#startLater(sessionId, tunnel, retryMs);
-        throw failure;
+        if (isRemote) this.#startLater(sessionId, tunnel, retryMs);
+        if (!holder) throw failure;
       }
     });
   }
@@ -203,37 +210,37 @@ export class TunnelManager {
     const nextDelayMs = Math.min(MAX_RETRY_MS, Math.max(FIRST_RETRY_MS, delayMs * 2));
     tunnel.retryTimer = setTimeout(() => {
       if (tunnel.status !== "waiting") return;
+      if (this.#holderOf(tunnel.route)) return this.#startLater(sessionId, tunnel, nextDelayMs);
       this.#startWhenFree(sessionId, tunnel.config.id, nextDelayMs).catch((error) => {
         debugLog("tunnel", `retry of ${tunnel.config.id} failed: ${messageOf(error)}`);
       });
     }, delayMs).unref();
   }
 
-  /** The port of this machine on which the forward listens. */
-  #heldPort(sessionId: string, tunnelId: string): number | undefined {
+  /** The route of a forward that listens. */
+  #heldRoute(sessionId: string, tunnelId: string): string | undefined {
     const tunnel = this.#tunnels.get(sessionId)?.get(tunnelId);
-    return tunnel?.server && tunnel.config.localPort;
+    return tunnel && isListening(tunnel) ? tunnel.route : undefined;
   }
 
-  /** The forwards that wait for a port of this machine, with their sessions. */
-  #waitingFor(port: number | undefined): [sessionId: string, tunnel: ActiveTunnel][] {
-    return this.#all().filter(
-      ([, { status, config }]) => status === "waiting" && config.type !== "remote" && config.localPort === port,
-    );
+  #holderOf(route: string | undefined): ActiveTunnel | undefined {
+    return this.#all().find(([, tunnel]) => isListening(tunnel) && tunnel.route === route)?.[1];
   }
 
-  #startNext(port: number | undefined): void {
-    const [next] = this.#waitingFor(port);
+  /** The forwards that wait for another one with this route to end, with their sessions. */
+  #waitingFor(route: string | undefined): [sessionId: string, tunnel: ActiveTunnel][] {
+    return this.#all().filter(([, tunnel]) => tunnel.status === "waiting" && tunnel.route === route);
+  }
+
+  #startNext(route: string | undefined): void {
+    const [next] = this.#waitingFor(route);
     if (next) this.#startLater(...next, 0);
   }
 
-  /** Returns a failure if another forward of this program listens on the port. */
-  #portTaken({ config }: ActiveTunnel): Error | undefined {
-    if (config.type === "remote") return undefined;
-    const holder = this.#all().find(([, other]) => other.server && other.config.localPort === config.localPort)?.[1];
-    return (
-      holder && coreFailure("端口 {} 正由另一个会话的隧道“{}”使用", { values: [config.localPort, holder.config.name] })
-    );
+  #routeOf(sessionId: string, { type, localHost, localPort, remoteHost, remotePort }: TunnelConfig): string {
+    const server = serverKeyOf(this.#sessions.getConnectionConfig(sessionId)) ?? sessionId;
+    const target = type !== "dynamic" && [remoteHost, remotePort, type === "remote" && localHost];
+    return JSON.stringify([server, type, localPort, target]);
   }
 
   #all(): [sessionId: string, tunnel: ActiveTunnel][] {
@@ -248,24 +255,30 @@ export class TunnelManager {
     if (tunnel.status === "active") return;
     const { config } = tunnel;
     clearTimeout(tunnel.retryTimer);
+    tunnel.route = this.#routeOf(sessionId, config);
     try {
       if (!this.#sessions.isConnected(sessionId)) throw sessionUnavailableError("SSH lost", "尚未连接到服务器");
-      const taken = this.#portTaken(tunnel);
-      if (taken) throw taken;
       if (config.type === "remote") {
         const host = config.remoteHost || LISTENING_HOST;
         const target = config.localHost || LISTENING_HOST;
+        // Set before the answer, so that the same forward of a session that connects at the same time finds this one.
+        tunnel.remoteBinding = { host, port: config.remotePort };
         const port = await this.#sessions.listenForward(sessionId, host, config.remotePort, target, config.localPort);
         tunnel.remoteBinding = { host, port };
       } else {
+        const holder = this.#all().find(
+          ([, other]) => other.server && other.config.localPort === config.localPort,
+        )?.[1];
+        if (holder) throw portTakenBy(holder);
         tunnel.server = this.#createServer(sessionId, tunnel);
         await listen(tunnel.server, config.localPort);
       }
       this.#setStatus(sessionId, tunnel, "active");
     } catch (error) {
-      const port = this.#heldPort(sessionId, tunnelId);
+      tunnel.remoteBinding = undefined;
+      const route = this.#heldRoute(sessionId, tunnelId);
       await closeLocalResources(tunnel);
-      this.#startNext(port);
+      this.#startNext(route);
       const failure = coreFailure("启动隧道失败: {}", { values: [error], cause: error });
       this.#setStatus(sessionId, tunnel, "error", failure);
       throw failure;
@@ -274,9 +287,9 @@ export class TunnelManager {
 
   /** The user wants the port to be free, so no other session may take it. */
   async #stopForUser(sessionId: string, tunnelId: string): Promise<void> {
-    const port = this.#heldPort(sessionId, tunnelId);
+    const route = this.#heldRoute(sessionId, tunnelId);
     await this.#stopTunnel(sessionId, tunnelId);
-    for (const [otherId, tunnel] of this.#waitingFor(port)) this.#setStatus(otherId, tunnel, "stopped");
+    for (const [otherId, tunnel] of this.#waitingFor(route)) this.#setStatus(otherId, tunnel, "stopped");
   }
 
   async #stopTunnel(sessionId: string, tunnelId: string, { releaseRemote = true } = {}): Promise<void> {
@@ -359,6 +372,13 @@ const newTunnel = (config: TunnelConfig): ActiveTunnel => ({
   status: "stopped",
   sockets: new Set(),
 });
+
+const isListening = ({ server, remoteBinding }: ActiveTunnel): boolean => Boolean(server || remoteBinding);
+
+const portTakenBy = ({ config: { type, localPort, remotePort, name } }: ActiveTunnel): Error =>
+  coreFailure("端口 {} 正由另一个会话的隧道“{}”使用", {
+    values: [type === "remote" ? remotePort : localPort, name],
+  });
 
 function listen(server: Server, port: number): Promise<void> {
   const { promise, resolve, reject } = Promise.withResolvers<void>();

@@ -240,28 +240,57 @@ test("a forward whose far end is closed says so, until its connections succeed a
   await waitUntil(async () => !(await problems()).some(Boolean));
 });
 
-test("of two sessions with the same forward, the second takes over when the first ends", async (t) => {
+test("of two sessions with the same forwards, the second takes over when the first ends", async (t) => {
   const server = await startSshServer(t);
   const service = await serve(t, (socket) => socket.end("hello"));
-  const tunnels = [rule("local", await freePort(), service)];
-  const port = tunnels[0]?.localPort ?? 0;
+  const ports = [await freePort(), await freePort()] as const;
+  const tunnels = [rule("local", ports[0], service), rule("remote", service, ports[1])];
   const page = core.openPage(t);
   const notices: unknown[] = [];
   page.zyravik.tunnel.onStatusChange((_id, _active, notice) => notice && notices.push(notice));
-  const [first, second] = [
-    await page.connect(server.connection({ tunnels })),
-    await page.connect(server.connection({ tunnels })),
-  ];
-  const listed = async (sessionId: string) => (await page.zyravik.tunnel.list(sessionId))[0];
-  await waitUntil(async () => (await listed(second.id))?.isWaiting);
-  assert.match((await listed(second.id))?.problem?.error ?? "", /由另一个会话的隧道“规则”使用/);
-  assert.equal(await text(connect(port, "127.0.0.1")), "hello");
+  const first = await page.connect(server.connection({ tunnels }));
+  const listed = (sessionId: string) => page.zyravik.tunnel.list(sessionId);
+  await waitUntil(async () => (await listed(first.id)).every(({ active }) => active));
+  const second = await page.connect(server.connection({ tunnels }));
+  await waitUntil(async () => (await listed(second.id)).filter(({ isWaiting }) => isWaiting).length === 2);
+  assert.deepEqual(
+    (await listed(second.id)).map(({ problem }) => problem?.error),
+    ports.map((port) => `端口 ${port} 正由另一个会话的隧道“规则”使用，它结束后将接替`),
+  );
+  for (const port of ports) assert.equal(await text(connect(port, "127.0.0.1")), "hello");
 
   await page.zyravik.ssh.disconnect(first.id);
-  await waitUntil(async () => (await listed(second.id))?.active);
-  assert.equal(await text(connect(port, "127.0.0.1")), "hello");
+  await waitUntil(async () => (await listed(second.id)).every(({ active }) => active));
+  for (const port of ports) assert.equal(await text(connect(port, "127.0.0.1")), "hello");
   assert.deepEqual(notices, []);
   await assert.rejects(page.zyravik.tunnel.start(first.id, tunnels[0]?.id ?? ""), /尚未连接到服务器/);
+});
+
+test("a forward to another place never takes over a port, and its session says so", async (t) => {
+  const server = await startSshServer(t);
+  const [staging, production] = [
+    await serve(t, (it) => it.end("staging")),
+    await serve(t, (it) => it.end("production")),
+  ];
+  const port = await freePort();
+  const page = core.openPage(t);
+  const notices: string[] = [];
+  page.zyravik.tunnel.onStatusChange((_id, _active, notice) => notice && notices.push(notice));
+  const open = (remotePort: number, username: string) =>
+    page.connect(server.connection({ username, tunnels: [rule("local", port, remotePort)] }));
+  const first = await open(staging, "tester");
+  const listed = async (sessionId: string) => (await page.zyravik.tunnel.list(sessionId))[0];
+  await waitUntil(async () => (await listed(first.id))?.active);
+  const others = [await open(production, "tester"), await open(staging, "root")];
+  await waitUntil(() => notices.length === others.length);
+  const notice = `隧道自动启动失败：规则（启动隧道失败: 端口 ${port} 正由另一个会话的隧道“规则”使用）`;
+  assert.deepEqual(notices, [notice, notice]);
+  assert.equal(await text(connect(port, "127.0.0.1")), "staging");
+
+  await page.zyravik.ssh.disconnect(first.id);
+  await waitUntil(() => refused(port));
+  const states = await Promise.all(others.map(({ id }) => listed(id)));
+  assert.ok(states.every((state) => state && !state.active && !state.isWaiting));
 });
 
 test("a forward on the server comes back once the server has noticed that the old session is lost", async (t) => {
@@ -286,6 +315,7 @@ test("a session that is lost while its forwards start leaves no port behind", as
   let isConnected = true;
   const manager = new TunnelManager({
     isConnected: () => isConnected,
+    getConnectionConfig: () => undefined,
     listenForward: () => {
       asked.resolve();
       return answer.promise;

@@ -1,10 +1,10 @@
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 
 /**
- * Identifies a monitored server. The key is equal for sessions that reach the same account on the same server by the
- * same route, whatever their authentication method.
+ * Equal for connections to the same account of the same server by the same route, whatever their authentication method.
+ * One host name may still lead to several machines, such as the login nodes of a cluster.
  */
-export function getMonitorTargetKey(config: ConnectionConfig | undefined): string | null {
+export function serverKeyOf(config: ConnectionConfig | undefined): string | null {
   if (!config?.host || !config.username) return null;
   const { host, port, username, proxy, proxyJump } = config;
   return JSON.stringify({
