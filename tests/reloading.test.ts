@@ -15,6 +15,9 @@ import { waitUntil } from "./support/wait.ts";
 
 const UPLOAD_BYTES = 24 * 1024 * 1024;
 
+/** Long enough that its copies are sent less often. */
+const CONF = `port=80\n${"# unused\n".repeat(250_000)}`;
+
 const shows = (page: Page, text: RegExp) => page.locator(".xterm-rows:visible").getByText(text).first().waitFor();
 const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
 const editor = (page: Page) => page.getByRole("textbox", { name: "app.conf" });
@@ -26,7 +29,7 @@ async function type(page: Page, text: string): Promise<void> {
 
 test("a reload and a crash in the middle of a day's work lose nothing and put nothing in another state", async (t) => {
   const server = await startSshServer(t);
-  const remote = writeTree(server, "shop", { "app.conf": "port=80\n", "notes.txt": "first line\n" });
+  const remote = writeTree(server, "shop", { "app.conf": CONF, "notes.txt": "first line\n" });
   const picker = fakeFilePicker(t);
   const application = await startApplication(t, { environment: picker.environment });
   let page = await application.mainPage();
@@ -107,7 +110,7 @@ test("a reload and a crash in the middle of a day's work lose nothing and put no
 
   await tabsOf(page).nth(1).click();
   await editor(page).press("Control+s");
-  await waitUntil(() => readFileSync(`${remote}/app.conf`, "utf8") === "# unsaved 天 port=80\n");
+  await waitUntil(() => readFileSync(`${remote}/app.conf`, "utf8") === `# unsaved 天 ${CONF}`);
   await page.locator(".transfer-panel__trigger").click();
   await page.locator(".transfer-row", { hasText: "Uploading" }).waitFor();
   await Promise.all([page.getByText("Uploaded 1 →").waitFor(), press(page, "Remove limit")]);

@@ -1,5 +1,5 @@
 import { confirmDirtyRemoteDocuments } from "../documents/close-file.ts";
-import { useRemoteDocumentStore } from "../documents/document-store.ts";
+import { getDirtyDocuments, useRemoteDocumentStore } from "../documents/document-store.ts";
 import type { Confirm } from "../kit/question/confirm.ts";
 import { saveBeforeLeaving } from "../state/before-leaving.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
@@ -8,6 +8,14 @@ import { useSftpStore } from "../state/sftp-store.ts";
 import { captureTabCopy, captureTabState } from "./tab-state.ts";
 
 const COPY_DELAY_MS = 1000;
+/** Unsaved text up to this length, in UTF-16 units, is copied after `COPY_DELAY_MS`, and a longer one less often. */
+const QUICKLY_COPIED_LENGTH = 1024 * 1024;
+
+/** Grows with the unsaved text, because the page and the core stand still while a copy is made. */
+function copyDelayMs(sessionId: string): number {
+  const length = getDirtyDocuments([sessionId]).reduce((sum, { content }) => sum + content.length, 0);
+  return COPY_DELAY_MS * Math.max(1, length / QUICKLY_COPIED_LENGTH);
+}
 
 /**
  * Reloads the window's page, which then shows the same tabs again. The user is asked only if unsaved text would get
@@ -47,24 +55,22 @@ const openSessionIds = (): string[] =>
  * manager is. The function returned ends that.
  */
 export function keepTabCopies(): () => void {
-  const changed = new Set<string>();
-  let timer: ReturnType<typeof setTimeout> | undefined;
+  /** Of the sessions that have changed since their last copy. */
+  const timers = new Map<string, ReturnType<typeof setTimeout>>();
 
   function noteChange(sessionId: string): void {
-    changed.add(sessionId);
-    timer ??= setTimeout(sendCopies, COPY_DELAY_MS);
+    if (timers.has(sessionId)) return;
+    timers.set(
+      sessionId,
+      setTimeout(() => sendCopy(sessionId), copyDelayMs(sessionId)),
+    );
   }
 
-  function sendCopies(): void {
-    clearTimeout(timer);
-    timer = undefined;
-    const open = new Set(openSessionIds());
-    for (const sessionId of isLeaving ? [] : open.intersection(changed)) {
-      window.zyravik.system
-        .keepTab(sessionId, captureTabCopy(sessionId))
-        .catch((error) => logFailure("tab-copy", error));
-    }
-    changed.clear();
+  function sendCopy(sessionId: string): void {
+    clearTimeout(timers.get(sessionId));
+    timers.delete(sessionId);
+    if (isLeaving || !openSessionIds().includes(sessionId)) return;
+    window.zyravik.system.keepTab(sessionId, captureTabCopy(sessionId)).catch((error) => logFailure("tab-copy", error));
   }
 
   const subscriptions = [
@@ -73,7 +79,7 @@ export function keepTabCopies(): () => void {
         const [now, then] = [new Set(documents), new Set(before.documents)];
         for (const { sessionId } of now.symmetricDifference(then)) noteChange(sessionId);
         // The page may crash as soon as it shows the document.
-        if (documents.length > before.documents.length) sendCopies();
+        if (documents.length > before.documents.length) for (const sessionId of timers.keys()) sendCopy(sessionId);
       }
       if (activeDocumentIds !== before.activeDocumentIds) {
         for (const [sessionId, id] of activeDocumentIds) {
@@ -90,6 +96,6 @@ export function keepTabCopies(): () => void {
   ];
   return () => {
     for (const unsubscribe of subscriptions) unsubscribe();
-    clearTimeout(timer);
+    for (const timer of timers.values()) clearTimeout(timer);
   };
 }

@@ -13,8 +13,8 @@ import {
 } from "../remote-fs/view-snapshot.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 
-/** For the text of a document and its original together, in UTF-16 units. */
-const MAX_COPIED_LENGTH = 2 * 1024 * 1024;
+/** The longest text of an unmodified document that is sent often, in UTF-16 units. */
+const MAX_COPIED_LENGTH = 1024 * 1024;
 
 /** What the file manager shows of a session. Everything is capped but the documents. */
 export interface SftpTabSnapshot extends SftpViewSnapshot {
@@ -39,7 +39,7 @@ export function captureSftpSnapshot(sessionId: string): SftpTabSnapshot {
   });
 }
 
-/** Leaves out the listings, which the server has too, and documents that are too large to be sent often. */
+/** Leaves out what the server has too: the listings, and the long texts of documents that are not modified. */
 export function captureSftpCopy(sessionId: string): SftpTabSnapshot {
   const { expandedDirs = [] } = getSftpViewSnapshot(sessionId) ?? {};
   const documents = getSessionDocuments(sessionId);
@@ -49,8 +49,10 @@ export function captureSftpCopy(sessionId: string): SftpTabSnapshot {
     fileCache: [],
     dirTreeCache: [],
     expandedDirs,
-    documents: documents.filter(
-      ({ content, originalContent }) => content.length + originalContent.length <= MAX_COPIED_LENGTH,
+    documents: documents.map((document) =>
+      document.modified || document.content.length <= MAX_COPIED_LENGTH
+        ? document
+        : { ...document, content: "", originalContent: "", loading: true },
     ),
     activeEditorId: useRemoteDocumentStore.getState().activeDocumentIds.get(sessionId) ?? null,
   };
