@@ -67,12 +67,17 @@ test("a tab that counts, uploads and holds an unsaved document is dragged out, o
   await drag.dropAt(await pointIn(tabsOf(main).first(), drag.origin, 0.1), main.locator(".tab-drop-marker"));
   await tabsOf(main).first().getByText("shop").waitFor();
 
+  await tabOf(main, "shop").click({ button: "right" });
+  await main.getByRole("menuitem", { name: "Pin" }).click();
+
   const first = await moveTabOut(application, tabOf(main, "shop"));
   await editor(first).getByText("# unsaved 天").waitFor();
   const second = await moveTabOut(application, tabOf(first, "shop"));
   await moveTabInto(application, tabOf(second, "shop"), tabsOf(main).first());
   await tabsOf(main).first().getByText("shop").waitFor();
   const page = await moveTabOut(application, tabOf(main, "shop"));
+
+  await tabOf(page, "shop").getByRole("img", { name: "Pinned" }).waitFor();
 
   // A quit that starts in the other window asks about the document; that window itself has nothing left to ask about.
   await main.evaluate(() => void window.zyravik.window.requestAppQuit());

@@ -40,6 +40,7 @@ export type DetachedWindowState = z.infer<typeof detachedWindowStateSchema>;
  */
 export const tabStateSchema = z.object({
   title: z.string(),
+  pinned: z.boolean().optional(),
   connectionId: text(256),
   host: text(253),
   terminalBuffer: text(16_777_216),

@@ -43,6 +43,7 @@ export function captureTabCopy(sessionId: string): TabState {
   const session = state.sessions.get(sessionId);
   return {
     title: tab.title,
+    pinned: tab.pinned,
     connectionId: session?.connectionId ?? "",
     host: session?.host ?? "",
     session,
@@ -62,7 +63,7 @@ export async function fetchTabState(sessionId: string): Promise<ReattachData> {
 
 /** The tab comes last, so that its views find everything in place and ask the server for none of it. */
 export async function restoreTabState(data: ReattachData, status: SshSessionStatus, slot?: number): Promise<void> {
-  const { sessionId, connectionId, title, host } = data;
+  const { sessionId, connectionId, title, pinned, host } = data;
   restoreSessionView(sessionId, data, { text: data.terminalBuffer, size: data.terminalSize }, status);
 
   const { addSession, addTab } = useConnectionStore.getState();
@@ -78,7 +79,7 @@ export async function restoreTabState(data: ReattachData, status: SshSessionStat
     host,
     status: isStillFailed ? "error" : status,
   });
-  addTab({ id: generateId(), kind: "session", sessionId, title, icon: "ssh" }, slot);
+  addTab({ id: generateId(), kind: "session", sessionId, title, pinned, icon: "ssh" }, slot);
   await restoreRunningTransfers(sessionId);
 }
 
