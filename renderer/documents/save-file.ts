@@ -4,7 +4,7 @@ import { hasListing } from "../remote-fs/listings.ts";
 import { loadDirForSession } from "../remote-fs/load-directory.ts";
 import { getParentPath } from "../remote-fs/paths.ts";
 import { errorMessage } from "../state/error-message.ts";
-import { withoutKey } from "../state/map-updates.ts";
+import { withMember, withoutKey } from "../state/map-updates.ts";
 import { notify } from "../state/notify.ts";
 import { t } from "../texts/index.ts";
 import { getDirtyDocuments, getDocument, updateDocument } from "./document-store.ts";
@@ -81,13 +81,22 @@ export const saveFile = (id: string): Promise<boolean> =>
 export const overwriteFile = (id: string): Promise<boolean> =>
   saveOrNotify(id, (error) => t("sftp.saveFileFailed", { error }), { overwrites: true });
 
+/** The documents whose text is about to be replaced by the server's. */
+export const useReloadsInFlight = create<{ ids: ReadonlySet<string> }>(() => ({ ids: new Set() }));
+
+const setReloading = (id: string, isReloading: boolean): void =>
+  useReloadsInFlight.setState(({ ids }) => ({ ids: withMember(ids, id, isReloading) }));
+
 /** Gives up the user's text for what the server has. */
 export async function loadFromServer(id: string): Promise<void> {
+  setReloading(id, true);
   try {
     await readDocument(id);
     noteFailure(id);
   } catch (error) {
     notify("error", `${t("sftp.openFailed")}: ${errorMessage(error)}`);
+  } finally {
+    setReloading(id, false);
   }
 }
 

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import test, { type TestContext } from "node:test";
 import type { Page } from "playwright-core";
+import { errorOfKind } from "../../bridge/error-kinds.ts";
 import { waitForNotice } from "../../tests/support/notices.ts";
 import { openTabs } from "../../tests/support/open-tabs.ts";
 import { countListings, remoteEntry, serveListings } from "../../tests/support/remote-listings.ts";
@@ -221,4 +222,32 @@ test("a name shows what it hides, and a program is opened only after a question 
   await waitUntil(() => core.callsOf("system:open-file").length === 1);
   assert.equal(core.callsOf("sftp:download")[0]?.[1], `/root/${name}`);
   assert.match(String(core.callsOf("system:open-file")[0]?.[0]), /^\/private\/[\w-]+-holiday-\u202egnp\.exe$/);
+});
+
+test("nothing can be typed while the server's text is loaded, and undoing puts no old line into it", async (t) => {
+  const { core, page, press } = await openPanel(t, ["/root/notes.txt"]);
+  const version = { size: 8, mtime: 1, sha256: "0".repeat(64) };
+  const textOf = (content: string) => ({ content, encoding: "UTF-8", bom: "none", lineEnding: "LF", version });
+  core.handlers["sftp:stat"] = (_: string, path: string) => remoteEntry(path);
+  core.handlers["sftp:read-document"] = () => textOf("one\ntwo");
+  core.handlers["sftp:write-document"] = () => {
+    throw errorOfKind("changed", "changed");
+  };
+  await item(page, "/root/notes.txt").dblclick();
+  const editor = page.getByRole("textbox", { name: "notes.txt" });
+  await editor.click();
+  await press("Control+Home", "Shift+ArrowDown", "Delete", "Control+s");
+
+  const theirs = Promise.withResolvers<object>();
+  core.handlers["sftp:read-document"] = () => theirs.promise;
+  await page.getByRole("button", { name: "Load from Server" }).click();
+  await page.locator(".editor-view__status").getByText("Loading").waitFor();
+  await editor.click();
+  await page.keyboard.type("lost");
+  assert.equal(await editor.innerText(), "two");
+  theirs.resolve(textOf("theirs"));
+  await editor.getByText("theirs").waitFor();
+  await press("Control+Home", "Control+z", "#");
+  await editor.getByText("#").waitFor();
+  assert.equal(await editor.innerText(), "#theirs");
 });

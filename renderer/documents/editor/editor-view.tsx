@@ -10,24 +10,27 @@ import { useText } from "../../texts/index.ts";
 import { activeDocumentOf, updateDocument, useRemoteDocumentStore } from "../document-store.ts";
 import { ensureLoaded } from "../open-file.ts";
 import type { RemoteDocument } from "../remote-document.ts";
-import { loadFromServer, overwriteFile, useSaveFailures, useSavesInFlight } from "../save-file.ts";
+import { loadFromServer, overwriteFile, useReloadsInFlight, useSaveFailures, useSavesInFlight } from "../save-file.ts";
 import { watchEditorKeys } from "./editor-keys.ts";
 import { EditorTabs } from "./editor-tabs.tsx";
 import { EditorToolbar, type WordWrapProps } from "./editor-toolbar.tsx";
 import { EncodingSelect } from "./encoding-select.tsx";
 import "./editor-view.css";
 
-/** To a near server a save takes a moment, to a far one several seconds. */
-const SHOW_SAVING_AFTER_MS = 300;
+/** To a near server a save or a load takes a moment, to a far one several seconds. */
+const SHOW_PROGRESS_AFTER_MS = 300;
 
 /** The open documents of the active session. The panel draws it while one of them is active. */
 export function EditorView(wordWrap: WordWrapProps) {
   const sessionId = useActiveSessionId();
-  const active = useRemoteDocumentStore((state) => activeDocumentOf(state, sessionId));
+  const document = useRemoteDocumentStore((state) => activeDocumentOf(state, sessionId));
+  const isReloading = useReloadsInFlight(({ ids }) => ids.has(document?.id ?? ""));
   const editor = useRef<CodeEditorHandle>(null);
   const { confirm, dialog } = useConfirm();
   useEffect(() => watchEditorKeys(confirm), [confirm]);
-  if (!active) return null;
+  if (!document) return null;
+  // What was typed until the server's text arrives would be lost.
+  const active = isReloading ? { ...document, readOnly: true } : document;
   return (
     <div className="editor-view">
       <header className="editor-view__head">
@@ -35,7 +38,13 @@ export function EditorView(wordWrap: WordWrapProps) {
         <EditorToolbar document={active} editor={editor} {...wordWrap} />
       </header>
       <SaveFailure document={active} editor={editor} />
-      <DocumentPane key={active.id} document={active} editor={editor} wordWrap={wordWrap.wordWrap} />
+      <DocumentPane
+        key={active.id}
+        document={active}
+        isReloading={isReloading}
+        editor={editor}
+        wordWrap={wordWrap.wordWrap}
+      />
       {dialog}
     </div>
   );
@@ -88,16 +97,18 @@ function SaveFailure({ document: { id, modified, readOnly }, editor }: SaveFailu
 
 interface DocumentPaneProps {
   document: RemoteDocument;
+  isReloading: boolean;
   editor: RefObject<CodeEditorHandle | null>;
   wordWrap: boolean;
 }
 
-function DocumentPane({ document, editor, wordWrap }: DocumentPaneProps) {
+function DocumentPane({ document, isReloading, editor, wordWrap }: DocumentPaneProps) {
   const t = useText();
   const { id, remotePath, readOnly, isPlain } = document;
   const [{ line, column }, setCursor] = useState<CursorPosition>({ line: 1, column: 1 });
   const isSaving = useSavesInFlight(({ saves }) => saves.has(id));
-  const showSaving = useDelayedVisibility(isSaving, SHOW_SAVING_AFTER_MS);
+  const showSaving = useDelayedVisibility(isSaving, SHOW_PROGRESS_AFTER_MS);
+  const showReloading = useDelayedVisibility(isReloading, SHOW_PROGRESS_AFTER_MS);
   useEffect(() => void ensureLoaded(id), [id]);
   return (
     <>
@@ -127,10 +138,11 @@ function DocumentPane({ document, editor, wordWrap }: DocumentPaneProps) {
         </span>
         {isPlain && <span role="status">{t("sftp.shownPlain")}</span>}
         {showSaving && <span role="status">{t("sftp.saving")}</span>}
+        {showReloading && <span role="status">{t("sftp.loading")}</span>}
         <span>{`${t("sftp.line")} ${line} · ${t("sftp.column")} ${column}`}</span>
         <EncodingSelect document={document} />
         <span>{document.lineEnding}</span>
-        {readOnly && <span className="editor-view__offline">{t("sftp.offlineReadOnly")}</span>}
+        {readOnly && !isReloading && <span className="editor-view__offline">{t("sftp.offlineReadOnly")}</span>}
       </footer>
     </>
   );

@@ -29,11 +29,11 @@ export function createEditor(
   const { doc, variant, isPlain, language = "" } = currentProps();
   const settings = new Compartment();
   const analysing = new Compartment();
+  const undoing = new Compartment();
   const find = createFind(showFind);
   let isWrapping = false;
   /** The text as the owner knows it: the last that it gave or was given. */
   let knownText = textOf(doc);
-  let givenText: string | undefined;
 
   function report({ state, docChanged, selectionSet, transactions }: ViewUpdate): void {
     const { onChange, onCursorChange } = currentProps();
@@ -60,7 +60,7 @@ export function createEditor(
     extensions: [
       lineNumbers(),
       variant === "document" ? [find.extension, documentEditing(knownText, language)] : [],
-      history(),
+      undoing.of(history()),
       keymap.of([...defaultKeymap, ...historyKeymap]),
       settings.of([]),
       analysing.of(isPlain ? [] : analyse()),
@@ -73,17 +73,19 @@ export function createEditor(
   return {
     view,
     openFind: (withReplace: boolean) => void find.open(view, withReplace),
-    /** Puts in a text that the user did not type, so that undoing does not take it away. */
+    /** Puts in a text that the user did not type. Undoing begins anew with it, or old lines would get into it. */
     async setText(text: string) {
       if (text === knownText) return;
       knownText = text;
-      givenText = text;
+      // What was typed from now on would go with the old text.
+      view.dispatch({ effects: undoing.reconfigure(EditorState.readOnly.of(true)) });
       const insert = await toDocument(text);
-      if (givenText !== text) return;
-      const changes = { from: 0, to: view.state.doc.length, insert };
-      // What the user has typed meanwhile goes with the old text, and the owner has to hear of that.
-      const isKnown = knownText === text;
-      view.dispatch({ changes, annotations: [Transaction.addToHistory.of(false), Transaction.remote.of(isKnown)] });
+      if (knownText !== text) return;
+      view.dispatch({
+        changes: { from: 0, to: view.state.doc.length, insert },
+        effects: undoing.reconfigure(history()),
+        annotations: [Transaction.addToHistory.of(false), Transaction.remote.of(true)],
+      });
     },
     configure({ label, wordWrap, readOnly, phrases }: EditorSettings) {
       const extensions = [
