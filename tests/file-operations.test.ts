@@ -4,6 +4,7 @@ import assert from "node:assert/strict";
 import { chmodSync, existsSync, rmSync, writeFileSync } from "node:fs";
 import { after, type TestContext, test } from "node:test";
 import { errorOfKind } from "../bridge/error-kinds.ts";
+import { handleExtract } from "../renderer/documents/extract/extract-store.ts";
 import { createFolder } from "../renderer/files/operations/create.ts";
 import { deletePaths } from "../renderer/files/operations/delete.ts";
 import { compress, duplicate } from "../renderer/files/operations/duplicate-and-compress.ts";
@@ -14,12 +15,14 @@ import { ask, type PasteConflictAction } from "../renderer/files/operations/ques
 import { refreshViews } from "../renderer/files/operations/refresh.ts";
 import { submitRename } from "../renderer/files/operations/rename.ts";
 import { getSelection, getSortedFiles } from "../renderer/files/shown-files.ts";
+import { handleEditPathSubmit } from "../renderer/files/toolbar/typed-path.ts";
 import { getCurrentPath, getSelectedPaths } from "../renderer/remote-fs/active-session.ts";
 import { selectDir, toggleExpand } from "../renderer/remote-fs/navigation.ts";
 import { useAppStore } from "../renderer/state/app-store.ts";
 import { useConnectionStore } from "../renderer/state/connection-store.ts";
 import type { NotificationInput } from "../renderer/state/notifications.ts";
 import { useSftpStore } from "../renderer/state/sftp-store.ts";
+import { restoreTerminalCwd } from "../renderer/terminal/working-directory.ts";
 import { switchLanguage } from "../renderer/texts/index.ts";
 import { HOSTILE_NAME, readTree, type Tree, writeTree } from "./support/remote-tree.ts";
 import { startSshCore } from "./support/ssh-core.ts";
@@ -222,6 +225,24 @@ test("duplicates and archives get free names, and a hostile name runs nothing", 
     "success: Compressed 3",
     "error: Compress failed 1 item: tar: secret: Cannot open: Permission denied",
   ]);
+});
+
+test("a typed ~ is the home directory, and nothing gets that name while the home is not known", async () => {
+  const root = await enterTree({ "docs/file": "text" });
+  await compress(id, [`${root}/docs`]);
+  const archive = { sessionId: id, path: `${root}/docs.tar.gz`, name: "docs.tar.gz" };
+  restoreTerminalCwd(id, {});
+  await handleExtract(archive, "~", { overwrite: false });
+  restoreTerminalCwd(id, { home: server.home });
+  await handleExtract(archive, "~/unpacked", { overwrite: false });
+  assert.deepEqual(notices.slice(1), [
+    "error: Extraction failed: The server's home directory is not known; enter the full path",
+    `success: Extracted to ${server.home}/unpacked`,
+  ]);
+  assert.ok(existsSync(`${server.home}/unpacked/docs/file`));
+  assert.ok(!existsSync(`${root}/~`));
+  await handleEditPathSubmit(id, "~");
+  assert.equal(getCurrentPath(id), server.home);
 });
 
 test("the terminal is sent to a quoted directory, but never to one with control characters", async () => {

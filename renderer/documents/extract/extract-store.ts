@@ -2,8 +2,9 @@ import { create } from "zustand";
 import type { ExtractOptions } from "../../../bridge/records/transfers.ts";
 import { getActiveSessionId, getCurrentPath, isConnected } from "../../remote-fs/active-session.ts";
 import { loadDirForSession } from "../../remote-fs/load-directory.ts";
-import { getParentPath, isInside, resolvePath } from "../../remote-fs/paths.ts";
+import { getParentPath, isInside } from "../../remote-fs/paths.ts";
 import { getTree } from "../../remote-fs/tree-store.ts";
+import { resolveTypedPath } from "../../remote-fs/typed-path.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { notify, notifyWhile } from "../../state/notify.ts";
 import { countChange } from "../../state/running-changes.ts";
@@ -29,9 +30,9 @@ export const closeExtractDialog = (): void => useExtractStore.setState({ archive
 /** The dialog closes at once; the outcome is notified. */
 export async function handleExtract(archive: RemoteArchive, typedDir: string, options: ExtractOptions): Promise<void> {
   closeExtractDialog();
-  // A path without a leading slash is relative to the directory that is shown.
-  const targetDir = resolvePath(getCurrentPath(archive.sessionId), typedDir.trim());
+  let targetDir: string;
   try {
+    targetDir = resolveTypedPath(archive.sessionId, typedDir);
     const extraction = window.zyravik.sftp.extractArchive(archive.sessionId, archive.path, targetDir, options);
     await notifyWhile(t("sftp.extracting", { name: archive.name }), countChange(archive.sessionId, extraction));
   } catch (error) {

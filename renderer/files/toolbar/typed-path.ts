@@ -2,19 +2,25 @@ import { kindOf } from "../../../bridge/error-kinds.ts";
 import { getActiveSessionId, getCurrentPath } from "../../remote-fs/active-session.ts";
 import { notifyLoadFailure } from "../../remote-fs/load-directory.ts";
 import { selectDir } from "../../remote-fs/navigation.ts";
-import { resolvePath } from "../../remote-fs/paths.ts";
+import { resolveTypedPath } from "../../remote-fs/typed-path.ts";
+import { errorMessage } from "../../state/error-message.ts";
 import { generateId } from "../../state/generate-id.ts";
 import { notify } from "../../state/notify.ts";
 import { t } from "../../texts/index.ts";
 import { isUnedited } from "../operations/names.ts";
 
-/** Goes to a path that the user has typed, when it can be listed. A relative one starts at the current directory. */
+/** Goes to a path that the user has typed, when it can be listed. */
 export async function handleEditPathSubmit(sessionId: string, typed: string): Promise<void> {
   const text = typed.trim();
   const currentPath = getCurrentPath(sessionId);
   if (!text || isUnedited(typed, currentPath)) return;
-  if (!text.includes("/")) return notify("error", t("sftp.invalidPathRule"));
-  const path = resolvePath(currentPath, text);
+  if (!text.includes("/") && text !== "~") return notify("error", t("sftp.invalidPathRule"));
+  let path: string;
+  try {
+    path = resolveTypedPath(sessionId, text);
+  } catch (error) {
+    return notify("error", errorMessage(error));
+  }
   if (path === currentPath) return;
   try {
     if (!(await canList(sessionId, path))) return notify("error", t("sftp.pathNotAccessible"));

@@ -66,6 +66,7 @@ export const files = {
     foldedSegments: "Show hidden path segments",
     subdirsTooltip: "Click to view subdirectories",
     invalidPathRule: "Invalid path format",
+    homeUnknown: "The server's home directory is not known; enter the full path",
     open: "Open",
     preview: "Preview",
     openExternal: "Open with External App",

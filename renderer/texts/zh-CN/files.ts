@@ -62,6 +62,7 @@ export const files = {
     foldedSegments: "显示折叠的路径",
     subdirsTooltip: "点击查看子目录",
     invalidPathRule: "路径输入不符合规则",
+    homeUnknown: "无法确定服务器上的主目录，请输入完整路径",
     open: "打开",
     preview: "预览",
     openExternal: "用外部程序打开",
