@@ -1,4 +1,5 @@
 import { shellQuote } from "../../bridge/shell-quote.ts";
+import { setTimeLimit } from "../../bridge/time-limit.ts";
 
 /**
  * Shell settings and functions that the monitoring scripts share. Bash waits and reads files with builtins; any other
@@ -27,8 +28,7 @@ if [ "\${BASH_VERSINFO:-0}" -ge 4 ]; then
     done
   }
 fi
-limitedTo3s=
-command -v timeout >/dev/null && limitedTo3s="timeout 3"`;
+${setTimeLimit("limitedTo3s", 3)}`;
 
 /** The command that runs a script on the server with bash, or with sh if there is no bash. */
 export const loopCommand = (script: string): string =>

@@ -69,7 +69,7 @@ const busyboxTools = Object.fromEntries(["sh", "df", "ls", "tr", "grep", "cat"].
 
 for (const [loginShell, tools] of [
   ["zsh", { awk: "gawk" }],
-  ["dash", { awk: "mawk" }],
+  ["dash", { awk: "mawk", timeout: "" }],
   ["busybox", { ...busyboxTools, bash: "", awk: "busybox", timeout: patientTimeoutScript("busybox") }],
 ] as const) {
   test(`the figures are true for a ${loginShell} account with ${tools.awk}, whatever a process is called`, async (t) => {

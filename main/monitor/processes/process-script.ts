@@ -1,3 +1,4 @@
+import { setTimeLimit } from "../../../bridge/time-limit.ts";
 import { loopCommand } from "../loop-command.ts";
 
 export const PROC_TOP_LIMIT = 200;
@@ -191,8 +192,10 @@ firstParent=$parent
 escapes=
 ls -b / >/dev/null && escapes=b
 gpuCommand=
-command -v nvidia-smi >/dev/null && gpuCommand="nvidia-smi --query-gpu=index,uuid,name,utilization.gpu,memory.used,memory.total,temperature.gpu,power.draw,power.limit --format=csv,noheader,nounits"
-[ -n "$gpuCommand" ] && command -v timeout >/dev/null && gpuCommand="timeout 2 $gpuCommand"
+if command -v nvidia-smi >/dev/null; then
+  ${setTimeLimit("limitedTo2s", 2)}
+  gpuCommand="$limitedTo2s nvidia-smi --query-gpu=index,uuid,name,utilization.gpu,memory.used,memory.total,temperature.gpu,power.draw,power.limit --format=csv,noheader,nounits"
+fi
 # Without this option, mawk waits for 4096 bytes before it processes its input.
 interactive=
 case $(awk -W version 2>&1 </dev/null) in mawk*) interactive="-W interactive" ;; esac

@@ -1,3 +1,5 @@
+import { setTimeLimit } from "../../../../bridge/time-limit.ts";
+
 /** The option sets of `ss`, strongest first. Without `a` it leaves out the listening sockets and the state of UDP. */
 export const TCP_TIERS = ["-tipna", "-tina", "-tna"];
 export const UDP_TIERS = ["-unap", "-una"];
@@ -12,8 +14,7 @@ export const SOCKET_LIMIT = 5000;
 export function buildNetworkSnapshotCommand(socketLimit: number, tcpStart = 0, udpStart = 0): string {
   return [
     `awk '{print "UPTIME "$1}' /proc/uptime 2>/dev/null`,
-    'timeout_cmd=""',
-    'if command -v timeout >/dev/null 2>&1; then timeout_cmd="timeout 5"; fi',
+    setTimeLimit("limit", 5),
     tierChain(TCP_TIERS, tcpStart, TIER_MARK_TCP, socketLimit),
     `echo '${UDP_SECTION_MARK}'`,
     tierChain(UDP_TIERS, udpStart, TIER_MARK_UDP, socketLimit),
@@ -23,7 +24,7 @@ export function buildNetworkSnapshotCommand(socketLimit: number, tcpStart = 0, u
 function tierChain(tiers: readonly string[], start: number, marker: string, socketLimit: number): string {
   const tried = tiers.slice(Math.max(0, Math.min(start, tiers.length - 1))).join(" ");
   const print = `echo "${marker}$tier"; printf '%s\\n' "$out" | LC_ALL=C awk '${firstSockets(socketLimit)}'`;
-  return `for tier in ${tried}; do if out=$($timeout_cmd ss $tier 2>/dev/null); then ${print}; break; fi; done`;
+  return `for tier in ${tried}; do if out=$($limit ss $tier 2>/dev/null); then ${print}; break; fi; done`;
 }
 
 /**

@@ -1,14 +1,13 @@
 import { MAX_DISK_LINES, PORTABLE_DISK_COMMAND as PORTABLE_DISK_SCRIPT } from "../../../../bridge/remote-disks.ts";
 import { shellQuote } from "../../../../bridge/shell-quote.ts";
+import { setTimeLimit } from "../../../../bridge/time-limit.ts";
 
 /** A container host may have thousands. */
 export const MAX_INTERFACES = 8;
 
 /** Runs the command under a time limit, where the server has the tool for it. */
-export function withRemoteTimeout(command: string, seconds: number): string {
-  const run = `sh -c ${shellQuote(command)}`;
-  return `if command -v timeout >/dev/null 2>&1; then timeout ${seconds} ${run}; else ${run}; fi`;
-}
+export const withRemoteTimeout = (command: string, seconds: number): string =>
+  `${setTimeLimit("limit", seconds)}; $limit sh -c ${shellQuote(command)}`;
 
 /** The kernel describes only x86 processors in /proc/cpuinfo; for others the facts lie elsewhere. */
 export const STATIC_COMMAND = withRemoteTimeout(
