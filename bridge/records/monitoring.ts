@@ -44,6 +44,8 @@ export interface TopProcess {
   user: string;
   state: string;
   ppid: number;
+  /** When it started, in clock ticks since the server's own start. Another process with the same pid has another one. */
+  startTicks?: number;
   /** The virtual size in bytes, whatever the name says. */
   vszKb: number;
   exePath?: string;

@@ -10,6 +10,7 @@ import { collectorsOn } from "../../tests/support/collectors.ts";
 import { patientTimeoutScript } from "../../tests/support/patient-timeout.ts";
 import { startSshCore } from "../../tests/support/ssh-core.ts";
 import { type SshServerOptions, startSshServer } from "../../tests/support/ssh-server.ts";
+import { startTicksOf } from "../../tests/support/start-ticks.ts";
 import { waitUntil } from "../../tests/support/wait.ts";
 import { SELECTION_AWK } from "./processes/process-script.ts";
 
@@ -103,11 +104,11 @@ for (const [loginShell, tools] of [
     });
     assert.deepEqual(
       busy(data)
-        .map(({ name, user, state }) => [name, user, state])
+        .map(({ pid, name, user, state, startTicks }) => [name, user, state, startTicks === startTicksOf(pid)])
         .sort(),
       [
-        [" ---PROC_END---", "tester", "R"],
-        ["a) S 1  (b", "tester", "R"],
+        [" ---PROC_END---", "tester", "R", true],
+        ["a) S 1  (b", "tester", "R", true],
       ],
     );
     const firstList = records.find(({ data }) => data.topProcesses.length > 0)?.data.topProcesses;

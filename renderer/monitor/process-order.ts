@@ -14,6 +14,7 @@ const COMPARED_FIELDS = [
   "user",
   "state",
   "ppid",
+  "startTicks",
   "vszKb",
   "exePath",
 ] as const;

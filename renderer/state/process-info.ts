@@ -2,6 +2,8 @@
 export interface ProcessInfo {
   pid: number;
   ppid: number;
+  /** As in the monitor's list; missing where that is not known. */
+  startTicks?: number;
   user: string;
   /** Percent of one logical CPU; NaN while it is not known. */
   cpu: number;

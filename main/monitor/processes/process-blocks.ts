@@ -36,7 +36,7 @@ export function parseProcessOutput(block: string, maxCpuPercent: number): TopPro
 
 function parseRow(line: string, maxCpuPercent: number): TopProcess | undefined {
   const fields = line.includes(PROC_FIELD_SEP) ? line.split(PROC_FIELD_SEP) : fieldsOf(line);
-  const [pid = "", user, exePath, cpuField = "", , rssField = "", vsize, state, ppid, ...nameParts] = fields;
+  const [pid = "", user, exePath, cpuField = "", startTicks, rssField = "", vsize, state, ppid, ...nameParts] = fields;
   const cpu = Number.parseFloat(cpuField);
   const isPlausible = cpuField === UNKNOWN_CPU || (cpu >= 0 && cpu <= maxCpuPercent * MAX_CPU_OVERSHOOT);
   const memBytes = Number.parseInt(rssField, 10) * 1024;
@@ -52,6 +52,7 @@ function parseRow(line: string, maxCpuPercent: number): TopProcess | undefined {
     user: user || "-",
     state: state || "-",
     ppid: numberOrZero(ppid),
+    startTicks: numberOrZero(startTicks),
     vszKb: numberOrZero(vsize),
     ...(exePath && exePath !== "-" && { exePath }),
   };

@@ -47,7 +47,7 @@ function readProcess(text,   start, name, field, identity) {
   ticksOf[pid] = field[12] + field[13]
   pagesOf[pid] = field[22] + 0
   hasRun[pid] = 1
-  # Start time, code address and name show whether the pid now belongs to another program.
+  # Start time (first, for startTicks), code address and name show whether the pid now belongs to another program.
   identity = field[20] " " field[24] " " name
   if (identity != identityOf[pid]) { delete users[pid]; delete paths[pid] }
   identityOf[pid] = identity
@@ -62,6 +62,9 @@ function residentSize(   file, line, field) {
   close(file)
   return sprintf("%.0f", (split(line, field, " ") > 1 ? field[2] : pagesOf[pid]) * page / 1024)
 }
+
+# Printed by itself, an old mawk would round a number this large.
+function startTicks() { return sprintf("%.0f", identityOf[pid]) }
 
 # A running process may change its user, so the owner is read again every few cycles if the process has been active.
 function readOwner(   file, line, field) {
@@ -119,7 +122,7 @@ function printBlock(   i, block) {
   for (i = 1; i <= kept; i++) {
     pid = pids[i]
     if (!(pid in users) || cycle % 5 == 1 && hasRun[pid]) readOwner()
-    block = block "\n" pid OFS users[pid] OFS (pid in paths ? paths[pid] : "-") OFS cpuOf[i] OFS 0 OFS residentSize() OFS factsOf[pid]
+    block = block "\n" pid OFS users[pid] OFS (pid in paths ? paths[pid] : "-") OFS cpuOf[i] OFS startTicks() OFS residentSize() OFS factsOf[pid]
   }
   print block "\n---PROC_END---"
 }

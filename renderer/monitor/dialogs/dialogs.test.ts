@@ -40,7 +40,7 @@ test("a kill reaches the process that the pointer was on, and one that was never
   await confirm.click();
   await waitForNotice(page, "Failed to terminate process");
   const kills = core.callsOf("ssh:exec").filter(([, command]) => String(command).includes("kill"));
-  assert.match(kills.join("\n"), /^one,kill -9 12 &&[^\n]*$/);
+  assert.match(kills.join("\n"), /^one,[^\n]* kill -9 12 &&[^\n]*$/);
 });
 
 test("the process manager knows of a problem from before it was opened, and tries again", async (t) => {

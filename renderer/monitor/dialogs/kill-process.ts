@@ -1,3 +1,4 @@
+import { shellQuote } from "../../../bridge/shell-quote.ts";
 import type { Confirm } from "../../kit/question/confirm.ts";
 import { notify } from "../../state/notify.ts";
 import { logFailure } from "../../state/page-log.ts";
@@ -11,7 +12,10 @@ export type KillSignal = "TERM" | "KILL";
 export interface KillTarget {
   sessionId: string;
   pid: number;
+  /** As the kernel has it; empty if it is not known. */
   name: string;
+  /** Tells the process from a later one with the same pid. Without it, the name has to do. */
+  startTicks?: number;
 }
 
 const SIGNAL_NUMBERS = { TERM: 15, KILL: 9 };
@@ -20,6 +24,9 @@ const SIGNAL_NUMBERS = { TERM: 15, KILL: 9 };
  * session.
  */
 const SENT_MARK = "---ZV_SIGNAL_SENT---";
+
+/** Printed instead if the pid does not belong to the listed process. */
+const GONE_MARK = "---ZV_PROCESS_GONE---";
 
 /** Printed once the process has ended, which may be long after the signal, or never. */
 const ENDED_MARK = "---ZV_PROCESS_ENDED---";
@@ -34,12 +41,15 @@ export async function killProcess(confirm: Confirm, target: KillTarget, signal: 
     const output = await runRemoteScript(sessionId, script);
     const hasEnded = output.includes(ENDED_MARK);
     if (hasEnded) notify("success", t("processManager.processTerminated", { pid, signal }));
-    return { hasEnded, wasSent: output.includes(SENT_MARK) };
+    return { hasEnded, wasSent: output.includes(SENT_MARK), isGone: output.includes(GONE_MARK) };
   };
   try {
     const kill = `kill -${SIGNAL_NUMBERS[signal]} ${pid} && echo ${SENT_MARK}`;
-    const { hasEnded, wasSent } = await waitForEnd(`${kill} && { ${waitScript(pid, 10, "sleep 0.2 || sleep 1")}; }`);
-    if (!wasSent) notify("error", t("processManager.killFailed"));
+    const { hasEnded, wasSent, isGone } = await waitForEnd(
+      `if ${isListedProcess(target)}; then ${kill} && { ${waitScript(pid, 10, "sleep 0.2 || sleep 1")}; }; else echo ${GONE_MARK}; fi`,
+    );
+    if (isGone) notify("warning", t("processManager.killTargetGone", { name: nameOf(target), pid }));
+    else if (!wasSent) notify("error", t("processManager.killFailed"));
     else if (!hasEnded) {
       notify("info", t("processManager.signalSent", { pid, signal }));
       waitForEnd(waitScript(pid, 20, "sleep 1")).catch((error) => logFailure("kill", error));
@@ -50,6 +60,19 @@ export async function killProcess(confirm: Confirm, target: KillTarget, signal: 
     return false;
   }
 }
+
+/**
+ * A condition of the shell. The list may be old, or come from another machine that answers to the same host name. `ss`
+ * may cut a name, so its beginning counts.
+ */
+function isListedProcess({ pid, name, startTicks }: KillTarget): string {
+  if (startTicks === undefined) {
+    return `case $(cat /proc/${pid}/comm 2>/dev/null) in ${shellQuote(name)}*);; *) false;; esac`;
+  }
+  return `stat=$(cat /proc/${pid}/stat 2>/dev/null) && set -- \${stat##*)} && shift 19 && [ "$1" = ${startTicks} ]`;
+}
+
+const nameOf = ({ name }: KillTarget): string => name || t("networkMonitor.unknownProcess");
 
 /** A process whose parent has not yet asked for its outcome is still listed, as a zombie, but has ended. */
 function waitScript(pid: number, tries: number, pause: string): string {
@@ -62,11 +85,11 @@ function waitScript(pid: number, tries: number, pause: string): string {
   ].join("; ");
 }
 
-function killQuestion({ name, pid }: KillTarget, signal: KillSignal) {
+function killQuestion(target: KillTarget, signal: KillSignal) {
   const kind = signal === "KILL" ? "ForceKill" : "Kill";
   return {
     title: t(`processManager.confirm${kind}Title`),
-    message: t(`processManager.confirm${kind}Message`, { name, pid }),
+    message: t(`processManager.confirm${kind}Message`, { name: nameOf(target), pid: target.pid }),
     confirmText: t(`processManager.confirm${kind}`),
     danger: signal === "KILL",
     startsOnCancel: true,

@@ -12,6 +12,7 @@ import { parseDisks } from "../../../bridge/remote-disks.ts";
 import { patientTimeoutScript } from "../../../tests/support/patient-timeout.ts";
 import { startSshCore } from "../../../tests/support/ssh-core.ts";
 import { type SshServerOptions, startSshServer } from "../../../tests/support/ssh-server.ts";
+import { startTicksOf } from "../../../tests/support/start-ticks.ts";
 import { waitUntil } from "../../../tests/support/wait.ts";
 import { useAppStore } from "../../state/app-store.ts";
 import { killProcess } from "./kill-process.ts";
@@ -181,18 +182,25 @@ test("a process is called terminated once it has ended, not when it has only got
     const child = spawn("sh", ["-c", `trap '${onTerm}' TERM; echo; while :; do sleep 0.1; done`]);
     t.after(() => child.kill("SIGKILL"));
     await once(child.stdout, "data");
-    return { child, sessionId, pid: child.pid ?? 0, name: "victim" };
+    const pid = child.pid ?? 0;
+    return { child, sessionId, pid, name: "sh", startTicks: startTicksOf(pid) };
   };
   const confirm = async () => true;
 
-  const obedient = await startVictim("exit");
-  assert.equal(await killProcess(confirm, obedient, "TERM"), true);
-  const terminated = ({ pid }: typeof obedient) => `success: 进程 ${pid} 已终止 (TERM)`;
-  assert.deepEqual(notices(), [terminated(obedient)]);
+  const terminated = ({ pid }: { pid: number }) => `success: 进程 ${pid} 已终止 (TERM)`;
+  const obedient = [await startVictim("exit"), { ...(await startVictim("exit")), startTicks: undefined }];
+  for (const victim of obedient) assert.equal(await killProcess(confirm, victim, "TERM"), true);
+  assert.deepEqual(notices(), obedient.map(terminated));
 
   const stubborn = await startVictim("");
   assert.equal(await killProcess(confirm, stubborn, "TERM"), false);
   assert.equal(notices().at(-1), `info: 已向进程 ${stubborn.pid} 发送 TERM 信号，进程仍在运行`);
+  // Its pid was that of another process when the list was made.
+  for (const listed of [{ startTicks: stubborn.startTicks - 1 }, { name: "nginx", startTicks: undefined }]) {
+    const target = { ...stubborn, ...listed };
+    assert.equal(await killProcess(confirm, target, "KILL"), false);
+    assert.equal(notices().at(-1), `warning: 进程 ${target.name} (PID: ${stubborn.pid}) 已不存在，未发送信号`);
+  }
   stubborn.child.kill("SIGKILL");
   await waitUntil(() => notices().at(-1) === terminated(stubborn));
 });

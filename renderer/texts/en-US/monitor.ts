@@ -102,6 +102,7 @@ export const monitor = {
     processTerminated: "Process {{pid}} terminated ({{signal}})",
     signalSent: "{{signal}} signal sent to process {{pid}}, which is still running",
     killFailed: "Failed to terminate process",
+    killTargetGone: "Process {{name}} (PID: {{pid}}) no longer exists. No signal was sent.",
     noMatch: "No matching processes",
     noMatchAmongBusiest: "No match among the {{shown}} busiest of {{total}} processes. The others are not searched",
     noProcessData: "No process data",

@@ -95,6 +95,7 @@ export const monitor = {
     processTerminated: "进程 {{pid}} 已终止 ({{signal}})",
     signalSent: "已向进程 {{pid}} 发送 {{signal}} 信号，进程仍在运行",
     killFailed: "终止进程失败",
+    killTargetGone: "进程 {{name}} (PID: {{pid}}) 已不存在，未发送信号",
     noMatch: "无匹配进程",
     noMatchAmongBusiest: "最繁忙的 {{shown}} 个进程中无匹配项；共 {{total}} 个进程，其余未搜索",
     noProcessData: "暂无进程数据",

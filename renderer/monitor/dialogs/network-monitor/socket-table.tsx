@@ -60,7 +60,7 @@ export function SocketTable({
       copyToClipboard(text, { copied: t("networkMonitor.copied", { label }), failed: t("networkMonitor.copyFailed") });
     const copyInfo = { text: t("networkMonitor.copyProcessInfo"), run: copies(name, t("networkMonitor.processInfo")) };
     if (!pid) return [[copyInfo]];
-    const target = { sessionId, pid, name: processName ?? t("networkMonitor.unknownProcess") };
+    const target = { sessionId, pid, name: processName ?? "" };
     const kills = (signal: KillSignal) => () => void killProcess(confirm, target, signal);
     return [
       [copyInfo, { text: `${t("processManager.copyPid")}: ${pid}`, run: copies(String(pid), "PID") }],

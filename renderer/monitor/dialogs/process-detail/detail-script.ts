@@ -32,7 +32,7 @@ hertz=$(getconf CLK_TCK || echo 100)
 start=$(date -d "@$((boot + started / hertz))" '+%Y-%m-%d %H:%M:%S') || { start=-; echo START_FALLBACK=1; }
 cmdline=$(head -c 20000 "$PD/cmdline" | one_line)
 [ -n "$cmdline" ] || cmdline="[$name]"
-printf '%s\\n' "PID=$PID" "PPID=$ppid" "USER=$user" "PROC_TICKS=$ticks" "CPU_TOTAL=$total" \\
+printf '%s\\n' "PID=$PID" "PPID=$ppid" "USER=$user" "START_TICKS=$started" "PROC_TICKS=$ticks" "CPU_TOTAL=$total" \\
   "CPU_CORES=$(getconf _NPROCESSORS_ONLN || nproc || echo 1)" "MEM_PCT=\${share:-0}" \\
   "VSZ=$(field VmSize: "$PD/status")" "RSS=$rss" "STATE=$state" "START=$start" \\
   "NAME=$name" "CMDLINE=$cmdline" "EXE=$(readlink "$PD/exe" | one_line)"`;

@@ -31,6 +31,9 @@ export function applyDetailOutput(state: DetailState, output: string): DetailSta
   if (!values.get("PID")) return { ...state, isUnavailable: true };
 
   const before = state.process;
+  const startTicks = integerOf(values.get("START_TICKS"));
+  // The pid belongs to another process now.
+  if (startTicks !== (before.startTicks ?? startTicks)) return { ...state, isFetched: true, isGone: true };
   const { cpu, cpuSample } = measureCpu(state, values);
   const memory = Number.parseFloat(values.get("MEM_PCT") ?? "");
   return {
@@ -42,6 +45,7 @@ export function applyDetailOutput(state: DetailState, output: string): DetailSta
     process: {
       pid: before.pid,
       ppid: integerOf(values.get("PPID")),
+      startTicks,
       user: values.get("USER") || before.user,
       cpu,
       memory: Number.isNaN(memory) ? before.memory : memory,

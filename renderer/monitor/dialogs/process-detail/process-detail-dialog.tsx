@@ -35,11 +35,11 @@ function ProcessDetailDialog({
   const t = useText();
   const detail = useProcessDetail(sessionId, process);
   const { confirm, dialog: question } = useConfirm();
-  const { pid, name } = detail.process;
+  const { pid, name, startTicks } = detail.process;
   const title = t("processManager.detailTitle", { name, pid });
 
   async function handleKill(signal: KillSignal): Promise<void> {
-    if (!(await killProcess(confirm, { sessionId, pid, name }, signal))) return;
+    if (!(await killProcess(confirm, { sessionId, pid, name, startTicks }, signal))) return;
     useAppStore.getState().bumpProcessListNonce();
     onClose();
   }

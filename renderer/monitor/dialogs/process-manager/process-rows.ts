@@ -12,19 +12,22 @@ export type ProcessSortField = "pid" | "user" | "memory" | "cpu";
 export type ProcessSort = SortOrder<ProcessSortField> | "smart";
 
 export function monitorSnapshotToProcessInfo(list: readonly TopProcess[] = [], memoryTotalBytes = 0): ProcessInfo[] {
-  return list.map(({ pid, ppid, user, cpu, memBytes, vszKb: virtualBytes, state, name, command, exePath }) => ({
-    pid: integerOf(pid),
-    ppid,
-    user: user || "-",
-    cpu: Number.parseFloat(cpu),
-    memory: memoryTotalBytes > 0 ? Math.min(100, (memBytes / memoryTotalBytes) * 100) : 0,
-    rss: Math.round(memBytes / 1024),
-    vsz: Math.round(virtualBytes / 1024),
-    status: state || "-",
-    name,
-    command,
-    exePath,
-  }));
+  return list.map(
+    ({ pid, ppid, startTicks, user, cpu, memBytes, vszKb: virtualBytes, state, name, command, exePath }) => ({
+      pid: integerOf(pid),
+      ppid,
+      startTicks,
+      user: user || "-",
+      cpu: Number.parseFloat(cpu),
+      memory: memoryTotalBytes > 0 ? Math.min(100, (memBytes / memoryTotalBytes) * 100) : 0,
+      rss: Math.round(memBytes / 1024),
+      vsz: Math.round(virtualBytes / 1024),
+      status: state || "-",
+      name,
+      command,
+      exePath,
+    }),
+  );
 }
 
 export function filterProcesses(rows: readonly ProcessInfo[], filter: string): ProcessInfo[] {

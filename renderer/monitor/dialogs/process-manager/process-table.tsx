@@ -48,8 +48,9 @@ export function ProcessTable({ sessionId, rows, filter, sort, onSort, confirm, p
         setDetailProcess(process, sessionId);
         setProcessDetailOpen(true);
       },
-      async handleKill({ pid, name }, signal) {
-        if (await killProcess(confirm, { sessionId, pid, name }, signal)) await pollProcessDetail(sessionId);
+      async handleKill({ pid, name, startTicks }, signal) {
+        if (await killProcess(confirm, { sessionId, pid, name, startTicks }, signal))
+          await pollProcessDetail(sessionId);
       },
     }),
     [sessionId, confirm],
