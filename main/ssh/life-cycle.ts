@@ -5,6 +5,7 @@ import type { ConnectionConfig, KnownHostEntry } from "../../bridge/records/conn
 import type { SshCloseInfo, SshSessionStatus } from "../../bridge/records/sessions.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { classifySshClose, RECENT_OUTPUT_LENGTH } from "./close-reason.ts";
+import { connectTimeoutOf, loginTimeoutOf } from "./connect-timeouts.ts";
 import { sessionUnavailableError } from "./lost-session.ts";
 import type { MessageFromWorker, MessageToWorker, SshWorkerConfig } from "./protocol.ts";
 import { ReconnectBackoff } from "./reconnect-backoff.ts";
@@ -14,7 +15,6 @@ import { type MessageRoutes, post, type SessionLink, type SessionTable, type Use
 import { armWatchdog } from "./watchdog.ts";
 import { startWorkerThread } from "./worker-thread.ts";
 
-const DEFAULT_CONNECT_TIMEOUT_MS = 30_000;
 /** How much later than the worker the core gives up, so that the worker's more precise error arrives first. */
 const CONNECT_TIMEOUT_MARGIN_MS = 5000;
 const DISCONNECT_TIMEOUT_MS = 2000;
@@ -156,7 +156,7 @@ export class SessionLifeCycle {
       recentOutput: "",
       activityCount: 0,
     };
-    this.#startConnectTimeout(link);
+    this.#startConnectTimeout(link, connectTimeoutOf(config));
     table.put(link);
     this.#listen(link);
     this.#parts.workerStarted(link);
@@ -177,14 +177,14 @@ export class SessionLifeCycle {
   #answer(link: SessionLink, answer: MessageToWorker): void {
     link.openQuestion = undefined;
     post(link, answer);
-    if (!link.isRetired) this.#startConnectTimeout(link);
+    if (!link.isRetired) this.#startConnectTimeout(link, loginTimeoutOf(link.config));
   }
 
   /** Runs while the server is awaited, but not while the user is asked. */
-  #startConnectTimeout(link: SessionLink): void {
-    const timeoutMs = (link.config.connectTimeout || DEFAULT_CONNECT_TIMEOUT_MS) + CONNECT_TIMEOUT_MARGIN_MS;
+  #startConnectTimeout(link: SessionLink, timeoutMs: number): void {
+    clearTimeout(link.connectTimer);
     const onTimeout = () => this.#lose(link, { error: "timeout", kind: "timeout" }, { lossText: "timeout" });
-    link.connectTimer = setTimeout(onTimeout, timeoutMs);
+    link.connectTimer = setTimeout(onTimeout, timeoutMs + CONNECT_TIMEOUT_MARGIN_MS);
   }
 
   #listen(link: SessionLink): void {
@@ -237,6 +237,10 @@ export class SessionLifeCycle {
     data: ({ data }, link) => {
       link.recentOutput = (link.recentOutput + data).slice(-RECENT_OUTPUT_LENGTH);
       this.#parts.events.emit(link.sessionId, "data", data);
+      // Before the shell opens, this is what the server tells the user about the login.
+      if (link.status === "connecting" && !link.openQuestion) {
+        this.#startConnectTimeout(link, loginTimeoutOf(link.config));
+      }
       post(link, { type: "data-ack", length: data.length });
     },
     "host-key-verify": (info, link) => this.#ask(link, ["host-key-verify", info]),

@@ -3,6 +3,7 @@ import { createHash } from "node:crypto";
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { after, test } from "node:test";
+import type { AuthContext } from "ssh2";
 import type { LoginQuestion } from "../../bridge/records/sessions.ts";
 import { startHostileServer } from "../../tests/support/hostile-server.ts";
 import { startSshCore } from "../../tests/support/ssh-core.ts";
@@ -61,13 +62,15 @@ test("a user may take his time over a server's key, and is asked again by a page
 });
 
 test("a server's own question waits for the user, also when the page is loaded anew", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const login = Promise.withResolvers<AuthContext>();
   const config = await startHostileServer(t, {
     login(attempt) {
       if (attempt.method !== "keyboard-interactive") return attempt.reject(["keyboard-interactive"]);
       attempt.prompt([{ prompt: "Password: ", echo: false }], ([password]) => {
         attempt.prompt([{ prompt: "Verification code: ", echo: true }], ([code]) => {
-          if (password === "any" && code === "123 456") attempt.accept();
-          else attempt.reject(["keyboard-interactive"]);
+          if (password !== "any" || code !== "123 456") return attempt.reject(["keyboard-interactive"]);
+          attempt.prompt([], "", "Confirm at https://login.test/\u001b[2J", () => login.resolve(attempt));
         });
       });
     },
@@ -75,7 +78,7 @@ test("a server's own question waits for the user, also when the page is loaded a
   const page = core.openPage(t);
   const questions: LoginQuestion[] = [];
   page.zyravik.ssh.onLoginQuestion((_, question) => questions.push(question));
-  const id = await page.zyravik.ssh.connect(config);
+  const id = await page.zyravik.ssh.connect({ ...config, connectTimeout: 100_000 });
   await waitUntil(() => questions.length === 1);
   await page.zyravik.ssh.reattach(id);
   await waitUntil(() => questions.length === 2);
@@ -85,6 +88,10 @@ test("a server's own question waits for the user, also when the page is loaded a
   assert.deepEqual(first.prompts, [{ prompt: "Verification code: ", echo: true }]);
   page.zyravik.ssh.answerLoginQuestion(id, first.id + 1, ["an answer to another question"]);
   page.zyravik.ssh.answerLoginQuestion(id, first.id, ["123 456"]);
+  await page.session(id).shows("Confirm at https://login.test/[2J\r\n");
+  const attempt = await login.promise;
+  t.mock.timers.tick(110_000);
+  attempt.accept();
   await page.session(id).waitForEvent("connected");
 
   const next = await page.zyravik.ssh.connect({ ...config, autoReconnect: true });

@@ -3,6 +3,7 @@ import type { Client } from "ssh2";
 import { coreFailure, errorOfKind, kindOf, sentenceOf } from "../../../bridge/error-kinds.ts";
 import type { KnownHostEntry } from "../../../bridge/records/connections.ts";
 import type { HostKeyInfo, LoginQuestion } from "../../../bridge/records/sessions.ts";
+import { connectTimeoutOf, loginTimeoutOf } from "../connect-timeouts.ts";
 import type { SshWorkerConfig } from "../protocol.ts";
 import { type Address, addressOf, dial, failureOfProxy } from "./dialler.ts";
 import { errorText } from "./error-text.ts";
@@ -31,8 +32,6 @@ export interface LinkOptions {
   askUser(question: Omit<LoginQuestion, "id">): Promise<string[] | null>;
   signal: AbortSignal;
 }
-
-const DEFAULT_CONNECT_TIMEOUT_MS = 30_000;
 
 /** Reaches the server through the proxy and the jump hosts, logging in at each of them in turn. */
 export async function openLink(config: SshWorkerConfig, options: LinkOptions): Promise<Link> {
@@ -84,7 +83,7 @@ async function openRoute(config: SshWorkerConfig, options: RouteOptions): Promis
   const jumpHosts = config.proxyJump ?? [];
   const route = [...jumpHosts, config];
   const [first = config] = route;
-  const limit = new PausableTimeout(config.connectTimeout || DEFAULT_CONNECT_TIMEOUT_MS);
+  const limit = new PausableTimeout(connectTimeoutOf(config));
   const attempt = AbortSignal.any([signal, limit.signal]);
   const opened: Client[] = [];
   const end = () => {
@@ -97,10 +96,14 @@ async function openRoute(config: SshWorkerConfig, options: RouteOptions): Promis
     async (question: Question) => {
       limit.pause();
       const answer = await ask(question);
-      limit.resume();
+      limit.resume(loginTimeoutOf(config));
       return answer;
     };
-  const questions = { confirmHostKey: pausing(options.confirmHostKey), askUser: pausing(options.askUser) };
+  const user = {
+    confirmHostKey: pausing(options.confirmHostKey),
+    askUser: pausing(options.askUser),
+    userInformed: () => limit.renew(loginTimeoutOf(config)),
+  };
 
   try {
     const proxy = config.proxy && { ...config.proxy, isGlobal: config.isProxyGlobal };
@@ -115,7 +118,7 @@ async function openRoute(config: SshWorkerConfig, options: RouteOptions): Promis
     for (const [index, hop] of route.entries()) {
       const isServer = hop === config;
       limit.reason = failureAt(hop, config, new Error("Timed out while waiting for handshake"));
-      const login = { config, hop, transport, trusted, passwordFirst, isServer, signal: attempt, ...questions };
+      const login = { config, hop, transport, trusted, passwordFirst, isServer, signal: attempt, ...user };
       const client = await logIn(login, opened).catch((error) => {
         throw failureAt(hop, config, error);
       });
@@ -197,30 +200,33 @@ class PausableTimeout {
   /** What the attempt fails with when the time is over. */
   reason = new Error();
   readonly #controller = new AbortController();
-  #remainingMs: number;
-  #startedAt = 0;
   #isOver = false;
   #timer: NodeJS.Timeout | undefined;
 
   constructor(ms: number) {
-    this.#remainingMs = ms;
-    this.resume();
+    this.resume(ms);
   }
 
   get signal(): AbortSignal {
     return this.#controller.signal;
   }
 
-  resume(): void {
-    if (this.#isOver) return;
-    this.#startedAt = performance.now();
-    const end = () => this.#controller.abort(Object.assign(this.reason, { kind: "timeout" }));
-    this.#timer = setTimeout(end, this.#remainingMs);
-  }
-
   pause(): void {
     clearTimeout(this.#timer);
-    this.#remainingMs -= performance.now() - this.#startedAt;
+    this.#timer = undefined;
+  }
+
+  resume(ms: number): void {
+    if (this.#isOver) return;
+    const end = () => this.#controller.abort(Object.assign(this.reason, { kind: "timeout" }));
+    this.#timer = setTimeout(end, ms);
+  }
+
+  /** Starts anew, unless it is paused. */
+  renew(ms: number): void {
+    if (!this.#timer) return;
+    this.pause();
+    this.resume(ms);
   }
 
   end(): void {

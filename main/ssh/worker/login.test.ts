@@ -1,3 +1,4 @@
+import "./ssh2-internals.ts"; // Must come first, because it changes the library while that is loaded.
 import assert from "node:assert/strict";
 import { once } from "node:events";
 import { readFileSync, writeFileSync } from "node:fs";
@@ -7,6 +8,7 @@ import { after, describe, test } from "node:test";
 import type { KeyboardInteractiveAuthMethod } from "ssh2";
 import type { ErrorKind } from "../../../bridge/error-kinds.ts";
 import type { ConnectionConfig, JumpHostConfig } from "../../../bridge/records/connections.ts";
+import { startHostileServer } from "../../../tests/support/hostile-server.ts";
 import { startSocksProxy } from "../../../tests/support/socks-proxy.ts";
 import { startSshAgent } from "../../../tests/support/ssh-agent.ts";
 import { type SshServer, startSshServer } from "../../../tests/support/ssh-server.ts";
@@ -365,6 +367,29 @@ test("a server that does not answer is given up, but not while the user thinks a
   await assert.rejects(attempt, { message: "Timed out while waiting for handshake" });
 
   const link = await openLink(server.connection({ knownHosts: [] }), options);
+  link.end();
+  await link.closed;
+});
+
+test("a login may take two minutes after each text that the user is shown and each of his answers", async (t) => {
+  const config = await startHostileServer(t, {
+    banner: "Confirm at https://login.test/",
+    login(attempt) {
+      if (attempt.method !== "keyboard-interactive") return attempt.reject(["keyboard-interactive"]);
+      t.mock.timers.tick(110_000);
+      attempt.prompt([{ prompt: "Code: ", echo: true }], () => {
+        t.mock.timers.tick(110_000);
+        attempt.accept();
+      });
+    },
+  });
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const options = {
+    confirmHostKey: async () => true,
+    askUser: async () => ["123456"],
+    signal: new AbortController().signal,
+  };
+  const link = await openLink({ ...config, connectTimeout: 30_000 }, options);
   link.end();
   await link.closed;
 });

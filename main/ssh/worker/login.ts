@@ -31,6 +31,8 @@ export interface Login {
   confirmHostKey(key: HostKeyInfo): Promise<void>;
   /** Passes on what the server asks. Returns null if the user gives up. */
   askUser(question: Omit<LoginQuestion, "id">): Promise<string[] | null>;
+  /** Called when the user has been shown what the server says. */
+  userInformed(): void;
   /** Gets this host if it disconnects after too many refused keys, before the password was offered. */
   passwordFirst: Set<Address>;
   isServer: boolean;
@@ -86,7 +88,7 @@ export function logIn(login: Login, opened: Client[]): Promise<Client> {
         .then(([password = ""]) => change(password))
         .catch(reject);
     });
-    showBanners(client);
+    showBanners(client, login);
     const attempt = authentication(hop, { askUser, fail: reject, isPasswordFirst: passwordFirst.has(hop) });
     watchForFailure(client, login, attempt, (error) => {
       if (!isLoggedIn && !signal.aborted && attempt.hasUntriedPassword()) passwordFirst.add(hop);
@@ -141,12 +143,14 @@ function limitUnsent(client: Client, transport: Duplex): void {
  * Shows in the terminal what a server says before the login. That may be a legal notice, but also the address of a page
  * where the user has to confirm the login.
  */
-function showBanners(client: Client): void {
+function showBanners(client: Client, { userInformed }: Login): void {
   let remainingLength = MAX_QUESTION_LENGTH;
   client.on("banner", (banner) => {
     const text = banner.slice(0, remainingLength).replace(/[^\P{Cc}\n\t]/gu, "");
     remainingLength -= text.length;
-    if (text.trim()) post({ type: "data", data: `${text.trimEnd()}\n`.replaceAll("\n", "\r\n") });
+    if (!text.trim()) return;
+    post({ type: "data", data: `${text.trimEnd()}\n`.replaceAll("\n", "\r\n") });
+    userInformed();
   });
 }
 

@@ -103,6 +103,8 @@ const CHANGES = new Map([
           if (!authMethods.includes("publickey")) return tryNextAuth();
           if (partialSuccess) curAuth.keyAlgos = undefined;`,
       ],
+      // A question without prompts only tells the user something, as a banner does. The library would not pass it on.
+      ["if (nprompts === 0) {", "$& this.emit('banner', [name, instructions].join('\\n').trim());"],
     ],
   ],
   [

@@ -142,6 +142,8 @@ test("what a server asks during the login is answered with what the user types",
   await page.getByText("Maintenance on Sunday\nYour password has expired.").waitFor();
   await page.getByLabel("Current password").fill("old");
   assert.equal(await page.getByLabel("Current password").getAttribute("type"), "password");
+  await page.getByText("Code from your phone").click({ clickCount: 3 });
+  assert.equal(await page.evaluate(() => getSelection()?.toString().trim()), "Code from your phone:");
   await page.getByLabel("Code from your phone").fill("123456");
   await page.keyboard.press("Enter");
   await page.getByRole("dialog").waitFor({ state: "detached" });
