@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import test from "node:test";
 import { createHome, startApplication } from "./support/browser.ts";
 import { startSshServer } from "./support/ssh-server.ts";
+import { waitUntil } from "./support/wait.ts";
 
 test("a quick command runs in a real shell, and is there again after a quit right after the last change", async (t) => {
   const server = await startSshServer(t);
@@ -27,6 +28,22 @@ test("a quick command runs in a real shell, and is there again after a quit righ
   await page.getByRole("button", { name: "快捷命令：谁在哪" }).click();
   const { port } = server.connection();
   await page.locator(".xterm-rows:visible").getByText(`b-${port}-42`, { exact: true }).waitFor();
+
+  const commandLine = page.locator(".command-bar__field");
+  await commandLine.fill("stty -echo; printf 'Key%s' :; read key; stty echo; echo $key | tr a-z A-Z");
+  await commandLine.press("Enter");
+  await page.locator(".xterm-rows:visible").getByText("Key:").waitFor();
+  await commandLine.fill("hidden");
+  await commandLine.press("Enter");
+  await page.locator(".xterm-rows:visible").getByText("HIDDEN").waitFor();
+  await commandLine.fill("uptime");
+  await commandLine.press("Enter");
+  const history = () => page.evaluate(() => window.zyravik.store.getCommandHistory());
+  await waitUntil(async () => (await history()).at(-1)?.cmd === "uptime");
+  assert.deepEqual(
+    (await history()).map(({ cmd }) => cmd.split(" ")[0]),
+    ["for", "stty", "uptime"],
+  );
 
   await page.getByRole("tab", { name: "shop" }).getByRole("button", { name: "关闭标签" }).click();
   await page.getByRole("button", { name: "快捷命令：谁在哪" }).click({ button: "right" });

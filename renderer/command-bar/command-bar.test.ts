@@ -115,6 +115,29 @@ test("the history lists each command once, to run, copy, edit or forget it", asy
   await page.getByText("No command history").waitFor({ state: "detached" });
 });
 
+test("only what the terminal shows enters the history, and no answer that is typed without an echo", async (t) => {
+  const { core, page, field, sent } = await openBar(t, []);
+  const steps = [
+    { prompt: "first$", line: "sudo id", answer: "sudo id\r\n" },
+    { prompt: "[sudo] password for tester:", line: "tester:", answer: "\r\n" },
+    { prompt: "Silent:", line: "tester", answer: "tester@web$ ls\r\n" },
+    { prompt: "with the time%", atRightEdge: "12:30", line: "df  -h", answer: "df  -h\r\n" },
+  ];
+  for (const [index, { prompt, atRightEdge = "", line, answer }] of steps.entries()) {
+    core.emit("ssh:data", "web", `${prompt} \x1b7\x1b[40G${atRightEdge}\x1b8`);
+    await page.locator(".xterm-rows").getByText(prompt).waitFor();
+    await field.fill(line);
+    await field.press("Enter");
+    await sent(index + 1);
+    core.emit("ssh:data", "web", answer);
+  }
+  await waitUntil(() => core.history.at(-1)?.cmd === "df  -h");
+  assert.deepEqual(
+    core.history.map(({ cmd }) => cmd),
+    ["sudo id", "df  -h"],
+  );
+});
+
 test("Control pressed twice goes to the command line; two quick Ctrl+C stay with the shell", async (t) => {
   const { page, sent } = await openBar(t, []);
   const isIn = (selector: string) =>

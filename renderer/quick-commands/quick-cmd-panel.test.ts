@@ -15,12 +15,16 @@ test("a command goes to the session with what its connection says put in", async
   ] as const;
   const commands = texts.map(([text], index) => quickCommand(`${index}`, "a", { command: text }));
   const { core, page, button, choose, sent } = await openQuickCommandPanel(t, { commands, groups: ["a"] });
-  for (const { name } of commands) await button(name).click();
+  core.handlers["ssh:write"] = (sessionId: string, text: string) =>
+    core.emit("ssh:data", sessionId, text.replaceAll(/[\r\n]/g, "\r\n"));
+  for (const [index, { name }] of commands.entries()) {
+    await button(name).click();
+    await waitUntil(() => core.history.length === index + 1);
+  }
   assert.deepEqual(
     await sent(3),
     texts.map(([, text]) => ["web", `${text}\r`]),
   );
-  await waitUntil(() => core.history.length === 3);
   assert.deepEqual(
     core.history.map(({ cmd }) => cmd),
     texts.map(([text]) => text),

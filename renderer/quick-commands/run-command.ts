@@ -3,9 +3,8 @@ import type { QuickCommand } from "../../bridge/records/quick-commands.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import type { SendMode } from "../state/workbench-store.ts";
-import { sendCommandLine } from "../terminal/sent-text.ts";
+import { runCommandLine } from "../terminal/run-command-line.ts";
 import { terminalInstanceMap } from "../terminal/terminal-cache.ts";
-import { syncCwdFromCommand } from "../terminal/working-directory.ts";
 import { t } from "../texts/index.ts";
 import { useQuickCommandStore } from "./quick-command-store.ts";
 
@@ -54,9 +53,7 @@ function execOnSession(sessionId: string, text: string): void {
   const connection = connections.find(({ id }) => id === session.connectionId);
   const host = session.host || connection?.host;
   const command = host ? replaceVars(text, host, connection?.username ?? "", connection?.port ?? 22) : text;
-  syncCwdFromCommand(sessionId, command);
-  sendCommandLine(sessionId, command);
-  useAppStore.getState().addCommandHistory(text, sessionId, session.connectionName || session.host);
+  runCommandLine(sessionId, command, text);
 }
 
 /**

@@ -1,4 +1,4 @@
-import type { IBufferLine, Terminal } from "@xterm/xterm";
+import type { IBufferLine, IDisposable, Terminal } from "@xterm/xterm";
 
 const STATUS_LOOK_BACK_LINES = 20;
 
@@ -11,6 +11,20 @@ export function getLogicalLine(terminal: Terminal, row: number): string {
   while (buffer.getLine(end)?.isWrapped) end += 1;
   return joinRows(terminal, first, end).join("").trimEnd();
 }
+
+/**
+ * Reads the command line that Enter has just ended, as the terminal shows it, when the shell answers with a new line.
+ * Before that its echo may be incomplete.
+ */
+export function onceLineEnds(terminal: Terminal, read: (line: string) => void): IDisposable {
+  const listener = terminal.onLineFeed(() => {
+    listener.dispose();
+    read(getLogicalLine(terminal, cursorRow(terminal) - 1));
+  });
+  return listener;
+}
+
+export const cursorRow = ({ buffer }: Terminal): number => buffer.active.baseY + buffer.active.cursorY;
 
 /** What stands last in the terminal, as far as it is not long ago. */
 export function getLastTerminalLine(terminal: Terminal): string {
