@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { type TestContext, test } from "node:test";
+import { mock, type TestContext, test } from "node:test";
 import { fakeSecureStorage } from "../../../tests/support/secure-storage.ts";
 import { allFilesWritten } from "../../utils/json-file.ts";
 import { JsonStore } from "../../utils/json-store.ts";
@@ -92,6 +92,21 @@ test("operations that wait for a key derivation do not undo each other", async (
     results.map(({ status }) => status),
     ["fulfilled", "rejected", "fulfilled"],
   );
+});
+
+test("on a full disk the recovery password opens the vault too, and this computer is trusted later", async (t) => {
+  const home = startComputer(t);
+  const first = home.startCore();
+  await first.setup(PASSWORD);
+  const away = startComputer(t, home);
+  const file = new JsonStore(() => path.join(away.directory, "credential-vault.json"));
+  const vault = new CredentialVault(file, away.secureStorage);
+  const full = mock.method(file, "write", () => Promise.reject(new Error("ENOSPC")));
+  await vault.unlock(PASSWORD);
+  assert.equal(vault.decrypt(first.encrypt("secret")), "secret");
+  full.mock.restore();
+  await vault.unlock(PASSWORD);
+  assert.equal(away.startCore().isUnlocked, true);
 });
 
 test("a backup's secrets are translated into an unlocked vault and adopted by a locked one", async (t) => {

@@ -240,13 +240,15 @@ export class CredentialVault {
     if (!recovery) throw coreFailure("此凭据库未设置跨电脑恢复密码");
     const dataKey = await unwrapKey(password, recovery);
     if (!dataKey) throw coreFailure("凭据密码错误或凭据库已损坏");
+    this.#dataKey ??= Buffer.from(dataKey);
     try {
       if (!this.#currentDeviceId && this.#secureStorage.isAvailable) {
         const device = createDeviceRecord(this.#secureStorage, dataKey);
         await this.#write(withDevices(metadata, byLastUse([...getDeviceRecords(metadata), device])));
         this.#currentDeviceId = device.id;
       }
-      this.#dataKey ??= Buffer.from(dataKey);
+    } catch (error) {
+      debugLog("vault", messageOf(error)); // on a full disk the vault opens too, and the next start asks again
     } finally {
       dataKey.fill(0);
     }
