@@ -17,7 +17,7 @@ import {
   trashedConnection,
 } from "./connection-trash.ts";
 import { mergeSaved, mergeSavedList } from "./merge-saved.ts";
-import { resealConnectionSecrets } from "./secrets/connection-secrets.ts";
+import { mapConnectionSecrets, resealConnectionSecrets } from "./secrets/connection-secrets.ts";
 import type { SecretForms } from "./secrets/secret-cipher.ts";
 
 const CONNECTIONS_KEY = "connections";
@@ -39,7 +39,7 @@ export class ConnectionStore {
     this.#secrets = secrets;
   }
 
-  /** Every valid connection, its secrets in stored form. */
+  /** Every valid connection, its secrets in stored form. Those that no longer open are left out. */
   async getAll(): Promise<ConnectionConfig[]> {
     const content = this.#file.read();
     const isPurged = purgeExpiredTrash(content);
@@ -50,7 +50,7 @@ export class ConnectionStore {
       writeConnections(content, connections);
     }
     if (isPurged || migrated > 0) await this.#saveCleanup(content);
-    return connections;
+    return connections.map((one) => mapConnectionSecrets(one, (secret) => this.#secrets.leaveOutLost(secret)));
   }
 
   async getById(id: string): Promise<ConnectionConfig | undefined> {
@@ -155,15 +155,12 @@ export class ConnectionStore {
 
   /** Empties every stored secret, once the key that could open them is gone. */
   async clearSecrets(): Promise<void> {
-    const none = { password: "", privateKey: "", passphrase: "" };
     await this.#file.change((content) => {
-      const connections = readConnections(content).map((connection) => ({
-        ...connection,
-        ...none,
-        proxy: connection.proxy && { ...connection.proxy, password: "" },
-        proxyJump: connection.proxyJump?.map((host) => ({ ...host, ...none })),
-      }));
-      writeConnections(content, connections);
+      const connections = readConnections(content);
+      writeConnections(
+        content,
+        connections.map((connection) => mapConnectionSecrets(connection, () => "")),
+      );
     });
   }
 

@@ -24,9 +24,10 @@ export class KeyStore {
     return readKeys(this.#file.read()).map(withoutSecrets);
   }
 
-  /** With the secrets as they are stored, never opened. */
+  /** With the secrets as they are stored. Those that no longer open are left out. */
   async listWithSecrets(): Promise<SshKeyRecord[]> {
-    return readKeys(this.#file.read());
+    const keys = readKeys(this.#file.read());
+    return keys.map((key) => mapSecrets(key, (secret) => this.#secrets.leaveOutLost(secret)));
   }
 
   /** Stores a record, its plain secrets sealed. */

@@ -48,7 +48,9 @@ export class SettingsStore {
       // On a full disk the settings can still be read, and the next reading tries again.
       await this.save(sealed).catch((error) => debugLog("settings-store", messageOf(error)));
     }
-    return sealed;
+    const { proxy } = sealed;
+    const password = proxy.password && this.#services.secrets.leaveOutLost(proxy.password);
+    return password === proxy.password ? sealed : { ...sealed, proxy: { ...proxy, password } };
   }
 
   /**

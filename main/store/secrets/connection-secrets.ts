@@ -34,6 +34,26 @@ export function openConnectionSecrets(cipher: SecretCipher, config: ConnectionCo
   return opened;
 }
 
+/** A copy of the connection in which `change` has replaced each secret that is there. */
+export function mapConnectionSecrets(
+  connection: ConnectionConfig,
+  change: (secret: string, label: string) => string,
+): ConnectionConfig {
+  const mapLogin = <Login extends LoginSecrets>(login: Login, owner: string): Login => {
+    const mapped = { ...login };
+    for (const [field, label] of LOGIN_SECRETS) {
+      const secret = login[field];
+      if (secret) mapped[field] = change(secret, `${owner} ${label}`);
+    }
+    return mapped;
+  };
+  const { id, proxy, proxyJump } = connection;
+  const mapped = mapLogin(connection, id);
+  if (proxy?.password) mapped.proxy = { ...proxy, password: change(proxy.password, `${id} proxy password`) };
+  if (proxyJump) mapped.proxyJump = proxyJump.map((host, index) => mapLogin(host, `${id} jump ${index}`));
+  return mapped;
+}
+
 /**
  * Seals every secret of the connections in the best form that is available now, in place, and counts those that
  * changed. One that cannot be opened stays as it is.
@@ -46,21 +66,6 @@ export function resealConnectionSecrets(secrets: SecretForms, connections: Conne
     if (resealed !== secret) migrated += 1;
     return resealed;
   };
-  const resealLogin = (login: LoginSecrets, owner: string) => {
-    for (const [field, label] of LOGIN_SECRETS) {
-      const secret = login[field];
-      if (secret) login[field] = reseal(secret, `${owner} ${label}`);
-    }
-  };
-
-  for (const connection of connections) {
-    const { id, proxy, proxyJump } = connection;
-    resealLogin(connection, id);
-    if (proxy?.password) connection.proxy = { ...proxy, password: reseal(proxy.password, `${id} proxy password`) };
-    if (proxyJump?.length) {
-      connection.proxyJump = proxyJump.map((host) => ({ ...host }));
-      for (const [index, host] of connection.proxyJump.entries()) resealLogin(host, `${id} jump ${index}`);
-    }
-  }
+  for (const connection of connections) Object.assign(connection, mapConnectionSecrets(connection, reseal));
   return migrated;
 }

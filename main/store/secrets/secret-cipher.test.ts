@@ -12,6 +12,8 @@ process.env.ZYRAVIK_LEGACY_SALT = EARLIER.salt;
 const data = await openStoredData();
 after(data.remove);
 const { secureStorage, stores } = data;
+const { CredentialVault } = await import("../vault/credential-vault.ts");
+const { JsonStore } = await import("../../utils/json-store.ts");
 const { connectionStore, decryptConnectionSecrets, decryptPassword, encryptPassword, isEncryptedSecret } = stores;
 
 /** As an earlier installation sealed it, with an IV of 16 bytes. */
@@ -91,4 +93,40 @@ test("one listing after the unlock brings every older form into the vault's, and
   );
   assert.deepEqual([jumps[0]?.host, jumps[0]?.password, jumps[0]?.privateKey], ["::3", "safe", ""]);
   assert.throws(() => decryptConnectionSecrets(migrated), /密码解密失败/);
+});
+
+test("secrets of a vault that is gone are left out, and stay stored in case it turns up again", async () => {
+  const lost = new CredentialVault(new JsonStore(() => path.join(data.directory, "lost.json")), secureStorage);
+  await lost.setupAuto();
+  const secret = lost.encrypt("secret");
+  const login = { host: "h", port: 22, username: "u", authMethod: "publickey", passphrase: secret } as const;
+  const proxy = { type: "socks5", host: "p", port: 1, username: "u", password: secret } as const;
+  const key = { type: "ed25519", bits: 256, publicKey: "", privateKey: secret, createdAt: 1, updatedAt: 1 } as const;
+  const { settingsStore, keyStore } = stores;
+  await connectionStore.saveAll([{ ...login, id: "c", name: "c", type: "ssh", proxy, proxyJump: [{ ...login }] }]);
+  await keyStore.save({ ...key, id: "k", name: "k" });
+  await settingsStore.change((settings) => Object.assign(settings.proxy, { password: secret }));
+
+  const [given] = await connectionStore.getAll();
+  assert.ok(given);
+  const privateKey = encryptPassword("new key");
+  await connectionStore.save({ ...given, privateKey }, given);
+  const settings = await settingsStore.get();
+  await settingsStore.save({ ...settings, proxy: { ...settings.proxy, host: "moved" } }, settings);
+  const [saved] = await connectionStore.getAll();
+  assert.ok(saved);
+  const opened = decryptConnectionSecrets(saved);
+  assert.deepEqual(
+    [opened.privateKey, opened.passphrase, opened.proxy?.password, opened.proxyJump?.[0]?.passphrase],
+    ["new key", "", "", ""],
+  );
+  assert.deepEqual([settings.proxy.password, (await keyStore.listWithSecrets())[0]?.privateKey], ["", ""]);
+
+  const { connections } = data.readJson("connections.json");
+  assert.deepEqual(
+    [connections.c.passphrase, connections.c.proxy.password, connections.c.proxyJump[0].passphrase],
+    [secret, secret, secret],
+  );
+  assert.equal(data.readJson("settings.json").proxy.password, secret);
+  assert.equal(data.readJson("keystore.json").ssh_keys.k.privateKey, secret);
 });

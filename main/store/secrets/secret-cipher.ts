@@ -14,7 +14,7 @@ export interface SecretCipherParts {
 }
 
 /** What a store needs to keep secrets. */
-export type SecretForms = Pick<SecretCipher, "seal" | "reseal" | "isVaultUnlocked">;
+export type SecretForms = Pick<SecretCipher, "seal" | "reseal" | "leaveOutLost" | "isVaultUnlocked">;
 
 /**
  * Seals and opens the secrets that are kept at rest. A new secret gets the best form that can be had at that moment:
@@ -72,6 +72,20 @@ export class SecretCipher {
     } catch (error) {
       debugLog("migration", `Failed to migrate ${label}: ${messageOf(error)}`);
       return secret;
+    }
+  }
+
+  /**
+   * The secret as pages get it: an empty one if it was sealed by another vault than the one that is open. So the user is
+   * asked for it, and a backup can bring it back. It stays stored, in case the file of its vault turns up again.
+   */
+  leaveOutLost(secret: string): string {
+    if (!isPortable(secret) || !this.isVaultUnlocked) return secret;
+    try {
+      this.decrypt(secret);
+      return secret;
+    } catch {
+      return "";
     }
   }
 

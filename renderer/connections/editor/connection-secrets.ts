@@ -101,6 +101,7 @@ async function sealLogin(edited: Login, stored: Login | undefined, encrypt: Encr
   return {
     password: await seal("password", !usesKey),
     privateKey: await seal("privateKey", usesKey),
-    passphrase: await seal("passphrase", usesKey),
+    // A new key comes with its own passphrase, or has none.
+    passphrase: usesKey && edited.privateKey && !edited.passphrase ? undefined : await seal("passphrase", usesKey),
   };
 }

@@ -32,6 +32,7 @@ export function LoginFields({ section, idPrefix, login, stored, isRdp = false, o
   const placeholder = (secret: keyof Login, otherwise: string) =>
     stored?.[secret] ? t("connectionDialog.savedSecretPlaceholder") : otherwise;
   const keyPasswordName = section === "basic" ? t("connectionDialog.keyPassword") : "";
+  const passphraseHint = keyPasswordName + t("connectionDialog.keyPasswordHint");
 
   // What was typed for another way of logging in must not be saved with this one.
   const changeMethod = (authMethod: Login["authMethod"]) =>
@@ -88,7 +89,8 @@ export function LoginFields({ section, idPrefix, login, stored, isRdp = false, o
             label={t("connectionDialog.keyPassword")}
             span={2}
             value={login.passphrase}
-            placeholder={placeholder("passphrase", keyPasswordName + t("connectionDialog.keyPasswordHint"))}
+            // A saved passphrase is that of the saved key.
+            placeholder={login.privateKey ? passphraseHint : placeholder("passphrase", passphraseHint)}
             visibilityKey={idPrefix}
             onChange={(passphrase) => onChange({ passphrase })}
           />

@@ -100,6 +100,17 @@ test("what another way of logging in used is forgotten, and typed secrets are st
   assert.match(password ?? "", /^portable:/);
 });
 
+test("a new key does not take over the passphrase of the old one", async () => {
+  const [privateKey, passphrase] = [await system.encryptPassword("old key"), await system.encryptPassword("words")];
+  await store.saveConnection(connection({ authMethod: "publickey", privateKey, passphrase }));
+  await load();
+  const opened = await read("web");
+  await saveConnection({ ...formOf(opened), privateKey: "new key" }, opened);
+  const saved = await read("web");
+  assert.notEqual(saved.privateKey, privateKey);
+  assert.equal(saved.passphrase, "");
+});
+
 test("the login of a proxy goes when both its fields are blank", async () => {
   const proxy = { type: "socks5", host: "proxy", port: 1080, username: "p", password: "safe:" } as const;
   await store.saveConnection(connection({ proxy }));
