@@ -51,7 +51,7 @@ test("what another window stores up to the last moment outlives an import", asyn
   assert.equal(await runImport(request, confirm), "unchanged");
 });
 
-test("a secret that cannot be opened here is not stored, and a skipped key can be imported later", async () => {
+test("a secret that cannot be opened here is not stored, and what was skipped can be imported later", async () => {
   const sealed = await otherPage.system.encryptPassword("secret");
   const skipped = backupOf({
     connections: [connection({ host: "skipped", password: sealed })],
@@ -62,15 +62,15 @@ test("a secret that cannot be opened here is not stored, and a skipped key can b
   assert.deepEqual(await otherPage.keystore.list(), []);
 
   const damaged = connection({ host: "damaged", password: "portable:v1:AAAA.AAAA.AAAA", passphrase: sealed });
-  const backup = { ...skipped, connections: [damaged] };
+  const backup = { ...skipped, connections: [...(skipped.connections ?? []), damaged] };
   await assert.rejects(translateCredentials(backup, everything, "wrong horse"), /凭据密码错误/);
   await runImport(await translateCredentials(backup, everything, PASSWORD), confirm);
   const open = (secret = "") => secret && storedData.stores.getCredentialVault().decrypt(secret);
   const connections = (await otherPage.store.getConnections()).slice(-2);
   assert.deepEqual(
-    connections.map(({ password, passphrase }) => [password, open(passphrase)]),
+    connections.map(({ password, passphrase }) => [open(password), open(passphrase)]),
     [
-      ["", ""],
+      ["secret", ""],
       ["", "secret"],
     ],
   );

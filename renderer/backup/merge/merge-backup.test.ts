@@ -75,6 +75,37 @@ test("local connections stay; a match only gives one a folder, and new ones foll
   assert.deepEqual(stats.connections, { added: 2, skipped: 2, updated: 1 });
 });
 
+test("a local connection gets the secrets that it lacks, each from the same login", () => {
+  const hop = { host: "hop", port: 22, username: "u", authMethod: "password" } as const;
+  const proxy = { type: "socks5", host: "proxy", port: 1080, username: "p" } as const;
+  const whole = connection({
+    password: "theirs",
+    proxy: { ...proxy, password: "theirs" },
+    proxyJump: [
+      { ...hop, host: "other", password: "wrong" },
+      { ...hop, password: "theirs" },
+    ],
+  });
+  const key = { authMethod: "publickey", privateKey: "theirs", passphrase: "theirs" } as const;
+  const local = [
+    connection({ proxy, proxyJump: [hop] }),
+    connection({ host: "own", password: "mine" }),
+    connection({ host: "key", authMethod: "publickey", privateKey: "mine" }),
+    connection({ host: "changed", authMethod: "password" }),
+  ];
+  const imported = [
+    whole,
+    ...["own", "key", "changed"].map((host) => connection({ host, ...key, password: "theirs" })),
+  ];
+  const merged = mergeConnections(local, imported, new Map(), true, new Set());
+  const [completed, ...others] = merged.result;
+  assert.deepEqual(completed, { ...whole, proxyJump: [{ ...hop, password: "theirs" }] });
+  assert.deepEqual(others, [local[1], { ...local[2], password: "theirs" }, local[3]]);
+  assert.deepEqual(merged.stats, { added: 0, skipped: 4, updated: 2 });
+  assert.equal(mergeConnections(local, imported, new Map(), false, new Set()).stats.updated, 0);
+  assert.equal(mergeConnections(merged.result, imported, new Map(), true, new Set()).stats.updated, 0);
+});
+
 test("settings name schemes and bookmarks by the ids that they have here, and the window stays", () => {
   const sftp = (bookmarks: Record<string, string[]>) => ({ ...DEFAULT_SETTINGS.sftp, bookmarks });
   const { settings, connections, colorSchemes } = merge(

@@ -1,4 +1,5 @@
-import type { ConnectionConfig, ConnectionFolder } from "../../../bridge/records/connections.ts";
+import { isSame } from "../../../bridge/json.ts";
+import type { ConnectionConfig, ConnectionFolder, JumpHostConfig } from "../../../bridge/records/connections.ts";
 import { redactStoredSecrets } from "../../connections/editor/connection-secrets.ts";
 import { CONNECTION_FALLBACK_OFFSET } from "../../connections/tree/tree-order.ts";
 import { generateId } from "../../state/generate-id.ts";
@@ -34,8 +35,10 @@ export function mergeFolders(local: ConnectionFolder[], imported: ConnectionFold
   return merge;
 }
 
-const connKey = ({ host = "", port = 22, type = "ssh", username = "" }: ConnectionConfig): string =>
-  `${host}:${port}:${type}:${username}`;
+const connKey = ({ type = "ssh", ...login }: ConnectionConfig): string => `${loginKey(login)}:${type}`;
+
+const loginKey = ({ host = "", port = 22, username = "" }: Partial<JumpHostConfig>): string =>
+  `${host}:${port}:${username}`;
 
 /**
  * One login can be saved under several names, each with its own jump hosts or tunnels, and a restore brings all of
@@ -85,14 +88,43 @@ export function mergeConnections(
       createdAt: now,
       updatedAt: now,
     }));
-    if (place === undefined || !folderId) continue;
-    const match = merge.result[place];
-    if (match && containerOf(match.folderId) === TOP_LEVEL) {
-      merge.result[place] = { ...match, folderId };
-      updated++;
-    }
+    const match = place === undefined ? undefined : merge.result[place];
+    if (place === undefined || !match) continue;
+    const repaired = keepSecrets ? withMissingSecrets(match, connection) : { ...match };
+    if (folderId && containerOf(match.folderId) === TOP_LEVEL) repaired.folderId = folderId;
+    if (isSame(repaired, match)) continue;
+    merge.result[place] = repaired;
+    updated++;
   }
   return { ...merge, stats: { ...merge.stats, updated } };
+}
+
+/**
+ * A copy of the local connection that has the imported secrets where it lacks its own, each for the same login: the
+ * backup was imported without its password before, or the vault of this computer was lost.
+ */
+function withMissingSecrets(local: ConnectionConfig, imported: ConnectionConfig): ConnectionConfig {
+  const complete = <Login extends JumpHostConfig | ConnectionConfig>(login: Login, other: JumpHostConfig): Login => ({
+    ...login,
+    ...(!login.password && other.password && { password: other.password }),
+    // A passphrase belongs to its key.
+    ...(!login.privateKey && other.privateKey && { privateKey: other.privateKey, passphrase: other.passphrase }),
+  });
+  const isSameLogin = (one: JumpHostConfig, other: JumpHostConfig) =>
+    one.authMethod === other.authMethod && loginKey(one) === loginKey(other);
+
+  const completed = isSameLogin(local, imported) ? complete(local, imported) : { ...local };
+  const { proxy, proxyJump } = local;
+  const proxyPassword = imported.proxy?.password;
+  const isSameProxy = isSame({ ...proxy, password: "" }, { ...imported.proxy, password: "" });
+  if (proxy && !proxy.password && proxyPassword && isSameProxy) completed.proxy = { ...proxy, password: proxyPassword };
+  if (proxyJump) {
+    completed.proxyJump = proxyJump.map((hop) => {
+      const other = imported.proxyJump?.find((one) => isSameLogin(one, hop));
+      return other ? complete(hop, other) : hop;
+    });
+  }
+  return completed;
 }
 
 /** Hands out places behind everything that a folder holds. */
