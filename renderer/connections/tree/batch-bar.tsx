@@ -123,6 +123,7 @@ function selectedConnections(tree: Tree): ConnectionConfig[] {
 }
 
 function notifyBatchResult(action: BatchAction, succeeded: number, failed: number): void {
+  if (succeeded + failed === 0) return; // The user has closed them all meanwhile.
   const label = t(`connectionTree.${action}`);
   if (failed > 0) notify("warning", t("connectionTree.batchResultFailed", { label, succeeded, failed }));
   else notify("success", t("connectionTree.batchResultDone", { label, succeeded }));
