@@ -1,11 +1,15 @@
 import type { MonitorData } from "../../bridge/records/monitoring.ts";
 import { serverKeyOf } from "../ssh/server-key.ts";
+import { debugLog, messageOf } from "../utils/logs.ts";
 import { Collector } from "./collector.ts";
 import { CollectorHealth } from "./collector-health.ts";
 import { createDefaultRecord } from "./default-record.ts";
 import type { MonitorServices } from "./services.ts";
 
 const MAX_CACHED_SESSIONS = 20;
+/** Containers of one machine have the same boot id, but names of their own. */
+const MACHINE_COMMAND = "cat /proc/sys/kernel/random/boot_id /proc/sys/kernel/hostname 2>/dev/null || true";
+const MACHINE_TIMEOUT_MS = 10_000;
 
 type Subscriber = (data: MonitorData) => void;
 
@@ -17,30 +21,45 @@ interface Target {
   source?: { sessionId: string; collector: Collector };
 }
 
-/** Runs one collector per server, which all sessions with that server share. */
+/**
+ * Runs one collector per server, which all sessions with that server share. One host name may lead to several machines,
+ * so a session shares a collector only after both have told that they are on the same one.
+ */
 export class MonitorManager {
   readonly #services: MonitorServices;
   readonly #targets = new Set<Target>();
   readonly #lastFullData = new Map<string, MonitorData>();
   readonly #health = new Map<string, CollectorHealth>();
   readonly #pingActiveSessions = new Set<string>();
+  /** By session, from when it might first share a collector. Undefined if the server did not answer. */
+  readonly #machines = new Map<string, Promise<string | undefined>>();
+  /** Sessions for which it is not yet known whether they can share a collector. */
+  readonly #undecided = new Map<string, Subscriber>();
 
   constructor(services: MonitorServices) {
     this.#services = services;
   }
 
-  /** Subscribes the session. If a collector is already running, `onData` receives the latest record immediately. */
+  /** Subscribes the session. If its collector is already running, `onData` receives the latest record immediately. */
   start(sessionId: string, onData: Subscriber): void {
     const key = serverKeyOf(this.#services.ssh.getConnectionConfig(sessionId));
-    const running = this.#targetOf(sessionId) ?? this.#connectedTarget(key);
-    if (!running?.source) {
-      this.#buildCollector({ key, subscribers: new Map([[sessionId, onData]]) }, sessionId);
+    const subscribe = (running: Target | undefined) => {
+      if (running) this.#join(running, sessionId, onData);
+      else this.#buildCollector({ key, subscribers: new Map([[sessionId, onData]]) }, sessionId);
+    };
+    const own = this.#targetOf(sessionId);
+    if (own || this.#connectedTargets(key).length === 0) {
+      subscribe(own);
       return;
     }
-    running.subscribers.set(sessionId, onData);
-    running.source.collector.latency.pingAtNextTick();
-    const cached = this.#lastFullData.get(running.source.sessionId);
-    if (cached) onData(cached);
+    this.#undecided.set(sessionId, onData);
+    this.#findShared(sessionId, key)
+      .then((shared) => {
+        if (this.#undecided.get(sessionId) !== onData) return; // It was stopped, or started once more.
+        this.#undecided.delete(sessionId);
+        subscribe(shared);
+      })
+      .catch(() => this.#services.reportProblem(sessionId, "start-failed"));
   }
 
   /**
@@ -48,6 +67,7 @@ export class MonitorManager {
    * data.
    */
   stop(sessionId: string): void {
+    this.#undecided.delete(sessionId);
     const target = this.#targetOf(sessionId);
     target?.subscribers.delete(sessionId);
     if (target?.subscribers.size === 0) this.#stopCollector(target);
@@ -58,8 +78,10 @@ export class MonitorManager {
    */
   invalidateSession(sessionId: string): void {
     this.stop(sessionId);
-    this.#health.delete(sessionId);
-    this.#pingActiveSessions.delete(sessionId);
+    for (const state of [this.#health, this.#pingActiveSessions, this.#machines]) state.delete(sessionId);
+    // By the next link, the server may have started again, and a pid may belong to another process.
+    const cached = this.#lastFullData.get(sessionId);
+    if (cached) this.#lastFullData.set(sessionId, { ...cached, topProcesses: [] });
     const target = this.#targetOf(sessionId);
     if (target) this.#replaceCollector(target);
   }
@@ -76,7 +98,8 @@ export class MonitorManager {
 
   stopAll(): void {
     for (const target of this.#targets) this.#stopCollector(target);
-    for (const state of [this.#lastFullData, this.#health, this.#pingActiveSessions]) state.clear();
+    const states = [this.#lastFullData, this.#health, this.#pingActiveSessions, this.#machines, this.#undecided];
+    for (const state of states) state.clear();
   }
 
   #targetOf(sessionId: string): Target | undefined {
@@ -85,10 +108,37 @@ export class MonitorManager {
     );
   }
 
-  #connectedTarget(wantedKey: string | null): Target | undefined {
-    if (wantedKey === null) return undefined;
+  #connectedTargets(wantedKey: string | null): Target[] {
+    if (wantedKey === null) return [];
     const { isConnected } = this.#services.ssh;
-    return [...this.#targets].find(({ key, source }) => key === wantedKey && source && isConnected(source.sessionId));
+    return [...this.#targets].filter(({ key, source }) => key === wantedKey && source && isConnected(source.sessionId));
+  }
+
+  /** The running collector of the machine that the session is connected to. */
+  async #findShared(sessionId: string, key: string | null): Promise<Target | undefined> {
+    const sources = this.#connectedTargets(key).flatMap(({ source }) => source?.sessionId ?? []);
+    const [machine, ...others] = await Promise.all([sessionId, ...sources].map((id) => this.#machineOf(id)));
+    const same = sources.filter((_, index) => machine !== undefined && others[index] === machine);
+    return this.#connectedTargets(key).find(({ source }) => source && same.includes(source.sessionId));
+  }
+
+  #machineOf(sessionId: string): Promise<string | undefined> {
+    const machine =
+      this.#machines.get(sessionId) ??
+      this.#services.ssh.exec(sessionId, MACHINE_COMMAND, MACHINE_TIMEOUT_MS).catch((error) => {
+        debugLog("monitor", `machine of ${sessionId} is unknown: ${messageOf(error)}`);
+        this.#machines.delete(sessionId);
+        return undefined;
+      });
+    this.#machines.set(sessionId, machine);
+    return machine;
+  }
+
+  #join({ subscribers, source }: Target, sessionId: string, onData: Subscriber): void {
+    subscribers.set(sessionId, onData);
+    source?.collector.latency.pingAtNextTick();
+    const cached = this.#lastFullData.get(source?.sessionId ?? "");
+    if (cached) onData(cached);
   }
 
   #buildCollector(target: Target, sessionId: string): void {

@@ -6,6 +6,7 @@ export interface MonitorServices {
   ssh: Pick<
     SSHConnectionManager,
     | "isConnected"
+    | "exec"
     | "getConnectionConfig"
     | "isMonitorInterrupted"
     | `monitor${"Shell" | "Process"}${"Open" | "Close"}`

@@ -13,7 +13,13 @@ const PAGE = 1;
 function startMonitors(t: TestContext) {
   t.mock.timers.enable({ apis: ["Date", "setTimeout", "setInterval"], now: 1_000_000 });
   t.mock.method(performance, "now", () => Date.now());
-  const world = { connected: new Set(["a", "b"]), isMoving: false, refusesShell: false, startsNothing: false };
+  const world = {
+    connected: new Set(["a", "b"]),
+    isMoving: false,
+    refusesShell: false,
+    startsNothing: false,
+    machines: {} as Record<string, string>,
+  };
   const log: string[] = [];
   const records: MonitorData[] = [];
   const listeners = new Map<string, (text: string) => void>();
@@ -25,6 +31,7 @@ function startMonitors(t: TestContext) {
     {
       ssh: {
         isMonitorInterrupted: () => false,
+        exec: async (id) => world.machines[id] ?? "one machine",
         isConnected: (id) => world.connected.has(id),
         getConnectionConfig: (id) => connection({ host: id === "a" ? "web.test" : " WEB.test" }),
         monitorShellOpen: async (id) => {
@@ -110,6 +117,20 @@ test("a source that nobody follows still pings for the session that shares it, a
   assert.deepEqual(await pass(10), ["close a", "shell b", "process b"]);
 });
 
+test("sessions that one host name has led to different machines each have their own figures", async (t) => {
+  const { monitors, world, pass } = startMonitors(t);
+  world.machines = { b: "another machine" };
+  monitors.subscribe("a", PAGE);
+  monitors.subscribe("b", PAGE);
+  assert.deepEqual(await pass(2, { frames: true }), ["shell a", "process a", "shell b", "process b"]);
+
+  // A new link may lead elsewhere.
+  world.machines = {};
+  monitors.linkLost("b");
+  monitors.subscribe("b", PAGE);
+  assert.deepEqual(await pass(2, { frames: true }), ["close b"]);
+});
+
 test("a refused channel is tried three times, and reported again after a restart", async (t) => {
   const { monitors, world, pass } = startMonitors(t);
   const attempts = ["shell a", "shell a", "shell a", "shell-open-failed"];
@@ -145,7 +166,7 @@ test("a silent process channel is reopened and then reported, and a load that is
   assert.deepEqual(await pass(16, { frames: true }), ["process a", "process-silent"]);
 });
 
-test("a process list is sent once, and again to a window that joins", async (t) => {
+test("a process list is sent once, and again to a window that joins, but not after a reconnection", async (t) => {
   const { monitors, records, print, pass } = startMonitors(t);
   monitors.subscribe("a", PAGE);
   await pass(2, { frames: true });
@@ -157,6 +178,11 @@ test("a process list is sent once, and again to a window that joins", async (t) 
     records.map(({ topProcesses }) => topProcesses.length),
     [2, 0, 0, 0, 2, 2],
   );
+  records.length = 0;
+  monitors.linkLost("a");
+  monitors.subscribe("a", PAGE);
+  await pass(2, { frames: true });
+  assert.ok(records.length > 0 && records.every(({ topProcesses }) => topProcesses.length === 0));
 });
 
 test("frames wait while a window moves, and all arrive afterwards", async (t) => {

@@ -47,7 +47,9 @@ export function followMonitorData(): () => void {
     }),
     // The figures are kept during a retry, but not after the session's end: at its next start old figures would look as
     // if the collector had failed.
-    onLinkLost((sessionId, status) => status === "disconnected" && forget(sessionId)),
+    onLinkLost((sessionId, status) =>
+      status === "disconnected" ? forget(sessionId) : store.dropProcessList(sessionId),
+    ),
     onSessionReleased(forget),
   ];
   return () => {

@@ -19,6 +19,8 @@ export interface MonitorState {
   /** One write for all sessions; at most one entry for each. */
   ingestMonitorDataBatch(entries: readonly MonitorBatchEntry[]): void;
   clearMonitorData(sessionId: string): void;
+  /** For a lost link: by the next one, the server may have started again, and a pid may belong to another process. */
+  dropProcessList(sessionId: string): void;
   setChannelProblem(sessionId: string, reason?: MonitorUnavailableReason): void;
   markWindowMoveEnd(): void;
   /** Restarts the chart with the interface's current rates. */
@@ -75,6 +77,11 @@ export const useMonitorStore = create<MonitorState>((set, get) => {
           setEntry(map, sessionId);
         }
       }),
+    dropProcessList: (sessionId) => {
+      const history = get().sessionHistory.get(sessionId);
+      const changed = history && { ...history, rawTopProcesses: [], hasProcessSnapshot: false };
+      write((setEntry) => setEntry("sessionHistory", sessionId, changed));
+    },
     setChannelProblem: (sessionId, reason) => write((setEntry) => setEntry("channelProblem", sessionId, reason)),
     markWindowMoveEnd: () => set({ lastWindowMoveEndAt: Date.now() }),
     setSelectedIface: (sessionId, name) => {

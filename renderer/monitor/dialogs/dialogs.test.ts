@@ -54,6 +54,16 @@ test("the process manager knows of a problem from before it was opened, and trie
   await waitUntil(() => core.callsOf("monitor:restart").join() === "one");
 });
 
+test("processes from before a reconnection are not offered for a kill", async (t) => {
+  const { core, page } = await openTabs(t, { one: "connected" });
+  await page.keyboard.press("Control+Shift+P");
+  core.emit("monitor:data", "one", recordWith([11]));
+  await page.getByRole("row", { name: "p11" }).waitFor();
+  core.emit("ssh:retrying", "one", { attempts: 1, delay: 10 });
+  core.emit("ssh:connected", "one");
+  await page.getByText("Collecting process data...").waitFor();
+});
+
 test("on a disconnected tab the dialogs say so, and ask the server nothing", async (t) => {
   const { core, page } = await openTabs(t, { one: "disconnected" });
   for (const card of ["Open system information", "Open process manager", "Open network monitor"]) {
