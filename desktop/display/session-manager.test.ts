@@ -1,8 +1,10 @@
 import assert from "node:assert/strict";
 import { execFile, spawn } from "node:child_process";
-import { readFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { createServer } from "node:net";
 import os from "node:os";
-import test from "node:test";
+import path from "node:path";
+import test, { type TestContext } from "node:test";
 import { promisify } from "node:util";
 import { createHome } from "../../tests/support/browser.ts";
 import { end, startDisplay } from "../../tests/support/display.ts";
@@ -11,9 +13,29 @@ import { followDesktopSession } from "./session-manager.ts";
 
 const run = promisify(execFile);
 
+/** Without this, the desktop starts all of its own programs, and refuses a logout until they are ready. */
+const SMALL_SESSION = `<?xml version="1.0" encoding="UTF-8"?>
+<channel name="xfce4-session" version="1.0">
+  <property name="sessions" type="empty">
+    <property name="Failsafe" type="empty">
+      <property name="Count" type="int" value="1"/>
+      <property name="Client0_Command" type="array"><value type="string" value="true"/></property>
+    </property>
+  </property>
+</channel>`;
+
+function setSessionManager(t: TestContext, socketPath: string, home: string) {
+  const { SESSION_MANAGER, XDG_RUNTIME_DIR } = process.env;
+  t.after(() => Object.assign(process.env, { SESSION_MANAGER, XDG_RUNTIME_DIR }));
+  Object.assign(process.env, { SESSION_MANAGER: `local/${os.hostname()}:${socketPath}`, XDG_RUNTIME_DIR: home });
+}
+
 test("a logout waits for the answer, which may keep the session", async (t) => {
   const display = await startDisplay(t, { hasWindowManager: false });
   const home = createHome(t);
+  const settings = path.join(home, ".config/xfce4/xfconf/xfce-perchannel-xml");
+  mkdirSync(settings, { recursive: true });
+  writeFileSync(path.join(settings, "xfce4-session.xml"), SMALL_SESSION);
   const env: NodeJS.ProcessEnv = {
     PATH: process.env.PATH,
     DISPLAY: display.name,
@@ -33,19 +55,20 @@ test("a logout waits for the answer, which may keep the session", async (t) => {
   const socket = `@/tmp/.ICE-unix/${session.pid}`;
   await waitUntil(() => readFileSync("/proc/net/unix", "utf8").includes(socket));
 
-  const { SESSION_MANAGER, XDG_RUNTIME_DIR } = process.env;
-  t.after(() => Object.assign(process.env, { SESSION_MANAGER, XDG_RUNTIME_DIR }));
-  Object.assign(process.env, { SESSION_MANAGER: `local/${os.hostname()}:${socket}`, XDG_RUNTIME_DIR: home });
+  setSessionManager(t, socket, home);
   let questions = 0;
   let mayEnd = false;
-  let hasEnded = false;
+  /** The last answer before the session ended. */
+  let endedAfter: boolean | undefined;
+  let lastAnswer = false;
   const leave = followDesktopSession({
     mayEndSession: async () => {
       questions++;
+      lastAnswer = mayEnd;
       return mayEnd;
     },
     onDisplayEnded: () => {
-      hasEnded = true;
+      endedAfter = lastAnswer;
     },
   });
   t.after(leave);
@@ -61,8 +84,80 @@ test("a logout waits for the answer, which may keep the session", async (t) => {
     await waitUntil(async () => (await Promise.all([logOut(), logOut()])).includes(true), { intervalMs: 200 });
     await waitUntil(() => questions > asked);
   }
-  assert.equal(hasEnded, false);
   mayEnd = true;
-  await waitUntil(logOut, { intervalMs: 200 });
-  await waitUntil(() => hasEnded);
+  // The second click may have been a logout of its own, which now ends the session.
+  await waitUntil(async () => endedAfter !== undefined || (await logOut()), { intervalMs: 200 });
+  await waitUntil(() => endedAfter !== undefined);
+  assert.equal(endedAfter, true);
 });
+
+/**
+ * Behaves as the session manager of Xfce towards one program: an announcement makes it forget what the program has
+ * asked for, and it cuts off a program that answers out of turn. It announces a second logout after as many of the
+ * program's messages about the first.
+ */
+async function startManager(t: TestContext, socketPath: string, repeatAfter: number) {
+  const client = { state: "new", keepsSession: false };
+  let messages = 0;
+  const server = createServer((socket) => {
+    const answers: number[] = [];
+    const answer = (...header: number[]) => answers.push(...header, 0, 0, 0, 0);
+    const announce = () => {
+      client.state = "saving";
+      answers.push(1, 3, 0, 0, 1, 0, 0, 0, 2, 1, 2, 0, 0, 0, 0, 0);
+    };
+    const move = (from: string, to: string) => {
+      client.state = client.state === from ? to : "cut off";
+    };
+    const handlers: Record<string, (detail: number) => void> = {
+      "0 2": () => answer(0, 6, 0, 0),
+      "0 7": () => answer(0, 8, 0, 1),
+      "0 9": () => answer(0, 10, 0, 0),
+      "1 1": announce,
+      "1 5": () => {
+        move("saving", "interacting");
+        answer(1, 6, 0, 0);
+      },
+      "1 7": (detail) => {
+        move("interacting", "saving");
+        client.keepsSession = detail === 1;
+      },
+      "1 8": () => move("saving", "saved"),
+    };
+    socket.on("data", (data: Buffer) => {
+      for (let at = 0; at < data.length; at += 8 + 8 * data.readUInt32LE(at + 4)) {
+        const [protocol, kind, detail = 0] = data.subarray(at);
+        handlers[`${protocol} ${kind}`]?.(detail);
+        if (client.state !== "new" && messages++ === repeatAfter) announce();
+      }
+      socket.write(Buffer.from(answers.splice(0)));
+    });
+  });
+  t.after(() => server.close());
+  await new Promise<void>((resolve) => server.listen(socketPath, resolve));
+  return client;
+}
+
+for (const [repeatAfter, moment] of [
+  "at once",
+  "after a ping",
+  "before the question",
+  "during the question",
+].entries()) {
+  test(`a second logout that is announced ${moment} is answered along with the first`, async (t) => {
+    const home = createHome(t);
+    const socketPath = path.join(home, "manager");
+    const client = await startManager(t, socketPath, repeatAfter);
+    setSessionManager(t, socketPath, home);
+    let questions = 0;
+    const leave = followDesktopSession({
+      mayEndSession: async () => {
+        questions++;
+        return false;
+      },
+    });
+    t.after(leave);
+    await waitUntil(() => ["saved", "cut off"].includes(client.state));
+    assert.deepEqual({ ...client, questions }, { state: "saved", keepsSession: true, questions: 1 });
+  });
+}

@@ -58,8 +58,15 @@ class SessionClient {
   #received: Buffer = Buffer.alloc(0);
   /** The number by which the desktop marks the messages about the session. */
   #sessionNumber = -1;
-  /** How far the desktop's question is. It cuts off a program that answers twice, which then misses later logouts. */
+  /**
+   * How far the desktop's question is. The desktop cuts off a program that answers out of turn, and then ends the
+   * session without it.
+   */
   #question: "answered" | "announced" | "shown" | "withdrawn" = "answered";
+  /** What the user says, until the desktop has been told. */
+  #answer: Promise<boolean> | undefined;
+  /** How many answers of the desktop to wait for before the user can be asked. */
+  #awaitedPings = 0;
 
   constructor(socket: Socket, address: string, listener: SessionListener) {
     this.#socket = socket;
@@ -99,6 +106,10 @@ class SessionClient {
       this.#send(SESSION, Message.registerClient, [], Buffer.alloc(8));
     } else if (kind === Setup.ping) {
       this.#send(CONNECTION, Setup.pingReply);
+    } else if (kind === Setup.pingReply) {
+      this.#awaitedPings--;
+      if (this.#awaitedPings > 0) this.#send(CONNECTION, Setup.ping);
+      else if (this.#question === "announced") this.#send(SESSION, Message.interactRequest, [NORMAL_DIALOG]);
     }
   }
 
@@ -112,15 +123,9 @@ class SessionClient {
   #handleSession(message: Buffer): void {
     const [, kind] = message;
     if (kind === Message.saveYourself) {
-      // Two logouts at once are announced twice.
-      if (this.#question !== "answered") return;
       const [, isEnding, mayAsk] = message.subarray(HEADER_LENGTH);
-      if (isEnding && mayAsk === MAY_ASK_ANYTHING) {
-        this.#question = "announced";
-        this.#send(SESSION, Message.interactRequest, [NORMAL_DIALOG]);
-      } else {
-        this.#finish();
-      }
+      if (this.#question !== "answered" || (isEnding && mayAsk === MAY_ASK_ANYTHING)) this.#prepareQuestion();
+      else this.#finish();
     } else if (kind === Message.interact) {
       this.#question = "shown";
       void this.#ask();
@@ -133,14 +138,30 @@ class SessionClient {
     }
   }
 
+  /**
+   * Two logouts at once are announced twice, and the second time the desktop forgets that the program has asked to
+   * interact. By its second answer to a ping, it has announced all logouts that it had accepted before the first one.
+   */
+  #prepareQuestion(): void {
+    this.#question = "announced";
+    if (this.#awaitedPings > 0) return;
+    this.#awaitedPings = 2;
+    this.#send(CONNECTION, Setup.ping);
+  }
+
   async #ask(): Promise<void> {
-    const mayEnd = await this.#listener.mayEndSession?.().catch(() => false);
+    this.#answer ??= Promise.resolve(this.#listener.mayEndSession?.() ?? true).catch(() => false);
+    const answer = this.#answer;
+    const mayEnd = await answer;
+    // After another announcement, the desktop listens only once it has let the program interact again.
+    if (this.#answer !== answer || this.#question === "announced") return;
     this.#send(SESSION, Message.interactDone, [mayEnd || this.#question === "withdrawn" ? 0 : 1]);
     this.#finish();
   }
 
   #finish(): void {
     this.#question = "answered";
+    this.#answer = undefined;
     this.#send(SESSION, Message.saveYourselfDone, [1]);
   }
 
