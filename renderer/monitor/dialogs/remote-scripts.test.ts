@@ -193,14 +193,14 @@ test("a process is called terminated once it has ended, not when it has only got
   assert.deepEqual(notices(), obedient.map(terminated));
 
   const stubborn = await startVictim("");
-  assert.equal(await killProcess(confirm, stubborn, "TERM"), false);
-  assert.equal(notices().at(-1), `info: 已向进程 ${stubborn.pid} 发送 TERM 信号，进程仍在运行`);
   // Its pid was that of another process when the list was made.
   for (const listed of [{ startTicks: stubborn.startTicks - 1 }, { name: "nginx", startTicks: undefined }]) {
     const target = { ...stubborn, ...listed };
     assert.equal(await killProcess(confirm, target, "KILL"), false);
     assert.equal(notices().at(-1), `warning: 进程 ${target.name} (PID: ${stubborn.pid}) 已不存在，未发送信号`);
   }
+  assert.equal(await killProcess(confirm, stubborn, "TERM"), false);
+  assert.equal(notices().at(-1), `info: 已向进程 ${stubborn.pid} 发送 TERM 信号，进程仍在运行`);
   stubborn.child.kill("SIGKILL");
   await waitUntil(() => notices().at(-1) === terminated(stubborn));
 });
