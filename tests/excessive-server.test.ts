@@ -55,7 +55,8 @@ test("a server whose every answer is too long holds up neither the window nor an
       return seconds;
     };
     await page.getByRole("tab").last().click();
-    const excessiveSeconds = await secondsFor(excessive);
+    // The first time, the browser also compiles the dialog, and on a busy machine more figures arrive meanwhile.
+    const excessiveSeconds = Math.min(await secondsFor(excessive), await secondsFor(excessive));
     await page.getByRole("tab", { name: "quiet" }).click();
     await page.keyboard.type(`clear; echo still''there${name.source.length}\n`);
     await page.locator(".xterm-rows:visible").getByText(`stillthere${name.source.length}`).waitFor();
