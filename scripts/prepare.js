@@ -33,6 +33,9 @@ const TEST_TOOLS = {
   xz: "xz-utils",
   zstd: "zstd",
   "7z": "p7zip-full",
+  // Sets what SFTP does not tell of a file.
+  setfacl: "acl",
+  setfattr: "attr",
   zsh: "zsh",
   fish: "fish",
   tcsh: "tcsh",

@@ -23,7 +23,6 @@ function attributesOf(path: string) {
   const { mode, uid, gid, mtimeMs } = fs.lstatSync(path);
   return { mode: (mode & 0o7777).toString(8), uid, gid, mtimeMs };
 }
-
 async function open(path: string, sessionId = id) {
   let { version, ...document } = await sftp.readDocument(sessionId, path);
   const save = async (changes: Partial<typeof document>) => {
@@ -47,6 +46,26 @@ test("a saved file keeps its owner, mode, byte order mark and line ends, save af
   assert.equal(await sftp.readFile(id, `${root}/new`), "文");
   fs.writeFileSync(`${root}/new`, Buffer.of(0xe9));
   assert.equal((await open(`${root}/new`)).content, "é", "the connection's encoding is the hint");
+});
+
+test("a saved file admits whom its access control list names, and not its group, whatever the server's tools", async () => {
+  const root = plant({ file: "old" });
+  sh(root, "chmod 600 file; setfacl -m u:daemon:r file; setfattr -n user.origin -v here file");
+  const show = (tool: string) => String(sh(root, `${tool} file`));
+  const [list, attributes] = [show("getfacl"), show("getfattr -d")];
+  const document = await open(`${root}/file`);
+  // Without any of these tools, the file itself is written.
+  for (const missing of [[], ["cp", "setfacl"], ["cp"]]) {
+    for (const tool of missing) {
+      const refusal = `#!/bin/sh\n[ "$1" = "\${1#--}" ] || exit 1\nexec /bin/${tool} "$@"\n`;
+      fs.writeFileSync(`${server.home}/bin/${tool}`, refusal, { mode: 0o755 });
+    }
+    await document.save({ content: `without ${missing}` });
+    for (const tool of missing) fs.rmSync(`${server.home}/bin/${tool}`);
+    assert.deepEqual(readTree(root), { file: `without ${missing}` });
+    assert.equal(show("getfacl"), list, `without ${missing}`);
+    if (missing.length !== 1) assert.equal(show("getfattr -d"), attributes);
+  }
 });
 
 test("a refused save leaves the server as it was", async () => {

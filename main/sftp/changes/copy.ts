@@ -6,6 +6,7 @@ import { LONG_COMMAND_TIMEOUT_MS } from "../../ssh/commands.ts";
 import { requireRemotePathInfo, targetExists } from "../path-info.ts";
 import { quotePath, runRemoteCommand } from "../remote-command.ts";
 import { createRemoteStagingPath } from "../staging.ts";
+import { ATTRIBUTE_FUNCTIONS } from "./attributes.ts";
 import { compare } from "./compare.ts";
 import { copyThroughStaging } from "./copying.ts";
 import { Mark } from "./mark.ts";
@@ -65,13 +66,14 @@ export async function copy(
   });
 }
 
-/** Gives each of the files in the directory $1 the owner and mode of the one that it will replace in $2. */
-const KEEP_ATTRIBUTES_SCRIPT = `
+/** Gives each of the files in the directory $1 the owner, mode and so on of the one that it will replace in $2. */
+const KEEP_ATTRIBUTES_SCRIPT = `${ATTRIBUTE_FUNCTIONS}
 attributes() { stat -c '%u:%g %a' "$1" 2>/dev/null || stat -f '%u:%g %Lp' "$1"; }
-staging="$1" target="$2"; shift 2
+staging="$1" target="$2" others=$(find_attributes "$2"); shift 2
 for new; do
   old="$target\${new#"$staging"}"
   [ -f "$old" ] && [ ! -L "$old" ] || continue
+  [ -z "$others" ] || copy_attributes "$old" "$new"
   kept=$(attributes "$old") || exit
   [ "$kept" != "$(attributes "$new")" ] || continue
   chown "\${kept% *}" "$new" 2>/dev/null

@@ -4,16 +4,22 @@ import type { SeenTarget } from "../../../bridge/records/transfers.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import type { Uploaded } from "../../ssh/protocol.ts";
 import { isSftpPathNotFoundError, isSftpPermissionError } from "../path-info.ts";
+import { copyAttributes } from "./attributes.ts";
 import { renameIfFree } from "./free-name.ts";
 import { lookAt, Replacement } from "./replaced-file.ts";
 import { rewriteRemoteFile } from "./rewrite.ts";
+
+interface Known extends Uploaded {
+  /** What `mayHaveAttributes` says about a folder that the replaced file is in. */
+  hasAttributes?: Promise<boolean> | undefined;
+}
 
 export async function placeOnServer(
   sessionId: string,
   stagingPath: string,
   destinationPath: string,
   seen: SeenTarget | undefined,
-  known: Uploaded = {},
+  known: Known = {},
 ): Promise<void> {
   if (seen === null) return renameIfFree(sessionId, stagingPath, destinationPath);
   if (seen === undefined) return commitRemoteStagingFile(sessionId, stagingPath, destinationPath, known);
@@ -23,7 +29,7 @@ export async function placeOnServer(
   if (replaced.isFile && (replaced.size !== seen.size || replaced.mtime !== seen.mtime)) {
     throw coreFailure("目标在此期间已被更改，未覆盖: {}", { values: [destinationPath], kind: "target-changed" });
   }
-  await commitRemoteStagingFile(sessionId, stagingPath, destinationPath, { staged, replaced });
+  await commitRemoteStagingFile(sessionId, stagingPath, destinationPath, { ...known, staged, replaced });
 }
 
 export const parentOf = (file: string) => path.dirname(path.normalize(file));
@@ -43,14 +49,14 @@ export const writeStagingFile = <Result>(
   });
 
 /**
- * Replaces the destination with a staging file, which takes over the mode and owner of an existing file. The
- * replacement is atomic where that is possible and allowed. Otherwise the content of the existing file is overwritten.
+ * Replaces the destination with a staging file, which takes over who may do what with an existing file. The replacement
+ * is atomic where that is possible and allowed. Otherwise the content of the existing file is overwritten.
  */
 export async function commitRemoteStagingFile(
   sessionId: string,
   stagingPath: string,
   destinationPath: string,
-  known: Uploaded = {},
+  known: Known = {},
 ): Promise<void> {
   const isBeside = parentOf(stagingPath) === parentOf(destinationPath);
   const replacement =
@@ -68,16 +74,24 @@ export async function commitRemoteStagingFile(
   }
 }
 
+/** Returns undefined if the staging file cannot be given all the attributes of the old one. */
 async function prepareReplacement(
   sessionId: string,
   stagingPath: string,
   destinationPath: string,
-  known: Uploaded,
-): Promise<Replacement> {
+  known: Known,
+): Promise<Replacement | undefined> {
   const [replaced, staged] = await lookAtBoth(sessionId, stagingPath, destinationPath, known);
   const replacement = new Replacement(sessionId, destinationPath, replaced);
   const recorded = replacement.prepare();
   try {
+    // They come before the mode: until then, nobody else may read the staging file.
+    if (replaced?.isFile && (await known.hasAttributes) !== false) {
+      if (!(await copyAttributes(sessionId, destinationPath, stagingPath))) {
+        replacement.drop();
+        return undefined;
+      }
+    }
     await sshManager.prepareRemoteAtomicReplace(sessionId, stagingPath, destinationPath, { staged, replaced });
   } catch (error) {
     replacement.drop();

@@ -45,6 +45,8 @@ export interface Batch {
   listener: BatchListener;
   /** Whether this job has created the remote folder, so that its files need not be looked for there. */
   isNewFolder?: boolean;
+  /** Whether files in the remote folder may have attributes that SFTP does not tell. */
+  hasAttributes?: Promise<boolean> | undefined;
 }
 
 type Attempt = (batch: Batch, file: BatchTransferFile, request: FileRequest) => Promise<void>;
@@ -164,7 +166,7 @@ const downloadOne: Attempt = async ({ job }, file, request) => {
   }
 };
 
-const uploadOne: Attempt = async ({ job, isNewFolder }, file, request) => {
+const uploadOne: Attempt = async ({ job, isNewFolder, hasAttributes }, file, request) => {
   const { remotePath, size, mtime } = file;
   const { sessionId } = job.spec;
   // The user has agreed to replace what had these names in the folder, but nothing that changes from now on.
@@ -190,7 +192,7 @@ const uploadOne: Attempt = async ({ job, isNewFolder }, file, request) => {
   try {
     await writeStagingFile(stagingPath, mode !== undefined, write);
     if (destinationPath !== undefined) return; // The worker has already renamed the file.
-    await placeOnServer(sessionId, stagingPath, remotePath, seenTarget);
+    await placeOnServer(sessionId, stagingPath, remotePath, seenTarget, { hasAttributes });
   } catch (error) {
     await removeRemoteStagingFile(job.spec, stagingPath);
     const found = isPerhapsOurs(file, error) && (await sshManager.sftpLstat(sessionId, remotePath));

@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import fs from "node:fs";
 import { basename, dirname, join } from "node:path";
@@ -53,6 +54,8 @@ for (const direction of ["upload", "download"] as const) {
     writeFiles(places.to, { extra: "x", "gone/too/extra": "x" });
     server.ownByUser(places.to);
     fs.chmodSync(join(places.to, "a.txt"), 0o640);
+    const list = direction === "upload" ? ["user:daemon:r--"] : [];
+    for (const entry of list) execFileSync("setfacl", ["-m", entry, join(places.to, "a.txt")]);
     for (const [policy, sent] of [
       ["skip", []],
       ["incremental", ["a.txt"]],
@@ -68,6 +71,8 @@ for (const direction of ["upload", "download"] as const) {
     }
     await assertCopied(places);
     assert.deepEqual([inodes(), fs.statSync(join(places.to, "a.txt")).mode & 0o777], [before, 0o640]);
+    const admitted = String(execFileSync("getfacl", ["-p", join(places.to, "a.txt")]));
+    assert.deepEqual(admitted.match(/user:daemon.*/g) ?? [], list);
     if (direction === "download") assert.equal(trashed().length, 2);
   });
 

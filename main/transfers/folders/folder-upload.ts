@@ -1,6 +1,7 @@
 import { coreFailure } from "../../../bridge/error-kinds.ts";
 import type { ConflictPolicy } from "../../../bridge/records/transfers.ts";
 import { shellQuote } from "../../../bridge/shell-quote.ts";
+import { mayHaveAttributes } from "../../sftp/remote-changes.ts";
 import { runRemoteCommand } from "../../sftp/remote-command.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import { targetChanged } from "../../utils/local-changes.ts";
@@ -30,6 +31,7 @@ export const uploadDirectory = (job: TransferJob, policy: ConflictPolicy): Promi
     const isNewFolder = !(await unlessMissing(sshManager.sftpStat(sessionId, remotePath)));
     // The user was asked about no folder, and must be asked about one that has come since.
     if (!isNewFolder && job.spec.seenTarget === null) throw targetChanged(remotePath);
+    const hasAttributes = isNewFolder ? undefined : mayHaveAttributes(sessionId, remotePath);
     // Extras are removed first, because a file may be in the place of a folder that has to be created. On a disk that
     // ignores case, what was removed may also have been a wanted file.
     const remainingExtras = policy === "mirror" && !isNewFolder ? await cleanMirror(job, tree) : [];
@@ -39,7 +41,7 @@ export const uploadDirectory = (job: TransferJob, policy: ConflictPolicy): Promi
     await assertNoCollisions(job, tree);
 
     rows.announce(files);
-    await sftpBatchUpload({ job, files, listener: rows, isNewFolder });
+    await sftpBatchUpload({ job, files, listener: rows, isNewFolder, hasAttributes });
     if (rows.failed.size > 0) throw coreFailure("目录上传有 {} 个文件失败", { values: [rows.failed.size] });
     assertExtrasRemoved(remainingExtras);
     job.complete({ filename: `完成 ${files.length} 项`, size: files.length, transferred: files.length, hidden: true });
