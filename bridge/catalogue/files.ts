@@ -31,9 +31,10 @@ const listRequestId = atMost(
 );
 const searchText = atMost(512, z.string().trim().min(1));
 const chmodMode = z.string().regex(/^[0-7]{3,4}$/);
+const readWriteExecute = z.string().regex(/^[0-7]{3}$/);
 const remotePaths = z.array(remotePath).min(1).max(MAX_REQUEST_PATHS);
-/** A user name, or user and group joined by a colon. */
-const owner = text(256, 1).regex(/^[^:\r\n]+(?::[^:\r\n]+)?$/);
+/** A user name, or user and group joined by a colon. The core tells the user what is wrong with it. */
+const owner = text(256, 1);
 const pathConflictPolicy = pathConflictPolicySchema.optional();
 /** An unknown policy replaces what is there, as a plain copy would. */
 const conflictPolicy = z
@@ -123,7 +124,7 @@ export const sftpChannels = {
   SFTP_CHMOD_ALL: request(
     "sftp:chmod-all",
     "sftp.chmodAll",
-    [ownedSession, remotePaths, chmodMode, z.boolean()],
+    [ownedSession, remotePaths, readWriteExecute, z.boolean()],
     returns<PathsResult>(),
   ),
   SFTP_READ_FILE: request("sftp:read-file", "sftp.readFile", [ownedSession, remotePath], returns<string>()),

@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import {
   chmodSync,
   chownSync,
@@ -121,25 +122,28 @@ test("every operation acts on a hostile name and runs nothing", async () => {
   await sftp.chown(id, moved, " tester:20022 ");
   await assert.rejects(sftp.chown(id, moved, "nobody-here"), /invalid user/);
   for (const owner of ["4294967296", "a b", "$(id)", "-R"]) {
-    await assert.rejects(sftp.chown(id, moved, owner), /Invalid owner\/group/);
+    await assert.rejects(sftp.chown(id, moved, owner), /不是有效的用户名或组名/);
   }
+  for (const owner of ["tester:", "a:b:c", ":"]) await assert.rejects(sftp.chown(id, moved, owner), /格式应为/);
   assert.deepEqual([modeOf(moved), modeOf(`${moved}/${HOSTILE_NAME}`)], ["2700", "750"]);
   assert.deepEqual(await sftp.delete(id, [original], true), { succeeded: [original], failed: [] });
   assert.deepEqual(readTree(root), { [`${HOSTILE_NAME} moved/${HOSTILE_NAME}`]: "text", bystander: "stays" });
   assert.ok(!existsSync(`${server.home}/hacked`));
 });
 
-test("a mode is set on every path that there is, and the others are reported", async () => {
+test("a mode is set on every path that there is without its special bits, and the others are reported", async () => {
   const root = plant({ "folder/file": "", missing: "" });
   const [folder, missing] = [`${root}/folder`, `${root}/missing`];
   rmSync(missing);
+  chmodSync(folder, 0o3777);
+  chmodSync(`${folder}/file`, 0o4407);
   for (const [mode, isRecursive, fileMode] of [
-    ["750", true, "750"],
-    ["700", false, "750"],
+    ["750", true, "4750"],
+    ["700", false, "4750"],
   ] as const) {
     const { succeeded, failed } = await sftp.chmodAll(id, [missing, folder], mode, isRecursive);
     assert.deepEqual([succeeded, failed.map(({ path }) => path)], [[folder], [missing]]);
-    assert.deepEqual([modeOf(folder), modeOf(`${folder}/file`)], [mode, fileMode]);
+    assert.deepEqual([modeOf(folder), modeOf(`${folder}/file`)], [`3${mode}`, fileMode]);
   }
 });
 
@@ -193,8 +197,15 @@ test("a replaced file keeps its mode and is never missing; a directory is replac
   assert.equal(modeOf(`${root}/secret`), "600");
 
   chmodSync(`${root}/b/same`, 0o640);
+  const admit = (file: string) => execFileSync("setfacl", ["-m", "u:daemon:r,g::-", `${root}/${file}`]);
+  const accessTo = (file: string) => String(execFileSync("getfacl", ["-c", "-p", `${root}/${file}`])).split("\n");
+  for (const file of ["secret", "b/same"]) admit(file);
+  await sftp.copy(id, `${root}/new`, `${root}/secret`, false, "replace");
   await sftp.copy(id, `${root}/a`, `${root}/b`, true, "merge");
   assert.equal(modeOf(`${root}/b/same`), "640");
+  for (const file of ["secret", "b/same"]) {
+    assert.deepEqual(accessTo(file).slice(1, 4), ["user:daemon:r--", "group::---", "mask::r--"], file);
+  }
   await sftp.rename(id, `${root}/a`, `${root}/c`, "replace");
   assert.deepEqual(readTree(root), { new: "new", secret: "new", "b/same": "a", "b/own": "", "c/same": "a" });
 

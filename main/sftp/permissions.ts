@@ -18,7 +18,12 @@ export async function chmod(sessionId: string, path: string, mode: string, isRec
   await runRemoteCommand(sessionId, `chmod -R -- ${mode} ${shellQuote(path)}`, LONG_COMMAND_TIMEOUT_MS);
 }
 
-/** Without `isRecursive`, this needs no command, which not every server runs. */
+const SPECIAL_BITS = 0o7000;
+
+/**
+ * `mode` is three octal digits: the setuid, setgid and sticky bits stay as they are. Without `isRecursive`, this needs
+ * no command, which not every server runs.
+ */
 export async function chmodAll(
   sessionId: string,
   paths: string[],
@@ -26,15 +31,25 @@ export async function chmodAll(
   isRecursive: boolean,
 ): Promise<PathsResult> {
   assertMode(mode);
-  if (isRecursive) return runForPaths(sessionId, `chmod -R -- ${mode}`, paths);
+  if (isRecursive) return runForPaths(sessionId, `chmod -R -- ${asChanges(mode)}`, paths);
+  const change = async (path: string) => {
+    const present = await sshManager.sftpStat(sessionId, path);
+    await sshManager.sftpChmod(sessionId, path, (present.mode & SPECIAL_BITS) | Number.parseInt(mode, 8));
+  };
   const result: PathsResult = { succeeded: [], failed: [] };
   await forEachConcurrently(paths, MAX_RUNNING_CHANGES, (path) =>
-    sshManager.sftpChmod(sessionId, path, Number.parseInt(mode, 8)).then(
+    change(path).then(
       () => result.succeeded.push(path),
       (error) => result.failed.push({ path, error: textForUser(error), kind: kindOf(error) }),
     ),
   );
   return result;
+}
+
+/** Octal digits would take the special bits away from files, and on some systems from folders. */
+function asChanges(mode: string): string {
+  const lettersOf = (digit: number) => [..."rwx"].filter((_, index) => digit & (4 >> index)).join("");
+  return [...mode].map((digit, index) => `${"ugo"[index]}+${lettersOf(+digit)}-${lettersOf(7 - +digit)}`).join(",");
 }
 
 function assertMode(mode: string): void {
@@ -51,8 +66,9 @@ export const chownAll = async (sessionId: string, paths: string[], owner: string
 
 function chownTo(owner: string): string {
   const names = owner.trim().split(":");
-  if (names.length > 2 || !names[0]) throw coreFailure("所有者格式应为 user 或 user:group");
-  if (!names.every(isAccountName)) throw new Error("Invalid owner/group");
+  if (names.length > 2 || names.includes("")) throw coreFailure("所有者格式应为 user 或 user:group");
+  const invalid = names.find((name) => !isAccountName(name));
+  if (invalid) throw coreFailure("不是有效的用户名或组名: {}", { values: [invalid] });
   return `chown -- ${shellQuote(names.join(":"))}`;
 }
 

@@ -148,6 +148,7 @@ export const CORE_FAILURES: Record<string, string> = {
   "移动操作不支持合并目录，请使用复制合并": "A move cannot merge directories; copy instead",
   复制目录必须启用递归模式: "A directory can only be copied recursively",
   "所有者格式应为 user 或 user:group": "The owner must be user or user:group",
+  "不是有效的用户名或组名: {}": "Not a valid user or group name: {}",
   "已移动到新位置，但未能删除原来的项目: {}": "Moved, but the original could not be deleted: {}",
   拒绝用文件替换目录目标: "A file cannot replace a directory",
   "拒绝用文件替换目录目标: {}": "A file cannot replace the directory {}",
