@@ -7,7 +7,13 @@ import { startSshServer } from "./support/ssh-server.ts";
 
 test("a round of file work by keyboard alone, each step ending with the focus back in the list", async (t) => {
   const server = await startSshServer(t);
-  const root = writeTree(server, "work", { "a.log": "a", "b.log": "b", "c.log": "c", "d.log": "d" });
+  const root = writeTree(server, "work", {
+    "a.log": "a",
+    "b.log": "b",
+    "c.log": "c",
+    "d.log": "d",
+    "e.log": "-> b.log",
+  });
   const page = await (await startApplication(t)).mainPage();
   await page.getByText("新建连接").first().waitFor();
   await page.evaluate((saved) => window.zyravik.store.saveConnection(saved), server.connection({ name: "shop" }));
@@ -40,6 +46,14 @@ test("a round of file work by keyboard alone, each step ending with the focus ba
   await isOn("/b.log");
   await row("/b.log").getByText("-rw-r-----").waitFor();
 
+  // The dialog starts from the mode of the file that the link leads to.
+  await press("End");
+  await choose("修改权限");
+  await page.getByRole("dialog").getByText("-rw-r----- → rw-r----- (640)").waitFor();
+  await press("Enter");
+  await isOn("/e.log");
+  await press("Home", "ArrowDown");
+
   await choose("重命名");
   await answer("b2.log");
   await isOn("/b2.log");
@@ -64,7 +78,8 @@ test("a round of file work by keyboard alone, each step ending with the focus ba
   await press("Escape");
   await isOn("/new.txt");
 
-  assert.deepEqual(readTree(root), { "a.log": "a", "b2.log": "b", "d.log": "d", "d_copy.log": "d", "new.txt": "" });
+  const logs = { "a.log": "a", "b2.log": "b", "d.log": "d", "d_copy.log": "d", "e.log": "-> b.log" };
+  assert.deepEqual(readTree(root), { ...logs, "new.txt": "" });
   assert.equal(statSync(`${root}/b2.log`).mode & 0o777, 0o640);
 
   await choose("新建文件夹");

@@ -1,14 +1,27 @@
 import type { PathsResult, RemoteFileEntry } from "../../../bridge/records/transfers.ts";
+import { getActiveSessionId } from "../../remote-fs/active-session.ts";
 import { notify, notifyWhile } from "../../state/notify.ts";
 import { t } from "../../texts/index.ts";
 import { type ChmodRequest, useFileDialogStore } from "./dialog-store.ts";
-import { notifyFailures, requestForPaths, whyOf } from "./outcomes.ts";
+import { notifyFailure, notifyFailures, requestForPaths, whyOf } from "./outcomes.ts";
 import { ask } from "./questions.ts";
 import { distrustListings, reloadEntries } from "./show-changes.ts";
 
-export function openChmodDialog(sessionId: string, paths: readonly string[], entry: RemoteFileEntry): void {
-  const permissions = paths.length > 1 ? "----------" : entry.permissions || "-rwxr-xr-x";
-  useFileDialogStore.setState({ chmodDialog: { sessionId, paths, permissions } });
+export async function openChmodDialog(
+  sessionId: string,
+  paths: readonly string[],
+  entry: RemoteFileEntry,
+): Promise<void> {
+  const open = (permissions: string) => useFileDialogStore.setState({ chmodDialog: { sessionId, paths, permissions } });
+  if (paths.length > 1) return open("----------");
+  if (entry.type !== "symlink") return open(entry.permissions || "-rwxr-xr-x");
+  try {
+    // What is changed is the file that the link leads to.
+    const { permissions } = await window.zyravik.sftp.stat(sessionId, entry.path);
+    if (sessionId === getActiveSessionId()) open(permissions);
+  } catch (error) {
+    notifyFailure("sftp.getPropertyFailed", error);
+  }
 }
 
 export async function applyChmod(
