@@ -82,6 +82,8 @@ export const remoteDocumentVersionSchema = z.strictObject({
   /** Seconds. */
   mtime: z.number().min(0),
   sha256: z.string().regex(/^[0-9a-f]{64}$/),
+  /** Who may read, write and execute the file. */
+  mode: z.int().min(0).max(0o777).optional(),
 });
 export const remoteDocumentWriteSchema = z.strictObject({
   content: fileContent,
@@ -89,6 +91,8 @@ export const remoteDocumentWriteSchema = z.strictObject({
   bom: remoteDocumentBomSchema,
   lineEnding: remoteDocumentLineEndingSchema,
   expectedVersion: remoteDocumentVersionSchema.optional(),
+  /** For a file that has been deleted since it was read. */
+  mode: remoteDocumentVersionSchema.shape.mode,
 });
 
 export type RemoteDocumentEncoding = z.infer<typeof remoteDocumentEncodingSchema>;

@@ -28,7 +28,7 @@ async function open(path: string, sessionId = id) {
   const save = async (changes: Partial<typeof document>) => {
     version = await sftp.writeDocument(sessionId, path, { ...document, ...changes, expectedVersion: version });
   };
-  return { ...document, save };
+  return { ...document, save, overwrite: () => sftp.writeDocument(sessionId, path, document) };
 }
 
 test("a saved file keeps its owner, mode, byte order mark and line ends, save after save", async () => {
@@ -68,6 +68,15 @@ test("a saved file admits whom its access control list names, and not its group,
   }
 });
 
+test("a file that was deleted is created again for those only who could read it", async () => {
+  const root = plant({ file: "secret" });
+  fs.chmodSync(`${root}/file`, 0o600);
+  const { version, ...document } = await sftp.readDocument(id, `${root}/file`);
+  fs.rmSync(`${root}/file`);
+  const created = await sftp.writeDocument(id, `${root}/file`, { ...document, mode: version.mode });
+  assert.deepEqual([attributesOf(`${root}/file`).mode, created.mode], ["600", 0o600]);
+});
+
 test("a refused save leaves the server as it was", async () => {
   for (const [name, meanwhile, reason] of [
     ["file", "touch -r file stamp; printf new >file; touch -r stamp file; rm stamp", /已发生变化/],
@@ -82,6 +91,7 @@ test("a refused save leaves the server as it was", async () => {
     sh(root, meanwhile);
     const before = readTree(root);
     await assert.rejects(document.save({ content: `${document.content} mine` }), reason);
+    if (name === "damaged") await assert.rejects(document.overwrite(), reason);
     assert.deepEqual(readTree(root), before);
   }
 });

@@ -53,6 +53,9 @@ export function encodeRemoteDocument(
   return mark ? Buffer.concat([mark.bytes, bytes]) : bytes;
 }
 
+/** Whether a text may have been decoded from bytes that saving it would destroy. */
+export const hasReplacementCharacter = (text: string): boolean => text.includes(REPLACEMENT_CHARACTER);
+
 /** Fails if saving `text` would overwrite undecodable bytes of `original` with replacement characters. */
 export function assertNoUndecodedBytes(
   text: string,

@@ -12,9 +12,15 @@ import { stagingFile } from "../sftp/remote-cleanup.ts";
 import { runStaged } from "../sftp/staged-operation.ts";
 import { createRemoteStagingPath, PRIVATE_STAGING_MODE, stagingName } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
+import type { SftpAttrs } from "../ssh/protocol.ts";
 import { sessionScope } from "../ssh/scopes.ts";
 import { KeyedQueues } from "../utils/serial-queue.ts";
-import { assertNoUndecodedBytes, decodeRemoteDocument, encodeRemoteDocument } from "./encodings.ts";
+import {
+  assertNoUndecodedBytes,
+  decodeRemoteDocument,
+  encodeRemoteDocument,
+  hasReplacementCharacter,
+} from "./encodings.ts";
 
 const MAX_REMOTE_DOCUMENT_BYTES = 16 * 1024 * 1024;
 const tooLargeToOpen = () => coreFailure("文件过大，编辑器最多打开 16 MB");
@@ -24,23 +30,28 @@ export async function readDocument(sessionId: string, path: string, hint?: strin
   return { ...decodeRemoteDocument(bytes, hint || encodingOf(sessionId)), version };
 }
 
-/** With `expectedVersion`, the file is replaced only if it has not changed since that version. */
+/**
+ * With `expectedVersion`, the file is replaced only if it has not changed since that version. A file that is gone gets
+ * `mode` when it is created again.
+ */
 export async function writeDocument(
   sessionId: string,
   path: string,
-  { content, encoding, bom, lineEnding, expectedVersion }: RemoteDocumentWrite,
+  { content, encoding, bom, lineEnding, expectedVersion, mode }: RemoteDocumentWrite,
 ): Promise<RemoteDocumentVersion> {
   const bytes = encodeRemoteDocument(content, encoding, bom, lineEnding);
   const saves = savesOf(sessionId);
   const check = async () => {
-    const original = expectedVersion && (await readUnchanged(sessionId, path, expectedVersion, saves.get(path)));
+    const original = expectedVersion
+      ? await readUnchanged(sessionId, path, expectedVersion, saves.get(path))
+      : hasReplacementCharacter(content) && (await readIfPresent(sessionId, path));
     if (original) {
       assertNoUndecodedBytes(content, original.bytes, { savedAs: encoding, hint: encodingOf(sessionId) });
     }
     saves.set(path, (saves.get(path) ?? new Set()).add(digestOf(bytes)));
-    return original?.seen;
+    return original ? original.seen : undefined;
   };
-  const version = await writeRemoteBufferAtomically(sessionId, path, bytes, { check });
+  const version = await writeRemoteBufferAtomically(sessionId, path, bytes, { check, mode });
   saves.delete(path);
   return version;
 }
@@ -78,8 +89,14 @@ async function readRemoteDocumentBytes(sessionId: string, path: string) {
   const bytes = await sshManager.sftpReadFileBuffer(sessionId, path, MAX_REMOTE_DOCUMENT_BYTES + 1);
   if (bytes.length > MAX_REMOTE_DOCUMENT_BYTES) throw tooLargeToOpen();
   // Files in /proc are reported with the size 0.
-  return { bytes, version: createRemoteDocumentVersion(bytes, mtime), seen: { size, mtime } };
+  return { bytes, version: createRemoteDocumentVersion(bytes, { mtime, mode }), seen: { size, mtime } };
 }
+
+const readIfPresent = (sessionId: string, path: string) =>
+  readRemoteDocumentBytes(sessionId, path).catch((error) => {
+    if (isSftpPathNotFoundError(error)) return undefined;
+    throw error;
+  });
 
 async function readUnchanged(
   sessionId: string,
@@ -114,15 +131,25 @@ async function writeRemoteBufferAtomically(
   sessionId: string,
   path: string,
   bytes: Buffer,
-  { check, mustBeNew = false }: { check?: () => Promise<SeenTarget | undefined>; mustBeNew?: boolean },
+  {
+    check,
+    mode,
+    mustBeNew = false,
+  }: { check?: () => Promise<SeenTarget | undefined>; mode?: number | undefined; mustBeNew?: boolean },
 ): Promise<RemoteDocumentVersion> {
   if (bytes.length > MAX_REMOTE_DOCUMENT_BYTES) throw coreFailure("文件过大，编辑器最多保存 16 MB");
   const isNew = mustBeNew || (await requireRemotePathInfo(sessionId, path)).kind === "missing";
   let isStaged = false;
   const save = (stagingPath: string) =>
     runStaged(sessionId, stagingFile({ sessionId }, { staging: stagingPath }), async () => {
-      await sshManager.sftpWriteFileBuffer(sessionId, stagingPath, bytes, isNew ? undefined : PRIVATE_STAGING_MODE);
+      await sshManager.sftpWriteFileBuffer(
+        sessionId,
+        stagingPath,
+        bytes,
+        isNew && mode === undefined ? undefined : PRIVATE_STAGING_MODE,
+      );
       isStaged = true;
+      if (isNew && mode !== undefined) await sshManager.sftpChmod(sessionId, stagingPath, mode);
       const { size } = await sshManager.sftpStat(sessionId, stagingPath);
       if (size !== bytes.length)
         throw coreFailure("保存后大小校验失败: expected {}, got {}", { values: [bytes.length, size] });
@@ -133,8 +160,8 @@ async function writeRemoteBufferAtomically(
         });
       });
       // Ask for the modification time again: it is new if the content of the old file was overwritten.
-      const [{ mtime }] = await Promise.all([sshManager.sftpStat(sessionId, path), replacedFilesRemoved(sessionId)]);
-      return createRemoteDocumentVersion(bytes, mtime);
+      const [attributes] = await Promise.all([sshManager.sftpStat(sessionId, path), replacedFilesRemoved(sessionId)]);
+      return createRemoteDocumentVersion(bytes, attributes);
     });
   try {
     return await save(createRemoteStagingPath(path, "editor"));
@@ -147,9 +174,14 @@ async function writeRemoteBufferAtomically(
 
 const encodingOf = (sessionId: string) => sshManager.getConnectionConfig(sessionId)?.encoding;
 
-const createRemoteDocumentVersion = (bytes: Buffer, mtime: number): RemoteDocumentVersion => ({
+const createRemoteDocumentVersion = (
+  bytes: Buffer,
+  { mtime, mode }: Pick<SftpAttrs, "mtime" | "mode">,
+): RemoteDocumentVersion => ({
   size: bytes.length,
   mtime,
+  // Some servers tell no mode.
+  ...(mode !== 0 && { mode: mode & 0o777 }),
   sha256: digestOf(bytes),
 });
 

@@ -112,7 +112,9 @@ async function write(id: string, overwrites: boolean): Promise<void> {
   if (!document?.modified) return;
   const { sessionId, remotePath, filename, content, encoding, bom, lineEnding } = document;
   if (document.readOnly) throw new Error(t("remoteDocument.readOnlySave", { filename }));
-  const request = { content, encoding, bom, lineEnding, expectedVersion: overwrites ? undefined : document.version };
+  const { version: lastVersion } = document;
+  const expectedVersion = overwrites ? undefined : lastVersion;
+  const request = { content, encoding, bom, lineEnding, expectedVersion, mode: lastVersion?.mode };
   const version = await window.zyravik.sftp.writeDocument(sessionId, remotePath, request);
   updateDocument(id, { ...asOriginal(request), version });
   const directory = getParentPath(remotePath);
