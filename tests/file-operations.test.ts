@@ -227,6 +227,24 @@ test("duplicates and archives get free names, and a hostile name runs nothing", 
   ]);
 });
 
+test("a page that takes a session over learns how the changes end that run there", async () => {
+  const root = await enterTree({ "docs/file": "text", locked: "", old: "" });
+  chmodSync(`${root}/locked`, 0);
+  const changes = [
+    sftp.createArchive(id, `${root}/docs`, `${root}/docs.tar.gz`),
+    sftp.createArchive(id, `${root}/locked`, `${root}/locked.tar.gz`),
+    sftp.delete(id, [`${root}/old`]),
+  ];
+  const [{ succeeded, failed }] = await Promise.all([sftp.awaitChanges(id), Promise.allSettled(changes)]);
+  assert.deepEqual(succeeded, [`${root}/docs.tar.gz`, `${root}/old`]);
+  assert.deepEqual(
+    failed.map(({ path }) => path),
+    [`${root}/locked.tar.gz`],
+  );
+  assert.match(failed[0]?.error ?? "", /Permission denied/);
+  assert.deepEqual(await sftp.awaitChanges(id), { succeeded: [], failed: [] });
+});
+
 test("a typed ~ is the home directory, and nothing gets that name while the home is not known", async () => {
   const root = await enterTree({ "docs/file": "text" });
   await compress(id, [`${root}/docs`]);

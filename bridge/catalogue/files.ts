@@ -98,6 +98,8 @@ export const sftpChannels = {
     [ownedSession, remotePaths, z.boolean().optional()],
     returns<PathsResult>(),
   ),
+  /** Answers when all deletions, moves, copies and archives have ended that run now, also those of a former page. */
+  SFTP_AWAIT_CHANGES: request("sftp:await-changes", "sftp.awaitChanges", [ownedSession], returns<PathsResult>()),
   /** Stops every deletion that runs on the server. */
   SFTP_DELETE_CANCEL: message("sftp:delete-cancel", "sftp.cancelDelete", [ownedSession]),
   /** May return a sentence that the user should read although the entry was moved. */

@@ -1,5 +1,6 @@
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import { registerHandle } from "../ipc/frame.ts";
+import { noteChange } from "../sftp/running-changes.ts";
 import { stopAtQuit } from "../utils/stop-at-quit.ts";
 import { createArchive } from "./create-archive.ts";
 import { extractArchive } from "./extract-archive.ts";
@@ -12,8 +13,12 @@ export function registerDocumentIpcHandlers(): void {
   registerHandle(IPC_CHANNELS.SFTP_WRITE_DOCUMENT, (_, ...args) => writeDocument(...args));
   registerHandle(IPC_CHANNELS.SFTP_READ_FILE, (_, ...args) => readFile(...args));
   registerHandle(IPC_CHANNELS.SFTP_WRITE_FILE, (_, ...args) => writeFile(...args));
-  registerHandle(IPC_CHANNELS.SFTP_CREATE_ARCHIVE, (_, ...args) => createArchive(...args));
-  registerHandle(IPC_CHANNELS.SFTP_EXTRACT_ARCHIVE, (_, ...args) => extractArchive(...args));
+  registerHandle(IPC_CHANNELS.SFTP_CREATE_ARCHIVE, (_, sessionId, source, archive) =>
+    noteChange(sessionId, archive, createArchive(sessionId, source, archive)),
+  );
+  registerHandle(IPC_CHANNELS.SFTP_EXTRACT_ARCHIVE, (_, sessionId, archive, target, options) =>
+    noteChange(sessionId, target, extractArchive(sessionId, archive, target, options)),
+  );
   registerHandle(IPC_CHANNELS.SYSTEM_GET_STREAM_PORT, (_, sessionId) => ({
     port: getStreamPort(),
     token: getStreamToken(sessionId),

@@ -11,6 +11,7 @@ import { isSftpPathNotFoundError, pathInfo, stat } from "./path-info.ts";
 import { chmod, chmodAll, chown, chownAll } from "./permissions.ts";
 import { cancelDeletions, copyOnServer, deleteOnServer, moveOnServer, onReplacedFileKept } from "./remote-changes.ts";
 import { isOnSameServer, loadRepairs } from "./repairs.ts";
+import { awaitChanges, noteChange } from "./running-changes.ts";
 import { cancelAllSearches, cancelSearch, search } from "./search.ts";
 
 export function registerFileIpcHandlers(): void {
@@ -23,14 +24,19 @@ export function registerFileIpcHandlers(): void {
   registerHandle(IPC_CHANNELS.SFTP_STAT, (_, ...args) => stat(...args));
   registerHandle(IPC_CHANNELS.SFTP_PATH_INFO, (_, ...args) => pathInfo(...args));
   registerHandle(IPC_CHANNELS.SFTP_MKDIR, (_, ...args) => createDirectory(...args));
-  registerHandle(IPC_CHANNELS.SFTP_DELETE, (_, ...args) => deleteOnServer(...args));
+  registerHandle(IPC_CHANNELS.SFTP_DELETE, (_, sessionId, paths, isFast) =>
+    noteChange(sessionId, paths[0] ?? "", deleteOnServer(sessionId, paths, isFast), (result) => result),
+  );
+  registerHandle(IPC_CHANNELS.SFTP_AWAIT_CHANGES, (_, sessionId) => awaitChanges(sessionId));
   registerOn(IPC_CHANNELS.SFTP_DELETE_CANCEL, (_, sessionId) => cancelDeletions(sessionId));
   registerHandle(IPC_CHANNELS.SFTP_RENAME, async (_, sessionId, oldPath, newPath, policy) => {
-    const remark = await moveOnServer(sessionId, oldPath, newPath, policy);
+    const remark = await noteChange(sessionId, newPath, moveOnServer(sessionId, oldPath, newPath, policy));
     announceMove(sessionId, oldPath, newPath);
     return remark;
   });
-  registerHandle(IPC_CHANNELS.SFTP_COPY, (_, ...args) => copyOnServer(...args));
+  registerHandle(IPC_CHANNELS.SFTP_COPY, (_, sessionId, source, target, ...options) =>
+    noteChange(sessionId, target, copyOnServer(sessionId, source, target, ...options)),
+  );
   registerHandle(IPC_CHANNELS.SFTP_CHOWN, (_, ...args) => chown(...args));
   registerHandle(IPC_CHANNELS.SFTP_CHOWN_ALL, (_, ...args) => chownAll(...args));
   registerHandle(IPC_CHANNELS.SFTP_CHMOD_ALL, (_, ...args) => chmodAll(...args));

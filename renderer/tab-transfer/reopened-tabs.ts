@@ -12,6 +12,7 @@ import { isDetachedWindow } from "../state/window-kind.ts";
 import { useWorkbenchStore } from "../state/workbench-store.ts";
 import { loadTerminals } from "../terminal/use-terminal-screen.ts";
 import { t } from "../texts/index.ts";
+import { takeOverChanges } from "./running-changes.ts";
 import { restoreSessionView } from "./tab-state.ts";
 import { restoreRunningTransfers } from "./transfer-rows.ts";
 
@@ -124,6 +125,7 @@ async function claimSession(session: SessionEntry): Promise<void> {
     else if (shownStatus === "connecting") showFailure(session.id, error, "password-required");
     useRemoteDocumentStore.getState().setSessionConnected(session.id, status === "connected");
     restoreRunningTransfers(session.id).catch((error) => logFailure("transfers", error));
+    takeOverChanges(session.id).catch((error) => logFailure("sftp", error));
   } catch {
     // The core knows nothing of it any more, so there is nothing left to show.
     for (const tab of useConnectionStore.getState().tabs) {

@@ -5,6 +5,7 @@ import { waitForSaves } from "../documents/save-file.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { generateId } from "../state/generate-id.ts";
+import { logFailure } from "../state/page-log.ts";
 import { releaseSession } from "../state/session-lifecycle.ts";
 import type { SessionEntry } from "../state/sessions.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
@@ -17,6 +18,7 @@ import {
 } from "../terminal/terminal-cache.ts";
 import { captureTerminalCwd, restoreTerminalCwd } from "../terminal/working-directory.ts";
 import { captureMonitorSnapshot, type MonitorSnapshot, restoreMonitorSnapshot } from "./monitor-snapshot.ts";
+import { takeOverChanges } from "./running-changes.ts";
 import { captureSftpCopy, captureSftpSnapshot, restoreSftpSnapshot, type SftpTabSnapshot } from "./sftp-snapshot.ts";
 import { captureTransfers, restoreFinishedTransfers, restoreRunningTransfers } from "./transfer-rows.ts";
 
@@ -80,6 +82,7 @@ export async function restoreTabState(data: ReattachData, status: SshSessionStat
     status: isStillFailed ? "error" : status,
   });
   addTab({ id: generateId(), kind: "session", sessionId, title, pinned, icon: "ssh" }, slot);
+  takeOverChanges(sessionId).catch((error) => logFailure("sftp", error));
   await restoreRunningTransfers(sessionId);
 }
 

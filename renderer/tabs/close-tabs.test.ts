@@ -1,15 +1,16 @@
 import assert from "node:assert/strict";
 import test, { beforeEach } from "node:test";
-import type { TransferItem, TransferStatus } from "../../bridge/records/transfers.ts";
+import type { PathsResult, TransferItem, TransferStatus } from "../../bridge/records/transfers.ts";
 import { core } from "../../tests/support/page-globals.ts";
 import { connection } from "../../tests/support/records.ts";
 import { useRemoteDocumentStore } from "../documents/document-store.ts";
 import type { RemoteDocument } from "../documents/remote-document.ts";
 import type { Confirm } from "../kit/question/confirm.ts";
+import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
-import { countChange } from "../state/running-changes.ts";
 import type { SessionEntry } from "../state/sessions.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
+import { takeOverChanges } from "../tab-transfer/running-changes.ts";
 import { switchLanguage } from "../texts/index.ts";
 import { requestCloseTab, requestCloseTabs, requestReconnect } from "./close-tabs.ts";
 
@@ -100,12 +101,17 @@ for (const { closes, transfers = [], asks } of [
   });
 }
 
-test("neither closing nor reconnecting cuts off a change to the server's files unasked", async (t) => {
+test("neither closing nor reconnecting cuts off unasked what a former page has begun to change on the server", async (t) => {
   core.handlers["ssh:reconnect"] = () => "live";
-  t.after(() => delete core.handlers["ssh:reconnect"]);
+  const awaitChanges = core.handlers["sftp:await-changes"];
+  t.after(() => {
+    delete core.handlers["ssh:reconnect"];
+    core.handlers["sftp:await-changes"] = awaitChanges;
+  });
   useConnectionStore.setState({ connections: [connection({ id: "web" })] });
-  const change = Promise.withResolvers<void>();
-  const counted = countChange("live", change.promise);
+  const change = Promise.withResolvers<PathsResult>();
+  core.handlers["sftp:await-changes"] = () => change.promise;
+  const counted = takeOverChanges("live");
   const { asked, confirm } = user(false);
   assert.equal(await requestCloseTab("live", confirm), false);
   await requestReconnect("live", confirm);
@@ -115,8 +121,14 @@ test("neither closing nor reconnecting cuts off a change to the server's files u
   ]);
   assert.deepEqual(core.callsOf("ssh:reconnect"), []);
 
-  change.resolve();
+  const notices: string[] = [];
+  useAppStore.setState({ addNotification: ({ message }) => void notices.push(message) });
+  change.resolve({ succeeded: ["/srv/a"], failed: [{ path: "/srv/b", error: "No space left" }] });
   await counted;
+  assert.deepEqual(notices.slice(-2), [
+    "File operations failed on the server: 1 item: No space left",
+    "1 file operation finished on the server",
+  ]);
   await requestReconnect("live", confirm);
   assert.equal(core.callsOf("ssh:reconnect").length, 1);
   assert.equal(asked.length, 2);

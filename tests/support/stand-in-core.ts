@@ -97,6 +97,7 @@ export class StandInCore {
     "ssh:disconnect": (sessionId: string) => void this.sessions.delete(sessionId),
     "ssh:exec": () => "",
     "sftp:active-transfers": () => [],
+    "sftp:await-changes": () => ({ succeeded: [], failed: [] }),
     "sftp:resume-query": () => [],
     "sftp:list": () => [],
     "sftp:list-stream": () => ({ ok: true }),
