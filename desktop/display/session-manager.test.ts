@@ -16,8 +16,10 @@ const run = promisify(execFile);
 /** Without this, the desktop starts all of its own programs, and refuses a logout until they are ready. */
 const SMALL_SESSION = `<?xml version="1.0" encoding="UTF-8"?>
 <channel name="xfce4-session" version="1.0">
+  <property name="general" type="empty"><property name="FailsafeSessionName" type="string" value="Failsafe"/></property>
   <property name="sessions" type="empty">
     <property name="Failsafe" type="empty">
+      <property name="IsFailsafe" type="bool" value="true"/>
       <property name="Count" type="int" value="1"/>
       <property name="Client0_Command" type="array"><value type="string" value="true"/></property>
     </property>
@@ -33,7 +35,8 @@ function setSessionManager(t: TestContext, socketPath: string, home: string) {
 test("a logout waits for the answer, which may keep the session", async (t) => {
   const display = await startDisplay(t, { hasWindowManager: false });
   const home = createHome(t);
-  const settings = path.join(home, ".config/xfce4/xfconf/xfce-perchannel-xml");
+  const configuration = path.join(home, "configuration");
+  const settings = path.join(configuration, "xfce4/xfconf/xfce-perchannel-xml");
   mkdirSync(settings, { recursive: true });
   writeFileSync(path.join(settings, "xfce4-session.xml"), SMALL_SESSION);
   const env: NodeJS.ProcessEnv = {
@@ -41,6 +44,7 @@ test("a logout waits for the answer, which may keep the session", async (t) => {
     DISPLAY: display.name,
     HOME: home,
     XDG_RUNTIME_DIR: home,
+    XDG_CONFIG_DIRS: configuration,
   };
   const bus = spawn("dbus-daemon", ["--session", "--nofork", "--print-address"], {
     env,
@@ -72,12 +76,20 @@ test("a logout waits for the answer, which may keep the session", async (t) => {
     },
   });
   t.after(leave);
-  const manager = ["--session", "--print-reply", "--dest=org.xfce.SessionManager", "/org/xfce/SessionManager"];
-  const logOut = () =>
-    run("dbus-send", [...manager, "org.xfce.Session.Manager.Logout", "boolean:false", "boolean:false"], { env }).then(
-      () => true,
-      () => false, // it refuses while it starts, and until the last logout has been put off
+  const send = (object: string, ...call: string[]) =>
+    run("dbus-send", ["--session", "--print-reply", "--dest=org.xfce.SessionManager", object, ...call], { env }).then(
+      ({ stdout }) => stdout,
+      () => "", // it refuses a logout while it starts, and until the last one has been put off
     );
+  const logOut = async () =>
+    (await send("/org/xfce/SessionManager", "org.xfce.Session.Manager.Logout", "boolean:false", "boolean:false")) !==
+    "";
+  // Until the program has registered, a logout does not concern it.
+  await waitUntil(async () => {
+    const clients = await send("/org/xfce/SessionManager", "org.xfce.Session.Manager.ListClients");
+    const [client] = /\/org\/xfce\/SessionClients\/\w+/.exec(clients) ?? [];
+    return client && (await send(client, "org.xfce.Session.Client.GetState")).includes("uint32 0");
+  });
   for (let round = 1; round <= 2; round++) {
     const asked = questions;
     // Whoever clicks twice logs out twice.
