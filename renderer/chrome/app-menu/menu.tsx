@@ -66,7 +66,13 @@ export function AppMenu({ width, onClose }: { width: number; onClose(): void }) 
           close();
         }}
       />
-      <div ref={menu} role="menu" aria-label={t("appMenu.trigger")} className="app-menu__panel" style={{ width }}>
+      <div
+        ref={menu}
+        role="menu"
+        aria-label={t("appMenu.trigger")}
+        className="app-menu__panel"
+        style={{ minWidth: width }}
+      >
         {groups.map((group, index) => (
           <Fragment key={group[0]?.text}>
             {index > 0 && <hr className="app-menu__divider" />}
