@@ -9,8 +9,9 @@ const SORT_ARROWS = { ascending: " ↑", descending: " ↓" };
 
 export interface Column<Field extends string> {
   header: string;
-  /** Columns without one share the rest. */
-  widthPx?: number;
+  widthPx: number;
+  /** Takes a share of the room that is left beside all columns. */
+  grows?: boolean;
   sortsBy?: Field;
   isNumber?: boolean;
 }
@@ -34,6 +35,7 @@ export function WindowedTable<Row, Field extends string>(props: WindowedTablePro
   const { columns, rows, rowHeightPx, renderRow, placeholder, order, onSort, ...attributes } = props;
   const area = useRef<HTMLDivElement>(null);
   const { first, end, padding } = useRowsInView(area, rows.length, rowHeightPx, OVERSCAN_ROWS);
+  const minWidth = columns.reduce((sum, { widthPx }) => sum + widthPx, 0);
   const spacer = (height: number) =>
     height > 0 && (
       <tbody aria-hidden="true">
@@ -45,7 +47,7 @@ export function WindowedTable<Row, Field extends string>(props: WindowedTablePro
 
   return (
     <div ref={area} className="windowed-table" style={{ "--row-height": `${rowHeightPx}px` } as CSSProperties}>
-      <Table {...attributes} className="monitor-dialog__table" onKeyDown={focusNeighbourRow}>
+      <Table {...attributes} className="monitor-dialog__table" style={{ minWidth }} onKeyDown={focusNeighbourRow}>
         <thead>
           <tr>
             {columns.map((column) => (
@@ -69,13 +71,13 @@ export function WindowedTable<Row, Field extends string>(props: WindowedTablePro
 }
 
 function Header<Field extends string>({ column, order, onSort }: SortProps<Field> & { column: Column<Field> }) {
-  const { header, widthPx, sortsBy, isNumber } = column;
+  const { header, widthPx, grows, sortsBy, isNumber } = column;
   const direction = sortsBy === order.field ? order.direction : undefined;
   return (
     <th
       scope="col"
       className={isNumber ? "is-number" : undefined}
-      style={{ width: widthPx }}
+      style={{ width: grows ? undefined : widthPx }}
       aria-sort={sortsBy && (direction ?? "none")}
     >
       {sortsBy ? (

@@ -113,9 +113,9 @@ function socketColumns(t: Translate): Column<SocketSortField>[] {
   return [
     { header: t("networkMonitor.protocol"), widthPx: 88, sortsBy: "protocol" },
     { header: t("networkMonitor.state"), widthPx: 92, sortsBy: "state" },
-    { header: t("networkMonitor.localAddress"), sortsBy: "localAddress" },
+    { header: t("networkMonitor.localAddress"), widthPx: 124, grows: true, sortsBy: "localAddress" },
     { header: t("networkMonitor.port"), widthPx: 60, sortsBy: "localPort", isNumber: true },
-    { header: t("networkMonitor.remoteAddress"), sortsBy: "remoteAddress" },
+    { header: t("networkMonitor.remoteAddress"), widthPx: 124, grows: true, sortsBy: "remoteAddress" },
     { header: t("networkMonitor.port"), widthPx: 60, sortsBy: "remotePort", isNumber: true },
     { header: t("networkMonitor.pid"), widthPx: 72, isNumber: true },
     { header: t("networkMonitor.process"), widthPx: 124 },

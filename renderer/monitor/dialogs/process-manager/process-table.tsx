@@ -91,7 +91,7 @@ function processColumns(t: Translate, threads: number): Column<ProcessSortField>
     { header: t("processManager.memory"), widthPx: 85, sortsBy: "memory", isNumber: true },
     { header: threadHeader, widthPx: 80, sortsBy: "cpu", isNumber: true },
     { header: t("processManager.status"), widthPx: 80 },
-    { header: t("processManager.commandLine") },
+    { header: t("processManager.commandLine"), widthPx: 110, grows: true },
     { header: t("dataTableA11y.location"), widthPx: 200 },
     { header: t("processManager.actions"), widthPx: 130 },
   ];
