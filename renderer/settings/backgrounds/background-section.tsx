@@ -19,7 +19,7 @@ export function BackgroundSection({ confirm }: { confirm: Confirm }) {
   return (
     <FormSection title={t("settingsExt.backgroundSection")} className="settings-stack">
       <PictureGrid />
-      <div className="settings-row">
+      <div className="settings-row wraps">
         <SegmentedControl<BackgroundTone>
           label={t("settingsExt.backgroundTone")}
           value={backgroundTone ?? "auto"}

@@ -47,7 +47,7 @@ export function ColorSchemeSection({ confirm }: { confirm: Confirm }) {
           onChange={chooseScheme}
         />
       </PropertyGrid>
-      <div className="settings-row">
+      <div className="settings-row wraps">
         <Button
           variant="secondary"
           size="compact"

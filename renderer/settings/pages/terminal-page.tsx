@@ -154,7 +154,7 @@ function CursorSection() {
           onValueChange={(scrollback) => updateTerminal({ scrollback })}
         />
         <Field label={t("settings.cursorColor")} span={2}>
-          <div className="settings-row">
+          <div className="settings-row wraps">
             {CURSOR_COLORS.map(([label, cursorColor]) => (
               <Button
                 key={label}
