@@ -12,6 +12,7 @@ import { createBell } from "./bell.ts";
 import { copySelection } from "./clipboard.ts";
 import { reduceRendering } from "./drawing.ts";
 import { speedUpPrinting } from "./fast-print.ts";
+import { followOutputAtBottom } from "./follow-output.ts";
 import { createGraphicsSwitch, graphics } from "./graphics.ts";
 import { installImeFallback } from "./ime-input.ts";
 import { createLinkHandler } from "./links.ts";
@@ -158,6 +159,7 @@ function createWidget(size?: ITerminalInitOnlyOptions) {
   widget.loadAddon(new Unicode11Addon());
   widget.unicode.activeVersion = "11";
   speedUpPrinting(widget);
+  followOutputAtBottom(widget);
   return { widget, search, linkHandler };
 }
 

@@ -312,6 +312,23 @@ test("a search marks what it finds, however quickly it is typed, and leaves noth
   await waitUntil(async () => (await marks.count()) === 0);
 });
 
+test("output is followed once a larger terminal has brought the view back to the bottom", async (t) => {
+  const { core, page, print } = await openTerminals(t, ["web"]);
+  const height = () => Number(core.callsOf("ssh:resize").at(-1)?.[2]);
+  const before = height();
+  print(Array.from({ length: before + 2 }, (_, line) => `line ${line}.\r\n`).join(""));
+  await shows(page, `line ${before + 1}.`);
+  await page.locator(".xterm-screen:visible").hover();
+  await page.mouse.wheel(0, -1000);
+  await shows(page, "line 0.");
+  await page.keyboard.press("Alt+ArrowDown");
+  await waitUntil(() => height() > before);
+  await page.keyboard.press("Alt+ArrowDown");
+  await waitUntil(() => height() === before);
+  print("$ date\r\n1\r\n2\r\n3\r\nthe answer");
+  await shows(page, "the answer");
+});
+
 test("a terminal whose window got another size while it was hidden is drawn like the others", async (t) => {
   const { page } = await openTerminals(t, ["web", "db"]);
   const letterSpacing = () => rows(page).evaluate((element) => getComputedStyle(element).letterSpacing);

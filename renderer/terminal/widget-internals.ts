@@ -7,7 +7,14 @@ export interface WidgetInternals {
   registerCsiHandler(id: { final: string }, handler: (sequence: { params: Int32Array }) => boolean): void;
   coreService: { isCursorHidden: boolean; triggerDataEvent(text: string, isUserInput?: boolean): void };
   coreMouseService: { activeEncoding: string };
-  _bufferService: { buffer: { ydisp: number }; _onScroll: { fire(topRow: number): void } };
+  _bufferService: {
+    buffer: { ydisp: number };
+    /** Whether new output leaves the view where it is. */
+    isUserScrolling: boolean;
+    _onScroll: { fire(topRow: number): void };
+    /** Adds a line at the bottom. */
+    scroll(eraseAttributes: unknown, isWrapped?: boolean): void;
+  };
   _inputHandler: {
     parse(data: unknown, promiseResult?: boolean): unknown;
     print(codePoints: Uint32Array, start: number, end: number): void;
@@ -61,7 +68,9 @@ const USED_MEMBERS = [
   ["coreService", "triggerDataEvent"],
   ["coreMouseService", "activeEncoding"],
   ["_bufferService", "buffer", "ydisp"],
+  ["_bufferService", "isUserScrolling"],
   ["_bufferService", "_onScroll", "fire"],
+  ["_bufferService", "scroll"],
   ["_inputHandler", "parse"],
   ["_inputHandler", "print"],
   ["_inputHandler", "_curAttrData", "fg"],
