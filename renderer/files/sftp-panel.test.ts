@@ -233,8 +233,13 @@ test("nothing can be typed while the server's text is loaded, and undoing puts n
   core.handlers["sftp:write-document"] = () => {
     throw errorOfKind("changed", "changed");
   };
+  const columns = page.getByRole("group", { name: "Show columns" });
+  await page.getByRole("button", { name: "Columns" }).click();
+  await columns.waitFor();
   await item(page, "/root/notes.txt").dblclick();
   const editor = page.getByRole("textbox", { name: "notes.txt" });
+  await editor.waitFor();
+  assert.equal(await columns.count(), 0, "the menu would cover the editor's buttons");
   await editor.click();
   await press("Control+Home", "Shift+ArrowDown", "Delete", "Control+s");
 

@@ -1,5 +1,7 @@
 import { Columns3 } from "lucide-react";
 import { useState } from "react";
+import { useHasActiveDocument } from "../../documents/document-store.ts";
+import { usePreviewStore } from "../../documents/preview/preview-store.ts";
 import { Button } from "../../kit/button.tsx";
 import { Checkbox } from "../../kit/checkbox.tsx";
 import { COLUMNS } from "../../state/file-columns.ts";
@@ -7,11 +9,18 @@ import { useSftpStore } from "../../state/sftp-store.ts";
 import { useText } from "../../texts/index.ts";
 import { LABEL_KEYS } from "../list/table-header.tsx";
 
-/** Chooses the table's columns. It stays open, so that each change can be seen, until its button is pressed again. */
+/**
+ * Chooses the table's columns. It stays open, so that each change can be seen, until its button is pressed again, but
+ * gives way to an editor or a preview: it would cover their buttons.
+ */
 export function ColumnMenu({ isShown }: { isShown: boolean }) {
   const t = useText();
   const [isOpen, setOpen] = useState(false);
   const visibility = useSftpStore((state) => state.columnVisibility);
+  const showsEditor = useHasActiveDocument();
+  const showsPreview = usePreviewStore((state) => state.preview !== null);
+  const isTableCovered = showsEditor || showsPreview;
+  const isMenuShown = isOpen && !isTableCovered;
   if (!isShown) return null;
   return (
     <>
@@ -20,11 +29,12 @@ export function ColumnMenu({ isShown }: { isShown: boolean }) {
         icon={<Columns3 />}
         className="column-menu__button"
         tooltip={t("sftp.columnSettings")}
-        selected={isOpen}
-        aria-expanded={isOpen}
+        selected={isMenuShown}
+        disabled={isTableCovered}
+        aria-expanded={isMenuShown}
         onClick={() => setOpen(!isOpen)}
       />
-      {isOpen && (
+      {isMenuShown && (
         <fieldset className="ui-context-menu column-menu">
           <legend>{t("sftp.showColumns")}</legend>
           {COLUMNS.map((column) => (
