@@ -1,6 +1,9 @@
 const CONTROLS = "button, a, input, select, textarea, label, [role], [tabindex], [contenteditable]";
 
-/** Lets every dialog be moved by its header, except where the header holds something to press or type into. */
+/**
+ * Lets every dialog be moved by its header, except where the header holds something to press or type into. When the
+ * window has become too small for the place of a moved dialog, that goes back to the middle, where it can be scrolled.
+ */
 export function dragDialogs(): () => void {
   let dragged: { dialog: HTMLElement; offsetX: number; offsetY: number } | null = null;
 
@@ -26,11 +29,21 @@ export function dragDialogs(): () => void {
     dragged = null;
   }
 
+  function bringBack(): void {
+    for (const dialog of document.querySelectorAll<HTMLElement>(".dialog")) {
+      const { right, bottom } = dialog.getBoundingClientRect();
+      const isInside = right <= window.innerWidth && bottom <= window.innerHeight;
+      if (dialog.style.position !== "fixed" || isInside) continue;
+      Object.assign(dialog.style, { position: "", margin: "", left: "", top: "" });
+    }
+  }
+
   // Dialogs keep presses from what lies behind them, so these have to be handled before them.
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
   document.addEventListener("mousedown", take, options);
   document.addEventListener("mousemove", move, options);
   document.addEventListener("mouseup", release, options);
+  window.addEventListener("resize", bringBack, options);
   return () => listening.abort();
 }

@@ -486,6 +486,12 @@ test("the manager takes the size it's given, within its window", async (t) => {
   await handle.hover({ position: { x: 8, y: 8 } });
   const corner = await handle.boundingBox();
   assert.deepEqual([corner?.x, corner?.y], [792, 492]);
+
+  // All of it stays in reach in a window that is too small for it.
+  await page.setViewportSize({ width: 600, height: 400 });
+  await manager.getByRole("button", { name: "Trash" }).click();
+  await manager.getByRole("button", { name: "Close", exact: true }).click();
+  await manager.waitFor({ state: "detached" });
 });
 
 test("a truncated name can be read in a tooltip, and a long one never covers the menu", async (t) => {
