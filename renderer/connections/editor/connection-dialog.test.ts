@@ -173,6 +173,18 @@ test("a public key is refused for what it is, wherever a key is asked for", asyn
   await choose(dialog.getByRole("group", { name: "Jump host 1" }));
 });
 
+test("a remote desktop is not told what an SSH connection lacks", async (t) => {
+  const { page, dialog } = await openWindow(t);
+  await page.keyboard.press("Control+n");
+  await dialog.getByLabel("Host").fill("192.0.2.7");
+  await button(dialog, "Save").click();
+  await dialog.getByText("or enable SSH Agent").waitFor();
+  await dialog.getByRole("radio", { name: "RDP" }).click();
+  await dialog.getByText("or enable SSH Agent").waitFor({ state: "detached" });
+  await button(dialog, "Save").click();
+  await dialog.getByText("Enter the Remote Desktop password").waitFor();
+});
+
 test("a size of its own and fitting to the window turn each other off", async (t) => {
   const { page, dialog } = await openWindow(t, [], { screen: { width: 1920, height: 1080 } });
   await page.keyboard.press("Control+n");

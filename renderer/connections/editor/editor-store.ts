@@ -81,7 +81,10 @@ export function createEditor(stored: ConnectionConfig | undefined, folderId?: st
       get().change({ rdp: { ...DEFAULT_RDP_DISPLAY, ...get().config.rdp, ...changes } }, ...touched),
     changeType: (type) => {
       const { config, typeChange } = get();
-      if (type !== config.type) set(changeConnectionType(get(), type, ssh, typeChange));
+      if (type === config.type) return;
+      set(changeConnectionType(get(), type, ssh, typeChange));
+      // The port is another one, and each type asks for secrets in its own way.
+      get().touch("connection-port", "connection-password", "connection-private-key");
     },
     setPortInput: (portInput) => {
       set({ portInput });
