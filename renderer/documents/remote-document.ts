@@ -13,7 +13,8 @@ export interface RemoteDocument extends DocumentValues {
   remotePath: string;
   filename: string;
   language: string;
-  originalContent: string;
+  /** Missing for a long text that comes from a page which has crashed. It counts as modified until it is saved. */
+  originalContent?: string;
   originalEncoding: DocumentValues["encoding"];
   originalBom: DocumentValues["bom"];
   originalLineEnding: DocumentValues["lineEnding"];

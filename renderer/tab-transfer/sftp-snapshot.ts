@@ -13,7 +13,7 @@ import {
 } from "../remote-fs/view-snapshot.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 
-/** The longest text of an unmodified document that is sent often, in UTF-16 units. */
+/** The longest text that is sent often although the server has it too, in UTF-16 units. */
 const MAX_COPIED_LENGTH = 1024 * 1024;
 
 /** What the file manager shows of a session. Everything is capped but the documents. */
@@ -39,7 +39,7 @@ export function captureSftpSnapshot(sessionId: string): SftpTabSnapshot {
   });
 }
 
-/** Leaves out what the server has too: the listings, and the long texts of documents that are not modified. */
+/** Leaves out what the server has too: the listings, and long texts as they were last read or saved. */
 export function captureSftpCopy(sessionId: string): SftpTabSnapshot {
   const { expandedDirs = [] } = getSftpViewSnapshot(sessionId) ?? {};
   const documents = getSessionDocuments(sessionId);
@@ -49,13 +49,17 @@ export function captureSftpCopy(sessionId: string): SftpTabSnapshot {
     fileCache: [],
     dirTreeCache: [],
     expandedDirs,
-    documents: documents.map((document) =>
-      document.modified || document.content.length <= MAX_COPIED_LENGTH
-        ? document
-        : { ...document, content: "", originalContent: "", loading: true },
-    ),
+    documents: documents.map(withoutLongOriginal),
     activeEditorId: useRemoteDocumentStore.getState().activeDocumentIds.get(sessionId) ?? null,
   };
+}
+
+function withoutLongOriginal(document: RemoteDocument): RemoteDocument {
+  const { modified, content, originalContent = "" } = document;
+  if (Math.max(content.length, originalContent.length) <= MAX_COPIED_LENGTH) return document;
+  return modified
+    ? { ...document, originalContent: undefined }
+    : { ...document, content: "", originalContent: "", loading: true };
 }
 
 export function restoreSftpSnapshot(sessionId: string, received: Partial<SftpTabSnapshot> | undefined): void {
