@@ -13,10 +13,17 @@ import { followDesktopSession } from "./session-manager.ts";
 
 const run = promisify(execFile);
 
-/** Without this, the desktop starts all of its own programs, and refuses a logout until they are ready. */
+/**
+ * Without this, the desktop starts all of its own programs, and refuses a logout until they are ready. Its agents would
+ * outlive the test.
+ */
 const SMALL_SESSION = `<?xml version="1.0" encoding="UTF-8"?>
 <channel name="xfce4-session" version="1.0">
   <property name="general" type="empty"><property name="FailsafeSessionName" type="string" value="Failsafe"/></property>
+  <property name="startup" type="empty">
+    <property name="ssh-agent" type="empty"><property name="enabled" type="bool" value="false"/></property>
+    <property name="gpg-agent" type="empty"><property name="enabled" type="bool" value="false"/></property>
+  </property>
   <property name="sessions" type="empty">
     <property name="Failsafe" type="empty">
       <property name="IsFailsafe" type="bool" value="true"/>
