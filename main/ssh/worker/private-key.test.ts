@@ -49,7 +49,8 @@ test("a wrong pass phrase and a text that is no key are told apart", () => {
   const ofOtherType = pkcs8(generateKeyPairSync("x25519").privateKey, "right");
   assert.throws(() => readPrivateKey(ofOtherType, "right"), /Unable to parse private key \(Unsupported key type/);
   assert.throws(() => readPrivateKey(locked.replace(/\n.{20}/, "\n"), "right"), /Unable to parse private key/);
-  for (const text of ["", "ssh-ed25519 AAAA", "-----BEGIN PRIVATE KEY-----\nAAAA\n-----END PRIVATE KEY-----"]) {
+  assert.throws(() => readPrivateKey("", ""), /没有已保存的私钥/);
+  for (const text of ["ssh-ed25519 AAAA", "-----BEGIN PRIVATE KEY-----\nAAAA\n-----END PRIVATE KEY-----"]) {
     assert.throws(() => readPrivateKey(text, ""), /publickey: Unable to parse private key/);
   }
 });

@@ -1,12 +1,13 @@
 import { createPrivateKey, type KeyObject } from "node:crypto";
 import type { ParsedKey } from "ssh2";
-import { errorOfKind } from "../../../bridge/error-kinds.ts";
+import { coreFailure, errorOfKind } from "../../../bridge/error-kinds.ts";
 import { ssh2 } from "./ssh2-internals.ts";
 
 const LOCKED = /passphrase|decrypt|integrity check|MAC mismatch/i;
 
 /** Reads a private key in any common format: OpenSSH, PEM, PuTTY and PKCS#8, which the key store writes. */
 export function readPrivateKey(text: string, passphrase: string): ParsedKey {
+  if (!text.trim()) throw coreFailure("此连接没有已保存的私钥，请编辑连接并重新输入", { kind: "permanent" });
   try {
     const key = /-----BEGIN (ENCRYPTED )?PRIVATE KEY-----/.test(text) ? fromPkcs8(text, passphrase) : text;
     const parsed = ssh2.utils.parseKey(key, passphrase);
