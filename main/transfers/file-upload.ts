@@ -1,5 +1,11 @@
 import { coreFailure } from "../../bridge/error-kinds.ts";
-import { placeOnServer, replacedFilesRemoved, whileStaging, writeStagingFile } from "../sftp/remote-changes.ts";
+import {
+  mayHaveAttributesBeside,
+  placeOnServer,
+  replacedFilesRemoved,
+  whileStaging,
+  writeStagingFile,
+} from "../sftp/remote-changes.ts";
 import { createRemoteStagingPath, PRIVATE_STAGING_MODE } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { stat } from "../utils/drive-files.ts";
@@ -69,7 +75,9 @@ async function send(job: TransferJob, state: TransferState, hasListedSize = fals
     const isComplete = staged?.size === size && staged.mtime === mtime;
     // Some servers report the size of a file, or accept a modification time, only after the file has been closed.
     if (!isComplete) await completeStagingFile(sessionId, stagingPath, { size, mtime });
-    await placeOnServer(sessionId, stagingPath, remotePath, state.seenTarget, isComplete ? { staged, replaced } : {});
+    const hasAttributes = found && mayHaveAttributesBeside(sessionId, remotePath);
+    const known = { ...(isComplete && { staged, replaced }), hasAttributes };
+    await placeOnServer(sessionId, stagingPath, remotePath, state.seenTarget, known);
   };
   await whileStaging(sessionId, remotePath, () => runFileTransfer(job, state, upload));
   await replacedFilesRemoved(sessionId);

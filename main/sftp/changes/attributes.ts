@@ -1,3 +1,4 @@
+import path from "node:path/posix";
 import { shellQuote } from "../../../bridge/shell-quote.ts";
 import { isSessionUnavailableError } from "../../ssh/lost-session.ts";
 import { sshManager } from "../../ssh/manager.ts";
@@ -9,13 +10,16 @@ import { outputOf, quotePath, runRemoteCommand } from "../remote-command.ts";
  * list, the group's bits of the mode are what the list grants at most. On a new file without the list they would let the
  * group in, and nobody else whom the list names. So commands on the server look after both.
  *
- * `find_attributes` prints something if a folder or anything in it may have either. `ls` marks a file that has a list
- * with a "+" after its mode. `copy_attributes` gives them to another file, with the mode, but not the owner and times.
+ * `find_attributes` prints something if a folder or anything in it may have either, with "-maxdepth 1" only what lies
+ * directly in it. `ls` marks a file that has a list with a "+" after its mode. `copy_attributes` gives both to another
+ * file, with the mode, but not the owner and times.
  */
 export const ATTRIBUTE_FUNCTIONS = `
 find_attributes() {
-  { ls -dln "$1"; ls -lnAR "$1"; } 2>/dev/null | cut -c 11 | grep -q + && echo list && return
-  getfattr -R "$1" 2>/dev/null | head -n 1
+  all=R
+  [ -z "$2" ] || all=
+  { ls -dln "$1"; ls -lnA$all "$1"; } 2>/dev/null | cut -c 11 | grep -q + && echo list && return
+  ! command -v getfattr >/dev/null || find "$1" $2 -print0 | xargs -0 getfattr 2>/dev/null | head -n 1
 }
 copy_attributes() {
   cp --attributes-only --preserve=all --no-preserve=ownership,timestamps "$1" "$2" 2>/dev/null ||
@@ -23,17 +27,32 @@ copy_attributes() {
 }
 `;
 
-const FIND_SCRIPT = `${ATTRIBUTE_FUNCTIONS}find_attributes "$1"`;
+const FIND_SCRIPT = `${ATTRIBUTE_FUNCTIONS}find_attributes "$@"`;
 
 /**
  * Whether a folder, or anything in it, may have such attributes. Ask this before many of its files are replaced: looking
  * at each of them takes longer than sending a small file.
  */
-export const mayHaveAttributes = (sessionId: string, folder: string): Promise<boolean> =>
-  runRemoteCommand(sessionId, `sh -c ${shellQuote(FIND_SCRIPT)} sh ${quotePath(folder)}`).then(
+export const mayHaveAttributes = (sessionId: string, folder: string, depth = ""): Promise<boolean> =>
+  runRemoteCommand(sessionId, `sh -c ${shellQuote(FIND_SCRIPT)} sh ${quotePath(folder)} ${shellQuote(depth)}`).then(
     (found) => found !== "",
     () => true,
   );
+
+const ANSWER_LIFETIME_MS = 5000;
+const recentAnswers = new Map<string, Promise<boolean>>();
+
+/** The same for the folder of a file. Many files that are uploaded one by one share an answer. */
+export function mayHaveAttributesBeside(sessionId: string, file: string): Promise<boolean> {
+  const folder = path.dirname(file);
+  const key = `${sessionId} ${folder}`;
+  const known = recentAnswers.get(key);
+  if (known !== undefined) return known;
+  const answer = mayHaveAttributes(sessionId, folder, "-maxdepth 1");
+  recentAnswers.set(key, answer);
+  setTimeout(() => recentAnswers.delete(key), ANSWER_LIFETIME_MS).unref();
+  return answer;
+}
 
 /** Copies from the first to the second file of each pair. Prints the index of each whose list no tool can copy. */
 const COPY_SCRIPT = `${ATTRIBUTE_FUNCTIONS}
@@ -49,7 +68,6 @@ while [ $# != 0 ]; do
 done
 `;
 
-const COPY_TIMEOUT_MS = 10_000;
 /** Keeps the command within the 128 KiB that servers accept, however long the paths are. */
 const MAX_PAIRS_LENGTH = 20_000;
 
@@ -65,7 +83,7 @@ async function copyForPairs(sessionId: string, pairs: string[]): Promise<Set<num
   };
   try {
     const command = `sh -c ${shellQuote(COPY_SCRIPT)} sh ${pairs.join(" ")}`;
-    const output = outputOf(await sshManager.execWithStatus(sessionId, command, COPY_TIMEOUT_MS));
+    const output = outputOf(await sshManager.execWithStatus(sessionId, command));
     note(true);
     return new Set(output.split("\n").filter(Boolean).map(Number));
   } catch (error) {
