@@ -76,6 +76,30 @@ test("the arrow keys walk through the history, from the newest to the oldest and
   }
 });
 
+test("a line can be repeated before a far server has answered it", async (t) => {
+  const { page, field, holds } = await openBar(t, ["reboot"]);
+  await field.fill("uptime");
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("ArrowUp");
+  await holds("uptime");
+  await page.keyboard.press("ArrowUp");
+  await holds("reboot");
+});
+
+test("commands of several lines keep them when they are edited or pasted", async (t) => {
+  const { core, page, field, sent, holds } = await openBar(t, ["rm -r ./build\n/usr/bin/make"]);
+  core.handlers["system:clipboard-read"] = () => "cd build\r\nls\r\n";
+  await field.focus();
+  await page.keyboard.press("ArrowUp");
+  await holds("rm -r ./build↵/usr/bin/make");
+  await page.keyboard.type(" all");
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Control+v");
+  await holds("cd build↵ls");
+  await page.keyboard.press("Enter");
+  assert.deepEqual(await sent(2), ["rm -r ./build\n/usr/bin/make all\r", "cd build\nls\r"]);
+});
+
 test("the history lists each command once, to run, copy, edit or forget it", async (t) => {
   const many = Array.from({ length: 60 }, (_, index) => `echo ${index}`);
   const { page, sent, holds } = await openBar(t, [...many, "uptime", "df -h", "uptime"]);

@@ -7,6 +7,7 @@ import { useAppStore } from "../state/app-store.ts";
 import { copyText } from "../state/copy-text.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { t as text, useText } from "../texts/index.ts";
+import { showLineBreaks } from "./line-breaks.ts";
 import "./command-history.css";
 
 const LISTED_COMMANDS = 50;
@@ -110,7 +111,7 @@ function HistoryList({ onEdit, onRun, onCopy, onClose }: HistoryListProps) {
         {commands.map((command) => (
           <li key={command} className="command-history__entry">
             <button type="button" data-tooltip={command} onClick={() => onEdit(command)}>
-              {command}
+              {showLineBreaks(command)}
             </button>
             {action(t("commandInput.runCommand"), <Play aria-hidden="true" />, () => onRun(command))}
             {action(t("commandInput.copyCommand"), <Copy aria-hidden="true" />, () => onCopy(command))}

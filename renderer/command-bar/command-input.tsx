@@ -5,6 +5,7 @@ import { terminalInstanceMap } from "../terminal/terminal-cache.ts";
 import { useText } from "../texts/index.ts";
 import { CommandHistory } from "./command-history.tsx";
 import { ConnectionToggle } from "./connection-toggle.tsx";
+import { showLineBreaks } from "./line-breaks.ts";
 import { sendCommand } from "./send-command.ts";
 import { useCommandLine } from "./use-command-line.ts";
 import { useDoubleControl } from "./use-double-control.ts";
@@ -46,7 +47,7 @@ export const CommandInput = memo(function CommandInput({ sessionId }: { sessionI
           {...composition}
           ref={field}
           className="command-bar__field"
-          value={line.text}
+          value={showLineBreaks(line.text)}
           placeholder={t(isConnected ? "commandInput.inputCommand" : "commandInput.notConnected")}
           disabled={!isConnected}
           spellCheck={false}
@@ -57,6 +58,7 @@ export const CommandInput = memo(function CommandInput({ sessionId }: { sessionI
           aria-controls={listId}
           aria-activedescendant={hasSuggestions ? optionId(line.highlighted) : undefined}
           onChange={line.handleChange}
+          onPaste={line.handlePaste}
           onKeyDown={handleKey}
           onBlur={line.hideSuggestions}
         />
@@ -76,7 +78,7 @@ export const CommandInput = memo(function CommandInput({ sessionId }: { sessionI
                 onMouseDown={(event) => event.preventDefault()}
                 onClick={() => edit(command)}
               >
-                {command}
+                {showLineBreaks(command)}
               </button>
             ))}
           </div>

@@ -1,6 +1,8 @@
-import { type ChangeEvent, type KeyboardEvent, useState } from "react";
+import { type ChangeEvent, type ClipboardEvent, type KeyboardEvent, useState } from "react";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
+import { lineWithoutEcho } from "../terminal/run-command-line.ts";
+import { readLineBreaks, showLineBreaks } from "./line-breaks.ts";
 import { sendCommand } from "./send-command.ts";
 
 const SUGGESTION_COUNT = 5;
@@ -29,9 +31,18 @@ export function useCommandLine(sessionId: string) {
   const setText = (text: string) => setLine(lineOf(text));
   const hideSuggestions = () => setLine((current) => ({ ...current, suggestions: [] }));
 
-  function handleChange({ target: { value } }: ChangeEvent<HTMLInputElement>): void {
+  function handleChange({ target }: ChangeEvent<HTMLInputElement>): void {
+    const value = readLineBreaks(target.value);
     const matches = value.length > 1 ? commandHistory().filter((command) => command.startsWith(value)) : [];
     setLine({ ...lineOf(value), suggestions: matches.slice(0, SUGGESTION_COUNT) });
+  }
+
+  /** The browser would put blanks in the place of line breaks, and make one command of several. */
+  function handlePaste(event: ClipboardEvent): void {
+    const pasted = event.clipboardData.getData("text/plain").replace(/[\r\n]+$/, "");
+    if (!/[\r\n]/.test(pasted)) return;
+    event.preventDefault();
+    document.execCommand("insertText", false, showLineBreaks(pasted));
   }
 
   /** Returns whether the key was for the bar. */
@@ -63,7 +74,8 @@ export function useCommandLine(sessionId: string) {
   }
 
   function browse(step: 1 | -1): void {
-    const history = commandHistory();
+    // The last line enters the history only with its echo, for which a far server takes its time.
+    const history = [lineWithoutEcho(sessionId) ?? [], commandHistory()].flat();
     const position = Math.max(-1, Math.min(line.position + step, history.length - 1));
     if (step === 1 && position < 0) return;
     setLine({ ...lineOf(history[position] ?? ""), position });
@@ -79,6 +91,7 @@ export function useCommandLine(sessionId: string) {
     hideSuggestions,
     highlight: (highlighted: number) => setLine({ ...line, highlighted }),
     handleChange,
+    handlePaste,
     handleKey,
   };
 }

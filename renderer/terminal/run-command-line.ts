@@ -6,12 +6,21 @@ import { terminalInstanceMap } from "./terminal-cache.ts";
 import { cursorRow, getLogicalLine, onceLineEnds } from "./terminal-text.ts";
 import { syncCwdFromCommand } from "./working-directory.ts";
 
+/** The command line that was sent last to a terminal, until its next line ends. */
+const withoutEcho = new WeakMap<Terminal, string>();
+
+export function lineWithoutEcho(sessionId: string): string | undefined {
+  const terminal = terminalInstanceMap.get(sessionId);
+  return terminal && withoutEcho.get(terminal.widget);
+}
+
 /**
  * Sends a command line to the session's shell. Once the terminal has shown it, it enters the history, as the text that
  * the user would repeat. What a program reads without an echo is a password, and is kept nowhere.
  */
 export function runCommandLine(sessionId: string, command: string, repeatable = command): void {
   const terminal = terminalInstanceMap.get(sessionId);
+  if (terminal) withoutEcho.set(terminal.widget, repeatable);
   void terminal?.output.run(() =>
     onceEchoed(terminal.widget, command, () => {
       const session = useConnectionStore.getState().sessions.get(sessionId);
@@ -36,6 +45,7 @@ function onceEchoed(terminal: Terminal, command: string, act: () => void): void 
   // A shell may show something at the right edge, such as the time.
   const behind = withoutBlanks(terminal.buffer.active.getLine(row)?.translateToString(true, cursorX) ?? "");
   onceLineEnds(terminal, (line) => {
+    withoutEcho.delete(terminal);
     const after = withoutBlanks(line);
     if (after !== before && (after.endsWith(echo) || after.endsWith(echo + behind))) act();
   });
