@@ -44,6 +44,18 @@ test("a command goes to the session with what its connection says put in", async
   assert.equal(timesSent("ssh"), 1);
 });
 
+test("a session keeps its user name and port for commands when its connection is deleted", async (t) => {
+  const commands = [quickCommand("clean", "a", { command: "ssh -p $port $host rm -r /home/$user/tmp" })];
+  const { core, page, button, sent } = await openQuickCommandPanel(t, { commands, groups: ["a"] });
+  core.connections = [];
+  core.emit("store:changed", "connections");
+  await page.getByRole("button", { name: "New tab" }).click();
+  await page.getByText("No connections yet").waitFor();
+  await page.getByRole("tab", { name: "web" }).click();
+  await button("clean").click();
+  assert.deepEqual(await sent(1), [["web", "ssh -p 2222 web.test rm -r /home/ad$&min/tmp\r"]]);
+});
+
 test("a command that another window has corrected runs in its new form, beside what was changed here", async (t) => {
   const old = quickCommand("clean", "a", { command: "echo rm -rf /old" });
   const oldWithValue = quickCommand("ask", "a", { command: "echo old $what", parameters: ["what"] });

@@ -1,5 +1,6 @@
 import type { MouseEvent } from "react";
 import type { QuickCommand } from "../../bridge/records/quick-commands.ts";
+import { connectionOf } from "../sessions/reconnect.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import type { SendMode } from "../state/workbench-store.ts";
@@ -47,10 +48,9 @@ export function executeCommand(text: string, mode: SendMode = "current"): void {
 }
 
 function execOnSession(sessionId: string, text: string): void {
-  const { sessions, connections } = useConnectionStore.getState();
-  const session = sessions.get(sessionId);
+  const session = useConnectionStore.getState().sessions.get(sessionId);
   if (session?.status !== "connected") return;
-  const connection = connections.find(({ id }) => id === session.connectionId);
+  const connection = connectionOf(sessionId);
   const host = session.host || connection?.host;
   const command = host ? replaceVars(text, host, connection?.username ?? "", connection?.port ?? 22) : text;
   runCommandLine(sessionId, command, text);
