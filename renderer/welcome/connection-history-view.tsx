@@ -49,7 +49,9 @@ function RecentConnections() {
     setMenu({ connection, x: event.clientX, y: event.clientY, marksRow: true });
   }
 
-  function openMenuByKey(event: KeyboardEvent, connection: ConnectionConfig): void {
+  function handleKey(event: KeyboardEvent, connection: ConnectionConfig): void {
+    // A button is pressed again and again while Enter is held down.
+    if (event.repeat && event.key === "Enter") event.preventDefault();
     if (event.key !== "ContextMenu" && !(event.shiftKey && event.key === "F10")) return;
     event.preventDefault();
     const { left, top } = event.currentTarget.getBoundingClientRect();
@@ -81,8 +83,9 @@ function RecentConnections() {
           )}
           aria-label={`${t("connectionTree.connect")} ${connection.name}`}
           data-tooltip={t("connectionHistory.rowTitle", { name: connection.name })}
-          onClick={() => connect(connection)}
-          onKeyDown={(event) => openMenuByKey(event, connection)}
+          // After the first click of a double click, another connection may stand under the pointer.
+          onClick={({ detail }) => detail < 2 && connect(connection)}
+          onKeyDown={(event) => handleKey(event, connection)}
           onContextMenu={(event) => openMenuByPointer(event, connection)}
         >
           <span className="recent-connections__name">

@@ -74,6 +74,27 @@ test("an empty tab lists the saved connections afresh and turns into the session
   assert.equal(core.callsOf("ssh:connect").length, 1);
 });
 
+test("a double click or a held Enter opens one remote desktop, and not what takes its place in the list", async (t) => {
+  const core = new StandInCore();
+  const ssh = connection({ id: "web", name: "web", lastConnectedAt: 2 });
+  core.connections = [ssh, connection({ id: "desk", name: "desk", type: "rdp", lastConnectedAt: 1 })];
+  core.handlers["rdp:connect"] = () => "desk";
+  const { page } = await openWorkbenchPage(t, { core });
+  const rows = page.locator(".recent-connections__row");
+  const isFirst = (name: string) => rows.first().getByText(name).waitFor();
+  await isFirst("web");
+  await rows.last().click();
+  await isFirst("desk");
+  await rows.last().dispatchEvent("click", { detail: 2 });
+  await rows.first().focus();
+  for (let repeat = 0; repeat < 3; repeat += 1) await page.keyboard.down("Enter");
+  await page.keyboard.up("Enter");
+  await waitUntil(() => core.callsOf("rdp:connect").length === 2);
+  await page.getByRole("button", { name: "新建标签" }).click();
+  await rows.first().waitFor();
+  assert.deepEqual([core.callsOf("rdp:connect").length, core.callsOf("ssh:connect").length], [2, 0]);
+});
+
 test("a row's menu comes by pointer and by keyboard, and takes a connection away", async (t) => {
   const core = new StandInCore();
   core.connections = ["one", "two"].map((name) => connection({ id: name, name }));
