@@ -6,6 +6,7 @@ import {
   installWindowCloseGuard,
   mayApplicationClose,
   registerClosingHandlers,
+  requestQuit,
   setWindowCloseSummaryProvider,
 } from "./closing.ts";
 
@@ -118,4 +119,26 @@ test("before a quit every window settles its documents, and one refusal keeps al
   await first.answer(true);
   second.close();
   assert.equal(await interrupted, false, "a window has gone without an answer");
+  for (const { close } of [first, third]) close();
+});
+
+test("asked to quit once more, the windows with an open question come forward", async (t) => {
+  const [first, second] = [openGuardedPage(), openGuardedPage()];
+  await settle();
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const shown = () => [first, second].map(({ calls }) => calls.filter(([name]) => name === "focus").length);
+
+  first.emit("closeRequested");
+  await requestQuit(first.window);
+  assert.deepEqual(shown(), [1, 0]);
+  await first.answer(false);
+
+  const refused = requestQuit(first.window);
+  await settle();
+  await first.answer(true);
+  await requestQuit(first.window);
+  assert.deepEqual(shown(), [1, 1]);
+  await second.answer(false);
+  await refused;
+  for (const { close } of [first, second]) close();
 });

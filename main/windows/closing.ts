@@ -73,7 +73,11 @@ export function setWindowCloseSummaryProvider(provider: () => CloseSummary): voi
  * others only about their own unsaved documents. Nothing is closed before all have agreed.
  */
 export async function mayApplicationClose(window: AppWindow): Promise<boolean> {
-  if (window.isDestroyed || pendingRequests.has(window.id)) return false;
+  if (window.isDestroyed) return false;
+  if (pendingRequests.has(window.id)) {
+    showOpenQuestions();
+    return false;
+  }
   if (!(await askPage(window, { scope: "app", summary: countOpenWork() }))) return false;
   const summary = { sshSessions: 0, rdpSessions: 0, transfers: 0 };
   for (const other of openWindows()) {
@@ -88,13 +92,18 @@ let isAskingToQuit = false;
 
 /** Quits if all windows agree. */
 export async function requestQuit(window = getAliveWindow()): Promise<void> {
-  if (isAskingToQuit) return;
+  if (isAskingToQuit) return showOpenQuestions();
   isAskingToQuit = true;
   try {
     if (!window || (await mayApplicationClose(window))) void forceQuit();
   } finally {
     isAskingToQuit = false;
   }
+}
+
+/** The user may have forgotten them behind other windows, and they keep him from quitting. */
+function showOpenQuestions(): void {
+  for (const window of openWindows()) if (pendingRequests.has(window.id)) void window.focus();
 }
 
 function askPage(window: AppWindow, question: Omit<WindowCloseRequest, "requestId">): Promise<boolean> {
