@@ -1,7 +1,16 @@
 import assert from "node:assert/strict";
-import { execFileSync } from "node:child_process";
-import { copyFileSync, mkdirSync, readFileSync, statfsSync, symlinkSync, writeFileSync } from "node:fs";
-import { cpus, totalmem } from "node:os";
+import { type ExecFileSyncOptions, execFileSync } from "node:child_process";
+import {
+  copyFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statfsSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { cpus, tmpdir, totalmem } from "node:os";
 import { join } from "node:path";
 import { after, type TestContext, test } from "node:test";
 import type { MonitorData, TopProcess } from "../../bridge/records/monitoring.ts";
@@ -12,7 +21,9 @@ import { startSshCore } from "../../tests/support/ssh-core.ts";
 import { type SshServerOptions, startSshServer } from "../../tests/support/ssh-server.ts";
 import { startTicksOf } from "../../tests/support/start-ticks.ts";
 import { waitUntil } from "../../tests/support/wait.ts";
-import { SELECTION_AWK } from "./processes/process-script.ts";
+import { FRAME_MONITOR_COMMAND } from "./frames/frame-script.ts";
+import { extractProcessBlocks, parseProcessOutput } from "./processes/process-blocks.ts";
+import { PROC_TOP_LIMIT, SELECTION_AWK } from "./processes/process-script.ts";
 
 const core = await startSshCore({ after });
 // Imported only now, because the core's modules look up their directories when they are loaded.
@@ -196,6 +207,37 @@ test("the list of processes keeps nothing of those that have ended, not even of 
     const output = execFileSync(program, [...args, "-v", "page=4096", "-v", "cpus=1", script], options);
     assert.match(output, /PROC_TOTAL--- 1\n.*PROC_TOTAL--- 0\n.*left: 0\n$/s);
   }
+});
+
+test("of the idle processes on a busy server, the largest are listed", (t) => {
+  const proc = mkdtempSync(join(tmpdir(), "zyravik-proc-"));
+  t.after(() => rmSync(proc, { recursive: true }));
+  const pids = Array.from({ length: PROC_TOP_LIMIT + 50 }, (_, index) => `${1000 + index}`);
+  for (const pid of pids) {
+    mkdirSync(join(proc, pid));
+    const fields = Array.from({ length: 40 }, () => "0").with(21, pid);
+    writeFileSync(join(proc, pid, "stat"), `${pid} (program) ${fields.join(" ")}`);
+  }
+  const input = [1, 2].map((total) => `cpu ${total}\n${pids.join("\n")}\n.\n`).join("");
+  // `ls` complains that it does not find their programs.
+  const options: ExecFileSyncOptions = { cwd: proc, input, stdio: ["pipe", "pipe", "ignore"] };
+  const output = execFileSync("awk", ["-v", "page=4096", "-v", "cpus=1", SELECTION_AWK], options);
+  for (const block of extractProcessBlocks(output.toString()).blocks) {
+    const listed = parseProcessOutput(block, 100).map(({ pid }) => pid);
+    assert.deepEqual(listed, pids.slice(-PROC_TOP_LIMIT).reverse());
+  }
+});
+
+test("what a virtual interface claims as its speed is no limit for its rates", () => {
+  const setUp = `mount -t sysfs none /sys
+    ip link add v0 type veth peer v1
+    ip link set v0 up
+    cat /sys/class/net/v0/speed`;
+  // Without a reader, the loop ends at its second frame.
+  const command = `${setUp}\nsh -c "$0" | sed /MON_END/q`;
+  const output = execFileSync("unshare", ["--net", "--mount", "sh", "-ec", command, FRAME_MONITOR_COMMAND]).toString();
+  assert.match(output, /^10000\n/);
+  assert.match(output, /^---SPEED---\n\n/m);
 });
 
 test("an account that runs no commands is told apart from a script that fails", async (t) => {

@@ -10,6 +10,8 @@ export const NO_PROC_MARKER = "---ZV_NO_PROC---";
  * some cycles need. The time that these take is subtracted from the pause. A frame is valid, which means that it gives
  * rates, unless it follows the previous one too soon: then the counters have hardly moved.
  *
+ * The speed of a virtual interface is a made-up number, such as 10 Mbps for a VPN, so only those of devices are printed.
+ *
  * If df times out (exit status 124, or 143 with BusyBox), it is not tried again with other options: that would hang on
  * the same mount, and three timeouts take longer than the watchdog allows.
  */
@@ -46,7 +48,7 @@ while true; do
   fi
   if [ $((seq < 2 || seq % 60 == 0)) = 1 ]; then
     for file in /sys/class/net/*/speed; do
-      [ -r "$file" ] || continue
+      [ -r "$file" ] && [ -e "\${file%speed}device" ] || continue
       speed=
       read -r speed <"$file"
       name=\${file%/speed}

@@ -15,7 +15,7 @@ export const PROC_TOP_LIMIT = 200;
  */
 export const SELECTION_AWK = String.raw`
 # Most processes are asleep and their stat file stays the same, so it is parsed only after a change.
-function takeProcess(   file, line, text, isKnown, ticks, cpu, score, i) {
+function takeProcess(   file, line, text, isKnown, ticks, score, i) {
   file = pid "/stat"
   if ((getline text < file) <= 0) { close(file); return } # The process has ended.
   # Reading an array element creates it, and only those of processes in seenIn are deleted later.
@@ -28,14 +28,14 @@ function takeProcess(   file, line, text, isKnown, ticks, cpu, score, i) {
   seenIn[pid] = cycle
   if (ticksOf[pid] < ticks) isKnown = 0
   if (ranksByCpu && !isKnown) return
-  cpu = ranksByCpu ? (ticksOf[pid] - ticks) / (total - totalBefore) * cpus * 100 : "-"
-  score = ranksByCpu ? cpu : pagesOf[pid]
+  # Of equally busy processes, such as the many idle ones, the larger come first. Their size is too small to show.
+  score = pagesOf[pid] / 1e15
+  if (ranksByCpu) score += (ticksOf[pid] - ticks) / (total - totalBefore) * cpus * 100
   if (kept < ${PROC_TOP_LIMIT}) kept++
   else if (score <= scores[kept]) return
-  for (i = kept; i > 1 && scores[i - 1] < score; i--) { scores[i] = scores[i - 1]; pids[i] = pids[i - 1]; cpuOf[i] = cpuOf[i - 1] }
+  for (i = kept; i > 1 && scores[i - 1] < score; i--) { scores[i] = scores[i - 1]; pids[i] = pids[i - 1] }
   scores[i] = score
   pids[i] = pid
-  cpuOf[i] = cpu
 }
 
 function readProcess(text,   start, name, field, identity) {
@@ -122,7 +122,7 @@ function printBlock(   i, block) {
   for (i = 1; i <= kept; i++) {
     pid = pids[i]
     if (!(pid in users) || cycle % 5 == 1 && hasRun[pid]) readOwner()
-    block = block "\n" pid OFS users[pid] OFS (pid in paths ? paths[pid] : "-") OFS cpuOf[i] OFS startTicks() OFS residentSize() OFS factsOf[pid]
+    block = block "\n" pid OFS users[pid] OFS (pid in paths ? paths[pid] : "-") OFS (ranksByCpu ? scores[i] : "-") OFS startTicks() OFS residentSize() OFS factsOf[pid]
   }
   print block "\n---PROC_END---"
 }
