@@ -2,7 +2,8 @@ import type { MonitorData } from "../../../bridge/records/monitoring.ts";
 import { fieldsOf, numberOrZero } from "../fields.ts";
 import type { MonitorFrameMeta } from "./frame-format.ts";
 
-const MAX_CPU_CORES = 256;
+/** More than any server has. */
+const MAX_CPU_CORES = 1024;
 
 interface Ticks {
   total: number;

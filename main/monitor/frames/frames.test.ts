@@ -38,6 +38,12 @@ test("the first frame cannot measure the CPU, and repeated or incomplete frames 
   );
 });
 
+test("all of a large server's CPUs count", () => {
+  const cpus = Array.from({ length: 768 }, (_, index) => `cpu${index} 1 0 0 1`).join("\n");
+  const [figures] = parseFrames(frameText(0).replace(/^cpu0.*\ncpu1.*$/m, cpus));
+  assert.equal(figures?.cpu.cores.length, 768);
+});
+
 for (const [rule, frames, rates] of [
   ["follow the server's clock", [{}, { uptimeMs: 90_001_250, dtMs: 1250, bytes: 2500 }], [0, 2000]],
   [

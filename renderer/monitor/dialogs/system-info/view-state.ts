@@ -2,7 +2,6 @@ import type { MonitorData } from "../../../../bridge/records/monitoring.ts";
 import type { OwnCpuFigures } from "./cpu-counters.ts";
 import type { SystemLiveInfo, SystemStaticInfo } from "./parsers.ts";
 
-const MAX_CPU_CORES = 256;
 const HISTORY_LENGTH = 60;
 
 export interface SystemInfoViewState {
@@ -24,8 +23,8 @@ interface ViewSources {
 export function getSystemInfoViewState(sources: ViewSources): SystemInfoViewState {
   const { facts, record, isMonitorCpuUsable, ownCpu } = sources;
   const cpu = record && isMonitorCpuUsable ? record.cpu : { usage: ownCpu.usage, cores: ownCpu.cores };
-  const maxCores = Math.min(facts?.cpuCores || MAX_CPU_CORES, MAX_CPU_CORES);
-  return { cpu: { usage: cpu.usage, cores: cpu.cores.slice(0, maxCores) }, memory: memoryView(sources) };
+  const cores = cpu.cores.slice(0, facts?.cpuCores || undefined);
+  return { cpu: { usage: cpu.usage, cores }, memory: memoryView(sources) };
 }
 
 function memoryView({ facts, live, record }: ViewSources): SystemInfoViewState["memory"] {
