@@ -24,7 +24,7 @@ import { createMainWindow } from "./main-window.ts";
 import { prepareStartFiles } from "./page-files.ts";
 import { registerIpcHandlers } from "./register.ts";
 import { getSelectedFilePaths } from "./system-handlers.ts";
-import { createTray } from "./tray.ts";
+import { showTray } from "./tray.ts";
 
 export { getStreamPort } from "../documents/stream-server.ts";
 export { withStartContent } from "./start-content.ts";
@@ -62,7 +62,7 @@ export async function openWorkbench(
     for (const name of ["ready", "crashed", "closed"] as const) mainWindow.on(name, resolve);
   });
   prepareWorkerThread();
-  keepUntilQuit({ tray: await createTray(desktop) });
+  await showTray(desktop, settingsStore);
   await offerDesktopShortcut(desktop, settingsStore);
 }
 
