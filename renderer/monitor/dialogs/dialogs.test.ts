@@ -58,8 +58,12 @@ test("processes from before a reconnection are not offered for a kill", async (t
   const { core, page } = await openTabs(t, { one: "connected" });
   await page.keyboard.press("Control+Shift+P");
   core.emit("monitor:data", "one", recordWith([11]));
-  await page.getByRole("row", { name: "p11" }).waitFor();
+  await page.getByRole("row", { name: "p11" }).press("Enter");
   core.emit("ssh:retrying", "one", { attempts: 1, delay: 10 });
+  const detail = page.getByRole("dialog", { name: "Process detail" });
+  await detail.getByText("The session is not connected").waitFor();
+  assert.ok(await detail.getByRole("button", { name: "Terminate" }).isDisabled());
+  await page.keyboard.press("Escape");
   core.emit("ssh:connected", "one");
   await page.getByText("Collecting process data...").waitFor();
 });

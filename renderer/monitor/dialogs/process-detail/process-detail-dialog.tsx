@@ -2,6 +2,7 @@ import { Banner } from "../../../kit/banner.tsx";
 import { Button } from "../../../kit/button.tsx";
 import { useConfirm } from "../../../kit/question/use-confirm.tsx";
 import { useAppStore } from "../../../state/app-store.ts";
+import { useConnectionStore } from "../../../state/connection-store.ts";
 import type { DialogProps } from "../../../state/open-dialog.ts";
 import type { ProcessInfo } from "../../../state/process-info.ts";
 import { joinNames, useText } from "../../../texts/index.ts";
@@ -34,6 +35,7 @@ function ProcessDetailDialog({
 }: DialogProps & { process: ProcessInfo; sessionId: string }) {
   const t = useText();
   const detail = useProcessDetail(sessionId, process);
+  const isConnected = useConnectionStore(({ sessions }) => sessions.get(sessionId)?.status === "connected");
   const { confirm, dialog: question } = useConfirm();
   const { pid, name, startTicks } = detail.process;
   const title = t("processManager.detailTitle", { name, pid });
@@ -48,7 +50,7 @@ function ProcessDetailDialog({
     <>
       <MonitorDialog
         sessionId={sessionId}
-        hasOldFigures={detail.isUnavailable}
+        hasOldFigures={detail.isUnavailable || !isConnected}
         title={<span className="process-detail__title">{title}</span>}
         ariaLabel={title}
         modalLayer="process-detail"
@@ -57,13 +59,13 @@ function ProcessDetailDialog({
         onClose={onClose}
         headerActions={
           <>
-            <RefreshButton loading={detail.isLoading} onClick={detail.refresh}>
+            <RefreshButton loading={detail.isLoading} disabled={!isConnected} onClick={detail.refresh}>
               {t("processManager.refresh")}
             </RefreshButton>
-            <Button size="compact" variant="secondary" onClick={() => void handleKill("TERM")}>
+            <Button size="compact" variant="secondary" disabled={!isConnected} onClick={() => void handleKill("TERM")}>
               {t("processManager.terminate")}
             </Button>
-            <Button size="compact" variant="danger" onClick={() => void handleKill("KILL")}>
+            <Button size="compact" variant="danger" disabled={!isConnected} onClick={() => void handleKill("KILL")}>
               {t("processManager.kill9")}
             </Button>
           </>
@@ -74,21 +76,22 @@ function ProcessDetailDialog({
           </Button>
         }
       >
-        <DetailBody {...detail} />
+        <DetailBody {...detail} isConnected={isConnected} />
       </MonitorDialog>
       {question}
     </>
   );
 }
 
-function DetailBody(detail: ReturnType<typeof useProcessDetail>) {
+function DetailBody({ isConnected, ...detail }: ReturnType<typeof useProcessDetail> & { isConnected: boolean }) {
   const t = useText();
   if (detail.isGone) return <Placeholder>{t("processManager.processGone")}</Placeholder>;
   if (!detail.isFetched) return <Placeholder isBusy>{t("processManager.loading")}</Placeholder>;
   const fields = joinNames(detail.degradedFields.map((field) => t(`processManager.degraded${field}`)));
   return (
     <>
-      {detail.isUnavailable && (
+      {!isConnected && <Banner tone="warning">{t("monitor.sessionNotConnected")}</Banner>}
+      {isConnected && detail.isUnavailable && (
         <RetryBanner text={t("processManager.detailFetchFailed")} loading={detail.isLoading} onClick={detail.retry}>
           {t("processManager.refresh")}
         </RetryBanner>
