@@ -96,10 +96,13 @@ test("a route over a router is found by any traceroute, and by tracepath where t
   }
 });
 
-test("a missing program is reported, and a host that reads as an option starts none", async (t) => {
+test("a missing program is reported, and so is a text that is no host, which starts none", async (t) => {
   const { system, trace } = openPage();
   installScripts(t, { traceroute: "echo ' 1  ::1  1 ms'" });
-  assert.deepEqual(await trace("-f"), [false]);
+  for (const text of ["-f", "https://db.example/"]) {
+    await assert.rejects(system.localTraceStart(text), /主机格式无效/);
+    await assert.rejects(system.localPing(text), /主机格式无效/);
+  }
   const reasons: unknown[] = [];
   system.localTraceOnDone((_, reason) => reasons.push(reason ?? ""));
   for (const scripts of [{}, { tracepath: 'echo "tracepath: no route" >&2; exit 1' }]) {

@@ -1,8 +1,8 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { getIpFamily, isValidHostInput, normalizeHostInput } from "../../bridge/hosts.ts";
+import { getIpFamily } from "../../bridge/hosts.ts";
 import type { TraceHop } from "../../bridge/records/monitoring.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
-import { readableEnvironment } from "./local-programs.ts";
+import { readableEnvironment, requireHost } from "./local-programs.ts";
 import { parseTraceLine, parseTracepathLine } from "./trace-lines.ts";
 
 const TRACE_TIMEOUT_MS = 60_000;
@@ -27,8 +27,7 @@ export function localTraceStreaming(
   onDone: OnDone,
 ): string {
   const traceId = `trace_${Date.now()}_${Math.random().toString(36).slice(2, 8).padEnd(6, "0")}`;
-  const commands = isValidHostInput(host) ? traceCommands(normalizeHostInput(host), `${maxHops}`) : [];
-  runFirstThatWorks(traceId, commands, onHop, onDone);
+  runFirstThatWorks(traceId, traceCommands(requireHost(host), `${maxHops}`), onHop, onDone);
   return traceId;
 }
 

@@ -6,6 +6,7 @@ import { stopAtQuit } from "../utils/stop-at-quit.ts";
 import { isLookupTarget } from "./geo/addresses.ts";
 import { geoipLookup, geoipLookupWithFallback } from "./geo/lookup.ts";
 import { localPing } from "./local-ping.ts";
+import { requireHost } from "./local-programs.ts";
 import { cancelTrace, localTraceStreaming } from "./local-trace.ts";
 
 const MAX_HOPS = 20;
@@ -17,7 +18,7 @@ const MAX_HOPS = 20;
 const currentTraces = new Map<number, { id: string }>();
 
 export function registerNetworkIpcHandlers(): void {
-  registerHandle(IPC_CHANNELS.SYSTEM_LOCAL_PING, (_, host) => localPing(host));
+  registerHandle(IPC_CHANNELS.SYSTEM_LOCAL_PING, (_, host) => localPing(requireHost(host)));
   registerHandle(IPC_CHANNELS.SYSTEM_LOCAL_TRACE_START, ({ windowId }, host) => startTrace(windowId, host));
   registerHandle(IPC_CHANNELS.SYSTEM_LOCAL_TRACE_STOP, ({ windowId }, traceId) => {
     if (currentTraces.get(windowId)?.id === traceId) currentTraces.delete(windowId);
