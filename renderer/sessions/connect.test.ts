@@ -130,11 +130,17 @@ test("a session outlives its saved connection: it can be connected again as it w
   Object.assign(zyravik.ssh, { reconnect: async (...request: unknown[]) => requests.push(request) });
   t.after(keepDeletedConnections());
   await openSession(connection());
-  const changed = connection({ port: 2222 });
+  const changed = connection({ name: "moved", host: "moved.test" });
   useConnectionStore.setState({ connections: [changed] });
   useConnectionStore.setState({ connections: [] });
   await reconnectSession("s1");
   assert.deepEqual(requests, [["s1", changed]]);
+  const { sessions, tabs, updateTab } = useConnectionStore.getState();
+  const [tab] = tabs.filter((listed) => listed.kind === "session" && listed.sessionId === "s1");
+  assert.deepEqual([sessions.get("s1")?.host, tab], ["moved.test", { ...tab, title: "moved" }]);
+  updateTab(tab?.id ?? "", { title: "mine" });
+  await reconnectSession("s1");
+  assert.ok(useConnectionStore.getState().tabs.some((listed) => listed.kind === "session" && listed.title === "mine"));
 
   useConnectionStore.getState().updateSession("s1", { deletedConnection: undefined });
   await assert.rejects(reconnectSession("s1"), { message: text("tabBar.connectionDeleted") });

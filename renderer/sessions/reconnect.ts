@@ -1,6 +1,7 @@
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { emitLinkLost } from "../state/session-lifecycle.ts";
+import { findSessionTab } from "../state/tabs.ts";
 import { t } from "../texts/index.ts";
 
 /** The connection that a session was made from, as it was saved last. */
@@ -29,9 +30,18 @@ export async function reconnectSession(sessionId: string): Promise<void> {
   const connection = connectionOf(sessionId);
   if (!connection) throw new Error(t("tabBar.connectionDeleted"));
   showConnecting(sessionId);
+  showTarget(sessionId, connection);
   // A session that the page gave up by itself has had no such event from the core.
   emitLinkLost(sessionId, "connecting");
   await window.zyravik.ssh.reconnect(sessionId, connection);
+}
+
+/** The connection may have been edited since, and lead to another server. A title that the user gave the tab stays. */
+function showTarget(sessionId: string, { name, host }: ConnectionConfig): void {
+  const state = useConnectionStore.getState();
+  const tab = findSessionTab(state, sessionId);
+  if (tab && tab.title === state.sessions.get(sessionId)?.connectionName) state.updateTab(tab.id, { title: name });
+  state.updateSession(sessionId, { connectionName: name, host });
 }
 
 /** Shows a session as it was before its first connection. */

@@ -155,7 +155,7 @@ test("a tab's menu renames, clones and reconnects its session, and tells what fa
   };
   await choose("two", "Reconnect");
   await waitForNotice(page, "no secure storage");
-  await tab(page, "two").getByLabel("Disconnected").waitFor();
+  await tab(page, "web-01").getByLabel("Disconnected").waitFor();
 });
 
 test("the button of the Connection Manager stays in sight beside more tabs than there is room for", async (t) => {
