@@ -66,6 +66,10 @@ test("a shortcut is recorded before anything else hears the key, and checked aga
   await page.keyboard.press("Control+q");
   await record("Find");
   await page.keyboard.press("Control+w");
+  await page.getByRole("row", { name: "Close tab" }).getByRole("button", { name: "Clear" }).click();
+  await waitForNotice(page, 'already used by "Find"');
+  await record("Close tab");
+  await page.keyboard.press("Control+q");
   await page.keyboard.press("Control+q");
   await page.getByRole("button", { name: "Save and close" }).click();
   await page.locator(".settings-dialog").waitFor({ state: "detached" });

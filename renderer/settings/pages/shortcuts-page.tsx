@@ -7,6 +7,7 @@ import { notify } from "../../state/notify.ts";
 import {
   customBinding,
   findShortcutConflict,
+  getShortcutBindings,
   isAllowedShortcutCapture,
   SHORTCUT_DEFINITIONS,
   type ShortcutId,
@@ -58,6 +59,8 @@ function ShortcutRow({ id, display, customizable, isRecording }: ShortcutRowProp
   const clear = () => {
     const { [id]: _, ...others } = getDraft().keyboardShortcuts;
     setShortcuts(others);
+    // Another action may have got a default combination of this one meanwhile.
+    for (const combination of getShortcutBindings(id, others)) warnOfConflict(id, combination);
     recordButton.current?.focus();
   };
   return (
@@ -122,9 +125,13 @@ function capture(id: ShortcutId, combination: string): void {
     notify("warning", t("settingsExt.shortcutNeedsModifier"));
     return;
   }
-  const { keyboardShortcuts } = getDraft();
-  const conflict = findShortcutConflict(id, combination, keyboardShortcuts);
-  if (conflict) notify("warning", t("settingsExt.shortcutConflict", { action: t(`settingsExt.${conflict}`) }));
-  else setShortcuts({ ...keyboardShortcuts, [id]: combination });
+  if (!warnOfConflict(id, combination)) setShortcuts({ ...getDraft().keyboardShortcuts, [id]: combination });
   setRecording(null);
+}
+
+/** Returns whether another action answers to the combination. */
+function warnOfConflict(id: ShortcutId, combination: string): boolean {
+  const conflict = findShortcutConflict(id, combination, getDraft().keyboardShortcuts);
+  if (conflict) notify("warning", t("settingsExt.shortcutConflict", { action: t(`settingsExt.${conflict}`) }));
+  return conflict !== null;
 }
