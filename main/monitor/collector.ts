@@ -22,6 +22,8 @@ export interface CollectorOptions {
   record: MonitorData;
   isViewed(): boolean;
   onRecord(record: MonitorData): void;
+  /** Called every time the problem occurs, not only the first time. */
+  onProblem(reason: MonitorUnavailableReason): void;
   /** The frames have stopped: the owner stops this collector and builds another. */
   onStale(): void;
   /** The session did not connect in time: the owner stops this collector. */
@@ -100,9 +102,9 @@ export class Collector {
   }
 
   #report(reason: MonitorUnavailableReason): void {
-    const { sessionId, services } = this.#options;
+    const { sessionId, onProblem } = this.#options;
     debugLog("monitor", `channel problem reported: ${reason}, sessionId=${sessionId}`);
-    services.reportProblem(sessionId, reason);
+    onProblem(reason);
   }
 
   #waitForConnection(): void {

@@ -73,6 +73,11 @@ export class MonitorManager {
     if (target?.subscribers.size === 0) this.#stopCollector(target);
   }
 
+  restart(sessionId: string): void {
+    const target = this.#targetOf(sessionId);
+    if (target) this.#replaceCollector(target);
+  }
+
   /**
    * Called when the session's connection is lost. If it was the source, another session with that server takes over.
    */
@@ -153,6 +158,9 @@ export class MonitorManager {
       onRecord: (record) => {
         this.#cache(sessionId, record);
         this.#emitSharedData(target, record);
+      },
+      onProblem: (reason) => {
+        for (const id of target.subscribers.keys()) this.#services.reportProblem(id, reason);
       },
       onStale: () => this.#replaceCollector(target),
       onNeverConnected: () => this.#replaceCollector(target),

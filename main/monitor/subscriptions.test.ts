@@ -139,6 +139,12 @@ test("a refused channel is tried three times, and reported again after a restart
   assert.deepEqual(await pass(200), attempts);
   monitors.restart("a", PAGE);
   assert.deepEqual(await pass(5), ["close a", ...attempts]);
+
+  // Another session that shares the collector can restart it too, and is also told.
+  monitors.subscribe("b", PAGE);
+  await pass(1);
+  monitors.restart("b", PAGE);
+  assert.deepEqual(await pass(5), ["close a", ...attempts]);
 });
 
 test("a collector waits a minute for its session, and a later start builds a new one", async (t) => {

@@ -47,9 +47,10 @@ export class MonitorSubscriptions {
     }
   }
 
-  /** Starts a new collector, unless other sessions use the current one. A problem that persists is reported again. */
+  /** Starts a new collector, also for the other sessions that use it. A problem that persists is reported again. */
   restart(sessionId: string, windowId: number): void {
-    this.#stopMonitor(sessionId);
+    this.#notifiedProblems.delete(sessionId);
+    this.#manager.restart(sessionId);
     this.subscribe(sessionId, windowId);
   }
 
