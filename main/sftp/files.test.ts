@@ -131,6 +131,18 @@ test("every operation acts on a hostile name and runs nothing", async () => {
   assert.ok(!existsSync(`${server.home}/hacked`));
 });
 
+test("what lies inside a folder that is deleted too goes with it", async () => {
+  for (const isFast of [true, false]) {
+    const root = plant({ "logs/old/logs.txt": "", "logs/logs.txt": "", "other/logs.txt": "", "other/kept": "" });
+    const found = ["logs/old/logs.txt", "logs", "other/logs.txt", "logs/old", "logs/logs.txt"].map(
+      (it) => `${root}/${it}`,
+    );
+    const { succeeded, failed } = await sftp.delete(id, found, isFast);
+    assert.deepEqual([succeeded.sort(), failed], [found.sort(), []]);
+    assert.deepEqual(readTree(root), { "other/kept": "" });
+  }
+});
+
 test("a mode is set on every path that there is without its special bits, and the others are reported", async () => {
   const root = plant({ "folder/file": "", missing: "" });
   const [folder, missing] = [`${root}/folder`, `${root}/missing`];

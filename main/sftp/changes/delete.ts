@@ -38,29 +38,57 @@ export async function deletePaths(sessionId: string, paths: string[], isFast = t
   const stop = new AbortController();
   const deletions = running.get(sessionId) ?? new Set();
   running.set(sessionId, deletions.add(stop));
-  const result: PathsResult = { succeeded: [], failed: [] };
   try {
-    const free: string[] = [];
-    await Promise.all(
-      paths.map((it) =>
-        untilUnused(sessionId, it).then(
-          () => free.push(it),
-          (error) => result.failed.push(failureFor(it, error)),
-        ),
-      ),
-    );
-    // Names that are not valid UTF-8 are listed with U+FFFD, and no command would find them.
-    const isKnown = (it: string) => isFast && !it.includes("\uFFFD");
-    for (const group of inCommands(free.filter(isKnown))) {
-      add(result, await deleteByCommand(sessionId, group, stop.signal));
-    }
-    const others = free.filter((it) => !isKnown(it));
-    add(result, await deleteOverSftp(sessionId, others, stop.signal));
-    return result;
+    return await deleteAll(sessionId, paths, isFast, stop.signal);
   } finally {
     deletions.delete(stop);
     if (deletions.size === 0) running.delete(sessionId);
   }
+}
+
+/** What a search has found may lie inside a folder that is deleted too. It goes with that, if that goes. */
+async function deleteAll(sessionId: string, paths: string[], isFast: boolean, signal: AbortSignal) {
+  const chosen = new Set(paths);
+  const { inner = [], outer = [] } = Object.groupBy(paths, (it) => (isInsideAny(it, chosen) ? "inner" : "outer"));
+  const result = await deleteSeparate(sessionId, outer, isFast, signal);
+  if (inner.length === 0) return result;
+  const deleted = new Set(result.succeeded);
+  const { gone = [], left = [] } = Object.groupBy(inner, (it) => (isInsideAny(it, deleted) ? "gone" : "left"));
+  add(result, { succeeded: gone, failed: [] });
+  add(result, await deleteAll(sessionId, left, isFast, signal));
+  return result;
+}
+
+function isInsideAny(entry: string, folders: ReadonlySet<string>): boolean {
+  const parent = path.dirname(entry);
+  return parent !== entry && (folders.has(parent) || isInsideAny(parent, folders));
+}
+
+/** None of the paths may lie inside another. */
+async function deleteSeparate(
+  sessionId: string,
+  paths: string[],
+  isFast: boolean,
+  signal: AbortSignal,
+): Promise<PathsResult> {
+  const result: PathsResult = { succeeded: [], failed: [] };
+  const free: string[] = [];
+  await Promise.all(
+    paths.map((it) =>
+      untilUnused(sessionId, it).then(
+        () => free.push(it),
+        (error) => result.failed.push(failureFor(it, error)),
+      ),
+    ),
+  );
+  // Names that are not valid UTF-8 are listed with U+FFFD, and no command would find them.
+  const isKnown = (it: string) => isFast && !it.includes("\uFFFD");
+  for (const group of inCommands(free.filter(isKnown))) {
+    add(result, await deleteByCommand(sessionId, group, signal));
+  }
+  const others = free.filter((it) => !isKnown(it));
+  add(result, await deleteOverSftp(sessionId, others, signal));
+  return result;
 }
 
 function add(result: PathsResult, { succeeded, failed }: PathsResult): void {
