@@ -104,7 +104,7 @@ async function prepareDownloads(
   for (const [index, download] of candidates.entries()) {
     const { localPath: targetPath, isPacked } = download;
     const isDirectory = download.isDirectory && !isPacked;
-    const conflict = { kind: "download", isDirectory, isPacked, targetPath } as const;
+    const conflict = { sessionId, kind: "download", isDirectory, isPacked, targetPath } as const;
     const { isClaimed = false, found = null } = targets[index] ?? {};
     const isBusy = !isClaimed || busyTargets.has(localFileKey(targetPath));
     const policy = isBusy || found ? await askConflictPolicy(conflict, answersForAll) : "overwrite";

@@ -1,10 +1,13 @@
 import { create } from "zustand";
 import type { ConflictPolicy, FileVersion } from "../../bridge/records/transfers.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
+import { onSessionReleased } from "../state/session-lifecycle.ts";
 import { t } from "../texts/index.ts";
 
 export type UploadConflictAction = ConflictPolicy | "cancel";
 
 export interface Conflict {
+  sessionId: string;
   kind: "upload" | "download";
   isDirectory: boolean;
   targetPath: string;
@@ -30,7 +33,22 @@ interface DangerQuestion {
   confirmText?: string;
 }
 
+export type PasteConflictAction = "overwrite" | "rename" | "skip" | "cancel";
+
+export interface PasteConflictAnswer {
+  action: PasteConflictAction;
+  appliesToAll: boolean;
+}
+
+export interface PasteConflict {
+  sessionId: string;
+  targetPath: string;
+  /** With a replaced folder goes everything in it. */
+  isFolder: boolean;
+}
+
 export type TransferQuestion =
+  | { id: number; pasteConflict: PasteConflict; answer(answer: PasteConflictAnswer): void }
   | { id: number; conflict: Conflict; mayApplyToAll: boolean; answer(answer: ConflictAnswer): void }
   | { id: number; danger: DangerQuestion; answer(isConfirmed: boolean): void };
 
@@ -48,6 +66,22 @@ function ask<Answer>(question: (id: number, answer: (value: Answer) => void) => 
     };
     useTransferQuestions.setState(({ questions }) => ({ questions: [...questions, question(id, answer)] }));
   });
+}
+
+export const askPasteConflict = (pasteConflict: PasteConflict): Promise<PasteConflictAnswer> =>
+  ask<PasteConflictAnswer>((id, answer) => ({ id, pasteConflict, answer }));
+
+onSessionReleased((sessionId) => {
+  for (const question of useTransferQuestions.getState().questions) {
+    if (!("pasteConflict" in question) || question.pasteConflict.sessionId !== sessionId) continue;
+    question.answer({ action: "cancel", appliesToAll: false });
+  }
+});
+
+/** The user may be at another server by the time that he is asked. */
+export function withServerName(sessionId: string, path: string): string {
+  const name = useConnectionStore.getState().sessions.get(sessionId)?.connectionName;
+  return name ? `${name}:${path}` : path;
 }
 
 export const confirmDanger = (danger: DangerQuestion): Promise<boolean> =>
@@ -87,8 +121,11 @@ export async function askConflict(conflict: Conflict, answersForAll?: AnswersFor
   return action !== "mirror" || (await confirmMirror(conflict)) ? action : "cancel";
 }
 
-const confirmMirror = ({ kind, targetPath: path }: Conflict) =>
+const confirmMirror = ({ sessionId, kind, targetPath: path }: Conflict) =>
   confirmDanger({
     title: t("sftp.mirrorConfirmTitle"),
-    message: t(kind === "upload" ? "sftp.mirrorUploadConfirm" : "sftp.mirrorDownloadConfirm", { path }),
+    message:
+      kind === "upload"
+        ? t("sftp.mirrorUploadConfirm", { path: withServerName(sessionId, path) })
+        : t("sftp.mirrorDownloadConfirm", { path }),
   });

@@ -77,6 +77,7 @@ async function askAgain(
   if (!target) return { policy: "overwrite", seen: null };
   const { entryType, packed: isPacked = false } = useSftpStore.getState().findTransfer(id) ?? {};
   const conflict = {
+    sessionId,
     kind: direction,
     isDirectory: entryType === "directory" && !isPacked,
     isPacked,

@@ -6,7 +6,8 @@ import { DialogShell } from "../kit/dialog/dialog-shell.tsx";
 import { formatDateTime, formatSize } from "../kit/format.ts";
 import { ConfirmDialog } from "../kit/question/use-confirm.tsx";
 import { useText } from "../texts/index.ts";
-import { type TransferQuestion, type UploadConflictAction, useTransferQuestions } from "./questions.ts";
+import { PasteConflictDialog } from "./paste-conflict-dialog.tsx";
+import { type TransferQuestion, type UploadConflictAction, useTransferQuestions, withServerName } from "./questions.ts";
 import "./transfer-questions.css";
 
 const CHOICES = [
@@ -21,11 +22,14 @@ const MESSAGES = {
   download: { directory: "sftp.dirConflictMessage", file: "sftp.localFileExistsMessage" },
 } as const;
 
-/** Draws the question that a transfer waits for. */
+/** Draws the question that a transfer or a paste waits for. */
 export function TransferQuestions() {
   const question = useTransferQuestions(({ questions }) => questions[0]);
   if (!question) return null;
   if ("conflict" in question) return <ConflictDialog key={question.id} question={question} />;
+  if ("pasteConflict" in question) {
+    return <PasteConflictDialog key={question.id} conflict={question.pasteConflict} onAnswer={question.answer} />;
+  }
   return (
     <ConfirmDialog
       key={question.id}
@@ -38,7 +42,7 @@ export function TransferQuestions() {
 
 function ConflictDialog({ question }: { question: Extract<TransferQuestion, { conflict: unknown }> }) {
   const { conflict, mayApplyToAll, answer } = question;
-  const { kind, isDirectory, isPacked, targetPath, changed } = conflict;
+  const { sessionId, kind, isDirectory, isPacked, targetPath, changed } = conflict;
   const t = useText();
   const [appliesToAll, setAppliesToAll] = useState(false);
   const choose = (action: UploadConflictAction) => answer({ action, appliesToAll });
@@ -52,7 +56,9 @@ function ConflictDialog({ question }: { question: Extract<TransferQuestion, { co
       onClose={() => choose("cancel")}
     >
       <p>{t(changed ? "sftp.targetChangedMessage" : MESSAGES[kind][isDirectory ? "directory" : "file"])}</p>
-      <p className="transfer-conflict__path">{targetPath}</p>
+      <p className="transfer-conflict__path">
+        {kind === "upload" ? withServerName(sessionId, targetPath) : targetPath}
+      </p>
       {changed && (
         <dl className="transfer-conflict__versions">
           <Version name={t("sftp.targetNow")} version={changed.target} />

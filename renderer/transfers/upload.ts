@@ -81,7 +81,7 @@ async function uploadFiles(sessionId: string, files: readonly LocalFile[], direc
     const checks = await Promise.all(group.map(async (row) => ({ row, ...(await checkItem(row, busyPaths)) })));
     for (const { row, target, isDirectory } of checks) {
       const { id, remotePath, filename: name } = row;
-      const conflict = { kind: "upload", isDirectory, targetPath: remotePath } as const;
+      const conflict = { sessionId, kind: "upload", isDirectory, targetPath: remotePath } as const;
       const policy = await resolveUploadConflict(conflict, target, busyPaths, answersForAll).catch((error) =>
         notify("error", t("sftp.checkRemoteTargetFailed", { name, error: errorMessage(error) })),
       );
@@ -129,7 +129,7 @@ export async function pickAndUploadFolder(sessionId: string, directory: string):
   const remotePath = joinSftpPath(directory, filename);
   const busyPaths = pathsBeingUploaded(sessionId);
   const target = await checkTarget(sessionId, remotePath, busyPaths);
-  const conflict = { kind: "upload", isDirectory: true, targetPath: remotePath } as const;
+  const conflict = { sessionId, kind: "upload", isDirectory: true, targetPath: remotePath } as const;
   const policy = await resolveUploadConflict(conflict, target, busyPaths).catch((error) =>
     notify("error", t("sftp.checkRemoteTargetError", { error: errorMessage(error) })),
   );

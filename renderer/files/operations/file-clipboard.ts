@@ -7,10 +7,11 @@ import { NONE } from "../../state/remote-files.ts";
 import { countChange } from "../../state/running-changes.ts";
 import { type SftpState, useSftpStore } from "../../state/sftp-store.ts";
 import { t } from "../../texts/index.ts";
+import type { PasteConflict, PasteConflictAction } from "../../transfers/questions.ts";
 import { copyEntry, findFreePathBeside } from "./copy-entry.ts";
 import { makeCopyName } from "./names.ts";
 import { forEachPath, notifyRemark, whyOf } from "./outcomes.ts";
-import { ask, type PasteConflict, type PasteConflictAction } from "./questions.ts";
+import { ask } from "./questions.ts";
 import { distrustListings, parentsOf, reloadDirectories, showMoved } from "./show-changes.ts";
 
 /** What a session has cut or copied; never both. */
@@ -84,7 +85,8 @@ async function placeAll(sessionId: string, sources: readonly string[], directory
     const name = basename(source);
     let target = joinSftpPath(directory, name);
     const info = await window.zyravik.sftp.pathInfo(sessionId, target);
-    const action = remotePathExists(info) && (await askPasteConflict({ name, isFolder: info.kind === "directory" }));
+    const conflict = { sessionId, targetPath: target, isFolder: info.kind === "directory" };
+    const action = remotePathExists(info) && (await askPasteConflict(conflict));
     if (action === "skip" || action === "cancel") return;
     if (action === "rename") target = await findFreePathBeside(sessionId, target, makeCopyName);
     const policy = action === "overwrite" ? "replace" : "error";

@@ -1,37 +1,24 @@
 import type { ConfirmOptions } from "../../kit/question/use-confirm.tsx";
+import { askPasteConflict } from "../../transfers/questions.ts";
 
-export type PasteConflictAction = "overwrite" | "rename" | "skip" | "cancel";
-
-export interface PasteConflictAnswer {
-  action: PasteConflictAction;
-  appliesToAll: boolean;
-}
-
-export interface PasteConflict {
-  name: string;
-  /** With a replaced folder goes everything in it. */
-  isFolder: boolean;
-}
-
-interface Questions {
+interface PanelQuestions {
   confirm(options: ConfirmOptions): Promise<boolean>;
   prompt(label: string): Promise<string | null>;
-  pasteConflict(conflict: PasteConflict): Promise<PasteConflictAnswer>;
 }
 
-export const PASTE_CANCELLED: PasteConflictAnswer = { action: "cancel", appliesToAll: false };
-
-const UNANSWERED: Questions = {
+const UNANSWERED: PanelQuestions = {
   confirm: async () => false,
   prompt: async () => null,
-  pasteConflict: async () => PASTE_CANCELLED,
 };
 
-/** How an operation asks the user. While the panel is not there to show a question, it counts as cancelled. */
-export const ask: Questions = { ...UNANSWERED };
+/**
+ * How an operation asks the user. The panel asks what comes before an operation, and while it is not there, that counts
+ * as cancelled. A paste may ask when the user has long gone to another tab.
+ */
+export const ask = { ...UNANSWERED, pasteConflict: askPasteConflict };
 
 /** The function returned withdraws them. */
-export function provideQuestions(questions: Questions): () => void {
+export function provideQuestions(questions: Partial<typeof ask>): () => void {
   Object.assign(ask, questions);
   return () => void Object.assign(ask, UNANSWERED);
 }

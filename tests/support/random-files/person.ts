@@ -200,7 +200,8 @@ export class Person {
     const stagingBeside = (target: string) =>
       (unlessGone(() => fs.readdirSync(path.dirname(target))) ?? []).filter(isStaging);
 
-    this.#answers.pasteConflict = ({ name }: { name: string }) => {
+    this.#answers.pasteConflict = ({ targetPath }: { targetPath: string }) => {
+      const name = nameOf(targetPath);
       const action = this.#pick(["overwrite", "overwrite", "overwrite", "rename", "skip", "cancel"]);
       const appliesToAll = this.#random(3) === 0;
       this.#note(`answers ${action}${appliesToAll ? " to all" : ""} for ${short(`${directory}/${name}`)}`, ...places);

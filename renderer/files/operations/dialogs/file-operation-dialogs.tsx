@@ -1,12 +1,10 @@
 import { useEffect } from "react";
 import { useConfirm } from "../../../kit/question/use-confirm.tsx";
 import { usePrompt } from "../../../kit/question/use-prompt.tsx";
-import { useQuestion } from "../../../kit/question/use-question.ts";
 import { closeFileDialogs, useFileDialogStore } from "../dialog-store.ts";
 import { applyChmod } from "../permissions.ts";
-import { PASTE_CANCELLED, type PasteConflict, type PasteConflictAnswer, provideQuestions } from "../questions.ts";
+import { provideQuestions } from "../questions.ts";
 import { ChmodDialog } from "./chmod-dialog.tsx";
-import { PasteConflictDialog } from "./paste-conflict-dialog.tsx";
 import { PropertiesDialog } from "./properties-dialog.tsx";
 import "./file-operation-dialogs.css";
 
@@ -15,8 +13,7 @@ export function FileOperationDialogs() {
   const { chmodDialog, propertiesInfo } = useFileDialogStore();
   const { confirm, dialog: confirmDialog } = useConfirm();
   const { prompt, dialog: promptDialog } = usePrompt();
-  const { ask: pasteConflict, answer, pending } = useQuestion<PasteConflict, PasteConflictAnswer>(PASTE_CANCELLED);
-  useEffect(() => provideQuestions({ confirm, prompt, pasteConflict }), [confirm, prompt, pasteConflict]);
+  useEffect(() => provideQuestions({ confirm, prompt }), [confirm, prompt]);
   useEffect(() => closeFileDialogs, []);
 
   return (
@@ -29,7 +26,6 @@ export function FileOperationDialogs() {
         />
       )}
       {propertiesInfo && <PropertiesDialog key={propertiesInfo.entry.path} {...propertiesInfo} />}
-      {pending && <PasteConflictDialog key={pending.id} conflict={pending.question} onAnswer={answer} />}
       {confirmDialog}
       {promptDialog}
     </>

@@ -1,9 +1,9 @@
 import { useState } from "react";
-import { Button } from "../../../kit/button.tsx";
-import { Checkbox } from "../../../kit/checkbox.tsx";
-import { QuestionDialog } from "../../../kit/question/question-dialog.tsx";
-import { useText } from "../../../texts/index.ts";
-import { PASTE_CANCELLED, type PasteConflict, type PasteConflictAnswer } from "../questions.ts";
+import { Button } from "../kit/button.tsx";
+import { Checkbox } from "../kit/checkbox.tsx";
+import { QuestionDialog } from "../kit/question/question-dialog.tsx";
+import { useText } from "../texts/index.ts";
+import { type PasteConflict, type PasteConflictAnswer, withServerName } from "./questions.ts";
 
 const ACTIONS = ["overwrite", "rename", "skip", "cancel"] as const;
 
@@ -12,7 +12,7 @@ interface Props {
   onAnswer(answer: PasteConflictAnswer): void;
 }
 
-export function PasteConflictDialog({ conflict: { name, isFolder }, onAnswer }: Props) {
+export function PasteConflictDialog({ conflict: { sessionId, targetPath, isFolder }, onAnswer }: Props) {
   const t = useText();
   const [appliesToAll, setAppliesToAll] = useState(false);
   return (
@@ -20,7 +20,7 @@ export function PasteConflictDialog({ conflict: { name, isFolder }, onAnswer }: 
       title={t(isFolder ? "sftp.pasteFolderConflict" : "sftp.pasteConflict")}
       modalLayer="confirm"
       isUnasked
-      onCancel={() => onAnswer(PASTE_CANCELLED)}
+      onCancel={() => onAnswer({ action: "cancel", appliesToAll: false })}
       footer={ACTIONS.map((action) => (
         <Button
           key={action}
@@ -32,9 +32,9 @@ export function PasteConflictDialog({ conflict: { name, isFolder }, onAnswer }: 
         </Button>
       ))}
     >
-      <div className="file-dialog__stack paste-conflict">
+      <div className="paste-conflict">
         <p>{t(isFolder ? "sftp.pasteFolderConflictMessage" : "sftp.pasteConflictMessage")}</p>
-        <p className="paste-conflict__name">{name}</p>
+        <p className="paste-conflict__name">{withServerName(sessionId, targetPath)}</p>
         {isFolder && <p>{t("sftp.pasteFolderConflictHint")}</p>}
         <Checkbox checked={appliesToAll} onChange={setAppliesToAll} label={t("sftp.applyToAll")} />
       </div>
