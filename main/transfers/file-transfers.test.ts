@@ -18,6 +18,7 @@ import { waitUntil } from "../../tests/support/wait.ts";
 const core = await startTransferCore({ after });
 const { server, transferStore, limitSpeed } = core;
 const { getActiveTransferCount } = await import("./transfer-manager.ts");
+const { TransferJob } = await import("./transfer-job.ts");
 
 const CONTENT = randomBytes(6_000_000);
 /** A speed limit, in bytes per second, with which no transfer ends before its test removes the limit. */
@@ -397,4 +398,15 @@ test("a file that is replaced by a longer one as its transfer begins arrives as 
       assert.ok(versions.some((version) => version === fs.readFileSync(places.to, "utf8")));
     }
   }
+});
+
+test("a transfer that stands still shows no speed", (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const speeds: number[] = [];
+  const place = { id: "a", sessionId: "s", localPath: "/a", remotePath: "/a", filename: "a", connectionId: undefined };
+  const spec = { ...place, direction: "upload", size: 9, entryType: "file", packed: false } as const;
+  const job = new TransferJob(spec, { onProgress: ({ speed }) => speeds.push(speed), onBatchFiles: async () => {} });
+  job.report({ speed: 5 });
+  t.mock.timers.tick(60_000);
+  assert.deepEqual(speeds, [5, 0]);
 });

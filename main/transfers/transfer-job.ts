@@ -29,6 +29,8 @@ const STOP_ERRORS: Record<TerminationReason, () => Error> = {
   cancel: () => coreFailure("传输已取消", { kind: "cancelled" }),
   disconnect: () => sessionUnavailableError("连接已断开"),
 };
+/** After so long without progress, the last speed is not shown any more. */
+const STANDSTILL_MS = 5000;
 const STOP_STATUSES = { pause: "paused", cancel: "cancelled", disconnect: "failed" } as const;
 
 /** One run of an upload or download, with the state of its row in the transfer list. */
@@ -39,6 +41,7 @@ export class TransferJob {
   #stopReason: TerminationReason | undefined;
   #item: TransferItem;
   #hasFailed = false;
+  #standstill: ReturnType<typeof setTimeout> | undefined;
 
   constructor(spec: TransferSpec, listener: TransferListener) {
     this.spec = spec;
@@ -78,6 +81,8 @@ export class TransferJob {
     if (this.#hasFailed) return;
     this.#item = { ...this.#item, ...changes };
     this.listener.onProgress(this.#item);
+    clearTimeout(this.#standstill);
+    if (this.#item.speed > 0) this.#standstill = setTimeout(() => this.report({ speed: 0 }), STANDSTILL_MS).unref();
   }
 
   complete(changes: Partial<TransferItem>): void {

@@ -103,6 +103,7 @@ test("a directory that is not there leads to the nearest one that is", async (t)
   ] as const) {
     await selectDir(entered);
     assert.equal(getCurrentPath(sessionId), reached);
+    assert.match(notices().at(-1) ?? "", new RegExp(`: ${entered}$`));
     assert.deepEqual([...getTree(sessionId).expandedDirs], ["/"]);
   }
   assert.equal(shownNames(), "srv,var");

@@ -2,7 +2,7 @@ import { withMember } from "../state/map-updates.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { getActiveSessionId, getCurrentPath } from "./active-session.ts";
 import { hasCompleteListing } from "./listings.ts";
-import { ensureTreeEntry, listForTree, loadDirectory } from "./load-directory.ts";
+import { ensureTreeEntry, listForTree, loadDirectory, notifyLoadFailure } from "./load-directory.ts";
 import { watchEpoch } from "./load-store.ts";
 import { getParentPath, getSftpAncestorPaths } from "./paths.ts";
 import { clearTree, getTree, setExpanded, updateTree } from "./tree-store.ts";
@@ -51,6 +51,7 @@ const isMissingFromCache = (sessionId: string, parent: string, child: string): b
 async function leaveMissingDirectory(sessionId: string, path: string): Promise<void> {
   const { clearSessionData, setCurrentPath } = useSftpStore.getState();
   const parent = getParentPath(path);
+  notifyLoadFailure(path);
   clearSessionData(sessionId);
   clearTree(sessionId);
   setCurrentPath(sessionId, parent);

@@ -34,21 +34,22 @@ interface Download {
   seenTarget: SeenTarget | undefined;
 }
 
-/** Set until the transfers of a selection start, so that a double click asks its questions once. */
-let isPreparing = false;
+/** The selections whose transfers have not started yet, so that a double click asks its questions once. */
+const inPreparation = new Set<string>();
 
 export async function downloadPaths(sessionId: string, paths: readonly string[], isPacked = false): Promise<void> {
-  if (paths.length === 0 || isPreparing || !mayDownload(sessionId, paths)) return;
+  const selection = [sessionId, ...paths].join("\0");
+  if (paths.length === 0 || inPreparation.has(selection) || !mayDownload(sessionId, paths)) return;
   const answersForAll: AnswersForAll | undefined = paths.length > 1 ? new Map() : undefined;
   let downloads: Download[];
-  isPreparing = true;
+  inPreparation.add(selection);
   try {
     downloads = await prepareDownloads(sessionId, paths, isPacked, answersForAll);
   } catch (error) {
     notify("error", t("sftp.downloadFailed", { error: errorMessage(error) }));
     return;
   } finally {
-    isPreparing = false;
+    inPreparation.delete(selection);
   }
   const outcomes = await Promise.all(downloads.map((download) => startDownload(sessionId, download, answersForAll)));
   const [first] = downloads;
@@ -66,8 +67,11 @@ export function notifyDownloaded(completed: number, failed: number, directory: s
   if (failed > 0) notify("error", `${t("transferPanel.statusFailed")}: ${items(failed)}`);
 }
 
+const unfinishedDownloads = (sessionId: string): TransferItem[] =>
+  unfinishedRows().filter((row) => row.direction === "download" && row.sessionId === sessionId);
+
 function mayDownload(sessionId: string, paths: readonly string[]): boolean {
-  const busyPaths = new Set(unfinishedRows().flatMap((row) => (row.sessionId === sessionId ? row.remotePath : [])));
+  const busyPaths = new Set(unfinishedDownloads(sessionId).map(({ remotePath }) => remotePath));
   const path = paths.find((candidate) => busyPaths.has(candidate));
   const names = findDuplicateDownloadNames(paths.map(basename)).join(", ");
   if (path) notify("info", t("sftp.alreadyInQueue", { path }));
@@ -163,9 +167,7 @@ function startDownload(
 export async function downloadAndOpen(sessionId: string, entry: RemoteFileEntry): Promise<void> {
   const { path, name, size } = entry;
   const { system } = window.zyravik;
-  const isComing = unfinishedRows().some(
-    (row) => row.sessionId === sessionId && row.remotePath === path && row.status !== "paused",
-  );
+  const isComing = unfinishedDownloads(sessionId).some((row) => row.remotePath === path && row.status !== "paused");
   if (isComing) return notify("info", `${t("sftp.downloadingTo")} ...`);
   if (!isSafeLocalFileName(name)) return notify("error", t("sftp.unsafeRemoteName", { name: path }));
   if (isProgram(entry) && !(await confirmProgram(name))) return;

@@ -19,6 +19,7 @@ import { chooseFilter, followRowsInPopover, takeOverTransfers, usePopoverStore }
 import { isSafeLocalFileName } from "./local-paths.ts";
 import { followTransferProgress } from "./progress-feed.ts";
 import { useTransferQuestions } from "./questions.ts";
+import { pickAndUploadFolder } from "./upload.ts";
 
 await switchLanguage("en-US");
 followTransferProgress();
@@ -169,6 +170,20 @@ test("a second download to the name of an unfinished one asks first", async () =
   assert.equal(core.callsOf("sftp:download").length, 1);
 });
 
+test("a download waits neither for another one that a slow server holds up nor for an upload of its file", async () => {
+  const answers = Promise.withResolvers<void>();
+  const found = { kind: "file", entry: { size: 5 } };
+  core.handlers["sftp:path-info"] = async (id: string) => (id === "web" ? answers.promise.then(() => found) : found);
+  core.handlers["sftp:download"] = () => ({ ok: true });
+  batchUpdateTransfers([item("up", { sessionId: "db", direction: "upload", remotePath: "/quick", status: "paused" })]);
+  const slow = [downloadPaths("web", ["/slow"]), downloadPaths("web", ["/slow"])];
+  await downloadPaths("db", ["/quick"]);
+  answers.resolve();
+  await Promise.all(slow);
+  const downloaded = core.callsOf("sftp:download").map(([, path]) => path);
+  assert.deepEqual(downloaded, ["/quick", "/slow"]);
+});
+
 test("one answer can settle all conflicts of a selection, but folders are asked about by themselves", async () => {
   const targets: string[] = [];
   const stop = useTransferQuestions.subscribe(({ questions: [question] }) => {
@@ -310,4 +325,12 @@ test("what a lost link has cut off is offered again once the session is back", a
   core.handlers["sftp:resume"] = () => ({ ok: true });
   offer?.action?.run("");
   await waitUntil(() => core.callsOf("sftp:resume").length === 1);
+});
+
+test("the user is told when a folder could not be uploaded", async () => {
+  core.handlers["system:select-directory"] = () => "/out/site";
+  core.handlers["sftp:path-info"] = () => ({ kind: "missing" });
+  core.handlers["sftp:upload"] = () => Promise.reject(new Error("No space left"));
+  await pickAndUploadFolder("web", "/srv");
+  assert.deepEqual(notices, ["Upload failed for 1 item"]);
 });

@@ -136,8 +136,9 @@ export async function pickAndUploadFolder(sessionId: string, directory: string):
   if (!policy) return;
   const seenTarget = seenAt(target, busyPaths.has(remotePath));
   const row = addQueuedRow({ sessionId, localPath, remotePath, filename, size: 0, direction: "upload", seenTarget });
-  await startTransfer(row, policy);
+  const outcome = await startTransfer(row, policy);
   await showUploaded(sessionId, [remotePath]);
+  notifyUploaded(0, countOutcomes([outcome], "failed"), directory); // The list may be closed by then.
 }
 
 /** What the user has decided about. Of a target that another transfer writes to, nobody knows yet what it will be. */
