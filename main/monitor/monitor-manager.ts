@@ -31,7 +31,7 @@ export class MonitorManager {
   readonly #lastFullData = new Map<string, MonitorData>();
   readonly #health = new Map<string, CollectorHealth>();
   readonly #pingActiveSessions = new Set<string>();
-  /** By session, from when it might first share a collector. Undefined if the server did not answer. */
+  /** By session, from when it might first share a collector. Undefined if the server did not tell. */
   readonly #machines = new Map<string, Promise<string | undefined>>();
   /** Sessions for which it is not yet known whether they can share a collector. */
   readonly #undecided = new Map<string, Subscriber>();
@@ -130,11 +130,14 @@ export class MonitorManager {
   #machineOf(sessionId: string): Promise<string | undefined> {
     const machine =
       this.#machines.get(sessionId) ??
-      this.#services.ssh.exec(sessionId, MACHINE_COMMAND, MACHINE_TIMEOUT_MS).catch((error) => {
-        debugLog("monitor", `machine of ${sessionId} is unknown: ${messageOf(error)}`);
-        this.#machines.delete(sessionId);
-        return undefined;
-      });
+      this.#services.ssh.exec(sessionId, MACHINE_COMMAND, MACHINE_TIMEOUT_MS).then(
+        (output) => output || undefined,
+        (error) => {
+          debugLog("monitor", `machine of ${sessionId} is unknown: ${messageOf(error)}`);
+          this.#machines.delete(sessionId);
+          return undefined;
+        },
+      );
     this.#machines.set(sessionId, machine);
     return machine;
   }
