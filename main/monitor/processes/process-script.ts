@@ -173,14 +173,15 @@ BEGIN {
  *
  * That collector recognizes the old one among the connection's processes, such as the terminal's shell, by the marker
  * "zv-proc-collector" in this script. It prints a line before it kills anything: if it was itself replaced while it
- * started, printing fails, and it ends without killing its successor.
+ * started, printing fails, and it ends without killing its successor. In a container that the connection enters from
+ * outside, the parent is 0 for everybody's processes, so none is killed.
  */
 const PROCESS_LOOP = `cd /proc || exit
 page=$(getconf PAGESIZE || awk '/^MMUPageSize/ { print $2 * 1024; exit }' /proc/self/smaps)
 case $page in "" | *[!0-9]*) page=4096 ;; esac
 cpus=$(grep -c "^cpu[0-9][0-9]* " /proc/stat) || cpus=$(getconf _NPROCESSORS_ONLN || nproc)
 case $cpus in "" | *[!0-9]*) cpus=1 ;; esac
-if command -v pgrep >/dev/null; then
+if [ "$PPID" != 0 ] && command -v pgrep >/dev/null; then
   siblings=$(pgrep -P "$PPID")
   printf "\\n" || exit 0
   for sibling in $siblings; do
