@@ -47,6 +47,20 @@ test("the keyboard alone gets through 10,000 files, in the list, the grid and th
   await press("Tab", "ArrowDown");
   await hasFocus(page, file(4989));
 
+  // A marquee also selects what was scrolled away while it was drawn.
+  await area.evaluate((element) => element.scrollTo(0, 0));
+  const start = (await item(page, file(2)).boundingBox()) ?? assert.fail();
+  await page.mouse.move(start.x + 300, start.y + 5);
+  await page.mouse.down();
+  await page.mouse.move(start.x + 310, start.y + 20);
+  await area.evaluate((element) => element.scrollTo(0, 5000 * 27));
+  const end = (await item(page, file(5003)).boundingBox()) ?? assert.fail();
+  await page.mouse.move(end.x + 320, end.y + 5);
+  await page.mouse.up();
+  await item(page, file(5003)).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Delete (5002 items)" }).waitFor();
+  await press("Escape");
+
   await page.getByRole("button", { name: "Switch to thumbnail view" }).click();
   await item(page, file(0)).click();
   await press("ArrowDown");

@@ -101,7 +101,7 @@ export function FileList({ sessionId }: { sessionId: string }) {
           onFocus={showNamesAfterHeader}
         >
           {viewMode === "grid" ? <FileGrid {...drawn} columnCount={columnCount} /> : <SftpFileTable {...drawn} />}
-          <Marquee area={area} />
+          <Marquee area={area} layout={listWindow} />
         </div>
         {showLoading && <PanelProgress />}
         {kind && <DirectoryPlaceholder kind={kind} path={path} failure={failure?.message} />}

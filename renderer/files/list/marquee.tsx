@@ -1,5 +1,6 @@
-import { type RefObject, useEffect, useState } from "react";
+import { type RefObject, useEffect, useEffectEvent, useState } from "react";
 import { useRafThrottle } from "../../kit/use-raf-throttle.ts";
+import { getSortedFiles } from "../shown-files.ts";
 import { setSelection } from "./selection.ts";
 
 const DRAG_THRESHOLD_PX = 3;
@@ -10,17 +11,29 @@ interface Point {
   y: number;
 }
 
+interface Layout {
+  /** The first entry that is drawn. It begins a row. */
+  startIndex: number;
+  columnCount: number;
+  rowHeight: number;
+}
+
 /** A rectangle that the user draws in the list area to select the entries it touches. */
-export function Marquee({ area }: { area: RefObject<HTMLElement | null> }) {
+export function Marquee({ area, layout }: { area: RefObject<HTMLElement | null>; layout: Layout }) {
   const [box, setBox] = useState<DOMRect | null>(null);
   const drawBox = useRafThrottle(setBox);
+  const selectWithin = useEffectEvent((element: HTMLElement, drawn: DOMRect) => {
+    const paths = pathsWithin(element, drawn, layout);
+    if (paths.length > 0) setSelection(paths);
+  });
 
   useEffect(() => {
     const element = area.current;
     if (!element) return;
     const lifetime = new AbortController();
     const { signal } = lifetime;
-    element.addEventListener("mousedown", (press) => handleMarqueeMouseDown(press, element, drawBox, signal), {
+    const select = (drawn: DOMRect) => selectWithin(element, drawn);
+    element.addEventListener("mousedown", (press) => handleMarqueeMouseDown(press, element, drawBox, select, signal), {
       signal,
     });
     return () => lifetime.abort();
@@ -35,6 +48,7 @@ function handleMarqueeMouseDown(
   press: MouseEvent,
   area: HTMLElement,
   drawBox: (box: DOMRect | null) => void,
+  select: (box: DOMRect) => void,
   lifetime: AbortSignal,
 ): void {
   const target = press.target as Element;
@@ -55,8 +69,7 @@ function handleMarqueeMouseDown(
     if (hasStarted) {
       ignoreClickOfRelease();
       drawBox(null);
-      const paths = pathsWithin(area, between(start, inContent(area, pointer)));
-      if (paths.length > 0) setSelection(paths);
+      select(between(start, inContent(area, pointer)));
     } else if (!target.closest("[data-path], thead")) {
       setSelection([]);
     }
@@ -86,13 +99,17 @@ function inContent(area: HTMLElement, { x, y }: Point): Point {
 const between = (one: Point, other: Point): DOMRect =>
   new DOMRect(Math.min(one.x, other.x), Math.min(one.y, other.y), Math.abs(one.x - other.x), Math.abs(one.y - other.y));
 
-function pathsWithin(area: HTMLElement, box: DOMRect): string[] {
-  const isHit = (item: HTMLElement) => {
-    const rectangle = item.getBoundingClientRect();
-    const { x, y } = inContent(area, rectangle);
-    return x + rectangle.width > box.left && x < box.right && y + rectangle.height > box.top && y < box.bottom;
-  };
-  return [...area.querySelectorAll<HTMLElement>("[data-path]")]
-    .filter(isHit)
-    .flatMap((item) => item.dataset.path ?? []);
+/** The user may scroll while he draws, so most of the entries need not be drawn any more. One row shows where all are. */
+function pathsWithin(area: HTMLElement, box: DOMRect, { startIndex, columnCount, rowHeight }: Layout): string[] {
+  const row = [...area.querySelectorAll("[data-path]")].slice(0, columnCount).map((item) => {
+    const { x, y, width, height } = item.getBoundingClientRect();
+    const start = inContent(area, { x, y });
+    return new DOMRect(start.x, start.y, width, height);
+  });
+  return getSortedFiles().flatMap(({ path }, index) => {
+    const item = row[index % columnCount];
+    if (!item || item.right <= box.left || item.left >= box.right) return [];
+    const shift = (Math.floor(index / columnCount) - startIndex / columnCount) * rowHeight;
+    return item.bottom + shift > box.top && item.top + shift < box.bottom ? path : [];
+  });
 }

@@ -59,6 +59,7 @@ export function useListWindow(
     topSpace: firstRow * rowHeight,
     totalHeight: rowCount * rowHeight + BLANK_SPACE_PX,
     columnCount,
+    rowHeight,
     revealIndex(index: number) {
       const top = Math.floor(index / columnCount) * rowHeight;
       reveal(top, top + rowHeight + headerHeight);
