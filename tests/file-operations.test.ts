@@ -22,6 +22,7 @@ import { useAppStore } from "../renderer/state/app-store.ts";
 import { useConnectionStore } from "../renderer/state/connection-store.ts";
 import type { NotificationInput } from "../renderer/state/notifications.ts";
 import { useSftpStore } from "../renderer/state/sftp-store.ts";
+import { terminalInstanceMap } from "../renderer/terminal/terminal-cache.ts";
 import { restoreTerminalCwd } from "../renderer/terminal/working-directory.ts";
 import { switchLanguage } from "../renderer/texts/index.ts";
 import { type PasteConflictAction, useTransferQuestions } from "../renderer/transfers/questions.ts";
@@ -282,10 +283,14 @@ test("a typed ~ is the home directory, and nothing gets that name while the home
   assert.equal(getCurrentPath(id), server.home);
 });
 
-test("the terminal is sent to a quoted directory, but never to one with control characters", async () => {
+test("the terminal is sent to a quoted directory, but never to one with control characters", async (t) => {
   const root = await enterTree({ "it's $(here)/": "" });
-  openTerminalHere(id, `${root}/\x15touch hacked\r`);
-  openTerminalHere(id, `${root}/it's $(here)`);
+  await openTerminalHere(id, `${root}/\x15touch hacked\r`);
+  await openTerminalHere(id, `${root}/it's $(here)`);
+  terminalInstanceMap.set(id, { widget: { buffer: { active: { type: "alternate" } } } } as never);
+  t.after(() => terminalInstanceMap.delete(id));
+  t.mock.method(ask, "confirm", async () => false);
+  await openTerminalHere(id, root);
   terminal.type('echo "[$PWD]"\r');
   await terminal.shows(`[${root}/it's $(here)]`);
   assert.deepEqual([existsSync(`${server.home}/hacked`), notices.length], [false, 1]);

@@ -166,6 +166,9 @@ export const files = {
     duplicateSuffix: "_copy",
     batchResult: "{{message}}; {{success}} succeeded, {{failed}} failed",
     openTerminalNotConnected: "Session not connected; cannot open a terminal here",
+    openTerminalInProgram:
+      "The terminal shows a full-screen program. Unless a shell is waiting in it, as in tmux, the program would take the cd command for its own input.",
+    openTerminalSend: "Send cd",
     openTerminalUnsafePath: "The path holds control characters; cannot open a terminal here",
     goRoot: "Go to root directory",
     viewSubdirsOf: "View subdirectories of {{path}}",

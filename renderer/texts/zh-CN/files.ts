@@ -162,6 +162,9 @@ export const files = {
     duplicateSuffix: "_副本",
     batchResult: "{{message}}，成功 {{success}} 项，失败 {{failed}} 项",
     openTerminalNotConnected: "当前会话未连接，无法在此打开终端",
+    openTerminalInProgram:
+      "终端正被一个全屏程序占用。除非其中是 Shell（例如在 tmux 中），否则 cd 命令会被当作该程序的输入。",
+    openTerminalSend: "发送 cd",
     openTerminalUnsafePath: "路径含有控制字符，无法在此打开终端",
     goRoot: "跳转到根目录",
     viewSubdirsOf: "查看 {{path}} 的子目录",
