@@ -12,6 +12,13 @@ test("a command goes to the session with what its connection says put in", async
     ["ls $hostname $HOST $host.log $host_a", "ls $hostname $HOST web.test.log $host_a"],
     // biome-ignore lint/suspicious/noTemplateCurlyInString: the text of a command
     ["echo ${host}name ${port}x\nnext $portx", "echo web.testname 2222x\nnext $portx"],
+    ["for host in a b; do ssh -p $port $host; done", "for host in a b; do ssh -p 2222 $host; done"],
+    [
+      "cat names | while read -r user x; do id $user@$host; done",
+      "cat names | while read -r user x; do id $user@web.test; done",
+    ],
+    ["port=80; nc $host $port", "port=80; nc web.test $port"],
+    ["export host=$host && nc --port=$port", "export host=web.test && nc --port=2222"],
   ] as const;
   const commands = texts.map(([text], index) => quickCommand(`${index}`, "a", { command: text }));
   const { core, page, button, choose, sent } = await openQuickCommandPanel(t, { commands, groups: ["a"] });
@@ -22,16 +29,16 @@ test("a command goes to the session with what its connection says put in", async
     await waitUntil(() => core.history.length === index + 1);
   }
   assert.deepEqual(
-    await sent(3),
+    await sent(texts.length),
     texts.map(([, text]) => ["web", `${text}\r`]),
   );
   assert.deepEqual(
     core.history.map(({ cmd }) => cmd),
-    texts.map(([text]) => text),
+    texts.map(([, text]) => text),
   );
   // The answer can be typed at once.
   await page.keyboard.type("y");
-  assert.deepEqual((await sent(4))[3], ["web", "y"]);
+  assert.deepEqual((await sent(texts.length + 1)).at(-1), ["web", "y"]);
 
   // Nor does what is typed after a look into its menu run a command.
   await choose(button("0"), "Copy command text");

@@ -52,21 +52,31 @@ function execOnSession(sessionId: string, text: string): void {
   if (session?.status !== "connected") return;
   const connection = connectionOf(sessionId);
   const host = session.host || connection?.host;
-  const command = host ? replaceVars(text, host, connection?.username ?? "", connection?.port ?? 22) : text;
-  runCommandLine(sessionId, command, text);
+  // The history gets the command with its values: the shell would take the variables for empty ones.
+  runCommandLine(sessionId, host ? replaceVars(text, host, connection?.username ?? "", connection?.port ?? 22) : text);
 }
 
 /**
  * Replaces the variables with the values of the session's connection: `${host}` anywhere, `$host` only as a whole word.
+ * One that the command itself gives a value is the shell's own.
  */
 export function replaceVars(text: string, host: string, user: string, port: number): string {
-  const values = Object.entries({ host, user, port: String(port) });
+  const values = Object.entries({ host, user, port: String(port) }).filter(([name]) => !setsVariable(text, name));
   // The values are passed as functions, because "$&" and the like have a meaning in a replacement text.
   const braced = values.reduce((result, [name, value]) => result.replaceAll(`\${${name}}`, () => value), text);
   return values.reduce(
     (result, [name, value]) => result.replace(new RegExp(`\\$${name}(?!\\w)`, "g"), () => value),
     braced,
   );
+}
+
+/** Whether a command gives a variable a value: in a loop, by `read`, or by an assignment other than `host=$host`. */
+function setsVariable(command: string, name: string): boolean {
+  const begin = String.raw`(?:^|[;&|({\n]|\b(?:do|then|else|while|export|local)\s)\s*`;
+  const loop = String.raw`for\s+${name}\s+in\b`;
+  const input = String.raw`read\s[^;&|\n]*\b${name}\b`;
+  const assignment = String.raw`${name}=(?!["']?\$\{?${name}\b)`;
+  return new RegExp(`${begin}(?:${loop}|${input}|${assignment})`).test(command);
 }
 
 /** Puts in what the user typed for each parameter; one left out counts as empty. */

@@ -15,17 +15,17 @@ export function lineWithoutEcho(sessionId: string): string | undefined {
 }
 
 /**
- * Sends a command line to the session's shell. Once the terminal has shown it, it enters the history, as the text that
- * the user would repeat. What a program reads without an echo is a password, and is kept nowhere.
+ * Sends a command line to the session's shell. Once the terminal has shown it, it enters the history. What a program
+ * reads without an echo is a password, and is kept nowhere.
  */
-export function runCommandLine(sessionId: string, command: string, repeatable = command): void {
+export function runCommandLine(sessionId: string, command: string): void {
   const terminal = terminalInstanceMap.get(sessionId);
-  if (terminal) withoutEcho.set(terminal.widget, repeatable);
+  if (terminal) withoutEcho.set(terminal.widget, command);
   void terminal?.output.run(() =>
     onceEchoed(terminal.widget, command, () => {
       const session = useConnectionStore.getState().sessions.get(sessionId);
       const name = session?.connectionName || session?.host || "";
-      useAppStore.getState().addCommandHistory(repeatable, sessionId, name);
+      useAppStore.getState().addCommandHistory(command, sessionId, name);
     }),
   );
   syncCwdFromCommand(sessionId, command);
