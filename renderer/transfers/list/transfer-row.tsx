@@ -7,6 +7,7 @@ import { Needle } from "../../kit/needle.tsx";
 import { isFailedStatus, isRunningTransferStatus, type TransferRecord } from "../../state/transfer-record.ts";
 import { translateCoreFailure, translateFolderPhase } from "../../texts/core-failure.ts";
 import { useText } from "../../texts/index.ts";
+import { withServerName } from "../questions.ts";
 import { nameOf } from "../rows.ts";
 import { actionKey, runTransferAction } from "./actions.ts";
 import { usePopoverStore } from "./popover-store.ts";
@@ -29,7 +30,10 @@ export const TransferRow = memo(function TransferRow({ row }: { row: TransferRec
       data-state={isActive ? "active" : isFailedStatus(status) ? "failed" : "completed"}
     >
       <Arrow aria-hidden="true" className="transfer-row__arrow" />
-      <span className="transfer-row__name" data-tooltip={`${name} ${phase}`.trim()}>
+      <span
+        className="transfer-row__name"
+        data-tooltip={`${name} ${phase}\n${withServerName(row.sessionId, row.remotePath)}`}
+      >
         {name} {phase && <span className="transfer-row__phase">{phase}</span>}
         {status === "failed" && <span className="transfer-row__reason">{reason}</span>}
       </span>
