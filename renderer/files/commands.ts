@@ -6,7 +6,7 @@ import { pickAndUploadFiles, pickAndUploadFolder, uploadDroppedItems } from "../
 import { openContextMenu } from "./menu/menu-store.ts";
 import { openFromTree, openOrActOnFile } from "./open-entry.ts";
 import { deletePaths } from "./operations/delete.ts";
-import { paste, putOnClipboard } from "./operations/file-clipboard.ts";
+import { pasteByKey, putOnClipboard } from "./operations/file-clipboard.ts";
 import { showProperties } from "./operations/properties.ts";
 import { refreshViews } from "./operations/refresh.ts";
 import { submitRename } from "./operations/rename.ts";
@@ -25,7 +25,7 @@ export const commands = {
   submitRename: inActiveSession(submitRename),
   deletePaths: inActiveSession(deletePaths),
   putOnClipboard: inActiveSession(putOnClipboard),
-  paste: inActiveSession(paste),
+  pasteByKey: inActiveSession(pasteByKey),
   showProperties: inActiveSession(showProperties),
   refresh: inActiveSession(refreshViews),
   /** Enter or a double click in the list. */

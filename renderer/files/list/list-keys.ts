@@ -4,10 +4,9 @@ import { latinKey } from "../../kit/keyboard-layout.ts";
 import { getActiveSessionId, getCurrentPath } from "../../remote-fs/active-session.ts";
 import { isSftpTextFile } from "../../remote-fs/file-types.ts";
 import { goUp } from "../../remote-fs/navigation.ts";
-import { useSftpStore } from "../../state/sftp-store.ts";
 import { commands } from "../commands.ts";
 import { getSftpNavigationIndex, isSftpContextMenuKey, menuPositionOf } from "../navigation-keys.ts";
-import { clipboardOf } from "../operations/file-clipboard.ts";
+import { reactsToPasteKey } from "../operations/file-clipboard.ts";
 import { usePanelStore } from "../panel-store.ts";
 import { isInTextField } from "../rename-field.tsx";
 import { getSelection, getSingleSelectedEntry, getSortedFiles, indexOfPath } from "../shown-files.ts";
@@ -93,6 +92,5 @@ function directoryAction(event: KeyboardEvent): KeyAction {
       return goUp();
     };
   }
-  const hasClipboard = clipboardOf(useSftpStore.getState(), sessionId).length > 0;
-  return isCommand(event, "v") && hasClipboard ? () => commands.paste(getCurrentPath(sessionId)) : undefined;
+  return isCommand(event, "v") && reactsToPasteKey(sessionId) ? commands.pasteByKey : undefined;
 }

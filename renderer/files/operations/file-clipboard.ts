@@ -2,6 +2,7 @@ import { kindOf } from "../../../bridge/error-kinds.ts";
 import { getCurrentPath } from "../../remote-fs/active-session.ts";
 import { basename, isInside, joinSftpPath } from "../../remote-fs/paths.ts";
 import { remotePathExists } from "../../remote-fs/remote-target.ts";
+import { useConnectionStore } from "../../state/connection-store.ts";
 import { notify, notifyWhile } from "../../state/notify.ts";
 import { NONE } from "../../state/remote-files.ts";
 import { countChange } from "../../state/running-changes.ts";
@@ -20,7 +21,11 @@ export function clipboardOf({ cutPaths, copyPaths }: SftpState, sessionId: strin
   return cut?.length ? cut : (copyPaths.get(sessionId) ?? NONE);
 }
 
+/** The session whose entries were cut or copied last. */
+let lastSource = "";
+
 export function putOnClipboard(sessionId: string, paths: readonly string[], purpose: "cut" | "copy"): void {
+  lastSource = sessionId;
   setClipboard(sessionId, [...paths], purpose === "cut");
   notify("success", `${t(purpose === "cut" ? "sftp.cut" : "sftp.copied")} ${paths.length} ${t("sftp.pasteHint")}`);
 }
@@ -29,6 +34,26 @@ function setClipboard(sessionId: string, paths: readonly string[], isCut: boolea
   const { setCutPaths, setCopyPaths } = useSftpStore.getState();
   setCutPaths(sessionId, isCut ? paths : NONE);
   setCopyPaths(sessionId, isCut ? NONE : paths);
+}
+
+/** The name of the tab to whose clipboard the user has added since he used that of this session. */
+function newerClipboard(sessionId: string): string | undefined {
+  const { sessions } = useConnectionStore.getState();
+  const isNewer = lastSource !== sessionId && clipboardOf(useSftpStore.getState(), lastSource).length > 0;
+  return isNewer ? sessions.get(lastSource)?.connectionName : undefined;
+}
+
+export const reactsToPasteKey = (sessionId: string): boolean =>
+  clipboardOf(useSftpStore.getState(), sessionId).length > 0 || newerClipboard(sessionId) !== undefined;
+
+/**
+ * Pastes into the current directory. The menu says how much it would paste, but who has just copied something in another
+ * tab means that, and not what he has forgotten here.
+ */
+export async function pasteByKey(sessionId: string): Promise<void> {
+  const name = newerClipboard(sessionId);
+  if (name === undefined) await paste(sessionId, getCurrentPath(sessionId));
+  else notify("info", t("sftp.copiedInOtherTab", { name }));
 }
 
 /** A second Ctrl+V during a slow paste must not paste the same list again. */

@@ -119,6 +119,8 @@ export const files = {
     fileCount: "{{count}} files",
     line: "line",
     column: "Col",
+    copiedInOtherTab:
+      "What you cut or copied last belongs to another tab ({{name}}), and can be pasted only there. To paste what you took here before, use the menu.",
     pasteHint: "item(s), right-click target dir to paste",
     duplicateFailed: "Duplicate failed",
     compressFailed: "Compress failed",

@@ -115,6 +115,8 @@ export const files = {
     fileCount: "{{count}} 个文件",
     line: "行",
     column: "列",
+    copiedInOtherTab:
+      "最近剪切或复制的内容属于另一个标签页（{{name}}），只能在那里粘贴。如需粘贴此处之前的内容，请使用右键菜单。",
     pasteHint: "项，右键目标目录粘贴",
     duplicateFailed: "创建副本失败",
     compressFailed: "压缩失败",
