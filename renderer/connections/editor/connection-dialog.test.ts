@@ -174,15 +174,26 @@ test("a public key is refused for what it is, wherever a key is asked for", asyn
 });
 
 test("a remote desktop is not told what an SSH connection lacks", async (t) => {
-  const { page, dialog } = await openWindow(t);
+  const { page, dialog, read } = await openWindow(t);
   await page.keyboard.press("Control+n");
   await dialog.getByLabel("Host").fill("192.0.2.7");
+  await dialog.getByRole("tab", { name: "Advanced options" }).click();
+  await dialog.getByLabel("Heartbeat").fill("often");
+  await dialog.getByRole("tab", { name: "Basic" }).click();
   await button(dialog, "Save").click();
+  await dialog.getByRole("alert").getByText("Heartbeat interval must be").first().waitFor();
+  await dialog.getByLabel("SOCKS5 proxy").click();
+  await dialog.getByRole("tab", { name: "Basic" }).click();
   await dialog.getByText("or enable SSH Agent").waitFor();
   await dialog.getByRole("radio", { name: "RDP" }).click();
   await dialog.getByText("or enable SSH Agent").waitFor({ state: "detached" });
   await button(dialog, "Save").click();
   await dialog.getByText("Enter the Remote Desktop password").waitFor();
+  await dialog.getByLabel("Password", { exact: true }).fill("secret");
+  await button(dialog, "Save").click();
+  await dialog.waitFor({ state: "detached" });
+  const [saved] = await read();
+  assert.deepEqual([saved?.type, saved?.proxy, saved?.keepAliveInterval], ["rdp", undefined, 30]);
 });
 
 test("a size of its own and fitting to the window turn each other off", async (t) => {

@@ -120,7 +120,11 @@ export function createEditor(stored: ConnectionConfig | undefined, folderId?: st
     isDirty: () => serializeConnectionDraft(get()) !== start,
     validate: () => {
       const { connections } = useConnectionStore.getState();
-      const { problems, duplicateWarning, normalized } = validateConnectionConfig(get(), stored, connections);
+      const { problems, duplicateWarning, normalized } = validateConnectionConfig(
+        shownPart(get()),
+        stored,
+        connections,
+      );
       const first = problems[0];
       set({
         problems: Object.fromEntries(problems.map((problem) => [problem.fieldId, problem])),
@@ -134,6 +138,16 @@ export function createEditor(stored: ConnectionConfig | undefined, folderId?: st
       return normalized;
     },
   }));
+}
+
+/** A remote desktop is saved without what only SSH uses. The form has no field where that could be put right. */
+function shownPart({ config, portInput, numberDrafts }: ConnectionDraft): ConnectionDraft {
+  if (config.type !== "rdp") return { config, portInput, numberDrafts };
+  return {
+    config: { ...config, proxy: undefined, proxyJump: undefined, tunnels: [] },
+    portInput,
+    numberDrafts: Object.fromEntries(Object.entries(numberDrafts).filter(([fieldId]) => fieldId.startsWith("rdp-"))),
+  };
 }
 
 /** The entries whose keys begin with none of the prefixes. */
