@@ -376,13 +376,21 @@ test("the focus keeps its place when what it was on goes away", async (t) => {
   await isFocused(manager.getByRole("button", { name: "Permanently delete three" }));
 });
 
-test("a range during a search holds only what is shown, and so does the selection of a narrower one", async (t) => {
+test("a selection holds only what is shown: in a search, in a narrower one, and when a folder closes", async (t) => {
   const names = ["db 7", "hidden", "web 7", "mail 77"];
-  const { manager } = await openManager(
-    t,
-    [],
-    names.map((name) => server(name)),
-  );
+  const inFolder = ["one", "two"].map((name) => server(name, "prod"));
+  const { manager } = await openManager(t, [folder("prod")], [...inFolder, ...names.map((name) => server(name))]);
+  await openFolders(manager, "prod");
+  await rowOf(manager, "one").click();
+  await rowOf(manager, "two").click({ modifiers: ["Control"] });
+  await rowOf(manager, "hidden").click({ modifiers: ["Control"] });
+  await manager.getByText("3 selected").waitFor();
+  await openFolders(manager, "prod"); // its arrow closes it again
+  await manager.getByText("selected").waitFor({ state: "detached" });
+  await rowOf(manager, "hidden")
+    .and(manager.getByRole("treeitem", { selected: true }))
+    .waitFor();
+
   const search = manager.getByLabel("Search connections");
   await search.fill("7");
   await rowOf(manager, "hidden").waitFor({ state: "detached" });

@@ -10,7 +10,7 @@ import { useConnectFromLibrary, useFreshLibrary } from "../use-library.ts";
 import { BatchBar } from "./batch-bar.tsx";
 import { DeleteFolderDialog } from "./delete-folder-dialog.tsx";
 import { dragHandlers } from "./drag-handlers.ts";
-import { rowHandlers } from "./row-handlers.ts";
+import { connectionIdsOf, rowHandlers } from "./row-handlers.ts";
 import { TreeList } from "./tree-list.tsx";
 import { TreeMenu } from "./tree-menu.tsx";
 import { sortContainers } from "./tree-order.ts";
@@ -43,9 +43,11 @@ export function ConnectionTree({ tree, searchQuery, owner }: ConnectionTreeProps
   const { isLoaded, failure } = useFreshLibrary();
   const { rows, found } = useRows(tree, searchQuery);
   useEffect(() => {
-    // What a search hides could otherwise be deleted without being seen.
-    if (found) tree.setState(({ selectedIds }) => ({ selectedIds: selectedIds.intersection(found.connectionIds) }));
-  }, [tree, found]);
+    const shown = new Set(connectionIdsOf(rows));
+    // What a search or a closed folder hides could otherwise be deleted without being seen.
+    if (!tree.getState().selectedIds.isSubsetOf(shown))
+      tree.setState(({ selectedIds }) => ({ selectedIds: selectedIds.intersection(shown) }));
+  }, [tree, rows]);
   const selectedCount = useStore(tree, ({ selectedIds }) => selectedIds.size);
   const menu = useStore(tree, (view) => view.menu);
   const [folderToDelete, setFolderToDelete] = useState<ConnectionFolder>();

@@ -15,7 +15,7 @@ export function rowOf(event: { target: EventTarget }, rows: readonly TreeRow[]):
   return row?.kind === "new-folder" ? undefined : row;
 }
 
-const connectionIdsOf = (rows: readonly TreeRow[]): string[] =>
+export const connectionIdsOf = (rows: readonly TreeRow[]): string[] =>
   rows.flatMap((row) => (row.kind === "connection" ? row.value.id : []));
 
 let isMoving = false;
