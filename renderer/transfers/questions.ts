@@ -79,8 +79,9 @@ onSessionReleased((sessionId) => {
 });
 
 /** The user may be at another server by the time that he is asked. */
-export function withServerName(sessionId: string, path: string): string {
-  const name = useConnectionStore.getState().sessions.get(sessionId)?.connectionName;
+export function withServerName(sessionId: string, path: string, connectionId?: string): string {
+  const { sessions, connections } = useConnectionStore.getState();
+  const name = sessions.get(sessionId)?.connectionName ?? connections.find(({ id }) => id === connectionId)?.name;
   return name ? `${name}:${path}` : path;
 }
 

@@ -32,7 +32,7 @@ export const TransferRow = memo(function TransferRow({ row }: { row: TransferRec
       <Arrow aria-hidden="true" className="transfer-row__arrow" />
       <span
         className="transfer-row__name"
-        data-tooltip={`${name} ${phase}\n${withServerName(row.sessionId, row.remotePath)}`}
+        data-tooltip={`${name} ${phase}\n${withServerName(row.sessionId, row.remotePath, row.connectionId)}`}
       >
         {name} {phase && <span className="transfer-row__phase">{phase}</span>}
         {status === "failed" && <span className="transfer-row__reason">{reason}</span>}
