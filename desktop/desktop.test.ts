@@ -611,6 +611,7 @@ test("windows come back as they were after each end of their browser, and wait w
   await killBrowser();
   await question.promise;
   assert.ok(!window.isDestroyed && !large.isDestroyed);
+  assert.ok(await hasPlace(), "without a browser the last place counts");
   fragile.mend();
   answer.resolve(true);
   await checkWindows();

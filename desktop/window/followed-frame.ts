@@ -91,8 +91,12 @@ export class FollowedFrame {
     clearTimeout(this.#pollTimer);
   }
 
+  /** Returns the last known bounds and state while no browser shows the window. */
   async read(): Promise<Bounds & { state: WindowState }> {
-    return (await this.use((frame) => frame.read())) ?? { x: 0, y: 0, width: 0, height: 0, state: "normal" };
+    const shown = await this.use((frame) => frame.read());
+    if (shown) return shown;
+    const { normalBounds = this.#parts.place, state } = this.placement;
+    return { ...normalBounds, state };
   }
 
   /** Returns undefined if the window has closed. */
