@@ -38,8 +38,9 @@ export interface DesktopOptions {
   isOwnPage(address: string): boolean;
   /**
    * Called with the address of each navigation that was stopped, and of each new window that a page has tried to open.
+   * The id is that of the page's window.
    */
-  openOutside(address: string): void;
+  openOutside(address: string, windowId: number): void;
   /**
    * Called when the browser has ended and several attempts to show its windows in another one have failed. The windows
    * wait for the answer. If it is false, or if this function is missing, they are closed.

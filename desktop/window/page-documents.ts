@@ -164,7 +164,7 @@ export class PageDocuments {
 
   #prepare({ page, targetId, hasSystemFrame, log }: PageTarget, receiverName: string): void {
     const { id, options, rules } = this.#owner;
-    const { bridgeScript, isOwnPage, openOutside } = rules;
+    const { bridgeScript, isOwnPage } = rules;
     page.notify("Page.enable");
     page.notify("Runtime.enable");
     const bindingName = `binding_${receiverName}`;
@@ -175,6 +175,7 @@ export class PageDocuments {
       this.#owner.emit("fileRequested");
       return rules.answerRequest({ ...request, windowId: id });
     };
+    const openOutside = (address: string) => rules.openOutside(address, id);
     interceptRequests(page, targetId, { answerRequest, isOwnPage, openOutside, log }, hasBridge);
     const color = parseColor(options.backgroundColor ?? "");
     if (color) page.notify("Emulation.setDefaultBackgroundColorOverride", { color });
@@ -278,7 +279,7 @@ export class PageDocuments {
       // It fails only when the document is gone.
       tellFilePaths(this.#page, this.#contextId, this.#filesName, Number(text)).catch(() => {});
     } else if (kind === PageCall.outside) {
-      this.#owner.rules.openOutside(text);
+      this.#owner.rules.openOutside(text, this.#owner.id);
     }
   }
 

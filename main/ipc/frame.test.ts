@@ -3,8 +3,11 @@ import { test } from "node:test";
 import { CATALOGUE, IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import { errorOfKind, kindOf } from "../../bridge/error-kinds.ts";
 import { openBridgedPage } from "../../tests/support/bridged-page.ts";
+import { standIn } from "../../tests/support/stand-in-programs.ts";
+import { waitUntil } from "../../tests/support/wait.ts";
 import { sessionAccess, transferAccess } from "./access.ts";
 import { assertEveryChannelHandled, registerHandle, registerOn } from "./frame.ts";
+import { openExternalIfAllowed } from "./own-page.ts";
 import { pageCaughtUp, sendToPage } from "./pages.ts";
 
 const written: string[] = [];
@@ -197,4 +200,14 @@ test("what is no message at all is dropped, and the page goes on", async () => {
     emit("message", text, state.url);
   }
   assert.equal(await zyravik.system.pathExists("/"), true);
+});
+
+test("the window with a link is told when no program can open it", async (t) => {
+  const page = openBridgedPage();
+  const errors: string[] = [];
+  page.zyravik.system.onIpcError((action) => errors.push(action));
+  standIn(t, "linux", {});
+  openExternalIfAllowed("mailto:user@example.org", page.windowId);
+  await waitUntil(() => errors.length > 0);
+  assert.deepEqual(errors, ["open-link"]);
 });

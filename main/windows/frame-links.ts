@@ -21,7 +21,7 @@ export function askBeforeFrameLinks(window: AppWindow, desktop: Desktop, readLan
   async function ask(address: string, signal: AbortSignal): Promise<void> {
     const box = { type: "question", title: "Zyravik", detail: shownAddress(address), owner: window, signal } as const;
     const answer = await desktop.showMessageBox({ ...box, ...TEXTS[await readLanguage()] });
-    if (answer === OPEN_BUTTON) openExternalIfAllowed(address);
+    if (answer === OPEN_BUTTON) openExternalIfAllowed(address, window.id);
   }
 
   window.on("frameLink", (address) => {

@@ -8,12 +8,13 @@ import { translateCoreFailure } from "../texts/core-failure.ts";
 import { t } from "../texts/index.ts";
 import type { PlainTextKey } from "../texts/keys.ts";
 
-/** What the user asked for when a one-way message failed in the core. */
+/** What the user asked for when a one-way message, or the opening of a link, failed in the core. */
 const IPC_ERROR_ACTION_KEYS: Record<string, PlainTextKey> = {
   "ssh:host-key-response": "ipcError.hostKeyResponse",
   "system:renderer-ready": "ipcError.rendererReady",
   "system:close-current-window": "ipcError.closeCurrentWindow",
   "system:close-child-by-session": "ipcError.closeChildBySession",
+  "open-link": "ipcError.openLink",
 };
 
 /** Handles the core's events that need nothing but a notice, or concern no session. */

@@ -107,6 +107,7 @@ export const shell = {
     rendererReady: "UI initialization",
     closeCurrentWindow: "Closing the window",
     closeChildBySession: "Closing the session window",
+    openLink: "Opening the link",
     unknownAction: "The operation",
   },
   appMenu: {

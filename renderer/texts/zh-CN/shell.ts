@@ -104,6 +104,7 @@ export const shell = {
     rendererReady: "界面初始化",
     closeCurrentWindow: "关闭窗口",
     closeChildBySession: "关闭会话窗口",
+    openLink: "打开链接",
     unknownAction: "该操作",
   },
   appMenu: {
