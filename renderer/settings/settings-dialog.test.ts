@@ -75,3 +75,14 @@ test("a shortcut is recorded before anything else hears the key, and checked aga
   await page.locator(".settings-dialog").waitFor({ state: "detached" });
   assert.deepEqual(core.settings.keyboardShortcuts, { shortcutCloseTab: "Ctrl+Q", shortcutFind: "Ctrl+W" });
 });
+
+test("a proxy that is on always has an address", async (t) => {
+  const { page, core } = await openTabs(t, { one: "connected" });
+  await page.keyboard.press("Control+,");
+  await page.getByRole("tab", { name: "Proxy" }).click();
+  await page.getByLabel("Enable proxy").click();
+  await page.getByLabel("Host", { exact: true }).fill("");
+  await page.getByRole("button", { name: "Save", exact: true }).click();
+  await page.locator(".settings-dialog").waitFor({ state: "detached" });
+  assert.deepEqual([core.settings.proxy.enabled, core.settings.proxy.host], [true, "127.0.0.1"]);
+});

@@ -1,3 +1,4 @@
+import { DEFAULT_SETTINGS } from "../../../bridge/records/default-settings.ts";
 import { Button } from "../../kit/button.tsx";
 import { PropertyGrid } from "../../kit/field.tsx";
 import { PasswordInput } from "../../kit/password-input.tsx";
@@ -9,13 +10,15 @@ import { NumberSetting, SettingRow, TextSetting } from "../setting-fields.tsx";
 export function ProxyPage() {
   const t = useText();
   const proxy = useDraft((draft) => draft.proxy);
+  // Without an address, connections would be made past the proxy unnoticed.
+  const host = proxy.host.trim() || DEFAULT_SETTINGS.proxy.host;
   return (
     <div className="settings-stack">
       <div>
         <Switch
           label={t("settingsExt.proxyEnabled")}
           checked={proxy.enabled}
-          onChange={(enabled) => updateProxy({ enabled })}
+          onChange={(enabled) => updateProxy({ enabled, host })}
         />
         <p className="settings-hint">{t("settingsExt.proxyProtocolHint")}</p>
       </div>
@@ -23,9 +26,10 @@ export function ProxyPage() {
         <TextSetting
           label={t("settingsExt.proxyHost")}
           layout="stacked"
-          placeholder="127.0.0.1"
+          placeholder={DEFAULT_SETTINGS.proxy.host}
           value={proxy.host}
-          onChange={(host) => updateProxy({ host })}
+          onChange={(typed) => updateProxy({ host: typed })}
+          onBlur={() => updateProxy({ host })}
         />
         <NumberSetting
           label={t("settingsExt.proxyPort")}
