@@ -42,6 +42,7 @@ export class MonitorManager {
 
   /** Subscribes the session. If its collector is already running, `onData` receives the latest record immediately. */
   start(sessionId: string, onData: Subscriber): void {
+    this.#undecided.delete(sessionId);
     const key = serverKeyOf(this.#services.ssh.getConnectionConfig(sessionId));
     const subscribe = (running: Target | undefined) => {
       if (running) this.#join(running, sessionId, onData);

@@ -130,11 +130,18 @@ test("sessions that one host name has led to different machines each have their 
   monitors.subscribe("b", PAGE);
   assert.deepEqual(await pass(2, { frames: true }), ["close b"]);
 
+  // The collector that could have been shared ends while the server is asked, and the tab is shown once more.
+  monitors.linkLost("b");
+  monitors.subscribe("b", PAGE);
+  monitors.linkLost("a");
+  monitors.subscribe("b", PAGE);
+  assert.deepEqual(await pass(2, { frames: true }), ["close a", "shell b", "process b"]);
+
   // A system without these files has no figures either, and each session has to be told so.
   world.machines = { a: "", b: "" };
   for (const id of ["b", "a"]) monitors.linkLost(id);
   for (const id of ["a", "b"]) monitors.subscribe(id, PAGE);
-  assert.deepEqual(await pass(2), ["close a", "shell a", "process a", "shell b", "process b"]);
+  assert.deepEqual(await pass(2), ["close b", "shell a", "process a", "shell b", "process b"]);
 });
 
 test("a refused channel is tried three times, and reported again after a restart", async (t) => {
