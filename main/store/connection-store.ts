@@ -17,7 +17,7 @@ import {
   trashedConnection,
 } from "./connection-trash.ts";
 import { mergeSaved, mergeSavedList } from "./merge-saved.ts";
-import { mapConnectionSecrets, resealConnectionSecrets } from "./secrets/connection-secrets.ts";
+import { mapConnectionSecrets, resealConnectionSecrets, withLostSecrets } from "./secrets/connection-secrets.ts";
 import type { SecretForms } from "./secrets/secret-cipher.ts";
 
 const CONNECTIONS_KEY = "connections";
@@ -66,7 +66,10 @@ export class ConnectionStore {
     const change = (stored: ConnectionConfig | undefined) => {
       // A caller without known hosts says nothing about them; only an empty list forgets them.
       const complete = { ...config, knownHosts: config.knownHosts ?? before?.knownHosts ?? stored?.knownHosts };
-      return this.#withSealedSecrets(mergeSaved(connectionInputSchema, before, complete, stored));
+      const whole = (copy: ConnectionConfig) => withLostSecrets(this.#secrets, copy, stored);
+      return this.#withSealedSecrets(
+        mergeSaved(connectionInputSchema, before && whole(before), whole(complete), stored),
+      );
     };
     await this.#file.change((content) => {
       const entries = readEntries(content);
@@ -84,7 +87,10 @@ export class ConnectionStore {
   async saveAll(configs: ConnectionConfig[], before?: ConnectionConfig[]): Promise<void> {
     await this.#file.change((content) => {
       const stored = readConnections(content).map(asGiven);
-      const saved = mergeSavedList(connectionInputSchema, before, configs, stored);
+      const storedById = new Map(stored.map((connection) => [connection.id, connection]));
+      const whole = (copies: ConnectionConfig[]) =>
+        copies.map((copy) => withLostSecrets(this.#secrets, copy, storedById.get(copy.id)));
+      const saved = mergeSavedList(connectionInputSchema, before && whole(before), whole(configs), stored);
       writeConnections(
         content,
         saved.map((connection) => this.#withSealedSecrets(connection)),

@@ -1,5 +1,5 @@
 import { normalizeHostInput } from "../../../bridge/hosts.ts";
-import type { ConnectionConfig } from "../../../bridge/records/connections.ts";
+import type { ConnectionConfig, JumpHostConfig } from "../../../bridge/records/connections.ts";
 import { SAFE_PREFIX } from "../../../bridge/stored-secrets.ts";
 import type { SecretCipher, SecretForms } from "./secret-cipher.ts";
 
@@ -53,6 +53,42 @@ export function mapConnectionSecrets(
   if (proxyJump) mapped.proxyJump = proxyJump.map((host, index) => mapLogin(host, `${id} jump ${index}`));
   return mapped;
 }
+
+/**
+ * A page's copy of the connection with the secrets that it was given without, because their vault is gone. A merge would
+ * otherwise take them for changes that others have made meanwhile.
+ */
+export function withLostSecrets(
+  secrets: SecretForms,
+  copy: ConnectionConfig,
+  stored: ConnectionConfig | undefined,
+): ConnectionConfig {
+  const complete = <Login extends LoginSecrets>(login: Login, other: LoginSecrets = {}): Login => {
+    const completed = { ...login };
+    for (const [field] of LOGIN_SECRETS) {
+      const secret = other[field];
+      if (secret && login[field] === "" && secrets.leaveOutLost(secret) === "") completed[field] = secret;
+    }
+    return completed;
+  };
+  const storedJumps = stored?.proxyJump ?? [];
+  const { proxy, proxyJump } = copy;
+  return {
+    ...complete(copy, stored),
+    ...(proxy && { proxy: complete(proxy, stored?.proxy) }),
+    ...(proxyJump && {
+      proxyJump: proxyJump.map((jump) =>
+        complete(
+          jump,
+          storedJumps.find((other) => (other.id ? other.id === jump.id : isSameLogin(other, jump))),
+        ),
+      ),
+    }),
+  };
+}
+
+const isSameLogin = (one: JumpHostConfig, other: JumpHostConfig): boolean =>
+  one.host === other.host && one.port === other.port && one.username === other.username;
 
 /**
  * Seals every secret of the connections in the best form that is available now, in place, and counts those that

@@ -110,7 +110,9 @@ test("secrets of a vault that is gone are left out, and stay stored in case it t
   const [given] = await connectionStore.getAll();
   assert.ok(given);
   const privateKey = encryptPassword("new key");
-  await connectionStore.save({ ...given, privateKey }, given);
+  // The editor gives an id to each jump host that has none.
+  const proxyJump = given.proxyJump?.map((jump) => ({ ...jump, id: "jump" }));
+  await connectionStore.save({ ...given, privateKey, proxyJump }, given);
   const settings = await settingsStore.get();
   await settingsStore.save({ ...settings, proxy: { ...settings.proxy, host: "moved" } }, settings);
   const [saved] = await connectionStore.getAll();
@@ -127,6 +129,12 @@ test("secrets of a vault that is gone are left out, and stay stored in case it t
     [connections.c.passphrase, connections.c.proxy.password, connections.c.proxyJump[0].passphrase],
     [secret, secret, secret],
   );
+  const jumps = ["kept", "removed"].map((id) => ({ ...login, id }));
+  await connectionStore.saveAll([{ ...saved, proxyJump: jumps }]);
+  const [before] = await connectionStore.getAll();
+  assert.ok(before);
+  await connectionStore.save({ ...before, proxyJump: before.proxyJump?.slice(0, 1) }, before);
+  assert.deepEqual(data.readJson("connections.json").connections.c.proxyJump, jumps.slice(0, 1));
   assert.equal(data.readJson("settings.json").proxy.password, secret);
   assert.equal(data.readJson("keystore.json").ssh_keys.k.privateKey, secret);
 });
