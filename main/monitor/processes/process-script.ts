@@ -28,8 +28,9 @@ function takeProcess(   file, line, text, isKnown, ticks, score, i) {
   seenIn[pid] = cycle
   if (ticksOf[pid] < ticks) isKnown = 0
   if (ranksByCpu && !isKnown) return
-  # Of equally busy processes, such as the many idle ones, the larger come first. Their size is too small to show.
-  score = pagesOf[pid] / 1e15
+  # If not all can be listed, the larger of equally busy processes come first, such as of the many idle ones. Their size
+  # is too small to show. Otherwise it is left out, because sorting by it would cost small machines more than the rest.
+  score = !ranksByCpu || isCrowded ? pagesOf[pid] / 1e15 : 0
   if (ranksByCpu) score += (ticksOf[pid] - ticks) / (total - totalBefore) * cpus * 100
   if (kept < ${PROC_TOP_LIMIT}) kept++
   else if (score <= scores[kept]) return
@@ -162,6 +163,7 @@ BEGIN {
     delete seenIn[pid]; delete textOf[pid]; delete ticksOf[pid]; delete pagesOf[pid]; delete factsOf[pid]
     delete hasRun[pid]; delete identityOf[pid]; delete users[pid]; delete paths[pid]
   }
+  isCrowded = count > ${PROC_TOP_LIMIT}
   count = kept = 0
   cycle++
 }`;
