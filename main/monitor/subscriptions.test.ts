@@ -158,6 +158,13 @@ test("a refused channel is tried three times, and reported again after a restart
   await pass(1);
   monitors.restart("b", PAGE);
   assert.deepEqual(await pass(5), ["close a", ...attempts]);
+
+  // A tab that nobody looks at just then is told when the problem occurs again.
+  monitors.restart("a", PAGE);
+  monitors.unsubscribe("a", PAGE);
+  assert.deepEqual(await pass(5), ["close a", "shell a", "shell a", "shell a"]);
+  monitors.subscribe("a", PAGE);
+  assert.deepEqual(await pass(400), ["close a", ...attempts]);
 });
 
 test("a collector waits a minute for its session, and a later start builds a new one", async (t) => {

@@ -102,10 +102,11 @@ export class MonitorSubscriptions {
 
   /** Reports each reason only once until the session's monitor is stopped. */
   #notifyProblem(sessionId: string, reason: MonitorUnavailableReason): void {
+    const windowIds = this.#subscribers.get(sessionId);
     const notified = this.#notifiedProblems.get(sessionId) ?? new Set();
-    if (notified.has(reason)) return;
+    if (!windowIds || notified.has(reason)) return;
     this.#notifiedProblems.set(sessionId, notified.add(reason));
     debugLog("monitor", `channel unavailable for ${sessionId}: ${reason}`);
-    for (const windowId of this.#subscribers.get(sessionId) ?? []) this.#pages.sendProblem(windowId, sessionId, reason);
+    for (const windowId of windowIds) this.#pages.sendProblem(windowId, sessionId, reason);
   }
 }
