@@ -146,6 +146,9 @@ test("only what the terminal shows enters the history, and no answer that is typ
     { prompt: "[sudo] password for tester:", line: "tester:", answer: "\r\n" },
     { prompt: "Silent:", line: "tester", answer: "tester@web$ ls\r\n" },
     { prompt: "with the time%", atRightEdge: "12:30", line: "df  -h", answer: "df  -h\r\n" },
+    { prompt: "wrapped by the shell%", line: "echo one two", answer: "echo one\r\ntwo\r\n" },
+    { prompt: "while another runs", line: "make", answer: "60%\r\nDone\r\n$ make\r\n" },
+    { prompt: "in an ASCII locale$", line: "ls 文", answer: "ls \\346\\226\\207\r\n" },
   ];
   for (const [index, { prompt, atRightEdge = "", line, answer }] of steps.entries()) {
     core.emit("ssh:data", "web", `${prompt} \x1b7\x1b[40G${atRightEdge}\x1b8`);
@@ -155,10 +158,10 @@ test("only what the terminal shows enters the history, and no answer that is typ
     await sent(index + 1);
     core.emit("ssh:data", "web", answer);
   }
-  await waitUntil(() => core.history.at(-1)?.cmd === "df  -h");
+  await waitUntil(() => core.history.at(-1)?.cmd === "ls 文");
   assert.deepEqual(
     core.history.map(({ cmd }) => cmd),
-    ["sudo id", "df  -h"],
+    ["sudo id", "df  -h", "echo one two", "make", "ls 文"],
   );
 });
 
