@@ -7,7 +7,7 @@ import type {
   SeenTarget,
 } from "../../bridge/records/transfers.ts";
 import { isSftpPathNotFoundError, isSftpPermissionError, requireRemotePathInfo } from "../sftp/path-info.ts";
-import { keyOnServer, placeOnServer, replacedFilesRemoved } from "../sftp/remote-changes.ts";
+import { copyAttributes, keyOnServer, placeOnServer, replacedFilesRemoved } from "../sftp/remote-changes.ts";
 import { stagingFile } from "../sftp/remote-cleanup.ts";
 import { runStaged } from "../sftp/staged-operation.ts";
 import { createRemoteStagingPath, PRIVATE_STAGING_MODE, stagingName } from "../sftp/staging.ts";
@@ -140,7 +140,7 @@ async function writeRemoteBufferAtomically(
   if (bytes.length > MAX_REMOTE_DOCUMENT_BYTES) throw coreFailure("文件过大，编辑器最多保存 16 MB");
   const isNew = mustBeNew || (await requireRemotePathInfo(sessionId, path)).kind === "missing";
   let isStaged = false;
-  const save = (stagingPath: string) =>
+  const save = (stagingPath: string, isBeside = true) =>
     runStaged(sessionId, stagingFile({ sessionId }, { staging: stagingPath }), async () => {
       await sshManager.sftpWriteFileBuffer(
         sessionId,
@@ -150,12 +150,18 @@ async function writeRemoteBufferAtomically(
       );
       isStaged = true;
       if (isNew && mode !== undefined) await sshManager.sftpChmod(sessionId, stagingPath, mode);
-      const { size } = await sshManager.sftpStat(sessionId, stagingPath);
-      if (size !== bytes.length)
+      const checkBoth = async () => {
+        const { size } = await sshManager.sftpStat(sessionId, stagingPath);
+        if (size === bytes.length) return check?.();
         throw coreFailure("保存后大小校验失败: expected {}, got {}", { values: [bytes.length, size] });
+      };
       await replacing.run(keyOnServer(sessionId, path), async () => {
-        const seen = await check?.();
-        await placeOnServer(sessionId, stagingPath, path, isNew ? null : seen).catch((error) => {
+        // Both take about as long. The command would create the staging file again if that were removed meanwhile.
+        const attributesCopied = isNew || !isBeside ? undefined : copyAttributes(sessionId, path, stagingPath);
+        const [checked] = await Promise.allSettled([checkBoth(), attributesCopied]);
+        if (checked.status === "rejected") throw checked.reason;
+        const seen = checked.value;
+        await placeOnServer(sessionId, stagingPath, path, isNew ? null : seen, { attributesCopied }).catch((error) => {
           throw seen && kindOf(error) === "target-changed" ? hasChanged(error) : error;
         });
       });
@@ -168,7 +174,7 @@ async function writeRemoteBufferAtomically(
   } catch (error) {
     if (isNew || isStaged || !isSftpPermissionError(error)) throw error;
     // The user may write to the file, but not create files in its directory.
-    return save(stagingName("editor"));
+    return save(stagingName("editor"), false);
   }
 }
 

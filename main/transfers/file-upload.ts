@@ -58,6 +58,8 @@ async function send(job: TransferJob, state: TransferState, hasListedSize = fals
   const { sessionId, localPath, remotePath, remoteSize: size } = state;
   const mtime = Math.floor(state.remoteMtime);
   const upload = async (progress: FileProgress) => {
+    // The answer is needed at the end, and takes longer than a small file.
+    if (state.seenTarget !== null) void mayHaveAttributesBeside(sessionId, remotePath);
     // The user is asked before the transfer, where that is possible.
     const found = await checkRemoteTarget(sessionId, remotePath, state.seenTarget);
     if (found) state.seenTarget = found;

@@ -29,15 +29,32 @@ copy_attributes() {
 
 const FIND_SCRIPT = `${ATTRIBUTE_FUNCTIONS}find_attributes "$@"`;
 
+/** To look at a huge folder for longer would take more time than it saves. */
+const FIND_TIMEOUT_MS = 10_000;
+
+/** Whether a session's server runs commands. Unknown until the first one has ended. */
+const runsCommands = new Map<string, boolean>();
+
+function noteCommands(sessionId: string, areRun: boolean): void {
+  if (!runsCommands.has(sessionId)) sessionScope(sessionId).defer(() => runsCommands.delete(sessionId));
+  runsCommands.set(sessionId, areRun);
+}
+
 /**
  * Whether a folder, or anything in it, may have such attributes. Ask this before many of its files are replaced: looking
  * at each of them takes longer than sending a small file.
  */
-export const mayHaveAttributes = (sessionId: string, folder: string, depth = ""): Promise<boolean> =>
-  runRemoteCommand(sessionId, `sh -c ${shellQuote(FIND_SCRIPT)} sh ${quotePath(folder)} ${shellQuote(depth)}`).then(
-    (found) => found !== "",
-    () => true,
-  );
+export async function mayHaveAttributes(sessionId: string, folder: string, depth = ""): Promise<boolean> {
+  if (runsCommands.get(sessionId) === false) return false;
+  const command = `sh -c ${shellQuote(FIND_SCRIPT)} sh ${quotePath(folder)} ${shellQuote(depth)}`;
+  try {
+    const found = await runRemoteCommand(sessionId, command, FIND_TIMEOUT_MS);
+    noteCommands(sessionId, true);
+    return found !== "";
+  } catch {
+    return true;
+  }
+}
 
 const ANSWER_LIFETIME_MS = 5000;
 const recentAnswers = new Map<string, Promise<boolean>>();
@@ -71,24 +88,17 @@ done
 /** Keeps the command within the 128 KiB that servers accept, however long the paths are. */
 const MAX_PAIRS_LENGTH = 20_000;
 
-/** Whether a session's server runs commands. Unknown until the first one has ended. */
-const runsCommands = new Map<string, boolean>();
-
 /** Returns the indexes that the script prints, or none if the server runs no commands. */
 async function copyForPairs(sessionId: string, pairs: string[]): Promise<Set<number>> {
   if (runsCommands.get(sessionId) === false) return new Set();
-  const note = (isRun: boolean) => {
-    if (!runsCommands.has(sessionId)) sessionScope(sessionId).defer(() => runsCommands.delete(sessionId));
-    runsCommands.set(sessionId, isRun);
-  };
   try {
     const command = `sh -c ${shellQuote(COPY_SCRIPT)} sh ${pairs.join(" ")}`;
     const output = outputOf(await sshManager.execWithStatus(sessionId, command));
-    note(true);
+    noteCommands(sessionId, true);
     return new Set(output.split("\n").filter(Boolean).map(Number));
   } catch (error) {
     if (isSessionUnavailableError(error) || runsCommands.get(sessionId)) throw error;
-    note(false);
+    noteCommands(sessionId, false);
     return new Set();
   }
 }

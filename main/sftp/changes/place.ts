@@ -12,6 +12,8 @@ import { rewriteRemoteFile } from "./rewrite.ts";
 interface Known extends Uploaded {
   /** What `mayHaveAttributes` says about a folder that the replaced file is in. */
   hasAttributes?: Promise<boolean> | undefined;
+  /** What `copyAttributes` returns, if it has been called already. */
+  attributesCopied?: Promise<boolean> | undefined;
 }
 
 export async function placeOnServer(
@@ -87,7 +89,7 @@ async function prepareReplacement(
   try {
     // They come before the mode: until then, nobody else may read the staging file.
     if (replaced?.isFile && (await known.hasAttributes) !== false) {
-      if (!(await copyAttributes(sessionId, destinationPath, stagingPath))) {
+      if (!(await (known.attributesCopied ?? copyAttributes(sessionId, destinationPath, stagingPath)))) {
         replacement.drop();
         return undefined;
       }
