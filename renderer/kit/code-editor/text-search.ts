@@ -60,8 +60,8 @@ class TextSearch implements PluginValue {
     const changes = await Promise.all(
       outcome.changes.map(async ({ from, to, insert }) => ({ from, to, insert: await toDocument(insert) })),
     );
-    // The user has typed on.
-    if (this.#view.state.doc !== state.doc) return "done";
+    // The user has typed on, or the server's text is about to come.
+    if (this.#view.state.doc !== state.doc || this.#view.state.readOnly !== state.readOnly) return "done";
     this.#view.dispatch({
       changes,
       selection: outcome.selection,
