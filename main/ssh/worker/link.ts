@@ -131,6 +131,7 @@ async function openRoute(config: SshWorkerConfig, options: RouteOptions): Promis
           cause: reason,
         });
       limit.reason = unreachable(`connect ETIMEDOUT ${addressOf(next)}`);
+      limit.shorten(connectTimeoutOf(config)); // Nobody has to confirm anything until the next host has answered.
       transport = await openTunnel(client, next, attempt).catch((error) => {
         throw unreachable(openFailure(error));
       });
@@ -202,6 +203,7 @@ class PausableTimeout {
   readonly #controller = new AbortController();
   #isOver = false;
   #timer: NodeJS.Timeout | undefined;
+  #endsAt = 0;
 
   constructor(ms: number) {
     this.resume(ms);
@@ -220,6 +222,7 @@ class PausableTimeout {
     if (this.#isOver) return;
     const end = () => this.#controller.abort(Object.assign(this.reason, { kind: "timeout" }));
     this.#timer = setTimeout(end, ms);
+    this.#endsAt = performance.now() + ms;
   }
 
   /** Starts anew, unless it is paused. */
@@ -227,6 +230,11 @@ class PausableTimeout {
     if (!this.#timer) return;
     this.pause();
     this.resume(ms);
+  }
+
+  /** Leaves at most so much time. */
+  shorten(ms: number): void {
+    if (this.#endsAt - performance.now() > ms) this.renew(ms);
   }
 
   end(): void {

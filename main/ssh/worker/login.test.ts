@@ -360,11 +360,15 @@ test("a server that does not answer is given up, but not while the user thinks a
     signal: new AbortController().signal,
   };
 
-  const attempt = openLink(server.connection({ port, connectTimeout: 30_000 }), options);
-  const [socket] = await once(silent, "connection");
-  await once(socket, "data"); // From now on, the worker waits for the server.
-  t.mock.timers.tick(30_000);
-  await assert.rejects(attempt, { message: "Timed out while waiting for handshake" });
+  // What the user answers to a jump host gives the server behind it no more time.
+  for (const proxyJump of [[], [{ ...server.connection(), password: server.password }]]) {
+    const config = server.connection({ port, connectTimeout: 30_000, knownHosts: [], proxyJump });
+    const attempt = openLink(config, options);
+    const [socket] = await once(silent, "connection");
+    await once(socket, "data"); // From now on, the worker waits for the server.
+    t.mock.timers.tick(30_000);
+    await assert.rejects(attempt, { message: "Timed out while waiting for handshake" });
+  }
 
   const link = await openLink(server.connection({ knownHosts: [] }), options);
   link.end();
