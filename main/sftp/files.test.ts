@@ -140,6 +140,15 @@ test("what lies inside a folder that is deleted too goes with it", async () => {
     const { succeeded, failed } = await sftp.delete(id, found, isFast);
     assert.deepEqual([succeeded.sort(), failed], [found.sort(), []]);
     assert.deepEqual(readTree(root), { "other/kept": "" });
+
+    const held = plant({ "logs/locked/file": "", "logs/old/logs.txt": "" });
+    chownSync(`${held}/logs/locked`, 0, 0);
+    const partly = await sftp.delete(id, [`${held}/logs`, `${held}/logs/old/logs.txt`], isFast);
+    assert.deepEqual(partly.succeeded, [`${held}/logs/old/logs.txt`]);
+    assert.deepEqual(
+      [partly.failed.map((it) => it.path), readTree(held)],
+      [[`${held}/logs`], { "logs/locked/file": "" }],
+    );
   }
 });
 

@@ -55,7 +55,12 @@ async function deleteAll(sessionId: string, paths: string[], isFast: boolean, si
   const deleted = new Set(result.succeeded);
   const { gone = [], left = [] } = Object.groupBy(inner, (it) => (isInsideAny(it, deleted) ? "gone" : "left"));
   add(result, { succeeded: gone, failed: [] });
-  add(result, await deleteAll(sessionId, left, isFast, signal));
+  const rest = await deleteAll(sessionId, left, isFast, signal);
+  // Also a folder that cannot be deleted as a whole has lost what can be deleted.
+  const { lost = [], failed = [] } = Object.groupBy(rest.failed, ({ kind }) =>
+    kind === "not-found" ? "lost" : "failed",
+  );
+  add(result, { succeeded: [...rest.succeeded, ...lost.map((it) => it.path)], failed });
   return result;
 }
 
