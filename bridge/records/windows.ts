@@ -15,6 +15,8 @@ export interface WindowCloseRequest {
   scope: "window" | "app";
   /** Present with the scope "app". */
   summary?: CloseSummary;
+  /** The window has agreed to this quit before, and asks only about what has changed since. */
+  isRepeated?: boolean;
 }
 
 const coordinate = z.number().min(-100_000).max(100_000);

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
 import type { WindowCloseRequest } from "../../bridge/records/windows.ts";
 import { openBridgedPage } from "../../tests/support/bridged-page.ts";
 import {
@@ -120,6 +121,23 @@ test("before a quit every window settles its documents, and one refusal keeps al
   second.close();
   assert.equal(await interrupted, false, "a window has gone without an answer");
   for (const { close } of [first, third]) close();
+});
+
+test("a window that agreed to a quit is asked again after another has kept the user", async () => {
+  const [first, second] = [openGuardedPage(), openGuardedPage()];
+  await settle();
+  const allowed = mayApplicationClose(first.window);
+  await settle();
+  await first.answer(true);
+  await wait(350);
+  await second.answer(true);
+  assert.deepEqual(
+    [first, second].map(({ questions }) => questions.map(({ isRepeated }) => isRepeated)),
+    [[false, true], [false]],
+  );
+  await first.answer(false);
+  assert.equal(await allowed, false, "something was typed in it meanwhile");
+  for (const { close } of [first, second]) close();
 });
 
 test("asked to quit once more, the windows with an open question come forward", async (t) => {

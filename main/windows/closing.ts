@@ -12,6 +12,8 @@ const DEAD_PAGE_TIMEOUT_MS = 10_000;
 const GONE_HANDLER_TIMEOUT_MS = 1000;
 /** If the answer takes longer, the page is showing a dialog, and its window is brought to the front. */
 const SHOW_QUESTION_AFTER_MS = 300;
+/** Where every answer takes long, the windows are not asked about a quit for ever. */
+const MAX_QUIT_ROUNDS = 5;
 
 interface PendingCloseRequest {
   requestId: string;
@@ -70,7 +72,8 @@ export function setWindowCloseSummaryProvider(provider: () => CloseSummary): voi
 
 /**
  * Asks all windows whether the application may quit. The given window is asked about everything that would end, and the
- * others only about their own unsaved documents. Nothing is closed before all have agreed.
+ * others only about their own unsaved documents. Nothing is closed before all have agreed. While one of them kept the
+ * user waiting or thinking, he may have gone on typing in another that had agreed already, so all are asked again.
  */
 export async function mayApplicationClose(window: AppWindow): Promise<boolean> {
   if (window.isDestroyed) return false;
@@ -78,12 +81,16 @@ export async function mayApplicationClose(window: AppWindow): Promise<boolean> {
     showOpenQuestions();
     return false;
   }
-  if (!(await askPage(window, { scope: "app", summary: countOpenWork() }))) return false;
-  const summary = { sshSessions: 0, rdpSessions: 0, transfers: 0 };
-  for (const other of openWindows()) {
-    if (other === window) continue;
-    const answer = pendingRequests.get(other.id)?.answer ?? askPage(other, { scope: "app", summary });
-    if (!(await answer)) return false;
+  let summary = countOpenWork();
+  for (let round = 1; round <= MAX_QUIT_ROUNDS; round++) {
+    const startedAt = performance.now();
+    for (const asked of [window, ...openWindows().filter((other) => other !== window)]) {
+      const question = { scope: "app", summary, isRepeated: round > 1 } as const;
+      const answer = pendingRequests.get(asked.id)?.answer ?? askPage(asked, question);
+      if (!(await answer)) return false;
+      summary = { sshSessions: 0, rdpSessions: 0, transfers: 0 };
+    }
+    if (openWindows().length === 1 || performance.now() - startedAt < SHOW_QUESTION_AFTER_MS) break;
   }
   return true;
 }

@@ -17,12 +17,17 @@ export async function closeAllFiles(sessionId: string, confirm: Confirm): Promis
   useRemoteDocumentStore.getState().setActiveDocument(sessionId, lastDocumentId(sessionId));
 }
 
-/** Asked before session tabs close, or without a list before the window does. Returns whether closing may go on. */
+/**
+ * Asked before session tabs close, or without a list before the window does. Returns whether closing may go on. Texts
+ * that the user has already chosen to discard can be given by document.
+ */
 export async function confirmDirtyRemoteDocuments(
   sessionIds: readonly string[] | undefined,
   confirm: Confirm,
+  discarded?: ReadonlyMap<string, string>,
 ): Promise<boolean> {
-  const dirty = getDirtyDocuments(sessionIds);
+  const getUndecided = () => getDirtyDocuments(sessionIds).filter(({ id, content }) => discarded?.get(id) !== content);
+  const dirty = getUndecided();
   if (dirty.length === 0) return true;
   const answer = await confirm({
     title: t("remoteDocument.unsavedTitle"),
@@ -34,7 +39,7 @@ export async function confirmDirtyRemoteDocuments(
     if (!(await saveOrNotify(id, (message) => t("remoteDocument.saveFailed", { filename, message })))) return false;
   }
   // The user may have typed more while the documents were being saved.
-  return getDirtyDocuments(sessionIds).length === 0;
+  return getUndecided().length === 0;
 }
 
 async function closeDocuments(sessionId: string, ids: readonly string[], confirm: Confirm): Promise<void> {

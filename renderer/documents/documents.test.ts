@@ -3,7 +3,9 @@ import test, { beforeEach } from "node:test";
 import { errorOfKind } from "../../bridge/error-kinds.ts";
 import type { RemoteDocumentWrite } from "../../bridge/records/transfers.ts";
 import { core } from "../../tests/support/page-globals.ts";
+import { waitUntil } from "../../tests/support/wait.ts";
 import type { Confirm } from "../kit/question/confirm.ts";
+import { answerCloseRequests } from "../shell/close-request.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { emitLinkLost, emitLinkUp, releaseSession } from "../state/session-lifecycle.ts";
@@ -150,6 +152,26 @@ test("a lost link makes only its own documents read-only, and a failed save stop
   emitLinkUp("web");
   assert.equal(await confirmDirtyRemoteDocuments(["web"], answering("save")), true);
   assert.equal(files.get("/a")?.content, "new");
+});
+
+test("asked again about the same quit, a window asks only about texts that have changed since it agreed", async () => {
+  await edit("a");
+  const b = await edit("b");
+  const answers = ["discard", "save"];
+  const stop = answerCloseRequests(answering(...answers));
+  const summary = { sshSessions: 0, rdpSessions: 0, transfers: 0 };
+  const ask = async (requestId: string, isRepeated: boolean) => {
+    core.emit("window:close-requested", { requestId, scope: "app", summary, isRepeated });
+    const reply = () => core.callsOf("window:respond-close-request").find(([id]) => id === requestId);
+    await waitUntil(() => reply() !== undefined);
+    return reply()?.[1];
+  };
+  assert.equal(await ask("first", false), true);
+  assert.equal(await ask("unchanged", true), true);
+  updateDocument(b, { content: "typed while another window asked" });
+  assert.equal(await ask("changed", true), true);
+  assert.deepEqual([tabs(), files.get("/b")?.content], [["a●", "b"], "typed while another window asked"]);
+  stop();
 });
 
 test("after a crash a document that was not yet shown waits for the user, and unsaved text comes back", async () => {

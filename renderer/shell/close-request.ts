@@ -1,5 +1,6 @@
 import type { CloseSummary, WindowCloseRequest } from "../../bridge/records/windows.ts";
 import { confirmDirtyRemoteDocuments } from "../documents/close-file.ts";
+import { getDirtyDocuments } from "../documents/document-store.ts";
 import { notePressElsewhere } from "../kit/dialog/attention.ts";
 import type { Confirm } from "../kit/question/confirm.ts";
 import { saveBeforeLeaving, settleDrafts } from "../state/before-leaving.ts";
@@ -11,16 +12,26 @@ import { t } from "../texts/index.ts";
 /** Answers the core when it wants to close this window or end the application: nothing closes unasked. */
 export function answerCloseRequests(confirm: Confirm): () => void {
   const { onCloseRequested, respondToCloseRequest } = window.zyravik.window;
+  /** The texts that stayed unsaved when this window last agreed to a quit. */
+  let discarded = new Map<string, string>();
   return onCloseRequested(async (request) => {
     notePressElsewhere();
-    const isAllowed = await mayClose(request, confirm);
-    if (isAllowed) await saveBeforeLeaving();
+    if (!request.isRepeated) discarded.clear();
+    const isAllowed = await mayClose(request, confirm, discarded);
+    if (isAllowed) {
+      discarded = new Map(getDirtyDocuments().map(({ id, content }) => [id, content]));
+      await saveBeforeLeaving();
+    }
     await respondToCloseRequest(request.requestId, isAllowed);
   });
 }
 
-async function mayClose({ scope, summary }: WindowCloseRequest, confirm: Confirm): Promise<boolean> {
-  if (!(await settleDrafts()) || !(await confirmDirtyRemoteDocuments(undefined, confirm))) return false;
+async function mayClose(
+  { scope, summary }: WindowCloseRequest,
+  confirm: Confirm,
+  discarded: ReadonlyMap<string, string>,
+): Promise<boolean> {
+  if (!(await settleDrafts()) || !(await confirmDirtyRemoteDocuments(undefined, confirm, discarded))) return false;
   const tasks = describeTasks(summary ?? countOwnTasks());
   if (!tasks) return true;
   const isQuit = scope === "app";
