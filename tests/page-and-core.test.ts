@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import fs from "node:fs";
 import path from "node:path";
 import test from "node:test";
@@ -50,12 +51,15 @@ test("a page reaches this computer through the bridge alone, and within its limi
         ([name, count]) => window.zyravik.system.writeTextFile(name as string, "😀".repeat(Number(count) / 2)),
         [file, length],
       );
-    fs.writeFileSync(at("backup.json"), "old", { mode: 0o640 });
+    fs.writeFileSync(at("backup.json"), "old", { mode: 0o600 });
+    execFileSync("setfacl", ["-m", "u:daemon:r,g::-", at("backup.json")]);
+    const rights = () => String(execFileSync("getfacl", ["-cp", at("backup.json")]));
+    const before = rights();
     fs.symlinkSync("backup.json", at("link.json"));
     await write(at("link.json"), 16 * MIB);
     assert.ok(fs.readFileSync(at("backup.json"), "utf8") === "😀".repeat(8 * MIB));
     assert.ok(fs.lstatSync(at("link.json")).isSymbolicLink());
-    assert.equal(fs.statSync(at("backup.json")).mode & 0o777, 0o640);
+    assert.equal(rights(), before);
     await assert.rejects(write(at("backup.json"), 16 * MIB + 2), /'system:write-text-file': Too long/);
     assert.equal(fs.statSync(at("backup.json")).size, 32 * MIB);
     await write(at("new.txt"), 0);

@@ -13,6 +13,7 @@ import type { Desktop } from "../../desktop/types.ts";
 import { desktopDirectory } from "../../desktop/user-directories.ts";
 import { registerHandle, registerOn } from "../ipc/frame.ts";
 import { lstat, mkdir } from "../utils/drive-files.ts";
+import { copyAttributes } from "../utils/local-attributes.ts";
 import { versionOf } from "../utils/local-changes.ts";
 import { debugLog } from "../utils/logs.ts";
 import { replaceFile } from "../utils/replace-file.ts";
@@ -101,12 +102,14 @@ async function readTextFile(file: string): Promise<string> {
 async function writeTextFile(file: string, content: string): Promise<void> {
   const target = await fs.realpath(file).catch(() => file); // a link stays a link
   const replaced = await fs.stat(target).catch(() => undefined);
-  await replaceFile(target, content, replaced?.mode);
-  if (!replaced) return;
-  // Failures are ignored, because the content has been written. They occur on disks without file owners, and if the
-  // file belonged to another user. It then belongs to this user.
-  await fs.chmod(target, replaced.mode).catch(() => {});
-  await fs.chown(target, replaced.uid, replaced.gid).catch(() => {});
+  await replaceFile(target, content, undefined, async (temporary) => {
+    if (!replaced) return;
+    // Failures are ignored. They occur on disks without file owners, and if the file belonged to another user. It then
+    // belongs to this user.
+    await fs.chown(temporary, replaced.uid, replaced.gid).catch(() => {});
+    await copyAttributes(target, temporary).catch(() => {});
+    await fs.chmod(temporary, replaced.mode).catch(() => {});
+  });
 }
 
 /**

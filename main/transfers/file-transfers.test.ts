@@ -46,13 +46,13 @@ for (const direction of ["upload", "download"] as const) {
       const places = createPlaces(server, { item: content }, { item: "old" });
       fs.utimesSync(places.from, 1, 1_500_000_000);
       fs.chmodSync(places.to, 0o640);
-      if (direction === "upload") execFileSync("setfacl", ["-m", "u:daemon:r", places.to]);
+      execFileSync("setfacl", ["-m", "u:daemon:r", places.to]);
       const transfer = window.start(direction, places);
       assert.deepEqual(await transfer.result, { ok: true });
       await assertCopied(places);
       const { mode, mtimeMs, uid } = fs.statSync(places.to);
       assert.deepEqual([mode & 0o777, mtimeMs, uid], [0o640, 1_500_000_000_000, fs.statSync(places.from).uid]);
-      if (direction === "upload") assert.match(String(execFileSync("getfacl", ["-p", places.to])), /user:daemon:r--/);
+      assert.match(String(execFileSync("getfacl", ["-p", places.to])), /user:daemon:r--/);
       assert.partialDeepStrictEqual(transfer.row(), { status: "completed", transferred: content.length });
     }
   });

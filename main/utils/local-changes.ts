@@ -8,6 +8,7 @@ import { coreFailure } from "../../bridge/error-kinds.ts";
 import type { FileVersion, SeenTarget } from "../../bridge/records/transfers.ts";
 import { trashItem } from "../../desktop/system-files.ts";
 import { chmod, chown, lstat, onDrive } from "./drive-files.ts";
+import { copyAttributes } from "./local-attributes.ts";
 import { moveOver } from "./replace-file.ts";
 import { unlessMissing } from "./unless-missing.ts";
 
@@ -24,13 +25,25 @@ export async function lookAt(path: string): Promise<FileVersion | null> {
 
 /**
  * Gives a finished staging file the name of its destination. Replaces a file only if that is still what the user has
- * `seen` there when he agreed; `undefined` stands for whatever is there. The new file takes over its mode and owner.
- * Otherwise fails, and leaves the staging file.
+ * `seen` there when he agreed; `undefined` stands for whatever is there. The new file takes over its owner, and who may
+ * do what with it. Otherwise fails, and leaves the staging file. `hasAttributes` is what `mayHaveAttributes` says about a
+ * folder that the file is in.
  */
-export async function placeFile(staging: string, destination: string, seen: SeenTarget | undefined): Promise<void> {
+export async function placeFile(
+  staging: string,
+  destination: string,
+  seen: SeenTarget | undefined,
+  hasAttributes = true,
+): Promise<void> {
   const replaced = seen === null ? undefined : await checkTarget(destination, seen);
   if (!replaced) return placeNewFile(staging, destination);
-  await inheritAttributes(staging, replaced);
+  const staged = await lstat(staging);
+  const hasOtherOwner = process.platform !== "win32" && (staged.uid !== replaced.uid || staged.gid !== replaced.gid);
+  // The owner is changed first, because that clears the setuid and setgid bits.
+  if (hasOtherOwner) await chown(staging, replaced.uid, replaced.gid);
+  if (hasAttributes) await copyAttributes(destination, staging);
+  const mode = replaced.mode & 0o7777;
+  if (hasOtherOwner || (staged.mode & 0o7777) !== mode) await chmod(staging, mode);
   await onDrive("write", moveOver)(staging, destination);
 }
 
@@ -53,15 +66,6 @@ function refusalOf(path: string, found: Stats): Error {
 
 export const targetChanged = (path: string): Error =>
   coreFailure("目标在此期间已被更改，未覆盖: {}", { values: [path], kind: "target-changed" });
-
-async function inheritAttributes(staging: string, replaced: Stats): Promise<void> {
-  const staged = await lstat(staging);
-  const hasOtherOwner = process.platform !== "win32" && (staged.uid !== replaced.uid || staged.gid !== replaced.gid);
-  // The owner is changed first, because that clears the setuid and setgid bits.
-  if (hasOtherOwner) await chown(staging, replaced.uid, replaced.gid);
-  const mode = replaced.mode & 0o7777;
-  if (hasOtherOwner || (staged.mode & 0o7777) !== mode) await chmod(staging, mode);
-}
 
 /** A rename would replace what has got the name in the meantime. A second link to a file never does. */
 async function placeNewFile(staging: string, destination: string): Promise<void> {

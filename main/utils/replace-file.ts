@@ -9,9 +9,14 @@ const RENAME_ATTEMPTS = 20;
 
 /**
  * Replaces a file atomically: even after a crash or a power failure, it contains either the complete old or the
- * complete new content. By default, only this user can read the new file.
+ * complete new content. By default, only this user can read the new file. `prepare` gets it before it has its name.
  */
-export async function replaceFile(path: string, content: string | Uint8Array, mode = 0o600): Promise<void> {
+export async function replaceFile(
+  path: string,
+  content: string | Uint8Array,
+  mode = 0o600,
+  prepare: (temporary: string) => Promise<void> = async () => {},
+): Promise<void> {
   const temporary = `${path}.${process.pid}.${randomUUID()}.tmp`;
   await mkdir(dirname(path), { recursive: true });
   try {
@@ -22,6 +27,7 @@ export async function replaceFile(path: string, content: string | Uint8Array, mo
     } finally {
       await file.close();
     }
+    await prepare(temporary);
     await moveOver(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {}); // the original error is more important

@@ -45,7 +45,7 @@ export interface Batch {
   listener: BatchListener;
   /** Whether this job has created the remote folder, so that its files need not be looked for there. */
   isNewFolder?: boolean;
-  /** Whether files in the remote folder may have attributes that SFTP does not tell. */
+  /** Whether files in the target folder may have attributes that neither SFTP nor Node.js tells. */
   hasAttributes?: Promise<boolean> | undefined;
 }
 
@@ -144,7 +144,7 @@ async function runBatchTransfers(
   signal.throwIfAborted();
 }
 
-const downloadOne: Attempt = async ({ job }, file, request) => {
+const downloadOne: Attempt = async ({ job, hasAttributes }, file, request) => {
   const { localPath, size, mtime, seenTarget = null } = file;
   const { sessionId } = job.spec;
   const stagingPath = createLocalStagingPath(localPath, request.transferId);
@@ -158,7 +158,7 @@ const downloadOne: Attempt = async ({ job }, file, request) => {
     else await sshManager.sftpGet(sessionId, staged);
     if (size > 0) assertSize(size, await stat(stagingPath));
     await applyLocalMtime(stagingPath, mtime);
-    await placeFile(stagingPath, localPath, seenTarget);
+    await placeFile(stagingPath, localPath, seenTarget, await hasAttributes);
   } catch (error) {
     await removeManagedStagingFile(stagingPath);
     const found = isPerhapsOurs(file, error) && (await lookAt(localPath));

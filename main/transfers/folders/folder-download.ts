@@ -5,6 +5,7 @@ import { isSessionUnavailableError } from "../../ssh/lost-session.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import { forEachConcurrently } from "../../utils/concurrently.ts";
 import { mkdir, stat } from "../../utils/drive-files.ts";
+import { mayHaveAttributes } from "../../utils/local-attributes.ts";
 import { targetChanged, versionOf } from "../../utils/local-changes.ts";
 import { assertDownloadable } from "../file-kinds.ts";
 import type { TransferJob } from "../transfer-job.ts";
@@ -41,13 +42,14 @@ export const downloadDirectory = (job: TransferJob, policy: ConflictPolicy): Pro
       showPhase(job, "比对本地文件...");
       files = await lookAtTargets(job, files, policy, readLocalVersion);
     }
+    const hasAttributes = isNewFolder ? undefined : mayHaveAttributes(job.spec.localPath);
     await createLocalDirs(job, tree.dirs, files);
 
     const refused = [...unsupported, ...tree.refused].map((entry) => ({ ...entry, size: 0, mtime: 0 }));
     rows.announce([...files, ...refused]);
-    await sftpBatchDownload({ job, files, listener: rows });
+    await sftpBatchDownload({ job, files, listener: rows, hasAttributes });
     // Failed files are tried again after all others, when a temporary problem may have passed.
-    await sftpBatchDownload({ job, files: [...rows.failed], listener: rows });
+    await sftpBatchDownload({ job, files: [...rows.failed], listener: rows, hasAttributes });
     for (const entry of refused) {
       await rows.whenAnnounced(entry);
       job.signal.throwIfAborted();

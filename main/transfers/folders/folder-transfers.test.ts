@@ -54,8 +54,7 @@ for (const direction of ["upload", "download"] as const) {
     writeFiles(places.to, { extra: "x", "gone/too/extra": "x" });
     server.ownByUser(places.to);
     fs.chmodSync(join(places.to, "a.txt"), 0o640);
-    const list = direction === "upload" ? ["user:daemon:r--"] : [];
-    for (const entry of list) execFileSync("setfacl", ["-m", entry, join(places.to, "a.txt")]);
+    execFileSync("setfacl", ["-m", "user:daemon:r--", join(places.to, "a.txt")]);
     for (const [policy, sent] of [
       ["skip", []],
       ["incremental", ["a.txt"]],
@@ -71,8 +70,7 @@ for (const direction of ["upload", "download"] as const) {
     }
     await assertCopied(places);
     assert.deepEqual([inodes(), fs.statSync(join(places.to, "a.txt")).mode & 0o777], [before, 0o640]);
-    const admitted = String(execFileSync("getfacl", ["-p", join(places.to, "a.txt")]));
-    assert.deepEqual(admitted.match(/user:daemon.*/g) ?? [], list);
+    assert.match(String(execFileSync("getfacl", ["-p", join(places.to, "a.txt")])), /user:daemon:r--/);
     if (direction === "download") assert.equal(trashed().length, 2);
   });
 
