@@ -111,14 +111,27 @@ function linkAndUnlinkSync(staging: string, destination: string): void {
   unlinkSync(staging);
 }
 
-/** Gives a finished folder its name. What the user has agreed to replace there goes to the trash. */
+/**
+ * Gives a finished folder its name. What the user has agreed to replace there goes to the trash. The new folder lets in
+ * the same users as an old one.
+ */
 export async function placeFolder(staging: string, destination: string, mayReplace: boolean): Promise<void> {
-  if (await lookAt(destination)) {
+  const replaced = await unlessMissing(lstat(destination));
+  if (replaced) {
     if (!mayReplace) throw targetChanged(destination);
+    if (replaced.isDirectory()) await admitSameUsers(staging, destination, replaced);
     await trashItem(destination);
   }
   // Fails if the name is taken again, unless that is by an empty folder.
   await onDrive("write", rename)(staging, destination);
+}
+
+async function admitSameUsers(staging: string, folder: string, { uid, gid, mode }: Stats): Promise<void> {
+  if (process.platform === "win32") return;
+  // Only an administrator can give it to another user.
+  await chown(staging, uid, gid).catch(() => {});
+  await copyAttributes(folder, staging);
+  await chmod(staging, (mode & 0o7777) | 0o700); // Its owner could not move it otherwise.
 }
 
 /** Deletes a file that the program has made, unless somebody has changed it since. */

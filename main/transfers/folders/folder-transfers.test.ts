@@ -234,8 +234,10 @@ test("a packed folder arrives whole, with long names, hard links and a name like
   fs.chmodSync(join(places.from, "a.txt"), 0o644);
   assert.equal(trashed().length, trashedBefore);
   writeFiles(places.to, { extra: "" });
+  fs.chmodSync(places.to, 0o700);
   const again = window.start("download", places, packed);
   assert.deepEqual(await again.result, { ok: true });
+  assert.equal(fs.statSync(places.to).mode & 0o777, 0o700);
   assert.equal(trashed().length, trashedBefore + 1);
   await assertCopied(places);
   const incremental = window.start("download", places, { isDirectory: true, policy: "incremental" });

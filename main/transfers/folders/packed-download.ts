@@ -9,7 +9,7 @@ import { defineRepair } from "../../sftp/repairs.ts";
 import { createLocalStagingPath, PRIVATE_STAGING_MODE } from "../../sftp/staging.ts";
 import { LONG_COMMAND_TIMEOUT_MS } from "../../ssh/commands.ts";
 import { sshManager } from "../../ssh/manager.ts";
-import { stat } from "../../utils/drive-files.ts";
+import { mkdir, stat } from "../../utils/drive-files.ts";
 import { lookAt, placeFolder, targetChanged } from "../../utils/local-changes.ts";
 import type { TransferJob } from "../transfer-job.ts";
 import { type BatchListener, sftpBatchDownload } from "./batch.ts";
@@ -54,6 +54,8 @@ export async function downloadAsTar(job: TransferJob): Promise<void> {
       throw coreFailure("压缩包大小校验失败: expected {}, got {}", { values: [size, archive.size] });
 
     job.report({ filename: "解压中...", transferred: size, speed: 0 });
+    // Private like the package: the folder may replace one that nobody else may read.
+    await mkdir(extractionPath, { mode: 0o700 });
     const onFile = () => job.report({ filename: `解压 ${++fileCount} 项` });
     const unpacking = { archivePath, directory: extractionPath, rootName, signal: job.signal, onFile };
     missing = await downloadLinked(job, await unpackArchive(unpacking), onFile);
