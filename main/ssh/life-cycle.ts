@@ -24,7 +24,6 @@ const UNSOLICITED_MESSAGES: ReadonlySet<MessageFromWorker["type"]> = new Set([
   "monitor-shell-data",
   "monitor-process-data",
   "debug",
-  "sftp-link-speed",
 ]);
 
 export interface SessionServices {

@@ -35,7 +35,7 @@ export function createSSHConnectionManager(services: SessionServices) {
       table,
       requests,
       events,
-      routes: { ...requests.routes, ...streams.routes, ...monitors.routes, ...listings.routes, ...capacity.routes },
+      routes: { ...requests.routes, ...streams.routes, ...monitors.routes, ...listings.routes },
       workerStarted: terminals.prepare,
       shellOpened: terminals.applyHold,
       linkLost(link, error) {
@@ -58,8 +58,8 @@ export function createSSHConnectionManager(services: SessionServices) {
     ...createDirectChannels(table, streams),
     ...createRemoteForwards(requests),
     ...monitors.operations,
-    ...capacity.operations,
-    ...createTransferRequests(table, requests, capacity.operations.transferTimeoutForSize),
+    ...capacity,
+    ...createTransferRequests(table, requests, capacity.transferTimeoutForSize),
     sendRequest: requests.send.bind(requests) as typeof requests.send,
     /** Subscribes to an event of every session; the returned function unsubscribes. */
     on: events.on,

@@ -266,7 +266,6 @@ export type SessionEvent =
    */
   | ({ type: "host-key-verify" } & HostKeyInfo)
   | ({ type: "login-question" } & LoginQuestion)
-  | { type: "sftp-link-speed"; bps: number }
   /** A line for the debug log. */
   | { type: "debug"; message: string };
 

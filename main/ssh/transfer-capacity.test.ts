@@ -7,7 +7,7 @@ import { createTransferCapacity } from "./transfer-capacity.ts";
 function openCapacity(...sessionIds: string[]) {
   const { table, sessions } = recordSessions(...sessionIds);
   const requests = new SessionRequests(table);
-  return { requests, sessions, capacity: createTransferCapacity(table, requests).operations };
+  return { requests, sessions, capacity: createTransferCapacity(table, requests) };
 }
 
 test("the speed limit is shared by the sessions that are transferring", async () => {

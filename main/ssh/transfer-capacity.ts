@@ -1,6 +1,6 @@
 import { debugLog } from "../utils/logs.ts";
 import { isTransfer, type SessionRequests } from "./requests.ts";
-import { type MessageRoutes, post, type SessionLink, type SessionTable } from "./session-table.ts";
+import { post, type SessionLink, type SessionTable } from "./session-table.ts";
 
 export const SFTP_TRANSFER_TIMEOUT_MS = 300_000;
 /** How many chunked uploads of batch jobs may run at once. */
@@ -9,7 +9,6 @@ export const BATCH_CHUNKED_CONCURRENCY = 8;
 /** What all transfers of all sessions share: the rate limit and the slots for large files. */
 export function createTransferCapacity(table: SessionTable, requests: SessionRequests) {
   let rateLimit = 0;
-  let lastLinkBps = 0;
   const chunkedSlots = new Slots(BATCH_CHUNKED_CONCURRENCY);
 
   const transferring = new Map<SessionLink, number>();
@@ -53,7 +52,7 @@ export function createTransferCapacity(table: SessionTable, requests: SessionReq
     return Math.max(SFTP_TRANSFER_TIMEOUT_MS, expectedMs * 2 + 30_000);
   };
 
-  const operations = {
+  return {
     /** In bytes per second, for all transfers together. Anything but a positive number removes the limit. */
     setTransferRateLimit(value: unknown): void {
       const limit = Number(value);
@@ -62,21 +61,9 @@ export function createTransferCapacity(table: SessionTable, requests: SessionReq
       shareRateLimit();
     },
     getTransferRateLimit: () => rateLimit,
-    /** Returns 0 until a transfer has shown how fast the link is. */
-    getLinkSpeedBps: () => lastLinkBps,
-
     transferTimeoutForSize,
-
     withChunkedSlot: (signal: AbortSignal, task: () => Promise<unknown>) => chunkedSlots.run(signal, task),
   };
-
-  const routes = {
-    "sftp-link-speed": ({ bps }) => {
-      lastLinkBps = bps;
-    },
-  } satisfies Partial<MessageRoutes>;
-
-  return { operations, routes };
 }
 
 /** A semaphore: slots are handed out in the order in which they were asked for. */

@@ -66,7 +66,6 @@ export async function download(
     });
     if (!whole && !isOneBlock) await remote.assertUnchanged({ size, mtime });
     if (whole) await context.smallFiles.write(message, whole.subarray(0, size));
-    progress.finish();
   } catch (error) {
     if (segments.contiguous > 0) progress.report();
     throw error;

@@ -1,8 +1,6 @@
 import { post } from "../messages.ts";
 
 const REPORT_INTERVAL_MS = 200;
-/** Shorter transfers say nothing about the speed of a line. */
-const MEASURABLE_LENGTH = 1024 * 1024;
 
 /** Counts the bytes of one transfer and regularly reports them to the core. */
 export class Progress {
@@ -30,15 +28,7 @@ export class Progress {
   /** Also called when a transfer stops, because a later attempt resumes from the last report. */
   report(): void {
     this.#reportedAt = performance.now();
-    const [transferred, contiguous, speed] = [this.#transferred, this.#contiguous, this.#speed(this.#reportedAt)];
-    post({ type: this.#type, id: this.#id, transferred, contiguous, speed });
-  }
-
-  finish(): void {
-    if (this.#moved >= MEASURABLE_LENGTH) post({ type: "sftp-link-speed", bps: this.#speed(performance.now()) });
-  }
-
-  #speed(now: number): number {
-    return Math.round((this.#moved / Math.max(1, now - this.#startedAt)) * 1000);
+    const speed = Math.round((this.#moved / Math.max(1, this.#reportedAt - this.#startedAt)) * 1000);
+    post({ type: this.#type, id: this.#id, transferred: this.#transferred, contiguous: this.#contiguous, speed });
   }
 }

@@ -72,7 +72,6 @@ export async function upload(
     if ("destinationPath" in message && message.destinationPath) {
       await unlessAborted(context.place(path, message.destinationPath), context.stop.signal);
     }
-    progress.finish();
     return uploaded;
   } catch (error) {
     if (segments.contiguous > 0) progress.report();
