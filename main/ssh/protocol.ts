@@ -17,7 +17,7 @@ export type SshWorkerConfig = ConnectionConfig & {
   isProxyGlobal?: boolean;
 };
 
-/** Passed to the worker when its thread starts (`workerData`), or as its first message. */
+/** The first message that a worker gets. */
 export interface SshWorkerData {
   sessionId: string;
   config: SshWorkerConfig;

@@ -6,6 +6,7 @@ import type {
   SshRequest,
   SshRequestResults,
   SshWorkerConfig,
+  SshWorkerData,
 } from "../../main/ssh/protocol.ts";
 import type { Scope } from "./ssh-server.ts";
 
@@ -29,9 +30,9 @@ export class SshWorker {
 
   constructor(scope: Scope, config: SshWorkerConfig, environment: Record<string, string> = {}) {
     this.#thread = new Worker(new URL("../../main/ssh/worker/worker.ts", import.meta.url), {
-      workerData: { sessionId: "test", config },
       env: { ...process.env, SSH_AUTH_SOCK: "", ...environment },
     });
+    this.#thread.postMessage({ sessionId: "test", config } satisfies SshWorkerData);
     scope.after(() => this.#thread.terminate());
     this.#thread.on("message", (message: MessageFromWorker) => {
       if (message.type === "data") {

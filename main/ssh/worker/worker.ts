@@ -1,6 +1,6 @@
 /** The thread of one SSH session. It owns the connection to the server and every channel on it. */
 import "./ssh2-internals.ts";
-import { parentPort, workerData } from "node:worker_threads";
+import { parentPort } from "node:worker_threads";
 import type { SshWorkerData } from "../protocol.ts";
 import { Session } from "./session.ts";
 
@@ -10,6 +10,5 @@ function start({ config }: SshWorkerData): void {
   void session.run();
 }
 
-// A thread that was started ahead of its session gets the session's data as its first message.
+// The first message brings the session's data, because threads are started ahead of their sessions.
 parentPort?.on("message", (message) => (session ? session.handle(message) : start(message)));
-if (workerData) start(workerData);
