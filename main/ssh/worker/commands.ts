@@ -47,8 +47,8 @@ export async function outputOf(
 ): Promise<CommandResult> {
   const channel = await channels.exec(command, { signal });
   try {
-    const ended = Promise.all([textOf(channel, maxBytes), textOf(channel.stderr, maxBytes), exitOf(channel)]);
-    const [output, stderr, { code }] = await unlessAborted(ended, signal);
+    const ended = Promise.all([textOf(channel, maxBytes), textOf(channel.stderr, maxBytes), exitCodeOf(channel)]);
+    const [output, stderr, code] = await unlessAborted(ended, signal);
     return { ...(code === undefined ? {} : { code }), output, stderr };
   } catch (error) {
     channels.end(channel);
@@ -56,11 +56,10 @@ export async function outputOf(
   }
 }
 
-function exitOf(channel: ClientChannel): Promise<{ code?: number; signal?: string }> {
+/** Resolves with undefined if the command was ended by a signal. */
+function exitCodeOf(channel: ClientChannel): Promise<number | undefined> {
   return new Promise((resolve) => {
-    channel.once("close", (code?: number | null, signal?: string) => {
-      resolve({ ...(typeof code === "number" ? { code } : {}), ...(signal ? { signal } : {}) });
-    });
+    channel.once("close", (code?: number | null) => resolve(code ?? undefined));
   });
 }
 
