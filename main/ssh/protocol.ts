@@ -29,6 +29,11 @@ export interface SshWorkerData {
  */
 export type Bytes = Uint8Array<ArrayBuffer>;
 
+export interface TerminalSize {
+  rows: number;
+  cols: number;
+}
+
 export interface SftpAttrs {
   size: number;
   /** The bits of the file's type and, in the low twelve, its permissions. */
@@ -93,7 +98,7 @@ export interface ResumePlan {
 export type SessionControl =
   | { type: "write"; data: string; isAnswer?: boolean | undefined }
   /** May be sent at any time. The shell opens with the latest size. */
-  | { type: "resize"; rows: number; cols: number }
+  | ({ type: "resize" } & TerminalSize)
   /** Answers the `host-key-verify` that is open. */
   | { type: "host-key-response"; accept: boolean }
   /** Answers the `login-question` that is open. Without answers, the login is given up. */

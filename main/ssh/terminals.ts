@@ -1,3 +1,4 @@
+import type { TerminalSize } from "./protocol.ts";
 import { post, type SessionLink, type SessionTable } from "./session-table.ts";
 
 /**
@@ -5,11 +6,6 @@ import { post, type SessionLink, type SessionTable } from "./session-table.ts";
  * does not arrive all at once.
  */
 const RESUME_STEP_MS = 40;
-
-export interface TerminalSize {
-  cols: number;
-  rows: number;
-}
 
 /** The input, size and flow control of the sessions' terminals. */
 export function createTerminals(table: SessionTable) {

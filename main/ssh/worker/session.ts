@@ -1,6 +1,6 @@
 import type { HostKeyInfo, LoginQuestion } from "../../../bridge/records/sessions.ts";
 import { sessionUnavailableError } from "../lost-session.ts";
-import type { MessageToWorker, SshWorkerConfig } from "../protocol.ts";
+import type { MessageToWorker, SshWorkerConfig, TerminalSize } from "../protocol.ts";
 import { Channels } from "./channels.ts";
 import { commands } from "./commands.ts";
 import { errorText, failureOf } from "./error-text.ts";
@@ -14,7 +14,7 @@ import { monitors } from "./monitors.ts";
 import { readRanges } from "./read-range.ts";
 import { SftpLanes } from "./sftp-lanes.ts";
 import { sftpRequests } from "./sftp-requests.ts";
-import { Shell, type TerminalSize } from "./shell.ts";
+import { Shell } from "./shell.ts";
 import { sendKeepalive } from "./ssh2-internals.ts";
 import { transfers } from "./transfers/transfers.ts";
 

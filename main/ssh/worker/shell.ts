@@ -1,16 +1,11 @@
 import type { ClientChannel, TerminalModes } from "ssh2";
-import type { SshWorkerConfig } from "../protocol.ts";
+import type { SshWorkerConfig, TerminalSize } from "../protocol.ts";
 import { call } from "./call.ts";
 import { Charset } from "./charset.ts";
 import type { Link } from "./link.ts";
 import { post } from "./messages.ts";
 import { ShellOutput } from "./shell-output.ts";
 import { openShell, sendWindow } from "./ssh2-internals.ts";
-
-export interface TerminalSize {
-  rows: number;
-  cols: number;
-}
 
 /**
  * Tells the server's terminal that its characters can have several bytes: mode 42 (IUTF8) is 1, and 0 ends the list.
