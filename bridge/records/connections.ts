@@ -7,7 +7,6 @@ import {
   hasWhiteSpace,
   identifier,
   labelledText,
-  parse,
   port,
   storedKeyText,
   storedSecret,
@@ -145,5 +144,3 @@ export const connectionInputSchema = z.preprocess((value) => {
   const { folderId: _, ...topLevel } = value as Record<string, unknown>;
   return topLevel;
 }, connectionConfigSchema);
-
-export const parseConnectionConfig = (value: unknown): ConnectionConfig => parse(connectionInputSchema, value);

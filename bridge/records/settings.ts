@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { MAX_BOOKMARKS, MAX_REMOTE_PATH_LENGTH, MAX_TRANSFER_RATE_LIMIT } from "../limits.ts";
-import { carryingRecord, hasLineBreak, identifier, parse, port, remotePath, storedSecret, text } from "./rules.ts";
+import { carryingRecord, hasLineBreak, identifier, port, remotePath, storedSecret, text } from "./rules.ts";
 
 const algorithmList = z.array(text(128)).max(128).optional();
 const picturePath = text(32_768);
@@ -118,5 +118,3 @@ export const colorSchemeSchema = z.strictObject({
 export type AppSettings = z.infer<typeof appSettingsSchema>;
 export type SshAlgorithms = z.infer<typeof algorithmsSchema>;
 export type ColorScheme = z.infer<typeof colorSchemeSchema>;
-
-export const parseAppSettings = (value: unknown): AppSettings => parse(appSettingsSchema, value);

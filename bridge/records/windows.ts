@@ -85,7 +85,6 @@ export const rendererReadySchema = z
     error: z.string().optional(),
   })
   .optional();
-export type RendererReadyPayload = z.infer<typeof rendererReadySchema>;
 
 const externalTabSource = { sourceWindowId: identifier, sourceTabId: identifier };
 export const externalTabSchema = z.discriminatedUnion("kind", [

@@ -74,10 +74,6 @@ export class SettingsStore {
     await this.save(settings);
   }
 
-  async getTheme(): Promise<AppSettings["theme"]> {
-    return (await this.get()).theme;
-  }
-
   /** Brings the proxy password into the vault's form. */
   async migrateSecrets(): Promise<void> {
     const { password } = readSettings(this.#file.read()).settings.proxy;
