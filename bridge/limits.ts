@@ -13,6 +13,8 @@ export const MAX_HISTORY_COMMAND_LENGTH = 4096;
 export const MAX_QUICK_COMMAND_NAME_LENGTH = 256;
 /** Connections that one request can save. */
 export const MAX_SAVED_TOGETHER = 1000;
+/** Remote paths that one request can name. */
+export const MAX_REQUEST_PATHS = 1000;
 /** The longest text that a page can keep in the core for its open dialogs, in UTF-16 units. */
 export const MAX_KEPT_DIALOGS_LENGTH = 4 * 1024 * 1024;
 /** For one connection. */

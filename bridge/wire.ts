@@ -28,6 +28,3 @@ export function encodeEvent(channel: string, payload: unknown[]): string {
   const [sessionId, text] = payload;
   return `${JSON.stringify([channel, [sessionId]] satisfies CoreMessage)}\n${text}`;
 }
-
-/** The most paths that one request may name. */
-export const MAX_REQUEST_PATHS = 1000;

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { MAX_REQUEST_PATHS } from "../limits.ts";
 import { atMost, identifier, localPath, remotePath, text } from "../records/rules.ts";
 import { transferRateLimit } from "../records/settings.ts";
 import {
@@ -21,7 +22,6 @@ import {
   type TransferCallResult,
   type TransferItem,
 } from "../records/transfers.ts";
-import { MAX_REQUEST_PATHS } from "../wire.ts";
 import { capped, event, MIB, message, ownedSession, ownedTransfer, request, returns } from "./declare.ts";
 
 const listRequestId = atMost(

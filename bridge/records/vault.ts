@@ -1,7 +1,8 @@
 import { z } from "zod";
+import { MIN_VAULT_PASSWORD_LENGTH } from "../limits.ts";
 import { text } from "./rules.ts";
 
-export const vaultPasswordSchema = text(1024, 8);
+export const vaultPasswordSchema = text(1024, MIN_VAULT_PASSWORD_LENGTH);
 
 export const credentialBundleSchema = z.object({
   kdf: z.object({ salt: text(256), N: z.number(), r: z.number(), p: z.number() }),

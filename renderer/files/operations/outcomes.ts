@@ -1,6 +1,6 @@
 import { kindOf } from "../../../bridge/error-kinds.ts";
+import { MAX_REQUEST_PATHS } from "../../../bridge/limits.ts";
 import type { PathsResult } from "../../../bridge/records/transfers.ts";
-import { MAX_REQUEST_PATHS } from "../../../bridge/wire.ts";
 import { readWholeListing } from "../../remote-fs/read-listing.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { notify, notifyWhile } from "../../state/notify.ts";
