@@ -27,12 +27,12 @@ const pendingLoads = new Map<string, { outcome: Promise<LoadOutcome>; controller
 /** The directory that the user waits for. */
 let foregroundKey: string | undefined;
 
-/** Reloads a directory of the active session. A failure is notified, unless the caller shows it in another way. */
-export async function loadDir(path: string, notifiesFailure = true): Promise<boolean> {
+/** Reloads a directory of the active session, and notifies the user of a failure. */
+export async function loadDir(path: string): Promise<boolean> {
   const sessionId = getActiveSessionId();
   if (!sessionId) return false;
   const outcome = await loadDirectory(sessionId, path, path === getCurrentPath(sessionId));
-  if (notifiesFailure && (outcome === "failed" || outcome === "missing")) notifyLoadFailure(path);
+  if (outcome === "failed" || outcome === "missing") notifyLoadFailure(path);
   return outcome === "loaded";
 }
 

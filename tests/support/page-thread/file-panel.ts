@@ -16,7 +16,7 @@ import { compress, duplicate } from "../../../renderer/files/operations/duplicat
 import { paste, putOnClipboard } from "../../../renderer/files/operations/file-clipboard.ts";
 import { provideQuestions } from "../../../renderer/files/operations/questions.ts";
 import { submitRename } from "../../../renderer/files/operations/rename.ts";
-import { loadDir } from "../../../renderer/remote-fs/load-directory.ts";
+import { loadDirForSession } from "../../../renderer/remote-fs/load-directory.ts";
 import { selectDir } from "../../../renderer/remote-fs/navigation.ts";
 import { firstOutcome, openSession } from "../../../renderer/sessions/connect.ts";
 import { reconnectSession } from "../../../renderer/sessions/reconnect.ts";
@@ -90,7 +90,7 @@ answerCalls({
   /** What the panel lists for a directory. */
   async list(directory: string) {
     await selectDir(directory);
-    await loadDir(directory, false);
+    await loadDirForSession(sessionId, directory);
     return useSftpStore
       .getState()
       .getFiles(sessionId, directory)
