@@ -1,4 +1,3 @@
-import { DEFAULT_SETTINGS } from "../../bridge/records/default-settings.ts";
 import { bridgeScript } from "../../bridge/zyravik.ts";
 import { installation } from "../../desktop/installation.ts";
 import { trashItem } from "../../desktop/system-files.ts";
@@ -25,6 +24,7 @@ import { prepareStartFiles } from "./page-files.ts";
 import { registerIpcHandlers } from "./register.ts";
 import { getSelectedFilePaths } from "./system-handlers.ts";
 import { showTray } from "./tray.ts";
+import { readSettings } from "./workbench-window.ts";
 
 export { getStreamPort } from "../documents/stream-server.ts";
 export { withStartContent } from "./start-content.ts";
@@ -56,7 +56,7 @@ export async function openWorkbench(
   // A waiting installer counts the start as successful only when the page has drawn itself.
   if (!isInstallerWaiting()) reportReady();
   void followFirstPage(desktop, mainWindow, updater, reportReady);
-  reportDamagedFiles(desktop, readLanguage);
+  reportDamagedFiles(desktop, async () => (await readSettings(settingsStore)).language);
   // The page is now requesting its files and settings. Everything below can wait until it has loaded.
   await new Promise<void>((resolve) => {
     for (const name of ["ready", "crashed", "closed"] as const) mainWindow.on(name, resolve);
@@ -71,12 +71,6 @@ export async function mayEndSession(): Promise<boolean> {
   const window = getAliveWindow();
   return !window || mayApplicationClose(window);
 }
-
-const readLanguage = () =>
-  settingsStore.get().then(
-    ({ language }) => language,
-    () => DEFAULT_SETTINGS.language,
-  );
 
 async function resetWhenAsked({ clearPageStorage }: Desktop) {
   try {
