@@ -45,7 +45,7 @@ const LAYERS: Record<string, string[][]> = {
   ],
 };
 
-/** Packages that belong to one part: the browser to the desktop layer, schemas to the core's side of the bridge. */
+/** Packages that only these folders may import. */
 const PACKAGE_RULES = [
   { package: "devtools-protocol", folders: ["desktop"], reason: "only the desktop layer knows the browser" },
   { package: "playwright-core", folders: [], reason: "only tests drive a browser from outside" },

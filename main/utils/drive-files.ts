@@ -7,7 +7,10 @@ import { type Access, driveOf } from "./drives.ts";
 
 type FileOperation = (file: never, ...rest: never[]) => Promise<unknown>;
 
-/** Limits an operation that begins with a path. `entry` stands for what is read in a folder, which may itself be a link to another drive. */
+/**
+ * Limits an operation that begins with a path. `entry` stands for what is read in a folder, which may itself be a link
+ * to another drive.
+ */
 export const onDrive = <Operation extends FileOperation>(access: Access, operation: Operation, entry = ""): Operation =>
   (async (file, ...rest) =>
     (await driveOf(path.join(file, entry))).run(file, access, () => operation(file, ...rest))) as Operation;
