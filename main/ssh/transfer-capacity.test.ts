@@ -56,6 +56,7 @@ for (const [limit, size, timeoutMs] of [
   [20_480, 10_485_760, 1_054_000],
   [1_048_576, 104_857_600, 300_000],
   [20_480, undefined, 300_000],
+  [102_400, 150_000_000_000, 2 ** 31 - 1],
 ] as const) {
   test(`${size} bytes at ${limit || "full"} speed may take ${timeoutMs} ms`, () => {
     const { capacity } = openCapacity();

@@ -3,6 +3,8 @@ import { isTransfer, type SessionRequests } from "./requests.ts";
 import { post, type SessionLink, type SessionTable } from "./session-table.ts";
 
 export const SFTP_TRANSFER_TIMEOUT_MS = 300_000;
+/** About 25 days. A timer that is set to more fires at once. */
+const MAX_TIMEOUT_MS = 2 ** 31 - 1;
 /** How many chunked uploads of batch jobs may run at once. */
 export const BATCH_CHUNKED_CONCURRENCY = 8;
 
@@ -49,7 +51,7 @@ export function createTransferCapacity(table: SessionTable, requests: SessionReq
   const transferTimeoutForSize = (bytes?: number): number => {
     if (rateLimit === 0 || !bytes || bytes <= 0) return SFTP_TRANSFER_TIMEOUT_MS;
     const expectedMs = Math.ceil((bytes / rateLimit) * 1000);
-    return Math.max(SFTP_TRANSFER_TIMEOUT_MS, expectedMs * 2 + 30_000);
+    return Math.min(MAX_TIMEOUT_MS, Math.max(SFTP_TRANSFER_TIMEOUT_MS, expectedMs * 2 + 30_000));
   };
 
   return {
