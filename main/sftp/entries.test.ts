@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { formatPermissions, formatSize, mapDirectoryEntries } from "./entries.ts";
+import { formatPermissions, formatSize, mapDirectoryEntries, statEntry } from "./entries.ts";
 
 test("sizes and permissions as the file list shows them", () => {
   const sizes = [0, 1023, 1536, 2047, 1048575, 1048576, 1234567, 2 ** 50];
@@ -9,17 +9,18 @@ test("sizes and permissions as the file list shows them", () => {
   assert.deepEqual(modes.map(formatPermissions), ["drwxr-xr-x", "-rw-r-----", "-rwxrwxrwx", "-rwxr-x--x"]);
 });
 
+const attrs = {
+  size: 0,
+  mode: 0,
+  uid: 7,
+  gid: 8,
+  mtime: 0,
+  isDirectory: false,
+  isFile: false,
+  isSymbolicLink: false,
+};
+
 test("what a server leaves out of a listing is shown as unknown", () => {
-  const attrs = {
-    size: 0,
-    mode: 0,
-    uid: 7,
-    gid: 8,
-    mtime: 0,
-    isDirectory: false,
-    isFile: false,
-    isSymbolicLink: false,
-  };
   const listed = [".", "..", "etc"].map((filename) => ({ filename, longname: "", attrs }));
   const shown = mapDirectoryEntries("/", listed).map((it) => [
     it.path,
@@ -30,4 +31,17 @@ test("what a server leaves out of a listing is shown as unknown", () => {
     it.group,
   ]);
   assert.deepEqual(shown, [["/etc", "other", "-", "-", "7", "8"]]);
+});
+
+test("a file's time follows the computer into another time zone", (t) => {
+  const { TZ } = process.env;
+  t.after(() => (TZ === undefined ? delete process.env.TZ : Object.assign(process.env, { TZ })));
+  const hourIn = (zone: string) => {
+    process.env.TZ = zone;
+    return / (\d\d):/.exec(statEntry("/etc", { ...attrs, mtime: 1_767_268_800 }).modifiedAtFormatted)?.[1];
+  };
+  assert.equal(hourIn("UTC"), "12");
+  const later = performance.now() + 60_001;
+  t.mock.method(performance, "now", () => later);
+  assert.equal(hourIn("Asia/Tokyo"), "21");
 });

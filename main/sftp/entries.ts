@@ -12,8 +12,11 @@ const createDateFormat = () =>
     second: "2-digit",
     hourCycle: "h23",
   });
-/** Made for the first entry: it takes longer than loading a hundred modules. */
+/** Made for the first entry: it takes longer than loading a hundred modules. Later ones take little. */
 let dateFormat: Intl.DateTimeFormat | undefined;
+let formatMadeAt = 0;
+/** A format keeps the time zone that it was made in, but a computer travels. */
+const FORMAT_LIFETIME_MS = 60_000;
 
 /**
  * A cache, because formatting the date is the slowest part of creating an entry. Files that were unpacked or copied
@@ -23,10 +26,16 @@ const dateTexts = new Map<number, string>();
 const MAX_DATE_TEXTS = 4096;
 
 function formatDate(seconds: number): string {
+  if (!dateFormat || performance.now() - formatMadeAt > FORMAT_LIFETIME_MS) {
+    // Node.js asks the system for its time zone only at the start, and when this variable is changed.
+    if (process.env.TZ === undefined) delete process.env.TZ;
+    dateFormat = createDateFormat();
+    formatMadeAt = performance.now();
+    dateTexts.clear();
+  }
   let text = dateTexts.get(seconds);
   if (text === undefined) {
     if (dateTexts.size === MAX_DATE_TEXTS) dateTexts.clear();
-    dateFormat ??= createDateFormat();
     text = dateFormat.format(seconds * 1000);
     dateTexts.set(seconds, text);
   }

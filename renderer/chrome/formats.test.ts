@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { formatDateTime, formatTime } from "../kit/format.ts";
 import { formatChangelogBullets } from "../updates/changelog.ts";
 import { formatDuration } from "./duration.ts";
 import { getPresetBottomPanelHeight } from "./window-presets.ts";
@@ -34,4 +35,18 @@ test("the lines of a changelog all get the same bullet", () => {
     "• Faster start\n• Fewer clicks\n• Dark icons",
   );
   assert.equal(formatChangelogBullets(null), "");
+});
+
+test("times are those of the time zone that the computer is in now", (t) => {
+  const { TZ } = process.env;
+  t.after(() => (TZ === undefined ? delete process.env.TZ : Object.assign(process.env, { TZ })));
+  for (const [zone, time] of [
+    ["UTC", "12:00:00"],
+    ["Asia/Tokyo", "21:00:00"],
+    ["America/New_York", "07:00:00"],
+  ] as const) {
+    process.env.TZ = zone;
+    assert.equal(formatTime(1_767_268_800_000), time);
+    assert.ok(formatDateTime(1_767_268_800_000).endsWith(` ${time}`));
+  }
 });

@@ -25,17 +25,21 @@ export function formatSpeed(bytesPerSecond: number): string {
 
 const TIME = { hour: "2-digit", minute: "2-digit", second: "2-digit", hourCycle: "h23" } as const;
 const DATE = { year: "numeric", month: "2-digit", day: "2-digit" } as const;
-/** Made when they are first needed: that takes 10 ms for each, which every window would wait for. */
+/**
+ * Made when they are first needed: that takes 10 ms for each, which every window would wait for. A format keeps the time
+ * zone that it was made in, but a computer travels. So these show UTC, and get the local time as such.
+ */
 let timeFormat: Intl.DateTimeFormat | undefined;
 let dateTimeFormat: Intl.DateTimeFormat | undefined;
+const localAsUtc = (time: number): number => time - new Date(time).getTimezoneOffset() * 60_000;
 
 /** A time of today, in the form that the file list uses. */
 export function formatTime(time: number): string {
-  timeFormat ??= new Intl.DateTimeFormat(undefined, TIME);
-  return timeFormat.format(time);
+  timeFormat ??= new Intl.DateTimeFormat(undefined, { ...TIME, timeZone: "UTC" });
+  return timeFormat.format(localAsUtc(time));
 }
 
 export function formatDateTime(time: number): string {
-  dateTimeFormat ??= new Intl.DateTimeFormat(undefined, { ...DATE, ...TIME });
-  return dateTimeFormat.format(time);
+  dateTimeFormat ??= new Intl.DateTimeFormat(undefined, { ...DATE, ...TIME, timeZone: "UTC" });
+  return dateTimeFormat.format(localAsUtc(time));
 }
