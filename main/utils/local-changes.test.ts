@@ -46,6 +46,8 @@ test("a file takes over the mode of the one that it replaces, and takes no folde
     await assert.rejects(placeFile(at("staged"), folder, seen), /本机文件夹/);
     await assert.rejects(placeFile(at("staged"), at("link"), seen), /本机符号链接/);
   }
+  // The user knows only the name of the old file.
+  await assert.rejects(placeFile(at("missing"), at("secret"), undefined), { path: at("secret") });
   await placeFile(at("staged"), at("secret"), undefined);
   assert.deepEqual([readFileSync(at("secret"), "utf8"), statSync(at("secret")).mode & 0o777], ["new", 0o600]);
 });

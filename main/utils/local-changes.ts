@@ -37,6 +37,15 @@ export async function placeFile(
 ): Promise<void> {
   const replaced = seen === null ? undefined : await checkTarget(destination, seen);
   if (!replaced) return placeNewFile(staging, destination);
+  try {
+    await takeOver(staging, destination, replaced, hasAttributes);
+    await onDrive("write", moveOver)(staging, destination);
+  } catch (error) {
+    throw Object.assign(error as Error, { path: destination }); // the user does not know the staging file
+  }
+}
+
+async function takeOver(staging: string, destination: string, replaced: Stats, hasAttributes: boolean): Promise<void> {
   const staged = await lstat(staging);
   const hasOtherOwner = process.platform !== "win32" && (staged.uid !== replaced.uid || staged.gid !== replaced.gid);
   // The owner is changed first, because that clears the setuid and setgid bits.
@@ -44,7 +53,6 @@ export async function placeFile(
   if (hasAttributes) await copyAttributes(destination, staging);
   const mode = replaced.mode & 0o7777;
   if (hasOtherOwner || (staged.mode & 0o7777) !== mode) await chmod(staging, mode);
-  await onDrive("write", moveOver)(staging, destination);
 }
 
 /** Fails unless a file may be put there: because nothing is there, or what the user has agreed to replace. */

@@ -14,6 +14,7 @@ import {
   joinLocalPath,
   localFileKey,
   localParent,
+  nameWithId,
 } from "./local-paths.ts";
 import { type AnswersForAll, askConflictPolicy, confirmProgram } from "./questions.ts";
 import { addQueuedRow, countOutcomes, failRow, type TransferOutcome, unfinishedRows } from "./rows.ts";
@@ -173,7 +174,7 @@ export async function downloadAndOpen(sessionId: string, entry: RemoteFileEntry)
   if (isProgram(entry) && !(await confirmProgram(name))) return;
   let row: TransferItem | undefined;
   try {
-    const localPath = joinLocalPath(await system.getOpenedFilesDir(), `${generateId()}-${name}`);
+    const localPath = joinLocalPath(await system.getOpenedFilesDir(), nameWithId(generateId(), name));
     const source = { sessionId, remotePath: path, filename: name, size };
     row = addQueuedRow({ ...source, localPath, direction: "download", seenTarget: null });
     const outcome = await startTransfer(row);

@@ -12,6 +12,16 @@ export function isSafeLocalFileName(name: string, platform = window.zyravik.syst
 export const joinLocalPath = (directory: string, ...names: string[]): string =>
   [directory.replace(isWindows() ? /[\\/]+$/ : /\/+$/, ""), ...names].join(isWindows() ? "\\" : "/");
 
+/** The longest name that a disk can hold, in bytes. */
+const MAX_NAME_LENGTH = 255;
+
+/** Makes a name unique. One that would become too long loses its beginning, because its end tells the file's type. */
+export function nameWithId(id: string, name: string): string {
+  let kept = name;
+  while (new TextEncoder().encode(`${id}-${kept}`).length > MAX_NAME_LENGTH) kept = kept.slice(1);
+  return `${id}-${kept}`.toWellFormed();
+}
+
 export const localBasename = (path: string): string =>
   path.split(isWindows() ? /[\\/]/ : "/").findLast(Boolean) ?? "file";
 

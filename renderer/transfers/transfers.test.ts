@@ -16,7 +16,7 @@ import { followCutOffTransfers } from "./cut-off.ts";
 import { downloadPaths } from "./download.ts";
 import { continueRows, retryAllFailed, runTransferAction } from "./list/actions.ts";
 import { chooseFilter, followRowsInPopover, takeOverTransfers, usePopoverStore } from "./list/popover-store.ts";
-import { isSafeLocalFileName } from "./local-paths.ts";
+import { isSafeLocalFileName, nameWithId } from "./local-paths.ts";
 import { followTransferProgress } from "./progress-feed.ts";
 import { useTransferQuestions } from "./questions.ts";
 import { pickAndUploadFolder } from "./upload.ts";
@@ -233,6 +233,8 @@ test("a server's name becomes a local one only when it is a plain name there", (
     assert.deepEqual([isSafeLocalFileName(name, "linux"), isSafeLocalFileName(name, "win32")], [true, false], name);
   }
   assert.ok(isSafeLocalFileName("console $(报告).txt", "win32"));
+  assert.equal(nameWithId("id", "报告.docx"), "id-报告.docx");
+  assert.equal(nameWithId("id", `${"报".repeat(83)}.docx`), `id-${"报".repeat(82)}.docx`);
 });
 
 test("when something else lies at a target than before, the user decides again", async () => {
