@@ -38,6 +38,18 @@ test("without a key ring the key is a file that only this user can read", async 
   assert.throws(() => other.decrypt(first.encrypt("x")), /another user/);
 });
 
+test("the key lies in the home directory wherever the program is started", async (t) => {
+  const home = createHome(t);
+  const { HOME } = process.env;
+  t.after(() => {
+    Object.assign(process.env, { HOME });
+    delete process.env.XDG_DATA_HOME;
+  });
+  Object.assign(process.env, { HOME: home, XDG_DATA_HOME: "" }); // An empty value means the usual place.
+  await openSecureStorage(brokenRing);
+  assert.ok(existsSync(path.join(home, ".local/share/zyravik-key/storage.key")));
+});
+
 test("a key ring that comes later takes the key over from the file", async (t) => {
   const directory = createHome(t);
   const sealed = (await openSecureStorage(brokenRing, directory)).encrypt("kept");

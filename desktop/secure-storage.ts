@@ -150,6 +150,6 @@ function keyDirectory(): string {
     win32: process.env.LOCALAPPDATA,
     darwin: path.join(os.homedir(), "Library"),
   };
-  const place = places[process.platform] ?? process.env.XDG_DATA_HOME ?? path.join(os.homedir(), ".local", "share");
+  const place = places[process.platform] ?? (process.env.XDG_DATA_HOME || path.join(os.homedir(), ".local", "share"));
   return path.join(place, "zyravik-key");
 }

@@ -93,10 +93,10 @@ test("a size from the status bar is the window's own and is kept; Ctrl+W on the 
   assert.equal(await application.exitCode, 0);
 });
 
-test("settings that cannot be read keep nobody out of the window", async (t) => {
+test("neither unreadable settings nor a missing temporary directory keep anybody out of the window", async (t) => {
   const home = createHome(t);
   fs.mkdirSync(path.join(home, "data/settings.json"), { recursive: true });
-  const application = await startApplication(t, { home });
+  const application = await startApplication(t, { home, environment: { TMPDIR: "/nowhere" } });
   const page = await application.mainPage();
   await page.getByText("新建连接").first().waitFor();
 });
