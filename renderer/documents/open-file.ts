@@ -2,10 +2,8 @@ import type { RemoteDocumentContent } from "../../bridge/records/transfers.ts";
 import { mapSlices } from "../kit/slices.ts";
 import { getActiveSessionId, isConnected } from "../remote-fs/active-session.ts";
 import { getLang } from "../remote-fs/file-types.ts";
-import { errorMessage } from "../state/error-message.ts";
 import { generateId } from "../state/generate-id.ts";
-import { notify } from "../state/notify.ts";
-import { t } from "../texts/index.ts";
+import { notifyFailure } from "../state/notify.ts";
 import { getDocument, getSessionDocuments, updateDocument, useRemoteDocumentStore } from "./document-store.ts";
 import { asOriginal, type DocumentValues, type RemoteDocument } from "./remote-document.ts";
 
@@ -45,7 +43,7 @@ export async function ensureLoaded(id: string): Promise<void> {
     const { setDocuments, setActiveDocument } = useRemoteDocumentStore.getState();
     setDocuments((documents) => documents.filter((it) => it.id !== id));
     setActiveDocument(sessionId, (activeId) => (activeId === id ? null : activeId));
-    notify("error", `${t("sftp.openFailed")}: ${errorMessage(error)}`);
+    notifyFailure("sftp.openFailed", error);
   } finally {
     pendingReads.delete(id);
   }

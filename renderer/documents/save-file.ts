@@ -5,7 +5,7 @@ import { loadDirForSession } from "../remote-fs/load-directory.ts";
 import { getParentPath } from "../remote-fs/paths.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { withMember, withoutKey } from "../state/map-updates.ts";
-import { notify } from "../state/notify.ts";
+import { notify, notifyFailure } from "../state/notify.ts";
 import { t } from "../texts/index.ts";
 import { getDirtyDocuments, getDocument, updateDocument } from "./document-store.ts";
 import { readDocument } from "./open-file.ts";
@@ -94,7 +94,7 @@ export async function loadFromServer(id: string): Promise<void> {
     await readDocument(id);
     noteFailure(id);
   } catch (error) {
-    notify("error", `${t("sftp.openFailed")}: ${errorMessage(error)}`);
+    notifyFailure("sftp.openFailed", error);
   } finally {
     setReloading(id, false);
   }

@@ -5,8 +5,7 @@ import { openPreview } from "../documents/preview/preview-store.ts";
 import { getActiveSessionId } from "../remote-fs/active-session.ts";
 import { getSftpFileAction, isLikelyTextContent } from "../remote-fs/file-types.ts";
 import { selectDir } from "../remote-fs/navigation.ts";
-import { errorMessage } from "../state/error-message.ts";
-import { notify, notifyWhile } from "../state/notify.ts";
+import { notify, notifyFailure, notifyWhile } from "../state/notify.ts";
 import { t } from "../texts/index.ts";
 import { downloadAndOpen } from "../transfers/download.ts";
 
@@ -52,7 +51,7 @@ async function typeBehindLink(sessionId: string, path: string): Promise<RemoteFi
   try {
     return (await window.zyravik.sftp.stat(sessionId, path)).type;
   } catch (error) {
-    notify("error", `${t("sftp.openFailed")}: ${errorMessage(error)}`);
+    notifyFailure("sftp.openFailed", error);
     return undefined;
   }
 }

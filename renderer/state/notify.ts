@@ -1,11 +1,17 @@
-import { t } from "../texts/index.ts";
+import { type PlainTextKey, t } from "../texts/index.ts";
 import { useAppStore } from "./app-store.ts";
+import { errorMessage } from "./error-message.ts";
 import { generateId } from "./generate-id.ts";
 import type { NotificationType } from "./notifications.ts";
 
 /** Shows a notice that goes by itself. */
 export const notify = (type: NotificationType, message: string): void =>
   useAppStore.getState().addNotification({ type, message });
+
+/** Shows what has failed, and why. With a `dedupeKey`, this is left out while a notice with the same key is shown. */
+export function notifyFailure(what: PlainTextKey, error: unknown, dedupeKey?: string): void {
+  useAppStore.getState().addNotification({ type: "error", message: `${t(what)}: ${errorMessage(error)}`, dedupeKey });
+}
 
 const SHOWN_AFTER_MS = 500;
 const DAY_MS = 24 * 60 * 60 * 1000;

@@ -5,7 +5,7 @@ import { remotePathExists } from "../remote-fs/remote-target.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { generateId } from "../state/generate-id.ts";
-import { notify } from "../state/notify.ts";
+import { notify, notifyFailure } from "../state/notify.ts";
 import { t } from "../texts/index.ts";
 import { getDownloadDirectory } from "./download-directory.ts";
 import {
@@ -185,6 +185,6 @@ export async function downloadAndOpen(sessionId: string, entry: RemoteFileEntry)
     useAppStore.getState().addNotification({ type: "info", message, duration: OPENED_NOTICE_MS });
   } catch (error) {
     if (row) failRow(row.id, error);
-    notify("error", `${t("sftp.openFailed")}: ${errorMessage(error)}`);
+    notifyFailure("sftp.openFailed", error);
   }
 }

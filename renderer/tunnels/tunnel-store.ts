@@ -1,9 +1,8 @@
 import { createStore } from "zustand";
 import type { ListedTunnel, TunnelConfig } from "../../bridge/records/connections.ts";
-import { errorMessage } from "../state/error-message.ts";
-import { notify } from "../state/notify.ts";
+import { notify, notifyFailure } from "../state/notify.ts";
 import { logFailure } from "../state/page-log.ts";
-import { type PlainTextKey, t } from "../texts/index.ts";
+import { t } from "../texts/index.ts";
 
 /** A lost link reports every forward on its own. */
 const RELOAD_DELAY_MS = 200;
@@ -25,14 +24,13 @@ export interface TunnelState {
 /** The forwards of one session, for as long as a dialog shows them. Every failure is shown as a notice. */
 export function createTunnelStore(sessionId: string) {
   const { tunnel } = window.zyravik;
-  const report = (failure: PlainTextKey, error: unknown) => notify("error", `${t(failure)}: ${errorMessage(error)}`);
 
   return createStore<TunnelState>()((set, get) => {
     async function load(): Promise<void> {
       try {
         set({ tunnels: await tunnel.list(sessionId) });
       } catch (error) {
-        report("tunnelManager.loadTunnelFailed", error);
+        notifyFailure("tunnelManager.loadTunnelFailed", error);
         set({ tunnels: get().tunnels ?? [] });
       }
     }
@@ -69,7 +67,7 @@ export function createTunnelStore(sessionId: string) {
           notify("success", t("tunnelManager.tunnelCreated"));
           return true;
         } catch (error) {
-          report("tunnelManager.createTunnelFailed", error);
+          notifyFailure("tunnelManager.createTunnelFailed", error);
           // A rule that could not start is kept, and its name would be taken at the next attempt.
           await tunnel.remove(sessionId, rule.id).catch((failure) => logFailure("tunnels", failure));
           return false;
@@ -86,7 +84,7 @@ export function createTunnelStore(sessionId: string) {
             await load();
           } catch (error) {
             showActive(id, active);
-            report(isOn ? "tunnelManager.stopTunnelFailed" : "tunnelManager.startTunnelFailed", error);
+            notifyFailure(isOn ? "tunnelManager.stopTunnelFailed" : "tunnelManager.startTunnelFailed", error);
           }
         }),
       remove: ({ id }) =>
@@ -96,7 +94,7 @@ export function createTunnelStore(sessionId: string) {
             notify("success", t("tunnelManager.tunnelDeleted"));
             await load();
           } catch (error) {
-            report("tunnelManager.deleteTunnelFailed", error);
+            notifyFailure("tunnelManager.deleteTunnelFailed", error);
           }
         }),
     };

@@ -5,8 +5,7 @@ import { loadDirForSession } from "../../remote-fs/load-directory.ts";
 import { getParentPath, isInside } from "../../remote-fs/paths.ts";
 import { getTree } from "../../remote-fs/tree-store.ts";
 import { resolveTypedPath } from "../../remote-fs/typed-path.ts";
-import { errorMessage } from "../../state/error-message.ts";
-import { notify, notifyWhile } from "../../state/notify.ts";
+import { notify, notifyFailure, notifyWhile } from "../../state/notify.ts";
 import { countChange } from "../../state/running-changes.ts";
 import { t } from "../../texts/index.ts";
 
@@ -36,7 +35,7 @@ export async function handleExtract(archive: RemoteArchive, typedDir: string, op
     const extraction = window.zyravik.sftp.extractArchive(archive.sessionId, archive.path, targetDir, options);
     await notifyWhile(t("sftp.extracting", { name: archive.name }), countChange(archive.sessionId, extraction));
   } catch (error) {
-    return notify("error", `${t("sftp.extractFailed")}: ${errorMessage(error)}`);
+    return notifyFailure("sftp.extractFailed", error);
   }
   reloadListings(archive.sessionId, targetDir);
   notify("success", `${t("sftp.extractedTo")} ${targetDir}`);

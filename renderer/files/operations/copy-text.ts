@@ -1,8 +1,7 @@
 import { basename } from "../../remote-fs/paths.ts";
 import { copyText } from "../../state/copy-text.ts";
-import { notify } from "../../state/notify.ts";
+import { notify, notifyFailure } from "../../state/notify.ts";
 import { type PlainTextKey, t } from "../../texts/index.ts";
-import { notifyFailure } from "./outcomes.ts";
 
 export const copyPathsAsText = (paths: readonly string[]): Promise<void> =>
   copyLines(paths, "sftp.pathCopied", "sftp.copyPathFailed");

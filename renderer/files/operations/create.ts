@@ -2,10 +2,10 @@ import { kindOf } from "../../../bridge/error-kinds.ts";
 import type { RemoteFileEntry } from "../../../bridge/records/transfers.ts";
 import { getCurrentPath } from "../../remote-fs/active-session.ts";
 import { basename, joinSftpPath } from "../../remote-fs/paths.ts";
-import { notify, notifyWhile } from "../../state/notify.ts";
+import { notify, notifyFailure, notifyWhile } from "../../state/notify.ts";
 import { t } from "../../texts/index.ts";
 import { acceptTypedName } from "./names.ts";
-import { confirmChange, notifyFailure } from "./outcomes.ts";
+import { confirmChange } from "./outcomes.ts";
 import { ask } from "./questions.ts";
 import { reloadDirectories, rememberPlace, showCreated } from "./show-changes.ts";
 

@@ -1,14 +1,14 @@
 import type { PathsResult } from "../../../bridge/records/transfers.ts";
 import { getActiveSessionId, getCurrentPath, isConnected } from "../../remote-fs/active-session.ts";
 import { basename, getParentPath, isInside } from "../../remote-fs/paths.ts";
-import { notify, notifyWhile } from "../../state/notify.ts";
+import { notify, notifyFailure, notifyWhile } from "../../state/notify.ts";
 import { countChange } from "../../state/running-changes.ts";
 import { useSftpStore } from "../../state/sftp-store.ts";
 import { translateCoreFailure } from "../../texts/core-failure.ts";
 import { t } from "../../texts/index.ts";
 import { useSearchStore } from "../search.ts";
 import { onlyShown } from "../shown-files.ts";
-import { listRemotePaths, notifyFailure, requestForPaths } from "./outcomes.ts";
+import { listRemotePaths, requestForPaths } from "./outcomes.ts";
 import { ask } from "./questions.ts";
 import { renamingOf } from "./rename.ts";
 import { distrustListings, parentsOf, reloadDirectories, showRemoved } from "./show-changes.ts";

@@ -3,7 +3,7 @@ import { MAX_REQUEST_PATHS } from "../../../bridge/limits.ts";
 import type { PathsResult } from "../../../bridge/records/transfers.ts";
 import { readWholeListing } from "../../remote-fs/read-listing.ts";
 import { errorMessage } from "../../state/error-message.ts";
-import { notify, notifyWhile } from "../../state/notify.ts";
+import { notify, notifyFailure, notifyWhile } from "../../state/notify.ts";
 import { logFailure } from "../../state/page-log.ts";
 import { type BatchResult, runBatchAction } from "../../state/run-batch-action.ts";
 import { translateCoreFailure } from "../../texts/core-failure.ts";
@@ -11,9 +11,6 @@ import { type PlainTextKey, t } from "../../texts/index.ts";
 import { reloadDirectories } from "./show-changes.ts";
 
 export type SftpWriteOutcome = "applied" | "not-applied" | "unknown";
-
-export const notifyFailure = (what: PlainTextKey, error: unknown): void =>
-  notify("error", `${t(what)}: ${errorMessage(error)}`);
 
 /** Shows what the core has to say about an entry although it was moved or copied. */
 export function notifyRemark(remark: string | undefined): void {

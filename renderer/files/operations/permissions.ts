@@ -1,9 +1,9 @@
 import type { PathsResult, RemoteFileEntry } from "../../../bridge/records/transfers.ts";
 import { getActiveSessionId } from "../../remote-fs/active-session.ts";
-import { notify, notifyWhile } from "../../state/notify.ts";
+import { notify, notifyFailure, notifyWhile } from "../../state/notify.ts";
 import { t } from "../../texts/index.ts";
 import { type ChmodRequest, useFileDialogStore } from "./dialog-store.ts";
-import { notifyFailure, notifyFailures, requestForPaths, whyOf } from "./outcomes.ts";
+import { notifyFailures, requestForPaths, whyOf } from "./outcomes.ts";
 import { ask } from "./questions.ts";
 import { distrustListings, reloadEntries } from "./show-changes.ts";
 

@@ -1,9 +1,9 @@
 import type { RemoteFileEntry } from "../../../bridge/records/transfers.ts";
 import { shellQuote } from "../../../bridge/shell-quote.ts";
 import { getActiveSessionId } from "../../remote-fs/active-session.ts";
+import { notifyFailure } from "../../state/notify.ts";
 import { logFailure } from "../../state/page-log.ts";
 import { useFileDialogStore } from "./dialog-store.ts";
-import { notifyFailure } from "./outcomes.ts";
 
 export async function showProperties(sessionId: string, entry: RemoteFileEntry): Promise<void> {
   try {

@@ -1,9 +1,8 @@
 import { shellQuote } from "../../../bridge/shell-quote.ts";
 import type { Confirm } from "../../kit/question/confirm.ts";
-import { notify } from "../../state/notify.ts";
+import { notify, notifyFailure } from "../../state/notify.ts";
 import { logFailure } from "../../state/page-log.ts";
 import { t } from "../../texts/index.ts";
-import { notifyFailure } from "./notices.ts";
 import { runRemoteScript } from "./remote-script.ts";
 
 export type KillSignal = "TERM" | "KILL";

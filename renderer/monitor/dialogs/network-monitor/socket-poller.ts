@@ -1,6 +1,6 @@
 import { errorMessage } from "../../../state/error-message.ts";
+import { notifyFailure } from "../../../state/notify.ts";
 import { logFailure } from "../../../state/page-log.ts";
-import { notifyFailure } from "../notices.ts";
 import { type Polling, startPolling } from "../polling.ts";
 import { runRemoteScript } from "../remote-script.ts";
 import {

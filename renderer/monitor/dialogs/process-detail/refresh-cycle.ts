@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from "react";
 import { useAppStore } from "../../../state/app-store.ts";
-import { notifyFailure } from "../notices.ts";
+import { notifyFailure } from "../../../state/notify.ts";
 import { startPolling } from "../polling.ts";
 import { runRemoteScript } from "../remote-script.ts";
 import { buildProcessDetailScript } from "./detail-script.ts";
