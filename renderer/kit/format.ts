@@ -12,8 +12,6 @@ export function formatSize(bytes: number): string {
   return `${(bytes / TIB).toFixed(2)}T`;
 }
 
-export { formatSize as formatBytes };
-
 /** A rate in bytes per second as a short text, such as "1.8M"; the caller adds "/s". */
 export function formatSpeed(bytesPerSecond: number): string {
   if (bytesPerSecond < KIB) return `${bytesPerSecond.toFixed(0)}B`;

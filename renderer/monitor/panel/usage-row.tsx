@@ -1,5 +1,5 @@
 import type { ComponentProps, ReactNode } from "react";
-import { formatBytes } from "../../kit/format.ts";
+import { formatSize } from "../../kit/format.ts";
 import { Needle } from "../../kit/needle.tsx";
 
 interface UsageRowProps extends Pick<ComponentProps<typeof Needle>, "tone" | "marks"> {
@@ -24,7 +24,7 @@ export function UsageRow({ label, percent = 0, children, detail, tooltip, ...nee
   );
 }
 
-export const formatUsedOfTotal = (used: number, total: number): string => `${formatBytes(used)}/${formatBytes(total)}`;
+export const formatUsedOfTotal = (used: number, total: number): string => `${formatSize(used)}/${formatSize(total)}`;
 
 export const percentOf = (used: number, total: number): number =>
   total > 0 ? Math.min(100, Math.round((used / total) * 100)) : 0;

@@ -1,7 +1,7 @@
 import { useRef } from "react";
 import type { GpuDevice } from "../../../../bridge/records/monitoring.ts";
 import type { RemoteDisk } from "../../../../bridge/remote-disks.ts";
-import { formatSize as fmtBytes } from "../../../kit/format.ts";
+import { formatSize } from "../../../kit/format.ts";
 import { useRowsInView } from "../../../kit/use-rows-in-view.ts";
 import { useText } from "../../../texts/index.ts";
 import { Panel, Progress, Usage } from "./panel.tsx";
@@ -56,10 +56,10 @@ export function NetworkPanel({ interfaces = [] }: { interfaces?: SystemLiveInfo[
                 {name}
               </span>
               <span>
-                <small data-tone="green">▼</small> {t("systemInfo.receive")} {fmtBytes(rx)}
+                <small data-tone="green">▼</small> {t("systemInfo.receive")} {formatSize(rx)}
               </span>
               <span>
-                <small data-tone="orange">▲</small> {t("systemInfo.send")} {fmtBytes(tx)}
+                <small data-tone="orange">▲</small> {t("systemInfo.send")} {formatSize(tx)}
               </span>
             </li>
           ))}

@@ -1,4 +1,4 @@
-import { formatSize as fmtBytes } from "../../../kit/format.ts";
+import { formatSize } from "../../../kit/format.ts";
 import { useText } from "../../../texts/index.ts";
 import { Pairs, Panel } from "./panel.tsx";
 import type { SystemStaticInfo } from "./parsers.ts";
@@ -19,7 +19,7 @@ export function FactsPanel({ facts }: { facts: SystemStaticInfo }) {
           [t("systemInfo.cpuFreq"), facts.cpuFreq],
           [t("systemInfoExt.cpuCache"), facts.cpuCache],
           [t("systemInfo.cpuCores"), String(facts.cpuCores || "-")],
-          [t("systemInfo.totalMemory"), facts.totalMemBytes ? fmtBytes(facts.totalMemBytes) : "-"],
+          [t("systemInfo.totalMemory"), facts.totalMemBytes ? formatSize(facts.totalMemBytes) : "-"],
           [t("systemInfo.uptime"), fmtUptime(facts.uptimeSec, units)],
         ]}
       />

@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from "react";
 import { Button } from "../../../kit/button.tsx";
-import { formatSize as fmtBytes } from "../../../kit/format.ts";
+import { formatSize } from "../../../kit/format.ts";
 import { Table } from "../../../kit/table.tsx";
 import { useText } from "../../../texts/index.ts";
 import { Pairs, Panel, Progress, Usage } from "./panel.tsx";
@@ -26,12 +26,12 @@ export function MemoryPanel({ memory, live, memTop5 = [], totalMemBytes = 0 }: M
             <Disclosure label={t("systemInfoExt.memoryDetails")}>
               <Pairs
                 pairs={[
-                  [t("systemInfo.used"), fmtBytes(live.memUsed)],
-                  [t("systemInfo.free"), fmtBytes(live.memFree)],
-                  [t("systemInfo.totalMem"), fmtBytes(totalMemBytes)],
-                  [t("systemInfo.buffers"), fmtBytes(live.memBuf)],
-                  [t("systemInfo.cache"), fmtBytes(live.memCache)],
-                  [t("systemInfo.available"), fmtBytes(live.memAvail)],
+                  [t("systemInfo.used"), formatSize(live.memUsed)],
+                  [t("systemInfo.free"), formatSize(live.memFree)],
+                  [t("systemInfo.totalMem"), formatSize(totalMemBytes)],
+                  [t("systemInfo.buffers"), formatSize(live.memBuf)],
+                  [t("systemInfo.cache"), formatSize(live.memCache)],
+                  [t("systemInfo.available"), formatSize(live.memAvail)],
                 ]}
               />
             </Disclosure>
@@ -61,7 +61,7 @@ function MemoryUsage({ title, used, total, percent, swapUsed, swapTotal }: Memor
       </div>
       <p className="system-info__quiet">
         {t("systemInfoExt.occupied", { percent: percent.toFixed(0) })}
-        {swapTotal > 0 && ` · Swap ${fmtBytes(swapUsed)}/${fmtBytes(swapTotal)}`}
+        {swapTotal > 0 && ` · Swap ${formatSize(swapUsed)}/${formatSize(swapTotal)}`}
       </p>
     </>
   );
@@ -96,7 +96,7 @@ function MemoryTopTable({ processes, totalMemBytes }: { processes: MemoryTop; to
           <tr key={pid}>
             <td className="is-number">{pid}</td>
             <td data-tooltip={name}>{name}</td>
-            <td className="is-number">{fmtBytes(memBytes)}</td>
+            <td className="is-number">{formatSize(memBytes)}</td>
             <td className="is-number">{percentOf(memBytes, totalMemBytes).toFixed(1)}%</td>
           </tr>
         ))}

@@ -1,5 +1,5 @@
 import type { ComponentProps, CSSProperties, ReactNode } from "react";
-import { formatSize as fmtBytes } from "../../../kit/format.ts";
+import { formatSize } from "../../../kit/format.ts";
 import { joinClasses } from "../../../kit/join-classes.ts";
 import { Needle } from "../../../kit/needle.tsx";
 import { useText } from "../../../texts/index.ts";
@@ -53,7 +53,7 @@ export function Progress({ label, pct, h = 6, color }: { label: string; pct: num
 export function Usage({ used, total, pct }: { used: number; total: number; pct: number }) {
   return (
     <>
-      <span className="system-info__quiet">{`${fmtBytes(used)} / ${fmtBytes(total)}`}</span>
+      <span className="system-info__quiet">{`${formatSize(used)} / ${formatSize(total)}`}</span>
       <span className="system-info__percent">{pct.toFixed(0)}%</span>
     </>
   );
