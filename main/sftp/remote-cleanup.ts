@@ -1,9 +1,9 @@
 import path from "node:path/posix";
-import { kindOf } from "../../bridge/error-kinds.ts";
 import { shellQuote } from "../../bridge/shell-quote.ts";
 import { LONG_COMMAND_TIMEOUT_MS } from "../ssh/commands.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { waitAtMost } from "../utils/time-limit.ts";
+import { unlessMissing } from "../utils/unless-missing.ts";
 import { quotePath, runRemoteCommand } from "./remote-command.ts";
 import { defineRepair, type RemoteOwner, type Repair } from "./repairs.ts";
 import { isManagedName } from "./staging.ts";
@@ -19,7 +19,7 @@ export const CLEANUP_TIMEOUT_MS = 1500;
 /** Removes the staging file of a transfer or a save. */
 export const stagingFile = defineRepair("remove-file", async (sessionId, { staging }: { staging: string }) => {
   assertManaged(staging);
-  await sshManager.sftpUnlink(sessionId, staging).catch(unlessMissing);
+  await unlessMissing(sshManager.sftpUnlink(sessionId, staging));
 });
 
 /** Removes the staging file or directory of a command. */
@@ -34,10 +34,6 @@ export const cleanUpOnServer = async (repair: Repair): Promise<boolean> =>
 
 export const removeRemoteStagingFile = (owner: RemoteOwner, staging: string): Promise<boolean> =>
   cleanUpOnServer(stagingFile(owner, { staging }));
-
-export const unlessMissing = (error: unknown): undefined => {
-  if (kindOf(error) !== "not-found") throw error;
-};
 
 /** A safeguard: the path may come from a stored record, and everything under it is about to be deleted. */
 export function assertManaged(staging: string): void {

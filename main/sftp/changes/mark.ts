@@ -3,7 +3,7 @@ import { LONG_COMMAND_TIMEOUT_MS } from "../../ssh/commands.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import type { CommandResult } from "../../ssh/protocol.ts";
 import { forEachConcurrently } from "../../utils/concurrently.ts";
-import { unlessMissing } from "../remote-cleanup.ts";
+import { unlessMissing } from "../../utils/unless-missing.ts";
 import { defineRepair, type Repair } from "../repairs.ts";
 import { stagingName } from "../staging.ts";
 import { OTHER_FILES_EXIT_CODE } from "./shell-functions.ts";
@@ -13,7 +13,7 @@ const MAX_REQUESTS = 32;
 
 const leftMarks = defineRepair("remove-marks", (sessionId, marks: Record<string, string>) =>
   forEachConcurrently(Object.values(marks), MAX_REQUESTS, (mark) =>
-    sshManager.sftpUnlink(sessionId, mark).catch(unlessMissing),
+    unlessMissing(sshManager.sftpUnlink(sessionId, mark)),
   ),
 );
 

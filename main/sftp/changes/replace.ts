@@ -4,13 +4,13 @@ import type { FileVersion, RemoteFileEntry } from "../../../bridge/records/trans
 import { isSessionUnavailableError } from "../../ssh/lost-session.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import { debugLog } from "../../utils/logs.ts";
+import { unlessMissing } from "../../utils/unless-missing.ts";
 import {
   type ExistingPathInfo,
   isSftpPermissionError,
   type KnownPathInfo,
   requireRemotePathInfo,
 } from "../path-info.ts";
-import { unlessMissing } from "../remote-cleanup.ts";
 import { defineRepair } from "../repairs.ts";
 import { createRemoteStagingPath, isManagedName } from "../staging.ts";
 import { deleteUnchanged } from "./delete.ts";
@@ -95,7 +95,7 @@ const replaced = defineRepair(
     if (!(await isMissing(sessionId, paths.backupPath))) await deleteBackup(sessionId, paths);
     // The link may have been lost between the two.
     const mark = path.join(path.dirname(paths.backupPath), paths.mark);
-    await sshManager.sftpUnlink(sessionId, mark).catch(unlessMissing);
+    await unlessMissing(sshManager.sftpUnlink(sessionId, mark));
   },
   { isRetried: true },
 );
