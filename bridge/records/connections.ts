@@ -133,6 +133,11 @@ export type RdpDisplay = z.infer<typeof rdpDisplaySchema>;
 export type ConnectionConfig = z.infer<typeof connectionConfigSchema>;
 export type ConnectionFolder = z.infer<typeof connectionFolderSchema>;
 
+/** Saved connections, and the folders that they lie in. */
+export interface ConnectionLibrary {
+  connections: ConnectionConfig[];
+  folders: ConnectionFolder[];
+}
 export type ConnectionTrashItem = { trashId: string; deletedAt: number } & (
   | { kind: "connection"; connection: ConnectionConfig }
   | { kind: "folder"; rootFolderId: string; folders: ConnectionFolder[]; connections: ConnectionConfig[] }

@@ -3,19 +3,14 @@ import type { JsonRecord } from "../../bridge/json.ts";
 import {
   type ConnectionConfig,
   type ConnectionFolder,
+  type ConnectionLibrary,
   type ConnectionTrashItem,
   connectionFolderSchema,
   connectionInputSchema,
 } from "../../bridge/records/connections.ts";
 import type { JsonStore } from "../utils/json-store.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
-import {
-  type ConnectionLibrary,
-  removeExpiredConnectionTrash,
-  restoreTrashItem,
-  takeFolder,
-  trashedConnection,
-} from "./connection-trash.ts";
+import { removeExpiredConnectionTrash, restoreTrashItem, takeFolder, trashedConnection } from "./connection-trash.ts";
 import { mergeSaved, mergeSavedList } from "./merge-saved.ts";
 import { mapConnectionSecrets, resealConnectionSecrets, withLostSecrets } from "./secrets/connection-secrets.ts";
 import type { SecretForms } from "./secrets/secret-cipher.ts";

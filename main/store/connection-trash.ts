@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import {
   type ConnectionConfig,
-  type ConnectionFolder,
+  type ConnectionLibrary,
   type ConnectionTrashItem,
   MAX_CONNECTION_NAME_LENGTH,
 } from "../../bridge/records/connections.ts";
@@ -9,11 +9,6 @@ import {
 const RESTORED = " (恢复)";
 
 export const CONNECTION_TRASH_RETENTION_MS = 7 * 24 * 60 * 60 * 1000;
-
-export interface ConnectionLibrary {
-  connections: ConnectionConfig[];
-  folders: ConnectionFolder[];
-}
 
 export function removeExpiredConnectionTrash(trash: ConnectionTrashItem[], now = Date.now()): ConnectionTrashItem[] {
   return trash.filter((item) => item?.deletedAt > now - CONNECTION_TRASH_RETENTION_MS);

@@ -1,9 +1,9 @@
 import type { StateCreator } from "zustand";
-import type { ConnectionConfig, ConnectionFolder } from "../../bridge/records/connections.ts";
+import type { ConnectionConfig, ConnectionFolder, ConnectionLibrary } from "../../bridge/records/connections.ts";
 import type { ConnectionState } from "./connection-store.ts";
 import { keepIfEqual } from "./keep-if-equal.ts";
 import { startContent } from "./start-content.ts";
-import { type ConnectionLibrary, storeLibrary } from "./store-library.ts";
+import { storeLibrary } from "./store-library.ts";
 
 /**
  * Works out the library that is wanted from the one that is there; nothing when there is nothing to change. It is asked

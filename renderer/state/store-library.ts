@@ -1,10 +1,5 @@
 import { MAX_SAVED_TOGETHER } from "../../bridge/limits.ts";
-import type { ConnectionConfig, ConnectionFolder } from "../../bridge/records/connections.ts";
-
-export interface ConnectionLibrary {
-  connections: ConnectionConfig[];
-  folders: ConnectionFolder[];
-}
+import type { ConnectionConfig, ConnectionLibrary } from "../../bridge/records/connections.ts";
 
 /** Saves what a change has made of the library that was read before. It may add records, but removes none. */
 export async function storeLibrary(before: ConnectionLibrary, after: ConnectionLibrary): Promise<void> {

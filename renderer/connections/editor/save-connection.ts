@@ -1,6 +1,5 @@
-import type { ConnectionConfig } from "../../../bridge/records/connections.ts";
+import type { ConnectionConfig, ConnectionLibrary } from "../../../bridge/records/connections.ts";
 import { useConnectionStore } from "../../state/connection-store.ts";
-import type { ConnectionLibrary } from "../../state/store-library.ts";
 import { openFolder } from "../tree/open-folder.ts";
 import { MAX_FOLDER_DEPTH, moveTreeNode, nextContainerOrder, ROOT_CONTAINER } from "../tree/tree-order.ts";
 import { prepareConnectionForSave } from "./connection-secrets.ts";

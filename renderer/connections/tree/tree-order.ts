@@ -1,5 +1,4 @@
-import type { ConnectionConfig, ConnectionFolder } from "../../../bridge/records/connections.ts";
-import type { ConnectionLibrary } from "../../state/store-library.ts";
+import type { ConnectionConfig, ConnectionFolder, ConnectionLibrary } from "../../../bridge/records/connections.ts";
 
 /** The container that holds what lies in no folder. */
 export const ROOT_CONTAINER = "";
