@@ -12,6 +12,7 @@ import type { SendMode } from "../state/workbench-store.ts";
 import { useText } from "../texts/index.ts";
 import { AppMenuButton } from "./app-menu/app-menu.tsx";
 import { SessionLatency, SessionTimer } from "./session-clock.tsx";
+import { watchWindowSize } from "./watch-window-size.ts";
 import { applyWindowPreset, currentWindowPreset, WINDOW_PRESETS } from "./window-presets.ts";
 import "./status-bar.css";
 
@@ -126,7 +127,7 @@ function SendTarget({ mode, connectedCount: count, onChange }: SendTargetProps) 
 
 function WindowSizeSwitch() {
   const t = useText();
-  const selected = useSyncExternalStore(followWindowSize, currentWindowPreset);
+  const selected = useSyncExternalStore(watchWindowSize, currentWindowPreset);
   return (
     <SegmentedControl
       compact
@@ -140,11 +141,6 @@ function WindowSizeSwitch() {
       }))}
     />
   );
-}
-
-function followWindowSize(onChange: () => void): () => void {
-  window.addEventListener("resize", onChange);
-  return () => window.removeEventListener("resize", onChange);
 }
 
 function SessionSummary() {

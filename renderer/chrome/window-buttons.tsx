@@ -1,15 +1,11 @@
 import { useEffect, useState, useSyncExternalStore } from "react";
 import { Button } from "../kit/button.tsx";
 import { useText } from "../texts/index.ts";
+import { watchWindowSize } from "./watch-window-size.ts";
 
 /** The window's own buttons, where the system gives it none: in full screen and on desktops without window frames. */
 export function WindowButtons() {
-  return useSyncExternalStore(watchSize, isFrameless) && <Buttons />;
-}
-
-function watchSize(onChange: () => void): () => void {
-  window.addEventListener("resize", onChange);
-  return () => window.removeEventListener("resize", onChange);
+  return useSyncExternalStore(watchWindowSize, isFrameless) && <Buttons />;
 }
 
 function isFrameless(): boolean {
