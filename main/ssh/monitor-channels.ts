@@ -1,3 +1,4 @@
+import type { Unsubscribe } from "../../bridge/catalogue.ts";
 import { coreFailure, errorFrom } from "../../bridge/error-kinds.ts";
 import { type MessageRoutes, post, type SessionTable } from "./session-table.ts";
 import type { SessionStreams } from "./streams.ts";
@@ -5,7 +6,6 @@ import type { SessionStreams } from "./streams.ts";
 const OPEN_TIMEOUT_MS = 15_000;
 
 type OnText = (text: string) => void;
-export type Unsubscribe = () => void;
 
 /**
  * The two channels of a session's monitor: one for the live figures, which arrive as frames, and one for the processes.
