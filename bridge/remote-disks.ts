@@ -2,7 +2,7 @@
  * Lists the disks for any `df`. BusyBox prints a line feed in a mount point as it is, and any user may have chosen one:
  * where there is such a mount point, only those with plain names are asked for.
  */
-export const PORTABLE_DISK_COMMAND = `set --
+export const PORTABLE_DISK_SCRIPT = `set --
 if grep -q '[\\\\]012' /proc/mounts; then
   while read -r device mount rest; do
     case $mount in *[\\\\]*) ;; *) set -- "$@" "$mount" ;; esac

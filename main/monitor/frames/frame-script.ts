@@ -1,4 +1,4 @@
-import { PORTABLE_DISK_COMMAND } from "../../../bridge/remote-disks.ts";
+import { PORTABLE_DISK_SCRIPT } from "../../../bridge/remote-disks.ts";
 import { shellQuote } from "../../../bridge/shell-quote.ts";
 import { loopCommand } from "../loop-command.ts";
 
@@ -43,7 +43,7 @@ while true; do
     case $? in
       0) ;;
       124 | 143) disk= ;;
-      *) disk=$(exec $limitedTo3s sh -c ${shellQuote(PORTABLE_DISK_COMMAND)}) ;;
+      *) disk=$(exec $limitedTo3s sh -c ${shellQuote(PORTABLE_DISK_SCRIPT)}) ;;
     esac
   fi
   if [ $((seq < 2 || seq % 60 == 0)) = 1 ]; then

@@ -3,7 +3,7 @@ import { useState } from "react";
 import type { GpuDevice } from "../../../bridge/records/monitoring.ts";
 import { useText } from "../../texts/index.ts";
 import { keepFromCard } from "./card.tsx";
-import { formatUsedOfTotal, percentOf, UsageRow } from "./usage-row.tsx";
+import { formatUsedOfTotal, UsageRow, wholePercentOf } from "./usage-row.tsx";
 
 const MIB = 1024 * 1024;
 
@@ -14,7 +14,7 @@ export function GpuRows({ devices = [] }: { devices?: GpuDevice[] }) {
   if (devices.length === 0) return null;
   const usedMB = devices.reduce((sum, { memUsedMB }) => sum + memUsedMB, 0);
   const totalMB = devices.reduce((sum, { memTotalMB }) => sum + memTotalMB, 0);
-  const percent = percentOf(usedMB, totalMB);
+  const percent = wholePercentOf(usedMB, totalMB);
   const areSeveral = devices.length > 1;
   const toggle = (
     <button
@@ -51,7 +51,7 @@ function DeviceRow({ device }: { device: GpuDevice }) {
   return (
     <UsageRow
       label={`GPU${index}`}
-      percent={percentOf(memUsedMB, memTotalMB)}
+      percent={wholePercentOf(memUsedMB, memTotalMB)}
       detail={memory}
       tooltip={facts.filter(Boolean).join(" · ")}
     >

@@ -12,7 +12,7 @@ import { type MonitorPanelState, resolveOverviewEmpty } from "../panel-state.ts"
 import { Card, EmptyText } from "./card.tsx";
 import { GpuRows } from "./gpu-rows.tsx";
 import { HostRow } from "./host-row.tsx";
-import { formatUsedOfTotal, percentOf, UsageRow } from "./usage-row.tsx";
+import { formatUsedOfTotal, UsageRow, wholePercentOf } from "./usage-row.tsx";
 import { useHealthOverviewSnapshot } from "./use-health-overview.ts";
 
 const CPU_MARKS = [CPU_WARNING_THRESHOLD / 100, CPU_DANGER_THRESHOLD / 100];
@@ -32,7 +32,7 @@ export const OverviewCard = memo(function OverviewCard({ sessionId, host, record
   const threads = totalThreadsOf(record?.cpu.cores);
   const { cpu, memory } = sample ?? {};
   const swap = memory?.swapTotal ? memory : undefined;
-  const swapPercent = swap && percentOf(swap.swapUsed, swap.swapTotal);
+  const swapPercent = swap && wholePercentOf(swap.swapUsed, swap.swapTotal);
   const busyThreads = cpu && { used: cpuUsageToThreads(cpu.usage, threads), count: threads };
   return (
     <Card

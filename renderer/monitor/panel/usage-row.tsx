@@ -26,5 +26,5 @@ export function UsageRow({ label, percent = 0, children, detail, tooltip, ...nee
 
 export const formatUsedOfTotal = (used: number, total: number): string => `${formatSize(used)}/${formatSize(total)}`;
 
-export const percentOf = (used: number, total: number): number =>
+export const wholePercentOf = (used: number, total: number): number =>
   total > 0 ? Math.min(100, Math.round((used / total) * 100)) : 0;

@@ -1,4 +1,4 @@
-import { MAX_DISK_LINES, PORTABLE_DISK_COMMAND as PORTABLE_DISK_SCRIPT } from "../../../../bridge/remote-disks.ts";
+import { MAX_DISK_LINES, PORTABLE_DISK_SCRIPT } from "../../../../bridge/remote-disks.ts";
 import { shellQuote } from "../../../../bridge/shell-quote.ts";
 import { setTimeLimit } from "../../../../bridge/time-limit.ts";
 
