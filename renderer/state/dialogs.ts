@@ -33,14 +33,8 @@ export interface DialogSlice {
   processDetailOpen: boolean;
   /** Every change makes the process manager poll the open process detail. */
   processListNonce: number;
-  setActiveDialog(dialog: DialogId | null): void;
   /** Closes the open dialog and forgets what it was opened with, so that the next one starts clean. */
   closeDialog(): void;
-  setEditConnection(connection: ConnectionConfig | null): void;
-  setPingTarget(host: string): void;
-  setPingAutoStart(startsAtOnce: boolean): void;
-  setPingInitialTab(tab: "ping" | "trace"): void;
-  setIpDetailTarget(address: string): void;
   openFindBar(sessionId: string): void;
   closeFindBar(): void;
   setDetailProcess(process: ProcessInfo, sessionId?: string): void;
@@ -60,13 +54,7 @@ export const dialogSlice: StateCreator<AppState, [], [], DialogSlice> = (set) =>
   detailProcessSessionId: null,
   processDetailOpen: false,
   processListNonce: 0,
-  setActiveDialog: (activeDialog) => set({ activeDialog }),
   closeDialog: () => set({ activeDialog: null, editConnection: null, pingAutoStart: false, processDetailOpen: false }),
-  setEditConnection: (editConnection) => set({ editConnection }),
-  setPingTarget: (pingTarget) => set({ pingTarget }),
-  setPingAutoStart: (pingAutoStart) => set({ pingAutoStart }),
-  setPingInitialTab: (pingInitialTab) => set({ pingInitialTab }),
-  setIpDetailTarget: (ipDetailTarget) => set({ ipDetailTarget }),
   openFindBar: (findBarSessionId) => set({ findBarSessionId }),
   closeFindBar: () => set({ findBarSessionId: null }),
   setDetailProcess: (detailProcess, sessionId) => set({ detailProcess, detailProcessSessionId: sessionId ?? null }),

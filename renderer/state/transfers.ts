@@ -20,7 +20,6 @@ export interface TransferSlice {
   /** The transfers of the window's sessions and the saved history, oldest first. */
   transfers: readonly TransferRecord[];
   findTransfer(id: string): TransferRecord | undefined;
-  addTransfer(record: TransferItem): void;
   /** Without a row of that id, only an update that names its session makes one. */
   updateTransfer(id: string, updates: Partial<TransferItem>): void;
   /** Merges by id, in one write. */
@@ -60,7 +59,6 @@ export const transferSlice: StateCreator<SftpState, [], [], TransferSlice> = (se
   return {
     transfers: loadTransferHistory(),
     findTransfer: (id) => get().transfers[indexOfIds().get(id) ?? -1],
-    addTransfer: (record) => get().batchUpdateTransfers([record]),
     updateTransfer: (id, updates) => {
       if (updates.status === "transferring" && updates.speed !== undefined) {
         if (Date.now() - (lastProgressAt.get(id) ?? 0) < PROGRESS_THROTTLE_MS) return;
