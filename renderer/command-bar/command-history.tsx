@@ -6,6 +6,7 @@ import { WorkbenchIconButton } from "../kit/workbench-controls.tsx";
 import { useAppStore } from "../state/app-store.ts";
 import { copyText } from "../state/copy-text.ts";
 import { errorMessage } from "../state/error-message.ts";
+import { notify } from "../state/notify.ts";
 import { t as text, useText } from "../texts/index.ts";
 import { showLineBreaks } from "./line-breaks.ts";
 import "./command-history.css";
@@ -124,12 +125,11 @@ function HistoryList({ onEdit, onRun, onCopy, onClose }: HistoryListProps) {
 }
 
 async function copy(command: string): Promise<void> {
-  const { addNotification } = useAppStore.getState();
   try {
     await copyText(command);
-    addNotification({ type: "success", message: text("commandInput.commandCopied") });
+    notify("success", text("commandInput.commandCopied"));
   } catch (reason) {
     const error = errorMessage(reason) || text("commandInput.clipboardUnavailable");
-    addNotification({ type: "error", message: text("commandInput.copyFailed", { error }) });
+    notify("error", text("commandInput.copyFailed", { error }));
   }
 }

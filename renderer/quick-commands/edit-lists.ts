@@ -1,10 +1,10 @@
 import { MAX_QUICK_COMMAND_NAME_LENGTH } from "../../bridge/limits.ts";
 import type { QuickCommand } from "../../bridge/records/quick-commands.ts";
 import type { Confirm } from "../kit/question/confirm.ts";
-import { useAppStore } from "../state/app-store.ts";
 import { copyText } from "../state/copy-text.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { generateId } from "../state/generate-id.ts";
+import { notify } from "../state/notify.ts";
 import { t } from "../texts/index.ts";
 import {
   moveQuickCommand,
@@ -46,13 +46,12 @@ export function duplicateCommand(command: QuickCommand): void {
 }
 
 export async function copyCommandText({ command }: QuickCommand): Promise<void> {
-  const { addNotification } = useAppStore.getState();
   try {
     await copyText(command);
-    addNotification({ type: "success", message: t("quickCmdExt.commandCopied") });
+    notify("success", t("quickCmdExt.commandCopied"));
   } catch (error) {
     const detail = errorMessage(error) || t("quickCmdExt.clipboardUnavailable");
-    addNotification({ type: "error", message: t("quickCmdExt.copyFailed", { detail }) });
+    notify("error", t("quickCmdExt.copyFailed", { detail }));
   }
 }
 

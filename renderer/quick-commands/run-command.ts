@@ -1,8 +1,8 @@
 import type { MouseEvent } from "react";
 import type { QuickCommand } from "../../bridge/records/quick-commands.ts";
 import { connectionOf } from "../sessions/reconnect.ts";
-import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
+import { notify } from "../state/notify.ts";
 import type { SendMode } from "../state/workbench-store.ts";
 import { runCommandLine } from "../terminal/run-command-line.ts";
 import { terminalInstanceMap } from "../terminal/terminal-cache.ts";
@@ -29,22 +29,21 @@ export function runQuickCmd(command: QuickCommand, mode: SendMode): void {
 
 /** Sends a command to the active session, or to every connected session of the window. */
 export function executeCommand(text: string, mode: SendMode = "current"): void {
-  const { addNotification } = useAppStore.getState();
   const { tabs, activeTabId, sessions } = useConnectionStore.getState();
   if (mode === "all") {
     const connected = [...sessions.values()].filter(({ status }) => status === "connected");
     if (connected.length === 0) {
-      addNotification({ type: "warning", message: t("quickCmd.noConnectedSession") });
+      notify("warning", t("quickCmd.noConnectedSession"));
       return;
     }
     for (const { id } of connected) execOnSession(id, text);
-    addNotification({ type: "info", message: t("quickCmdExt.sentToSessions", { count: connected.length }) });
+    notify("info", t("quickCmdExt.sentToSessions", { count: connected.length }));
     return;
   }
   const tab = tabs.find(({ id }) => id === activeTabId);
   const isConnected = tab?.kind === "session" && sessions.get(tab.sessionId)?.status === "connected";
   if (isConnected) execOnSession(tab.sessionId, text);
-  else addNotification({ type: "warning", message: t("quickCmd.connectToServerFirst") });
+  else notify("warning", t("quickCmd.connectToServerFirst"));
 }
 
 function execOnSession(sessionId: string, text: string): void {

@@ -8,6 +8,7 @@ import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { copyText } from "../state/copy-text.ts";
 import { errorMessage } from "../state/error-message.ts";
+import { notify } from "../state/notify.ts";
 import type { SessionTab, TabEntry } from "../state/tabs.ts";
 import { t as text, useText } from "../texts/index.ts";
 import { requestCloseTabs, requestReconnect } from "./close-tabs.ts";
@@ -77,12 +78,11 @@ async function renameTab(tab: SessionTab, prompt: Prompt): Promise<void> {
 async function copyHost({ sessionId }: SessionTab): Promise<void> {
   const host = useConnectionStore.getState().sessions.get(sessionId)?.host;
   if (!host) return;
-  const { addNotification } = useAppStore.getState();
   try {
     await copyText(host);
-    addNotification({ type: "success", message: text("tabBar.hostCopied") });
+    notify("success", text("tabBar.hostCopied"));
   } catch (error) {
-    addNotification({ type: "error", message: text("tabBar.copyFailed", { error: errorMessage(error) }) });
+    notify("error", text("tabBar.copyFailed", { error: errorMessage(error) }));
   }
 }
 
