@@ -1,4 +1,5 @@
 import { existsSync, statSync } from "node:fs";
+import { constants } from "node:os";
 import path from "node:path";
 import { findProgram } from "../find-program.ts";
 import { DesktopMissingError, DisplayMissingError } from "../types.ts";
@@ -52,7 +53,8 @@ export const profileInUse = (profileDirectory: string): DesktopMissingError =>
   });
 
 export function profileNotWritable(profileDirectory: string, error: NodeJS.ErrnoException): DesktopMissingError {
-  if (error.code !== "ENOSPC" && error.code !== "EDQUOT") {
+  // Node.js has no name for an exhausted quota.
+  if (error.code !== "ENOSPC" && error.errno !== -constants.errno.EDQUOT) {
     return new DesktopMissingError({
       english: `The browser's folder ${profileDirectory} cannot be written: ${error.message}`,
       chinese: `浏览器的文件夹 ${profileDirectory} 无法写入：${error.message}`,

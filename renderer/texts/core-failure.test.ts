@@ -17,6 +17,16 @@ test("the English interface gives the core's reasons in English, with their valu
   assert.equal(translateCoreFailure("甲、乙（丙）"), "甲、乙（丙）");
 });
 
+test("the user is told that his quota is used up, for which Node.js has no name", async (t) => {
+  t.after(() => switchLanguage("zh-CN"));
+  await switchLanguage("en-US");
+  const name = "Unknown system error -122";
+  const say = (error: object) => sayCoreFailure(sentenceOf(Object.assign(new Error(name), error)) ?? [""]);
+  const failure = { code: name, errno: -122 };
+  assert.equal(say(failure), "The local disk quota is used up");
+  assert.equal(say({ ...failure, path: "/home/a" }), "The local disk quota is used up: /home/a");
+});
+
 test("a failure keeps its values apart from its words, which are said in the language in force", async (t) => {
   const cause = coreFailure("目标路径已存在: {}", { values: ["/文 {}"] });
   const error = coreFailure("创建远程目录失败: {}", { values: [cause] });

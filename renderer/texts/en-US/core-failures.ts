@@ -92,6 +92,8 @@ export const CORE_FAILURES: Record<string, string> = {
   "名称对本机来说过长: {}": "The name is too long for this computer: {}",
   本机磁盘空间不足: "This computer's disk is full",
   "本机磁盘空间不足: {}": "This computer's disk is full: {}",
+  本机磁盘配额已用完: "The local disk quota is used up",
+  "本机磁盘配额已用完: {}": "The local disk quota is used up: {}",
   "本机磁盘没有响应: {}": "The local drive does not answer: {}",
   "本机上的此文件正被其他程序使用: {}": "Another program is using this file: {}",
   "本机上的此端口正被其他程序使用: {}": "Another program on this computer is using port {}",
