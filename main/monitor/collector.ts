@@ -24,10 +24,8 @@ export interface CollectorOptions {
   onRecord(record: MonitorData): void;
   /** Called every time the problem occurs, not only the first time. */
   onProblem(reason: MonitorUnavailableReason): void;
-  /** The frames have stopped: the owner stops this collector and builds another. */
+  /** The frames have stopped, or the session did not connect in time: the owner replaces this collector. */
   onStale(): void;
-  /** The session did not connect in time: the owner stops this collector. */
-  onNeverConnected(): void;
 }
 
 /** Monitors one server over two SSH channels of a session, and keeps the latest data. */
@@ -108,7 +106,7 @@ export class Collector {
   }
 
   #waitForConnection(): void {
-    const { sessionId, onNeverConnected } = this.#options;
+    const { sessionId, onStale } = this.#options;
     const deadline = performance.now() + MONITOR_CONNECT_WAIT_MS;
     const wait = `sessionId=${sessionId}, waitMs=${MONITOR_CONNECT_WAIT_MS}`;
     debugLog("monitor", `waiting for connection before opening shell, ${wait}`);
@@ -121,7 +119,7 @@ export class Collector {
         this.#frames.open();
       } else {
         this.#report("connect-timeout");
-        onNeverConnected();
+        onStale();
       }
     }, MONITOR_CONNECT_POLL_MS);
   }

@@ -167,7 +167,6 @@ export class MonitorManager {
         for (const id of target.subscribers.keys()) this.#services.reportProblem(id, reason);
       },
       onStale: () => this.#replaceCollector(target),
-      onNeverConnected: () => this.#replaceCollector(target),
     });
     target.source = { sessionId, collector };
     this.#targets.add(target);
