@@ -169,7 +169,8 @@ function youngestIn(item) {
 
 function hasBrowser() {
   if (process.platform !== "linux") return true; // found in other places; the start itself says when none is there
-  return ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge"].some(findProgram);
+  const names = ["chromium", "google-chrome-stable", "google-chrome", "microsoft-edge-stable", "microsoft-edge"];
+  return [...names, "chromium-browser"].some(findProgram);
 }
 
 function canShowTestWindow() {

@@ -1,13 +1,11 @@
-import { existsSync } from "node:fs";
-import { delimiter, join } from "node:path";
 import { after, type TestContext } from "node:test";
 import { type Browser, type BrowserContextOptions, chromium, type Page } from "playwright-core";
+import { findBrowser } from "../../desktop/browser/find-browser.ts";
 import { buildPage } from "./page-build.ts";
 import { LONGEST_WAIT_MS } from "./wait.ts";
 
 /** A secure origin, like that of the application, so that the page has the same browser features. */
 const ORIGIN = "https://page.localhost";
-const BROWSERS = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge"];
 /** The browser reads only one such list, so this one repeats what matters of Playwright's own. */
 const DISABLED_FEATURES = [
   ...["DestroyProfileOnBrowserClose", "HttpsUpgrades", "PaintHolding", "LensOverlay", "MediaRouter"],
@@ -74,9 +72,8 @@ export function showScrollBars(): void {
 }
 
 async function launchBrowser(): Promise<Browser> {
-  const folders = (process.env.PATH ?? "").split(delimiter);
-  const executablePath = BROWSERS.flatMap((name) => folders.map((folder) => join(folder, name))).find(existsSync);
-  if (!executablePath) throw new Error(`These tests need one of the browsers ${BROWSERS.join(", ")} on the PATH`);
+  const executablePath = findBrowser();
+  if (!executablePath) throw new Error("These tests need a browser of the Chromium family");
   return chromium.launch({
     executablePath,
     args: [`--disable-features=${DISABLED_FEATURES}`],
