@@ -19,12 +19,17 @@ export async function runForPaths(sessionId: string, command: string, paths: rea
         else result.failed.push({ path, error });
       }
     } catch (error) {
-      const failure = { error: textForUser(error), kind: kindOf(error) };
-      result.failed.push(...group.map((path) => ({ path, ...failure })));
+      result.failed.push(...group.map((path) => failureFor(path, error)));
     }
   }
   return result;
 }
+
+export const failureFor = (path: string, error: unknown): PathsResult["failed"][number] => ({
+  path,
+  error: textForUser(error),
+  kind: kindOf(error),
+});
 
 /** Servers accept commands of up to 128 KiB, and each character may need several bytes there. */
 const MAX_COMMAND_LENGTH = 20_000;

@@ -1,10 +1,10 @@
-import { coreFailure, kindOf, textForUser } from "../../bridge/error-kinds.ts";
+import { coreFailure } from "../../bridge/error-kinds.ts";
 import type { PathsResult } from "../../bridge/records/transfers.ts";
 import { shellQuote } from "../../bridge/shell-quote.ts";
 import { LONG_COMMAND_TIMEOUT_MS } from "../ssh/commands.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { forEachConcurrently } from "../utils/concurrently.ts";
-import { runForPaths } from "./many-paths.ts";
+import { failureFor, runForPaths } from "./many-paths.ts";
 import { runRemoteCommand } from "./remote-command.ts";
 
 const MAX_ACCOUNT_ID = 4_294_967_295;
@@ -40,7 +40,7 @@ export async function chmodAll(
   await forEachConcurrently(paths, MAX_RUNNING_CHANGES, (path) =>
     change(path).then(
       () => result.succeeded.push(path),
-      (error) => result.failed.push({ path, error: textForUser(error), kind: kindOf(error) }),
+      (error) => result.failed.push(failureFor(path, error)),
     ),
   );
   return result;

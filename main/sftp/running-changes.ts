@@ -1,5 +1,5 @@
-import { kindOf, textForUser } from "../../bridge/error-kinds.ts";
 import type { PathsResult } from "../../bridge/records/transfers.ts";
+import { failureFor } from "./many-paths.ts";
 
 /** What becomes of the changes that run on each session's server. */
 const running = new Map<string, Set<Promise<PathsResult>>>();
@@ -13,7 +13,7 @@ export function noteChange<Result>(
 ): Promise<Result> {
   const outcome = change.then(outcomeOf, (error) => ({
     succeeded: [],
-    failed: [{ path, error: textForUser(error), kind: kindOf(error) }],
+    failed: [failureFor(path, error)],
   }));
   const changes = running.get(sessionId) ?? new Set();
   running.set(sessionId, changes.add(outcome));

@@ -1,8 +1,8 @@
 import path from "node:path/posix";
-import { kindOf, textForUser } from "../../../bridge/error-kinds.ts";
 import type { PathsResult } from "../../../bridge/records/transfers.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import { forEachConcurrently } from "../../utils/concurrently.ts";
+import { failureFor } from "../many-paths.ts";
 import { isMounted, isMountPoint } from "./delete.ts";
 import { isWithin } from "./uses.ts";
 
@@ -48,7 +48,7 @@ export async function deleteListedOnServer(
         await remove(sessionId, target);
         result.succeeded.push(target);
       } catch (error) {
-        result.failed.push({ path: target, error: textForUser(error), kind: kindOf(error) });
+        result.failed.push(failureFor(target, error));
       }
       onDone?.(target);
     });

@@ -9,7 +9,7 @@ import type { SftpListEntry } from "../../ssh/protocol.ts";
 import { sessionScope } from "../../ssh/scopes.ts";
 import { forEachConcurrently } from "../../utils/concurrently.ts";
 import { mapDirectoryEntries } from "../entries.ts";
-import { inCommands, reasonsIn } from "../many-paths.ts";
+import { failureFor, inCommands, reasonsIn } from "../many-paths.ts";
 import { requireRemotePathInfo } from "../path-info.ts";
 import { outputOf, quotePath } from "../remote-command.ts";
 import { stagingName } from "../staging.ts";
@@ -100,8 +100,6 @@ function add(result: PathsResult, { succeeded, failed }: PathsResult): void {
   result.succeeded.push(...succeeded);
   result.failed.push(...failed);
 }
-
-const failureFor = (path: string, error: unknown) => ({ path, error: textForUser(error), kind: kindOf(error) });
 
 /*
  * $1 is the name of the marks, one beside each path that follows. What has changed later than they were set is kept,

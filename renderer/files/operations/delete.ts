@@ -1,6 +1,6 @@
 import type { PathsResult } from "../../../bridge/records/transfers.ts";
 import { getActiveSessionId, getCurrentPath, isConnected } from "../../remote-fs/active-session.ts";
-import { basename, getParentPath, isInside } from "../../remote-fs/paths.ts";
+import { basename, getParentPath } from "../../remote-fs/paths.ts";
 import { notify, notifyFailure, notifyWhile } from "../../state/notify.ts";
 import { countChange } from "../../state/running-changes.ts";
 import { useSftpStore } from "../../state/sftp-store.ts";
@@ -11,7 +11,7 @@ import { onlyShown } from "../shown-files.ts";
 import { listRemotePaths, requestForPaths } from "./outcomes.ts";
 import { ask } from "./questions.ts";
 import { renamingOf } from "./rename.ts";
-import { distrustListings, parentsOf, reloadDirectories, showRemoved } from "./show-changes.ts";
+import { distrustListings, isWithin, parentsOf, reloadDirectories, showRemoved } from "./show-changes.ts";
 
 export async function deletePaths(sessionId: string, shownPaths: readonly string[]): Promise<void> {
   const directory = getCurrentPath(sessionId);
@@ -59,7 +59,7 @@ export async function deletePaths(sessionId: string, shownPaths: readonly string
     notifyFailure("sftp.deleteFailed", hasMovedOn ? items : t("sftp.firstFailure", { items, path, reason }));
   }
   const currentPath = getCurrentPath(sessionId);
-  const isCurrentAffected = failedPaths.some((path) => path === currentPath || isInside(currentPath, path));
+  const isCurrentAffected = failedPaths.some((path) => isWithin(currentPath, path));
   await reloadDirectories(sessionId, [...parentsOf(paths), ...(isCurrentAffected ? [currentPath] : [])]);
 }
 

@@ -19,7 +19,7 @@ import { getSortedFiles, indexOfPath } from "../shown-files.ts";
  * at once; `reloadDirectories` then brings what only the server knows.
  */
 
-const isWithin = (path: string, root: string): boolean => path === root || isInside(path, root);
+export const isWithin = (path: string, root: string): boolean => path === root || isInside(path, root);
 const isShown = (sessionId: string): boolean => sessionId === getActiveSessionId();
 
 export const parentsOf = (paths: readonly string[]): string[] => [...new Set(paths.map(getParentPath))];
