@@ -617,18 +617,20 @@ test("windows come back as they were after each end of their browser, and wait w
   await checkWindows();
 });
 
-test("the close button of the browser's page that follows a crash closes nothing", async (t) => {
+test("after a crash, closing the browser's error page or the empty window that follows it closes nothing", async (t) => {
   const { window, display, page } = await openDrivenWindow(t);
-  const crashed = page.waitForEvent("crash");
+  let losses = 0;
+  window.on("crashed", () => losses++);
   const session = await page.context().newCDPSession(page);
   session.send("Page.crash").catch(() => {}); // a crashed page does not answer
-  await crashed;
-  let isShownAgain = false;
-  window.on("crashed", () => {
-    isShownAgain = true;
-  });
-  await pressUntil(display, "alt+F4", () => isShownAgain);
-  await window.load("/?again");
+  await waitUntil(() => losses === 1);
+  await pressUntil(display, "alt+F4", () => losses > 1);
+  await pressUntil(display, "alt+F4", () => losses > 2);
+  // One press more than was needed may still be on its way.
+  const load = () => window.load("/?again");
+  window.on("crashed", () => void load());
+  await load();
+  await waitUntil(() => window.url.endsWith("?again"));
   assert.equal(await runner(window)("location.search"), "?again");
 });
 

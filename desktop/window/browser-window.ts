@@ -54,8 +54,8 @@ export class BrowserWindow implements AppWindow {
   }
 
   /**
-   * Whether the page has crashed and no other has been loaded since. The browser then shows an error page, and its
-   * close button closes the window without a question.
+   * Whether the page or its browser has crashed, and no other document has been loaded since. The browser then shows an
+   * error page or an empty window, and closes it without a question.
    */
   get hasCrashed(): boolean {
     return this.#page.hasCrashed;
@@ -198,7 +198,7 @@ export class BrowserWindow implements AppWindow {
       return;
     }
     const { placement } = this.#frame;
-    this.#page = new PageDocuments(parts, this, this.#page.documentId);
+    this.#page = new PageDocuments(parts, this, this.#page);
     this.#frame = this.#followFrame(parts, placement);
     if (placement.state !== "normal") this.emit("stateChanged", "normal");
     this.#onShown();

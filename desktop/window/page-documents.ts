@@ -53,16 +53,18 @@ export class PageDocuments {
   #mayUnload = false;
   /** The navigation of the whole page that has started but not finished. */
   #navigation: Protocol.Page.FrameStartedNavigatingEvent | undefined;
-  #hasCrashed = false;
+  #hasCrashed: boolean;
   #isGone = false;
 
-  constructor(target: PageTarget, owner: PageOwner, nextDocumentId = 1) {
+  /** `lost` are the documents of the page that this one replaces, because the browser has ended or has closed it. */
+  constructor(target: PageTarget, owner: PageOwner, lost?: PageDocuments) {
     const { page, targetId, connection } = target;
     const receiverName = `port_${randomUUID().replaceAll("-", "")}`;
     this.#page = page;
     this.#targetId = targetId;
     this.#owner = owner;
-    this.#documentId = nextDocumentId;
+    this.#documentId = lost?.documentId ?? 1;
+    this.#hasCrashed = lost !== undefined;
     this.#channel = new PageChannel(page, receiverName);
     this.#filesName = `files_${receiverName}`;
     this.#hangDetector = new HangDetector(page, (isHung) => owner.emit(isHung ? "unresponsive" : "responsive"));
@@ -83,7 +85,7 @@ export class PageDocuments {
     return this.#hangDetector.isHung;
   }
 
-  /** Whether the page has crashed and no other document has been loaded since. */
+  /** Whether the page or its browser has crashed, and no other document has been loaded since. */
   get hasCrashed(): boolean {
     return this.#hasCrashed;
   }

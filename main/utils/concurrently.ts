@@ -22,3 +22,16 @@ export async function forEachConcurrently<Item>(
   };
   await Promise.all(Array.from({ length: Math.min(limit, items.length) }, work));
 }
+
+/** The same for tasks that change something: the first failure is thrown when those that are running have ended. */
+export async function changeConcurrently<Item>(
+  items: readonly Item[],
+  limit: number,
+  change: (item: Item) => Promise<unknown>,
+): Promise<void> {
+  const failures: unknown[] = [];
+  await forEachConcurrently(items, limit, async (item) => {
+    if (failures.length === 0) await change(item).catch((error) => failures.push(error));
+  });
+  if (failures.length > 0) throw failures[0];
+}

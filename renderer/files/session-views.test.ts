@@ -222,6 +222,19 @@ test("a link to a directory leads there from the tree too", async (t) => {
   assert.equal(getCurrentPath(sessionId), "/srv");
 });
 
+test("a command that is typed before the start directory is known is followed from there", async (t) => {
+  showPanel(t);
+  const sessionId = await connect();
+  core.handlers["sftp:stat"] = () => ({ type: "directory" });
+  const start = Promise.withResolvers<string>();
+  core.handlers["ssh:exec"] = () => start.promise;
+  const starting = initializeTerminalCwd(sessionId);
+  syncCwdFromCommand(sessionId, "cd log");
+  start.resolve("/var\n/root");
+  await starting;
+  await waitUntil(() => shownNames() === "syslog");
+});
+
 test("the panel stays with a shell whose cd has failed", async (t) => {
   showPanel(t);
   const sessionId = await connect();

@@ -13,7 +13,7 @@ interface TrackedDirectory {
   home?: string;
   /** Grows with each change, so that a slow answer about the start directory doesn't undo a newer one. */
   revision: number;
-  /** Completes when every `cd` command so far has been followed. */
+  /** Completes when the start directory is known and every `cd` command so far has been followed. */
   following?: Promise<void>;
 }
 
@@ -30,9 +30,18 @@ function tracked(sessionId: string): TrackedDirectory {
 export const isTerminalCwdTracked = (sessionId: string): boolean =>
   trackedDirectories.get(sessionId)?.cwd !== undefined;
 
-/** Asks a new shell where it starts. That of a link which has come back does not move the file manager. */
-export async function initializeTerminalCwd(sessionId: string): Promise<void> {
+/** One step after another: a relative path begins where the shell has started, or the commands before it have led. */
+function followInTurn(sessionId: string, step: (entry: TrackedDirectory) => Promise<void>): Promise<void> {
   const entry = tracked(sessionId);
+  entry.following = (entry.following ?? Promise.resolve()).then(() => step(entry));
+  return entry.following;
+}
+
+/** Asks a new shell where it starts. That of a link which has come back does not move the file manager. */
+export const initializeTerminalCwd = (sessionId: string): Promise<void> =>
+  followInTurn(sessionId, (entry) => followStart(sessionId, entry));
+
+async function followStart(sessionId: string, entry: TrackedDirectory): Promise<void> {
   const { revision } = entry;
   try {
     const answer = await window.zyravik.ssh.exec(sessionId, 'printf "%s\\n%s" "$PWD" "$HOME"');
@@ -72,18 +81,13 @@ export function setTerminalCwd(sessionId: string, path: string): void {
 /** The command may still be making the directory that it goes to. */
 const LOOKS_AFTER_MS = [0, 300, 1000];
 
-/**
- * Follows the `cd` commands of a command line on its way to the session's shell, if the shell can go there. One after
- * another: a relative path begins where the commands before it have led.
- */
+/** Follows the `cd` commands of a command line on its way to the session's shell, if the shell can go there. */
 export function syncCwdFromCommand(sessionId: string, command: string): void {
   if (parseCdTargets(command).length === 0) return;
-  const entry = tracked(sessionId);
-  entry.following = (entry.following ?? Promise.resolve()).then(() => followCommand(sessionId, command));
+  void followInTurn(sessionId, (entry) => followCommand(sessionId, entry, command));
 }
 
-async function followCommand(sessionId: string, command: string): Promise<void> {
-  const entry = tracked(sessionId);
+async function followCommand(sessionId: string, entry: TrackedDirectory, command: string): Promise<void> {
   const { cwd, home, revision } = entry;
   const start = useSftpStore.getState().currentPaths.get(sessionId);
   const fallback = start ?? (useAppStore.getState().settings?.sftp.defaultRemotePath || "/");

@@ -7,7 +7,7 @@ import { shellQuote } from "../../../bridge/shell-quote.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import type { SftpListEntry } from "../../ssh/protocol.ts";
 import { sessionScope } from "../../ssh/scopes.ts";
-import { forEachConcurrently } from "../../utils/concurrently.ts";
+import { changeConcurrently, forEachConcurrently } from "../../utils/concurrently.ts";
 import { mapDirectoryEntries } from "../entries.ts";
 import { failureFor, inCommands, reasonsIn } from "../many-paths.ts";
 import { requireRemotePathInfo } from "../path-info.ts";
@@ -313,7 +313,7 @@ class TreeRemoval {
     const isParallel = this.#parallelDirectories < MAX_REMOVALS;
     if (isParallel) this.#parallelDirectories += 1;
     try {
-      await forEachConcurrently(entries, isParallel ? MAX_REMOVALS : 1, async ({ type, path: entry }) => {
+      await changeConcurrently(entries, isParallel ? MAX_REMOVALS : 1, async ({ type, path: entry }) => {
         this.#signal.throwIfAborted();
         await (type === "directory" ? this.removeDirectory(entry) : sshManager.sftpUnlink(this.#sessionId, entry));
       });

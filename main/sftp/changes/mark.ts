@@ -2,7 +2,7 @@ import path from "node:path/posix";
 import { LONG_COMMAND_TIMEOUT_MS } from "../../ssh/commands.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import type { CommandResult } from "../../ssh/protocol.ts";
-import { forEachConcurrently } from "../../utils/concurrently.ts";
+import { changeConcurrently } from "../../utils/concurrently.ts";
 import { unlessMissing } from "../../utils/unless-missing.ts";
 import { defineRepair, type Repair } from "../repairs.ts";
 import { stagingName } from "../staging.ts";
@@ -12,7 +12,7 @@ import { noteUse } from "./uses.ts";
 const MAX_REQUESTS = 32;
 
 const leftMarks = defineRepair("remove-marks", (sessionId, marks: Record<string, string>) =>
-  forEachConcurrently(Object.values(marks), MAX_REQUESTS, (mark) =>
+  changeConcurrently(Object.values(marks), MAX_REQUESTS, (mark) =>
     unlessMissing(sshManager.sftpUnlink(sessionId, mark)),
   ),
 );
@@ -34,7 +34,7 @@ export class Mark {
     this.#leftover = leftMarks({ sessionId }, Object.fromEntries(marks.entries()));
     this.isSet = this.#leftover
       .record()
-      .then(() => forEachConcurrently(marks, MAX_REQUESTS, (mark) => sshManager.sftpWriteFile(sessionId, mark, "")));
+      .then(() => changeConcurrently(marks, MAX_REQUESTS, (mark) => sshManager.sftpWriteFile(sessionId, mark, "")));
     this.isSet.catch(() => {}); // Whoever waits for it gets the reason.
     // With its directory, the mark would go to where nobody finds it.
     for (const directory of directories) noteUse(sessionId, directory, false, this.#isGone.promise);
