@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
 import { createInterface } from "node:readline";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Locator } from "playwright-core";
 import type { Owner } from "./browser.ts";
 import type { TestDisplay } from "./display.ts";
@@ -65,19 +66,20 @@ export async function showFilesToDrag(t: Owner, display: TestDisplay, files: str
     /** Whether the place under the pointer would take them. */
     isAccepted: () => state === "accepted",
     async grab(): Promise<void> {
-      const press = () => {
+      // Another window may still lie above, or another program may hold the mouse for a moment. Each time is longer, as
+      // the source may only be slow.
+      let steps = 20;
+      await waitUntil(async () => {
         state = "";
         input("mousemove", "--window", id, "30", "30", "mousedown", "1");
-      };
-      press();
-      await waitUntil(() => {
-        // Where another program holds the mouse for a moment, the drag ends as it begins.
-        if (state === "ended") {
-          input("mouseup", "1");
-          press();
+        for (let step = 0; step < steps && !state; step++) {
+          input("mousemove_relative", "--", step % 2 ? "-20" : "20", "0");
+          await sleep(10);
         }
-        input("mousemove_relative", "--", "4", "0");
-        return state && state !== "ended";
+        if (state === "accepted" || state === "refused") return true;
+        input("mouseup", "1");
+        steps *= 2;
+        return false;
       });
     },
     /** Small movements, since a place answers each one with what it thought of the one before. */
