@@ -15,21 +15,28 @@ cp --attributes-only --preserve=all --no-preserve=ownership,timestamps "$1" "$2"
   getfacl -p "$1" 2>/dev/null | setfacl --set-file=- "$2" 2>/dev/null
 `;
 
-const runScript = (script: string, ...paths: string[]) => runProgram("sh", ["-c", script, "sh", ...paths]);
+/** To look at a huge folder for longer would take more time than it saves. */
+const FIND_TIMEOUT_S = 10;
+/** The exit code of `timeout`, which also ends what the script has started. */
+const TIMED_OUT = 124;
 
 /**
  * Whether a folder, or anything in it, may have such attributes. Ask this before many of its files are replaced: looking
  * at each of them takes longer than writing a small file.
  */
-export const mayHaveAttributes = async (folder: string): Promise<boolean> =>
-  process.platform === "linux" &&
-  onDrive("read", (place: string) => runScript(FIND_SCRIPT, place))(folder).then(
-    ({ output }) => output !== "",
+export async function mayHaveAttributes(folder: string): Promise<boolean> {
+  if (process.platform !== "linux") return false;
+  const find = onDrive("read", (place: string) =>
+    runProgram("timeout", [`${FIND_TIMEOUT_S}`, "sh", "-c", FIND_SCRIPT, "sh", place]),
+  );
+  return find(folder).then(
+    ({ code, output }) => code === TIMED_OUT || output !== "",
     () => true,
   );
+}
 
 /** Gives a new file both from the one that it will replace, with the mode, as far as the disk and the system allow. */
 export async function copyAttributes(replaced: string, staging: string): Promise<void> {
   if (process.platform !== "linux") return;
-  await onDrive("write", (file: string) => runScript(COPY_SCRIPT, file, staging))(replaced);
+  await onDrive("write", (file: string) => runProgram("sh", ["-c", COPY_SCRIPT, "sh", file, staging]))(replaced);
 }
