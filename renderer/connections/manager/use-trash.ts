@@ -1,12 +1,11 @@
 import { useEffect, useRef, useState } from "react";
 import type { ConnectionTrashItem } from "../../../bridge/records/connections.ts";
-import type { useConfirm } from "../../kit/question/use-confirm.tsx";
+import type { Confirm } from "../../kit/question/confirm.ts";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { notify } from "../../state/notify.ts";
 import { t } from "../../texts/index.ts";
 
-type Confirm = ReturnType<typeof useConfirm>["confirm"];
 type Failure = "loadTrashFailed" | "restoreFailed" | "deleteFailed" | "emptyFailed";
 
 export type Trash = ReturnType<typeof useTrash>;

@@ -1,6 +1,6 @@
 import type { ProcessInfo } from "../../../state/process-info.ts";
 import { useText } from "../../../texts/index.ts";
-import { copyToClipboard } from "../notices.ts";
+import { copyToClipboard } from "../copy-to-clipboard.ts";
 import { type MenuPoint, RowMenu } from "../row-menu.tsx";
 import type { ProcessRowActions } from "./process-row.tsx";
 
