@@ -54,7 +54,7 @@ export function PanelDialog({ sendMode }: { sendMode: SendMode }) {
         cmd={command}
         onExecute={(values) => {
           close();
-          executeCommand(fillParameters(command.command, command.parameters, values), sendMode);
+          executeCommand(fillParameters(command.command, command.parameters, values), sendMode, dialog.sessionId);
         }}
         onCancel={close}
       />

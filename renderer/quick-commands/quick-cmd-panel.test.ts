@@ -136,6 +136,23 @@ test("a command with parameters asks for them, also after it was renamed", async
   await waitUntil(() => stored().commands[0]?.name === "search");
 });
 
+test("a command whose values were being typed when its tab left goes to no other server", async (t) => {
+  const remove = quickCommand("remove", "a", { command: "rm $what", parameters: ["what"] });
+  const { core, page, button } = await openQuickCommandPanel(t, {
+    commands: [remove],
+    groups: ["a"],
+    sessions: { web: "connected", other: "connected" },
+  });
+  await button("remove").click();
+  await page.getByRole("textbox", { name: "what" }).fill("*");
+  const tab = { kind: "session", sourceWindowId: "main", sourceTabId: "web", sessionId: "web" } as const;
+  core.emit("system:external-tab-consumed", tab);
+  await page.getByRole("tab", { name: "web" }).waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "Execute" }).click();
+  await waitForNotice(page, "Please connect to a server first");
+  assert.deepEqual(core.callsOf("ssh:write"), []);
+});
+
 test("from an empty panel to a command of one's own, by keyboard", async (t) => {
   const { page, tag, button, shows, sent, stored } = await openQuickCommandPanel(t, { commands: [] });
   await page.getByText("No commands").waitFor();

@@ -21,7 +21,8 @@ export interface PanelItem {
 type OpenDialog =
   | { kind: "add"; groupId: string }
   | { kind: "edit"; command: QuickCommand }
-  | { kind: "parameters"; command: QuickCommand };
+  /** The session that was in front when the user chose the command. Another tab may come to the front meanwhile. */
+  | { kind: "parameters"; command: QuickCommand; sessionId: string | undefined };
 
 interface QuickCommandState extends QuickCommandLists {
   loadState: "loading" | "ready" | "error";

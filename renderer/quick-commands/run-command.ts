@@ -3,6 +3,7 @@ import type { QuickCommand } from "../../bridge/records/quick-commands.ts";
 import { connectionOf } from "../sessions/reconnect.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { notify } from "../state/notify.ts";
+import { sessionInFront } from "../state/tabs.ts";
 import type { SendMode } from "../state/workbench-store.ts";
 import { runCommandLine } from "../terminal/run-command-line.ts";
 import { terminalInstanceMap } from "../terminal/terminal-cache.ts";
@@ -23,13 +24,14 @@ export function runByClick(event: MouseEvent, command: QuickCommand, mode: SendM
 
 /** Runs a command, after asking for the values that it takes. */
 export function runQuickCmd(command: QuickCommand, mode: SendMode): void {
-  if (command.parameters.length === 0) executeCommand(command.command, mode);
-  else useQuickCommandStore.setState({ dialog: { kind: "parameters", command } });
+  const sessionId = sessionInFront(useConnectionStore.getState());
+  if (command.parameters.length === 0) executeCommand(command.command, mode, sessionId);
+  else useQuickCommandStore.setState({ dialog: { kind: "parameters", command, sessionId } });
 }
 
-/** Sends a command to the active session, or to every connected session of the window. */
-export function executeCommand(text: string, mode: SendMode = "current"): void {
-  const { tabs, activeTabId, sessions } = useConnectionStore.getState();
+/** Sends a command to the given session, or to every connected session of the window. */
+export function executeCommand(text: string, mode: SendMode, sessionId: string | undefined): void {
+  const { sessions } = useConnectionStore.getState();
   if (mode === "all") {
     const connected = [...sessions.values()].filter(({ status }) => status === "connected");
     if (connected.length === 0) {
@@ -40,9 +42,7 @@ export function executeCommand(text: string, mode: SendMode = "current"): void {
     notify("info", t("quickCmdExt.sentToSessions", { count: connected.length }));
     return;
   }
-  const tab = tabs.find(({ id }) => id === activeTabId);
-  const isConnected = tab?.kind === "session" && sessions.get(tab.sessionId)?.status === "connected";
-  if (isConnected) execOnSession(tab.sessionId, text);
+  if (sessionId && sessions.get(sessionId)?.status === "connected") execOnSession(sessionId, text);
   else notify("warning", t("quickCmd.connectToServerFirst"));
 }
 
