@@ -20,8 +20,11 @@ import { getCurrentPath, getSelectedPaths } from "../renderer/remote-fs/active-s
 import { selectDir, toggleExpand } from "../renderer/remote-fs/navigation.ts";
 import { useAppStore } from "../renderer/state/app-store.ts";
 import { useConnectionStore } from "../renderer/state/connection-store.ts";
+import { noteLeaving } from "../renderer/state/leaving-sessions.ts";
 import type { NotificationInput } from "../renderer/state/notifications.ts";
+import { releaseSession } from "../renderer/state/session-lifecycle.ts";
 import { useSftpStore } from "../renderer/state/sftp-store.ts";
+import { captureUnfinishedWork, continueWork } from "../renderer/tab-transfer/unfinished-work.ts";
 import { terminalInstanceMap } from "../renderer/terminal/terminal-cache.ts";
 import { restoreTerminalCwd } from "../renderer/terminal/working-directory.ts";
 import { switchLanguage } from "../renderer/texts/index.ts";
@@ -29,6 +32,7 @@ import { type PasteConflictAction, useTransferQuestions } from "../renderer/tran
 import { HOSTILE_NAME, readTree, type Tree, writeTree } from "./support/remote-tree.ts";
 import { startSshCore } from "./support/ssh-core.ts";
 import { startSshServer } from "./support/ssh-server.ts";
+import { waitUntil } from "./support/wait.ts";
 
 const core = await startSshCore({ after });
 (await import("../main/sftp/file-handlers.ts")).registerFileIpcHandlers();
@@ -267,15 +271,52 @@ test("a page that takes a session over learns how the changes end that run there
     sftp.createArchive(id, `${root}/docs`, `${root}/docs.tar.gz`),
     sftp.createArchive(id, `${root}/locked`, `${root}/locked.tar.gz`),
     sftp.delete(id, [`${root}/old`]),
+    sftp.chmodAll(id, [`${root}/docs`], "755", true),
   ];
   const [{ succeeded, failed }] = await Promise.all([sftp.awaitChanges(id), Promise.allSettled(changes)]);
-  assert.deepEqual(succeeded, [`${root}/docs.tar.gz`, `${root}/old`]);
+  assert.deepEqual(succeeded, [`${root}/docs.tar.gz`, `${root}/old`, `${root}/docs`]);
   assert.deepEqual(
     failed.map(({ path }) => path),
     [`${root}/locked.tar.gz`],
   );
   assert.match(failed[0]?.error ?? "", /Permission denied/);
   assert.deepEqual(await sftp.awaitChanges(id), { succeeded: [], failed: [] });
+});
+
+test("a tab that leaves takes along what its page has not begun, and each entry is handled once", async (t) => {
+  const names = ["a", "b", "c"];
+  const tree = Object.fromEntries(names.map((name) => [name, "new"]));
+  const root = await enterTree({ ...tree, "to/c": "old" });
+  const paths = names.map((name) => `${root}/${name}`);
+  const { copy } = sftp;
+  const [isUnderWay, mayEnd] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const copied = t.mock.method(sftp, "copy", async (...args: Parameters<typeof copy>) => {
+    isUnderWay.resolve();
+    await mayEnd.promise;
+    return copy(...args);
+  });
+  answerConflicts(t, ["overwrite"]);
+  putOnClipboard(id, paths, "copy");
+  notices.length = 0;
+  const pasted = paste(id, `${root}/to`);
+  await isUnderWay.promise;
+  noteLeaving(id);
+  mayEnd.resolve();
+  await waitUntil(() => existsSync(`${root}/to/a`));
+  const unfinishedWork = structuredClone(captureUnfinishedWork(id));
+  releaseSession(id);
+  await pasted;
+  assert.deepEqual(readTree(root), { ...tree, "to/a": "new", "to/c": "old" });
+  assert.deepEqual(notices, [`success: Copied 1 → ${root}/to`]);
+
+  continueWork(id, { unfinishedWork });
+  await waitUntil(() => notices.length > 1);
+  assert.deepEqual(notices.slice(1), [`success: Copied 2 → ${root}/to`]);
+  assert.deepEqual(
+    copied.mock.calls.map(({ arguments: [, source] }) => source),
+    paths,
+  );
+  assert.equal(readTree(root)["to/c"], "new");
 });
 
 test("a typed ~ is the home directory, and nothing gets that name while the home is not known", async () => {

@@ -53,6 +53,8 @@ export const tabStateSchema = z.object({
   sftpSnapshot: z.unknown().optional(),
   monitorSnapshot: z.unknown().optional(),
   transfers: z.unknown().optional(),
+  /** What the page has been told to do with several files and has not begun. */
+  unfinishedWork: z.unknown().optional(),
 });
 export type TabState = z.infer<typeof tabStateSchema>;
 

@@ -38,8 +38,12 @@ export function registerFileIpcHandlers(): void {
     noteChange(sessionId, target, copyOnServer(sessionId, source, target, ...options)),
   );
   registerHandle(IPC_CHANNELS.SFTP_CHOWN, (_, ...args) => chown(...args));
-  registerHandle(IPC_CHANNELS.SFTP_CHOWN_ALL, (_, ...args) => chownAll(...args));
-  registerHandle(IPC_CHANNELS.SFTP_CHMOD_ALL, (_, ...args) => chmodAll(...args));
+  registerHandle(IPC_CHANNELS.SFTP_CHOWN_ALL, (_, sessionId, paths, ...owner) =>
+    noteChange(sessionId, paths[0] ?? "", chownAll(sessionId, paths, ...owner), (result) => result),
+  );
+  registerHandle(IPC_CHANNELS.SFTP_CHMOD_ALL, (_, sessionId, paths, ...mode) =>
+    noteChange(sessionId, paths[0] ?? "", chmodAll(sessionId, paths, ...mode), (result) => result),
+  );
   registerHandle(IPC_CHANNELS.SFTP_CHMOD, (_, sessionId, path, mode, recursive) =>
     chmod(sessionId, path, mode, recursive === true),
   );

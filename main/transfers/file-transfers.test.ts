@@ -355,7 +355,10 @@ test("a running transfer moves to another window with its session", async (t) =>
   const transfer = source.start("upload", createPlaces(server, { item: CONTENT }));
   await transfer.moved();
   assert.partialDeepStrictEqual(await source.sftp.getActiveTransfers(source.session.id), [{ id: transfer.id }]);
+  const claimFor = ({ sftp, session }: typeof source) => sftp.claimTarget(session.id, "upload", "/about/to/begin");
+  assert.deepEqual([await claimFor(source), await claimFor(target)], [true, false]);
   notifySessionHandedOff(source.session.id, target.page.bridged.windowId);
+  assert.equal(await claimFor(target), true);
   await assert.rejects(transfer.pause(), /not owned/);
   await target.sftp.cancel(transfer.id);
   await transfer.result;

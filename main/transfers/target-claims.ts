@@ -1,5 +1,6 @@
 import path from "node:path";
 import type { TransferItem } from "../../bridge/records/transfers.ts";
+import { onSessionHandedOff } from "../ipc/hand-off.ts";
 import { isOnSameServer } from "../sftp/repairs.ts";
 import { pathKey } from "./folders/path-case.ts";
 import { unfinishedTransfers } from "./transfer-manager.ts";
@@ -16,6 +17,11 @@ interface Claim {
   target: Target;
 }
 const claims = new Set<Claim>();
+
+// The page that gets the session's tab goes on with what the other one has claimed the targets for.
+onSessionHandedOff((sessionId, windowId) => {
+  for (const claim of claims) if (claim.target.sessionId === sessionId) claim.windowId = windowId;
+});
 
 /**
  * Returns false if an unfinished transfer of any window writes to the target, to something inside it, or to a folder

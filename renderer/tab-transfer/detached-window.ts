@@ -1,3 +1,4 @@
+import type { TabState } from "../../bridge/records/windows.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { errorMessage } from "../state/error-message.ts";
@@ -8,6 +9,7 @@ import { settingsLoaded } from "../state/workbench-store.ts";
 import { loadTerminals } from "../terminal/use-terminal-screen.ts";
 import { t } from "../texts/index.ts";
 import { fetchTabState, restoreTabState } from "./tab-state.ts";
+import { continueWork } from "./unfinished-work.ts";
 
 /** Gives a detached window the tab that it was made for, and tells the core how that went. */
 export async function childWindowReattach(): Promise<void> {
@@ -29,8 +31,9 @@ export async function childWindowReattach(): Promise<void> {
   try {
     // The session's output is held from the claim on, so this window gets ready first.
     await Promise.all([settingsLoaded(), loadTerminals()]);
-    await restoreSessionTab(sessionId);
+    const data = await restoreSessionTab(sessionId);
     system.rendererReady({ handoffId, sessionId, success: true });
+    continueWork(sessionId, data);
   } catch (error) {
     const message = errorMessage(error);
     logFailure("reattach", "子窗口恢复失败:", error);
@@ -48,11 +51,12 @@ function takeHandoffId(): string | null {
   return handoffId;
 }
 
-async function restoreSessionTab(sessionId: string): Promise<void> {
+async function restoreSessionTab(sessionId: string): Promise<TabState> {
   const status = await window.zyravik.ssh.reattach(sessionId);
   const data = await fetchTabState(sessionId);
   const { title, sidebarVisible, sftpPanelVisible, commandHistory } = data;
   if (status !== "connected") notify("warning", t("app.connectionStatusNotice", { title, status }));
   useAppStore.setState({ sidebarVisible, sftpPanelVisible, commandHistory });
   await restoreTabState(data, status);
+  return data;
 }

@@ -3,6 +3,7 @@ import { useRemoteDocumentStore } from "../documents/document-store.ts";
 import { getCurrentPath, isConnected } from "../remote-fs/active-session.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { errorMessage } from "../state/error-message.ts";
+import { endLeaving, isLeaving, noteLeaving } from "../state/leaving-sessions.ts";
 import { notify } from "../state/notify.ts";
 import { logFailure } from "../state/page-log.ts";
 import type { TabEntry } from "../state/tabs.ts";
@@ -55,10 +56,10 @@ export function followTabHandoffs(): () => void {
 
 async function sendTabState(handoffId: string, sessionId: string): Promise<void> {
   const { system } = window.zyravik;
-  leavingSessions.add(sessionId);
+  noteLeaving(sessionId);
   try {
     const state = await captureTabState(sessionId);
-    if (!leavingSessions.has(sessionId)) return;
+    if (!isLeaving(sessionId)) return;
     // An edit from now on would not reach the other window.
     useRemoteDocumentStore.getState().setSessionConnected(sessionId, false);
     await system.sendTabState(handoffId, { success: true, state });
@@ -67,12 +68,8 @@ async function sendTabState(handoffId: string, sessionId: string): Promise<void>
   }
 }
 
-/** Their state was requested, and their move has neither failed nor succeeded yet. */
-const leavingSessions = new Set<string>();
-
 function externalTabConsumedHandler(consumed: ExternalTabPayload): void {
   const { tabs, removeTab } = useConnectionStore.getState();
-  if (consumed.kind === "session") leavingSessions.delete(consumed.sessionId);
   // An empty tab keeps its id when a session is opened in it.
   if (!tabs.some(({ id, kind }) => id === consumed.sourceTabId && kind === consumed.kind)) return;
   if (consumed.kind === "session") forgetMovedSession(consumed.sessionId);
@@ -85,7 +82,7 @@ function undoHandoff({ sourceWindowId, sessionId }: ExternalSessionTab): void {
     forgetMovedSession(sessionId);
     return;
   }
-  leavingSessions.delete(sessionId);
+  endLeaving(sessionId);
   useRemoteDocumentStore.getState().setSessionConnected(sessionId, isConnected(sessionId));
   terminalInstanceMap.get(sessionId)?.reportSize();
 }

@@ -3,6 +3,7 @@ import { getDirtyDocuments, useRemoteDocumentStore } from "../documents/document
 import type { Confirm } from "../kit/question/confirm.ts";
 import { saveBeforeLeaving } from "../state/before-leaving.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
+import { endLeaving, noteLeaving } from "../state/leaving-sessions.ts";
 import { logFailure } from "../state/page-log.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { captureTabCopy, captureTabState } from "./tab-state.ts";
@@ -28,6 +29,7 @@ export async function reloadPage(confirm: Confirm): Promise<boolean> {
   const sessionIds = openSessionIds();
   // Whatever has been printed until then comes before the answer.
   await system.holdSessions();
+  sessionIds.forEach(noteLeaving);
   const outcomes = await Promise.allSettled(
     sessionIds.map(async (sessionId) => system.keepTab(sessionId, await captureTabState(sessionId))),
   );
@@ -38,6 +40,7 @@ export async function reloadPage(confirm: Confirm): Promise<boolean> {
   });
   if (lost.length > 0 && !(await confirmDirtyRemoteDocuments(lost, confirm))) {
     isLeaving = false;
+    sessionIds.forEach(endLeaving);
     await Promise.allSettled(sessionIds.map((sessionId) => ssh.reattach(sessionId)));
     return false;
   }

@@ -1,3 +1,4 @@
+import type { KeptTab } from "../../bridge/records/windows.ts";
 import { putOffUnshownDocuments, useRemoteDocumentStore } from "../documents/document-store.ts";
 import { showFailure } from "../sessions/session-events.ts";
 import { useAppStore } from "../state/app-store.ts";
@@ -15,6 +16,7 @@ import { t } from "../texts/index.ts";
 import { takeOverChanges } from "./running-changes.ts";
 import { restoreSessionView } from "./tab-state.ts";
 import { restoreRunningTransfers } from "./transfer-rows.ts";
+import { continueWork } from "./unfinished-work.ts";
 
 /** Kept in the window's session storage, which outlives a planned reload but not the browser. */
 const STORAGE_KEY = "zyravik:open-tabs";
@@ -31,6 +33,8 @@ const LAYOUT_STORES = [
   { store: useSftpStore, fields: ["syncEnabled"] },
 ] as { store: typeof useAppStore; fields: (keyof ReturnType<typeof useAppStore.getState>)[] }[];
 
+/** What the page before has left unfinished, by session. */
+const unfinished = new Map<string, Pick<KeptTab, "unfinishedWork">>();
 /** The names of documents that were just being opened when the page before crashed. */
 const documentsPutOff: string[] = [];
 
@@ -79,6 +83,7 @@ async function showTabs({ tabs, sessions, activeTabId, layout = [] }: OpenTabs):
 async function restoreView({ id, status }: SessionEntry): Promise<void> {
   try {
     const { terminalBuffer, terminalSize, isTerminalWhole, ...state } = await window.zyravik.system.fetchKeptTab(id);
+    unfinished.set(id, { unfinishedWork: state.unfinishedWork });
     const terminal = { text: terminalBuffer, size: terminalSize, isRecentOutput: !isTerminalWhole };
     restoreSessionView(id, state, terminal, status);
     if (isReopened) documentsPutOff.push(...putOffUnshownDocuments(id));
@@ -126,6 +131,8 @@ async function claimSession(session: SessionEntry): Promise<void> {
     useRemoteDocumentStore.getState().setSessionConnected(session.id, status === "connected");
     restoreRunningTransfers(session.id).catch((error) => logFailure("transfers", error));
     takeOverChanges(session.id).catch((error) => logFailure("sftp", error));
+    continueWork(session.id, unfinished.get(session.id) ?? {});
+    unfinished.delete(session.id);
   } catch {
     // The core knows nothing of it any more, so there is nothing left to show.
     for (const tab of useConnectionStore.getState().tabs) {

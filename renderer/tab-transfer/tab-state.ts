@@ -21,6 +21,7 @@ import { captureMonitorSnapshot, type MonitorSnapshot, restoreMonitorSnapshot } 
 import { takeOverChanges } from "./running-changes.ts";
 import { captureSftpCopy, captureSftpSnapshot, restoreSftpSnapshot, type SftpTabSnapshot } from "./sftp-snapshot.ts";
 import { captureTransfers, restoreFinishedTransfers, restoreRunningTransfers } from "./transfer-rows.ts";
+import { captureUnfinishedWork } from "./unfinished-work.ts";
 
 /** All that this window shows of a session. The core holds the session's output meanwhile. */
 export async function captureTabState(sessionId: string): Promise<TabState> {
@@ -34,6 +35,7 @@ export async function captureTabState(sessionId: string): Promise<TabState> {
     sftpSnapshot: captureSftpSnapshot(sessionId),
     monitorSnapshot: captureMonitorSnapshot(sessionId),
     transfers: captureTransfers(sessionId),
+    unfinishedWork: captureUnfinishedWork(sessionId),
   };
 }
 

@@ -73,8 +73,9 @@ export const askPasteConflict = (pasteConflict: PasteConflict): Promise<PasteCon
 
 onSessionReleased((sessionId) => {
   for (const question of useTransferQuestions.getState().questions) {
-    if (!("pasteConflict" in question) || question.pasteConflict.sessionId !== sessionId) continue;
-    question.answer({ action: "cancel", appliesToAll: false });
+    if ("danger" in question) continue;
+    const conflict = "conflict" in question ? question.conflict : question.pasteConflict;
+    if (conflict.sessionId === sessionId) question.answer({ action: "cancel", appliesToAll: false });
   }
 });
 

@@ -6,8 +6,9 @@ import { waitUntil } from "../../tests/support/wait.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { saveBeforeLeaving } from "../state/before-leaving.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
+import { noteLeaving } from "../state/leaving-sessions.ts";
 import type { NotificationInput } from "../state/notifications.ts";
-import { emitLinkUp } from "../state/session-lifecycle.ts";
+import { emitLinkUp, releaseSession } from "../state/session-lifecycle.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { loadTransferHistory, TRANSFER_HISTORY_STORAGE_KEY } from "../state/transfer-history.ts";
 import { EMPTY_TRANSFER } from "../state/transfer-record.ts";
@@ -19,7 +20,7 @@ import { chooseFilter, followRowsInPopover, takeOverTransfers, usePopoverStore }
 import { isSafeLocalFileName, nameWithId } from "./local-paths.ts";
 import { followTransferProgress } from "./progress-feed.ts";
 import { useTransferQuestions } from "./questions.ts";
-import { pickAndUploadFolder } from "./upload.ts";
+import { pickAndUploadFolder, uploadFiles, uploadsInPreparation } from "./upload.ts";
 
 await switchLanguage("en-US");
 followTransferProgress();
@@ -125,6 +126,30 @@ test("old rows go once there are many, and the history is stored also while file
     batchUpdateTransfers([item("moving", { startedAt: Date.now(), transferred: transferred++ })]);
     return loadTransferHistory().some(({ id }) => id === "moving");
   });
+});
+
+test("files whose targets are still being checked when their tab moves are left to the other window", async (t) => {
+  const pathInfo = core.handlers["sftp:path-info"];
+  t.after(() => {
+    core.handlers["sftp:path-info"] = pathInfo;
+  });
+  const answers = Promise.withResolvers<void>();
+  core.handlers["sftp:path-info"] = () => answers.promise.then(() => ({ kind: "missing" }));
+  core.handlers["sftp:upload"] = () => ({ ok: true });
+  const files = ["a", "b"].map((name) => ({ localPath: `/home/${name}`, name }));
+  const upload = uploadFiles("web", files, "/srv");
+  noteLeaving("web");
+  answers.resolve();
+  const left = uploadsInPreparation("web");
+  releaseSession("web");
+  useSftpStore.getState().releaseTransfers("web");
+  await upload;
+  assert.deepEqual(left, [{ files, directory: "/srv" }]);
+  assert.deepEqual([core.callsOf("sftp:upload"), notices, rows()], [[], [], []]);
+
+  await uploadFiles("web", files, "/srv");
+  assert.equal(core.callsOf("sftp:upload").length, 2);
+  assert.deepEqual(uploadsInPreparation("web"), []);
 });
 
 test("a failure is one whatever its path says, and is retried only on its own server", async () => {

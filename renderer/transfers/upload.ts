@@ -5,12 +5,22 @@ import { loadDirForSession } from "../remote-fs/load-directory.ts";
 import { getParentPath, joinSftpPath } from "../remote-fs/paths.ts";
 import { remotePathExists } from "../remote-fs/remote-target.ts";
 import { errorMessage } from "../state/error-message.ts";
+import { untilMoveEnds } from "../state/leaving-sessions.ts";
 import { notify } from "../state/notify.ts";
+import { onSessionReleased } from "../state/session-lifecycle.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { t } from "../texts/index.ts";
 import { localBasename } from "./local-paths.ts";
 import { type AnswersForAll, askConflictPolicy, type Conflict } from "./questions.ts";
-import { addQueuedRow, addQueuedRows, countOutcomes, isOfSameConnection, type NewRow, unfinishedRows } from "./rows.ts";
+import {
+  addQueuedRow,
+  addQueuedRows,
+  countOutcomes,
+  failRow,
+  isOfSameConnection,
+  type NewRow,
+  unfinishedRows,
+} from "./rows.ts";
 import { startTransfer, versionOfRemote } from "./run-transfer.ts";
 
 const CONFLICT_CHECK_TIMEOUT_MS = 5000;
@@ -64,7 +74,28 @@ export async function uploadLocalFiles(sessionId: string, files: readonly File[]
   );
 }
 
-async function uploadFiles(sessionId: string, files: readonly LocalFile[], directory: string): Promise<void> {
+interface Preparation {
+  sessionId: string;
+  rows: readonly TransferItem[];
+  directory: string;
+}
+
+/** The uploads whose targets are being checked, so that the core does not know of them yet. */
+const preparations = new Set<Preparation>();
+
+onSessionReleased((sessionId) => {
+  for (const one of preparations) if (one.sessionId === sessionId) preparations.delete(one);
+});
+
+/** What is left of them for the page that gets the session's tab. */
+export const uploadsInPreparation = (sessionId: string): { files: LocalFile[]; directory: string }[] =>
+  [...preparations].flatMap(({ rows, directory, ...one }) => {
+    const isLeft = ({ id }: TransferItem) => useSftpStore.getState().findTransfer(id)?.status === "queued";
+    const files = rows.filter(isLeft).map(({ localPath, filename }) => ({ localPath, name: filename }));
+    return one.sessionId === sessionId && files.length > 0 ? { files, directory } : [];
+  });
+
+export async function uploadFiles(sessionId: string, files: readonly LocalFile[], directory: string): Promise<void> {
   const newRows = files.map(({ localPath, name }): NewRow => {
     // The core tells the size, as soon as the drive does.
     const remotePath = joinSftpPath(directory, name);
@@ -72,6 +103,12 @@ async function uploadFiles(sessionId: string, files: readonly LocalFile[], direc
   });
   const busyPaths = pathsBeingUploaded(sessionId);
   const rows = addQueuedRows(newRows);
+  const preparation = { sessionId, rows, directory };
+  preparations.add(preparation);
+  const hasTabLeft = async () => {
+    await untilMoveEnds(sessionId);
+    return !preparations.has(preparation);
+  };
 
   const answersForAll: AnswersForAll | undefined = rows.length > 1 ? new Map() : undefined;
   const uploads: { row: TransferItem; policy: ConflictPolicy }[] = [];
@@ -80,6 +117,7 @@ async function uploadFiles(sessionId: string, files: readonly LocalFile[], direc
     const group = rows.slice(start, start + CHECKS_AT_ONCE);
     const checks = await Promise.all(group.map(async (row) => ({ row, ...(await checkItem(row, busyPaths)) })));
     for (const { row, target, isDirectory } of checks) {
+      if (await hasTabLeft()) return failQueued(rows);
       const { id, remotePath, filename: name } = row;
       const conflict = { sessionId, kind: "upload", isDirectory, targetPath: remotePath } as const;
       const policy = await resolveUploadConflict(conflict, target, busyPaths, answersForAll).catch((error) =>
@@ -95,6 +133,8 @@ async function uploadFiles(sessionId: string, files: readonly LocalFile[], direc
     }
   }
 
+  if (await hasTabLeft()) return failQueued(rows);
+  preparations.delete(preparation);
   // The user can cancel a row while the later ones are checked, when the core does not know it yet.
   const queuedIds = new Set(unfinishedRows().map(({ id }) => id));
   const started = uploads.filter(({ row }) => queuedIds.has(row.id));
@@ -104,6 +144,13 @@ async function uploadFiles(sessionId: string, files: readonly LocalFile[], direc
     started.map(({ row }) => row.remotePath),
   );
   notifyUploaded(countOutcomes(outcomes, "completed"), countOutcomes(outcomes, "failed"), directory);
+}
+
+/** For a tab that was closed. Of one that has moved, this page has no rows any more. */
+function failQueued(rows: readonly TransferItem[]): void {
+  for (const { id } of rows) {
+    if (useSftpStore.getState().findTransfer(id)?.status === "queued") failRow(id, t("transferPanel.disconnected"));
+  }
 }
 
 export function notifyUploaded(completed: number, failed: number, directory: string): void {

@@ -9,9 +9,10 @@ import { countChange } from "../../state/running-changes.ts";
 import { type SftpState, useSftpStore } from "../../state/sftp-store.ts";
 import { t } from "../../texts/index.ts";
 import type { PasteConflict, PasteConflictAction } from "../../transfers/questions.ts";
+import { type Batch, type Begin, runBatch } from "./batches.ts";
 import { copyEntry, findFreePathBeside } from "./copy-entry.ts";
 import { makeCopyName } from "./names.ts";
-import { forEachPath, notifyRemark, whyOf } from "./outcomes.ts";
+import { notifyRemark, whyOf } from "./outcomes.ts";
 import { ask } from "./questions.ts";
 import { distrustListings, parentsOf, reloadDirectories, showMoved } from "./show-changes.ts";
 
@@ -62,21 +63,27 @@ const listsInFlight = new WeakSet<readonly string[]>();
 /** Moves or copies the clipboard's entries into a directory. What was not handled stays for another try. */
 export async function paste(sessionId: string, directory: string): Promise<void> {
   const state = useSftpStore.getState();
-  const sources = clipboardOf(state, sessionId);
-  if (sources.length === 0 || listsInFlight.has(sources)) return;
-  const isMove = sources === state.cutPaths.get(sessionId);
+  const paths = clipboardOf(state, sessionId);
+  if (paths.length === 0 || listsInFlight.has(paths)) return;
+  await runPaste(sessionId, { kind: "paste", paths, directory, isMove: paths === state.cutPaths.get(sessionId) });
+}
 
+type Paste = Extract<Batch, { kind: "paste" }>;
+
+export async function runPaste(sessionId: string, batch: Paste): Promise<void> {
+  const { paths: sources, directory, isMove } = batch;
   listsInFlight.add(sources);
   const running = t(isMove ? "sftp.movingItems" : "sftp.copyingItems", { count: sources.length });
-  const { targets, failed, isCancelled } = await notifyWhile(
+  const { targets, failed, hasLeft, isCancelled } = await notifyWhile(
     running,
-    countChange(sessionId, placeAll(sessionId, sources, directory, isMove)),
+    countChange(sessionId, placeAll(sessionId, batch)),
   );
   listsInFlight.delete(sources);
 
   const kept = sources.filter((source) => !targets.has(source));
-  // The user may have cut or copied something else meanwhile.
-  if (clipboardOf(useSftpStore.getState(), sessionId) === sources) setClipboard(sessionId, kept, isMove);
+  const present = clipboardOf(useSftpStore.getState(), sessionId);
+  // The user may have cut or copied something else meanwhile. A clipboard is empty after a lost link or a move of the tab.
+  if (!hasLeft && (present === sources || present.length === 0)) setClipboard(sessionId, kept, isMove);
   if (kept.length > 0 && !isCancelled) {
     const notDone = t(isMove ? "sftp.itemsNotMoved" : "sftp.itemsNotCopied", { count: kept.length });
     notify("warning", notDone + whyOf(failed));
@@ -92,21 +99,22 @@ export async function paste(sessionId: string, directory: string): Promise<void>
 }
 
 /** `targets` says where each source that was handled has gone. */
-async function placeAll(sessionId: string, sources: readonly string[], directory: string, isMove: boolean) {
+async function placeAll(sessionId: string, batch: Paste) {
+  const { directory, isMove } = batch;
   const targets = new Map<string, string>();
-  let standing: { action: PasteConflictAction; isFolder: boolean } | undefined;
 
   async function askPasteConflict(conflict: PasteConflict): Promise<PasteConflictAction> {
+    const { standing } = batch;
     // Who replaces files has not agreed to lose all that is in a folder.
     const isAgreed = standing?.action !== "overwrite" || standing.isFolder || !conflict.isFolder;
     if (standing && isAgreed) return standing.action;
     const { action, appliesToAll } = await ask.pasteConflict(conflict);
-    if (appliesToAll || action === "cancel") standing = { action, isFolder: conflict.isFolder };
+    if (appliesToAll || action === "cancel") batch.standing = { action, isFolder: conflict.isFolder };
     return action;
   }
 
-  async function place(source: string, attempt = 1): Promise<void> {
-    if (standing?.action === "cancel") return;
+  async function place(source: string, begin: Begin, attempt = 1): Promise<void> {
+    if (batch.standing?.action === "cancel") return;
     const name = basename(source);
     let target = joinSftpPath(directory, name);
     const info = await window.zyravik.sftp.pathInfo(sessionId, target);
@@ -117,16 +125,16 @@ async function placeAll(sessionId: string, sources: readonly string[], directory
     const policy = action === "overwrite" ? "replace" : "error";
     try {
       if (isMove) {
-        notifyRemark(await window.zyravik.sftp.rename(sessionId, source, target, policy));
+        notifyRemark(await begin(() => window.zyravik.sftp.rename(sessionId, source, target, policy)));
         showMoved(sessionId, source, target);
-      } else await copyEntry(sessionId, source, target, policy);
+      } else await copyEntry(sessionId, source, target, policy, begin);
       targets.set(source, target);
     } catch (error) {
       // Somebody else has written to the target since the user was asked, or before he had to be.
       if (kindOf(error) !== "target-changed" || attempt > 1) throw error;
-      await place(source, attempt + 1);
+      await place(source, begin, attempt + 1);
     }
   }
-  const { failed } = await forEachPath(sources, (source) => place(source));
-  return { targets, failed, isCancelled: standing?.action === "cancel" };
+  const { failed, hasLeft } = await runBatch(sessionId, batch, place);
+  return { targets, failed, hasLeft, isCancelled: hasLeft || batch.standing?.action === "cancel" };
 }

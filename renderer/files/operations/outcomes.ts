@@ -4,8 +4,7 @@ import type { PathsResult } from "../../../bridge/records/transfers.ts";
 import { readWholeListing } from "../../remote-fs/read-listing.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { notify, notifyFailure, notifyWhile } from "../../state/notify.ts";
-import { logFailure } from "../../state/page-log.ts";
-import { type BatchResult, runBatchAction } from "../../state/run-batch-action.ts";
+import type { BatchResult } from "../../state/run-batch-action.ts";
 import { translateCoreFailure } from "../../texts/core-failure.ts";
 import { type PlainTextKey, t } from "../../texts/index.ts";
 import { reloadDirectories } from "./show-changes.ts";
@@ -27,16 +26,6 @@ export function notifyFailures(what: PlainTextKey, failed: Failures): void {
 /** Ends a notice about several entries with the reason of the first failure, without what a command says after it. */
 export const whyOf = ([first]: Failures): string =>
   first ? `: ${errorMessage(first.error).trim().split("\n", 1)}` : "";
-
-/** Runs the action for one path after another, and logs the reason of each failure. */
-export async function forEachPath(
-  paths: readonly string[],
-  action: (path: string) => Promise<unknown>,
-): Promise<BatchResult<string>> {
-  const result = await runBatchAction(paths, action);
-  for (const { item, error } of result.failed) logFailure("sftp", item, errorMessage(error));
-  return result;
-}
 
 /**
  * Asks the core for many paths, as many at a time as one request may name. A request that fails as a whole, or that is
