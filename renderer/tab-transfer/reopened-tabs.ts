@@ -16,7 +16,7 @@ import { t } from "../texts/index.ts";
 import { takeOverChanges } from "./running-changes.ts";
 import { restoreSessionView } from "./tab-state.ts";
 import { restoreRunningTransfers } from "./transfer-rows.ts";
-import { continueWork } from "./unfinished-work.ts";
+import { continueWork, tellOfInterruptedWork } from "./unfinished-work.ts";
 
 /** Kept in the window's session storage, which outlives a planned reload but not the browser. */
 const STORAGE_KEY = "zyravik:open-tabs";
@@ -34,7 +34,7 @@ const LAYOUT_STORES = [
 ] as { store: typeof useAppStore; fields: (keyof ReturnType<typeof useAppStore.getState>)[] }[];
 
 /** What the page before has left unfinished, by session. */
-const unfinished = new Map<string, Pick<KeptTab, "unfinishedWork">>();
+const unfinished = new Map<string, Pick<KeptTab, "unfinishedWork" | "isTerminalWhole">>();
 /** The names of documents that were just being opened when the page before crashed. */
 const documentsPutOff: string[] = [];
 
@@ -83,7 +83,7 @@ async function showTabs({ tabs, sessions, activeTabId, layout = [] }: OpenTabs):
 async function restoreView({ id, status }: SessionEntry): Promise<void> {
   try {
     const { terminalBuffer, terminalSize, isTerminalWhole, ...state } = await window.zyravik.system.fetchKeptTab(id);
-    unfinished.set(id, { unfinishedWork: state.unfinishedWork });
+    unfinished.set(id, { unfinishedWork: state.unfinishedWork, isTerminalWhole });
     const terminal = { text: terminalBuffer, size: terminalSize, isRecentOutput: !isTerminalWhole };
     restoreSessionView(id, state, terminal, status);
     if (isReopened) documentsPutOff.push(...putOffUnshownDocuments(id));
@@ -131,7 +131,10 @@ async function claimSession(session: SessionEntry): Promise<void> {
     useRemoteDocumentStore.getState().setSessionConnected(session.id, status === "connected");
     restoreRunningTransfers(session.id).catch((error) => logFailure("transfers", error));
     takeOverChanges(session.id).catch((error) => logFailure("sftp", error));
-    continueWork(session.id, unfinished.get(session.id) ?? {});
+    const left = unfinished.get(session.id);
+    // Only a page that has planned its reload knows what is left.
+    if (left?.isTerminalWhole) continueWork(session.id, left);
+    else if (left) tellOfInterruptedWork(left);
     unfinished.delete(session.id);
   } catch {
     // The core knows nothing of it any more, so there is nothing left to show.

@@ -35,7 +35,6 @@ export async function captureTabState(sessionId: string): Promise<TabState> {
     sftpSnapshot: captureSftpSnapshot(sessionId),
     monitorSnapshot: captureMonitorSnapshot(sessionId),
     transfers: captureTransfers(sessionId),
-    unfinishedWork: captureUnfinishedWork(sessionId),
   };
 }
 
@@ -55,6 +54,7 @@ export function captureTabCopy(sessionId: string): TabState {
     workingDirectory: captureTerminalCwd(sessionId),
     commandHistory: [],
     sftpSnapshot: captureSftpCopy(sessionId),
+    unfinishedWork: captureUnfinishedWork(sessionId),
   };
 }
 

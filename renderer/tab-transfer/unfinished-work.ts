@@ -2,7 +2,9 @@ import type { TabState } from "../../bridge/records/windows.ts";
 import { type Batch, unfinishedBatches } from "../files/operations/batches.ts";
 import { compress, duplicate } from "../files/operations/duplicate-and-compress.ts";
 import { runPaste } from "../files/operations/file-clipboard.ts";
+import { notify } from "../state/notify.ts";
 import { logFailure } from "../state/page-log.ts";
+import { t } from "../texts/index.ts";
 import { uploadFiles, uploadsInPreparation } from "../transfers/upload.ts";
 
 export const captureUnfinishedWork = (sessionId: string) => ({
@@ -19,6 +21,12 @@ export function continueWork(sessionId: string, { unfinishedWork }: Partial<TabS
     ...uploads.map(({ files, directory }) => uploadFiles(sessionId, files, directory)),
   ];
   for (const one of work) one.catch((error) => logFailure("sftp", error));
+}
+
+/** After a crash, nobody knows how far the page had come. */
+export function tellOfInterruptedWork({ unfinishedWork }: Partial<TabState>): void {
+  const { batches = [] } = (unfinishedWork ?? {}) as Partial<ReturnType<typeof captureUnfinishedWork>>;
+  if (batches.length > 0) notify("warning", t("sftp.changesInterrupted"));
 }
 
 function continueBatch(sessionId: string, batch: Batch): Promise<void> {

@@ -69,6 +69,8 @@ export const files = {
     changesRunning: "Files on the server are still being changed",
     changesDone: "{{count}} file operation(s) finished on the server",
     changesFailed: "File operations failed on the server:",
+    changesInterrupted:
+      "The window crashed while files were still waiting to be moved, copied or compressed. Please check what is missing.",
     homeUnknown: "The server's home directory is not known; enter the full path",
     open: "Open",
     preview: "Preview",

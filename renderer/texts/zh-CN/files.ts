@@ -65,6 +65,7 @@ export const files = {
     changesRunning: "服务器上的文件操作仍在进行",
     changesDone: "服务器上的 {{count}} 个文件操作已完成",
     changesFailed: "服务器上的文件操作失败:",
+    changesInterrupted: "窗口崩溃时仍有文件等待移动、复制或压缩，请检查哪些尚未完成。",
     homeUnknown: "无法确定服务器上的主目录，请输入完整路径",
     open: "打开",
     preview: "预览",
