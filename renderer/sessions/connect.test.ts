@@ -1,9 +1,11 @@
+import "../../tests/support/page-globals.ts";
 import assert from "node:assert/strict";
 import test from "node:test";
 import { connection } from "../../tests/support/records.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { releaseSession } from "../state/session-lifecycle.ts";
 import { askHostKey, dropQuestions } from "../state/session-questions.ts";
+import { useSftpStore } from "../state/sftp-store.ts";
 import { t as text } from "../texts/index.ts";
 import { CONNECT_WAIT_TIMEOUT_MS, openSession, useConnect, useConnectAndWait } from "./connect.ts";
 import { keepDeletedConnections, reconnectSession } from "./reconnect.ts";
@@ -130,16 +132,22 @@ test("a session outlives its saved connection: it can be connected again as it w
   Object.assign(zyravik.ssh, { reconnect: async (...request: unknown[]) => requests.push(request) });
   t.after(keepDeletedConnections());
   await openSession(connection());
+  const { setCopyPaths } = useSftpStore.getState();
+  const copied = () => useSftpStore.getState().copyPaths.get("s1");
+  setCopyPaths("s1", ["/etc/hosts"]);
   const changed = connection({ name: "moved", host: "moved.test" });
   useConnectionStore.setState({ connections: [changed] });
   useConnectionStore.setState({ connections: [] });
   await reconnectSession("s1");
   assert.deepEqual(requests, [["s1", changed]]);
+  assert.equal(copied(), undefined, "the same path is another file on another server");
+  setCopyPaths("s1", ["/etc/hosts"]);
   const { sessions, tabs, updateTab } = useConnectionStore.getState();
   const [tab] = tabs.filter((listed) => listed.kind === "session" && listed.sessionId === "s1");
   assert.deepEqual([sessions.get("s1")?.host, tab], ["moved.test", { ...tab, title: "moved" }]);
   updateTab(tab?.id ?? "", { title: "mine" });
   await reconnectSession("s1");
+  assert.deepEqual(copied(), ["/etc/hosts"]);
   assert.ok(useConnectionStore.getState().tabs.some((listed) => listed.kind === "session" && listed.title === "mine"));
 
   useConnectionStore.getState().updateSession("s1", { deletedConnection: undefined });

@@ -86,6 +86,7 @@ export async function openSession(connection: ConnectionConfig, targetTabId?: st
     connectionId: connection.id,
     connectionName: connection.name,
     host: connection.host,
+    server: serverOf(connection),
     status: "connecting",
     cols: 120,
     rows: 40,
@@ -93,6 +94,9 @@ export async function openSession(connection: ConnectionConfig, targetTabId?: st
   attachSessionTab(sessionId, connection, targetTabId);
   return sessionId;
 }
+
+export const serverOf = ({ username, host, port, proxyJump = [] }: ConnectionConfig): string =>
+  JSON.stringify([username, host, port, ...proxyJump.map((jump) => [jump.host, jump.port])]);
 
 /** Shows a new session in the empty tab it was started from, or in a tab of its own. */
 export function attachSessionTab(sessionId: string, connection: ConnectionConfig, targetTabId?: string): void {

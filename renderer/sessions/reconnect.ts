@@ -1,8 +1,10 @@
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { emitLinkLost } from "../state/session-lifecycle.ts";
+import { useSftpStore } from "../state/sftp-store.ts";
 import { findSessionTab } from "../state/tabs.ts";
 import { t } from "../texts/index.ts";
+import { serverOf } from "./connect.ts";
 
 /** The connection that a session was made from, as it was saved last. */
 export function connectionOf(sessionId: string): ConnectionConfig | undefined {
@@ -37,11 +39,15 @@ export async function reconnectSession(sessionId: string): Promise<void> {
 }
 
 /** The connection may have been edited since, and lead to another server. A title that the user gave the tab stays. */
-function showTarget(sessionId: string, { name, host }: ConnectionConfig): void {
+function showTarget(sessionId: string, connection: ConnectionConfig): void {
+  const { name, host } = connection;
+  const server = serverOf(connection);
   const state = useConnectionStore.getState();
+  // Elsewhere, the same paths are other files.
+  if (state.sessions.get(sessionId)?.server !== server) useSftpStore.getState().clearSessionData(sessionId);
   const tab = findSessionTab(state, sessionId);
   if (tab && tab.title === state.sessions.get(sessionId)?.connectionName) state.updateTab(tab.id, { title: name });
-  state.updateSession(sessionId, { connectionName: name, host });
+  state.updateSession(sessionId, { connectionName: name, host, server });
 }
 
 /** Shows a session as it was before its first connection. */

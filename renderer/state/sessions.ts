@@ -12,6 +12,8 @@ export interface SessionEntry {
   deletedConnection?: ConnectionConfig;
   connectionName: string;
   host: string;
+  /** The account and the server that its last link led to. */
+  server?: string;
   status: SshSessionStatus | "error";
   cols: number;
   rows: number;

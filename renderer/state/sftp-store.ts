@@ -35,7 +35,12 @@ export const useSftpStore = create<SftpState>()((...store) => {
   };
 });
 
-onLinkLost(useSftpStore.getState().clearSessionData);
+onLinkLost((sessionId) => {
+  const { cutPaths, copyPaths, clearSessionData } = useSftpStore.getState();
+  clearSessionData(sessionId);
+  // What was cut or copied can still be pasted when the link is back, also after a paste that was cut off.
+  useSftpStore.setState({ cutPaths, copyPaths });
+});
 onSessionReleased((sessionId) => {
   useSftpStore.getState().clearSessionData(sessionId);
   useSftpStore.setState(({ currentPaths }) => ({ currentPaths: withoutKey(currentPaths, sessionId) }));

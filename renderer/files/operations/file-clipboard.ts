@@ -82,7 +82,7 @@ export async function runPaste(sessionId: string, batch: Paste): Promise<void> {
 
   const kept = sources.filter((source) => !targets.has(source));
   const present = clipboardOf(useSftpStore.getState(), sessionId);
-  // The user may have cut or copied something else meanwhile. A clipboard is empty after a lost link or a move of the tab.
+  // The user may have cut or copied something else meanwhile. After a move of the tab, the clipboard is empty.
   if (!hasLeft && (present === sources || present.length === 0)) setClipboard(sessionId, kept, isMove);
   if (kept.length > 0 && !isCancelled) {
     const notDone = t(isMove ? "sftp.itemsNotMoved" : "sftp.itemsNotCopied", { count: kept.length });
