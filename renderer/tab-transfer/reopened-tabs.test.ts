@@ -9,6 +9,7 @@ import { useConnectionStore } from "../state/connection-store.ts";
 import { useSessionQuestions } from "../state/session-questions.ts";
 import { t } from "../texts/index.ts";
 import { claimSessions, restoreTabs } from "./reopened-tabs.ts";
+import { restoreTabState } from "./tab-state.ts";
 
 test("after a crash a refused login is asked about again, and another failure is shown", async () => {
   core.connections = [connection()];
@@ -51,6 +52,21 @@ test("after a crash a refused login is asked about again, and another failure is
       ["lost", "disconnected", undefined],
     ],
   );
+});
+
+test("a tab that moves while its user is asked for a password asks in its new window", async () => {
+  useSessionQuestions.setState({ questions: [] });
+  core.connections = [connection()];
+  await useConnectionStore.getState().loadConnections();
+  const data = {
+    ...{ sessionId: "moved", connectionId: "web", title: "web", host: "", terminalBuffer: "", workingDirectory: {} },
+    ...{ commandHistory: [], sidebarVisible: true, sftpPanelVisible: true, handoffId: "" },
+    ...{ sourceWindowId: "", sourceTabId: "", session: { status: "connecting", error: "wrong password" } },
+  };
+  await restoreTabState(data, "disconnected");
+  assert.partialDeepStrictEqual(useSessionQuestions.getState().questions, [
+    { kind: "password", info: { sessionId: "moved", error: "wrong password" } },
+  ]);
 });
 
 test("a paste goes on after a planned reload, and after a crash the user is told that it did not end", async () => {

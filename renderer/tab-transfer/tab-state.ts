@@ -2,6 +2,7 @@ import type { SshSessionStatus } from "../../bridge/records/sessions.ts";
 import type { ReattachData, TabState } from "../../bridge/records/windows.ts";
 import { useRemoteDocumentStore } from "../documents/document-store.ts";
 import { waitForSaves } from "../documents/save-file.ts";
+import { showFailure } from "../sessions/session-events.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { generateId } from "../state/generate-id.ts";
@@ -73,6 +74,8 @@ export async function restoreTabState(data: ReattachData, status: SshSessionStat
   const { addSession, addTab } = useConnectionStore.getState();
   const former = data.session as SessionEntry | undefined;
   const isStillFailed = former?.status === "error" && status === "disconnected";
+  // The page before was asking for another password.
+  const refusal = former?.status === "connecting" && status === "disconnected" ? former.error : undefined;
   addSession({
     connectionName: title,
     cols: 120,
@@ -81,9 +84,10 @@ export async function restoreTabState(data: ReattachData, status: SshSessionStat
     id: sessionId,
     connectionId,
     host,
-    status: isStillFailed ? "error" : status,
+    status: isStillFailed ? "error" : refusal ? "connecting" : status,
   });
   addTab({ id: generateId(), kind: "session", sessionId, title, pinned, icon: "ssh" }, slot);
+  if (refusal) showFailure(sessionId, refusal, "password-required");
   takeOverChanges(sessionId).catch((error) => logFailure("sftp", error));
   await restoreRunningTransfers(sessionId);
 }
