@@ -8,7 +8,7 @@ import { saveBeforeLeaving } from "../state/before-leaving.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { noteLeaving } from "../state/leaving-sessions.ts";
 import type { NotificationInput } from "../state/notifications.ts";
-import { emitLinkUp, releaseSession } from "../state/session-lifecycle.ts";
+import { emitLinkLost, emitLinkUp, releaseSession } from "../state/session-lifecycle.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { loadTransferHistory, TRANSFER_HISTORY_STORAGE_KEY } from "../state/transfer-history.ts";
 import { EMPTY_TRANSFER } from "../state/transfer-record.ts";
@@ -352,6 +352,20 @@ test("what a lost link has cut off is offered again once the session is back", a
   core.handlers["sftp:resume"] = () => ({ ok: true });
   offer?.action?.run("");
   await waitUntil(() => core.callsOf("sftp:resume").length === 1);
+});
+
+test("files whose targets were being checked when the link was lost stay in the list", async () => {
+  core.handlers["sftp:path-info"] = () => {
+    emitLinkLost("web", "connecting");
+    throw new Error("SSH disconnected");
+  };
+  const files = ["a", "b"].map((name) => ({ localPath: `/home/${name}`, name }));
+  await uploadFiles("web", files, "/srv");
+  assert.deepEqual(
+    rows().map(({ filename, status, error }) => [filename, status, error]),
+    ["b", "a"].map((name) => [name, "failed", "The connection was lost"]),
+  );
+  assert.deepEqual(notices, []);
 });
 
 test("the user is told when a folder could not be uploaded", async () => {

@@ -7,9 +7,10 @@ import { remotePathExists } from "../remote-fs/remote-target.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { untilMoveEnds } from "../state/leaving-sessions.ts";
 import { notify } from "../state/notify.ts";
-import { onSessionReleased } from "../state/session-lifecycle.ts";
+import { onLinkLost, onSessionReleased } from "../state/session-lifecycle.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { t } from "../texts/index.ts";
+import { noteCutOff } from "./cut-off.ts";
 import { localBasename } from "./local-paths.ts";
 import { type AnswersForAll, askConflictPolicy, type Conflict } from "./questions.ts";
 import {
@@ -83,9 +84,11 @@ interface Preparation {
 /** The uploads whose targets are being checked, so that the core does not know of them yet. */
 const preparations = new Set<Preparation>();
 
-onSessionReleased((sessionId) => {
+function endPreparations(sessionId: string): void {
   for (const one of preparations) if (one.sessionId === sessionId) preparations.delete(one);
-});
+}
+onLinkLost(endPreparations);
+onSessionReleased(endPreparations);
 
 /** What is left of them for the page that gets the session's tab. */
 export const uploadsInPreparation = (sessionId: string): { files: LocalFile[]; directory: string }[] =>
@@ -105,7 +108,7 @@ export async function uploadFiles(sessionId: string, files: readonly LocalFile[]
   const rows = addQueuedRows(newRows);
   const preparation = { sessionId, rows, directory };
   preparations.add(preparation);
-  const hasTabLeft = async () => {
+  const isCutOff = async () => {
     await untilMoveEnds(sessionId);
     return !preparations.has(preparation);
   };
@@ -117,7 +120,7 @@ export async function uploadFiles(sessionId: string, files: readonly LocalFile[]
     const group = rows.slice(start, start + CHECKS_AT_ONCE);
     const checks = await Promise.all(group.map(async (row) => ({ row, ...(await checkItem(row, busyPaths)) })));
     for (const { row, target, isDirectory } of checks) {
-      if (await hasTabLeft()) return failQueued(rows);
+      if (await isCutOff()) return failQueued(rows);
       const { id, remotePath, filename: name } = row;
       const conflict = { sessionId, kind: "upload", isDirectory, targetPath: remotePath } as const;
       const policy = await resolveUploadConflict(conflict, target, busyPaths, answersForAll).catch((error) =>
@@ -133,7 +136,7 @@ export async function uploadFiles(sessionId: string, files: readonly LocalFile[]
     }
   }
 
-  if (await hasTabLeft()) return failQueued(rows);
+  if (await isCutOff()) return failQueued(rows);
   preparations.delete(preparation);
   // The user can cancel a row while the later ones are checked, when the core does not know it yet.
   const queuedIds = new Set(unfinishedRows().map(({ id }) => id));
@@ -146,10 +149,12 @@ export async function uploadFiles(sessionId: string, files: readonly LocalFile[]
   notifyUploaded(countOutcomes(outcomes, "completed"), countOutcomes(outcomes, "failed"), directory);
 }
 
-/** For a tab that was closed. Of one that has moved, this page has no rows any more. */
+/** For a lost link or a closed tab. Of a tab that has moved, this page has no rows any more. */
 function failQueued(rows: readonly TransferItem[]): void {
-  for (const { id } of rows) {
-    if (useSftpStore.getState().findTransfer(id)?.status === "queued") failRow(id, t("transferPanel.disconnected"));
+  for (const row of rows) {
+    if (useSftpStore.getState().findTransfer(row.id)?.status !== "queued") continue;
+    failRow(row.id, t("transferPanel.disconnected"));
+    noteCutOff(row);
   }
 }
 
