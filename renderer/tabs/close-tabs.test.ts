@@ -136,7 +136,9 @@ test("neither closing nor reconnecting cuts off unasked what a former page has b
 
 test("changed documents are settled first, and staying with them keeps every tab", async (t) => {
   const { setDocuments } = useRemoteDocumentStore.getState();
-  setDocuments(["live", "gone", "joining"].map((sessionId) => ({ sessionId, modified: true }) as RemoteDocument));
+  setDocuments(
+    ["live", "gone", "joining"].map((sessionId) => ({ sessionId, content: "typed", modified: true }) as RemoteDocument),
+  );
   t.after(() => setDocuments([]));
   useSftpStore.setState({ transfers: [transfer("live", "queued")] });
   const { asked, confirm } = user(false);
