@@ -12,8 +12,8 @@ const ICONS = { info: Info, success: CircleCheck, warning: TriangleAlert, error:
 /** The notices of this window, oldest at the top. */
 export function Notifications() {
   const notifications = useAppStore((state) => state.notifications);
-  if (notifications.length === 0) return null;
-  // In full screen the workbench is a layer of its own, which lies under open dialogs with all that it holds.
+  // In full screen the workbench is a layer of its own, which lies under open dialogs with all that it holds. Screen
+  // readers read out what is added to the element, and so it is there before the first notice.
   return createPortal(
     <div className="notifications" aria-live="polite" aria-relevant="additions text">
       {notifications.map((notice) => (

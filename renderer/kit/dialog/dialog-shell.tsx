@@ -56,6 +56,8 @@ export interface DialogShellProps {
   overlayClassName?: string;
   headerClassName?: string;
   contentClassName?: string;
+  /** The id of the body, when its text is to be read out with the title. */
+  contentId?: string;
   footerClassName?: string;
   sectionLayoutClassName?: string;
   style?: CSSProperties;
@@ -76,6 +78,7 @@ export function DialogShell(props: DialogShellProps) {
     "aria-modal": true,
     "aria-labelledby": titleId,
     "aria-label": titleId ? undefined : (ariaLabel ?? (typeof title === "string" ? title : undefined)),
+    "aria-describedby": props.contentId,
   } as const;
   const content = (
     <>
@@ -144,7 +147,9 @@ function DialogHeader(props: DialogShellProps) {
 function DialogMain({ children, footer, sectionNav, ...names }: DialogShellProps) {
   const main = (
     <>
-      <div className={joinClasses("ui-dialog-shell__body", names.contentClassName)}>{children}</div>
+      <div id={names.contentId} className={joinClasses("ui-dialog-shell__body", names.contentClassName)}>
+        {children}
+      </div>
       {footer !== undefined && (
         <footer className={joinClasses("ui-dialog-shell__footer", names.footerClassName)}>{footer}</footer>
       )}

@@ -20,6 +20,7 @@ interface QuestionDialogProps {
 export function QuestionDialog(props: QuestionDialogProps) {
   const { title, modalLayer, danger, isUnasked, onCancel, onSubmit, footer, children } = props;
   const titleId = useId();
+  const contentId = useId();
   const root = useRef<HTMLElement>(null);
   useCancelKeys(root, onCancel);
   const submit = (event: FormEvent) => {
@@ -30,6 +31,7 @@ export function QuestionDialog(props: QuestionDialogProps) {
     <DialogShell
       title={title}
       titleId={titleId}
+      contentId={contentId}
       modalLayer={modalLayer}
       isUnasked={isUnasked}
       showClose={false}

@@ -70,6 +70,12 @@ test("a question that comes up while a character is being typed leaves the next 
   await page.getByRole("dialog").and(page.locator(":focus")).waitFor();
 });
 
+test("a screen reader reads a question with its title, not the title alone", async (t) => {
+  const page = await openPage(t, GALLERY, { query: "?theme=light" });
+  await button(page, "Confirm").click();
+  await page.getByRole("dialog", { name: "删除连接", description: "web-01 将移到回收站" }).waitFor();
+});
+
 for (const [asked, key, answer] of [
   ["Confirm", "Enter", "false"], // a dangerous question gives its first focus to Cancel
   ["Confirm", "Escape", "false"],

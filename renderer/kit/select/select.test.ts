@@ -25,7 +25,8 @@ test("a list is worked by keyboard alone", async (t) => {
   await isFocused(option(/^私钥/));
   await page.keyboard.press("Enter");
   await isFocused(select);
-  assert.equal(await select.textContent(), "私钥 Private key");
+  // The label names the button, so what is chosen has to describe it.
+  await isFocused(page.getByRole("button", { description: "私钥 Private key" }));
   assert.equal(await page.getByRole("listbox").count(), 0);
 
   await page.keyboard.press("Space");

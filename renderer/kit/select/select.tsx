@@ -38,6 +38,7 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
   const [typeAhead] = useState(() => new TypeAhead());
   const [place, setPlace] = useState<SelectPlace | null>(null);
   const menuId = useId();
+  const valueId = useId();
 
   const firstEnabled = options.find((option) => !option.disabled);
   const shown = options.find((option) => option.value === value) ?? firstEnabled;
@@ -86,13 +87,14 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
         aria-expanded={open}
         aria-controls={open ? menuId : undefined}
         aria-label={ariaLabel}
-        aria-describedby={props.ariaDescribedBy}
+        // The name hides the button's own text, which says what is chosen.
+        aria-describedby={props.ariaDescribedBy ? `${valueId} ${props.ariaDescribedBy}` : valueId}
         aria-invalid={invalid || undefined}
         disabled={disabled}
         onClick={() => (open ? closeMenu() : openMenu())}
         onKeyDown={handleTriggerKey}
       >
-        <span className="ui-select__value" data-tooltip-overflow>
+        <span id={valueId} className="ui-select__value" data-tooltip-overflow>
           {shown?.label}
         </span>
         <ChevronDown aria-hidden="true" />
