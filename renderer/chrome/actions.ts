@@ -11,6 +11,7 @@ import type { ShortcutId } from "../state/shortcut-bindings.ts";
 import { sessionInFront } from "../state/tabs.ts";
 import { useWorkbenchStore } from "../state/workbench-store.ts";
 import { requestCloseTab, requestReconnect } from "../tabs/close-tabs.ts";
+import { usePopoverStore } from "../transfers/list/popover-store.ts";
 import { toggleFullscreen } from "./full-screen.ts";
 import { switchTheme } from "./switch-theme.ts";
 import { applyWindowPreset } from "./window-presets.ts";
@@ -80,8 +81,12 @@ function opens(dialog: DialogId) {
 
 const activeSessionId = (): string => sessionInFront(useConnectionStore.getState()) ?? "";
 
-/** The list closes when something else is pressed, so it opens only after the press that chose this action. */
+/**
+ * The list closes when something else is pressed, so it opens only after the press that chose this action. A key closes
+ * nothing: there the list may be open already, as during an upload, and the click would only close it.
+ */
 function openTransfers(): void {
+  usePopoverStore.setState({ isOpen: false });
   setTimeout(() => document.querySelector<HTMLElement>("[data-transfer-trigger]")?.click(), 0);
 }
 

@@ -79,6 +79,19 @@ test("the terminal keeps the focus while panes come and go, and takes it back wh
   await isTypedInto();
 });
 
+test("by keys, the menu leads into the list of transfers also while that is open already", async (t) => {
+  const { page } = await openTabs(t, { one: "connected" });
+  const isInList = () => page.getByRole("dialog", { name: "Transfer history" }).locator(":focus").waitFor();
+  for (const _ of ["closed", "open"]) {
+    await page.getByRole("button", { name: "Menu", exact: true }).focus();
+    for (const key of ["Enter", "ArrowDown", "ArrowDown", "ArrowRight"]) await page.keyboard.press(key);
+    await page.getByRole("menuitem", { name: "IP Lookup" }).and(page.locator(":focus")).waitFor();
+    await page.keyboard.press("ArrowUp");
+    await page.keyboard.press("Enter");
+    await isInList();
+  }
+});
+
 test("a notice that comes while a question takes a text is closed without closing the question", async (t) => {
   const { page, core } = await openTabs(t, { one: "connected" });
   await page.getByRole("tab", { name: "one" }).click({ button: "right" });
