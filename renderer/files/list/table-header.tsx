@@ -35,6 +35,8 @@ function HeaderCell({ column }: { column: Column }) {
   return (
     <th
       scope="col"
+      // Otherwise the width of the column would be a part of its name.
+      aria-label={label}
       tabIndex={0}
       className={joinClasses(column === "size" && "file-table__size")}
       aria-sort={direction ? (direction === "asc" ? "ascending" : "descending") : "none"}

@@ -110,6 +110,8 @@ test("thousands of sockets scroll in a window of rows, and stay when a poll fail
   const last = page.getByRole("cell", { name: "1", exact: true });
   await last.waitFor();
   assert.ok((await page.getByRole("row").count()) < 100);
+  // Tab stops at the rows, because they have a menu.
+  await page.getByRole("row", { name: "10.0.0.1:1 → 10.0.0.2:9999, Established" }).focus();
 
   core.handlers["ssh:exec"] = () => "";
   await page.getByText("Sampling failed").waitFor();

@@ -30,16 +30,20 @@ interface SocketRowProps {
 export const SocketRow = memo(function SocketRow({ socket, isSelected, onClick, onOpenMenu }: SocketRowProps) {
   const t = useText();
   const [stateLabel, stateColor = "off"] = STATE_BADGES[socket.state.toUpperCase()] ?? [];
+  const { localAddress, localPort, remoteAddress, remotePort } = socket;
+  const state = stateLabel ? t(stateLabel) : socket.state;
+  const ends = `${localAddress || "*"}:${localPort || "-"} → ${remoteAddress || "*"}:${remotePort || "-"}`;
   return (
     <tr
       {...menuRowAttributes((at) => onOpenMenu(socket, at))}
+      aria-label={[ends, state, socket.processName].filter(Boolean).join(", ")}
       className={isSelected ? "is-selected" : undefined}
       onClick={onClick}
     >
       <td>{socket.protocol.toUpperCase()}</td>
-      <td data-tone={stateColor}>{stateLabel ? t(stateLabel) : socket.state}</td>
-      <EndpointCells address={socket.localAddress} port={socket.localPort} />
-      <EndpointCells address={socket.remoteAddress} port={socket.remotePort} />
+      <td data-tone={stateColor}>{state}</td>
+      <EndpointCells address={localAddress} port={localPort} />
+      <EndpointCells address={remoteAddress} port={remotePort} />
       <td className="is-number">{socket.pid ?? "-"}</td>
       <td data-tooltip-overflow>{socket.processName ?? "-"}</td>
       <RateCells {...socket} />
