@@ -100,7 +100,7 @@ test("clicks and the marquee select, and the columns sort and keep their setting
 
   // A range starts at the clicked file, wherever another order has put it.
   await item(page, a).click();
-  await page.getByRole("columnheader", { name: /^Type/ }).click();
+  await page.getByRole("columnheader", { name: "Type", exact: true }).click();
   await item(page, c).click({ modifiers: ["Shift"] });
   assert.deepEqual(await selected(page), [a, c]);
   // It has taken spare room, and grows from there.
@@ -160,6 +160,23 @@ test("a typed path is submitted once, and a long one folds from the left", async
   await page.getByRole("menuitem", { name: names[0] }).click();
   await page.getByRole("button", { name: "Bookmark", exact: true }).click();
   await waitUntil(() => Object.values(core.settings.sftp.bookmarks ?? {}).join() === directories[0]);
+});
+
+test("removing bookmarks by keys leaves the keyboard in their list", async (t) => {
+  const { core, page, press } = await openPanel(t, ["/root/a/"]);
+  const mark = page.getByRole("button", { name: "Bookmark", exact: true });
+  await mark.click();
+  await item(page, "/root/a").dblclick();
+  await page.getByRole("button", { name: "Jump to /root/a" }).waitFor();
+  await mark.click();
+  await waitUntil(() => Object.values(core.settings.sftp.bookmarks ?? {}).flat().length === 2);
+  await page.getByRole("button", { name: "Bookmarks" }).focus();
+  await press("Enter");
+  await page.locator("[role=menuitem]:focus").waitFor();
+  await press("Tab", "Enter");
+  await page.locator('[role=menuitem][data-tooltip="/root/a"]:focus').waitFor();
+  await press("Tab", "Enter");
+  await page.getByRole("menu", { name: "Bookmark" }).and(page.locator(":focus")).waitFor();
 });
 
 test("of a path with thousands of directories the end is drawn, and only the last is listed", async (t) => {

@@ -1,4 +1,4 @@
-import { type ComponentProps, type KeyboardEvent, type Ref, useEffect, useMemo, useRef } from "react";
+import { type ComponentProps, type KeyboardEvent, type Ref, useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import { placeInColumn } from "./arrow-keys.ts";
 import { useBorrowedFocus } from "./borrowed-focus.ts";
 import { joinClasses } from "./join-classes.ts";
@@ -33,6 +33,13 @@ export function ContextMenu({
   const holders = useMemo(() => mergeRefs(element, ref), [ref]);
   useBorrowedFocus(element, autoFocus ? focusFirstItem : undefined, onClose);
   useDismissal(element, onClose);
+  // An entry may go while the menu stays, as a bookmark that was removed. Read before the entry has gone.
+  const hadFocus = element.current?.contains(document.activeElement) ?? false;
+  useLayoutEffect(() => {
+    if (!hadFocus || document.activeElement !== document.body) return;
+    element.current?.focus({ preventScroll: true });
+    if (element.current) focusFirstItem(element.current);
+  });
 
   const handleKey = (event: KeyboardEvent<HTMLDivElement>) => {
     onKeyDown?.(event);
