@@ -39,6 +39,7 @@ export async function placeFile(
   if (!replaced) return placeNewFile(staging, destination);
   try {
     await takeOver(staging, destination, replaced, hasAttributes);
+    await checkTarget(destination, versionOf(replaced)); // That took long enough for somebody to save the old file.
     await onDrive("write", moveOver)(staging, destination);
   } catch (error) {
     throw Object.assign(error as Error, { path: destination }); // the user does not know the staging file
