@@ -99,14 +99,20 @@ export class SessionRequests {
 
   /**
    * On a slow line, a file may have to wait for others. So the request times out only if no transfer of the link makes
-   * progress.
+   * progress. The time is counted in two halves: on some systems timers go on while the computer sleeps, and end when it
+   * wakes up, before anything that arrives is read.
    */
   #startTransferTimer(id: number, link: SessionLink, timeoutMs: number): NodeJS.Timeout {
     const activity = this.#transferActivity.get(link);
-    return setTimeout(() => {
-      if (this.#transferActivity.get(link) === activity) this.#timeOut(id);
-      else this.touch(id);
-    }, timeoutMs);
+    const waitHalf = (onSilence: () => void) =>
+      setTimeout(() => {
+        if (this.#transferActivity.get(link) === activity) onSilence();
+        else this.touch(id);
+      }, timeoutMs / 2);
+    return waitHalf(() => {
+      const request = this.#pending.get(id);
+      if (request) request.timer = waitHalf(() => this.#timeOut(id));
+    });
   }
 
   #timeOut(id: number): void {

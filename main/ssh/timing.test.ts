@@ -107,8 +107,23 @@ test("a transfer lives on while it or another of its session moves, and ends whe
   assert.equal(await moving, undefined);
   assert.deepEqual(seen, [1, 2, 3, 4]);
   assert.equal(requests.hasOpen(table.requireConnected("only")), true, "the one that waits is still there");
-  for (const ms of [1000, 1000]) t.mock.timers.tick(ms);
+  for (const ms of [500, 500, 500]) t.mock.timers.tick(ms);
   await stalled;
+});
+
+test("a transfer lives on when the computer has slept for longer than it may be silent", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const { table, messages } = oneSession();
+  const requests = new SessionRequests(table);
+  const route = { transferId: "t", callback: () => {} };
+  const transfer = { type: "sftp-get", path: "/a", localPath: "/b", size: 2, transferId: "t" } as const;
+  const moving = requests.send("only", transfer, 1000, route);
+  const [{ id } = { id: 0 }] = messages;
+  t.mock.timers.tick(3_600_000); // On waking up, the timers come before what the server has sent.
+  requests.routes["sftp-download-progress"]({ type: "sftp-download-progress", id, transferred: 1 });
+  t.mock.timers.tick(900);
+  requests.resolve(id);
+  await moving;
 });
 
 test("after a window has moved the sessions go on one after another, unless the next move has begun", (t) => {

@@ -3,12 +3,9 @@ import { test } from "node:test";
 import { DRIVE_TIMEOUT_MS, driveOf } from "./drives.ts";
 
 test("a drive that does not answer takes four places, is given up, and is used again once it answers", async (t) => {
-  let now = 0;
-  t.mock.method(performance, "now", () => now);
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const pass = (ms: number) => {
-    now += ms;
-    t.mock.timers.tick(ms);
+    for (let half = 0; half < 2; half++) t.mock.timers.tick(ms / 2);
   };
   const drive = await driveOf("/");
   const use = (operation: () => Promise<string>) => drive.run("/stick/photo", "read", operation);
@@ -39,4 +36,14 @@ test("a drive that does not answer takes four places, is given up, and is used a
     pass(2 * DRIVE_TIMEOUT_MS.read);
   }
   assert.equal(started, 4, "what was given up does not happen later");
+});
+
+test("a drive is not given up because the computer has slept", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const drive = await driveOf("/");
+  const answer = Promise.withResolvers<string>();
+  const reading = drive.run("/photo", "read", () => answer.promise);
+  t.mock.timers.tick(3_600_000); // On waking up, the timers come before what the disk has read.
+  answer.resolve("read");
+  assert.equal(await reading, "read");
 });

@@ -20,7 +20,7 @@ export type Access = keyof typeof DRIVE_TIMEOUT_MS;
 export class Drive {
   #running = 0;
   readonly #waiting = new Set<() => void>();
-  #answeredAt = 0;
+  #answerCount = 0;
   /** What has timed out while no operation has completed since. New operations of that kind then fail immediately. */
   readonly #timedOut = new Set<Access>();
 
@@ -33,7 +33,7 @@ export class Drive {
     const finish = () => {
       clearTimeout(timer);
       this.#running -= 1;
-      this.#answeredAt = performance.now();
+      this.#answerCount += 1;
       this.#timedOut.clear();
       this.#startNext();
     };
@@ -45,12 +45,17 @@ export class Drive {
       this.#waiting.delete(start);
       reject(coreFailure("本机磁盘没有响应: {}", { values: [file], kind: "timeout" }));
     };
+    // The time is counted in two halves: on some systems timers go on while the computer sleeps, and end when it wakes
+    // up, before any operation has been able to complete.
+    let answerCount = this.#answerCount;
+    let silentHalves = 0;
     const check = () => {
-      const restMs = this.#answeredAt + DRIVE_TIMEOUT_MS[access] - performance.now();
-      if (restMs > 0) timer = setTimeout(check, restMs);
+      silentHalves = this.#answerCount === answerCount ? silentHalves + 1 : 0;
+      answerCount = this.#answerCount;
+      if (silentHalves < 2) timer = setTimeout(check, DRIVE_TIMEOUT_MS[access] / 2);
       else giveUp();
     };
-    let timer = setTimeout(check, DRIVE_TIMEOUT_MS[access]);
+    let timer = setTimeout(check, DRIVE_TIMEOUT_MS[access] / 2);
     this.#waiting.add(start);
     if (this.#timedOut.has(access)) giveUp();
     else this.#startNext();
