@@ -187,6 +187,7 @@ test("a remote desktop is not told what an SSH connection lacks", async (t) => {
   await dialog.getByText("or enable SSH Agent").waitFor();
   await dialog.getByRole("radio", { name: "RDP" }).click();
   await dialog.getByText("or enable SSH Agent").waitFor({ state: "detached" });
+  await dialog.getByRole("tab", { name: "Display & resources" }).and(dialog.locator(":not([aria-invalid])")).waitFor();
   await button(dialog, "Save").click();
   await dialog.getByText("Enter the Remote Desktop password").waitFor();
   await dialog.getByLabel("Password", { exact: true }).fill("secret");

@@ -80,11 +80,13 @@ export function createEditor(stored: ConnectionConfig | undefined, folderId?: st
     changeRdp: (changes, ...touched) =>
       get().change({ rdp: { ...DEFAULT_RDP_DISPLAY, ...get().config.rdp, ...changes } }, ...touched),
     changeType: (type) => {
-      const { config, typeChange } = get();
+      const { config, typeChange, problems } = get();
       if (type === config.type) return;
       set(changeConnectionType(get(), type, ssh, typeChange));
-      // The port is another one, and each type asks for secrets in its own way.
-      get().touch("connection-port", "connection-password", "connection-private-key");
+      // The port is another one, each type asks for secrets in its own way, and has the other sections to itself.
+      const elsewhere = Object.values(problems).filter(({ section }) => section !== "basic");
+      const fieldIds = elsewhere.map(({ fieldId }) => fieldId);
+      get().touch("connection-port", "connection-password", "connection-private-key", ...fieldIds);
     },
     setPortInput: (portInput) => {
       set({ portInput });
