@@ -262,7 +262,7 @@ test("nothing can be typed while the server's text is loaded, and undoing puts n
   core.handlers["sftp:stat"] = (_: string, path: string) => remoteEntry(path);
   core.handlers["sftp:read-document"] = () => textOf("one\ntwo");
   core.handlers["sftp:write-document"] = () => {
-    throw errorOfKind("changed", "changed");
+    throw errorOfKind("changed", "The file has changed on the server since it was opened and was not overwritten");
   };
   const columns = page.getByRole("group", { name: "Show columns" });
   await page.getByRole("button", { name: "Columns" }).click();
@@ -273,6 +273,11 @@ test("nothing can be typed while the server's text is loaded, and undoing puts n
   assert.equal(await columns.count(), 0, "the menu would cover the editor's buttons");
   await editor.click();
   await press("Control+Home", "Shift+ArrowDown", "Delete", "Control+s");
+  await page.getByRole("button", { name: "Load from Server" }).waitFor();
+  const bottomOf = (selector: string) =>
+    page.locator(selector).evaluate((element) => element.getBoundingClientRect().bottom);
+  await page.setViewportSize({ width: 900, height: 600 }); // the smallest
+  assert.ok((await bottomOf(".editor-view__status")) <= (await bottomOf(".sftp-panel")), "the notice leaves no room");
 
   const theirs = Promise.withResolvers<object>();
   core.handlers["sftp:read-document"] = () => theirs.promise;
