@@ -32,12 +32,17 @@ async function mayClose(
   discarded: ReadonlyMap<string, string>,
 ): Promise<boolean> {
   if (!(await settleDrafts()) || !(await confirmDirtyRemoteDocuments(undefined, confirm, discarded))) return false;
-  const tasks = describeTasks(summary ?? countOwnTasks());
-  if (!tasks) return true;
+  const counts = summary ?? countOwnTasks();
+  const count = counts.sshSessions + counts.rdpSessions + counts.transfers;
+  if (count === 0) return true;
+  const tasks = describeTasks(counts);
   const isQuit = scope === "app";
   return confirm({
     title: t(isQuit ? "app.exitTitle" : "app.closeWindowTitle"),
-    message: t("app.busyTasks", { tasks, action: t(isQuit ? "app.exitAction" : "app.closeAction") }),
+    message: t(count === 1 ? "app.busyTask" : "app.busyTasks", {
+      tasks,
+      action: t(isQuit ? "app.exitAction" : "app.closeAction"),
+    }),
     confirmText: t(isQuit ? "app.confirmExit" : "app.confirmClose"),
     danger: true,
   });

@@ -139,7 +139,7 @@ test("closing asks about live sessions, the window's own or the application's, a
   const { page, core } = await openTabs(t, { one: "connecting", two: "disconnected" });
   const question = page.getByRole("dialog");
   core.emit("window:close-requested", { requestId: "window", scope: "window" });
-  await question.getByText("You have 1 SSH session. Closing the window").waitFor();
+  await question.getByText("You have 1 SSH session. Closing the window will interrupt it.").waitFor();
   await question.getByRole("button", { name: "Cancel" }).click();
   await answered(core, "window", false);
 

@@ -7,15 +7,15 @@ import { currentLanguage, hasText, onLanguageChanged, splitAtEmphasis, switchLan
 test("a switch changes every lookup, and the latest choice wins", async () => {
   const heard: string[] = [];
   const stop = onLanguageChanged((language) => heard.push(language));
-  const question = () => t("app.busyTasks", { tasks: t("app.sshSessions", { count: 1 }), action: t("app.exitAction") });
-  assert.equal(question(), "当前有 1 个 SSH 会话。退出应用将中断这些任务，确定继续吗？");
+  const question = () => t("app.busyTasks", { tasks: t("app.sshSessions", { count: 2 }), action: t("app.exitAction") });
+  assert.equal(question(), "当前有 2 个 SSH 会话。退出应用将中断这些任务，确定继续吗？");
 
   // English is still loading when the user returns to Chinese.
   await Promise.all([switchLanguage("en-US"), switchLanguage("zh-CN")]);
   assert.equal(currentLanguage(), "zh-CN");
 
   await switchLanguage("en-US");
-  assert.equal(question(), "You have 1 SSH session. Quitting the app will interrupt them. Continue?");
+  assert.equal(question(), "You have 2 SSH sessions. Quitting the app will interrupt them. Continue?");
   stop();
   await switchLanguage("zh-CN");
   // One that is in force already is no change.
@@ -28,6 +28,8 @@ test("English counts one thing in the singular, and leaves the values alone", as
   assert.equal(t("connectionManager.summary", { folders: 21, connections: 1 }), "21 groups, 1 connection");
   assert.equal(t("app.sshSessions", { count: 1 }), "1 SSH session");
   assert.equal(t("sftp.confirmDeleteItems", { count: 2 }), "Delete 2 selected files/folders?");
+  const transfers = "This session has 1 active transfer. Closing the tab will interrupt it. Close anyway?";
+  assert.equal(t("tabClose.transferWarning", { count: 1 }), transfers);
   const names = "1 sessions {{num}} $&";
   assert.equal(t("connectionTree.disconnectFailed", { num: 1, names }), `Failed to disconnect 1 session: ${names}`);
 });

@@ -28,7 +28,8 @@ let lastSource = "";
 export function putOnClipboard(sessionId: string, paths: readonly string[], purpose: "cut" | "copy"): void {
   lastSource = sessionId;
   setClipboard(sessionId, [...paths], purpose === "cut");
-  notify("success", `${t(purpose === "cut" ? "sftp.cut" : "sftp.copied")} ${paths.length} ${t("sftp.pasteHint")}`);
+  const hint = t("sftp.pasteHint", { count: paths.length });
+  notify("success", `${t(purpose === "cut" ? "sftp.cut" : "sftp.copied")} ${hint}`);
 }
 
 function setClipboard(sessionId: string, paths: readonly string[], isCut: boolean): void {

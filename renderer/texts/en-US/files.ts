@@ -119,11 +119,11 @@ export const files = {
     close: "Close",
     allClose: "Close All",
     fileCount: "{{count}} files",
-    line: "line",
+    line: "Line",
     column: "Col",
     copiedInOtherTab:
       "What you cut or copied last belongs to another tab ({{name}}), and can be pasted only there. To paste what you took here before, use the menu.",
-    pasteHint: "item(s), right-click target dir to paste",
+    pasteHint: "{{count}} item(s), right-click target dir to paste",
     duplicateFailed: "Duplicate failed",
     compressFailed: "Compress failed",
     actualSize: "Actual size",

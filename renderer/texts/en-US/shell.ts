@@ -6,6 +6,7 @@ export const shell = {
     exitTitle: "Quit Zyravik",
     closeWindowTitle: "Close Window",
     busyTasks: "You have {{tasks}}. {{action}} will interrupt them. Continue?",
+    busyTask: "You have {{tasks}}. {{action}} will interrupt it. Continue?",
     exitAction: "Quitting the app",
     closeAction: "Closing the window",
     confirmExit: "Quit",

@@ -16,7 +16,21 @@ const SINGULARS: Record<string, string> = {
   "trusted host keys": "trusted host key",
 };
 
+/** The same for words that refer to what was counted earlier in the text. */
+const REFERRING_SINGULARS: Record<string, string> = {
+  need: "needs",
+  passwords: "password",
+  their: "its",
+  them: "it",
+  "those entries": "that entry",
+  were: "was",
+};
+
 const COUNTED_WORDS = new RegExp(`{{(\\w+)}} (${Object.keys(SINGULARS).join("|")})\\b`, "g");
+const REFERRING_WORDS = new RegExp(
+  `{{(\\w+)}}|(?<=\\w)\\(s\\)|\\b(?:${Object.keys(REFERRING_SINGULARS).join("|")})\\b`,
+  "g",
+);
 
 /** Takes a text with its placeholders still in it, so that no value is ever changed. */
 export function withSingulars(text: string, values: Record<string, unknown>): string {
@@ -25,9 +39,10 @@ export function withSingulars(text: string, values: Record<string, unknown>): st
     .replace(COUNTED_WORDS, (phrase, name: string, words: string) =>
       values[name] === 1 ? `{{${name}}} ${SINGULARS[words]}` : phrase,
     )
-    .replace(/{{(\w+)}}|(?<=\w)\(s\)/g, (found, name?: string) => {
+    .replace(REFERRING_WORDS, (found, name?: string) => {
       if (name) count = values[name];
-      else if (typeof count === "number") return count === 1 ? "" : "s";
+      else if (count === 1 && REFERRING_SINGULARS[found]) return REFERRING_SINGULARS[found];
+      else if (found === "(s)" && typeof count === "number") return count === 1 ? "" : "s";
       return found;
     });
 }

@@ -118,7 +118,7 @@ export const files = {
     column: "列",
     copiedInOtherTab:
       "最近剪切或复制的内容属于另一个标签页（{{name}}），只能在那里粘贴。如需粘贴此处之前的内容，请使用右键菜单。",
-    pasteHint: "项，右键目标目录粘贴",
+    pasteHint: "{{count}} 项，右键目标目录粘贴",
     duplicateFailed: "创建副本失败",
     compressFailed: "压缩失败",
     actualSize: "实际大小",

@@ -3,6 +3,7 @@ export const shell = {
     exitTitle: "退出 Zyravik",
     closeWindowTitle: "关闭窗口",
     busyTasks: "当前有 {{tasks}}。{{action}}将中断这些任务，确定继续吗？",
+    busyTask: "当前有 {{tasks}}。{{action}}将中断该任务，确定继续吗？",
     exitAction: "退出应用",
     closeAction: "关闭窗口",
     confirmExit: "退出",
