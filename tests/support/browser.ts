@@ -45,6 +45,8 @@ const MOUSE_ATTEMPTS = 20;
 const MOUSE_ATTEMPT_MS = 1500;
 
 const DESCRIBE_TIMEOUT_MS = 5000;
+/** A page that the driver sees is there by then, unless the application is still starting. */
+const FIND_PAGE_MS = 10_000;
 
 const root = path.resolve(import.meta.dirname, "../..");
 
@@ -122,8 +124,17 @@ export async function startApplication(t: Owner, options: ApplicationOptions = {
     },
     async mainPage() {
       const isNew = !context;
-      if (isNew) await connect();
-      await waitUntil(() => context?.pages().some((page) => page.url().startsWith("https://zyravik.localhost/")));
+      const isShown = () => context?.pages().some((page) => page.url().startsWith("https://zyravik.localhost/"));
+      await waitUntil(async () => {
+        if (!context) await connect();
+        // A driver that has connected while a page was still crashing does not see the next one.
+        const isFound = await waitUntil(isShown, { timeoutMs: FIND_PAGE_MS }).then(
+          () => true,
+          () => false,
+        );
+        if (!isFound && isNew) context = undefined;
+        return isFound;
+      });
       const pages = context?.pages() ?? [];
       const [page] = pages;
       if (!page) throw new Error("The window has gone again");
