@@ -69,8 +69,9 @@ test("a lost session starts anew in its tab, with the size that the terminal has
     return answer.innerText();
   };
   const before = await sizeOfShell();
-  // While the file panel is still loading, a lost session connects again by itself.
+  // While the file panel or its tree is still loading, a lost session connects again by itself.
   await page.getByRole("grid").getByText(".profile", { exact: true }).waitFor();
+  await page.locator(`[role=treeitem][data-path="${server.home}"]`).waitFor();
   server.dropLinks();
   await shows("连接已丢失");
   await page.keyboard.press("Control+b");
