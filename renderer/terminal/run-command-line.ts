@@ -3,10 +3,8 @@ import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { replaceControlCharacters, sendCommandLine } from "./sent-text.ts";
 import { terminalInstanceMap } from "./terminal-cache.ts";
-import { cursorRow } from "./terminal-text.ts";
+import { cursorRow, MAX_LINES_BEFORE_ECHO } from "./terminal-text.ts";
 import { syncCwdFromCommand } from "./working-directory.ts";
-
-const MAX_LINES_BEFORE_ECHO = 500;
 
 /** The command line that was sent last to a terminal, until its next line ends. */
 const withoutEcho = new WeakMap<Terminal, string>();

@@ -24,6 +24,23 @@ export function onceLineEnds(terminal: Terminal, read: (line: string) => void): 
   return listener;
 }
 
+/** How many lines may end before a command that was sent is shown. */
+export const MAX_LINES_BEFORE_ECHO = 500;
+
+/**
+ * Waits until the terminal has shown a command that Enter has ended. Where that was typed ahead, the end of the command
+ * before it and all its output come first.
+ */
+export function onceLineShown(terminal: Terminal, command: string, act: () => void): void {
+  let linesLeft = MAX_LINES_BEFORE_ECHO;
+  const listener = terminal.onLineFeed(() => {
+    const isShown = getLogicalLine(terminal, cursorRow(terminal) - 1).endsWith(command.trimEnd());
+    linesLeft -= 1;
+    if (isShown || linesLeft === 0) listener.dispose();
+    if (isShown) act();
+  });
+}
+
 export const cursorRow = ({ buffer }: Terminal): number => buffer.active.baseY + buffer.active.cursorY;
 
 /** What stands last in the terminal, as far as it is not long ago. */

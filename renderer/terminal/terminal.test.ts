@@ -66,6 +66,21 @@ test("what is typed reaches the shell; an ended session takes only Enter, and st
   assert.equal(text.match(/Connecting to host/g)?.length, 1);
 });
 
+test("the file panel follows each cd of several that were typed before the shell has shown the first", async (t) => {
+  const { core, page, print } = await openTerminals(t, ["web"]);
+  core.handlers["sftp:stat"] = (_: string, path: string) => ({ name: ".", path, type: "directory" });
+  for (const command of ["cd /srv/www", "cd ..", "ls"]) {
+    await page.keyboard.type(command);
+    await page.keyboard.press("Enter");
+  }
+  await settled(core, page);
+  print("$ cd /srv/www\r\n$ cd ..\r\n$ ls\r\nwww\r\n$ ");
+  const looks = () => core.callsOf("sftp:stat").map(([, path]) => path);
+  await waitUntil(() => looks().length > 1);
+  await settled(core, page);
+  assert.deepEqual(looks(), ["/srv/www/.", "/srv/."]);
+});
+
 test("the terminal widget has every private member that we use", async (t) => {
   const { core, page } = await openTerminals(t, ["web"]);
   await settled(core, page);
