@@ -3,7 +3,6 @@ import { showMessageBox } from "./dialogs/message-box.ts";
 import { pickFile, pickFileOrFolder, pickFiles, pickFolder, pickSavePath } from "./dialogs/pickers.ts";
 import { followDesktopSession } from "./display/session-manager.ts";
 import { readDisplays } from "./displays.ts";
-import { createTray } from "./tray/tray.ts";
 import { type Desktop, type DesktopOptions, PAGE_ORIGIN, type PageRules, type WindowOptions } from "./types.ts";
 import type { BrowserWindows } from "./window/browser-windows.ts";
 import { Clipboard } from "./window/clipboard.ts";
@@ -33,7 +32,7 @@ export function startDesktop(options: DesktopOptions): Desktop {
       return clipboard.read((work) => withPage(work, asking));
     },
     writeClipboard: (text, asking) => clipboard.write((work) => withPage(work, asking), text),
-    createTray: (tray) => createTray(tray, log),
+    createTray: async (tray) => (await import("./tray/tray.ts")).createTray(tray, log),
     displays: () => withPage(readDisplays),
     clearPageStorage: () =>
       withPage(async (page) => {

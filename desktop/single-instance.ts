@@ -1,4 +1,3 @@
-import { createHash } from "node:crypto";
 import { mkdirSync, openSync, rmSync } from "node:fs";
 import net from "node:net";
 import path from "node:path";
@@ -69,6 +68,7 @@ async function formerProcessEnded() {
 
 function addressIn(directory: string): string {
   if (process.platform === "win32") {
+    const { createHash } = process.getBuiltinModule("node:crypto");
     return `\\\\.\\pipe\\zyravik-${createHash("sha256").update(directory.toLowerCase()).digest("hex")}`;
   }
   const address = path.join(directory, "instance.sock");

@@ -1,4 +1,3 @@
-import { promisify } from "node:util";
 import type { X11Client, X11Event } from "x11";
 import { WINDOW_CLASS } from "../types.ts";
 import type { DisplayServer, SystemFrame } from "./display-server.ts";
@@ -46,7 +45,7 @@ export function connectX11(address: string): DisplayServer {
 
 /** Fails if the display refuses us. It may still admit the browser, which knows more ways to log in. */
 async function openClient(address: string, onEnd: () => void): Promise<{ client: X11Client; windows: OwnWindows }> {
-  const { default: x11 } = await import("x11");
+  const [{ default: x11 }, { promisify }] = await Promise.all([import("x11"), import("node:util")]);
   const { client, root } = await new Promise<{ client: X11Client; root: number }>((resolve, reject) => {
     const opened = x11.createClient({ display: address, shm: false, disableBigRequests: true }, (error, display) => {
       if (error) reject(error);

@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto";
 import type Protocol from "devtools-protocol";
 import type { BrowserConnection, Session } from "../browser/connection.ts";
 import { PageCall } from "../page/page-call.ts";
@@ -59,7 +58,7 @@ export class PageDocuments {
   /** `lost` are the documents of the page that this one replaces, because the browser has ended or has closed it. */
   constructor(target: PageTarget, owner: PageOwner, lost?: PageDocuments) {
     const { page, targetId, connection } = target;
-    const receiverName = `port_${randomUUID().replaceAll("-", "")}`;
+    const receiverName = `port_${crypto.randomUUID().replaceAll("-", "")}`;
     this.#page = page;
     this.#targetId = targetId;
     this.#owner = owner;

@@ -5,7 +5,6 @@ import { isRecord } from "../../bridge/json.ts";
 import { DEFAULT_SETTINGS } from "../../bridge/records/default-settings.ts";
 import { describeWindowsToDesktop } from "../../desktop/desktop-entries.ts";
 import { restartAtExit } from "../../desktop/restart.ts";
-import { openSecureStorage } from "../../desktop/secure-storage.ts";
 import { claimSingleInstance } from "../../desktop/single-instance.ts";
 import {
   type FirstWindow,
@@ -36,7 +35,8 @@ let workbench: typeof import("./workbench.ts");
 
 /**
  * Starts the application, or shows the window of the instance that is already running. The browser takes as long to
- * start as the rest of the core takes to load. To let both happen at the same time, this file imports little.
+ * start as the rest of the core takes to load. To let both happen at the same time, this file imports little. Some of
+ * what comes with Node.js takes milliseconds too, such as its cryptography.
  */
 export async function startApplication(reportReady: () => void): Promise<void> {
   logLifeCycle(`START pid=${process.pid} ppid=${process.ppid}`);
@@ -51,7 +51,6 @@ export async function startApplication(reportReady: () => void): Promise<void> {
     return refuseStart(updateGuard.box);
   }
 
-  describeWindowsToDesktop().catch((error) => debugLog("desktop", messageOf(error)));
   // This must be finished before the core is loaded: loading blocks this thread for so long that the request would time
   // out.
   await probeDevServer();
@@ -59,6 +58,8 @@ export async function startApplication(reportReady: () => void): Promise<void> {
   const desktop = openDesktop(profile, workbenchPages);
   // Lets the browser process start before loading the core blocks this thread.
   await setImmediate();
+  describeWindowsToDesktop().catch((error) => debugLog("desktop", messageOf(error)));
+  const { openSecureStorage } = await import("../../desktop/secure-storage.ts");
   const openingStorage = openSecureStorage();
   workbench = await import("./workbench.ts");
   const secureStorage = await openingStorage;

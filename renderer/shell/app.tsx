@@ -1,4 +1,4 @@
-import { memo, useEffect } from "react";
+import { memo, useDeferredValue, useEffect } from "react";
 import { SectionErrorBoundary } from "../chrome/error-boundary.tsx";
 import { ToolBar } from "../chrome/tool-bar.tsx";
 import { useConfirm } from "../kit/question/use-confirm.tsx";
@@ -51,6 +51,8 @@ const Panes = memo(function Panes() {
   const terminalVisible = useAppStore((state) => state.terminalVisible);
   const sftpPanelVisible = useAppStore((state) => state.sftpPanelVisible);
   const shownBottomTab = useShownBottomTab();
+  // A window starts without it, and has it ready when a session needs it.
+  const hasBottomPanel = useDeferredValue(true, false) || shownBottomTab !== null;
   return (
     <main className="app-main">
       {sidebarVisible && (
@@ -66,7 +68,9 @@ const Panes = memo(function Panes() {
             <TerminalView terminalVisible={terminalVisible} />
           </SectionErrorBoundary>
         </section>
-        {sftpPanelVisible && <BottomPanel isShown={shownBottomTab !== null} fillsColumn={!terminalVisible} />}
+        {sftpPanelVisible && hasBottomPanel && (
+          <BottomPanel isShown={shownBottomTab !== null} fillsColumn={!terminalVisible} />
+        )}
       </div>
     </main>
   );

@@ -1,4 +1,4 @@
-import { type CSSProperties, memo, useRef, useState } from "react";
+import { type CSSProperties, memo, useDeferredValue, useRef, useState } from "react";
 import { brandMark } from "../kit/brand-mark.ts";
 import { joinClasses } from "../kit/join-classes.ts";
 import { currentLanguage, useText } from "../texts/index.ts";
@@ -21,14 +21,20 @@ export const ParticleSlogan = memo(function ParticleSlogan({ text }: { text: str
   const isIdle = useIdle();
   // The letters arrive while the rail grows brighter, and stand still until it has grown dim again.
   const [isArriving, setArriving] = useState(true);
+  // The browser needs as long to draw them as for the rest of the window, which therefore comes first.
+  const hasParts = useDeferredValue(true, false);
+  const className = joinClasses("slogan", isArriving && "is-arriving", isIdle && "is-idle");
+  return (
+    <div ref={block} className={className} role="img" aria-label={t("app.brandAria", { text })}>
+      {hasParts && <SloganParts text={text} onRailTurned={() => setArriving(!isArriving)} />}
+    </div>
+  );
+});
+
+function SloganParts({ text, onRailTurned }: { text: string; onRailTurned: () => void }) {
   const { terminal, world, worldOffset } = splitSloganText(text);
   return (
-    <div
-      ref={block}
-      className={joinClasses("slogan", isArriving && "is-arriving", isIdle && "is-idle")}
-      role="img"
-      aria-label={t("app.brandAria", { text })}
-    >
+    <>
       <div className="slogan__field" aria-hidden="true">
         <i className="slogan__crosshair" />
         <i className="slogan__crosshair" />
@@ -66,14 +72,14 @@ export const ParticleSlogan = memo(function ParticleSlogan({ text }: { text: str
         )}
         <i className="slogan__caret" />
       </div>
-      <div className="slogan__rail" aria-hidden="true" onAnimationIteration={() => setArriving(!isArriving)}>
+      <div className="slogan__rail" aria-hidden="true" onAnimationIteration={onRailTurned}>
         {RAIL_TICKS.map((tick) => (
           <i key={tick} />
         ))}
       </div>
-    </div>
+    </>
   );
-});
+}
 
 /** A word letter by letter, each with a second layer that flashes when the letter arrives. */
 export function SloganWord({ value, offset }: { value: string; offset: number }) {
