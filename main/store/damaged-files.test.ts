@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { after, beforeEach, test } from "node:test";
 import { DEFAULT_SETTINGS } from "../../bridge/records/default-settings.ts";
@@ -88,11 +88,19 @@ test("settings that are unusable as a whole go to the trash once", async () => {
   assert.deepEqual(data.readJson("settings.json"), DEFAULT_SETTINGS);
 });
 
+test("settings that the user keeps elsewhere, with a link in their place, stay there", async () => {
+  const elsewhere = inDirectory("dotfiles");
+  mkdirSync(elsewhere);
+  renameSync(inDirectory("settings.json"), path.join(elsewhere, "settings.json"));
+  symlinkSync("dotfiles/settings.json", inDirectory("settings.json"));
+  await settingsStore.save({ ...(await settingsStore.get()), theme: "dark" });
+  assert.equal(JSON.parse(readFileSync(path.join(elsewhere, "settings.json"), "utf8")).theme, "dark");
+});
+
 test("a save that cannot be written fails, and the file holds what it held", async () => {
   await connectionStore.saveFolders([{ id: "f", name: "f", parentId: null, expanded: true }]);
   const stored = data.readText("connections.json");
   const moved = `${data.directory}-moved`;
-  const { renameSync } = await import("node:fs");
   renameSync(data.directory, moved);
   writeFileSync(data.directory, "a file in the place of the folder");
   await assert.rejects(connectionStore.saveFolders([]));

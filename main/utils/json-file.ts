@@ -1,4 +1,5 @@
 import { readFileSync } from "node:fs";
+import { realpath } from "node:fs/promises";
 import { removeAbandonedWrites, replaceFile } from "./replace-file.ts";
 import { setAside } from "./set-aside.ts";
 
@@ -77,7 +78,9 @@ export class JsonFile {
         const newest = this.#unwritten;
         if (!newest) return;
         try {
-          await replaceFile(this.path, newest.text);
+          // A user who keeps the file elsewhere, with a link to it here, goes on doing so.
+          const file = await realpath(this.path).catch(() => this.path);
+          await replaceFile(file, newest.text);
         } finally {
           if (this.#unwritten === newest) this.#unwritten = undefined;
         }
