@@ -229,6 +229,7 @@ test("what is typed belongs to one place, whatever else the keys could mean", as
   };
   await row.waitFor();
   await useRealFocus(page);
+  const own = display.input("getactivewindow");
 
   const rows: Record<string, () => Promise<unknown>> = {
     "a word deleted by Ctrl+W": async () => {
@@ -246,7 +247,6 @@ test("what is typed belongs to one place, whatever else the keys could mean", as
       await ran("one three");
     },
     "a line of which another window gets a part": async () => {
-      const own = display.input("getactivewindow");
       const env = { ...process.env, DISPLAY: display.name };
       const other = spawn("xmessage", ["Disk almost full"], { env, stdio: "ignore" });
       const id = display.input("search", "--sync", "--onlyvisible", "--class", "xmessage");
@@ -262,7 +262,17 @@ test("what is typed belongs to one place, whatever else the keys could mean", as
       type("<ctrl+u>");
     },
     "a line that goes on after Alt+F4": async () => {
-      type("echo three <alt+F4>four  five<Return>");
+      // The window manager has the keyboard while it handles the key, and the letters that come then are lost. It has
+      // finished when it has also moved the window.
+      const moved = ["windowmove", "--sync", "--relative", own, "5", "0"];
+      for (;;) {
+        const start = performance.now();
+        display.input("type", "--args", "1", "echo three ", "key", "alt+F4", ...moved, "type", "four  five\n");
+        if (performance.now() - start < 600) break;
+        // That may have been a pause, after which the keys are meant for the question.
+        await refuse();
+        type("<ctrl+u>clear<Return>");
+      }
       await ran("three four five");
       await refuse();
     },
