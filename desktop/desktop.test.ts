@@ -344,7 +344,7 @@ test("a PDF in a frame neither leaves nor closes the window, and its links are r
   await run("void (document.querySelector('iframe').src += '?again')");
   await waitUntil(() => answers === 2);
   await clickUntil([603, 323], "1", () => answers > 2);
-  assert.equal(display.input("search", "--onlyvisible", "--class", "Zyravik").split("\n").length, 1);
+  assert.equal(display.findWindows("--class", "Zyravik").length, 1);
   assert.deepEqual([window.url, outside, desktop.windows.length], [`${PAGE_ORIGIN}/?first`, [], 1]);
 });
 
@@ -535,7 +535,7 @@ test("a window takes keys again after it was minimised", async (t) => {
 
 test("a hung page is reported and its window can be destroyed, while others open and go on", async (t) => {
   const { desktop, display, window } = await openWindow(t);
-  const id = display.input("search", "--sync", "--onlyvisible", "--class", "Zyravik");
+  const id = await display.waitForWindow("--class", "Zyravik");
   const open = async (x: number) => {
     const opened = await desktop.createWindow({ title: "Other", width: 500, height: 400, position: { x, y: 60 } });
     await opened.load("/");
@@ -693,7 +693,7 @@ test("the browser's keys do nothing, unless the page uses them", async (t) => {
   assert.ok((await run<string[]>("keys")).every((key) => key.endsWith("false")));
   assert.equal(await run("devicePixelRatio"), 1);
   assert.equal(desktop.windows.length, 1);
-  assert.equal(display.input("search", "--onlyvisible", "--class", "Zyravik").split("\n").length, 1);
+  assert.equal(display.findWindows("--class", "Zyravik").length, 1);
 });
 
 test("neither a former browser nor its lock keeps the profile from the next one", async (t) => {
@@ -761,7 +761,7 @@ for (const windowManager of ["openbox", "xfwm4"] as const) {
     // The browser opens its first window in this size.
     const firstWindow = { isDark: false, width: 1600, height: 960 };
     const { window } = await openWindow(t, { display, firstWindow, window: { width: 1600, height: 960 } });
-    const id = display.input("search", "--sync", "--onlyvisible", "--name", "^Test$");
+    const id = await display.waitForWindow("--name", "^Test$");
     await waitUntil(async () => {
       if ((await window.state()) !== "normal") return false; // XFCE's window manager maximises it at first
       const { x, y, width, height } = display.frameOf(id);
@@ -776,7 +776,7 @@ for (const windowManager of ["openbox", "xfwm4"] as const) {
 test("a window's frame is known even if the window opened before we were connected to the display", async (t) => {
   const display = await startDisplay(t);
   await openWindow(t, { display });
-  display.input("search", "--sync", "--onlyvisible", "--name", "^Test$");
+  await display.waitForWindow("--name", "^Test$");
   const server = connectX11(display.name);
   t.after(() => server.close());
   assert.ok(await server.frame?.());

@@ -57,7 +57,7 @@ test("a file that is dropped quickly is uploaded, and opens nowhere else", async
   await dropQuickly(listed("second.txt"));
   await listed(path.basename(file)).waitFor();
   await waitUntil(() => readFileSync(path.join(remote, path.basename(file)), "utf8") === "content");
-  assert.equal(display.input("search", "--onlyvisible", "--class", "Zyravik").split("\n").length, 1);
+  assert.equal(display.findWindows("--class", "Zyravik").length, 1);
   assert.match(page.url(), /^https:\/\/zyravik\.localhost\//);
 });
 

@@ -25,15 +25,15 @@ test("a locked key ring asks for its password once, and the window says what it 
   const question = "系统正在另一个窗口中询问密钥环的密码";
   const unanswered = await start(question);
   assert.equal(await unanswered.end(), 0, "the exit waits for no answer");
-  keyRing.answer("cancel"); // the system's window stays
+  await keyRing.answer("cancel"); // the system's window stays
 
   const { page } = await start(question);
-  keyRing.answer("cancel");
+  await keyRing.answer("cancel");
   await page.getByText("密钥环已锁定或没有响应").waitFor();
   assert.equal(keyRing.questions(), 2);
 
   await page.getByRole("button", { name: "解锁密钥环" }).click();
-  keyRing.answer("password");
+  await keyRing.answer("password");
   await page.getByText("新建连接").first().waitFor();
   assert.equal(keyRing.questions(), 3);
 });

@@ -33,11 +33,9 @@ test("the window opens, a second start brings it forward, and closing it ends th
   const page = await first.mainPage();
   await page.getByText("新建连接").first().waitFor();
   const { display, home } = first;
-  const [windowId = ""] = display.input("search", "--sync", "--onlyvisible", "--name", "^Zyravik$").split("\n");
+  const windowId = await display.waitForWindow("--name", "^Zyravik$");
   display.input("windowminimize", windowId);
-  await waitUntil(
-    () => !display.input("search", "--onlyvisible", "--name", "Zyravik|$").split("\n").includes(windowId),
-  );
+  await waitUntil(() => !display.findWindows("--name", "Zyravik").includes(windowId));
 
   const second = await startApplication(t, { display, home });
   assert.equal(await second.exitCode, 0);
@@ -63,7 +61,7 @@ test("a window comes back in the size it was left, and its own buttons close it 
   const first = await startApplication(t, { display, home });
   const page = await first.mainPage();
   await page.getByText("新建连接").first().waitFor();
-  const [windowId = ""] = display.input("search", "--sync", "--onlyvisible", "--name", "^Zyravik$").split("\n");
+  const windowId = await display.waitForWindow("--name", "^Zyravik$");
   display.input("windowsize", windowId, "1111", "777");
   const settings = path.join(home, "data/settings.json");
   await waitUntil(() => JSON.parse(fs.readFileSync(settings, "utf8")).window.width === 1111);
@@ -83,7 +81,7 @@ test("a size from the status bar is the window's own and is kept; Ctrl+W on the 
   const page = await application.mainPage();
   await page.getByRole("button", { name: "小", exact: true }).click();
   await waitUntil(() => {
-    const [id = ""] = application.display.input("search", "--onlyvisible", "--name", "^Zyravik$").split("\n");
+    const [id = ""] = application.display.findWindows("--name", "^Zyravik$");
     const { width, height } = application.display.frameOf(id);
     return width === 1100 && height === 720;
   });

@@ -189,11 +189,13 @@ export class FollowedFrame {
       if (state === "normal") this.#placement.normalBounds = bounds;
       if (state !== this.#placement.state && (await this.#handleNewState(frame, state))) return;
       if (this.#isVisible && isIdle && this.#wantedState) {
-        if (isLast || state === this.#wantedState) this.#wantedState = undefined;
-        else await frame.setState(this.#wantedState); // a busy window manager may have missed it
+        if (state === this.#wantedState) this.#wantedState = undefined;
+        else if (!isLast) await frame.setState(this.#wantedState); // a busy window manager may have missed it
       }
       if (this.#wantedPlace) await this.#placeAgain(frame, state, bounds, isIdle);
       else if (isIdle && state === "normal" && frame.canChooseSize) await this.#keepUsable(frame, bounds);
+      // A window that is still maximised keeps its wanted place, because a busy window manager may restore it later.
+      if (isLast) this.#wantedState = undefined;
     });
   }
 

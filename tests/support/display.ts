@@ -1,4 +1,4 @@
-import { type ChildProcess, execFile, execFileSync, spawn } from "node:child_process";
+import { type ChildProcess, execFile, execFileSync, spawn, spawnSync } from "node:child_process";
 import type { Readable } from "node:stream";
 import { promisify } from "node:util";
 import { waitUntil } from "./wait.ts";
@@ -8,6 +8,10 @@ export interface TestDisplay {
   name: string;
   /** Types and clicks as a person would, by the arguments of xdotool. */
   input(...args: string[]): string;
+  /** The ids of the visible windows that xdotool finds, for example with `--name` and an expression. */
+  findWindows(...by: string[]): string[];
+  /** Waits for such a window. The test's own process goes on meanwhile, as the window may need it. */
+  waitForWindow(...by: string[]): Promise<string>;
   /** Types a text while the test goes on with something else. */
   typeMeanwhile(text: string): Promise<unknown>;
   /** Where a window lies with the frame around it. */
@@ -39,8 +43,22 @@ export async function startDisplay(
   const name = `:${number.trim()}`;
   const env = { ...process.env, DISPLAY: name };
   if (hasWindowManager) await (windowManager === "openbox" ? startOpenbox(t, env) : startXfwm(t, env));
+  const findWindows = (...by: string[]): string[] => {
+    const { stdout, stderr } = spawnSync("xdotool", ["search", "--onlyvisible", ...by], { env, encoding: "utf8" });
+    if (stderr.includes("BadWindow")) return findWindows(...by); // another window has just closed
+    return stdout.split("\n").filter(Boolean);
+  };
   return {
     name,
+    findWindows,
+    async waitForWindow(...by) {
+      let id: string | undefined;
+      await waitUntil(() => {
+        [id] = findWindows(...by);
+        return id;
+      });
+      return id as string;
+    },
     input: (...args) => execFileSync("xdotool", args, { env, encoding: "utf8" }).trim(),
     end: () => end(server),
     typeMeanwhile: (text) => promisify(execFile)("xdotool", ["type", "--delay", "50", text], { env }),

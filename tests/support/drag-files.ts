@@ -60,7 +60,7 @@ export async function showFilesToDrag(t: Owner, display: TestDisplay, files: str
     state = line;
   });
   await waitUntil(() => state || source.exitCode !== null);
-  const id = input("search", "--sync", "--onlyvisible", "--name", WINDOW_TITLE);
+  const id = await display.waitForWindow("--name", WINDOW_TITLE);
 
   return {
     /** Whether the place under the pointer would take them. */

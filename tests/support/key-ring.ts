@@ -14,7 +14,7 @@ export interface TestKeyRing {
   /** How often it has asked since it was locked. */
   questions(): number;
   /** Types its password; without one, dismisses the question. */
-  answer(answer: "password" | "cancel"): void;
+  answer(answer: "password" | "cancel"): Promise<void>;
 }
 
 /** The key ring of a real desktop, for the account whose home this is. */
@@ -65,8 +65,8 @@ export async function startKeyRing(t: Owner, home: string, display: TestDisplay)
       daemon = await startDaemon();
     },
     questions: () => prompts.split("member=Prompt").length - 1,
-    answer(answer) {
-      const window = display.input("search", "--sync", "--onlyvisible", "--name", "^Unlock Login Keyring$");
+    async answer(answer) {
+      const window = await display.waitForWindow("--name", "^Unlock Login Keyring$");
       display.input("windowactivate", "--sync", window);
       if (answer === "password") display.input("type", PASSWORD);
       display.input("key", answer === "password" ? "Return" : "Escape");
