@@ -262,17 +262,8 @@ test("what is typed belongs to one place, whatever else the keys could mean", as
       type("<ctrl+u>");
     },
     "a line that goes on after Alt+F4": async () => {
-      // The window manager has the keyboard while it handles the key, and the letters that come then are lost. It has
-      // finished when it has also moved the window.
-      const moved = ["windowmove", "--sync", "--relative", own, "5", "0"];
-      for (;;) {
-        const start = performance.now();
-        display.input("type", "--args", "1", "echo three ", "key", "alt+F4", ...moved, "type", "four  five\n");
-        if (performance.now() - start < 600) break;
-        // That may have been a pause, after which the keys are meant for the question.
-        await refuse();
-        type("<ctrl+u>clear<Return>");
-      }
+      // While the window manager handles the key, it takes those that follow. To the command more blanks are as one.
+      type(`echo three <alt+F4>${" ".repeat(20)}four five<Return>`);
       await ran("three four five");
       await refuse();
     },
