@@ -3,6 +3,7 @@ import test from "node:test";
 import type { Page } from "playwright-core";
 import { openTabs } from "../../tests/support/open-tabs.ts";
 import { StandInCore } from "../../tests/support/stand-in-core.ts";
+import { waitUntil } from "../../tests/support/wait.ts";
 import { openWorkbenchPage } from "../../tests/support/workbench-page.ts";
 
 const hasSidePanel = async (page: Page) => (await page.locator(".side-panel").count()) === 1;
@@ -60,7 +61,7 @@ test("while a question is open no shortcut acts, and the window closes only from
   await page.getByRole("dialog").waitFor({ state: "detached" });
   assert.deepEqual(core.callsOf("system:close-current-window"), []);
   await page.keyboard.press("Control+w");
-  assert.deepEqual(core.callsOf("system:close-current-window"), [[]]);
+  await waitUntil(() => core.callsOf("system:close-current-window").length === 1);
 });
 
 test("a shortcut that is held down acts once, but for zooming", async (t) => {
