@@ -229,7 +229,6 @@ test("what is typed belongs to one place, whatever else the keys could mean", as
   };
   await row.waitFor();
   await useRealFocus(page);
-  const own = display.input("getactivewindow");
 
   const rows: Record<string, () => Promise<unknown>> = {
     "a word deleted by Ctrl+W": async () => {
@@ -247,6 +246,7 @@ test("what is typed belongs to one place, whatever else the keys could mean", as
       await ran("one three");
     },
     "a line of which another window gets a part": async () => {
+      const own = display.input("getactivewindow");
       const env = { ...process.env, DISPLAY: display.name };
       const other = spawn("xmessage", ["Disk almost full"], { env, stdio: "ignore" });
       const id = await display.waitForWindow("--class", "xmessage");

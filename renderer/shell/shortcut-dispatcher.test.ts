@@ -62,6 +62,7 @@ test("while a question is open no shortcut acts, and the window closes only from
   assert.deepEqual(core.callsOf("system:close-current-window"), []);
   await page.keyboard.press("Control+w");
   await waitUntil(() => core.callsOf("system:close-current-window").length === 1);
+  assert.deepEqual(core.callsOf("system:close-current-window"), [[]]);
 });
 
 test("a shortcut that is held down acts once, but for zooming", async (t) => {
