@@ -34,10 +34,10 @@ export async function startDisplay(
   t: Owner,
   { hasWindowManager = true, windowManager = "openbox", size = "1600x1000" }: DisplayOptions = {},
 ): Promise<TestDisplay> {
-  // It chooses a free number itself, and writes it once it can be used.
-  const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", `${size}x24`, "-nolisten", "tcp"], {
-    stdio: ["ignore", "ignore", "ignore", "pipe"],
-  });
+  // It chooses a free number itself, and writes it once it can be used. Without `-noreset` it starts anew whenever its
+  // last client leaves, and refuses the one that is just connecting.
+  const args = ["-displayfd", "3", "-screen", "0", `${size}x24`, "-nolisten", "tcp", "-noreset"];
+  const server = spawn("Xvfb", args, { stdio: ["ignore", "ignore", "ignore", "pipe"] });
   t.after(() => end(server));
   const number = await firstText(server, server.stdio[3] as Readable);
   const name = `:${number.trim()}`;
