@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import { StandInCore } from "../../../tests/support/stand-in-core.ts";
+import { waitUntil } from "../../../tests/support/wait.ts";
 import { openWorkbenchPage } from "../../../tests/support/workbench-page.ts";
 
 /** A core whose vault is locked. */
@@ -21,7 +22,8 @@ test("nothing of the workbench is in the page until the right credential passwor
   await field.waitFor();
   assert.equal(await page.locator(".workbench").count(), 0);
   assert.deepEqual(core.callsOf("store:get-settings"), []);
-  assert.equal(core.callsOf("system:renderer-ready").length, 1, "a hidden window is shown for the question");
+  // A hidden window is shown for the question.
+  await waitUntil(() => core.callsOf("system:renderer-ready").length === 1);
 
   await page.keyboard.type("1234567");
   await page.keyboard.press("Enter");
