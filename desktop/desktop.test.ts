@@ -294,6 +294,24 @@ test("frames in a page cannot reach the core", async (t) => {
   assert.equal(await run("Object.getOwnPropertyNames(window).filter((name) => /^binding_/.test(name)).length"), 0);
 });
 
+test("a window can be closed while its page still loads a picture", async (t) => {
+  const headers = { "Content-Type": "text/html" };
+  const { desktop, display } = await openDesktop(t, {
+    answerRequest: ({ url }) =>
+      url.endsWith("picture") ? new Promise(() => {}) : { status: 200, headers, body: `${PAGE}<img src="/picture">` },
+  });
+  const window = await desktop.createWindow({ title: "Test", width: 800, height: 600 });
+  let isAsked = false;
+  window.on("closeRequested", () => {
+    isAsked = true;
+  });
+  window.on("frameLink", () => assert.fail("No frame has a link"));
+  await window.load("/");
+  await runner(window)("new Promise(requestAnimationFrame)");
+  await window.focus();
+  await pressUntil(display, "alt+F4", () => isAsked);
+});
+
 test("a PDF in a frame neither leaves nor closes the window, and its links are reported", async (t) => {
   const pdf = `%PDF-1.4
     1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj
@@ -630,6 +648,26 @@ test("after a crash, closing the browser's error page or the empty window that f
   const load = () => window.load("/?again");
   window.on("crashed", () => void load());
   await load();
+  await waitUntil(() => window.url.endsWith("?again"));
+  assert.equal(await runner(window)("location.search"), "?again");
+});
+
+test("a key that answers the browser's own question closes nothing, and the core still learns of the wish", async (t) => {
+  const { window, display } = await openWindow(t);
+  const events: string[] = [];
+  window.on("closeRequested", () => events.push("closeRequested"));
+  window.on("crashed", () => {
+    events.push("crashed");
+    void window.load("/?again");
+  });
+  await window.focus();
+  await waitUntil(async () => {
+    // This process, which would refuse, stands still meanwhile.
+    display.input("key", "alt+F4", "sleep", "1", "key", "space");
+    await sleep(500);
+    return events.includes("crashed");
+  });
+  assert.equal(events[events.indexOf("crashed") + 1], "closeRequested");
   await waitUntil(() => window.url.endsWith("?again"));
   assert.equal(await runner(window)("location.search"), "?again");
 });

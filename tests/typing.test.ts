@@ -262,10 +262,13 @@ test("what is typed belongs to one place, whatever else the keys could mean", as
       type("<ctrl+u>");
     },
     "a line that goes on after Alt+F4": async () => {
-      // While the window manager handles the key, it takes those that follow. To the command more blanks are as one.
-      type(`echo three <alt+F4>${" ".repeat(20)}four five<Return>`);
-      await ran("three four five");
+      // The core is held up, so the browser shows its own question and takes the keys until the core can refuse.
+      const signal = (name: string) => ["exec", "--sync", "--args", "3", "kill", name, `${application.process.pid}`];
+      const letters = (count: number) => ["type", "--delay", "20", "--args", "1", "a".repeat(count)];
+      display.input("type", "--args", "1", "echo three", ...signal("-STOP"), "key", "alt+F4", ...letters(10));
+      display.input(...signal("-CONT"), ...letters(100), "type", "--args", "1", ";>part\n", "sleep", "0.7");
       await refuse();
+      type("<ctrl+u>");
     },
     "a command after Escape, which closes the list of transfers that was just opened": async () => {
       await press(page.locator("[data-transfer-trigger]"));

@@ -78,10 +78,14 @@ export class BrowserWindows {
       const window = this.#windows.get(sessionId);
       this.#windows.delete(sessionId);
       this.#browser.connection.forget(sessionId);
-      // The browser closes the window of a crashed page without asking. The window is shown again, so that nothing is
-      // lost.
-      if (window?.hasCrashed && !window.isDestroyed && !this.#isClosing) this.#onLost([window]);
-      else window?.markClosed();
+      if (!window || window.isDestroyed) return;
+      if (this.#isClosing) return window.markClosed();
+      // Only the core closes a window. The browser does so without asking if the page has crashed or is not there yet,
+      // and its own question may take a key that was meant for the page. So the window is shown again, and the core is
+      // told what the user wanted.
+      const isUsersWish = !window.hasCrashed;
+      this.#onLost([window]);
+      if (isUsersWish) window.emit("closeRequested");
     });
     // Each new page is paused until its window has prepared it.
     browser.notify("Target.setAutoAttach", {

@@ -50,7 +50,7 @@ export class PageDocuments {
   #unfinished: string[] = [];
   /** True while the desktop itself loads another document or closes the window. The user is not asked then. */
   #mayUnload = false;
-  /** The navigation of the whole page that has started but not finished. */
+  /** The navigation of the whole page that has started, and has neither brought another document nor been given up. */
   #navigation: Protocol.Page.FrameStartedNavigatingEvent | undefined;
   #hasCrashed: boolean;
   #isGone = false;
@@ -193,7 +193,9 @@ export class PageDocuments {
       if (executionContextId === this.#contextId) this.#handleCall(payload[0] ?? "", payload.slice(1));
     });
     page.on("Page.frameNavigated", ({ frame }) => {
-      if (frame.id === targetId) this.#loaderId = frame.loaderId;
+      if (frame.id !== targetId) return;
+      this.#loaderId = frame.loaderId;
+      this.#navigation = undefined;
     });
     page.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       if (frameId === targetId) this.#url = url;

@@ -82,10 +82,8 @@ test("a question that nobody can answer any more is a no, and only a page that n
   crashed.emit("ready");
   crashed.listenAgain();
   await settle();
-  crashed.emit("closeRequested");
-  await settle();
   await crashed.answer(true);
-  assert.equal(crashed.isClosed(), true);
+  assert.equal(crashed.isClosed(), true, "it is asked as soon as it is back");
   for (const { close } of [gate, hung, crashed, busy]) close();
 });
 

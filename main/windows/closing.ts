@@ -31,6 +31,8 @@ const pendingRequests = new Map<number, PendingCloseRequest>();
 const answeringPages = new Set<number>();
 /** Pages that have crashed and are being restored. Their windows stay open until they can be asked again. */
 const crashedPages = new Set<number>();
+/** The windows that the user wants to close while their pages are being restored. Each function asks the page. */
+const postponedQuestions = new Map<number, () => void>();
 
 /**
  * Asks the page before its window closes. If the page is gone before it has answered, the window stays open, and the
@@ -40,7 +42,11 @@ export function installWindowCloseGuard(window: AppWindow): void {
   const { id } = window;
   const dropQuestion = () => pendingRequests.get(id)?.settle(false);
   let silence: NodeJS.Timeout | undefined;
-  window.on("closeRequested", () => void requestWindowClose(window));
+  window.on("closeRequested", () => {
+    const ask = () => void requestWindowClose(window);
+    if (crashedPages.has(id)) postponedQuestions.set(id, ask);
+    else ask();
+  });
   window.on("crashed", () => {
     clearTimeout(silence);
     if (answeringPages.delete(id)) crashedPages.add(id);
@@ -49,6 +55,7 @@ export function installWindowCloseGuard(window: AppWindow): void {
   window.on("closed", () => {
     answeringPages.delete(id);
     crashedPages.delete(id);
+    postponedQuestions.delete(id);
     dropQuestion();
   });
   window.on("ready", () => {
@@ -146,6 +153,8 @@ export function registerClosingHandlers(): void {
       answeringPages.add(windowId);
       crashedPages.delete(windowId);
       clearTimeout(request?.timeout);
+      postponedQuestions.get(windowId)?.();
+      postponedQuestions.delete(windowId);
     } else {
       answeringPages.delete(windowId);
       if (request) restartTimeout(request, GONE_HANDLER_TIMEOUT_MS);

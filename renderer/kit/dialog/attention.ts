@@ -196,16 +196,24 @@ export function followPresses(): () => void {
     if (target !== window) return;
     release();
     dropKeys(false);
-    // Alt+Tab is the user's own wish, and Alt+F4 takes the keyboard for a moment only. He may have typed on by now.
+    // Alt+Tab is the user's own wish, and the keys that choose an input method take the keyboard for a moment only.
     const isOwnWish = last.meaning !== "text" || timeStamp - modifiedAt < PAUSE_MS;
     interruptedAt = isOwnWish || timeStamp - typedAt > PAUSE_MS ? Number.NEGATIVE_INFINITY : timeStamp;
   };
-  /** A part of the flow has gone to the other window, so the rest of it goes nowhere. */
-  const comeBack = ({ target, timeStamp }: Event) => {
-    if (target !== window || timeStamp - interruptedAt > INTERRUPTION_MS) return;
+  /** A part of the flow never reaches the page, so the rest of it goes nowhere. */
+  const loseFlow = (at: number) => {
     isLost = true;
-    typedAt = timeStamp;
-    droppedAt = timeStamp;
+    typedAt = at;
+    droppedAt = at;
+  };
+  const comeBack = ({ target, timeStamp }: Event) => {
+    if (target === window && timeStamp - interruptedAt <= INTERRUPTION_MS) loseFlow(timeStamp);
+  };
+  /** When the user closes the window, the browser asks before the core can, and takes the keys meanwhile. */
+  const leavePage = () => {
+    loseFlow(performance.now());
+    // The page stands still until the browser has its answer.
+    setTimeout(() => loseFlow(performance.now()));
   };
 
   const listeners = new AbortController();
@@ -219,6 +227,7 @@ export function followPresses(): () => void {
   window.addEventListener("focusin", () => (focusedAt = performance.now()), options);
   window.addEventListener("blur", leave, options);
   window.addEventListener("focus", comeBack, options);
+  window.addEventListener("beforeunload", leavePage, options);
   return () => listeners.abort();
 }
 
