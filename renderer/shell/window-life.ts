@@ -68,7 +68,11 @@ export function runWindow(confirm: Confirm): () => void {
   };
 }
 
+/** The core may not hear any more what a page sends in its last event, so this is done already when it may have to go. */
 function saveWhenLeaving(): () => void {
-  window.addEventListener("pagehide", saveBeforeLeaving);
-  return () => window.removeEventListener("pagehide", saveBeforeLeaving);
+  const events = ["beforeunload", "pagehide"];
+  for (const event of events) window.addEventListener(event, saveBeforeLeaving);
+  return () => {
+    for (const event of events) window.removeEventListener(event, saveBeforeLeaving);
+  };
 }

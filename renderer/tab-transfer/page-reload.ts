@@ -1,7 +1,7 @@
 import { confirmDirtyRemoteDocuments } from "../documents/close-file.ts";
 import { getDirtyDocuments, useRemoteDocumentStore } from "../documents/document-store.ts";
 import type { Confirm } from "../kit/question/confirm.ts";
-import { saveBeforeLeaving } from "../state/before-leaving.ts";
+import { onLeaving, saveBeforeLeaving } from "../state/before-leaving.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { endLeaving, noteLeaving } from "../state/leaving-sessions.ts";
 import { logFailure } from "../state/page-log.ts";
@@ -78,6 +78,9 @@ export function keepTabCopies(): () => void {
   }
 
   const subscriptions = [
+    onLeaving(() => {
+      for (const sessionId of timers.keys()) sendCopy(sessionId);
+    }),
     useRemoteDocumentStore.subscribe(({ documents, activeDocumentIds }, before) => {
       if (documents !== before.documents) {
         const [now, then] = [new Set(documents), new Set(before.documents)];

@@ -55,7 +55,6 @@ test("what was typed into a dialog is there again when the page is, until the di
     t.diagnostic(name);
     await open(page);
     for (const [field, text] of Object.entries(entries)) await page.locator(field).first().fill(text);
-    await waitUntil(() => Object.values(entries).every((text) => core.dialogs.includes(text)));
     await page.reload();
     for (const [field, text] of Object.entries(entries)) {
       const control = page.locator(field).first();

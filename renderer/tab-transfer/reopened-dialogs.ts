@@ -1,6 +1,7 @@
 import { MAX_KEPT_DIALOGS_LENGTH } from "../../bridge/limits.ts";
 import { useQuickCommandStore } from "../quick-commands/quick-command-store.ts";
 import { useAppStore } from "../state/app-store.ts";
+import { onLeaving } from "../state/before-leaving.ts";
 import { dialogDrafts } from "../state/dialog-drafts.ts";
 import { logFailure } from "../state/page-log.ts";
 
@@ -39,12 +40,14 @@ export function keepDialogCopies(): () => void {
     window.zyravik.system.keepDialogs(text.length > MAX_KEPT_DIALOGS_LENGTH ? "" : text);
   }
 
+  const endSaving = onLeaving(() => timer && sendCopy());
   const unsubscribe = dialogDrafts.subscribe((drafts, before) => {
     // What was saved or given up must not come back.
     if (Object.keys(drafts).length < Object.keys(before).length) sendCopy();
     else timer ??= setTimeout(sendCopy, COPY_DELAY_MS);
   });
   return () => {
+    endSaving();
     unsubscribe();
     clearTimeout(timer);
   };
