@@ -210,12 +210,18 @@ test("a page cannot be left, and its links are opened outside", async (t) => {
   const { window, display, outside, run } = await openWindow(t, { window: { position: { x: 100, y: 100 } } });
   await waitUntil(async () => (await window.bounds()).x === 100);
   const click = async (link: number, ...keys: string[]) => {
-    const [x, y] = await run<number[]>(`{
-      const { x, y } = document.querySelectorAll("a")[${link}].getBoundingClientRect();
-      [screenX + x + 5, screenY + y + 5];
-    }`);
+    // A window that has just been placed may still miss a click, but not one that follows a move that it has noticed.
+    await waitUntil(async () => {
+      const [x = 0, y = 0, isNoticed] = await run<number[]>(`{
+        const link = document.querySelectorAll("a")[${link}];
+        const { x, y } = link.getBoundingClientRect();
+        [screenX + x + 5, screenY + y + 5, Number(link.matches(":hover"))];
+      }`);
+      display.input("mousemove", `${x + 1}`, `${y}`, "mousemove", `${x}`, `${y}`);
+      return isNoticed;
+    });
     for (const key of keys) display.input("keydown", key);
-    display.input("mousemove", String(x), String(y), "click", "1");
+    display.input("click", "1");
     for (const key of keys) display.input("keyup", key);
   };
   const away = "https://example.org/away";
