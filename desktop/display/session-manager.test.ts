@@ -113,7 +113,8 @@ test("a logout waits for the answer, which may keep the session", async (t) => {
 /**
  * Behaves as the session manager of Xfce towards one program: an announcement makes it forget what the program has
  * asked for, and it cuts off a program that answers out of turn. It announces a second logout after as many of the
- * program's messages about the first.
+ * program's messages about the first. As under GNOME and MATE, each answer is followed by a save request of an invalid
+ * type.
  */
 async function startManager(t: TestContext, socketPath: string, repeatAfter: number) {
   const client = { state: "new", keepsSession: false };
@@ -121,9 +122,11 @@ async function startManager(t: TestContext, socketPath: string, repeatAfter: num
   const server = createServer((socket) => {
     const answers: number[] = [];
     const answer = (...header: number[]) => answers.push(...header, 0, 0, 0, 0);
+    const requestSave = (type: number, isEnding: number, mayAsk: number) =>
+      answers.push(1, 3, 0, 0, 1, 0, 0, 0, type, isEnding, mayAsk, 0, 0, 0, 0, 0);
     const announce = () => {
       client.state = "saving";
-      answers.push(1, 3, 0, 0, 1, 0, 0, 0, 2, 1, 2, 0, 0, 0, 0, 0);
+      requestSave(2, 1, 2);
     };
     const move = (from: string, to: string) => {
       client.state = client.state === from ? to : "cut off";
@@ -141,7 +144,12 @@ async function startManager(t: TestContext, socketPath: string, repeatAfter: num
         move("interacting", "saving");
         client.keepsSession = detail === 1;
       },
-      "1 8": () => move("saving", "saved"),
+      "1 8": () => {
+        move("saving", "answered");
+        requestSave(255, 0, 0);
+        answer(0, 9, 0, 0);
+      },
+      "0 10": () => move("answered", "saved"),
     };
     socket.on("data", (data: Buffer) => {
       for (let at = 0; at < data.length; at += 8 + 8 * data.readUInt32LE(at + 4)) {
