@@ -20,6 +20,8 @@ export interface SearchAnswer {
   entries: RemoteFileEntry[];
   /** Why there may be more than these. */
   limit?: "results" | "depth";
+  /** Folders that could not be listed, so that what lies in them was not found. */
+  unread?: { first: string; count: number };
 }
 
 export type RemotePathInfo =

@@ -81,11 +81,16 @@ test("a streamed listing arrives in batches before its reply, and only its own p
   await assert.rejects(cancelled, { kind: "cancelled" });
 });
 
-test("a search goes five levels down, past locked directories and not through links, and stops at 200", async () => {
-  const root = plant({ "1/2/3/4/HIT-5": "", "1/2/3/4/5/hit-6": "", "locked/hit": "", "hit-link": "-> 1" });
+test("a search goes five levels down, past unreadable directories and not through links, and stops at 200", async (t) => {
+  const tree = { "1/2/3/4/HIT-5": "", "1/2/3/4/5/hit-6": "", "locked/hit": "", "broken/hit": "", "hit-link": "-> 1" };
+  const root = plant(tree);
   chmodSync(`${root}/locked`, 0);
-  const { entries: hits, limit } = await sftp.search(id, root, " hit ", "deep");
-  assert.equal(limit, "depth");
+  const { sftpListStream } = core.sshManager;
+  t.mock.method(core.sshManager, "sftpListStream", (...args: Parameters<typeof sftpListStream>) =>
+    args[1] === `${root}/broken` ? Promise.reject(new Error("Failure")) : sftpListStream.apply(core.sshManager, args),
+  );
+  const { entries: hits, limit, unread } = await sftp.search(id, root, " hit ", "deep");
+  assert.deepEqual([limit, unread?.count], ["depth", 2]);
   assert.deepEqual(
     hits.map(({ name, target }) => [name, target]),
     [

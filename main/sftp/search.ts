@@ -7,7 +7,7 @@ import type { SftpListEntry } from "../ssh/protocol.ts";
 import { forEachConcurrently } from "../utils/concurrently.ts";
 import { mapDirectoryEntries } from "./entries.ts";
 import { fillSymlinkTargets } from "./listing.ts";
-import { isSftpPathNotFoundError, isSftpPermissionError } from "./path-info.ts";
+import { isSftpPathNotFoundError } from "./path-info.ts";
 
 /** One result more is looked for, to know whether there are more. */
 const MAX_RESULTS = MAX_SEARCH_RESULTS + 1;
@@ -21,7 +21,7 @@ const activeSearches = new Map<string, { cancelled: boolean }>();
 
 /**
  * Finds the entries below the root whose name contains the query, level by level. Symbolic links are reported but not
- * followed.
+ * followed, and a folder that cannot be listed is left out and counted.
  */
 export async function search(
   sessionId: string,
@@ -34,6 +34,7 @@ export async function search(
   activeSearches.set(key, state);
   const wanted = query.toLocaleLowerCase();
   const results: RemoteFileEntry[] = [];
+  const unread: string[] = [];
   let nextLevel = [rootPath];
   let pathsLength = 0;
   let hasDeeperLevel = false as boolean;
@@ -60,8 +61,9 @@ export async function search(
     try {
       await sshManager.sftpListStream(sessionId, directory, streamId, onBatch);
     } catch (error) {
-      const isSkipped = directory !== rootPath && (isSftpPathNotFoundError(error) || isSftpPermissionError(error));
-      if (!isSkipped && kindOf(error) !== "cancelled") throw error;
+      if (directory === rootPath && kindOf(error) !== "cancelled") throw error;
+      if (kindOf(error) === "session-unavailable") throw error;
+      if (kindOf(error) !== "cancelled" && !isSftpPathNotFoundError(error)) unread.push(directory);
     }
     if (hasTooMany()) throw coreFailure("目录过多，无法搜索", { kind: "too-large" });
     matches.splice(Math.max(0, MAX_RESULTS - results.length)); // Parallel searches may have added results.
@@ -80,8 +82,10 @@ export async function search(
       });
       if (state.cancelled) throw Object.assign(coreFailure("搜索已取消"), { name: "AbortError" });
     }
-    if (results.length === MAX_RESULTS) return { entries: results.slice(0, -1), limit: "results" };
-    return { entries: results, ...(hasDeeperLevel && { limit: "depth" }) };
+    const [first] = unread;
+    const missed = first === undefined ? {} : { unread: { first, count: unread.length } };
+    if (results.length === MAX_RESULTS) return { entries: results.slice(0, -1), limit: "results", ...missed };
+    return { entries: results, ...(hasDeeperLevel && { limit: "depth" }), ...missed };
   } finally {
     if (activeSearches.get(key) === state) activeSearches.delete(key);
   }

@@ -7,20 +7,22 @@ import { generateId } from "../state/generate-id.ts";
 import { logFailure } from "../state/page-log.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 
+type SearchLimits = Omit<SearchAnswer, "entries">;
 type Results = readonly RemoteFileEntry[];
 
 interface SearchState {
   searchQuery: string;
   /** While there are any, the list shows them in place of the directory. */
   searchResults: Results | null;
-  searchLimit: SearchAnswer["limit"];
+  /** Why the search may have missed something. */
+  searchLimits: SearchLimits;
   searchLoading: boolean;
 }
 
 export const useSearchStore = create<SearchState>(() => ({
   searchQuery: "",
   searchResults: null,
-  searchLimit: undefined,
+  searchLimits: {},
   searchLoading: false,
 }));
 
@@ -39,7 +41,7 @@ export async function handleSearch(): Promise<void> {
   const path = getCurrentPath(sessionId);
   activeRequest = request;
   useSearchStore.setState({ searchLoading: true });
-  const { entries, limit }: SearchAnswer = await window.zyravik.sftp
+  const { entries, ...limits }: SearchAnswer = await window.zyravik.sftp
     .search(sessionId, path, query, request.requestId)
     .catch((error) => {
       if (activeRequest === request) {
@@ -50,7 +52,7 @@ export async function handleSearch(): Promise<void> {
     });
   if (activeRequest !== request) return;
   activeRequest = undefined;
-  showResults(sessionId, entries.map(createDistinctPaths()), limit);
+  showResults(sessionId, entries.map(createDistinctPaths()), limits);
 }
 
 /** Shows the directory again, and leaves the text in the field. */
@@ -74,14 +76,10 @@ function cancelRequest(): void {
   activeRequest = undefined;
 }
 
-function showResults(
-  sessionId: string | undefined,
-  searchResults: Results | null,
-  searchLimit?: SearchAnswer["limit"],
-) {
+function showResults(sessionId: string | undefined, searchResults: Results | null, searchLimits: SearchLimits = {}) {
   // What stayed selected could be deleted without being seen.
   const affectedSessionId = sessionId ?? resultsSessionId;
   if (affectedSessionId) useSftpStore.getState().setSelectedFiles(affectedSessionId, []);
   resultsSessionId = sessionId;
-  useSearchStore.setState({ searchResults, searchLimit, searchLoading: false });
+  useSearchStore.setState({ searchResults, searchLimits, searchLoading: false });
 }

@@ -107,21 +107,27 @@ export function FileList({ sessionId }: { sessionId: string }) {
         {kind && <DirectoryPlaceholder kind={kind} path={path} failure={failure?.message} />}
         {isDragOver && <div className="file-list__drop-hint">{t("sftp.dropToUpload", { path })}</div>}
       </div>
-      <SearchLimit />
+      <SearchLimits />
     </>
   );
 }
 
 /** Says why a search may have missed something. */
-function SearchLimit() {
+function SearchLimits() {
   const t = useText();
-  const limit = useSearchStore((state) => state.searchLimit);
-  if (!limit) return null;
+  const { limit, unread } = useSearchStore((state) => state.searchLimits);
+  const reasons = [
+    limit === "results" && t("sftp.searchResultLimit", { count: MAX_SEARCH_RESULTS }),
+    limit === "depth" && t("sftp.searchDepthLimit", { count: MAX_SEARCH_DEPTH }),
+    unread?.count === 1 && t("sftp.searchUnreadFolder", { path: unread.first }),
+    unread && unread.count > 1 && t("sftp.searchUnreadFolders", { path: unread.first, count: unread.count }),
+  ].filter((reason) => typeof reason === "string");
+  if (reasons.length === 0) return null;
   return (
-    <div className="file-list__search-limit" role="status">
-      {limit === "results"
-        ? t("sftp.searchResultLimit", { count: MAX_SEARCH_RESULTS })
-        : t("sftp.searchDepthLimit", { count: MAX_SEARCH_DEPTH })}
+    <div className="file-list__search-limits" role="status">
+      {reasons.map((reason) => (
+        <div key={reason}>{reason}</div>
+      ))}
     </div>
   );
 }

@@ -183,6 +183,8 @@ export const files = {
     noBookmarks: "No bookmarks",
     removeBookmarkOf: "Remove bookmark {{path}}",
     removeBookmark: "Remove bookmark",
+    searchUnreadFolder: "This folder could not be searched: {{path}}",
+    searchUnreadFolders: "{{count}} folders could not be searched, among them {{path}}",
     clearSearch: "Clear search",
     stopSearch: "Stop search",
     uploadFilesTooltip: "Upload files to current directory (multiple)",

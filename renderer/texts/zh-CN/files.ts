@@ -150,6 +150,8 @@ export const files = {
     stateNoMatch: "没有匹配的文件",
     searchResultLimit: "仅显示前 {{count}} 个结果。可以输入更长的名称，或在子文件夹中搜索。",
     searchDepthLimit: "仅搜索了 {{count}} 层文件夹。如需搜索更深处，请在子文件夹中搜索。",
+    searchUnreadFolder: "无法搜索此文件夹：{{path}}",
+    searchUnreadFolders: "有 {{count}} 个文件夹无法搜索，例如 {{path}}",
     localPathFailed: "无法获取文件路径: {{name}}",
     downloadFailed: "下载失败：{{error}}",
     checkRemoteTargetFailed: "无法检查远程目标 {{name}}: {{error}}",
