@@ -50,6 +50,8 @@ export const tabStateSchema = z.object({
   session: z.unknown().optional(),
   workingDirectory: z.object({ cwd: z.string().optional(), home: z.string().optional() }),
   commandHistory: z.array(z.custom<CommandHistoryEntry>(() => true)).max(MAX_STORED_COMMANDS),
+  /** What stands in the command bar. */
+  unsentLine: z.string().optional(),
   sftpSnapshot: z.unknown().optional(),
   monitorSnapshot: z.unknown().optional(),
   transfers: z.unknown().optional(),

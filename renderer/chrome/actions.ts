@@ -56,7 +56,7 @@ export const ACTIONS = {
     shortcut: "shortcutReconnect",
     run: (context) => doUnlessTypedOn(context.event, () => reconnect(context)),
   },
-  cloneTab: { shortcut: "shortcutCloneTab", run: () => cloneSession(activeSessionId()) },
+  cloneTab: { shortcut: "shortcutCloneTab", run: () => forSessionInFront(cloneSession) },
   toggleFullscreen: { shortcut: "shortcutFullscreen", run: toggleFullscreen },
 
   connectionManager: opens("connection-manager"),
@@ -79,7 +79,11 @@ function opens(dialog: DialogId) {
   return { run: () => openDialog(dialog) };
 }
 
-const activeSessionId = (): string => sessionInFront(useConnectionStore.getState()) ?? "";
+/** Does nothing on an empty tab. */
+async function forSessionInFront(act: (sessionId: string) => Promise<void>): Promise<void> {
+  const sessionId = sessionInFront(useConnectionStore.getState());
+  if (sessionId) await act(sessionId);
+}
 
 /**
  * The list closes when something else is pressed, so it opens only after the press that chose this action. A key closes
@@ -114,7 +118,7 @@ function closeWhatIsInFront({ event, confirm }: ShortcutContext): boolean | unde
 
 /** Asks before it ends a live session, because in other programs the same key brings a closed tab back. */
 function reconnect({ confirm }: ShortcutContext): Promise<void> {
-  return requestReconnect(activeSessionId(), confirm, { asksIfLive: true });
+  return forSessionInFront((sessionId) => requestReconnect(sessionId, confirm, { asksIfLive: true }));
 }
 
 function openFindBar(): boolean {

@@ -86,6 +86,17 @@ test("a line can be repeated before a far server has answered it", async (t) => 
   await holds("reboot");
 });
 
+test("what stands in a command bar is still there after a look at another tab", async (t) => {
+  const { page } = await openTabs(t, { web: "connected", mail: "connected" });
+  const field = page.getByRole("combobox");
+  const holds = (text: string) => waitUntil(async () => (await field.inputValue()) === text);
+  await field.fill("systemctl restart");
+  await page.getByRole("tab", { name: "mail" }).click();
+  await holds("");
+  await page.getByRole("tab", { name: "web" }).click();
+  await holds("systemctl restart");
+});
+
 test("commands of several lines keep them when they are edited or pasted", async (t) => {
   const { core, page, field, sent, holds } = await openBar(t, ["rm -r ./build\n/usr/bin/make"]);
   core.handlers["system:clipboard-read"] = () => "cd build\r\nls\r\n";

@@ -1,6 +1,7 @@
-import { type ChangeEvent, type ClipboardEvent, type KeyboardEvent, useState } from "react";
+import { type ChangeEvent, type ClipboardEvent, type KeyboardEvent, useEffect, useState } from "react";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
+import { onSessionReleased } from "../state/session-lifecycle.ts";
 import { lineWithoutEcho } from "../terminal/run-command-line.ts";
 import { readLineBreaks, showLineBreaks } from "./line-breaks.ts";
 import { sendCommand } from "./send-command.ts";
@@ -25,9 +26,17 @@ const commandHistory = (): string[] =>
     .commandHistory.map(({ cmd }) => cmd)
     .reverse();
 
+/** What stands in the bar of each session. Only the session in front has a bar on the screen. */
+const unsentLines = new Map<string, string>();
+onSessionReleased((sessionId) => unsentLines.delete(sessionId));
+
+export const getUnsentLine = (sessionId: string): string => unsentLines.get(sessionId) ?? "";
+export const restoreUnsentLine = (sessionId: string, text: string): void => void unsentLines.set(sessionId, text);
+
 /** What is typed in a command bar, and what the keys do with it. */
 export function useCommandLine(sessionId: string) {
-  const [line, setLine] = useState(() => lineOf(""));
+  const [line, setLine] = useState(() => lineOf(getUnsentLine(sessionId)));
+  useEffect(() => void unsentLines.set(sessionId, line.text), [sessionId, line.text]);
   const setText = (text: string) => setLine(lineOf(text));
   const hideSuggestions = () => setLine((current) => ({ ...current, suggestions: [] }));
 

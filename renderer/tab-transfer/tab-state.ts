@@ -1,5 +1,6 @@
 import type { SshSessionStatus } from "../../bridge/records/sessions.ts";
 import type { ReattachData, TabState } from "../../bridge/records/windows.ts";
+import { getUnsentLine, restoreUnsentLine } from "../command-bar/use-command-line.ts";
 import { useRemoteDocumentStore } from "../documents/document-store.ts";
 import { waitForSaves } from "../documents/save-file.ts";
 import { showFailure } from "../sessions/session-events.ts";
@@ -54,6 +55,7 @@ export function captureTabCopy(sessionId: string): TabState {
     terminalBuffer: "",
     workingDirectory: captureTerminalCwd(sessionId),
     commandHistory: [],
+    unsentLine: getUnsentLine(sessionId),
     sftpSnapshot: captureSftpCopy(sessionId),
     unfinishedWork: captureUnfinishedWork(sessionId),
   };
@@ -103,6 +105,7 @@ export function restoreSessionView(
   restoreSftpSnapshot(sessionId, state.sftpSnapshot as SftpTabSnapshot | undefined);
   useRemoteDocumentStore.getState().setSessionConnected(sessionId, status === "connected");
   restoreTerminalCwd(sessionId, state.workingDirectory ?? {});
+  restoreUnsentLine(sessionId, state.unsentLine ?? "");
   primeTerminalSnapshot(sessionId, terminal);
   restoreFinishedTransfers(sessionId, (state.transfers as TransferRecord[] | undefined) ?? []);
 }
