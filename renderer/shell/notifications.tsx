@@ -27,7 +27,7 @@ export function Notifications() {
 const Notice = memo(function Notice({ notice }: { notice: NotificationItem }) {
   const t = useText();
   const removeNotification = useAppStore((state) => state.removeNotification);
-  const { id, type, message, action, duration = NOTIFICATION_DURATIONS[type] } = notice;
+  const { id, type, message, action, isLasting, duration = NOTIFICATION_DURATIONS[type] } = notice;
   const Icon = ICONS[type];
   const isUrgent = type === "warning" || type === "error";
   return (
@@ -46,7 +46,7 @@ const Notice = memo(function Notice({ notice }: { notice: NotificationItem }) {
         aria-label={t("notification.close")}
         onClick={() => removeNotification(id)}
       />
-      <span className="notice__time-left" style={{ animationDuration: `${duration}ms` }} />
+      {!isLasting && <span className="notice__time-left" style={{ animationDuration: `${duration}ms` }} />}
     </div>
   );
 });

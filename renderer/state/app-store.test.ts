@@ -12,21 +12,24 @@ mock.timers.enable({ apis: ["setTimeout", "Date"] });
 
 beforeEach(() => {
   mock.timers.tick(60_000);
-  useAppStore.setState({ notifications: [], commandHistory: [] });
+  useAppStore.setState({ notifications: [], waitingNotifications: [], commandHistory: [] });
   core.calls = [];
 });
 
-test("at most six notices stand there, each as long as its kind needs", () => {
+test("six notices stand there at once, each as long as its kind needs, and none goes unread", () => {
+  app().addNotification({ type: "info", message: "running", isLasting: true });
   for (let count = 1; count <= 7; count++) app().addNotification({ type: "info", message: ` notice\n ${count} ` });
-  assert.deepEqual(
-    messages(),
-    [2, 3, 4, 5, 6, 7].map((count) => `notice ${count}`),
-  );
   app().addNotification({ type: "error", message: "x".repeat(501) });
+  const shown = ["running", ...[1, 2, 3, 4, 5, 6].map((count) => `notice ${count}`)];
+  assert.deepEqual(messages(), shown);
+  mock.timers.tick(2999);
+  assert.deepEqual(messages(), shown);
+  mock.timers.tick(1);
+  assert.deepEqual(messages(), ["running", "notice 7", `${"x".repeat(497)}...`]);
   mock.timers.tick(3000);
-  assert.deepEqual(messages(), [`${"x".repeat(497)}...`]);
+  assert.deepEqual(messages(), ["running", `${"x".repeat(497)}...`]);
   mock.timers.tick(5000);
-  assert.deepEqual(messages(), []);
+  assert.deepEqual(messages(), ["running"]);
 });
 
 test("a notice that is still shown does not come twice", () => {

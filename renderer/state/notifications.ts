@@ -9,6 +9,8 @@ export interface NotificationInput {
   message: string;
   /** Milliseconds; the type decides when it is missing. */
   duration?: number;
+  /** Stays until it is removed, because it tells of something that still runs. */
+  isLasting?: boolean;
   /** While a listed notice carries this key, no other with the same key is added. */
   dedupeKey?: string;
   /** A button that does something about what the notice tells of. */
@@ -22,7 +24,8 @@ export interface NotificationItem extends NotificationInput {
 }
 
 export const MAX_NOTIFICATION_MESSAGE_LENGTH = 500;
-const MAX_NOTIFICATIONS = 6;
+/** How many are shown at once, beside the lasting ones. */
+const MAX_SHOWN = 6;
 export const NOTIFICATION_DURATIONS: Record<NotificationType, number> = {
   info: 3000,
   success: 2000,
@@ -31,30 +34,50 @@ export const NOTIFICATION_DURATIONS: Record<NotificationType, number> = {
 };
 
 export interface NotificationSlice {
-  /** Oldest first. */
+  /** What is shown, oldest first. */
   notifications: NotificationItem[];
+  /** What is shown as soon as there is room. Its time begins only then. */
+  waitingNotifications: NotificationItem[];
   addNotification(notification: NotificationInput): void;
   removeNotification(id: string): void;
 }
 
-export const notificationSlice: StateCreator<AppState, [], [], NotificationSlice> = (set, get) => ({
-  notifications: [],
-  addNotification: (notification) => {
-    const { notifications, removeNotification } = get();
-    const { dedupeKey, type, duration = NOTIFICATION_DURATIONS[type] } = notification;
-    if (dedupeKey && notifications.some((listed) => listed.dedupeKey === dedupeKey)) return;
-    const message = normalizeNotificationMessage(notification.message);
-    const item = { ...notification, message, id: generateId(), time: Date.now() };
-    set({ notifications: [...notifications, item].slice(-MAX_NOTIFICATIONS) });
-    setTimeout(() => removeNotification(item.id), duration);
-  },
-  removeNotification: (id) => {
-    const { notifications } = get();
-    if (notifications.some((listed) => listed.id === id)) {
-      set({ notifications: notifications.filter((listed) => listed.id !== id) });
-    }
-  },
-});
+export const notificationSlice: StateCreator<AppState, [], [], NotificationSlice> = (set, get) => {
+  const hasRoom = () => get().notifications.filter(({ isLasting }) => !isLasting).length < MAX_SHOWN;
+
+  function show(item: NotificationItem): void {
+    set(({ notifications }) => ({ notifications: [...notifications, item] }));
+    const { id, type, isLasting, duration = NOTIFICATION_DURATIONS[type] } = item;
+    if (!isLasting) setTimeout(() => get().removeNotification(id), duration);
+  }
+
+  return {
+    notifications: [],
+    waitingNotifications: [],
+    addNotification: (notification) => {
+      const { notifications, waitingNotifications } = get();
+      const { dedupeKey, isLasting } = notification;
+      const listed = [...notifications, ...waitingNotifications];
+      if (dedupeKey && listed.some((one) => one.dedupeKey === dedupeKey)) return;
+      const message = normalizeNotificationMessage(notification.message);
+      const item = { ...notification, message, id: generateId(), time: Date.now() };
+      if (isLasting || hasRoom()) show(item);
+      else set({ waitingNotifications: [...waitingNotifications, item] });
+    },
+    removeNotification: (id) => {
+      const without = (items: NotificationItem[]) =>
+        items.some((item) => item.id === id) ? items.filter((item) => item.id !== id) : items;
+      set(({ notifications, waitingNotifications }) => ({
+        notifications: without(notifications),
+        waitingNotifications: without(waitingNotifications),
+      }));
+      const [next, ...waiting] = get().waitingNotifications;
+      if (!next || !hasRoom()) return;
+      set({ waitingNotifications: waiting });
+      show(next);
+    },
+  };
+};
 
 export function normalizeNotificationMessage(message: string): string {
   const oneLine = message.replace(/\s+/g, " ").trim();

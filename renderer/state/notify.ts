@@ -14,7 +14,6 @@ export function notifyFailure(what: PlainTextKey, error: unknown, dedupeKey?: st
 }
 
 const SHOWN_AFTER_MS = 500;
-const DAY_MS = 24 * 60 * 60 * 1000;
 
 /**
  * Shows a notice for as long as some work takes, unless that is done in a moment. With `cancel` it offers to stop it.
@@ -30,7 +29,7 @@ export async function notifyWhile<Result>(
     addNotification({
       type: "info",
       message,
-      duration: DAY_MS,
+      isLasting: true,
       dedupeKey,
       ...(cancel && { action: { label: t("notification.stop"), run: cancel } }),
     });
