@@ -23,6 +23,9 @@ const TEXTS = new Map<unknown, string>([
   ["EADDRINUSE", "本机上的此端口正被其他程序使用: {}"],
 ]);
 
+/** On Linux the ports below 1024 are for administrators, and Windows reserves whole ranges. */
+const REFUSED_PORT = "本机不允许使用此端口: {}";
+
 /** A write that fails names no file. */
 const TEXTS_WITHOUT_PATH = new Map<unknown, string>([
   ["ENOSPC", "本机磁盘空间不足"],
@@ -33,11 +36,13 @@ const STAGED_NAME = /[\\/]\.zyravik-[^\\/]*$/;
 
 /** Gives nothing for any other failure. */
 export function systemFailureSentence(error: unknown): Sentence | undefined {
-  const { code, errno, path, port } = (error ?? {}) as Partial<Record<"code" | "errno" | "path" | "port", unknown>>;
+  type Details = Partial<Record<"code" | "errno" | "path" | "port" | "syscall", unknown>>;
+  const { code, errno, path, port, syscall } = (error ?? {}) as Details;
   const name = TEXTS.has(errno) ? errno : code;
   const text = TEXTS.get(name);
   if (!text) return undefined;
   if (code === "EADDRINUSE") return [text, `${port}`];
+  if (code === "EACCES" && syscall === "listen") return [REFUSED_PORT, `${port}`];
   // The user knows the folder, not the name under which something was being written there.
   if (typeof path === "string") return [text, path.replace(STAGED_NAME, "")];
   const pathless = TEXTS_WITHOUT_PATH.get(name);

@@ -2,6 +2,8 @@ import { quotePath } from "../sftp/remote-command.ts";
 
 interface ArchiveFormat {
   suffixes: string[];
+  /** What the server needs to unpack it. */
+  programs: string[];
   /** Matches file names in which the program would interpret characters as wildcards, even if they are quoted. */
   wildcards?: RegExp;
   /** Both paths must already be quoted. */
@@ -29,14 +31,19 @@ function unrar(archive: string, directory: string): string {
 }
 
 const ARCHIVE_FORMATS: ArchiveFormat[] = [
-  { suffixes: [".tar.gz", ".tgz"], command: tar("-xzf") },
-  { suffixes: [".tar.bz2", ".tbz2"], command: tar("-xjf") },
-  { suffixes: [".tar.xz", ".txz"], command: tar("-xJf") },
-  { suffixes: [".tar.zst", ".tzst"], command: tar("--zstd -xf") },
-  { suffixes: [".zip"], wildcards: /[*?[\\]/, command: unzip },
-  { suffixes: [".tar"], command: tar("-xf") },
-  { suffixes: [".7z"], wildcards: /[*?]/, command: (archive, directory) => `7z x ${archive} -o${directory} -y` },
-  { suffixes: [".rar"], wildcards: /[*?]/, command: unrar },
+  { suffixes: [".tar.gz", ".tgz"], programs: ["tar"], command: tar("-xzf") },
+  { suffixes: [".tar.bz2", ".tbz2"], programs: ["tar", "bzip2"], command: tar("-xjf") },
+  { suffixes: [".tar.xz", ".txz"], programs: ["tar", "xz"], command: tar("-xJf") },
+  { suffixes: [".tar.zst", ".tzst"], programs: ["tar", "zstd"], command: tar("--zstd -xf") },
+  { suffixes: [".zip"], programs: ["unzip"], wildcards: /[*?[\\]/, command: unzip },
+  { suffixes: [".tar"], programs: ["tar"], command: tar("-xf") },
+  {
+    suffixes: [".7z"],
+    programs: ["7z"],
+    wildcards: /[*?]/,
+    command: (archive, directory) => `7z x ${archive} -o${directory} -y`,
+  },
+  { suffixes: [".rar"], programs: ["unrar"], wildcards: /[*?]/, command: unrar },
 ];
 
 export const detectRemoteArchiveFormat = (name: string): ArchiveFormat | undefined =>

@@ -273,6 +273,13 @@ test("a refused or failed extraction leaves everything as it was", async () => {
     await assert.rejects(sftp.extractArchive(id, `${root}/${archive}`, `${root}/${target}`, { overwrite }), reason);
     assert.deepEqual(readTree(root), before, target);
   }
+
+  const unrar = `${server.home}/bin/unrar`;
+  fs.renameSync(unrar, `${unrar}-away`);
+  fs.copyFileSync(`${root}/a.tgz`, `${root}/a.rar`);
+  const extraction = sftp.extractArchive(id, `${root}/a.rar`, `${root}/new`, { overwrite: true });
+  await assert.rejects(extraction, /没有解压所需的程序: unrar$/);
+  fs.renameSync(`${unrar}-away`, unrar);
 });
 
 test("after a save whose answer was lost, the next one is not refused", async (t) => {

@@ -37,7 +37,7 @@ export async function extractArchive(
   const unpack = async (staging: string, signal: AbortSignal) => {
     const run = (command: string) => runRemoteCommand(sessionId, command, LONG_COMMAND_TIMEOUT_MS, signal);
     const command = buildRemoteArchiveExtractCommand(format, archivePath, staging);
-    await run(command).catch((error) => explainFullDisk(sessionId, staging, error));
+    await run(command).catch((error) => explainFailure(sessionId, format.programs, staging, error));
     if (permissions) await run(setModes(permissions, quotePath(staging)));
   };
   if (existing.kind !== "missing") return fillAndMerge(sessionId, target, unpack);
@@ -52,9 +52,17 @@ export async function extractArchive(
 /** The largest block that the tools write. With less free space than that, the disk is considered full. */
 const MIN_FREE_BYTES = 64 * 1024;
 
-/** The tools report a full disk once for each file that has no room. */
-async function explainFullDisk(sessionId: string, staging: string, cause: unknown): Promise<never> {
-  const free = await runRemoteCommand(sessionId, `stat -f -c '%a %S' ${quotePath(staging)}`).catch(() => ""); // Not every system can tell.
+/** A missing program is named by the shell alone, and a full disk by the tools once for each file that has no room. */
+async function explainFailure(
+  sessionId: string,
+  programs: readonly string[],
+  staging: string,
+  cause: unknown,
+): Promise<never> {
+  const find = `for program in ${programs.join(" ")}; do command -v $program >/dev/null || echo $program; done`;
+  const ask = (command: string) => runRemoteCommand(sessionId, command).catch(() => ""); // Not every system can tell.
+  const [missing, free] = await Promise.all([ask(find), ask(`stat -f -c '%a %S' ${quotePath(staging)}`)]);
+  if (missing) throw coreFailure("服务器上没有解压所需的程序: {}", { values: [missing.trim()], cause });
   const [blocks = Number.NaN, blockSize = Number.NaN] = free.split(" ").map(Number);
   throw blocks * blockSize < MIN_FREE_BYTES ? coreFailure("服务器磁盘空间不足", { cause }) : cause;
 }

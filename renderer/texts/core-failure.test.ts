@@ -17,7 +17,7 @@ test("the English interface gives the core's reasons in English, with their valu
   assert.equal(translateCoreFailure("甲、乙（丙）"), "甲、乙（丙）");
 });
 
-test("the user is told that his quota is used up, for which Node.js has no name", async (t) => {
+test("the user reads what this computer refuses in plain words, also where Node.js has no name for it", async (t) => {
   t.after(() => switchLanguage("zh-CN"));
   await switchLanguage("en-US");
   const name = "Unknown system error -122";
@@ -25,6 +25,8 @@ test("the user is told that his quota is used up, for which Node.js has no name"
   const failure = { code: name, errno: -122 };
   assert.equal(say(failure), "The local disk quota is used up");
   assert.equal(say({ ...failure, path: "/home/a" }), "The local disk quota is used up: /home/a");
+  const port = { code: "EACCES", syscall: "listen", address: "127.0.0.1", port: 80 };
+  assert.equal(say(port), "This computer does not allow programs to use the port 80");
 });
 
 test("a failure keeps its values apart from its words, which are said in the language in force", async (t) => {
@@ -35,10 +37,9 @@ test("a failure keeps its values apart from its words, which are said in the lan
   t.after(() => switchLanguage("zh-CN"));
   await switchLanguage("en-US");
   assert.equal(sayCoreFailure(sentence), "Cannot create the remote directory: The target already exists: /文 {}");
-  const [web, db] = ["EADDRINUSE", "EACCES"].map((value, index) => {
-    const error = coreFailure("启动隧道失败: {}", { values: [value] });
-    return coreFailure("{}（{}）", { values: [["web", "db"][index], error] });
-  });
+  const [web, db] = Object.entries({ web: "EADDRINUSE", db: "EACCES" }).map((values) =>
+    coreFailure("{}（{}）", { values }),
+  );
   const forwards = coreFailure("隧道自动启动失败：{}", { values: [coreFailure("{}、{}", { values: [web, db] })] });
   assert.equal(sayCoreFailure(sentenceOf(forwards) ?? [""]), "Tunnel auto-start failed: web (EADDRINUSE), db (EACCES)");
   await switchLanguage("zh-CN");

@@ -279,9 +279,8 @@ export class TunnelManager {
       const route = this.#heldRoute(sessionId, tunnelId);
       await closeLocalResources(tunnel);
       this.#startNext(route);
-      const failure = coreFailure("启动隧道失败: {}", { values: [error], cause: error });
-      this.#setStatus(sessionId, tunnel, "error", failure);
-      throw failure;
+      this.#setStatus(sessionId, tunnel, "error", error as Error);
+      throw error;
     }
   }
 

@@ -203,7 +203,7 @@ test("forwards that cannot start are a notice, and their session is as healthy a
   const tunnels = [rule("local", service, service), rule("local", local, service), removed];
   const session = await page.connect(server.connection({ tunnels, autoReconnect: true }));
   await waitUntil(() => notices.length > 0);
-  assert.equal(notices.join(), `隧道自动启动失败：规则（启动隧道失败: 本机上的此端口正被其他程序使用: ${service}）`);
+  assert.equal(notices.join(), `隧道自动启动失败：规则（本机上的此端口正被其他程序使用: ${service}）`);
   assert.deepEqual(session.events, ["connected"]);
   assert.equal(await text(connect(local, "127.0.0.1")), "hello");
   await page.zyravik.tunnel.remove(session.id, removed.id);
@@ -263,7 +263,7 @@ test("of two sessions with the same forwards, the second takes over when the fir
   await waitUntil(async () => (await listed(second.id)).every(({ active }) => active));
   for (const port of ports) assert.equal(await text(connect(port, "127.0.0.1")), "hello");
   assert.deepEqual(notices, []);
-  await assert.rejects(page.zyravik.tunnel.start(first.id, tunnels[0]?.id ?? ""), /尚未连接到服务器/);
+  await assert.rejects(page.zyravik.tunnel.start(first.id, tunnels[0]?.id ?? ""), { kind: "session-unavailable" });
 });
 
 test("a forward to another place never takes over a port, and its session says so", async (t) => {
@@ -283,7 +283,7 @@ test("a forward to another place never takes over a port, and its session says s
   await waitUntil(async () => (await listed(first.id))?.active);
   const others = [await open(production, "tester"), await open(staging, "root")];
   await waitUntil(() => notices.length === others.length);
-  const notice = `隧道自动启动失败：规则（启动隧道失败: 端口 ${port} 正由另一个会话的隧道“规则”使用）`;
+  const notice = `隧道自动启动失败：规则（端口 ${port} 正由另一个会话的隧道“规则”使用）`;
   assert.deepEqual(notices, [notice, notice]);
   assert.equal(await text(connect(port, "127.0.0.1")), "staging");
 

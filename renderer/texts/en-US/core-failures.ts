@@ -88,6 +88,7 @@ export const CORE_FAILURES: Record<string, string> = {
   "本机上的此路径是文件夹: {}": "This path on this computer is a folder: {}",
   "本机上的此文件夹不是空的: {}": "This folder on this computer is not empty: {}",
   "在本机上没有权限访问: {}": "No permission on this computer for {}",
+  "本机不允许使用此端口: {}": "This computer does not allow programs to use the port {}",
   "本机上的此位置只能读取: {}": "This place on this computer can only be read: {}",
   "名称对本机来说过长: {}": "The name is too long for this computer: {}",
   本机磁盘空间不足: "This computer's disk is full",
@@ -109,6 +110,7 @@ export const CORE_FAILURES: Record<string, string> = {
   "服务器拒绝访问：没有权限": "Permission denied by the server",
   服务器未能完成此操作: "The server could not do this",
   服务器磁盘空间不足: "The server's disk is full",
+  "服务器上没有解压所需的程序: {}": "The server lacks the program to unpack this: {}",
   远程命令被中止: "The remote command was aborted",
   "服务器没有应答，命令没有执行": "The server did not answer, and the command was not carried out",
   "命令没有及时完成，可能仍会执行": "The command did not finish in time and may still be carried out",
@@ -265,7 +267,6 @@ export const CORE_FAILURES: Record<string, string> = {
   "服务器无法连接到 {}: {}": "The server cannot reach {}: {}",
   "本机无法连接到 {}: {}": "This computer cannot reach {}: {}",
   隧道不存在: "There is no such tunnel",
-  "启动隧道失败: {}": "{}", // the page says what was tried
   "隧道自动启动失败：{}": "Tunnel auto-start failed: {}",
   "{}（{}）": "{} ({})",
   "{}、{}": "{}, {}",
