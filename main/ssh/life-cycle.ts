@@ -236,11 +236,12 @@ export class SessionLifeCycle {
     data: ({ data }, link) => {
       link.recentOutput = (link.recentOutput + data).slice(-RECENT_OUTPUT_LENGTH);
       this.#parts.events.emit(link.sessionId, "data", data);
-      // Before the shell opens, this is what the server tells the user about the login.
+      post(link, { type: "data-ack", length: data.length });
+    },
+    "login-begun": (_, link) => {
       if (link.status === "connecting" && !link.openQuestion) {
         this.#startConnectTimeout(link, loginTimeoutOf(link.config));
       }
-      post(link, { type: "data-ack", length: data.length });
     },
     "host-key-verify": (info, link) => this.#ask(link, ["host-key-verify", info]),
     "login-question": (question, link) => this.#ask(link, ["login-question", question]),
