@@ -283,7 +283,13 @@ test("a refused or failed extraction leaves everything as it was", async () => {
 });
 
 test("after a save whose answer was lost, the next one is not refused", async (t) => {
-  const root = plant({ file: "old" });
+  const root = plant({ file: "old", moved: "old" });
+  // The tab has moved during the save, so the page that has it now knows only the old version.
+  const [before, after] = [await open(`${root}/moved`), await open(`${root}/moved`)];
+  await before.save({ content: "mine" });
+  await after.save({ content: "mine" });
+  assert.equal(readTree(root).moved, "mine");
+
   const connection = server.connection();
   const session = await page.connect(connection);
   const document = await open(`${root}/file`, session.id);

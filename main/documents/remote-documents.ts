@@ -52,23 +52,23 @@ export async function writeDocument(
     return original ? original.seen : undefined;
   };
   const version = await writeRemoteBufferAtomically(sessionId, path, bytes, { check, mode });
-  saves.delete(path);
+  saves.set(path, new Set([digestOf(bytes)]));
   return version;
 }
 
 /**
- * The versions that saves were about to write, by session and path, until the server has confirmed them. If the
- * confirmation was lost, the file may already contain the user's own text, and the next save must not report that as a
- * change by someone else.
+ * The last version that was saved, and those that saves were about to write since, by session and path. The page may not
+ * have heard of them, because the link was lost or the tab has moved, and the next save must not report the user's own
+ * text as a change by someone else.
  */
-const unconfirmedSaves = new Map<string, Map<string, Set<string>>>();
+const ownSaves = new Map<string, Map<string, Set<string>>>();
 
 function savesOf(sessionId: string): Map<string, Set<string>> {
-  const known = unconfirmedSaves.get(sessionId);
+  const known = ownSaves.get(sessionId);
   if (known) return known;
   const saves = new Map<string, Set<string>>();
-  unconfirmedSaves.set(sessionId, saves);
-  sessionScope(sessionId).defer(() => unconfirmedSaves.delete(sessionId));
+  ownSaves.set(sessionId, saves);
+  sessionScope(sessionId).defer(() => ownSaves.delete(sessionId));
   return saves;
 }
 
@@ -102,14 +102,14 @@ async function readUnchanged(
   sessionId: string,
   path: string,
   expected: RemoteDocumentVersion,
-  ownSaves: Set<string> | undefined,
+  saved: Set<string> | undefined,
 ): Promise<{ bytes: Buffer; seen: SeenTarget }> {
   const { bytes, version, seen } = await readRemoteDocumentBytes(sessionId, path).catch((cause) => {
     throw isSftpPathNotFoundError(cause)
       ? coreFailure("远程文件已被删除，拒绝覆盖", { kind: "not-found", cause })
       : cause;
   });
-  if (!sameRemoteDocumentVersion(version, expected) && !ownSaves?.has(version.sha256)) {
+  if (!sameRemoteDocumentVersion(version, expected) && !saved?.has(version.sha256)) {
     throw hasChanged();
   }
   return { bytes, seen };

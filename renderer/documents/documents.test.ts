@@ -10,6 +10,8 @@ import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { emitLinkLost, emitLinkUp, releaseSession } from "../state/session-lifecycle.ts";
 import type { SessionEntry } from "../state/sessions.ts";
+import { captureTabState, forgetMovedSession, restoreSessionView } from "../tab-transfer/tab-state.ts";
+import { continueWork } from "../tab-transfer/unfinished-work.ts";
 import { switchLanguage } from "../texts/index.ts";
 import { closeAllFiles, closeFile, confirmDirtyRemoteDocuments } from "./close-file.ts";
 import {
@@ -195,4 +197,24 @@ test("a session's documents move as plain data, with their unsaved changes", asy
   await edit("b");
   useRemoteDocumentStore.getState().restoreSession("db", carried, id);
   assert.deepEqual([tabs(), tabs("db"), getActiveDocument()?.content], [[], ["a●"], "new"]);
+});
+
+test("a tab moves while a save hangs, and its next page saves the text once more", async (t) => {
+  const id = await edit("a");
+  const save = core.handlers["sftp:write-document"];
+  const hanging = Promise.withResolvers<never>();
+  t.after(() => Object.assign(core.handlers, { "sftp:write-document": save }));
+  core.handlers["sftp:write-document"] = () => hanging.promise;
+  const saved = saveFile(id);
+  const state = structuredClone(await captureTabState("web"));
+  forgetMovedSession("web");
+  hanging.reject(new Error("lost"));
+  assert.deepEqual([await saved, notices], [false, []], "the next page tells how it ends");
+
+  Object.assign(core.handlers, { "sftp:write-document": save });
+  restoreSessionView("web", state, { text: "" }, "connected");
+  assert.deepEqual(tabs(), ["a●"]);
+  continueWork("web", state);
+  await waitUntil(() => tabs()[0] === "a");
+  assert.equal(files.get("/a")?.content, "new");
 });

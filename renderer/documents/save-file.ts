@@ -25,7 +25,13 @@ const noteFailure = (id: string, failure?: SaveFailure): void =>
     failures: failure ? new Map(failures).set(id, failure) : withoutKey(failures, id),
   }));
 
-type Saves = ReadonlyMap<string, Promise<void>>;
+interface Save {
+  /** The text that is being saved. */
+  content: string | undefined;
+  done: Promise<void>;
+}
+
+type Saves = ReadonlyMap<string, Save>;
 
 /** The running saves, by document. */
 export const useSavesInFlight = create<{ saves: Saves }>(() => ({ saves: new Map() }));
@@ -39,21 +45,33 @@ export async function saveRemoteDocument(id: string, { overwrites = false } = {}
   // While another save is in flight, this one would carry the old version number, and be refused as if somebody else
   // had changed the file.
   while (savesInFlight().has(id)) await waitForSave(id);
-  const saving = write(id, overwrites).finally(() =>
+  const content = getDocument(id)?.content;
+  const done = write(id, overwrites).finally(() =>
     useSavesInFlight.setState(({ saves }) => ({ saves: withoutKey(saves, id) })),
   );
-  useSavesInFlight.setState(({ saves }) => ({ saves: new Map(saves).set(id, saving) }));
-  await saving;
+  useSavesInFlight.setState(({ saves }) => ({ saves: new Map(saves).set(id, { content, done }) }));
+  await done;
 }
 
 /** Whether it succeeds or not. */
-export const waitForSave = (id: string): Promise<unknown> => Promise.allSettled([savesInFlight().get(id)]);
+export const waitForSave = (id: string): Promise<unknown> => Promise.allSettled([savesInFlight().get(id)?.done]);
 
-/** Completes when no save of the session is in flight. Its documents then hold the versions that the server has. */
+const isOf = (sessionId: string, id: string) => getDocument(id)?.sessionId === sessionId;
+
+/** The session's documents that are being saved as they are now. */
+export const documentsInSaving = (sessionId: string): string[] =>
+  [...savesInFlight()].flatMap(([id, { content }]) =>
+    isOf(sessionId, id) && getDocument(id)?.content === content ? [id] : [],
+  );
+
+/** A server that does not answer must not hold up what waits for the saves. */
+const SAVES_TIMEOUT_MS = 3000;
+
+/** Completes when no save of the session is in flight, or after a few seconds. */
 export async function waitForSaves(sessionId: string): Promise<void> {
-  const saves = () =>
-    [...savesInFlight()].flatMap(([id, save]) => (getDocument(id)?.sessionId === sessionId ? [save] : []));
-  while (saves().length > 0) await Promise.allSettled(saves());
+  const saves = [...savesInFlight().keys()].filter((id) => isOf(sessionId, id)).map(waitForSave);
+  if (saves.length === 0) return;
+  await Promise.race([Promise.all(saves), new Promise((resolve) => setTimeout(resolve, SAVES_TIMEOUT_MS))]);
 }
 
 /** Returns whether the save succeeded; a failure is notified in the caller's words. */
@@ -67,6 +85,8 @@ export async function saveOrNotify(
     noteFailure(id);
     return true;
   } catch (error) {
+    // The tab has moved on, and the page that has it saves the document once more.
+    if (!getDocument(id)) return false;
     const kind = kindOf(error);
     const isKnown = kind === "changed" || kind === "not-found";
     noteFailure(id, { error: errorMessage(error), ...(isKnown && { cause: kind }) });

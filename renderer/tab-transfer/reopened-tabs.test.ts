@@ -80,7 +80,7 @@ test("a paste goes on after a planned reload, and after a crash the user is told
   core.handlers["system:fetch-kept-tab"] = (sessionId: string) => ({
     terminalBuffer: "$ ",
     isTerminalWhole: sessionId === "reloaded",
-    unfinishedWork: { batches: [paste], uploads: [] },
+    unfinishedWork: { batches: [paste], uploads: [], saves: [] },
   });
   core.handlers["ssh:reattach"] = () => "connected";
   core.handlers["sftp:path-info"] = () => ({ kind: "missing" });

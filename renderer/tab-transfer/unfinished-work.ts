@@ -1,4 +1,5 @@
 import type { TabState } from "../../bridge/records/windows.ts";
+import { documentsInSaving, saveFile } from "../documents/save-file.ts";
 import { type Batch, unfinishedBatches } from "../files/operations/batches.ts";
 import { compress, duplicate } from "../files/operations/duplicate-and-compress.ts";
 import { runPaste } from "../files/operations/file-clipboard.ts";
@@ -10,15 +11,17 @@ import { uploadFiles, uploadsInPreparation } from "../transfers/upload.ts";
 export const captureUnfinishedWork = (sessionId: string) => ({
   batches: unfinishedBatches(sessionId),
   uploads: uploadsInPreparation(sessionId),
+  saves: documentsInSaving(sessionId),
 });
 
 /** Goes on with what the page before has not begun. Call it only when the session cannot go back to that page. */
 export function continueWork(sessionId: string, { unfinishedWork }: Partial<TabState>): void {
   if (!unfinishedWork) return;
-  const { batches, uploads } = unfinishedWork as ReturnType<typeof captureUnfinishedWork>;
+  const { batches, uploads, saves } = unfinishedWork as ReturnType<typeof captureUnfinishedWork>;
   const work = [
     ...batches.map((batch) => continueBatch(sessionId, batch)),
     ...uploads.map(({ files, directory }) => uploadFiles(sessionId, files, directory)),
+    ...saves.map(saveFile),
   ];
   for (const one of work) one.catch((error) => logFailure("sftp", error));
 }
