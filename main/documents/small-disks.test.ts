@@ -88,6 +88,24 @@ test("a file on a full disk outlives a move, a copy and a save that have no room
   assert.deepEqual(readTree(seenByServer(root)), before);
 });
 
+test("a full disk does not keep the user from deleting and replacing folders", async () => {
+  const { id } = await page.connect(server.connection());
+  const root = writeTree(server, "no-room", { "disk/": "" });
+  // Not even an empty file can be created.
+  runOnServer(`mount -t tmpfs -o size=64k,nr_inodes=8,uid=${USER_ID},gid=${USER_ID} disk ${root}/disk`);
+  const disk = seenByServer(`${root}/disk`);
+  runOnServer(
+    `cd ${root}/disk; mkdir new old log; echo new >new/file; echo old >old/file; cat /dev/zero 2>&- >log/1 || touch log/2`,
+  );
+  runOnServer(`chown -R ${USER_ID}:${USER_ID} ${root}/disk`);
+  assert.throws(() => fs.writeFileSync(`${disk}/more`, ""), { code: "ENOSPC" });
+  await sftp.rename(id, `${root}/disk/new`, `${root}/disk/old`, "replace");
+  assert.deepEqual(Object.keys(readTree(disk)), ["log/1", "log/2", "old/file"]);
+  assert.equal(fs.readFileSync(`${disk}/old/file`, "utf8"), "new\n");
+  assert.deepEqual(await sftp.delete(id, [`${root}/disk/log`], true), { succeeded: [`${root}/disk/log`], failed: [] });
+  assert.deepEqual(readTree(disk), { "old/file": "new\n" });
+});
+
 test("a move reaches a directory that is mounted from the same disk", async () => {
   const { id } = await page.connect(server.connection());
   const root = writeTree(server, "volumes", { "volume/old": "", "mounted/": "", "folder/file": "moved" });

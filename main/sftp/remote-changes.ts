@@ -35,6 +35,8 @@
  * A move and a copy may return a sentence that the user should read although they have succeeded. Staging files, and
  * whatever else has a name of our own, are no concern of this module.
  */
+import "./changes/earlier-repairs.ts";
+
 export { copyAttributes, mayHaveAttributes, mayHaveAttributesBeside } from "./changes/attributes.ts";
 export { copy as copyOnServer } from "./changes/copy.ts";
 export { cancelDeletions, deletePaths as deleteOnServer } from "./changes/delete.ts";

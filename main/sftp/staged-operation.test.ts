@@ -19,7 +19,7 @@ const bin = writeTree(server, "bin", {
   tar: `#!/bin/sh\ntouch "$4/unpacked"; ${work("tar")}`,
   cp: `#!/bin/sh\nmkdir "$4"; touch "$4/copied"; ${work("cp")}`,
   // As in a directory that is still being filled, the first attempts fail.
-  rm: `#!/bin/sh\nfor try in 1 2; do mkdir ~/"\${2##*/}.$try" && exit 1; done; exec /bin/rm "$@"`,
+  rm: `#!/bin/sh\ncase "$*" in *-mark-*) exec /bin/rm "$@" ;; esac\nfor try in 1 2; do mkdir ~/"\${2##*/}.$try" && exit 1; done; exec /bin/rm "$@"`,
 });
 for (const name of ["tar", "cp", "rm"]) fs.chmodSync(`${bin}/${name}`, 0o755);
 fs.appendFileSync(`${server.home}/.bashrc`, `PATH=${bin}:$PATH\n`);

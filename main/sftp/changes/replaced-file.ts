@@ -58,12 +58,15 @@ const secondName = defineRepair(
 const isNoNewer = (one: FileVersion, other: FileVersion) => one.size <= other.size && one.mtime <= other.mtime;
 
 type KeptListener = (sessionId: string, remark: string) => void;
-let tellUser: KeptListener = () => {};
+let listener: KeptListener = () => {};
 
 /** Sets who shows the user where a file is kept that has changed while it was replaced. */
-export const onReplacedFileKept = (listener: KeptListener): void => {
-  tellUser = listener;
+export const onReplacedFileKept = (newListener: KeptListener): void => {
+  listener = newListener;
 };
+
+/** For what is kept when nobody waits for the change any more. */
+export const tellUser: KeptListener = (sessionId, remark) => listener(sessionId, remark);
 
 async function keepVisible(sessionId: string, { link, destination }: Names): Promise<void> {
   const kept = await renameToFreeName(sessionId, link, `${destination}.old`);
