@@ -321,27 +321,30 @@ test("a window learns which targets the transfers of other windows write to", as
   }
 });
 
-test("a closed tab's download is offered to the next session of its server, until it is discarded", async (t) => {
+test("a closed tab's transfers are offered to the next session of its server, until they are discarded", async (t) => {
   const window = await core.openWindow(t);
-  const places = createPlaces(server, { item: CONTENT });
+  const [places, uploaded] = [createPlaces(server, { item: CONTENT }), createPlaces(server, { item: CONTENT })];
   limitSpeed(CRAWL);
   const transfer = window.start("download", places);
-  await transfer.moved();
+  const upload = window.start("upload", uploaded);
+  await Promise.all([transfer.moved(), upload.moved()]);
   await window.page.zyravik.ssh.disconnect(window.session.id, true);
   assert.deepEqual(await transfer.result, { ok: false, disconnected: true });
   assert.partialDeepStrictEqual(transfer.row(), { status: "failed", error: "连接已断开", canResume: true });
 
   const [next, elsewhere] = [await core.openWindow(t, window.config), await core.openWindow(t)];
   const offeredTo = ({ sftp, session }: typeof window) => sftp.getResumableTransfers(session.id);
-  Object.assign(transferStore.get(transfer.id) ?? {}, { lastUpdatedAt: Date.now() - 31_000 });
   assert.deepEqual(await offeredTo(elsewhere), []);
-  assert.partialDeepStrictEqual(await offeredTo(next), [
+  const offered = (await offeredTo(next)).sort((one, other) => one.direction.localeCompare(other.direction));
+  assert.partialDeepStrictEqual(offered, [
     { id: transfer.id, sessionId: next.session.id, localPath: places.to },
+    { id: upload.id, sessionId: next.session.id, localPath: uploaded.from, remotePath: uploaded.to },
   ]);
 
   const resumed = next.sftp.resume(next.session.id, transfer.id);
   const discard = (ids: string[]) => next.sftp.discardResumableTransfers(next.session.id, ids, true);
-  assert.deepEqual(await discard([transfer.id]), { discarded: 0, partFilesRemoved: 0, skippedActive: 1 });
+  assert.deepEqual(await discard([transfer.id]), { discarded: 1, partFilesRemoved: 0, skippedActive: 1 });
+  await waitUntil(() => namesIn(uploaded.targetDir).length === 0);
   await next.loseLink(server);
   assert.deepEqual(await resumed, { ok: false, disconnected: true });
   assert.deepEqual(await discard([]), { discarded: 1, partFilesRemoved: 1, skippedActive: 0 });

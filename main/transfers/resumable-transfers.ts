@@ -10,9 +10,6 @@ import { debugLog } from "../utils/logs.ts";
 import { waitAtMost } from "../utils/time-limit.ts";
 import { type StoredTransfer, transferStore } from "./transfer-store.ts";
 
-/** Younger records are not offered, because the window that ran the transfer still shows it. */
-const STALE_AFTER_MS = 30_000;
-
 /** After this time, a drive that does not answer removes the file in the background. */
 const LOCAL_REMOVAL_TIMEOUT_MS = 3000;
 
@@ -80,14 +77,14 @@ export function isOpenElsewhere(record: Pick<StoredTransfer, "sessionId"> | unde
   return owner !== undefined && owner !== windowId;
 }
 
-/** Returns the downloads that this session could resume. */
+/** Returns the transfers that this session could resume, with those that its window shows already. */
 export function getResumableTransfers(request: Request): TransferItem[] {
   const { sessionId } = request;
-  return claimableStaleDownloads(request).map((record) => ({ ...itemOfRecord(record), sessionId }));
+  return claimableTransfers(request).map((record) => ({ ...itemOfRecord(record), sessionId }));
 }
 
 /**
- * With `allClaimable`, all interrupted downloads that this session could resume are discarded too, even if the page has
+ * With `allClaimable`, all interrupted transfers that this session could resume are discarded too, even if the page has
  * not listed them yet.
  */
 export async function discardResumableTransfers(
@@ -98,8 +95,8 @@ export async function discardResumableTransfers(
   const { sessionId, windowId, isActive } = request;
   const targets = new Set(transferIds.filter((id) => !isOpenElsewhere(transferStore.get(id), windowId)));
   if (allClaimable) {
-    const own = idleDownloads(request).filter((record) => record.sessionId === sessionId);
-    for (const { id, status } of [...own, ...claimableStaleDownloads(request)]) {
+    const own = idleTransfers(request).filter((record) => record.sessionId === sessionId);
+    for (const { id, status } of [...own, ...claimableTransfers(request)]) {
       if (status === "interrupted") targets.add(id);
     }
   }
@@ -120,16 +117,11 @@ export async function discardResumableTransfers(
   return result;
 }
 
-const idleDownloads = ({ windowId, isActive }: Request) =>
-  transferStore
-    .records()
-    .filter((record) => record.direction === "download" && !isActive(record.id) && !isOpenElsewhere(record, windowId));
+const idleTransfers = ({ windowId, isActive }: Request) =>
+  transferStore.records().filter((record) => !isActive(record.id) && !isOpenElsewhere(record, windowId));
 
-function claimableStaleDownloads(request: Request): StoredTransfer[] {
-  const { sessionId } = request;
-  const stale = idleDownloads(request).filter(({ lastUpdatedAt }) => Date.now() - lastUpdatedAt > STALE_AFTER_MS);
-  return pickResumableTransfers(stale, sessionId, connectionIdFor(sessionId));
-}
+const claimableTransfers = (request: Request): StoredTransfer[] =>
+  pickResumableTransfers(idleTransfers(request), request.sessionId, connectionIdFor(request.sessionId));
 
 export const mayClaim = (record: StoredTransfer, connectionId: string | undefined): boolean =>
   !record.connectionId || !connectionId || record.connectionId === connectionId;
@@ -143,7 +135,8 @@ function pickResumableTransfers(
   const own = records.filter((record) => record.sessionId === sessionId);
   const picked = new Map<string, StoredTransfer>();
   for (const record of [...own, ...records.filter((other) => mayClaim(other, connectionId))]) {
-    const claimKey = `${record.remotePath}\0${record.destinationPath ?? record.localPath}`;
+    const { direction, remotePath, localPath, destinationPath = localPath } = record;
+    const claimKey = [direction, remotePath, destinationPath].join("\0");
     if (!picked.has(claimKey)) picked.set(claimKey, record);
   }
   return [...picked.values()];

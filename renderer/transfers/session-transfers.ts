@@ -109,11 +109,9 @@ async function offerResumableTransfers(sessionId: string): Promise<void> {
     flushTransferProgress();
     const { transfers, batchUpdateTransfers } = useSftpStore.getState();
     const known = new Set(transfers.filter((row) => !row.isHistorical).map(({ id }) => id));
-    const count = records.filter(({ id }) => !known.has(id)).length;
-    if (count > 0) notify("info", t("sftp.resumableFound", { count }));
-    // A row that the user has paused stays paused.
-    const running = new Set(transfers.filter((row) => isRunningTransferStatus(row.status)).map(({ id }) => id));
-    batchUpdateTransfers(records.filter(({ id }) => !running.has(id)));
+    const found = records.filter(({ id }) => !known.has(id));
+    if (found.length > 0) notify("info", t("sftp.resumableFound", { count: found.length }));
+    batchUpdateTransfers(found);
   } catch (error) {
     logFailure("resumable-transfers", error);
   }

@@ -143,7 +143,7 @@ export const files = {
     impossibleName: "A file or folder cannot be named {{name}}",
     uploadFailedCount: "Upload failed for {{count}} item(s)",
     saveBookmarkFailed: "Failed to save bookmark: {{error}}",
-    resumableFound: "Found {{count}} unfinished download(s); choose Retry All Failed in the transfer panel",
+    resumableFound: "Found {{count}} unfinished transfer(s); choose Retry All Failed in the transfer panel",
     stateConnecting: "Connecting to server",
     stateDisconnected: "Server not connected",
     stateDisconnectedDetail: "The directory will load automatically after reconnecting",
