@@ -22,9 +22,12 @@ export type AnnouncedEvent = (typeof ANNOUNCED_EVENTS)[number];
  */
 export const FLOOD_EVENT = "ssh:data";
 
-/** Terminal output is full of what JSON would have to escape, so it follows its event as it is, on the next line. */
+/** These carry an id and a long text, which may be full of what JSON would have to escape. */
+const TEXT_EVENTS = [FLOOD_EVENT, "sftp:text-part"];
+
+/** A long text follows its event as it is, on the next line. */
 export function encodeEvent(channel: string, payload: unknown[]): string {
-  if (channel !== FLOOD_EVENT) return JSON.stringify([channel, payload] satisfies CoreMessage);
-  const [sessionId, text] = payload;
-  return `${JSON.stringify([channel, [sessionId]] satisfies CoreMessage)}\n${text}`;
+  if (!TEXT_EVENTS.includes(channel)) return JSON.stringify([channel, payload] satisfies CoreMessage);
+  const [id, text] = payload;
+  return `${JSON.stringify([channel, [id]] satisfies CoreMessage)}\n${text}`;
 }

@@ -1,6 +1,7 @@
 import type { PagePort } from "../desktop/types.ts";
 import { LONGEST_TERMINAL_INPUT } from "./catalogue/sessions.ts";
 import { CATALOGUE } from "./catalogue.ts";
+import { passLongTexts, TEXT_PART_LENGTH } from "./long-texts.ts";
 import type { EntryRow, ListStreamBatch, RemoteFileEntry } from "./records/transfers.ts";
 import { ANNOUNCED_EVENTS, type CoreMessage, FLOOD_EVENT, type PageMessage } from "./wire.ts";
 
@@ -181,5 +182,6 @@ export const bridgeScript = `(port) => {
   const wire = (${connectPort})(port, ${JSON.stringify(ANNOUNCED_EVENTS)}, ${JSON.stringify(FLOOD_EVENT)});
   const members = (${createMembers})(wire, ${JSON.stringify(MEMBER_ROWS)});
   (${replaceMembers})(members, port, wire, ${LONGEST_TERMINAL_INPUT}, ${JSON.stringify(process.platform)});
+  (${passLongTexts})(members, wire.listen, ${TEXT_PART_LENGTH});
   (${publishMembers})(members);
 }`;

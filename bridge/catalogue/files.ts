@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { MAX_REQUEST_PATHS } from "../limits.ts";
+import { TEXT_PART_LENGTH } from "../long-texts.ts";
 import { atMost, identifier, localPath, remotePath, text } from "../records/rules.ts";
 import { transferRateLimit } from "../records/settings.ts";
 import {
@@ -137,17 +138,25 @@ export const sftpChannels = {
     [ownedSession, remotePath, fileContent, z.boolean().optional()],
     returns(),
   ),
+  /** With an id, a long text comes ahead of its document in parts of their own. The members themselves join them. */
   SFTP_READ_DOCUMENT: request(
     "sftp:read-document",
     "sftp.readDocument",
-    [ownedSession, remotePath, text(64).optional()],
+    [ownedSession, remotePath, text(64).optional(), identifier.optional()],
     returns<RemoteDocumentContent>(),
   ),
+  SFTP_TEXT_PART: event("sftp:text-part", "sftp.onTextPart", returns<[textId: string, part: string]>()),
   SFTP_WRITE_DOCUMENT: request(
     "sftp:write-document",
     "sftp.writeDocument",
-    [ownedSession, remotePath, capped(32 * MIB, "remote document", remoteDocumentWriteSchema)],
+    [ownedSession, remotePath, capped(32 * MIB, "remote document", remoteDocumentWriteSchema), identifier.optional()],
     returns<RemoteDocumentVersion>(),
+  ),
+  SFTP_SEND_TEXT_PART: request(
+    "sftp:send-text-part",
+    "sftp.sendTextPart",
+    [identifier, text(TEXT_PART_LENGTH, 1)],
+    returns(),
   ),
   SFTP_STAT: request("sftp:stat", "sftp.stat", [ownedSession, remotePath], returns<RemoteFileEntry>()),
   SFTP_PATH_INFO: request("sftp:path-info", "sftp.pathInfo", [ownedSession, remotePath], returns<RemotePathInfo>()),

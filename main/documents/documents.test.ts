@@ -48,6 +48,21 @@ test("a saved file keeps its owner, mode, byte order mark and line ends, save af
   assert.equal((await open(`${root}/new`)).content, "é", "the connection's encoding is the hint");
 });
 
+test("a long text arrives whole and is saved whole, in whichever encoding", async () => {
+  const root = plant({ file: "" });
+  const text = `.${"中文\r\n".repeat(200_000)}`;
+  for (const encoding of ["GBK", "UTF-16LE", "UTF-8"] as const) {
+    const { version, ...document } = await sftp.readDocument(id, `${root}/file`, "gbk");
+    const changed = { ...document, content: `${text}${encoding}`, lineEnding: "CRLF" as const, encoding };
+    await sftp.writeDocument(id, `${root}/file`, { ...changed, expectedVersion: version });
+    const bytes = fs.readFileSync(`${root}/file`);
+    assert.ok(new TextDecoder(encoding).decode(bytes) === changed.content, encoding);
+    if (encoding !== "UTF-16LE") {
+      assert.ok((await sftp.readDocument(id, `${root}/file`, "gbk")).content === changed.content, encoding);
+    }
+  }
+});
+
 test("a saved file admits whom its access control list names, and not its group, whatever the server's tools", async () => {
   const root = plant({ file: "old" });
   sh(root, "chmod 600 file; setfacl -m u:daemon:r file; setfattr -n user.origin -v here file");

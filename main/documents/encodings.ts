@@ -1,7 +1,9 @@
 import { isUtf8 } from "node:buffer";
+import { setImmediate } from "node:timers/promises";
 import iconv from "iconv-lite";
 import { coreFailure } from "../../bridge/error-kinds.ts";
 import type { RemoteDocumentContent, RemoteDocumentEncoding } from "../../bridge/records/transfers.ts";
+import { mapSlices, SLICE_LENGTH } from "../../bridge/slices.ts";
 
 type DecodedDocument = Omit<RemoteDocumentContent, "version">;
 type Bom = DecodedDocument["bom"];
@@ -32,22 +34,23 @@ const ENCODING_ALIASES: Record<RemoteDocumentEncoding, [codec: iconv.Encoding, .
 const REPLACEMENT_CHARACTER = "\uFFFD";
 
 /** Never fails. The hint is used only if the bytes have no byte order mark and are not valid UTF-8. */
-export function decodeRemoteDocument(bytes: Buffer, hint?: string): DecodedDocument {
+export async function decodeRemoteDocument(bytes: Buffer, hint?: string): Promise<DecodedDocument> {
   const { bom, encoding, content: body } = detectEncoding(bytes, hint);
-  const content = decode(body, encoding);
+  const content = await decode(body, encoding);
   return { content, encoding, bom, lineEnding: detectLineEnding(content) };
 }
 
 /** Fails if the encoding cannot represent the text. A byte order mark is written only if it belongs to the encoding. */
-export function encodeRemoteDocument(
+export async function encodeRemoteDocument(
   text: string,
   encoding: RemoteDocumentEncoding,
   bom: Bom,
   lineEnding: LineEnding,
-): Buffer {
-  const content = text.replace(/\r\n?|\n/g, LINE_BREAKS[lineEnding]);
-  const bytes = encode(content, encoding);
-  const readBack = decode(bytes, encoding);
+): Promise<Buffer> {
+  const slices = await mapSlices(text, (slice) => slice.replace(/\r\n?|\n/g, LINE_BREAKS[lineEnding]));
+  const content = slices.join("");
+  const bytes = await encode(content, encoding);
+  const readBack = await decode(bytes, encoding);
   if (readBack !== content) throw unencodableError(content, readBack, encoding);
   const mark = BYTE_ORDER_MARKS.find((mark) => mark.bom === bom && mark.encoding === encoding);
   return mark ? Buffer.concat([mark.bytes, bytes]) : bytes;
@@ -57,25 +60,26 @@ export function encodeRemoteDocument(
 export const hasReplacementCharacter = (text: string): boolean => text.includes(REPLACEMENT_CHARACTER);
 
 /** Fails if saving `text` would overwrite undecodable bytes of `original` with replacement characters. */
-export function assertNoUndecodedBytes(
+export async function assertNoUndecodedBytes(
   text: string,
   original: Buffer,
   { savedAs, hint }: { savedAs: RemoteDocumentEncoding; hint?: string },
-): void {
+): Promise<void> {
   const index = text.indexOf(REPLACEMENT_CHARACTER);
   if (index < 0) return;
   const { bom, encoding, content: body } = detectEncoding(original, hint);
-  const decoded = decode(body, encoding);
+  const decoded = await decode(body, encoding);
   // The file may contain real replacement characters. They are encoded as the same bytes again, so nothing is lost.
-  if (!decoded.includes(REPLACEMENT_CHARACTER) || encode(decoded, encoding).equals(body)) return;
+  if (!decoded.includes(REPLACEMENT_CHARACTER) || (await encode(decoded, encoding)).equals(body)) return;
   // An earlier save may have used an encoding that cannot be detected from the file's bytes.
-  if (bom === "none" && countOf(REPLACEMENT_CHARACTER, text) <= countOwnReplacementCharacters(body, savedAs)) return;
+  const ownCount = bom === "none" ? await countOwnReplacementCharacters(body, savedAs) : 0;
+  if (countOf(REPLACEMENT_CHARACTER, text) <= ownCount) return;
   throw undecodedError(text, index);
 }
 
-function countOwnReplacementCharacters(bytes: Buffer, encoding: RemoteDocumentEncoding): number {
-  const decoded = decode(bytes, encoding);
-  return encode(decoded, encoding).equals(bytes) ? countOf(REPLACEMENT_CHARACTER, decoded) : 0;
+async function countOwnReplacementCharacters(bytes: Buffer, encoding: RemoteDocumentEncoding): Promise<number> {
+  const decoded = await decode(bytes, encoding);
+  return (await encode(decoded, encoding)).equals(bytes) ? countOf(REPLACEMENT_CHARACTER, decoded) : 0;
 }
 
 export function detectLineEnding(text: string): LineEnding {
@@ -100,13 +104,31 @@ function normalizeRemoteDocumentEncoding(hint = ""): RemoteDocumentEncoding {
   return encodings.find((encoding) => ENCODING_ALIASES[encoding].includes(alias)) ?? "UTF-8";
 }
 
-const encode = (text: string, encoding: RemoteDocumentEncoding): Buffer =>
-  iconv.encode(text, ENCODING_ALIASES[encoding][0]);
+/*
+ * Both work in slices, because all sessions wait meanwhile: megabytes of a binary file, read as Chinese, take long.
+ */
 
-function decode(bytes: Buffer, encoding: RemoteDocumentEncoding): string {
+async function encode(text: string, encoding: RemoteDocumentEncoding): Promise<Buffer> {
+  const encoder = iconv.getEncoder(ENCODING_ALIASES[encoding][0]);
+  const parts = await mapSlices(text, (slice) => encoder.write(slice));
+  return Buffer.concat([...parts, encoder.end() ?? Buffer.alloc(0)]);
+}
+
+async function decode(bytes: Buffer, encoding: RemoteDocumentEncoding): Promise<string> {
+  const decoder = decoderOf(encoding);
+  let text = "";
+  for (let start = 0; start < bytes.length; start += SLICE_LENGTH) {
+    if (start > 0) await setImmediate();
+    text += decoder.write(bytes.subarray(start, start + SLICE_LENGTH));
+  }
+  return text + (decoder.end() ?? "");
+}
+
+function decoderOf(encoding: RemoteDocumentEncoding): iconv.DecoderStream {
+  if (!encoding.startsWith("UTF-16")) return iconv.getDecoder(ENCODING_ALIASES[encoding][0], { stripBOM: false });
   // iconv-lite would silently drop an incomplete last character of UTF-16.
-  if (encoding.startsWith("UTF-16")) return new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes);
-  return iconv.decode(bytes, ENCODING_ALIASES[encoding][0], { stripBOM: false });
+  const decoder = new TextDecoder(encoding, { ignoreBOM: true });
+  return { write: (bytes) => decoder.decode(bytes, { stream: true }), end: () => decoder.decode() };
 }
 
 function countOf(part: string, text: string): number {

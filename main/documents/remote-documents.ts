@@ -27,7 +27,7 @@ const tooLargeToOpen = () => coreFailure("文件过大，编辑器最多打开 1
 
 export async function readDocument(sessionId: string, path: string, hint?: string): Promise<RemoteDocumentContent> {
   const { bytes, version } = await readRemoteDocumentBytes(sessionId, path);
-  return { ...decodeRemoteDocument(bytes, hint || encodingOf(sessionId)), version };
+  return { ...(await decodeRemoteDocument(bytes, hint || encodingOf(sessionId))), version };
 }
 
 /**
@@ -39,14 +39,14 @@ export async function writeDocument(
   path: string,
   { content, encoding, bom, lineEnding, expectedVersion, mode }: RemoteDocumentWrite,
 ): Promise<RemoteDocumentVersion> {
-  const bytes = encodeRemoteDocument(content, encoding, bom, lineEnding);
+  const bytes = await encodeRemoteDocument(content, encoding, bom, lineEnding);
   const saves = savesOf(sessionId);
   const check = async () => {
     const original = expectedVersion
       ? await readUnchanged(sessionId, path, expectedVersion, saves.get(path))
       : hasReplacementCharacter(content) && (await readIfPresent(sessionId, path));
     if (original) {
-      assertNoUndecodedBytes(content, original.bytes, { savedAs: encoding, hint: encodingOf(sessionId) });
+      await assertNoUndecodedBytes(content, original.bytes, { savedAs: encoding, hint: encodingOf(sessionId) });
     }
     saves.set(path, (saves.get(path) ?? new Set()).add(digestOf(bytes)));
     return original ? original.seen : undefined;

@@ -1,5 +1,5 @@
 import type { RemoteDocumentContent } from "../../bridge/records/transfers.ts";
-import { mapSlices } from "../kit/slices.ts";
+import { mapSlices } from "../../bridge/slices.ts";
 import { getActiveSessionId, isConnected } from "../remote-fs/active-session.ts";
 import { getLang } from "../remote-fs/file-types.ts";
 import { generateId } from "../state/generate-id.ts";

@@ -1,5 +1,5 @@
 import { Text } from "@codemirror/state";
-import { mapSlices } from "../slices.ts";
+import { mapSlices } from "../../../bridge/slices.ts";
 
 const texts = new WeakMap<Text, string>();
 

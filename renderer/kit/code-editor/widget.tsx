@@ -1,7 +1,7 @@
 import { useEffect, useImperativeHandle, useMemo, useRef, useState } from "react";
 import { createPortal } from "react-dom";
+import { SLICE_LENGTH } from "../../../bridge/slices.ts";
 import { useText } from "../../texts/index.ts";
-import { SLICE_LENGTH } from "../slices.ts";
 import type { CodeEditorProps } from "./code-editor.tsx";
 import { createEditor, type Editor, type EditorProps } from "./create-editor.ts";
 import { editorPhrases } from "./document-editing.ts";
