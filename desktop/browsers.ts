@@ -45,6 +45,10 @@ export class Browsers {
     return this.#up.promise;
   }
 
+  get displayServer(): DisplayServer | undefined {
+    return this.#displayServer;
+  }
+
   async close(): Promise<void> {
     this.#isClosing = true;
     this.#closeLost();

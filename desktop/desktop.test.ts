@@ -20,7 +20,7 @@ import test, { type TestContext } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 import { chromium } from "playwright-core";
 import { browserKiller, createHome, waitForMouseInput } from "../tests/support/browser.ts";
-import { startDisplay, type TestDisplay } from "../tests/support/display.ts";
+import { end, startDisplay, type TestDisplay } from "../tests/support/display.ts";
 import { waitUntil } from "../tests/support/wait.ts";
 import { createWatchedBrowser } from "../tests/support/watched-network.ts";
 import { findBrowser } from "./browser/find-browser.ts";
@@ -454,8 +454,20 @@ test("other programs share the clipboard", async (t) => {
       return false; // the browser may offer the text a moment later
     }
   });
-  execFileSync("xclip", clipboard, { env, input: "from outside", stdio: ["pipe", "ignore", "ignore"] });
+  const copyOutside = (input: string) =>
+    execFileSync("xclip", clipboard, { env, input, stdio: ["pipe", "ignore", "ignore"] });
+  copyOutside("from outside");
   assert.equal(await desktop.readClipboard(), "from outside");
+
+  // An owner that hangs keeps neither the application waiting nor, once it has been ended, the clipboard.
+  const owner = spawn("xclip", ["-quiet", ...clipboard], { env, stdio: ["pipe", "ignore", "ignore"] });
+  owner.stdin.end("never pasted");
+  await waitUntil(async () => (await desktop.readClipboard()) === "never pasted");
+  owner.kill("SIGSTOP");
+  await assert.rejects(desktop.readClipboard());
+  await end(owner);
+  copyOutside(text);
+  assert.ok((await desktop.readClipboard()) === text, "a long text has not come whole");
 
   const other = await desktop.createWindow({ title: "Other", width: 500, height: 400 });
   await other.load("/");

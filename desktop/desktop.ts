@@ -29,9 +29,9 @@ export function startDesktop(options: DesktopOptions): Desktop {
     pickSavePath,
     readClipboard: async (asking) => {
       await (await browsers.inUse).handledInput();
-      return clipboard.read((work) => withPage(work, asking));
+      return clipboard.read((work) => withPage(work, asking), browsers.displayServer);
     },
-    writeClipboard: (text, asking) => clipboard.write((work) => withPage(work, asking), text),
+    writeClipboard: (text, asking) => clipboard.write((work) => withPage(work, asking), text, browsers.displayServer),
     createTray: async (tray) => (await import("./tray/tray.ts")).createTray(tray, log),
     displays: () => withPage(readDisplays),
     clearPageStorage: () =>

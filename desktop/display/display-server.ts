@@ -16,6 +16,13 @@ export interface DisplayServer {
   frame?(): Promise<SystemFrame | undefined>;
   /** Keeps the next windows of a process above that of ours which is in use. */
   placeAbove?(processId: number): Promise<void>;
+  /**
+   * The text that another program has copied; undefined if our browser owns the clipboard. The browser must not be asked
+   * for that of others: if the owner hangs and is ended, it never reads a clipboard again.
+   */
+  readClipboard?(): Promise<string | undefined>;
+  /** Call this after the browser has copied a text. Completes when `readClipboard` knows of that. */
+  awaitCopy?(): Promise<void>;
   /** Completes when the display has ended, as it does when the user logs out. */
   ended: Promise<void>;
   /** False if the display has ended, even if `ended` has not completed yet. */

@@ -1,6 +1,7 @@
 import type { X11Client, X11Event } from "x11";
 import { WINDOW_CLASS } from "../types.ts";
 import type { DisplayServer, SystemFrame } from "./display-server.ts";
+import { X11Clipboard } from "./x11-clipboard.ts";
 
 /** The window manager tells the width of a frame as soon as it has drawn one. */
 const FRAME_TIMEOUT_MS = 3000;
@@ -32,6 +33,8 @@ export function connectX11(address: string): DisplayServer {
     follow: () => void connected(),
     frame: async () => (await connected())?.windows.frame(),
     placeAbove: async (processId) => (await connected())?.windows.placeAbove(processId),
+    readClipboard: async () => (await connected())?.clipboard.read(),
+    awaitCopy: async () => (await connected())?.clipboard.awaitCopy(),
     isRunning: () => {
       // If it has refused us, the browser finds out.
       const answer = connected()
@@ -44,7 +47,7 @@ export function connectX11(address: string): DisplayServer {
 }
 
 /** Fails if the display refuses us. It may still admit the browser, which knows more ways to log in. */
-async function openClient(address: string, onEnd: () => void): Promise<{ client: X11Client; windows: OwnWindows }> {
+async function openClient(address: string, onEnd: () => void) {
   const [{ default: x11 }, { promisify }] = await Promise.all([import("x11"), import("node:util")]);
   const { client, root } = await new Promise<{ client: X11Client; root: number }>((resolve, reject) => {
     const opened = x11.createClient({ display: address, shm: false, disableBigRequests: true }, (error, display) => {
@@ -56,12 +59,15 @@ async function openClient(address: string, onEnd: () => void): Promise<{ client:
   client.atoms = { ...client.atoms }; // the package would use the numbers of one display for the next one as well
   client.stream.on("close", onEnd);
   client.stream.unref();
-  await Promise.all(NAMES.map((name) => promisify(client.InternAtom).call(client, false, name)));
+  await Promise.all(
+    [...NAMES, ...X11Clipboard.NAMES].map((name) => promisify(client.InternAtom).call(client, false, name)),
+  );
   const windows = new OwnWindows(client, root, x11.eventMask.PropertyChange);
   client.on("event", (event) => void windows.handle(event));
   client.ChangeWindowAttributes(root, { eventMask: x11.eventMask.SubstructureNotify });
   void windows.findOpened();
-  return { client, windows };
+  const isOfBrowser = (window: number) => windows.haveSameClientAs(window);
+  return { client, windows, clipboard: new X11Clipboard(client, root, x11.eventMask.PropertyChange, isOfBrowser) };
 }
 
 /** The windows that our browser has opened on a display. */
@@ -83,6 +89,12 @@ class OwnWindows {
     this.#group = client.AllocID();
     client.CreateWindow(this.#group, root, 0, 0, 1, 1);
     client.ChangeProperty(0, this.#group, client.atoms.WM_NAME, client.atoms.STRING, 8, "Zyravik");
+  }
+
+  /** Whether our browser has made a window too, even one that is never shown. */
+  haveSameClientAs(window: number): boolean {
+    const clientOf = (id: number) => id & ~this.#client.display.resource_mask;
+    return [...this.#windows].some((own) => clientOf(own) === clientOf(window));
   }
 
   /** The frame of a window that is neither maximised nor in full screen. */

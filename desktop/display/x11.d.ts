@@ -12,14 +12,27 @@ declare module "x11" {
     wid: number;
     atom?: number;
     overrideRedirect?: boolean;
+    /** Of a property: 0 when it has got a new value. */
+    state?: number;
+    /** The window that has asked for a selection, and where the answer lies; 0 if there is none. */
+    requestor?: number;
+    property?: number;
+  }
+
+  export interface X11Property {
+    type: number;
+    data: Buffer;
   }
 
   export interface X11Client extends EventEmitter<{ event: [X11Event]; error: [Error] }> {
     stream: Socket;
+    /** `resource_mask` covers the part of an id that a client chooses itself. The rest of it says which client that is. */
+    display: { resource_mask: number };
     /** The numbers of the standard names and of those that `InternAtom` has asked for. */
     atoms: { [name: string]: number } & Record<StandardName, number>;
     AllocID(): number;
     CreateWindow(id: number, parent: number, x: number, y: number, width: number, height: number): void;
+    DestroyWindow(id: number): void;
     ChangeWindowAttributes(window: number, values: { eventMask: number }): void;
     ChangeProperty(
       mode: number,
@@ -36,8 +49,10 @@ declare module "x11" {
       type: number,
       offset: number,
       length: number,
-      answer: Answer<{ data: Buffer }>,
+      answer: Answer<X11Property>,
     ): void;
+    GetSelectionOwner(selection: number, answer: Answer<number>): void;
+    ConvertSelection(requestor: number, selection: number, target: number, property: number, time: number): void;
     QueryTree(window: number, answer: Answer<{ children: number[] }>): void;
     InternAtom(onlyIfExists: boolean, name: string, answer: Answer<number>): void;
     sync(): Promise<void>;

@@ -1,5 +1,6 @@
 import type Protocol from "devtools-protocol";
 import type { Session } from "../browser/connection.ts";
+import type { DisplayServer } from "../display/display-server.ts";
 
 const PART_LENGTH = 1024 * 1024;
 /** Limits how long a page that hangs can block the clipboard for the whole application. */
@@ -14,12 +15,15 @@ type WithPage = <Value>(work: (page: Session) => Promise<Value>) => Promise<Valu
 export class Clipboard {
   #lastUse: Promise<unknown> = Promise.resolve();
 
-  read(withPage: WithPage): Promise<string> {
-    return this.#use(() => withPage(readText));
+  read(withPage: WithPage, display?: DisplayServer): Promise<string> {
+    return this.#use(async () => (await display?.readClipboard?.()) ?? withPage(readText));
   }
 
-  write(withPage: WithPage, text: string): Promise<void> {
-    return this.#use(() => withPage((page) => writeText(page, text)));
+  write(withPage: WithPage, text: string, display?: DisplayServer): Promise<void> {
+    return this.#use(async () => {
+      await withPage((page) => writeText(page, text));
+      await display?.awaitCopy?.();
+    });
   }
 
   #use<Value>(work: () => Promise<Value>): Promise<Value> {
