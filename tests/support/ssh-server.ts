@@ -183,6 +183,14 @@ export class SshServer {
     return this.#process?.pid;
   }
 
+  /** Runs a script as root among the server's own mounts. */
+  runInside(script: string, ...args: string[]): Buffer {
+    return execFileSync("nsenter", ["--target", `${this.pid}`, "--mount", "sh", "-ec", script, "sh", ...args]);
+  }
+
+  /** Where this process finds a path of the server, with what is mounted there. */
+  at = (path: string): string => `/proc/${this.pid}/root${path}`;
+
   /** What the server has said so far. */
   log(): string {
     return readFileSync(this.#logFile, "utf8");

@@ -19,10 +19,12 @@ import { submitRename } from "../../../renderer/files/operations/rename.ts";
 import { loadDirForSession } from "../../../renderer/remote-fs/load-directory.ts";
 import { selectDir } from "../../../renderer/remote-fs/navigation.ts";
 import { firstOutcome, openSession } from "../../../renderer/sessions/connect.ts";
+import { retryWithPassword } from "../../../renderer/sessions/questions/password-retry.ts";
 import { reconnectSession } from "../../../renderer/sessions/reconnect.ts";
 import { followSessions } from "../../../renderer/sessions/session-events.ts";
 import { useAppStore } from "../../../renderer/state/app-store.ts";
 import { useConnectionStore } from "../../../renderer/state/connection-store.ts";
+import { endQuestion, useSessionQuestions } from "../../../renderer/state/session-questions.ts";
 import { useSftpStore } from "../../../renderer/state/sftp-store.ts";
 import { switchLanguage } from "../../../renderer/texts/index.ts";
 import { downloadPaths } from "../../../renderer/transfers/download.ts";
@@ -34,6 +36,7 @@ import { pickAndUploadFolder, uploadLocalFiles } from "../../../renderer/transfe
 import { answerCalls, askUser } from "./port.ts";
 
 let sessionId = "";
+let printed = "";
 const notices: string[] = [];
 
 provideQuestions({
@@ -42,13 +45,43 @@ provideQuestions({
   pasteConflict: (conflict) => askUser("pasteConflict", conflict),
 });
 
-const asked = new Set<number>();
+const asked = new Set<number | string>();
 useTransferQuestions.subscribe(({ questions: [question] }) => {
   if (!question || asked.has(question.id)) return;
   asked.add(question.id);
   const { answer, id: _, ...shown } = question;
   void askUser<never>("transfer", shown).then(answer);
 });
+
+useSessionQuestions.subscribe(async ({ questions: [question] }) => {
+  if (!question || asked.has(question.id)) return;
+  asked.add(question.id);
+  const { kind, info } = question;
+  if (kind === "password") {
+    const password = await askUser<string | undefined>("password", info.isPasswordWrong);
+    if (password) void retryWithPassword(info, password, false);
+    else useConnectionStore.getState().updateSession(info.sessionId, { status: "error", error: info.error });
+  } else if (kind === "login") {
+    const answers = await askUser<string[] | undefined>("login", info.prompts);
+    window.zyravik.ssh.answerLoginQuestion(info.sessionId, info.id, answers ?? null);
+  } else return;
+  endQuestion(question.id);
+});
+
+/** Waits until the login has ended, with all that the user is asked meanwhile. */
+function loginEnds(): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const look = () => {
+      const { status, error } = useConnectionStore.getState().sessions.get(sessionId) ?? {};
+      if (status === undefined || status === "connecting") return;
+      unsubscribe();
+      if (status === "connected") resolve();
+      else reject(new Error(error ?? status));
+    };
+    const unsubscribe = useConnectionStore.subscribe(look);
+    look();
+  });
+}
 
 const documentAt = (path: string) => getSessionDocuments(sessionId).find(({ remotePath }) => remotePath === path);
 
@@ -69,10 +102,15 @@ answerCalls({
     });
     useConnectionStore.setState({ connections: [connection] });
     sessionId = await openSession(connection);
-    const { status, error } = await firstOutcome(sessionId);
-    if (status !== "connected") throw new Error(error);
+    window.zyravik.ssh.onData((_id, text) => {
+      printed += text;
+    });
+    await loginEnds();
     return sessionId;
   },
+  type: (text: string) => window.zyravik.ssh.write(sessionId, text),
+  /** All that the terminal has printed. */
+  printed: () => printed,
   setDownloadDirectory(directory: string) {
     const { settings } = useAppStore.getState();
     if (!settings) throw new Error("The panel has no settings yet");

@@ -72,18 +72,15 @@ export class SharedTree {
     this.root = path.join(server.home, seed);
     this.local = path.join(home, seed);
     fs.mkdirSync(this.root);
-    this.inServer(MOUNTS, this.root, `${USER_ID}`, `${COLLEAGUE_ID}`);
+    this.#server.runInside(MOUNTS, this.root, `${USER_ID}`, `${COLLEAGUE_ID}`);
     this.#fill();
     this.ledger = new FileLedger([this.at(this.root), this.local, trash], this.#mounts, this.at(`${this.root}/card`));
   }
 
   /** Where this process finds a path of the server, with what is mounted there. */
-  at = (file: string): string => `/proc/${this.#server.pid}/root${file}`;
+  at = (file: string): string => this.#server.at(file);
 
   short = (file: string): string => file.replace(`${this.root}/`, "").replace(`${this.local}/`, "local:");
-
-  inServer = (script: string, ...args: string[]): Buffer =>
-    execFileSync("nsenter", ["--target", `${this.#server.pid}`, "--mount", "sh", "-ec", script, "sh", ...args]);
 
   /** Few have the same length, since SFTP tells files by their length and the second in which they were written. */
   newText = (by: string, length = 10 + (this.#count % 97)): { id: string; text: string } => {
@@ -121,7 +118,7 @@ export class SharedTree {
   remove(): void {
     // Some go with the disk that they are mounted in.
     const unmount = 'grep "^$1/" | while read -r place; do umount -l "$place" 2>/dev/null || :; done';
-    this.inServer(`cut -d" " -f5 /proc/self/mountinfo | ${unmount}; rm -rf "$1"`, this.root);
+    this.#server.runInside(`cut -d" " -f5 /proc/self/mountinfo | ${unmount}; rm -rf "$1"`, this.root);
     fs.rmSync(this.local, { recursive: true, force: true });
   }
 
