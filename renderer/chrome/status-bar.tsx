@@ -1,14 +1,11 @@
 import { memo, useSyncExternalStore } from "react";
 import { useShallow } from "zustand/shallow";
 import { FollowDirectorySwitch } from "../files/follow-directory-switch.tsx";
-import { useConfirm } from "../kit/question/use-confirm.tsx";
 import { SegmentedControl } from "../kit/segmented-control.tsx";
-import { Select } from "../kit/select/select.tsx";
 import type { BottomTab } from "../state/bottom-tab.ts";
 import { type ConnectionState, useConnectionStore } from "../state/connection-store.ts";
 import { countConnected } from "../state/sessions.ts";
 import { sessionInFront } from "../state/tabs.ts";
-import type { SendMode } from "../state/workbench-store.ts";
 import { useText } from "../texts/index.ts";
 import { AppMenuButton } from "./app-menu/app-menu.tsx";
 import { SessionLatency, SessionTimer } from "./session-clock.tsx";
@@ -20,15 +17,14 @@ export interface StatusBarProps {
   /** The width of the left block, in pixels, which lines up with the side panel. */
   menuWidth: number;
   shownBottomTab: BottomTab | null;
-  /** Where quick commands go. */
-  sendMode: SendMode;
-  quickCommandConnectedCount: number;
   onBottomPanelSelect(tab: BottomTab): void;
-  onSendModeChange(mode: SendMode): void;
 }
 
-export const StatusBar = memo(function StatusBar(props: StatusBarProps) {
-  const { menuWidth, shownBottomTab: shownTab, onBottomPanelSelect } = props;
+export const StatusBar = memo(function StatusBar({
+  menuWidth,
+  shownBottomTab: shownTab,
+  onBottomPanelSelect,
+}: StatusBarProps) {
   return (
     <footer className="status-bar">
       <div className="status-bar__menu" style={{ width: menuWidth }}>
@@ -37,13 +33,6 @@ export const StatusBar = memo(function StatusBar(props: StatusBarProps) {
       <div className="status-bar__panel">
         <BottomPanelSwitch shownTab={shownTab} onSelect={onBottomPanelSelect} />
         {shownTab === "sftp" && <FollowDirectorySwitch />}
-        {shownTab === "quickcmd" && (
-          <SendTarget
-            mode={props.sendMode}
-            connectedCount={props.quickCommandConnectedCount}
-            onChange={props.onSendModeChange}
-          />
-        )}
       </div>
       <div className="status-bar__session">
         <WindowSizeSwitch />
@@ -82,46 +71,6 @@ function BottomPanelSwitch({ shownTab, onSelect }: BottomPanelSwitchProps) {
         },
       ]}
     />
-  );
-}
-
-interface SendTargetProps {
-  mode: SendMode;
-  connectedCount: number;
-  onChange(mode: SendMode): void;
-}
-
-/** Sending to every session at once is asked about first. */
-function SendTarget({ mode, connectedCount: count, onChange }: SendTargetProps) {
-  const t = useText();
-  const { confirm, dialog } = useConfirm();
-  const choose = async (chosen: SendMode) => {
-    const isRisky = chosen === "all" && count > 1;
-    const isConfirmed =
-      !isRisky ||
-      (await confirm({
-        title: t("statusBar.sendAllTitle"),
-        message: t("statusBar.sendAllMessage", { count }),
-        confirmText: t("statusBar.sendAllConfirm"),
-        danger: true,
-      }));
-    if (isConfirmed) onChange(chosen);
-  };
-  return (
-    <>
-      <span>{t("statusBar.sendTo")}</span>
-      <Select
-        density="compact"
-        ariaLabel={t("statusBar.sendTarget")}
-        value={mode}
-        onChange={choose}
-        options={[
-          { value: "current", label: t("statusBar.sendCurrent") },
-          { value: "all", label: t("statusBar.sendAll", { count }) },
-        ]}
-      />
-      {dialog}
-    </>
   );
 }
 

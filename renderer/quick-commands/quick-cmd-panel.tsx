@@ -12,6 +12,7 @@ import { commandsIn, UNGROUPED } from "./list-order.ts";
 import { PanelDialog } from "./panel-dialog.tsx";
 import { openContextMenu, PanelMenu } from "./panel-menu.tsx";
 import { openQuickCommands, useQuickCommandStore } from "./quick-command-store.ts";
+import { SendTarget } from "./send-target.tsx";
 import "./quick-commands.css";
 
 /** The user's own commands, sorted into groups, each sent with one click to where `sendMode` says. */
@@ -57,7 +58,10 @@ function Commands({ sendMode }: { sendMode: SendMode }) {
         onMouseDown={(event) => event.button === 2 && event.preventDefault()}
         onContextMenu={(event) => openContextMenu(event, null)}
       >
-        <GroupTags />
+        <header className="quick-commands__head">
+          <GroupTags />
+          <SendTarget />
+        </header>
         {openGroupId !== null && <CommandGrid groupId={openGroupId} sendMode={sendMode} />}
         {isEmpty && (
           <ContentState icon={Zap} title={t("quickCmd.noCommands")} detail={t("quickCmdExt.emptyPanelHint")} />

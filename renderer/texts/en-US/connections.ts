@@ -22,7 +22,7 @@ export const connections = {
     inputPassword: "Enter password",
     privateKey: "Private Key",
     pastePrivateKey: "Paste private key content...",
-    keyPasswordHint: "(if any)",
+    keyPasswordHint: " (if any)",
     keyPassword: "Key password",
     savedSecretPlaceholder: "Saved; leave blank to keep",
     chooseFile: "Choose file",

@@ -73,7 +73,7 @@ export const shell = {
     followDirectory: "Follow directory",
     followDirectoryOn: "On: the file manager follows the terminal directory",
     followDirectoryOff: "Off: the file manager keeps its current directory",
-    sendTo: "Send to",
+    sendTo: "Quick commands go to",
     sendTarget: "Quick command target",
     sendCurrent: "Current session",
     sendAll: "All ({{count}})",

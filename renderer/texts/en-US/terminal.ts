@@ -170,58 +170,40 @@ export const terminal = {
     hidePassword: "Hide password",
   },
   sshErrorHints: {
-    connectionRefused:
-      "Connection refused: the server port is closed or blocked by a firewall (translated hint, for reference only)",
+    connectionRefused: "Connection refused: the server port is closed or blocked by a firewall",
     connectionTimeout:
-      "Connection timed out: the server is not responding. Check the IP address and network connectivity (translated hint, for reference only)",
-    hostUnreachable:
-      "Host unreachable: the target server cannot be reached. Check the routing or firewall (translated hint, for reference only)",
-    dnsLookupFailed:
-      "DNS lookup failed: the host name could not be resolved. Check the spelling or your DNS settings (translated hint, for reference only)",
+      "Connection timed out: the server is not responding. Check the IP address and network connectivity",
+    hostUnreachable: "Host unreachable: the target server cannot be reached. Check the routing or firewall",
+    dnsLookupFailed: "DNS lookup failed: the host name could not be resolved. Check the spelling or your DNS settings",
     connectionReset:
-      "Connection reset: the server closed the connection, possibly due to high load or configuration limits (translated hint, for reference only)",
-    hostDown: "The host is powered off or offline (translated hint, for reference only)",
-    brokenPipe: "Connection pipe broken: the session terminated unexpectedly (translated hint, for reference only)",
-    allAuthFailed:
-      "All authentication methods failed: the username, password, or key is incorrect (translated hint, for reference only)",
-    authFailed:
-      "Authentication failed: the username, password, or key is incorrect (translated hint, for reference only)",
+      "Connection reset: the server closed the connection, possibly due to high load or configuration limits",
+    hostDown: "The host is powered off or offline",
+    brokenPipe: "Connection pipe broken: the session terminated unexpectedly",
+    allAuthFailed: "All authentication methods failed: the username, password, or key is incorrect",
+    authFailed: "Authentication failed: the username, password, or key is incorrect",
     publickeyDenied:
-      "Public key authentication denied: the key is not authorized on the server. Check ~/.ssh/authorized_keys (translated hint, for reference only)",
+      "Public key authentication denied: the key is not authorized on the server. Check ~/.ssh/authorized_keys",
     tooManyAuthFailures:
-      "Too many authentication failures: the server rejected too many attempts. Wait a moment and try again (translated hint, for reference only)",
-    keyFormatError:
-      "Invalid key format: the private key is invalid or unsupported. Check the key contents (translated hint, for reference only)",
-    passphraseIncorrect:
-      "Incorrect key passphrase: check that the private key passphrase is correct (translated hint, for reference only)",
-    privateKeyMissing:
-      "Private key file not found: make sure the key path is correct and the file exists (translated hint, for reference only)",
+      "Too many authentication failures: the server rejected too many attempts. Wait a moment and try again",
+    keyFormatError: "Invalid key format: the private key is invalid or unsupported. Check the key contents",
+    passphraseIncorrect: "Incorrect key passphrase: check that the private key passphrase is correct",
+    privateKeyMissing: "Private key file not found: make sure the key path is correct and the file exists",
     handshakeConnectionLost:
-      "Connection lost during the handshake: the server may not support SSH or the port is misconfigured (translated hint, for reference only)",
-    handshakeTimeout:
-      "Handshake timed out: the server is responding slowly or the network is unstable (translated hint, for reference only)",
-    cipherNegotiationFailed:
-      "Algorithm negotiation failed: no common cipher is supported by the client and server (translated hint, for reference only)",
-    hostKeyTypeMismatch:
-      "Host key type mismatch: the key type offered by the server is not supported by the client (translated hint, for reference only)",
-    handshakeFailed:
-      "SSH handshake failed: protocol negotiation between the client and server failed (translated hint, for reference only)",
+      "Connection lost during the handshake: the server may not support SSH or the port is misconfigured",
+    handshakeTimeout: "Handshake timed out: the server is responding slowly or the network is unstable",
+    cipherNegotiationFailed: "Algorithm negotiation failed: no common cipher is supported by the client and server",
+    hostKeyTypeMismatch: "Host key type mismatch: the key type offered by the server is not supported by the client",
+    handshakeFailed: "SSH handshake failed: protocol negotiation between the client and server failed",
     packetCorrupted:
-      "Invalid SSH packet: the connection was tampered with by an intermediary device or the channel is corrupted (translated hint, for reference only)",
-    bannerExchangeFailed:
-      "SSH banner exchange failed: the server did not return an SSH protocol identifier (translated hint, for reference only)",
-    keepaliveFailed:
-      "Keepalive failed: the SSH connection was dropped. Check network stability (translated hint, for reference only)",
-    channelClosed:
-      "SSH channel closed: the session channel could not be opened or was closed by the server (translated hint, for reference only)",
-    workerFailed: "Internal error: the Worker thread failed to start (translated hint, for reference only)",
-    hostKeyVerificationFailed:
-      "Host key verification failed: the connection was cancelled or the key does not match (translated hint, for reference only)",
-    decompressFailed: "Decompression error: SSH compressed transfer failed (translated hint, for reference only)",
-    tooManyConnections:
-      "Connection limit reached: the server has hit its maximum number of connections (translated hint, for reference only)",
-    shellOpenFailed:
-      "Shell open failed or timed out: the SSH connection was established but the shell could not start (translated hint, for reference only)",
+      "Invalid SSH packet: the connection was tampered with by an intermediary device or the channel is corrupted",
+    bannerExchangeFailed: "SSH banner exchange failed: the server did not return an SSH protocol identifier",
+    keepaliveFailed: "Keepalive failed: the SSH connection was dropped. Check network stability",
+    channelClosed: "SSH channel closed: the session channel could not be opened or was closed by the server",
+    workerFailed: "Internal error: the Worker thread failed to start",
+    hostKeyVerificationFailed: "Host key verification failed: the connection was cancelled or the key does not match",
+    decompressFailed: "Decompression error: SSH compressed transfer failed",
+    tooManyConnections: "Connection limit reached: the server has hit its maximum number of connections",
+    shellOpenFailed: "Shell open failed or timed out: the SSH connection was established but the shell could not start",
   },
   connectionHistory: {
     title: "Connection History",

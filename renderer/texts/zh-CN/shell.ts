@@ -70,7 +70,7 @@ export const shell = {
     followDirectory: "跟随目录",
     followDirectoryOn: "已开启：文件管理跟随终端目录",
     followDirectoryOff: "已关闭：文件管理保持当前目录",
-    sendTo: "发送到",
+    sendTo: "快捷命令发送到",
     sendTarget: "快捷命令发送目标",
     sendCurrent: "当前会话",
     sendAll: "全部 ({{count}})",
