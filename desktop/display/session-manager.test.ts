@@ -9,6 +9,7 @@ import { promisify } from "node:util";
 import { createHome } from "../../tests/support/browser.ts";
 import { end, startDisplay } from "../../tests/support/display.ts";
 import { waitUntil } from "../../tests/support/wait.ts";
+import { WINDOW_CLASS } from "../types.ts";
 import { followDesktopSession } from "./session-manager.ts";
 
 const run = promisify(execFile);
@@ -91,12 +92,14 @@ test("a logout waits for the answer, which may keep the session", async (t) => {
   const logOut = async () =>
     (await send("/org/xfce/SessionManager", "org.xfce.Session.Manager.Logout", "boolean:false", "boolean:false")) !==
     "";
+  let client = "";
   // Until the program has registered, a logout does not concern it.
   await waitUntil(async () => {
     const clients = await send("/org/xfce/SessionManager", "org.xfce.Session.Manager.ListClients");
-    const [client] = /\/org\/xfce\/SessionClients\/\w+/.exec(clients) ?? [];
+    [client = ""] = /\/org\/xfce\/SessionClients\/\w+/.exec(clients) ?? [];
     return client && (await send(client, "org.xfce.Session.Client.GetState")).includes("uint32 0");
   });
+  assert.ok((await send(client, "org.xfce.Session.Client.GetAllSmProperties")).includes(WINDOW_CLASS));
   for (let round = 1; round <= 2; round++) {
     const asked = questions;
     // Whoever clicks twice logs out twice.
@@ -154,7 +157,9 @@ async function startManager(t: TestContext, socketPath: string, repeatAfter: num
     socket.on("data", (data: Buffer) => {
       for (let at = 0; at < data.length; at += 8 + 8 * data.readUInt32LE(at + 4)) {
         const [protocol, kind, detail = 0] = data.subarray(at);
-        handlers[`${protocol} ${kind}`]?.(detail);
+        const handle = handlers[`${protocol} ${kind}`];
+        if (!handle) continue;
+        handle(detail);
         if (client.state !== "new" && messages++ === repeatAfter) announce();
       }
       socket.write(Buffer.from(answers.splice(0)));

@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import { connect, type Socket } from "node:net";
 import os from "node:os";
 import path from "node:path";
-import type { DesktopOptions } from "../types.ts";
+import { type DesktopOptions, WINDOW_CLASS } from "../types.ts";
 
 /**
  * The protocol by which X11 desktops tell programs of a logout. The program may ask the user, and keep the session from
@@ -30,6 +30,7 @@ const Message = {
   saveYourselfDone: 8,
   die: 9,
   shutdownCancelled: 10,
+  setProperties: 12,
 } as const;
 const HEADER_LENGTH = 8;
 const MAX_MESSAGE_LENGTH = 64 * 1024;
@@ -104,7 +105,10 @@ class SessionClient {
       this.#send(CONNECTION, Setup.protocol, [SESSION, 0], counts, [...texts, Buffer.from([1, 0, 0, 0])]);
     } else if (kind === Setup.protocolReply) {
       this.#sessionNumber = number;
-      this.#send(SESSION, Message.registerClient, [], Buffer.alloc(8));
+      this.#send(SESSION, Message.registerClient, [], longText(""));
+      // While a logout waits for us, the desktop shows the name in the desktop entry that this names.
+      const program = [longText("Program"), longText("ARRAY8"), count(1), longText(WINDOW_CLASS)];
+      this.#send(SESSION, Message.setProperties, [], count(1), program);
     } else if (kind === Setup.ping) {
       this.#send(CONNECTION, Setup.pingReply);
     } else if (kind === Setup.pingReply) {
@@ -183,6 +187,16 @@ function text(value: string): Buffer {
   bytes.write(value, 2, "latin1");
   return bytes;
 }
+
+/** In messages about the session, the length of a text takes more bytes. */
+function longText(value: string): Buffer {
+  const bytes = Buffer.alloc(Math.ceil((4 + value.length) / 8) * 8);
+  bytes.writeUInt32LE(value.length);
+  bytes.write(value, 4, "latin1");
+  return bytes;
+}
+
+const count = (items: number) => Buffer.from([items, 0, 0, 0, 0, 0, 0, 0]);
 
 /** Finds the key with which this user may talk to the session manager. */
 async function readCookie(address: string): Promise<Buffer> {
