@@ -13,6 +13,7 @@ const MAY_WAIT: Record<string, string[]> = {
     "desktop/browser/profile.ts",
     "desktop/browser/start-failures.ts",
     "desktop/installation.ts",
+    "desktop/locale.ts",
     "desktop/secure-storage.ts",
     "desktop/single-instance.ts",
     "main/app/browser-profile.ts",

@@ -3,8 +3,8 @@ import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { test } from "node:test";
 import type { Locator } from "playwright-core";
-import { createHome } from "./support/browser.ts";
-import { openConnectedWindow } from "./support/connected-window.ts";
+import { createHome, startApplication } from "./support/browser.ts";
+import { connectInEnglish, openConnectedWindow } from "./support/connected-window.ts";
 import { showFilesToDrag } from "./support/drag-files.ts";
 import { giveToOrdinaryAccount } from "./support/ordinary-account.ts";
 import { pointAt } from "./support/real-input.ts";
@@ -21,7 +21,10 @@ test("a file that is dropped quickly is uploaded, and opens nowhere else", async
   writeFileSync(file, "content");
   giveToOrdinaryAccount(home);
 
-  const { application, page } = await openConnectedWindow(t, server.connection());
+  // Many systems name a locale that is not installed.
+  const application = await startApplication(t, { environment: { LANG: "de_ZZ.UTF-8" } });
+  const page = await application.mainPage();
+  await connectInEnglish(page, server.connection());
   const { display } = application;
   const listed = (name: string) => page.locator(`[role=grid] [data-path="${remote}/${name}"]`).getByText(name);
   await page.locator(`[role=grid] [data-path="${remote}"]`).dblclick();
