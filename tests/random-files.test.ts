@@ -17,7 +17,7 @@ const SEED = process.env.TEST_SEED ?? randomUUID().slice(0, 8);
 
 // Each lost link costs two threads, which load their program again.
 enableCompileCache();
-const server = await startSshServer({ after }, { config: ["MaxStartups 500"] });
+const server = await startSshServer({ after }, { config: ["MaxStartups 500"], tools: "system" });
 const core = await startSshCore({ after });
 const home = path.join(core.directory, "user");
 const trash = path.join(home, ".local/share/Trash");
@@ -27,10 +27,13 @@ Object.assign(process.env, { HOME: home, XDG_DATA_HOME: path.dirname(trash) });
 (await import("../main/transfers/transfer-handlers.ts")).registerTransferIpcHandlers();
 (await import("../main/app/system-handlers.ts")).registerSystemIpcHandlers({} as Desktop);
 
+const toolsOf = (seed: string) => (randomOf(`${seed} tools`)(3) === 0 ? "busybox" : "system");
+
 async function runRound(seed: string, people: Person[]): Promise<string[]> {
   mkdirSync(trash, { recursive: true });
   const tree = await SharedTree.make(server, seed, home, trash);
   core.sshManager.setTransferRateLimit(randomOf(seed)(2) * 1_000_000);
+  server.setTools(toolsOf(seed));
   const end = new AbortController();
   const service = runService(tree, end.signal);
   await Promise.all(people.map((person) => person.work(tree)));
@@ -60,7 +63,7 @@ test("nothing is lost that nobody gave away", async (t) => {
     // that is being deleted. That seldom happens twice. A long run counts it too, and all others only what is lost again.
     if (TEST_ROUNDS === undefined && problems.length > 0) problems = await runRound(seed, people);
     t.diagnostic(
-      `round ${seed}: ${problems.length} problems, ${((performance.now() - startedAt) / 1000).toFixed(1)} s`,
+      `round ${seed} (${toolsOf(seed)}): ${problems.length} problems, ${((performance.now() - startedAt) / 1000).toFixed(1)} s`,
     );
     if (problems.length === 0) continue;
     failures.push(seed);

@@ -13,6 +13,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -35,7 +36,12 @@ export interface SshServerOptions {
   hostKeyTypes?: KeyType[];
   /** The login shell of "tester", bash by default; "busybox" is its sh. It must be installed. */
   loginShell?: LoginShell;
+  /** Where its commands come from. `setTools` changes that while the server runs. */
+  tools?: Tools;
 }
+
+/** The machine's own programs, or as on routers and small containers only those of BusyBox. */
+export type Tools = "system" | "busybox";
 
 export type LoginShell = "bash" | "zsh" | "dash" | "busybox" | "fish" | "tcsh";
 
@@ -64,6 +70,7 @@ export class SshServer {
   readonly home = join(this.directory, "home");
   readonly rootHome = join(this.directory, "root");
   readonly #logFile = join(this.directory, "sshd.log");
+  readonly #toolsPath = join(this.directory, "tools");
   readonly #options: SshServerOptions;
   #process: ChildProcess | undefined;
 
@@ -81,6 +88,19 @@ export class SshServer {
     this.ownByUser(this.home);
     this.#writeAccounts();
     this.renewHostKeys();
+    if (options.tools) this.setTools(options.tools);
+  }
+
+  /** Only for a server that was started with the option `tools`. Holds for each command that starts from now on. */
+  setTools(tools: Tools): void {
+    const applets = join(this.directory, "busybox");
+    if (tools === "busybox" && !existsSync(applets)) {
+      mkdirSync(applets);
+      execFileSync("busybox", ["--install", "-s", applets]);
+    }
+    const link = `${this.#toolsPath}.new`;
+    symlinkSync(tools === "busybox" ? applets : "/usr/bin", link);
+    renameSync(link, this.#toolsPath);
   }
 
   /** Gives what a test has put into the user's home to the user. */
@@ -202,7 +222,8 @@ export class SshServer {
   }
 
   #configuration(port: number): string {
-    const own = this.#options.config ?? [];
+    const { config = [], tools } = this.#options;
+    const own = tools ? [...config, `SetEnv PATH=${this.#toolsPath}`] : config;
     const keyword = (line: string) => line.split(" ")[0];
     const defaults = [
       "AddressFamily inet", // Of two listeners with one port, the other could belong to another process.
