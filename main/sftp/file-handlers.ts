@@ -30,12 +30,12 @@ export function registerFileIpcHandlers(): void {
   registerHandle(IPC_CHANNELS.SFTP_AWAIT_CHANGES, (_, sessionId) => awaitChanges(sessionId));
   registerOn(IPC_CHANNELS.SFTP_DELETE_CANCEL, (_, sessionId) => cancelDeletions(sessionId));
   registerHandle(IPC_CHANNELS.SFTP_RENAME, async (_, sessionId, oldPath, newPath, policy) => {
-    const remark = await noteChange(sessionId, newPath, moveOnServer(sessionId, oldPath, newPath, policy));
+    const remark = await noteChange(sessionId, newPath, moveOnServer(sessionId, oldPath, newPath, { policy }));
     announceMove(sessionId, oldPath, newPath);
     return remark;
   });
-  registerHandle(IPC_CHANNELS.SFTP_COPY, (_, sessionId, source, target, ...options) =>
-    noteChange(sessionId, target, copyOnServer(sessionId, source, target, ...options)),
+  registerHandle(IPC_CHANNELS.SFTP_COPY, (_, sessionId, source, target, isRecursive, policy) =>
+    noteChange(sessionId, target, copyOnServer(sessionId, source, target, isRecursive, { policy })),
   );
   registerHandle(IPC_CHANNELS.SFTP_CHOWN, (_, ...args) => chown(...args));
   registerHandle(IPC_CHANNELS.SFTP_CHOWN_ALL, (_, sessionId, paths, ...owner) =>

@@ -11,11 +11,14 @@
  *       file changes at the last moment, it stays beside the new one, and the user is told.
  *   replacedFilesRemoved(sessionId)
  *       waits until nothing is left of the files that `placeOnServer` has replaced, which it does not wait for itself.
- *   moveOnServer(sessionId, oldPath, newPath, policy?)
+ *   moveOnServer(sessionId, oldPath, newPath, { policy?, seen?, signal? }?)
  *       renames a file or folder, or moves it to another disk, also into the place of another one.
- *   copyOnServer(sessionId, sourcePath, destinationPath, isRecursive, policy?)
+ *   copyOnServer(sessionId, sourcePath, destinationPath, isRecursive, { policy?, seen?, signal? }?)
  *       copies a file or folder, also into the place of another one.
- *   deleteOnServer(sessionId, paths)
+ *   takeSnapshot(sessionId, path)
+ *       looks at what the user has just agreed to replace. Give the result as `seen` to a move or a copy that waits for
+ *       its turn, and call its `forget` in the end.
+ *   deleteOnServer(sessionId, paths, isFast?, signal?)
  *       deletes files, links, and folders with all they hold, and reports each path.
  *   deleteListedOnServer(sessionId, root, { files, folders }, { signal?, onDone? }?)
  *       deletes below `root` only these entries, as a mirror has listed them: a folder goes only if nothing is left in
@@ -46,4 +49,5 @@ export { fillAndMerge } from "./changes/merge.ts";
 export { move as moveOnServer } from "./changes/move.ts";
 export { placeOnServer, writeStagingFile } from "./changes/place.ts";
 export { onReplacedFileKept, replacedFilesRemoved } from "./changes/replaced-file.ts";
+export { type ChangeOptions, type Snapshot, takeSnapshot } from "./changes/snapshot.ts";
 export { whileReading, whileStaging } from "./changes/uses.ts";

@@ -198,7 +198,9 @@ export class Person {
     const ends: (() => void)[] = [];
     let isDone = false;
     const stagingBeside = (target: string) =>
-      (unlessGone(() => fs.readdirSync(path.dirname(target))) ?? []).filter(isStaging);
+      (unlessGone(() => fs.readdirSync(path.dirname(target))) ?? []).filter(
+        (name) => isStaging(name) && !name.includes("-mark-"),
+      );
 
     this.#answers.pasteConflict = ({ targetPath }: { targetPath: string }) => {
       const name = nameOf(targetPath);
@@ -214,7 +216,7 @@ export class Person {
         const kept = ledger.idsAt(at(source)).union(first ?? new Set<string>());
         const end = ledger.give([target], { kept, isOpen: true });
         ends.push(end);
-        // The program knows only what lies there when it begins, which takes a moment after the answer.
+        // The program knows only what lies there when the server has started its command, a moment after the answer.
         const others = stagingBeside(target);
         const hasBegun = () => isDone || stagingBeside(target).some((staging) => !others.includes(staging));
         const begin = () => {

@@ -1,0 +1,136 @@
+import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import fs from "node:fs";
+import { after, type TestContext, test } from "node:test";
+import { readTree, type Tree, writeTree } from "../../../tests/support/remote-tree.ts";
+import { startSshCore } from "../../../tests/support/ssh-core.ts";
+import { startSshServer, USER_ID } from "../../../tests/support/ssh-server.ts";
+import { waitUntil } from "../../../tests/support/wait.ts";
+
+const core = await startSshCore({ after });
+const server = await startSshServer({ after });
+const account = `${server.username}@${server.host}:${server.port}`;
+
+/** What an earlier version has recorded when it was interrupted: a folder set aside, and one half replaced. */
+const part = (what: string) => `.zyravik-${what}-0f0f0f0f-0f0f-4f0f-8f0f-0f0f0f0f0f0f.part`;
+const interrupted = writeTree(server, "interrupted", {
+  [`${part("back")}/file`]: "set aside",
+  [`${part("delete")}/file`]: "replaced",
+  [part("mark")]: "",
+  "replaced/file": "new",
+});
+const at = (name: string) => `${interrupted}/${name}`;
+const records = {
+  one: { kind: "restore-replaced", paths: { backupPath: at(part("back")), destinationPath: at("back") } },
+  two: {
+    kind: "delete-replaced",
+    paths: { backupPath: at(part("delete")), destinationPath: at("replaced"), mark: part("mark") },
+  },
+};
+const { getStoreDir } = await import("../../utils/data-directory.ts");
+fs.writeFileSync(
+  `${getStoreDir()}/server-repairs.json`,
+  JSON.stringify(Object.fromEntries(Object.entries(records).map(([id, record]) => [id, { ...record, account }]))),
+);
+
+(await import("../file-handlers.ts")).registerFileIpcHandlers();
+const { copyOnServer, moveOnServer, takeSnapshot } = await import("../remote-changes.ts");
+const page = core.openPage({ after });
+const { sftp } = page.zyravik;
+const { id } = await page.connect(server.connection());
+
+let trees = 0;
+const plant = (tree: Tree) => writeTree(server, `answers-${++trees}`, tree);
+
+test("what an earlier version has left half done is put right", async () => {
+  await waitUntil(() => !fs.readdirSync(interrupted).some((name) => name.startsWith(".zyravik-")));
+  const expected = { "back/file": "set aside", "replaced/file": "new", "replaced.old/file": "replaced" };
+  assert.deepEqual(readTree(interrupted), expected);
+});
+
+test("a change that waits for its turn takes what lay there at the answer, and nothing that came since", async () => {
+  for (const action of ["copy", "move"]) {
+    const root = plant({
+      "new/file": "new",
+      "old/file": "old",
+      "old/deep/file": "old",
+      "elsewhere/older": "a colleague's",
+    });
+    const seen = await takeSnapshot(id, `${root}/old`);
+    fs.renameSync(`${root}/elsewhere/older`, `${root}/old/deep/older`);
+    const options = { policy: "replace", seen } as const;
+    const notice =
+      action === "copy"
+        ? await copyOnServer(id, `${root}/new`, `${root}/old`, true, options)
+        : await moveOnServer(id, `${root}/new`, `${root}/old`, options);
+    await seen.forget();
+    assert.match(notice ?? "", /old\.old.*older/);
+    const left = action === "copy" ? { "new/file": "new" } : {};
+    const kept = { "old.old/deep/older": "a colleague's", "elsewhere/": "" };
+    assert.deepEqual(readTree(root), { ...left, "old/file": "new", ...kept });
+    assert.ok(!fs.readdirSync(root).some((name) => name.startsWith(".zyravik-")));
+  }
+});
+
+test("a source that is empty when its turn comes costs the folder in its place nothing", async () => {
+  const root = plant({ "usb/": "", "backup/file": "the only one" });
+  const notice = await sftp.copy(id, `${root}/usb`, `${root}/backup`, true, "replace");
+  assert.match(notice ?? "", /backup\.old/);
+  assert.deepEqual(readTree(root), { "usb/": "", "backup/": "", "backup.old/file": "the only one" });
+});
+
+/** Puts programs of the test before those of the server. */
+function standIn(t: TestContext, programs: Record<string, string>): void {
+  const bin = writeTree(server, `bin-${++trees}`, programs);
+  for (const name of Object.keys(programs)) fs.chmodSync(`${bin}/${name}`, 0o755);
+  const startUp = fs.readFileSync(`${server.home}/.bashrc`);
+  fs.appendFileSync(`${server.home}/.bashrc`, `PATH=${bin}:$PATH\n`);
+  t.after(() => fs.writeFileSync(`${server.home}/.bashrc`, startUp));
+}
+
+test("a copy that is stopped leaves nothing, and the folder in its place stays", async (t) => {
+  standIn(t, { cp: '#!/bin/sh\n/bin/cp "$@"; touch ~/copying; exec sleep 600' });
+  const root = plant({ "new/file": "new", "old/file": "old" });
+  const stop = new AbortController();
+  const copying = copyOnServer(id, `${root}/new`, `${root}/old`, true, { policy: "replace", signal: stop.signal });
+  await waitUntil(() => fs.existsSync(`${server.home}/copying`));
+  stop.abort(new Error("stopped by the user"));
+  await assert.rejects(copying, /stopped by the user/);
+  await waitUntil(() => fs.readdirSync(root).length === 2);
+  assert.deepEqual(readTree(root), { "new/file": "new", "old/file": "old" });
+});
+
+test("a log that gets 100 lines a second is copied over and deleted", async (t) => {
+  const root = plant({ "logs/service.log": "", new: "new" });
+  const log = `${root}/logs/service.log`;
+  const write = `i=0; while :; do i=$((i + 1)); echo "line $i" >>"${log}"; sleep 0.01; done`;
+  const service = spawn("setpriv", [`--reuid=${USER_ID}`, "--clear-groups", "sh", "-c", write], { stdio: "ignore" });
+  t.after(() => service.kill());
+  await waitUntil(() => fs.statSync(log).size > 0);
+  assert.deepEqual(await sftp.delete(id, [log], true), { succeeded: [log], failed: [] });
+  service.kill();
+  await once(service, "exit");
+  const result = await sftp.delete(id, [`${root}/logs`], true);
+  assert.deepEqual(result, { succeeded: [`${root}/logs`], failed: [] });
+});
+
+const limits = {
+  "starts no command": "case $- in *i*) ;; *) exit 1 ;; esac",
+  "lets each command hang": "case $- in *i*) ;; *) sleep 600 ;; esac",
+  "has no find": "PATH=$HOME/bin",
+};
+for (const [what, startUp] of Object.entries(limits)) {
+  test(`folders are deleted and replaced on a server that ${what}`, async (t) => {
+    const limited = await startSshServer(t);
+    fs.mkdirSync(`${limited.home}/bin`);
+    for (const tool of ["sh", "rm", "sleep"]) fs.symlinkSync(`/bin/${tool}`, `${limited.home}/bin/${tool}`);
+    fs.appendFileSync(`${limited.home}/.bashrc`, `${startUp}\n`);
+    const { id } = await page.connect(limited.connection());
+    const root = writeTree(limited, "root", { "old/file": "old", "new/file": "new", "gone/deep/file": "", gone2: "" });
+    const paths = [`${root}/gone`, `${root}/gone2`];
+    assert.deepEqual(await sftp.delete(id, paths, true), { succeeded: paths, failed: [] });
+    await sftp.rename(id, `${root}/new`, `${root}/old`, "replace");
+    assert.deepEqual(readTree(root), { "old/file": "new" });
+  });
+}
