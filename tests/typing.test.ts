@@ -239,14 +239,25 @@ test("what is typed belongs to one place, whatever else the keys could mean", as
       await ran("one two");
       assert.equal(await question.count(), 0);
     },
-    "Ctrl+W and Enter, which may be an answer": async () => {
-      type("touch part two<ctrl+w><Return>");
-      await refuse();
-      type("<ctrl+u>");
+    "the last word deleted by Ctrl+W, and Enter at once": async () => {
+      type("echo three  part<ctrl+w><Return>");
+      await ran("three");
+      assert.equal(await question.count(), 0);
+    },
+    "a word deleted by Ctrl+W, which asks whether to close the tab, and typed again after a thought": async () => {
+      type("echo five  sx<ctrl+w>");
+      await question.waitFor();
+      type("six<Return>");
+      await ran("five six");
+      assert.equal(await question.count(), 0);
+    },
+    "a command for the command bar right after a line": async () => {
+      type("echo seven  one<Return><Control_L><Control_L>echo seven  two<Return>");
+      await ran("seven two");
     },
     "a word deleted by Ctrl+W with the blank before it, and Enter": async () => {
-      type("echo one three  four<ctrl+w><BackSpace><Return>");
-      await ran("one three");
+      type("echo one four  five<ctrl+w><BackSpace><Return>");
+      await ran("one four");
     },
     "a line of which another window gets a part": async () => {
       const own = display.input("getactivewindow");
@@ -301,8 +312,8 @@ test("what is typed belongs to one place, whatever else the keys could mean", as
       await press(editor);
       type("<ctrl+Home>half ");
       await press(terminal);
-      type("echo six svn<ctrl+w>seven<Return>");
-      await ran("six seven");
+      type("echo ten svn<ctrl+w>eleven<Return>");
+      await ran("ten eleven");
       assert.equal(await question.count(), 0);
     },
     "a word deleted in a document": async () => {

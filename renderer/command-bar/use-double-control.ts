@@ -1,5 +1,6 @@
 import { type RefObject, useEffect } from "react";
 import { topDialogOverlay } from "../kit/dialog/focus.ts";
+import { noteDoubleControl } from "../kit/typing/flow.ts";
 
 const LONGEST_GAP_MS = 300;
 
@@ -12,7 +13,9 @@ export function useDoubleControl(field: RefObject<HTMLInputElement | null>): voi
       if (isControl && event.repeat) return;
       const isSecond = isControl && event.timeStamp - pressedAt < LONGEST_GAP_MS;
       pressedAt = isControl && !isSecond ? event.timeStamp : Number.NEGATIVE_INFINITY;
-      if (isSecond && !topDialogOverlay()) field.current?.focus();
+      if (!isSecond || topDialogOverlay()) return;
+      field.current?.focus();
+      noteDoubleControl();
     };
     const signs = ["keydown", "pointerdown", "wheel"] as const;
     for (const sign of signs) window.addEventListener(sign, handle, { capture: true, passive: true });

@@ -27,6 +27,7 @@ export const shell = {
     connectionStatusNotice: '"{{title}}" connection status: {{status}}; the connection may have been dropped',
     brandAria: "Zyravik, {{text}}",
     droppedKeys: "Keys not taken. Pause, then type again.",
+    droppedKeysInShell: "Keys not taken. Check the line before you type on.",
     remoteDesktopFailed: "Remote Desktop failed: {{message}}",
     saveThemeFailed: "The theme could not be saved: {{message}}",
   },

@@ -24,6 +24,7 @@ export const shell = {
     connectionStatusNotice: '"{{title}}" 连接状态: {{status}}，可能已断开',
     brandAria: "Zyravik，{{text}}",
     droppedKeys: "按键未被接收，请稍停片刻再输入",
+    droppedKeysInShell: "按键未被接收，请先核对命令行再输入",
     remoteDesktopFailed: "远程桌面出错: {{message}}",
     saveThemeFailed: "保存主题失败: {{message}}",
   },
