@@ -28,6 +28,8 @@ interface Write {
 export class LocalFile {
   /** How many bytes to read. Not used for writing. */
   readonly size: number;
+  /** Who may read and write a source. */
+  readonly mode: number;
   /** What a source was when it was opened. */
   readonly #version: FileVersion | undefined;
   readonly #path: string;
@@ -42,12 +44,19 @@ export class LocalFile {
   #waiting = 0;
   #onBlockDone = () => {};
 
-  private constructor(access: Access, path: string, drive: Drive, descriptor: number, size = 0, version?: FileVersion) {
+  private constructor(
+    access: Access,
+    path: string,
+    drive: Drive,
+    descriptor: number,
+    { size = 0, mode = 0, version }: { size?: number; mode?: number; version?: FileVersion } = {},
+  ) {
     this.#access = access;
     this.#path = path;
     this.#drive = drive;
     this.#descriptor = descriptor;
     this.size = size;
+    this.mode = mode;
     this.#version = version;
   }
 
@@ -55,9 +64,10 @@ export class LocalFile {
   static async toRead(path: string, { size, hasListedSize }: { size?: number; hasListedSize?: boolean }) {
     const drive = await driveOf(path);
     const descriptor = await drive.run(path, "read", () => openFile(path, "r"));
-    const version = versionOf(await drive.run(path, "read", () => statFile(descriptor)));
+    const opened = await drive.run(path, "read", () => statFile(descriptor));
     const isListed = size !== undefined && !hasListedSize;
-    const file = new LocalFile("read", path, drive, descriptor, isListed ? size : version.size, version);
+    const source = { size: isListed ? size : opened.size, mode: opened.mode, version: versionOf(opened) };
+    const file = new LocalFile("read", path, drive, descriptor, source);
     if (size === undefined || file.size === size) return file;
     await file.close();
     throw sourceChanged("The local file has another size by now");

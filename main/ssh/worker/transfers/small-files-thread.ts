@@ -11,12 +11,20 @@ export type SmallFileTask =
   | { type: "read"; path: string; size: number; hasListedSize?: boolean }
   | { type: "write"; path: string; bytes: Bytes; mode?: number; mtime?: number; destinationPath?: string };
 
-/** `result` is the content of a file that was read. */
-export type SmallFileOutcome = { result?: Bytes } | { failure: Failure };
+export interface SmallFile {
+  bytes: Bytes;
+  /** Who may read and write it. */
+  mode: number;
+}
+
+/** `result` is a file that was read. */
+export type SmallFileOutcome = { result?: SmallFile } | { failure: Failure };
 
 parentPort?.on("message", (tasks: SmallFileTask[]) => {
   const outcomes = tasks.map(carryOut);
-  const buffers = outcomes.flatMap((outcome) => ("result" in outcome && outcome.result ? [outcome.result.buffer] : []));
+  const buffers = outcomes.flatMap((outcome) =>
+    "result" in outcome && outcome.result ? [outcome.result.bytes.buffer] : [],
+  );
   parentPort?.postMessage(outcomes, buffers);
 });
 
@@ -30,7 +38,7 @@ function carryOut(task: SmallFileTask): SmallFileOutcome {
   }
 }
 
-function read({ path, size, hasListedSize }: SmallFileTask & { type: "read" }): Bytes {
+function read({ path, size, hasListedSize }: SmallFileTask & { type: "read" }): SmallFile {
   const bytes = new Uint8Array(size);
   const file = openSync(path, "r");
   try {
@@ -42,10 +50,10 @@ function read({ path, size, hasListedSize }: SmallFileTask & { type: "read" }): 
       done += count;
     }
     assertNotRewritten(versionOf(opened), versionOf(fstatSync(file)));
+    return { bytes, mode: opened.mode };
   } finally {
     closeSync(file);
   }
-  return bytes;
 }
 
 function write({ path, bytes, mode = 0o666, mtime = 0, destinationPath }: SmallFileTask & { type: "write" }): void {

@@ -20,17 +20,21 @@ const lookAt = (path: string, { lanes }: TransferContext): Promise<SftpAttrs | n
     .request((sftp) => call<Stats>((done) => sftp.lstat(path, done)))
     .then(toAttrs, (error) => (failureOf(error).kind === "not-found" ? null : undefined));
 
+/** Nobody gets more rights than on this computer. The owner may write, or an interrupted upload could not go on. */
+const newFileMode = (localMode = 0): number => 0o600 | (localMode & 0o066);
+
 /** Uploads a file. Each block is written at its own offset. */
 export async function upload(
   message: MessageOf<"sftp-put"> | MessageOf<"sftp-put-small"> | MessageOf<"sftp-put-chunked">,
   context: TransferContext,
 ): Promise<Uploaded | undefined> {
-  const { id, path, localPath, mode, mtime } = message;
+  const { id, path, localPath, mtime } = message;
   const plan: ResumePlan = message.type === "sftp-put-chunked" ? message : {};
   const isResumed = Boolean(plan.startOffset || plan.completedSegments?.length);
   const whole = message.type === "sftp-put-small" ? await context.smallFiles.read(message) : undefined;
   const local = whole ? undefined : await LocalFile.toRead(localPath, message);
-  const size = whole?.length ?? local?.size ?? 0;
+  const size = whole?.bytes.length ?? local?.size ?? 0;
+  const mode = message.mode ?? newFileMode(whole?.mode ?? local?.mode);
   const remote = RemoteFile.toWrite(path, { keepsContent: isResumed, mode });
   const segments = new Segments(size, plan);
   const progress = new Progress("upload", id, segments.present);
@@ -51,7 +55,8 @@ export async function upload(
     // Without blocks, nothing else would open the file, and an empty one must be created too.
     if (!segments.hasNext) await context.lanes.request((sftp) => remote.on({ sftp }));
     await moveBlocks(segments, context, "up", local, async (block, lane) => {
-      const bytes = whole?.subarray(block.start, block.start + block.length) ?? Buffer.allocUnsafeSlow(block.length);
+      const bytes =
+        whole?.bytes.subarray(block.start, block.start + block.length) ?? Buffer.allocUnsafeSlow(block.length);
       const [handle] = await Promise.all([remote.on(lane), local?.read(bytes, block.start)]);
       await context.waitForDrain();
       context.stop.signal.throwIfAborted();
