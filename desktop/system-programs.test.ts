@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { EventEmitter } from "node:events";
-import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import test from "node:test";
 import { pathToFileURL } from "node:url";
@@ -68,12 +68,34 @@ test("a picker ends with its window, and when that opens another one", async (t)
 
 test("several files can be chosen, whatever their names", async (t) => {
   const names = ["/home/a b/line\nbreak", "/home/某人/two"];
-  const lastCall = standIn(t, "linux", { zenity: { output: `${names.join("//")}\n` } });
+  standIn(t, "linux", { zenity: { output: `${names.join("//")}\n` } });
   assert.deepEqual(await pickFiles(), names);
-  await pickFile();
-  assert.ok(lastCall("zenity").args.includes("--filename=/home/a b/"), "it begins where the last choice was");
   standIn(t, "linux", { zenity: { code: 1 } });
   assert.deepEqual(await pickFiles(), []);
+});
+
+test("each kind of picker begins where it was last used, and has nothing selected", async (t) => {
+  const home = createHome(t);
+  const { HOME } = process.env;
+  t.after(() => Object.assign(process.env, { HOME }));
+  process.env.HOME = home;
+  for (const folder of [".ssh", "pictures"]) mkdirSync(path.join(home, folder));
+  const [keys, uploads] = [{ title: "Keys", startFolder: ".ssh" }, { title: "Uploads" }];
+  const lastCall = standIn(t, "linux", { zenity: { output: `${home}/pictures/cat.png\n` } });
+  const beginsIn = (folder: string) => {
+    const place = lastCall("zenity").args.find((word) => word.startsWith("--filename=")) ?? "";
+    assert.equal(path.dirname(place.slice("--filename=".length)), path.join(home, folder));
+    assert.equal(existsSync(place.slice("--filename=".length)), false);
+  };
+  await pickFiles(uploads);
+  beginsIn("");
+  await pickFile(keys);
+  beginsIn(".ssh");
+  await pickFiles(uploads);
+  beginsIn("pictures");
+  rmSync(path.join(home, "pictures"), { recursive: true });
+  await pickFiles(uploads);
+  beginsIn("");
 });
 
 test("without a picker the failure names what to install", async (t) => {

@@ -283,9 +283,11 @@ export interface FileFilter {
 }
 
 export interface PickerOptions {
-  /** Says what the choice is for. */
+  /** Says what the choice is for. The next picker with the same title begins where something was last chosen. */
   title?: string;
   filters?: FileFilter[];
+  /** Where the first one begins, if it exists, as seen from the home folder. */
+  startFolder?: string;
   owner?: AppWindow;
 }
 

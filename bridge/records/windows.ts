@@ -101,8 +101,12 @@ export type ExternalSessionTab = Extract<ExternalTabPayload, { kind: "session" }
 export type OpenWindowResult = { success: true; sessionId?: string } | { success: false; error: string };
 
 const fileFilters = z.array(z.object({ name: z.string(), extensions: z.array(z.string()) })).optional();
-/** The title says what the choice is for. */
-export const fileDialogOptionsSchema = z.object({ title: z.string().optional(), filters: fileFilters });
+/** The title says what the choice is for. `startFolder` is seen from the home folder. */
+export const fileDialogOptionsSchema = z.object({
+  title: z.string().optional(),
+  filters: fileFilters,
+  startFolder: z.string().optional(),
+});
 export const saveDialogOptionsSchema = fileDialogOptionsSchema.extend({ defaultPath: z.string().optional() });
 export type SaveDialogOptions = z.infer<typeof saveDialogOptionsSchema>;
 export type FileFilter = NonNullable<SaveDialogOptions["filters"]>[number];

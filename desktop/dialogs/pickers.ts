@@ -8,6 +8,9 @@ import type { AppWindow, FileFilter, PickerOptions } from "../types.ts";
 
 type Picker = "file" | "files" | "folder" | "save";
 
+/** The name of no file. */
+const NOTHING = "zyravik-selects-nothing";
+
 interface Choice {
   picker: Picker;
   title: string;
@@ -50,7 +53,8 @@ const PICKERS: Partial<Record<NodeJS.Platform, PickerProgram[]>> = {
           folder: ["--directory"],
           save: ["--save", "--confirm-overwrite"],
         }[picker],
-        `--filename=${path.join(folder, path.sep, name)}`,
+        // Of a folder, GTK would select the first file, and Enter would choose it.
+        `--filename=${path.join(folder, path.sep, picker === "file" || picker === "files" ? NOTHING : name)}`,
         ...filters.map((filter) => `--file-filter=${filter.name} | ${patternsInAnyCase(filter).join(" ")}`),
       ],
     },
@@ -141,16 +145,22 @@ const PICKERS: Partial<Record<NodeJS.Platform, PickerProgram[]>> = {
 /** Closes the open picker of each window. */
 const openPickers = new WeakMap<AppWindow, AbortController>();
 
-/** Where the user has last chosen something. */
-let lastFolder: string | undefined;
+/** Where the user has last chosen something, by the title that says what for. */
+const lastFolders = new Map<string, string>();
+
+async function folderFor(title: string, startFolder = ""): Promise<string> {
+  const folder = lastFolders.get(title) ?? path.resolve(os.homedir(), startFolder);
+  return access(folder).then(
+    () => folder,
+    () => os.homedir(),
+  );
+}
 
 const pickerPrograms = () => PICKERS[process.platform] ?? PICKERS.linux ?? [];
 
 /** Returns nothing if the user cancels. */
 async function pick(picker: Picker, options: PickerOptions, defaultPath?: string): Promise<string[]> {
-  const { filters = [], owner, title = "Zyravik" } = options;
-  const proposal = path.parse(path.resolve(os.homedir(), defaultPath ?? ""));
-  const place = defaultPath ? { folder: proposal.dir, name: proposal.base } : { folder: lastFolder ?? os.homedir() };
+  const { filters = [], owner, title = "Zyravik", startFolder } = options;
   const programs = pickerPrograms();
   const found = programs.find(({ program }) => findProgram(program));
   if (!found)
@@ -165,7 +175,12 @@ async function pick(picker: Picker, options: PickerOptions, defaultPath?: string
   }
   try {
     const { program, args, environment, separator = /\r?\n/ } = found;
-    const choice = { picker, title, filters, name: "", ...place };
+    const folder = await folderFor(title, startFolder);
+    const proposal = path.resolve(folder, defaultPath ?? "");
+    const place = defaultPath
+      ? { folder: path.dirname(proposal), name: path.basename(proposal) }
+      : { folder, name: "" };
+    const choice = { picker, title, filters, ...place };
     const { code, output, errorOutput } = await runProgram(program, args(choice), environment?.(choice), {
       signal: closing.signal,
       onStart: (processId) => owner?.stayBelow(processId),
@@ -175,7 +190,7 @@ async function pick(picker: Picker, options: PickerOptions, defaultPath?: string
     const text = output.replace(/\r?\n$/, "");
     if (code || !text) return [];
     const chosen = picker === "files" ? text.split(separator) : [text];
-    lastFolder = path.dirname(chosen[0] ?? "");
+    lastFolders.set(title, path.dirname(chosen[0] ?? ""));
     return chosen;
   } catch (error) {
     if (closing.signal.aborted) return [];

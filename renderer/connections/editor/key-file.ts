@@ -6,13 +6,8 @@ const PUBLIC_KEY = /^(?:ssh-|ecdsa-sha2-|sk-)|BEGIN (?:\w+ )?PUBLIC KEY/;
 /** Lets the user choose a private key file and reads it; none when he chooses nothing. */
 export async function selectPrivateKeyText(): Promise<string | undefined> {
   const { selectFile, readTextFile } = window.zyravik.system;
-  const path = await selectFile({
-    title: t("connectionDialog.privateKeyFilter"),
-    filters: [
-      { name: t("connectionDialog.privateKeyFilter"), extensions: ["pem", "key", "txt"] },
-      { name: t("connectionDialog.allFilesFilter"), extensions: ["*"] },
-    ],
-  });
+  // Without a filter: most private keys have names without an extension, and pickers hide the folder that they lie in.
+  const path = await selectFile({ title: t("connectionDialog.privateKeyFilter"), startFolder: ".ssh" });
   if (!path) return undefined;
   const text = await readTextFile(path);
   // Both files of a pair lie side by side and are easily confused.

@@ -64,7 +64,6 @@ export const connections = {
     rdpResources: "Local resources",
     rdpRedirectDrives: "Redirect local drives",
     privateKeyFilter: "SSH private key",
-    allFilesFilter: "All files",
     unknownError: "Unknown error",
     advancedOptions: "Advanced options",
     basicInfo: "Basic information",

@@ -61,7 +61,6 @@ export const connections = {
     rdpResources: "本地资源",
     rdpRedirectDrives: "映射本地磁盘",
     privateKeyFilter: "SSH 私钥",
-    allFilesFilter: "所有文件",
     unknownError: "未知错误",
     advancedOptions: "高级选项",
     basicInfo: "基本信息",
