@@ -37,7 +37,7 @@ const withKey = (type: "ed25519" | "rsa") => (server: SshServer) => {
 
 const SERVERS: ServerRow[] = [
   { name: "a server with PAM", hasAllFiles: true },
-  { name: "a server without PAM, which asks for the password by a prompt too", todo: ["logIn"], config: ["UsePAM no"] },
+  { name: "a server without PAM, which asks for the password by a prompt too", config: ["UsePAM no"] },
   {
     name: "a server that takes only keys",
     config: ["AuthenticationMethods publickey"],

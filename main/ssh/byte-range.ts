@@ -24,7 +24,7 @@ export function createByteRanges(table: SessionTable, streams: SessionStreams) {
       if (!Number.isSafeInteger(start) || !Number.isSafeInteger(end) || start < 0 || end < start) {
         throw new Error("Invalid SFTP byte range");
       }
-      const link = table.requireConnected(sessionId);
+      const link = await table.requireShell(sessionId);
       const { promise, resolve, reject } = Promise.withResolvers<void>();
       let hasEnded = false;
 

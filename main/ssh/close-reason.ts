@@ -9,9 +9,10 @@ export const RECENT_OUTPUT_LENGTH = 4096;
  * follows.
  */
 const IDLE_TIMEOUT_OUTPUT_PATTERN = /timed out waiting for input:\s*auto-logout\s*$/i;
-/** A shell's logout script may clear the screen or the window's title. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: escape sequences consist of them
 const CONTROL_SEQUENCE = /\x1b(?:\[[ -?]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[ -/]*[0-~])|[\x00-\x08]/g;
+
+export const withoutControlSequences = (output: string): string => output.replace(CONTROL_SEQUENCE, "");
 
 export function classifySshClose(
   recentOutput: string,
@@ -25,7 +26,8 @@ export function classifySshClose(
   };
 
   function reasonOf(): SshCloseInfo["reason"] {
-    if (IDLE_TIMEOUT_OUTPUT_PATTERN.test(recentOutput.replace(CONTROL_SEQUENCE, ""))) return "idle_timeout";
+    // A shell's logout script may clear the screen or the window's title.
+    if (IDLE_TIMEOUT_OUTPUT_PATTERN.test(withoutControlSequences(recentOutput))) return "idle_timeout";
     if (typeof exitCode === "number" || signal) return "remote_exit";
     return transportClosed ? "connection_lost" : "unknown_remote_close";
   }

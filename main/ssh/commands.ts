@@ -22,7 +22,8 @@ export function createCommands(table: SessionTable, requests: SessionRequests) {
     const message = { type: "exec", cmd, timeoutMs } as const;
     if (!signal) return requests.send(sessionId, message, timeoutMs + REPLY_MARGIN_MS);
     signal.throwIfAborted();
-    const [link, cancelId] = [table.requireConnected(sessionId), randomUUID()];
+    const link = await table.requireShell(sessionId, signal);
+    const cancelId = randomUUID();
     const cancel = () => post(link, { type: "exec-cancel", cancelId });
     signal.addEventListener("abort", cancel);
     try {

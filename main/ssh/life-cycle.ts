@@ -12,6 +12,7 @@ import { ReconnectBackoff } from "./reconnect-backoff.ts";
 import type { SessionRequests } from "./requests.ts";
 import type { SessionEvents } from "./session-events.ts";
 import { type MessageRoutes, post, type SessionLink, type SessionTable, type UserQuestion } from "./session-table.ts";
+import { ShellWatch } from "./shell-watch.ts";
 import { armWatchdog } from "./watchdog.ts";
 import { startWorkerThread } from "./worker-thread.ts";
 
@@ -153,8 +154,11 @@ export class SessionLifeCycle {
       retired: Promise.withResolvers(),
       isRetired: false,
       recentOutput: "",
+      shell: new ShellWatch(),
       activityCount: 0,
     };
+    // An account that has a shell will have it again.
+    if (previous?.shell.isReady) link.shell.setReady();
     this.#startConnectTimeout(link, connectTimeoutOf(config));
     table.put(link);
     this.#listen(link);
@@ -229,12 +233,14 @@ export class SessionLifeCycle {
     connected: (_, link) => {
       clearTimeout(link.connectTimer);
       link.status = "connected";
+      link.shell.start();
       this.#backoff.reset(link.sessionId);
       this.#parts.shellOpened(link);
       this.#parts.events.emit(link.sessionId, "connected", link.isReconnect);
     },
     data: ({ data }, link) => {
       link.recentOutput = (link.recentOutput + data).slice(-RECENT_OUTPUT_LENGTH);
+      if (link.status === "connected") link.shell.noteOutput(link.recentOutput);
       this.#parts.events.emit(link.sessionId, "data", data);
       post(link, { type: "data-ack", length: data.length });
     },
@@ -297,7 +303,9 @@ export class SessionLifeCycle {
     link.isRetired = true;
     clearTimeout(link.connectTimer);
     clearTimeout(link.watchdogTimer);
-    this.#parts.linkLost(link, sessionUnavailableError(lossText));
+    const loss = sessionUnavailableError(lossText);
+    link.shell.end(loss);
+    this.#parts.linkLost(link, loss);
     link.ended = link.worker.terminate();
     link.retired.resolve();
   }

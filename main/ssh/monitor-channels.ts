@@ -14,6 +14,8 @@ export function createMonitorChannels(table: SessionTable, streams: SessionStrea
   const frameCallbacks = new Map<string, OnText>();
   const frameCloseCallbacks = new Map<string, () => void>();
   const processCallbacks = new Map<string, OnText>();
+  /** The latest opening of each session, until it is closed. */
+  const openings = { shell: new Map<string, symbol>(), process: new Map<string, symbol>() };
   const interrupted = { shell: new Set<string>(), process: new Set<string>() };
   const noteInterruption = (kind: "shell" | "process", sessionId: string, isInterrupted: boolean) =>
     void interrupted[kind][isInterrupted ? "add" : "delete"](sessionId);
@@ -25,8 +27,11 @@ export function createMonitorChannels(table: SessionTable, streams: SessionStrea
     };
   }
 
-  function open(sessionId: string, kind: "shell" | "process", cmd: string): Promise<void> {
-    const link = table.requireConnected(sessionId);
+  async function open(sessionId: string, kind: "shell" | "process", cmd: string): Promise<void> {
+    const opening = Symbol(cmd);
+    openings[kind].set(sessionId, opening);
+    const link = await table.requireShell(sessionId);
+    if (openings[kind].get(sessionId) !== opening) throw new Error("The monitor was closed before it opened");
     const { promise, resolve, reject } = Promise.withResolvers<void>();
     const fail = (error: Error) => finish(() => reject(error));
     const timer = setTimeout(() => {
@@ -50,17 +55,22 @@ export function createMonitorChannels(table: SessionTable, streams: SessionStrea
   }
 
   const close = (sessionId: string, kind: "shell" | "process") => {
+    openings[kind].delete(sessionId);
     const link = table.get(sessionId);
     if (link) post(link, { type: `monitor-${kind}-close` });
   };
 
   const operations = {
-    monitorShellOpen: async (sessionId: string, cmd: string) => open(sessionId, "shell", cmd),
-    monitorProcessOpen: async (sessionId: string, cmd: string) => open(sessionId, "process", cmd),
+    monitorShellOpen: (sessionId: string, cmd: string) => open(sessionId, "shell", cmd),
+    monitorProcessOpen: (sessionId: string, cmd: string) => open(sessionId, "process", cmd),
     monitorShellClose: (sessionId: string) => close(sessionId, "shell"),
     monitorProcessClose: (sessionId: string) => close(sessionId, "process"),
-    /** Whether the monitor had to give up its channel for a while, because the server allows only a few. */
-    isMonitorInterrupted: (sessionId: string, kind: "shell" | "process"): boolean => interrupted[kind].has(sessionId),
+    /**
+     * Whether the monitor has to wait for its channel: because the terminal shows no shell yet, or because the server
+     * allows only a few channels.
+     */
+    isMonitorInterrupted: (sessionId: string, kind: "shell" | "process"): boolean =>
+      interrupted[kind].has(sessionId) || table.get(sessionId)?.shell.isReady === false,
 
     /** Each session has one callback of each kind. A new one replaces it. */
     onMonitorShellData: (sessionId: string, callback: OnText): Unsubscribe =>
@@ -88,7 +98,10 @@ export function createMonitorChannels(table: SessionTable, streams: SessionStrea
     /** Call this when a link is lost. The monitor of the next link registers a new frame callback. */
     dropLink(sessionId: string) {
       frameCallbacks.delete(sessionId);
-      for (const sessions of [interrupted.shell, interrupted.process]) sessions.delete(sessionId);
+      for (const { shell, process } of [interrupted, openings]) {
+        shell.delete(sessionId);
+        process.delete(sessionId);
+      }
     },
     dropSession(sessionId: string) {
       for (const callbacks of [frameCallbacks, frameCloseCallbacks, processCallbacks]) callbacks.delete(sessionId);

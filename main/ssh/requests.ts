@@ -69,6 +69,7 @@ export class SessionRequests {
     route?: TransferProgressRoute,
   ): Promise<ResultOf<Message>> {
     const link = this.#table.requireConnected(sessionId);
+    if (!link.shell.isReady && !/listenForward$/i.test(message.type)) await link.shell.ready;
     const id = this.nextId();
     const { promise, resolve, reject } = Promise.withResolvers<unknown>();
     const startTimer = () =>

@@ -3,6 +3,7 @@ import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import type { HostKeyInfo, LoginQuestion, SshSessionStatus } from "../../bridge/records/sessions.ts";
 import { sessionUnavailableError } from "./lost-session.ts";
 import type { MessageFromWorker, MessageToWorker } from "./protocol.ts";
+import type { ShellWatch } from "./shell-watch.ts";
 
 /** What the worker has asked the user, by the event that reports it. */
 export type UserQuestion = ["host-key-verify", HostKeyInfo] | ["login-question", LoginQuestion];
@@ -26,6 +27,8 @@ export interface SessionLink {
   openQuestion?: UserQuestion;
   /** The latest output. It may tell why the server closed the connection. */
   recentOutput: string;
+  /** Whatever needs a channel besides the terminal's has to wait until this is ready. */
+  readonly shell: ShellWatch;
   /** Counts the worker's messages, except those that it sends without being asked. */
   activityCount: number;
   connectTimer?: NodeJS.Timeout;
@@ -60,6 +63,14 @@ export class SessionTable {
     const link = this.#links.get(sessionId);
     if (!link) throw sessionUnavailableError("SSH not found");
     if (link.status !== "connected") throw sessionUnavailableError(`SSH status: ${link.status}`, "尚未连接到服务器");
+    return link;
+  }
+
+  /** For whatever needs a channel besides the terminal's. */
+  async requireShell(sessionId: string, signal?: AbortSignal): Promise<SessionLink> {
+    const link = this.requireConnected(sessionId);
+    await link.shell.ready;
+    signal?.throwIfAborted();
     return link;
   }
 }

@@ -27,6 +27,22 @@ test("a page opens a session, works in its shell and ends it", async (t) => {
   assert.equal(await page.zyravik.ssh.exec(session.id, "id"), "");
 });
 
+test("a connect runs a command that the account is bound to once, as it does with ssh", async (t) => {
+  const deploy = "ForceCommand echo run >>~/runs; echo Deploying...; sleep 1; echo Done";
+  const server = await startSshServer(t, { config: [deploy] });
+  const page = core.openPage(t);
+  const session = await page.connect(server.connection());
+  // What the page asks for waits for a shell.
+  const requests = Promise.allSettled([
+    page.zyravik.ssh.exec(session.id, "id"),
+    core.sshManager.sftpList(session.id, "/"),
+  ]);
+  await session.shows("Done");
+  await session.waitForEvent("closed remote_exit");
+  await requests;
+  assert.equal(readFileSync(path.join(server.home, "runs"), "utf8"), "run\n");
+});
+
 test("a cut link comes back with a working shell of the same size, and no key is asked about twice", async (t) => {
   const server = await startSshServer(t);
   const page = core.openPage(t);

@@ -39,7 +39,9 @@ export function createTerminals(table: SessionTable) {
       /** Ignored unless the session is connected, because input for one shell must not reach the next. */
       write(sessionId: string, data: string, isAnswer?: boolean): void {
         const link = table.get(sessionId);
-        if (link?.status === "connected") post(link, { type: "write", data, isAnswer });
+        if (link?.status !== "connected") return;
+        if (!isAnswer) link.shell.setReady();
+        post(link, { type: "write", data, isAnswer });
       },
 
       resize(sessionId: string, cols: number, rows: number): void {

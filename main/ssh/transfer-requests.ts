@@ -60,7 +60,7 @@ export function createTransferRequests(
   ): Promise<SshRequestResults[Message["type"]]> {
     const { transferId, signal, timeoutMs = timeoutForSize(request.size), onProgress, onPlan, onSegment } = request;
     signal.throwIfAborted();
-    const link = table.requireConnected(sessionId);
+    const link = await table.requireShell(sessionId, signal);
     const cancel = () => post(link, { type: "sftp-cancel", transferId });
     signal.addEventListener("abort", cancel);
     try {

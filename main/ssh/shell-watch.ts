@@ -1,0 +1,55 @@
+import { withoutControlSequences } from "./close-reason.ts";
+
+/** How the prompts of nearly all shells end. */
+const PROMPT_END = /(?:[$#%❯➜λ] |>) ?$/u;
+/** Most shells ask for this before their prompt, so that they can tell pasted text from typed keys. */
+const BRACKETED_PASTE = "\x1b[?2004h";
+/** After so long without more output, any unfinished line counts as a prompt. */
+const UNFINISHED_LINE_MS = 5000;
+/** Some accounts serve only files, and their terminal shows nothing at all. */
+const SILENT_START_MS = 10_000;
+
+/**
+ * Finds out when the session's terminal waits for commands. Files, commands and live figures have channels of their own,
+ * which open only then: an account may be bound to one command, such as a deployment, and every channel would run it
+ * again.
+ */
+export class ShellWatch {
+  isReady = false;
+  readonly #ready = Promise.withResolvers<void>();
+  #timer: NodeJS.Timeout | undefined;
+
+  constructor() {
+    this.ready.catch(() => {}); // Often, nobody waits for it.
+  }
+
+  /** Fails if the link is lost before. */
+  get ready(): Promise<void> {
+    return this.#ready.promise;
+  }
+
+  /** Call this when the terminal has opened. */
+  start(): void {
+    if (!this.isReady) this.#timer = setTimeout(() => this.setReady(), SILENT_START_MS);
+  }
+
+  noteOutput(recentOutput: string): void {
+    if (this.isReady) return;
+    clearTimeout(this.#timer);
+    const text = withoutControlSequences(recentOutput);
+    if (PROMPT_END.test(text) || recentOutput.includes(BRACKETED_PASTE)) this.setReady();
+    else if (!text.endsWith("\n")) this.#timer = setTimeout(() => this.setReady(), UNFINISHED_LINE_MS);
+  }
+
+  /** Call this also when the user types: he sees that something waits for it. */
+  setReady(): void {
+    this.isReady = true;
+    clearTimeout(this.#timer);
+    this.#ready.resolve();
+  }
+
+  end(reason: Error): void {
+    clearTimeout(this.#timer);
+    this.#ready.reject(reason);
+  }
+}
