@@ -51,7 +51,6 @@ const SERVERS: ServerRow[] = [
   },
   {
     name: "a server with the tools of BusyBox",
-    todo: ["delete"],
     hasAllFiles: true,
     loginShell: "busybox",
     prepare: (server) =>
@@ -117,7 +116,7 @@ const FILES: FileRow[] = [
   },
   {
     name: "a log with 100 lines a second",
-    todo: ["copyOver", "uploadOver", "delete"],
+    todo: ["copyOver", "uploadOver"],
     isText: true,
     isBusy: true,
     make(file, t) {
@@ -127,7 +126,7 @@ const FILES: FileRow[] = [
   },
   {
     name: "a database that is written in place",
-    todo: ["copyOver", "uploadOver", "download", "delete"],
+    todo: ["copyOver", "uploadOver", "download"],
     isBusy: true,
     make(file, t) {
       writeFileSync(file, Buffer.alloc(1_000_000));
@@ -136,7 +135,6 @@ const FILES: FileRow[] = [
   },
   {
     name: "backups that share their files",
-    todo: ["moveToAnotherDisk", "delete"],
     make(folder) {
       for (let index = 0; index < 20; index++) {
         mkdirSync(`${folder}/monday`, { recursive: true });
@@ -147,7 +145,6 @@ const FILES: FileRow[] = [
   },
   {
     name: "a file dated ahead",
-    todo: ["moveToAnotherDisk", "delete"],
     isText: true,
     make(file) {
       write(file);

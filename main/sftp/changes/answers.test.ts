@@ -101,6 +101,31 @@ test("a copy that is stopped leaves nothing, and the folder in its place stays",
   assert.deepEqual(readTree(root), { "new/file": "new", "old/file": "old" });
 });
 
+test("what comes into a folder while that is being deleted is not deleted with it", async (t) => {
+  const pause = "if [ -e ~/pause ]; then touch ~/paused; while [ -e ~/pause ]; do sleep 0.05; done; fi";
+  standIn(t, { find: `#!/bin/sh\n${pause}\nexec /usr/bin/find "$@"` });
+  const root = plant({ "x/file": "", "wa/file": "moved by a colleague", "site/data/": "" });
+  server.runInside('mount -t tmpfs -o mode=777 disk "$1"; echo precious >"$1/records"', `${root}/site/data`);
+  const whileListing = async (act: () => Promise<unknown>) => {
+    fs.writeFileSync(`${server.home}/pause`, "");
+    const deleting = sftp.delete(id, [`${root}/x`], true);
+    await waitUntil(() => fs.existsSync(`${server.home}/paused`));
+    const acting = act();
+    fs.rmSync(`${server.home}/paused`);
+    fs.rmSync(`${server.home}/pause`);
+    await acting;
+    return deleting;
+  };
+
+  const byOthers = await whileListing(async () => server.runInside('mv "$1/site" "$1/x"', root));
+  assert.match(byOthers.failed[0]?.error ?? "", /挂载了另一个磁盘/);
+  assert.equal(fs.readFileSync(server.at(`${root}/x/site/data/records`), "utf8"), "precious\n");
+  server.runInside('mv "$1/x/site" "$1"', root);
+  const byUs = await whileListing(() => assert.rejects(sftp.rename(id, `${root}/wa`, `${root}/x/wa`)));
+  assert.deepEqual(byUs, { succeeded: [`${root}/x`], failed: [] });
+  assert.deepEqual(readTree(root), { "wa/file": "moved by a colleague", "site/data/": "" });
+});
+
 test("a log that gets 100 lines a second is copied over and deleted", async (t) => {
   const root = plant({ "logs/service.log": "", new: "new" });
   const log = `${root}/logs/service.log`;

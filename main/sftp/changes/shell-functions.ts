@@ -6,8 +6,8 @@ export const asFormat = (failureOf: (path: string) => Error): string => shellQuo
 /*
  * What the scripts of this folder share. They run in every POSIX shell, with the tools of GNU, BSD and BusyBox.
  *
- * `holds_mount` tells whether a path is a mount point or holds one, which is then `$mount`. A disk can be mounted twice,
- * so the numbers of devices do not tell.
+ * `holds_mount` tells whether a path was a mount point or held one at the last `find_mounts`, which is then `$mount`. A
+ * disk can be mounted twice, so the numbers of devices do not tell.
  *
  * `is_within` tells whether a directory is another one or lies in it, also by way of links or of a second mount.
  */
@@ -15,13 +15,16 @@ export const SHELL_FUNCTIONS = `
 newline='
 '
 exists() { [ -e "$1" ] || [ -L "$1" ]; }
-mounts="$newline$(
-  if [ -r /proc/self/mountinfo ]; then
-    printf '%b' "$(cut -d ' ' -f 5 /proc/self/mountinfo | sed 's/\\\\/\\\\0/g')"
-  else
-    mount 2>/dev/null | sed 's/^.* on \\(\\/.*\\) (.*$/\\1/'
-  fi
-)$newline"
+find_mounts() {
+  mounts="$newline$(
+    if [ -r /proc/self/mountinfo ]; then
+      printf '%b' "$(cut -d ' ' -f 5 /proc/self/mountinfo | sed 's/\\\\/\\\\0/g')"
+    else
+      mount 2>/dev/null | sed 's/^.* on \\(\\/.*\\) (.*$/\\1/'
+    fi
+  )$newline"
+}
+find_mounts
 holds_mount() {
   if [ "\${1%/*}" != "$parent" ] || [ -z "$real" ]; then
     parent="\${1%/*}" real=$(cd -P "\${1%/*}/" 2>/dev/null && pwd -P)
