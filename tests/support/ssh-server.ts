@@ -36,8 +36,8 @@ export interface SshServerOptions {
   hostKeyTypes?: KeyType[];
   /** The login shell of "tester", bash by default; "busybox" is its sh. It must be installed. */
   loginShell?: LoginShell;
-  /** Where its commands come from. `setTools` changes that while the server runs. */
-  tools?: Tools;
+  /** Where its commands come from; otherwise from `TEST_TOOLS`. `setTools` changes that while the server runs. */
+  tools?: Tools | undefined;
 }
 
 /** The machine's own programs, or as on routers and small containers only those of BusyBox. */
@@ -54,7 +54,7 @@ const PASSWORD_HASH =
 export const USER_ID = 20_022;
 
 export async function startSshServer(scope: Scope, options: SshServerOptions = {}): Promise<SshServer> {
-  const server = new SshServer(options);
+  const server = new SshServer({ tools: process.env.TEST_TOOLS as Tools | undefined, ...options });
   scope.after(() => server.close());
   await server.start();
   return server;

@@ -126,7 +126,7 @@ remove() {
 explain() {
   if holds_mount "$1"; then printf ${asFormat(isMounted)} "$mount"; return; fi
   later=$(find "$1" ! -type d 2>/dev/null | head -n 1)
-  reasons=$(printf '%s\\n' "$errors" | grep -v "^\${later:+rmdir}:")
+  reasons=$(printf '%s\\n' "$errors" | grep -v -e "^\${later:+rmdir}:" -e ': No such file or directory$')
   [ $count = 1 ] || reasons=$(printf '%s\\n' "$reasons" | grep -F -- "$1")
   if [ -n "$reasons" ]; then printf '%s\\n' "$reasons" | head -n 1
   elif [ -d "$1" ] && [ ! -L "$1" ]; then printf ${asFormat(isLater)} "\${later:-$1}"; fi
