@@ -4,6 +4,7 @@ import type { ConnectionFolder } from "../../../bridge/records/connections.ts";
 import { DEFAULT_SETTINGS } from "../../../bridge/records/default-settings.ts";
 import "../../../tests/support/page-globals.ts";
 import { backupSource, connection, scheme, sshKey } from "../../../tests/support/records.ts";
+import { type ConnectionTreeState, collectNodesInDisplayOrder } from "../../connections/tree/tree-order.ts";
 import { parseConfigBackup } from "../backup-file.ts";
 import { type BackupData, type ConfigBackupSource, createConfigBackupSelection } from "../sections.ts";
 import { mergeBackup, selectedChangeCount } from "./merge-backup.ts";
@@ -43,9 +44,29 @@ test("folders join those of the same name and parent, and no cycle of parents su
   assert.deepEqual(folders.map(pathOf), ["A", "A/B", "lost", "self", "x", "x/y", "x/tail"]);
   assert.deepEqual(
     folders.map(({ sortOrder }) => sortOrder),
-    [undefined, 0, 1, 2, 3, 0, 1],
+    [undefined, 0, 3, 4, 6, 6, 4],
   );
   assert.deepEqual(stats.folders, { added: 6, skipped: 1 });
+});
+
+test("a restore on a new computer keeps folders and connections in the order that they had", () => {
+  const imported = {
+    folders: [{ ...folder("last"), sortOrder: 3 }, { ...folder("first"), sortOrder: 0 }, folder("inner", "last")],
+    connections: [
+      connection({ host: "third", sortOrder: 2 }),
+      connection({ host: "second", sortOrder: 1 }),
+      connection({ host: "unplaced" }),
+      connection({ host: "b", folderId: "last", sortOrder: 1 }),
+      connection({ host: "a", folderId: "last", sortOrder: 0 }),
+    ],
+  };
+  const shown = (library: ConnectionTreeState) =>
+    collectNodesInDisplayOrder(library).map((node) => (node.kind === "folder" ? node.value.name : node.value.host));
+  const order = ["first", "second", "third", "last", "a", "b", "inner", "unplaced"];
+  assert.deepEqual(shown(imported), order);
+  assert.deepEqual(shown(merge({}, imported)), order);
+  const local = { folders: [folder("mine")], connections: [connection({ host: "own", sortOrder: 7 })] };
+  assert.deepEqual(shown(merge(local, imported)), ["mine", "own", ...order]);
 });
 
 test("local connections stay; a match only gives one a folder, and new ones follow with new ids", () => {
@@ -67,8 +88,8 @@ test("local connections stay; a match only gives one a folder, and new ones foll
   assert.deepEqual(
     connections.slice(3).map(({ host, folderId, sortOrder, password }) => [host, folderId, sortOrder, password]),
     [
-      ["new", "local", 6, ""],
-      ["top", undefined, 1_000_002, ""],
+      ["new", "local", 1_000_008, ""],
+      ["top", undefined, 2_000_005, ""],
     ],
   );
   assert.equal(new Set(connections.map(({ id }) => id)).size, 5);
@@ -97,13 +118,13 @@ test("a local connection gets the secrets that it lacks, each from the same logi
     whole,
     ...["own", "key", "changed"].map((host) => connection({ host, ...key, password: "theirs" })),
   ];
-  const merged = mergeConnections(local, imported, new Map(), true, new Set());
+  const merged = mergeConnections(local, imported, new Map(), true, new Set(), () => 0);
   const [completed, ...others] = merged.result;
   assert.deepEqual(completed, { ...whole, proxyJump: [{ ...hop, password: "theirs" }] });
   assert.deepEqual(others, [local[1], { ...local[2], password: "theirs" }, local[3]]);
   assert.deepEqual(merged.stats, { added: 0, skipped: 4, updated: 2 });
-  assert.equal(mergeConnections(local, imported, new Map(), false, new Set()).stats.updated, 0);
-  assert.equal(mergeConnections(merged.result, imported, new Map(), true, new Set()).stats.updated, 0);
+  assert.equal(mergeConnections(local, imported, new Map(), false, new Set(), () => 0).stats.updated, 0);
+  assert.equal(mergeConnections(merged.result, imported, new Map(), true, new Set(), () => 0).stats.updated, 0);
 });
 
 test("settings name schemes and bookmarks by the ids that they have here, and the window stays", () => {
@@ -197,12 +218,12 @@ test("a backup merged into the data that it was made from changes nothing", () =
 
 test("a login that is saved under two names is restored twice, and only once", () => {
   const twins = [connection({ id: "a", name: "via Paris" }), connection({ id: "b", name: "via Oslo" })];
-  const restored = mergeConnections([], twins, new Map(), true, new Set());
+  const restored = mergeConnections([], twins, new Map(), true, new Set(), () => 0);
   assert.deepEqual(
     restored.result.map(({ name }) => name),
     ["via Paris", "via Oslo"],
   );
-  const again = mergeConnections(restored.result, twins, new Map(), true, new Set());
+  const again = mergeConnections(restored.result, twins, new Map(), true, new Set(), () => 0);
   assert.deepEqual([again.result, again.idMap], [restored.result, restored.idMap]);
 });
 

@@ -9,7 +9,7 @@ import {
   type ConfigBackupSource,
 } from "../sections.ts";
 import type { SectionMergeStats } from "./merge-by-key.ts";
-import { matchConnections, mergeConnections, mergeFolders } from "./merge-library.ts";
+import { firstFreePlaces, matchConnections, mergeConnections, mergeFolders } from "./merge-library.ts";
 import {
   mergeColorSchemes,
   mergeCommandHistory,
@@ -36,7 +36,8 @@ export function mergeBackup(
   keepSecrets = backup.credentials !== undefined,
   fileConnections: ConnectionConfig[] = [],
 ): MergedBackup {
-  const folders = mergeFolders(local.folders, backup.folders ?? []);
+  const firstFreePlace = firstFreePlaces(local);
+  const folders = mergeFolders(local.folders, backup.folders ?? [], firstFreePlace);
   const folderIds = new Set(folders.result.map(({ id }) => id));
   const connections = mergeConnections(
     local.connections,
@@ -44,6 +45,7 @@ export function mergeBackup(
     folders.idMap,
     keepSecrets,
     folderIds,
+    firstFreePlace,
   );
   const connectionIds = new Map([...matchConnections(local.connections, fileConnections), ...connections.idMap]);
   const quickCommandGroups = mergeQuickCommandGroups(local.quickCommandGroups, backup.quickCommandGroups ?? []);

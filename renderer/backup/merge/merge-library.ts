@@ -1,24 +1,46 @@
 import { isSame } from "../../../bridge/json.ts";
 import type { ConnectionConfig, ConnectionFolder, JumpHostConfig } from "../../../bridge/records/connections.ts";
 import { redactStoredSecrets } from "../../connections/editor/connection-secrets.ts";
-import { CONNECTION_FALLBACK_OFFSET } from "../../connections/tree/tree-order.ts";
+import {
+  CONNECTION_FALLBACK_OFFSET,
+  type ConnectionTreeState,
+  nextContainerOrder,
+} from "../../connections/tree/tree-order.ts";
 import { generateId } from "../../state/generate-id.ts";
 import { type IdMap, type ListMerge, mergeByKey } from "./merge-by-key.ts";
 
 const TOP_LEVEL = "";
 
-export function mergeFolders(local: ConnectionFolder[], imported: ConnectionFolder[]): ListMerge<ConnectionFolder> {
-  const orders = createOrderAllocator();
-  for (const [index, { parentId, sortOrder }] of local.entries())
-    orders.observe(parentId ?? TOP_LEVEL, sortOrder ?? index);
+/**
+ * Where the place of what is added to a folder begins: behind everything that it holds here. The places that the
+ * records had in the backup count from there, so that folders and connections stay in their order.
+ */
+export type FirstFreePlace = (folderId: string) => number;
+
+export function firstFreePlaces(local: ConnectionTreeState): FirstFreePlace {
+  const known = new Map<string, number>();
+  return (folderId) => {
+    const place = known.get(folderId) ?? nextContainerOrder(local, folderId);
+    known.set(folderId, place);
+    return place;
+  };
+}
+
+export function mergeFolders(
+  local: ConnectionFolder[],
+  imported: ConnectionFolder[],
+  firstFreePlace: FirstFreePlace,
+): ListMerge<ConnectionFolder> {
   const { merge, offer } = mergeByKey(local, ({ parentId, name }) => `${parentId ?? TOP_LEVEL}\0${name}`);
   const byId = new Map(imported.map((folder) => [folder.id, folder]));
+  const placeInBackup = new Map(imported.map((folder, index) => [folder, folder.sortOrder ?? index]));
 
   const place = (folder: ConnectionFolder) => {
     if (merge.idMap.has(folder.id)) return;
     const parentId = merge.idMap.get(folder.parentId ?? TOP_LEVEL) ?? null;
     const placed = { ...folder, parentId };
-    offer(placed, () => ({ ...placed, id: generateId(), sortOrder: orders.take(parentId ?? TOP_LEVEL) }));
+    const sortOrder = firstFreePlace(parentId ?? TOP_LEVEL) + (placeInBackup.get(folder) ?? 0);
+    offer(placed, () => ({ ...placed, id: generateId(), sortOrder }));
   };
 
   for (const folder of imported) {
@@ -67,31 +89,27 @@ export function mergeConnections(
   folderIds: IdMap,
   keepSecrets: boolean,
   knownFolderIds: ReadonlySet<string>,
+  firstFreePlace: FirstFreePlace,
 ): ListMerge<ConnectionConfig> {
-  const containerOf = (folderId = TOP_LEVEL) => (knownFolderIds.has(folderId) ? folderId : TOP_LEVEL);
-  const orders = createOrderAllocator();
-  for (const [index, { folderId, sortOrder }] of local.entries()) {
-    orders.observe(containerOf(folderId), sortOrder ?? CONNECTION_FALLBACK_OFFSET + index);
-  }
   const { merge, offer } = mergeByKey(local, connectionKeyAmong(local));
   const now = Date.now();
   let updated = 0;
 
-  for (const connection of imported) {
+  for (const [index, connection] of imported.entries()) {
     const folderId = folderIds.get(connection.folderId ?? TOP_LEVEL);
     const place = offer(connection, () => ({
       ...(keepSecrets ? connection : redactStoredSecrets(connection)),
       id: generateId(),
       tunnels: (connection.tunnels ?? []).map((tunnel) => ({ ...tunnel, id: generateId() })),
       folderId,
-      sortOrder: orders.take(containerOf(folderId)),
+      sortOrder: firstFreePlace(folderId ?? TOP_LEVEL) + (connection.sortOrder ?? CONNECTION_FALLBACK_OFFSET + index),
       createdAt: now,
       updatedAt: now,
     }));
     const match = place === undefined ? undefined : merge.result[place];
     if (place === undefined || !match) continue;
     const repaired = keepSecrets ? withMissingSecrets(match, connection) : { ...match };
-    if (folderId && containerOf(match.folderId) === TOP_LEVEL) repaired.folderId = folderId;
+    if (folderId && !knownFolderIds.has(match.folderId ?? TOP_LEVEL)) repaired.folderId = folderId;
     if (isSame(repaired, match)) continue;
     merge.result[place] = repaired;
     updated++;
@@ -125,17 +143,4 @@ function withMissingSecrets(local: ConnectionConfig, imported: ConnectionConfig)
     });
   }
   return completed;
-}
-
-/** Hands out places behind everything that a folder holds. */
-function createOrderAllocator() {
-  const ceilings = new Map<string, number>();
-  const ceilingOf = (container: string) => ceilings.get(container) ?? -1;
-  return {
-    observe: (container: string, order: number) => void ceilings.set(container, Math.max(ceilingOf(container), order)),
-    take(container: string): number {
-      ceilings.set(container, ceilingOf(container) + 1);
-      return ceilingOf(container);
-    },
-  };
 }
