@@ -200,6 +200,8 @@ export const vaultChannels = {
     [currentVaultPassword, vaultPasswordSchema],
     returns(),
   ),
+  /** For a user who has forgotten the password. It takes none, but only where the vault opens by itself. */
+  VAULT_REPLACE_PASSWORD: request("vault:replace-password", "vault.replacePassword", [vaultPasswordSchema], returns()),
   VAULT_LIST_DEVICES: request("vault:list-devices", "vault.listDevices", [], returns<TrustedDeviceInfo[]>()),
   VAULT_REVOKE_DEVICE: request("vault:revoke-device", "vault.revokeDevice", [identifier], returns()),
   VAULT_RESET_UNRECOVERABLE: request("vault:reset-unrecoverable", "vault.resetUnrecoverable", [], returns()),

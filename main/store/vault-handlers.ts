@@ -22,6 +22,7 @@ export function registerVaultIpcHandlers(): void {
     await resealEverything();
   });
   registerHandle(IPC_CHANNELS.VAULT_CHANGE_PASSWORD, (_event, current, next) => vault.changePassword(current, next));
+  registerHandle(IPC_CHANNELS.VAULT_REPLACE_PASSWORD, (_event, next) => vault.replacePassword(next));
   registerHandle(IPC_CHANNELS.VAULT_LIST_DEVICES, () => vault.listDevices());
   registerHandle(IPC_CHANNELS.VAULT_REVOKE_DEVICE, (_event, id) => vault.revokeDevice(id));
   registerHandle(IPC_CHANNELS.VAULT_RESET_UNRECOVERABLE, async () => {

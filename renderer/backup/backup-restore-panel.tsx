@@ -37,7 +37,8 @@ export function BackupRestorePanel() {
   const isLoading = status === "loading";
   const [selection, setSelection] = useState(createConfigBackupSelection);
   const [busy, setBusy] = useState<"export" | "import">();
-  const [dialog, setDialog] = useState<"export" | "set" | "reset">();
+  const [dialog, setDialog] = useState<"export" | "set" | "replace" | "reset">();
+  const [opensHere, setOpensHere] = useState(false);
   const [preview, setPreview] = useState<ImportPreview>();
   const closeDialog = () => setDialog(undefined);
   const isLocked = isLoading || busy !== undefined;
@@ -46,7 +47,9 @@ export function BackupRestorePanel() {
   const rememberStarter = useStarterFocus(!busy && !dialog && !preview);
 
   const exportWith = async (password: string) => {
-    const bundle = await window.zyravik.vault.exportBundle(password);
+    const { vault } = window.zyravik;
+    if (dialog === "replace") await vault.replacePassword(password);
+    const bundle = await vault.exportBundle(password);
     closeDialog();
     setBusy("export");
     if (exportSource) await runExport(exportSource, selection, bundle);
@@ -54,7 +57,8 @@ export function BackupRestorePanel() {
   };
   const askForPassword = async () => {
     try {
-      const { portableRecoveryAvailable } = await window.zyravik.vault.status();
+      const { portableRecoveryAvailable, currentDeviceId } = await window.zyravik.vault.status();
+      setOpensHere(currentDeviceId !== undefined);
       setDialog(portableRecoveryAvailable ? "export" : "set");
     } catch (error) {
       notify("error", t("backupRestore.exportFailed", { error: errorMessage(error) }));
@@ -128,8 +132,15 @@ export function BackupRestorePanel() {
           {t("backupRestore.resetAction")}
         </Button>
       </FormSection>
-      {(dialog === "export" || dialog === "set") && (
-        <BackupCredentialPasswordDialog mode={dialog} onSubmit={exportWith} onClose={closeDialog} />
+      {dialog && dialog !== "reset" && (
+        <BackupCredentialPasswordDialog
+          // Another mode asks for another password.
+          key={dialog}
+          mode={dialog}
+          onSubmit={exportWith}
+          onForgotten={dialog === "export" && opensHere ? () => setDialog("replace") : undefined}
+          onClose={closeDialog}
+        />
       )}
       {dialog === "reset" && <FactoryResetDialog onExportFirst={exportFirst} onClose={closeDialog} />}
       {preview && <ImportPreviewDialog preview={preview} onClose={() => setPreview(undefined)} />}

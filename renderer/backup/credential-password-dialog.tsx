@@ -8,11 +8,15 @@ import { useText } from "../texts/index.ts";
 import { BackupDialog } from "./backup-dialog.tsx";
 
 interface CredentialPasswordProps {
-  /** "set" asks for a new credential password, which protects this backup and all later ones. */
-  mode: "export" | "import" | "set";
+  /**
+   * "set" asks for a new credential password, which protects this backup and all later ones. "replace" does so when the
+   * old one is forgotten.
+   */
+  mode: "export" | "import" | "set" | "replace";
   /** Closes the dialog when the password is right. Its failure is shown in the dialog. */
   onSubmit(password: string): Promise<void>;
   onSkip?(): void;
+  onForgotten?(): void;
   onClose(): void;
 }
 
@@ -20,10 +24,25 @@ const TITLES = {
   export: "backupRestore.credentialPasswordTitleExport",
   import: "backupRestore.credentialPasswordTitleImport",
   set: "backupRestore.credentialPasswordTitleSet",
+  replace: "backupRestore.credentialPasswordTitleSet",
 } as const;
 
-export function BackupCredentialPasswordDialog({ mode, onSubmit, onSkip, onClose }: CredentialPasswordProps) {
+const HINTS = {
+  export: "backupRestore.credentialPasswordHint",
+  import: "backupRestore.credentialPasswordHint",
+  set: "backupRestore.credentialPasswordSetHint",
+  replace: "credentialVault.replaceHint",
+} as const;
+
+export function BackupCredentialPasswordDialog({
+  mode,
+  onSubmit,
+  onSkip,
+  onForgotten,
+  onClose,
+}: CredentialPasswordProps) {
   const t = useText();
+  const isNew = mode === "set" || mode === "replace";
   const [password, setPassword] = useState("");
   const [repeated, setRepeated] = useState("");
   const [isVisible, setVisible] = useState(false);
@@ -32,7 +51,7 @@ export function BackupCredentialPasswordDialog({ mode, onSubmit, onSkip, onClose
 
   const submit = async (event: FormEvent) => {
     event.preventDefault();
-    if (mode === "set" && repeated !== password) return setError(t("settingsExt.passwordMismatch"));
+    if (isNew && repeated !== password) return setError(t("settingsExt.passwordMismatch"));
     setError("");
     setBusy(true);
     try {
@@ -69,19 +88,19 @@ export function BackupCredentialPasswordDialog({ mode, onSubmit, onSkip, onClose
         </>
       }
     >
-      <p>{t(mode === "set" ? "backupRestore.credentialPasswordSetHint" : "backupRestore.credentialPasswordHint")}</p>
+      <p>{t(HINTS[mode])}</p>
       <PasswordInput
         data-dialog-initial-focus
         isVisible={isVisible}
         onVisibilityChange={setVisible}
-        tabSkipsEye={mode === "set"}
+        tabSkipsEye={isNew}
         aria-label={t("settingsExt.recoveryPassword")}
         placeholder={t("backupRestore.credentialPasswordPlaceholder")}
         invalid={Boolean(error)}
         value={password}
         onChange={(event) => setPassword(event.target.value)}
       />
-      {mode === "set" && (
+      {isNew && (
         <PasswordInput
           isVisible={isVisible}
           onVisibilityChange={setVisible}
@@ -91,6 +110,11 @@ export function BackupCredentialPasswordDialog({ mode, onSubmit, onSkip, onClose
           value={repeated}
           onChange={(event) => setRepeated(event.target.value)}
         />
+      )}
+      {onForgotten && (
+        <Button size="compact" disabled={isBusy} onClick={onForgotten}>
+          {t("credentialVault.forgotten")}
+        </Button>
       )}
       {error && <Banner tone="error">{error}</Banner>}
     </BackupDialog>

@@ -75,6 +75,42 @@ test("a vault opens by itself at home, and with the recovery password on another
   }
 });
 
+test("who has forgotten the password sets a new one where the vault opens by itself, and only there", async (t) => {
+  const forgotten = "forgotten horse";
+  const home = startComputer(t);
+  const vault = home.startCore();
+  await vault.setup(forgotten);
+  const secret = vault.encrypt("secret");
+  const earlierBackup = await vault.exportBundle(forgotten);
+  const away = startComputer(t, home);
+  await assert.rejects(away.startCore().replacePassword(PASSWORD), /凭据库尚未解锁/);
+  home.secureStorage.isAvailable = false;
+  const openedByPassword = home.startCore();
+  await openedByPassword.unlock(forgotten);
+  await assert.rejects(openedByPassword.replacePassword(PASSWORD), /需要输入当前的凭据密码/);
+  home.secureStorage.isAvailable = true;
+
+  await vault.replacePassword(PASSWORD);
+  assert.equal(home.startCore().decrypt(secret), "secret");
+  await assert.rejects(vault.exportBundle(forgotten), /凭据密码错误/);
+  const laterBackup = await vault.exportBundle(PASSWORD);
+  const target = startComputer(t).startCore();
+  await target.setupAuto();
+  for (const [password, backup] of [
+    [forgotten, earlierBackup],
+    [PASSWORD, laterBackup],
+  ] as const) {
+    const { secrets } = await target.translateSecrets(password, backup, [secret]);
+    assert.equal(target.decrypt(secrets[0] ?? ""), "secret");
+  }
+
+  // As the locked computer advises.
+  cpSync(path.join(home.directory, "credential-vault.json"), path.join(away.directory, "credential-vault.json"));
+  const copied = away.startCore();
+  await copied.unlock(PASSWORD);
+  assert.equal(copied.decrypt(secret), "secret");
+});
+
 test("operations that wait for a key derivation do not undo each other", async (t) => {
   const home = startComputer(t);
   await home.startCore().setup(PASSWORD);

@@ -16,6 +16,7 @@ import { KEY_LENGTH, open, SCRYPT_PARAMETERS, seal, unwrapKey, type WrappedKey, 
 import {
   byLastUse,
   createDeviceRecord,
+  type DeviceRecord,
   getDeviceRecords,
   openDeviceRecord,
   touchDevice,
@@ -123,6 +124,26 @@ export class CredentialVault {
   changePassword(currentPassword: string, newPassword: string): Promise<void> {
     return this.#operations.run(async () => {
       if (this.#requireMetadata().wrappedKey) await this.#unlock(currentPassword);
+      await this.#setRecoveryPassword(newPassword);
+    });
+  }
+
+  /**
+   * Sets a new recovery password for a user who has forgotten it, if this computer opens the vault without it. The data
+   * key stays the same. Earlier backups, and copies of the vault on other computers, keep the password that they have.
+   */
+  replacePassword(newPassword: string): Promise<void> {
+    return this.#operations.run(async () => {
+      const dataKey = this.#requireKey();
+      const opens = (device: DeviceRecord) => {
+        const key = openDeviceRecord(this.#secureStorage, device);
+        const isSame = key?.equals(dataKey);
+        key?.fill(0);
+        return isSame;
+      };
+      const devices = getDeviceRecords(this.#requireMetadata());
+      if (!this.#secureStorage.isAvailable || !devices.some(opens))
+        throw coreFailure("这台电脑无法自动解锁凭据库，需要输入当前的凭据密码");
       await this.#setRecoveryPassword(newPassword);
     });
   }

@@ -27,7 +27,9 @@ export function SecurityPage({ confirm }: { confirm: Confirm }) {
   return (
     <>
       <VaultSummary />
-      {status && <RecoveryForm hasRecovery={status.portableRecoveryAvailable} />}
+      {status && (
+        <RecoveryForm hasRecovery={status.portableRecoveryAvailable} opensHere={status.currentDeviceId !== undefined} />
+      )}
       <Devices confirm={confirm} />
     </>
   );
@@ -69,9 +71,9 @@ function VaultSummary() {
   );
 }
 
-function RecoveryForm({ hasRecovery }: { hasRecovery: boolean }) {
+function RecoveryForm({ hasRecovery, opensHere }: { hasRecovery: boolean; opensHere: boolean }) {
   const t = useText();
-  const { passwords, isLoading, isChangingPassword } = useVaultStore();
+  const { passwords, hasForgotten, isLoading, isChangingPassword } = useVaultStore();
   const isSaving = useDraftStore((state) => state.isSaving);
   const [isVisible, setVisible] = useState(false);
   const submit = (event: FormEvent) => {
@@ -84,6 +86,7 @@ function RecoveryForm({ hasRecovery }: { hasRecovery: boolean }) {
         <PasswordInput
           id={id}
           autoComplete="new-password"
+          autoFocus={hasForgotten && name === "next"}
           isVisible={isVisible}
           onVisibilityChange={setVisible}
           tabSkipsEye={name !== "confirmation"}
@@ -96,14 +99,22 @@ function RecoveryForm({ hasRecovery }: { hasRecovery: boolean }) {
   return (
     <FormSection title={t("settingsExt.portableRecovery")}>
       <form className="settings-stack" onSubmit={submit}>
-        <PropertyGrid columns={1} aligned>
-          {hasRecovery && field("current", "settingsExt.currentRecoveryPassword")}
+        {hasForgotten && <p className="settings-hint">{t("credentialVault.replaceHint")}</p>}
+        <PropertyGrid key={`${hasForgotten}`} columns={1} aligned>
+          {hasRecovery && !hasForgotten && field("current", "settingsExt.currentRecoveryPassword")}
           {field("next", hasRecovery ? "settingsExt.newRecoveryPassword" : "settingsExt.recoveryPassword")}
           {field("confirmation", "settingsExt.confirmPassword")}
         </PropertyGrid>
-        <Button type="submit" variant="primary" loading={isChangingPassword || isLoading} disabled={isSaving}>
-          {t(hasRecovery ? "settingsExt.updateRecovery" : "settingsExt.enableRecovery")}
-        </Button>
+        <div className="settings-row">
+          <Button type="submit" variant="primary" loading={isChangingPassword || isLoading} disabled={isSaving}>
+            {t(hasRecovery ? "settingsExt.updateRecovery" : "settingsExt.enableRecovery")}
+          </Button>
+          {hasRecovery && opensHere && !hasForgotten && (
+            <Button onClick={() => useVaultStore.setState({ hasForgotten: true })}>
+              {t("credentialVault.forgotten")}
+            </Button>
+          )}
+        </div>
       </form>
     </FormSection>
   );

@@ -5,7 +5,7 @@ import { useAppStore } from "../../state/app-store.ts";
 import { t } from "../../texts/index.ts";
 import { changeCredentialPassword, refreshVaultState, useVaultStore } from "./vault-store.ts";
 
-test("a password that another window has set meanwhile is asked for", async () => {
+test("a password that another window has set meanwhile is asked for, unless it is forgotten", async () => {
   let portableRecoveryAvailable = false;
   core.handlers["vault:status"] = () => ({ portableRecoveryAvailable });
   core.handlers["vault:list-devices"] = () => [];
@@ -20,4 +20,10 @@ test("a password that another window has set meanwhile is asked for", async () =
   useVaultStore.setState({ passwords: { ...passwords, current: "old horse" } });
   await changeCredentialPassword();
   assert.deepEqual(core.callsOf("vault:change-password"), [["old horse", "correct horse"]]);
+
+  core.handlers["vault:replace-password"] = () => {};
+  useVaultStore.setState({ passwords, hasForgotten: true });
+  await changeCredentialPassword();
+  assert.deepEqual(core.callsOf("vault:replace-password"), [["correct horse"]]);
+  assert.equal(useVaultStore.getState().hasForgotten, false);
 });

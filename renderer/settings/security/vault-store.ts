@@ -17,6 +17,8 @@ interface VaultState {
   error: string;
   hasDeviceListFailed: boolean;
   passwords: Passwords;
+  /** The user cannot give the current password, and this computer opens the vault without it. */
+  hasForgotten: boolean;
   isChangingPassword: boolean;
 }
 
@@ -30,6 +32,7 @@ export const useVaultStore = create<VaultState>()(() => ({
   error: "",
   hasDeviceListFailed: false,
   passwords: NO_PASSWORDS,
+  hasForgotten: false,
   isChangingPassword: false,
 }));
 
@@ -56,28 +59,29 @@ export async function refreshVaultState(): Promise<void> {
 
 export async function changeCredentialPassword(): Promise<void> {
   const { vault } = window.zyravik;
-  const { passwords } = useVaultStore.getState();
+  const { passwords, hasForgotten } = useVaultStore.getState();
   set({ isChangingPassword: true });
   try {
     // Another window may have set a password since this page was opened.
     const status = await vault.status();
     set({ status });
     const hasRecovery = status.portableRecoveryAvailable;
-    const problem = findProblem(passwords, hasRecovery);
+    const problem = findProblem(passwords, hasRecovery && !hasForgotten);
     if (problem) return notify("error", t(problem));
-    await vault.changePassword(hasRecovery ? passwords.current : "", passwords.next);
+    if (hasRecovery && hasForgotten) await vault.replacePassword(passwords.next);
+    else await vault.changePassword(hasRecovery ? passwords.current : "", passwords.next);
   } catch (error) {
     return notify("error", errorMessage(error) || t("settingsExt.passwordUpdateFailed"));
   } finally {
     set({ isChangingPassword: false });
   }
-  set({ passwords: NO_PASSWORDS });
+  set({ passwords: NO_PASSWORDS, hasForgotten: false });
   notify("success", t("settingsExt.passwordUpdated"));
   await refreshVaultState();
 }
 
-function findProblem({ current, next, confirmation }: Passwords, hasRecovery: boolean): PlainTextKey | undefined {
-  if (hasRecovery && !current) return "settingsExt.currentPasswordRequired";
+function findProblem({ current, next, confirmation }: Passwords, needsCurrent: boolean): PlainTextKey | undefined {
+  if (needsCurrent && !current) return "settingsExt.currentPasswordRequired";
   if (next.length < MIN_VAULT_PASSWORD_LENGTH) return "settingsExt.passwordMinLength";
   return next === confirmation ? undefined : "settingsExt.passwordMismatch";
 }

@@ -159,6 +159,7 @@ export function Unlocking({ vault }: ScreenProps) {
         onChange={setPassword}
       />
       <p className="vault-gate__forgotten">{t("credentialVault.passwordForgotten")}</p>
+      <p className="vault-gate__forgotten">{t("credentialVault.passwordLost")}</p>
     </Frame>
   );
 }

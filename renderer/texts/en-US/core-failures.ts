@@ -220,6 +220,8 @@ export const CORE_FAILURES: Record<string, string> = {
   "镜像有 {} 个多余项目未能删除: {}": "{} extra item(s) could not be deleted: {}",
 
   // Credential vault
+  "这台电脑无法自动解锁凭据库，需要输入当前的凭据密码":
+    "This computer does not unlock the credential vault by itself, so the current credential password is needed",
   凭据密码错误或凭据库已损坏: "Wrong credential password, or the credential vault is damaged",
   "凭据密码错误，或该备份的凭据包已损坏": "Wrong credential password, or the backup's credential bundle is damaged",
   "凭据密码至少需要 8 个字符": "The credential password must have at least 8 characters",

@@ -204,7 +204,12 @@ export const shell = {
     recoveryPassword: "Credential password",
     recoveryPlaceholder: "The credential password set in Settings → Security",
     passwordForgotten:
-      "Forgotten it? The first computer still opens without it. To go on here, quit and rename credential-vault.json in the data folder: your connections stay, and saved passwords have to be entered again.",
+      "Forgotten it? On the computer where Zyravik still opens without it, set a new one in Settings → Security. Then quit here, and copy credential-vault.json from its data folder into the one of this computer.",
+    passwordLost:
+      "If no computer opens it any more, rename that file: your connections stay, but all saved passwords and private keys are lost.",
+    forgotten: "Forgotten the password?",
+    replaceHint:
+      "This computer opens the credential vault without the password, so you can set a new one. Backups made so far keep their old password.",
     recoveryHint:
       "Automatic unlock is unavailable. Resetting keeps your connection profiles, but server passwords and built-in private keys must be entered again.",
     keyRingTitle: "The System's Key Ring Is Locked",

@@ -198,7 +198,10 @@ export const shell = {
     recoveryPassword: "凭据密码",
     recoveryPlaceholder: "在“设置 → 安全”中设置的凭据密码",
     passwordForgotten:
-      "忘记了密码？原来的电脑无需密码即可打开。要在这里继续使用，请退出程序，并将数据文件夹中的 credential-vault.json 改名：连接会保留，保存的密码需要重新输入。",
+      "忘记了密码？请在仍能直接打开 Zyravik 的电脑上，通过“设置 → 安全”设置新密码。然后退出这里的程序，将那台电脑数据文件夹中的 credential-vault.json 复制到本机的数据文件夹。",
+    passwordLost: "如果已没有电脑能打开，请将该文件改名：连接会保留，但所有已保存的密码和私钥都会丢失。",
+    forgotten: "忘记密码？",
+    replaceHint: "这台电脑无需密码即可打开凭据库，因此可以直接设置新密码。此前的备份仍使用原来的密码。",
     recoveryHint: "无法自动解锁。重置后会保留连接资料，但服务器密码和内置私钥需要重新输入。",
     keyRingTitle: "系统密钥环已锁定",
     keyRingAsking: "用于解密已保存密码的密钥存放在系统密钥环中。系统正在另一个窗口中询问密钥环的密码。",
