@@ -91,7 +91,8 @@ export const remoteDocumentWriteSchema = z.strictObject({
   content: fileContent,
   encoding: remoteDocumentEncodingSchema,
   bom: remoteDocumentBomSchema,
-  lineEnding: remoteDocumentLineEndingSchema,
+  /** Written for every line break. Without it, each stays as it is in the text. */
+  lineEnding: remoteDocumentLineEndingSchema.optional(),
   expectedVersion: remoteDocumentVersionSchema.optional(),
   /** For a file that has been deleted since it was read. */
   mode: remoteDocumentVersionSchema.shape.mode,

@@ -23,6 +23,7 @@ test("a file's encoding is recognised, and its text is saved as the bytes it cam
     assert.deepEqual(await encodeRemoteDocument(content, encoding, bom, lineEnding), hex(bytes));
   }
   assert.deepEqual(await encodeRemoteDocument("中\r\r\n\n", "GBK", "utf8", "CRLF"), hex("d6d0 0d0a 0d0a 0d0a"));
+  assert.deepEqual(await encodeRemoteDocument("a\r\nb\n\r", "UTF-8", "none"), Buffer.from("a\r\nb\n\r"));
 });
 
 test("the commonest line ending is the file's", () => {

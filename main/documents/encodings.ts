@@ -40,15 +40,18 @@ export async function decodeRemoteDocument(bytes: Buffer, hint?: string): Promis
   return { content, encoding, bom, lineEnding: detectLineEnding(content) };
 }
 
-/** Fails if the encoding cannot represent the text. A byte order mark is written only if it belongs to the encoding. */
+/**
+ * Fails if the encoding cannot represent the text. A byte order mark is written only if it belongs to the encoding.
+ * Without a line ending, every line break stays as it is.
+ */
 export async function encodeRemoteDocument(
   text: string,
   encoding: RemoteDocumentEncoding,
   bom: Bom,
-  lineEnding: LineEnding,
+  lineEnding?: LineEnding,
 ): Promise<Buffer> {
-  const slices = await mapSlices(text, (slice) => slice.replace(/\r\n?|\n/g, LINE_BREAKS[lineEnding]));
-  const content = slices.join("");
+  const lineBreak = lineEnding && LINE_BREAKS[lineEnding];
+  const content = lineBreak ? (await mapSlices(text, (slice) => slice.replace(/\r\n?|\n/g, lineBreak))).join("") : text;
   const bytes = await encode(content, encoding);
   const readBack = await decode(bytes, encoding);
   if (readBack !== content) throw unencodableError(content, readBack, encoding);

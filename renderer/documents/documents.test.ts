@@ -111,6 +111,17 @@ test("closing a text that is just being saved asks nothing, and Cancel keeps a t
   assert.deepEqual(tabs(), ["b"]);
 });
 
+test("of mixed line breaks each is saved as it was", async () => {
+  const text = "one\r\ntwo\nthree\rfour\r\n\r\n";
+  files.set("/a", { content: text, mtime: 1 });
+  const id = await edit("a", "one\ntwo!\nthree\nfour\n\n");
+  await saveFile(id);
+  assert.equal(files.get("/a")?.content, text.replace("two", "two!"));
+  const [[, , written] = []] = core.callsOf("sftp:write-document");
+  assert.equal("lineEnding" in (written as RemoteDocumentWrite), false);
+  assert.deepEqual(tabs(), ["a"]);
+});
+
 test("after a refused save the user can overwrite the server's text or take it", async () => {
   const ids = [await edit("a"), await edit("b")] as const;
   for (const path of ["/a", "/b"]) files.set(path, { content: "theirs\r\n", mtime: 7 });

@@ -5,6 +5,7 @@ import { getLang } from "../remote-fs/file-types.ts";
 import { generateId } from "../state/generate-id.ts";
 import { notifyFailure } from "../state/notify.ts";
 import { getDocument, getSessionDocuments, updateDocument, useRemoteDocumentStore } from "./document-store.ts";
+import { lineEndsOf } from "./line-ends.ts";
 import { asOriginal, type DocumentValues, type RemoteDocument } from "./remote-document.ts";
 
 const EMPTY: DocumentValues = { content: "", encoding: "UTF-8", bom: "none", lineEnding: "LF" };
@@ -59,8 +60,9 @@ async function takeText(id: string, { version, ...read }: RemoteDocumentContent)
   // As the editor will hold it, or undoing every edit would not lead back to the original.
   const slices = await mapSlices(read.content, (slice) => slice.replace(/\r\n?/g, "\n"));
   const values = { ...read, content: slices.join("") };
+  const lineEnds = await lineEndsOf(read.content, read.lineEnding);
   const readOnly = !isConnected(getDocument(id)?.sessionId ?? "");
-  updateDocument(id, { ...values, ...asOriginal(values), version, loading: false, readOnly });
+  updateDocument(id, { ...values, ...asOriginal(values), lineEnds, version, loading: false, readOnly });
 }
 
 function addDocument(sessionId: string, remotePath: string, filename: string): RemoteDocument {

@@ -5,7 +5,7 @@ export type DocumentValues = Omit<RemoteDocumentContent, "version">;
 
 /**
  * A remote file in an editor tab, as plain data that can move to another window. Every line break of its text is a line
- * feed; `lineEnding` is what a save writes for it. The "original" fields hold the values as last read or saved.
+ * feed; `lineEnding` is what a save writes for it, unless `lineEnds` tells them apart. The "original" fields hold the values as last read or saved.
  */
 export interface RemoteDocument extends DocumentValues {
   id: string;
@@ -13,6 +13,8 @@ export interface RemoteDocument extends DocumentValues {
   remotePath: string;
   filename: string;
   language: string;
+  /** For a text that has several kinds of line breaks, the one that ends each line. */
+  lineEnds?: string | undefined;
   /** Missing for a long text that comes from a page which has crashed. It counts as modified until it is saved. */
   originalContent?: string;
   originalEncoding: DocumentValues["encoding"];

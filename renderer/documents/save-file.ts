@@ -8,6 +8,7 @@ import { withMember, withoutKey } from "../state/map-updates.ts";
 import { notify, notifyFailure } from "../state/notify.ts";
 import { t } from "../texts/index.ts";
 import { getDirtyDocuments, getDocument, updateDocument } from "./document-store.ts";
+import { withLineEnds } from "./line-ends.ts";
 import { readDocument } from "./open-file.ts";
 import { asOriginal } from "./remote-document.ts";
 
@@ -130,13 +131,14 @@ export async function saveAllFiles(): Promise<void> {
 async function write(id: string, overwrites: boolean): Promise<void> {
   const document = getDocument(id);
   if (!document?.modified) return;
-  const { sessionId, remotePath, filename, content, encoding, bom, lineEnding } = document;
+  const { sessionId, remotePath, filename, content, encoding, bom, lineEnding, lineEnds } = document;
   if (document.readOnly) throw new Error(t("remoteDocument.readOnlySave", { filename }));
   const { version: lastVersion } = document;
   const expectedVersion = overwrites ? undefined : lastVersion;
-  const request = { content, encoding, bom, lineEnding, expectedVersion, mode: lastVersion?.mode };
+  const text = lineEnds === undefined ? { content, lineEnding } : { content: await withLineEnds(content, lineEnds) };
+  const request = { ...text, encoding, bom, expectedVersion, mode: lastVersion?.mode };
   const version = await window.zyravik.sftp.writeDocument(sessionId, remotePath, request);
-  updateDocument(id, { ...asOriginal(request), version });
+  updateDocument(id, { ...asOriginal(document), version });
   const directory = getParentPath(remotePath);
   if (hasListing(sessionId, directory)) void loadDirForSession(sessionId, directory);
 }

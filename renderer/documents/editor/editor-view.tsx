@@ -125,7 +125,8 @@ function DocumentPane({ document, isReloading, editor, wordWrap }: DocumentPaneP
             wordWrap={wordWrap}
             readOnly={readOnly}
             autoFocus={mayTakeFocus()}
-            onChange={(content) => updateDocument(id, { content })}
+            lineEnds={document.lineEnds}
+            onChange={(content, lineEnds) => updateDocument(id, { content, lineEnds })}
             onCursorChange={setCursor}
             isPlain={isPlain}
             onPlainChange={(isPlain) => updateDocument(id, { isPlain })}
@@ -141,7 +142,7 @@ function DocumentPane({ document, isReloading, editor, wordWrap }: DocumentPaneP
         {showReloading && <span role="status">{t("sftp.loading")}</span>}
         <span>{`${t("sftp.line")} ${line} · ${t("sftp.column")} ${column}`}</span>
         <EncodingSelect document={document} />
-        <span>{document.lineEnding}</span>
+        <span>{document.lineEnds === undefined ? document.lineEnding : t("sftp.mixedLineEnds")}</span>
         {readOnly && !isReloading && <span className="editor-view__offline">{t("sftp.offlineReadOnly")}</span>}
       </footer>
     </>

@@ -19,8 +19,10 @@ export interface CodeEditorProps {
   /** Names the editor for assistive technology. */
   label: string;
   value: string;
+  /** A character for each line break of the text, if they are of several kinds. The editor only moves them along. */
+  lineEnds?: string | undefined;
   /** For the user's edits only. Every line break of the text is a line feed. */
-  onChange?(value: string): void;
+  onChange?(value: string, lineEnds?: string): void;
   onCursorChange?(position: CursorPosition): void;
   /** Shows the text without colours from the start. */
   isPlain?: boolean;

@@ -5,6 +5,7 @@ import { analysis } from "./analysis.ts";
 import type { CodeEditorProps } from "./code-editor.tsx";
 import { documentEditing } from "./document-editing.ts";
 import { createFind, type FindRequest } from "./find.ts";
+import { keepLineEnds, readLineEnds, setLineEnds } from "./line-ends.ts";
 import { textOf, toDocument } from "./text-of.ts";
 
 export type Editor = ReturnType<typeof createEditor>;
@@ -26,7 +27,7 @@ export function createEditor(
   currentProps: () => EditorProps,
   showFind: (request: FindRequest | null) => void,
 ) {
-  const { doc, variant, isPlain, language = "" } = currentProps();
+  const { doc, lineEnds, variant, isPlain, language = "" } = currentProps();
   const settings = new Compartment();
   const analysing = new Compartment();
   const undoing = new Compartment();
@@ -39,7 +40,7 @@ export function createEditor(
     const { onChange, onCursorChange } = currentProps();
     if (docChanged && !transactions.some((transaction) => transaction.annotation(Transaction.remote))) {
       knownText = textOf(state.doc);
-      onChange?.(knownText);
+      onChange?.(knownText, readLineEnds(state));
     }
     if (docChanged || selectionSet) {
       const { head } = state.selection.main;
@@ -59,7 +60,7 @@ export function createEditor(
     doc,
     extensions: [
       lineNumbers(),
-      variant === "document" ? [find.extension, documentEditing(knownText, language)] : [],
+      variant === "document" ? [find.extension, documentEditing(knownText, language), keepLineEnds(lineEnds)] : [],
       undoing.of(history()),
       keymap.of([...defaultKeymap, ...historyKeymap]),
       settings.of([]),
@@ -83,7 +84,7 @@ export function createEditor(
       if (knownText !== text) return;
       view.dispatch({
         changes: { from: 0, to: view.state.doc.length, insert },
-        effects: undoing.reconfigure(history()),
+        effects: [undoing.reconfigure(history()), setLineEnds.of(currentProps().lineEnds)],
         annotations: [Transaction.addToHistory.of(false), Transaction.remote.of(true)],
       });
     },

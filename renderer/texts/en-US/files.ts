@@ -198,6 +198,7 @@ export const files = {
     regex: "Regex",
     offlineReadOnly: "Offline (read-only)",
     shownPlain: "Too complex for highlighting",
+    mixedLineEnds: "Mixed line ends",
     propModifiedShort: "Modified",
     uploadFilesHere: "Upload files here",
     uploadFoldersHere: "Upload folder here",

@@ -193,6 +193,7 @@ export const files = {
     regex: "正则表达式",
     offlineReadOnly: "离线只读",
     shownPlain: "内容过于复杂，不作高亮",
+    mixedLineEnds: "混合换行符",
     propModifiedShort: "修改",
     uploadFilesHere: "上传文件到此处",
     uploadFoldersHere: "上传文件夹到此处",
