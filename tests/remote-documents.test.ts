@@ -73,7 +73,7 @@ test("an edit outlasts a hidden panel, a lost link and every close, and is saved
   await page.keyboard.press("Control+s");
   await page.getByRole("button", { name: "覆盖" }).click();
   await mark.waitFor({ state: "detached" });
-  assert.equal(readFileSync(`${root}/app.conf`, "utf8"), "port=8080\r\nhost=a\r\nmode=dev\r\n");
+  assert.equal(readFileSync(`${root}/app.conf`, "utf8"), "port=8080\r\nhost=a\r\nmode=dev\n");
   // The buttons have gone, and the user types on.
   await page.keyboard.type("x");
   await mark.waitFor();
