@@ -829,6 +829,34 @@ for (const windowManager of ["openbox", "xfwm4"] as const) {
   });
 }
 
+test("a window manager that starts later frames the window on the screen, which then needs no buttons", async (t) => {
+  const display = await startDisplay(t, { hasWindowManager: false, size: "1366x768" });
+  const { window, run } = await openWindow(t, { display, window: { width: 1366, height: 768 } });
+  assert.ok(await run("innerHeight === outerHeight"));
+  await display.startWindowManager();
+  await waitUntil(() => run("innerHeight < outerHeight"));
+  const id = await display.waitForWindow("--name", "^Test$");
+  await waitUntil(() => {
+    const { y, height } = display.frameOf(id);
+    return y >= 0 && y + height <= 768;
+  });
+  await window.load("/?second");
+  assert.ok(await run("innerHeight < outerHeight"));
+});
+
+test("a window keeps its size from start to start where the display's scale is no whole number", async (t) => {
+  const display = await startDisplay(t);
+  execFileSync("xprop", ["-root", "-f", "RESOURCE_MANAGER", "8s", "-set", "RESOURCE_MANAGER", "Xft.dpi:\t100.5"], {
+    env: { ...process.env, DISPLAY: display.name },
+  });
+  const { window, run } = await openWindow(t, { display, window: { width: 901, height: 651 } });
+  assert.notEqual(await run("devicePixelRatio"), 1);
+  await waitUntil(async () => {
+    const { width, height } = await window.bounds();
+    return width === 901 && height === 651;
+  });
+});
+
 test("a window's frame is known even if the window opened before we were connected to the display", async (t) => {
   const display = await startDisplay(t);
   await openWindow(t, { display });

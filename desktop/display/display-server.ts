@@ -14,6 +14,8 @@ export interface DisplayServer {
    * Undefined if that cannot be found out.
    */
   frame?(): Promise<SystemFrame | undefined>;
+  /** Completes when a window manager has drawn a frame around one of our windows. It may start later than we do. */
+  framed?(): Promise<void>;
   /** Keeps the next windows of a process above that of ours which is in use. */
   placeAbove?(processId: number): Promise<void>;
   /**

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type { X11Client, X11Event } from "x11";
 import { WINDOW_CLASS } from "../types.ts";
 import type { DisplayServer, SystemFrame } from "./display-server.ts";
@@ -32,6 +33,7 @@ export function connectX11(address: string): DisplayServer {
     ended: ended.promise,
     follow: () => void connected(),
     frame: async () => (await connected())?.windows.frame(),
+    framed: async () => (await connected())?.windows.framed ?? new Promise(() => {}),
     placeAbove: async (processId) => (await connected())?.windows.placeAbove(processId),
     readClipboard: async () => (await connected())?.clipboard.read(),
     awaitCopy: async () => (await connected())?.clipboard.awaitCopy(),
@@ -78,6 +80,7 @@ class OwnWindows {
   readonly #group: number;
   readonly #windows = new Set<number>();
   readonly #firstFrame = Promise.withResolvers<void>();
+  #frameTimeout: Promise<void> | undefined;
   #frame: SystemFrame | undefined;
   /** The window that those of a process stay above, by the id of the process. */
   readonly #covered = new Map<number, number>();
@@ -99,10 +102,13 @@ class OwnWindows {
 
   /** The frame of a window that is neither maximised nor in full screen. */
   async frame(): Promise<SystemFrame | undefined> {
-    const timer = setTimeout(this.#firstFrame.resolve, FRAME_TIMEOUT_MS);
-    await this.#firstFrame.promise;
-    clearTimeout(timer);
+    this.#frameTimeout ??= sleep(FRAME_TIMEOUT_MS, undefined, { ref: false });
+    await Promise.race([this.framed, this.#frameTimeout]);
     return this.#frame;
+  }
+
+  get framed(): Promise<void> {
+    return this.#firstFrame.promise;
   }
 
   async placeAbove(processId: number): Promise<void> {

@@ -1,18 +1,23 @@
 import type { CallDesktop, PageCall } from "./page-call.ts";
 
+/**
+ * Runs in each page whose window has a frame that the system draws. The page draws its own window buttons if there is
+ * none, which it finds out by comparing the outer with the inner size. Some browsers do not count the frame, so the
+ * outer height is made at least one pixel larger.
+ */
+export function countSystemFrame(): void {
+  const readOuterHeight = Object.getOwnPropertyDescriptor(window, "outerHeight")?.get;
+  if (!readOuterHeight) return;
+  const fullScreen = matchMedia("(display-mode: fullscreen)");
+  const get = () => Math.max(readOuterHeight.call(window), innerHeight + (fullScreen.matches ? 0 : 1));
+  Object.defineProperty(window, "outerHeight", { get });
+  dispatchEvent(new Event("resize"));
+}
+
 /** Reports the window's position and size and the size of its display's work area to the desktop. Part of `pageScript`. */
-export function reportGeometry(calls: typeof PageCall, desktop: CallDesktop, hasSystemFrame: boolean): void {
+export function reportGeometry(calls: typeof PageCall, desktop: CallDesktop): void {
   const IDLE_POLL_MS = 250;
   const MOVING_POLL_MS = 60;
-
-  // The page draws its own window buttons if its window has no system frame, which it finds out by comparing the outer
-  // with the inner size. Some browsers do not count the frame, so the outer height is made at least one pixel larger.
-  const readOuterHeight = Object.getOwnPropertyDescriptor(window, "outerHeight")?.get;
-  if (hasSystemFrame && readOuterHeight) {
-    const fullScreen = matchMedia("(display-mode: fullscreen)");
-    const get = () => Math.max(readOuterHeight.call(window), innerHeight + (fullScreen.matches ? 0 : 1));
-    Object.defineProperty(window, "outerHeight", { get });
-  }
 
   // A page gets no event when its window moves, so the position is polled.
   let geometry = "";

@@ -12,7 +12,6 @@ export interface PageScriptOptions {
   receiverName: string;
   /** The name of the global function through which the desktop learns of files and tells their paths. */
   filesName: string;
-  hasSystemFrame: boolean;
   /** The source of a function that receives the port and creates the object through which the page uses the core. */
   bridgeScript: string;
 }
@@ -22,13 +21,7 @@ export interface PageScriptOptions {
  * deletes the binding, so that the frame cannot reach the core. The functions are inserted as source code, so they must
  * not use anything that is defined outside them.
  */
-export const pageScript = ({
-  bindingName,
-  receiverName,
-  filesName,
-  hasSystemFrame,
-  bridgeScript,
-}: PageScriptOptions): string => `{
+export const pageScript = ({ bindingName, receiverName, filesName, bridgeScript }: PageScriptOptions): string => `{
   const desktop = globalThis.${bindingName};
   delete globalThis.${bindingName};
   if (globalThis === top) {
@@ -38,7 +31,7 @@ export const pageScript = ({
     (${keepInputFromBrowser})();
     (${stayOnPage})(calls, desktop);
     desktop(calls.opened + location.href);
-    (${reportGeometry})(calls, desktop, ${hasSystemFrame});
+    (${reportGeometry})(calls, desktop);
     (${bridgeScript})(port);
   }
 }`;

@@ -152,6 +152,12 @@ export class BrowserWindow implements AppWindow {
     this.#frame.noteGeometry(geometry);
   }
 
+  /** A window manager that has started later than the program has drawn a frame around the window. */
+  noteSystemFrame(): void {
+    this.#page.countSystemFrame();
+    this.#frame.noteSystemFrame();
+  }
+
   destroy(): void {
     if (this.#isDestroyed) return;
     this.markClosed();

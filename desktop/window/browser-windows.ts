@@ -31,7 +31,7 @@ export class BrowserWindows {
   readonly #windows = new Map<string, BrowserWindow>();
   /** The callbacks that wait for the page of a new window, by the address that the page is opened with. */
   readonly #expected = new Map<string, (target: NewPage) => void>();
-  readonly #hasSystemFrame: Promise<boolean>;
+  #hasSystemFrame: Promise<boolean>;
   /** The page of the first window, opened in advance while the core is still loading. Null once a window uses it. */
   #firstPage: Promise<NewPage> | null;
   /**
@@ -59,6 +59,7 @@ export class BrowserWindows {
     });
     this.#prepareBrowser();
     this.#hasSystemFrame = drawsFrames(browser);
+    void this.#awaitFrames();
     this.#firstPage = this.#openPage();
     this.#firstPage.catch(() => {}); // reported to the caller that opens the first window
   }
@@ -103,6 +104,15 @@ export class BrowserWindows {
       .catch(() =>
         browser.notify("Browser.grantPermissions", { origin: PAGE_ORIGIN, permissions: permissions.slice(0, 2) }),
       );
+  }
+
+  /** The window manager may start later than the program, as it does in some sessions. */
+  async #awaitFrames(): Promise<void> {
+    const { displayServer } = this.#browser;
+    if ((await this.#hasSystemFrame) || !displayServer?.framed) return;
+    await displayServer.framed();
+    this.#hasSystemFrame = Promise.resolve(true);
+    for (const window of this.#windows.values()) window.noteSystemFrame();
   }
 
   async open(options: WindowOptions, rules: PageRules): Promise<AppWindow> {

@@ -8,8 +8,6 @@ const IDLE_MS = 300;
 const MAX_POLL_DELAY_MS = 2400;
 /** How often a new window is put in its place again, in case the window manager insists on another one. */
 const MAX_PLACINGS = 3;
-/** The browser makes a window that would cover the screen a little smaller. */
-const PLACE_TOLERANCE_PX = 2;
 
 /** What another browser needs to show a window as it was. */
 export interface WindowPlacement {
@@ -56,6 +54,7 @@ export class FollowedFrame {
   #isVisible = false;
   #displays: Display[];
   #isDisplayNew = false;
+  #isFrameNew = false;
   #geometry: number[] = [];
   #pollTimer: NodeJS.Timeout | undefined;
   #isGone = false;
@@ -174,6 +173,12 @@ export class FollowedFrame {
     this.#poll();
   }
 
+  noteSystemFrame(): void {
+    this.#parts.frame.isDrawn = true;
+    this.#isFrameNew = true;
+    this.#poll();
+  }
+
   /**
    * Reads the window's bounds and state, and reports a new state. The page may report a change before the browser knows
    * the new state, or miss one of two quick changes. So the window is read several more times, at growing intervals.
@@ -206,9 +211,7 @@ export class FollowedFrame {
   async #placeAgain(frame: WindowFrame, state: WindowState, bounds: Bounds, isIdle: boolean): Promise<void> {
     if (state !== "normal" && this.#wantedState === "normal") return; // it is on its way to that state
     const place = this.#wantedPlace as Bounds;
-    const isThere = (Object.keys(place) as (keyof Bounds)[]).every(
-      (side) => Math.abs(bounds[side] - place[side]) <= PLACE_TOLERANCE_PX,
-    );
+    const isThere = (Object.keys(place) as (keyof Bounds)[]).every((side) => bounds[side] === place[side]);
     if (state !== "normal" || isThere || this.#placings === MAX_PLACINGS) {
       if (!isIdle || !this.#isVisible) return;
       if (state !== "normal") this.#placement.normalBounds = place;
@@ -247,7 +250,8 @@ export class FollowedFrame {
     const area = workAreaOf(bounds, this.#displays);
     const width = Math.max(bounds.width, Math.min(this.#minimumSize.width, area.width));
     const height = Math.max(bounds.height, Math.min(this.#minimumSize.height, area.height));
-    if (JSON.stringify(formerDisplays) !== JSON.stringify(this.#displays)) {
+    if (this.#isFrameNew || JSON.stringify(formerDisplays) !== JSON.stringify(this.#displays)) {
+      this.#isFrameNew = false;
       await this.#correct(frame, fitIntoDisplay({ ...bounds, width, height }, this.#displays));
     } else if (width !== bounds.width || height !== bounds.height) {
       await this.#correct(frame, { width, height });

@@ -1,5 +1,6 @@
 import type Protocol from "devtools-protocol";
 import type { BrowserConnection, Session } from "../browser/connection.ts";
+import { countSystemFrame } from "../page/geometry.ts";
 import { PageCall } from "../page/page-call.ts";
 import { pageScript } from "../page/page-script.ts";
 import { PAGE_ORIGIN, type PageRules, type WindowEvents, type WindowOptions } from "../types.ts";
@@ -27,6 +28,8 @@ export interface PageOwner {
   /** Called when the window's position or size has changed. */
   noteGeometry(geometry: number[]): void;
 }
+
+const COUNT_SYSTEM_FRAME = `if (globalThis === top) (${countSystemFrame})()`;
 
 /** Loads documents into one page of the browser, and connects each of them with the core. */
 export class PageDocuments {
@@ -134,6 +137,12 @@ export class PageDocuments {
     this.#page.notify("Page.bringToFront");
   }
 
+  /** The system has drawn a frame around the window after the page was prepared. */
+  countSystemFrame(): void {
+    this.#page.notify("Page.addScriptToEvaluateOnNewDocument", { source: COUNT_SYSTEM_FRAME });
+    this.#page.notify("Runtime.evaluate", { expression: COUNT_SYSTEM_FRAME });
+  }
+
   /** Call this before the window is closed, so that the user is not asked. */
   prepareClose(): void {
     this.#mayUnload = true;
@@ -169,7 +178,8 @@ export class PageDocuments {
     page.notify("Page.enable");
     page.notify("Runtime.enable");
     const bindingName = `binding_${receiverName}`;
-    const source = pageScript({ bindingName, receiverName, filesName: this.#filesName, hasSystemFrame, bridgeScript });
+    if (hasSystemFrame) page.notify("Page.addScriptToEvaluateOnNewDocument", { source: COUNT_SYSTEM_FRAME });
+    const source = pageScript({ bindingName, receiverName, filesName: this.#filesName, bridgeScript });
     page.notify("Runtime.addBinding", { name: bindingName });
     const hasBridge = page.send("Page.addScriptToEvaluateOnNewDocument", { source }).catch(() => {});
     const answerRequest: RequestRules["answerRequest"] = (request) => {

@@ -9,21 +9,29 @@ const USUAL_FRAME: SystemFrame = { left: 1, right: 1, top: 36, bottom: 1 };
 /** Under Wayland the bounds include the shadow that the browser draws around a window whose frame it draws itself. */
 const WAYLAND_SHADOW: SystemFrame = { left: -16, right: -16, top: -10, bottom: -32 };
 
+/**
+ * How far a window may be from what was asked for. The browser makes a window that would cover the screen a little
+ * smaller, and rounds the bounds where the display's scale is no whole number.
+ */
+const TOLERANCE_PX = 2;
+
 /** The position, size and state of a window, including the frame that the system draws. */
 export class WindowFrame {
   readonly #browser: Session;
   readonly #windowId: number;
   readonly #displayServer: DisplayServer | undefined;
-  readonly #isDrawn: boolean;
+  /** Whether the system draws the window's frame. */
+  isDrawn: boolean;
+  /** Read back as it is while the window has it, or each start would make the window a little larger. */
+  #asked: Partial<Bounds> = {};
   /** `Display.scale` of the window's display. */
   scale = 1;
 
-  /** Pass whether the system draws the window's frame. */
   constructor({ connection, displayServer }: BrowserProcess, windowId: number, isDrawn: boolean) {
     this.#browser = connection.browser;
     this.#displayServer = displayServer;
     this.#windowId = windowId;
-    this.#isDrawn = isDrawn;
+    this.isDrawn = isDrawn;
   }
 
   /** False under Wayland, where the compositor decides on the size and cuts off whatever exceeds it. */
@@ -36,8 +44,8 @@ export class WindowFrame {
    * frame, which the window manager draws. On other systems they are those of the whole window.
    */
   async #systemFrame(): Promise<SystemFrame> {
-    if (!this.canChooseSize) return this.#isDrawn ? NO_FRAME : WAYLAND_SHADOW;
-    if (!this.#isDrawn) return NO_FRAME;
+    if (!this.canChooseSize) return this.isDrawn ? NO_FRAME : WAYLAND_SHADOW;
+    if (!this.isDrawn) return NO_FRAME;
     const frame = (await this.#displayServer?.frame?.()) ?? USUAL_FRAME;
     const scaled = (width: number) => Math.ceil(width / this.scale);
     return {
@@ -55,11 +63,13 @@ export class WindowFrame {
     const frame = await this.#systemFrame();
     const content = await this.#readContent();
     if (content.state !== "normal") return content;
+    const { x, y, width, height } = this.#asked;
+    const near = (value: number, asked = value) => (Math.abs(value - asked) <= TOLERANCE_PX ? asked : value);
     return {
-      x: content.x - frame.left,
-      y: content.y - frame.top,
-      width: content.width + frame.left + frame.right,
-      height: content.height + frame.top + frame.bottom,
+      x: near(content.x - frame.left, x),
+      y: near(content.y - frame.top, y),
+      width: near(content.width + frame.left + frame.right, width),
+      height: near(content.height + frame.top + frame.bottom, height),
       state: content.state,
     };
   }
@@ -76,6 +86,7 @@ export class WindowFrame {
    * the frame.
    */
   place(place: Partial<Bounds>): void {
+    this.#asked = place;
     void this.#systemFrame().then((frame) => {
       // The browser opens a new window in the state of the last one, which may have been maximised.
       for (const bounds of [{ windowState: "normal" as const }, withoutFrame(place, frame)]) {
@@ -85,6 +96,7 @@ export class WindowFrame {
   }
 
   async setBounds(place: Partial<Bounds>): Promise<void> {
+    this.#asked = { ...this.#asked, ...place };
     await this.setState("normal");
     const bounds = withoutFrame(place, await this.#systemFrame());
     await this.#browser.send("Browser.setWindowBounds", { windowId: this.#windowId, bounds });

@@ -14,6 +14,8 @@ export interface TestDisplay {
   waitForWindow(...by: string[]): Promise<string>;
   /** Types a text while the test goes on with something else. */
   typeMeanwhile(text: string): Promise<unknown>;
+  /** As when the desktop starts late. */
+  startWindowManager(): Promise<void>;
   /** Where a window lies with the frame around it. */
   frameOf(windowId: string): { x: number; y: number; width: number; height: number };
   /** Ends the screen with all that is on it, as a logout does. */
@@ -42,7 +44,8 @@ export async function startDisplay(
   const number = await firstText(server, server.stdio[3] as Readable);
   const name = `:${number.trim()}`;
   const env = { ...process.env, DISPLAY: name };
-  if (hasWindowManager) await (windowManager === "openbox" ? startOpenbox(t, env) : startXfwm(t, env));
+  const startWindowManager = () => (windowManager === "openbox" ? startOpenbox(t, env) : startXfwm(t, env));
+  if (hasWindowManager) await startWindowManager();
   const findWindows = (...by: string[]): string[] => {
     const { stdout, stderr } = spawnSync("xdotool", ["search", "--onlyvisible", ...by], { env, encoding: "utf8" });
     if (stderr.includes("BadWindow")) return findWindows(...by); // another window has just closed
@@ -51,6 +54,7 @@ export async function startDisplay(
   return {
     name,
     findWindows,
+    startWindowManager,
     async waitForWindow(...by) {
       let id: string | undefined;
       await waitUntil(() => {
