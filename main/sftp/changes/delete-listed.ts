@@ -1,5 +1,6 @@
 import path from "node:path/posix";
-import type { PathsResult } from "../../../bridge/records/transfers.ts";
+import { coreFailure } from "../../../bridge/error-kinds.ts";
+import type { FileVersion, PathsResult } from "../../../bridge/records/transfers.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import { forEachConcurrently } from "../../utils/concurrently.ts";
 import { failureFor } from "../many-paths.ts";
@@ -8,15 +9,20 @@ import { isWithin } from "./uses.ts";
 
 const MAX_REMOVALS = 16;
 
+interface ListedFile extends Partial<FileVersion> {
+  path: string;
+}
+
 interface ListedEntries {
-  /** Also links and whatever else is no folder. */
-  files: readonly string[];
+  /** Also links and whatever else is no folder, which have no version. */
+  files: readonly ListedFile[];
   folders: readonly string[];
 }
 
 /**
- * Deletes only the given entries below `root`: the files first, and then the folders from the deepest up, of which
- * those go that are empty by then. What is on a disk that is mounted below `root` stays.
+ * Deletes only the given entries below `root`: the files first, of which those go that are still as they were listed, and
+ * then the folders from the deepest up, of which those go that are empty by then. What is on a disk that is mounted below
+ * `root` stays.
  */
 export async function deleteListedOnServer(
   sessionId: string,
@@ -52,7 +58,15 @@ export async function deleteListedOnServer(
       }
       onDone?.(target);
     });
-  await deleteAll(files, sshManager.sftpUnlink);
+  const versions = new Map(files.map((file) => [file.path, file]));
+  await deleteAll([...versions.keys()], async (_, file) => {
+    const { size, mtime } = versions.get(file) ?? {};
+    const present = size === undefined ? undefined : await sshManager.sftpLstat(sessionId, file);
+    if (present && (present.size !== size || present.mtime !== mtime)) {
+      throw coreFailure("其间有变化，未删除: {}", { values: [file] });
+    }
+    await sshManager.sftpUnlink(sessionId, file);
+  });
   const byDepth = Map.groupBy(folders, (folder) => folder.split("/").length);
   for (const [, level] of [...byDepth].sort(([one], [other]) => other - one)) {
     await deleteAll(level, sshManager.sftpRmdir);

@@ -319,17 +319,17 @@ test("what is written in the second in which a folder is replaced is kept where 
   assert.deepEqual(readTree(root), { "new/file": "new", "old/file": "new", ...kept });
 });
 
-test("a mirror deletes what it has listed, but not on a disk that is mounted in its target", async () => {
-  const root = plant({ "site/data/": "", "site/old/a": "", "site/b": "" });
+test("a mirror deletes what it has listed and is still the same, but not on a disk that is mounted in its target", async () => {
+  const root = plant({ "site/data/": "", "site/old/a": "", "site/b": "", "site/changed": "since the listing" });
   mount(`${root}/site/data`, "folder", { records: "precious" });
   const at = (...names: string[]) => names.map((name) => `${root}/site/${name}`);
-  const listed = { files: at("data/records", "old/a", "b"), folders: at("old") };
+  const files = at("data/records", "old/a", "b").map((path) => ({ path }));
+  const [changed = ""] = at("changed");
+  const listed = { files: [...files, { path: changed, size: 3, mtime: 1 }], folders: at("old") };
   const { failed } = await deleteListedOnServer(id, `${root}/site`, listed);
-  assert.deepEqual(
-    failed.map(({ path }) => path),
-    at("data/records"),
-  );
+  assert.deepEqual(failed.map(({ path }) => path).sort(), at("changed", "data/records"));
   assert.deepEqual(readTree(seenByServer(`${root}/site`)), {
+    changed: "since the listing",
     "data/records": "precious",
     "data-mounted/records": "precious",
   });

@@ -234,5 +234,6 @@ async function merge(sessionId: string, { source, target }: MergePaths, isFirst:
     path.join(path.dirname(source), `${path.basename(target)}.new`),
   );
   const [reason] = withoutStagingNames(stderr.trim()).split("\n");
-  throw coreFailure("部分文件未能放入目标目录，它们保留在: {} ({})", { values: [rest, reason || `exit code ${code}`] });
+  if (!reason) throw coreFailure("目标中有文件在此期间有变化，未覆盖。新的文件保留在: {}", { values: [rest] });
+  throw coreFailure("部分文件未能放入目标目录，它们保留在: {} ({})", { values: [rest, reason] });
 }

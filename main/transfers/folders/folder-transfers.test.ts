@@ -129,6 +129,16 @@ for (const direction of ["upload", "download"] as const) {
     assert.deepEqual(new Set(arrived).difference(new Set([old, large, longer, shorter])), new Set());
   });
 
+  test(`${direction}: a mirror of an empty folder, as of a disk that is not mounted, deletes nothing`, async (t) => {
+    const window = await core.openWindow(t);
+    const places = createPlaces(server, { "item/": "" });
+    fs.mkdirSync(places.to);
+    writeFiles(places.to, { "the/only": "copy" });
+    server.ownByUser(places.to);
+    await assert.rejects(window.start(direction, places, { ...folder, policy: "mirror" }).result, /源文件夹是空的/);
+    assert.equal(fs.readFileSync(join(places.to, "the/only"), "utf8"), "copy");
+  });
+
   test(`${direction}: a mirror neither copies nor removes what other transfers have staged`, async (t) => {
     const window = await core.openWindow(t);
     const [incoming, outgoing] = [createLocalStagingPath("", "one"), createLocalStagingPath("", "two")];

@@ -17,6 +17,9 @@ export function assertExtrasRemoved(failures: string[]): void {
   throw coreFailure("镜像有 {} 个多余项目未能删除: {}", { values: [failures.length, failures.slice(0, 3).join(", ")] });
 }
 
+/** An empty source may be a disk that is no longer mounted. */
+const isEmptySource = () => coreFailure("源文件夹是空的，因此没有删除目标中的内容");
+
 /** Deletes the remote files and folders that do not exist locally, and returns the failures. */
 export async function removeRemoteExtras(
   { spec, signal }: TransferJob,
@@ -26,19 +29,20 @@ export async function removeRemoteExtras(
 ): Promise<string[]> {
   const findExtras = (isCaseIgnored: boolean) => {
     const keyOf = ({ remotePath }: PathPair) => pathKey(remotePath, isCaseIgnored);
-    const extrasOf = (present: PathPair[], wanted: PathPair[]) => {
+    const extrasOf = <Entry extends PathPair>(present: Entry[], wanted: PathPair[]) => {
       const kept = new Set(wanted.map(keyOf));
-      return present.filter((entry) => !kept.has(keyOf(entry))).map(({ remotePath }) => remotePath);
+      return present.filter((entry) => !kept.has(keyOf(entry))).map((entry) => ({ ...entry, path: entry.remotePath }));
     };
     // A link in the place of a wanted folder leads to that folder.
     const links = extrasOf(target.others, [...source.files, ...source.dirs]);
     const files = [...extrasOf(target.files, source.files), ...links];
-    const folders = extrasOf(target.dirs, source.dirs);
+    const folders = extrasOf(target.dirs, source.dirs).map(({ path }) => path);
     return { files, folders, total: files.length + folders.length };
   };
   let extras = findExtras(false);
   // The server is asked only where it matters.
   if (extras.total > findExtras(true).total && (await ignoresCaseOnServer(spec))) extras = findExtras(true);
+  if (extras.total > 0 && source.files.length + source.dirs.length === 0) throw isEmptySource();
   let done = 0;
   const onDone = () => onProgress(++done, extras.total);
   const { failed } = await deleteListedOnServer(spec.sessionId, spec.remotePath, extras, { signal, onDone });
@@ -59,6 +63,7 @@ export async function removeLocalExtras({ spec, signal }: TransferJob, source: R
   for (const { localPath, remotePath } of source.refused) {
     untouched.add(keyOf(path.join(localPath, path.posix.basename(remotePath))));
   }
+  const isSourceEmpty = [source.files, source.dirs, source.others, source.refused].every(({ length }) => length === 0);
   const failures: string[] = [];
   let removed = 0;
 
@@ -78,6 +83,7 @@ export async function removeLocalExtras({ spec, signal }: TransferJob, source: R
       failures.push(textForUser(error));
       return [];
     });
+    if (isSourceEmpty && entries.length > 0) throw isEmptySource();
     for (const entry of entries) {
       const localPath = path.join(directory, entry.name);
       const key = keyOf(localPath);
