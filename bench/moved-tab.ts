@@ -13,15 +13,33 @@ export async function compareMoves(application: RunningApplication, page: Page):
   const moved: number[] = [];
   for (let move = 0; move < MOVES; move += 1) {
     const sessionId = await connect(page);
-    empty.push(await timeWindow(page, () => openEmptyWindow(application)));
-    moved.push(await timeWindow(page, () => page.evaluate(moveLastTab, sessionId)));
+    empty.push(
+      await timeWindow(
+        page,
+        () => openEmptyWindow(application),
+        (window) => window.close(),
+      ),
+    );
+    moved.push(await timeWindow(page, () => page.evaluate(moveLastTab, sessionId), closeWithSession(sessionId)));
   }
   const ratio = (median(moved) / median(empty)).toFixed(2);
   return `${ratio} (${median(moved).toFixed(0)} to ${median(empty).toFixed(0)} ms)`;
 }
 
+/**
+ * Closes a window of the application. It asks before it ends a session, and comes back when a driver closes it unasked.
+ */
+const closeWithSession = (id: string) => async (window: Page) => {
+  const closed = window.waitForEvent("close");
+  await window.evaluate(async (sessionId) => {
+    await window.zyravik.ssh.disconnect(sessionId);
+    window.zyravik.system.closeCurrentWindow();
+  }, id);
+  await closed;
+};
+
 /** The milliseconds until a new window shows its text. The window is closed again. */
-async function timeWindow(page: Page, open: () => unknown): Promise<number> {
+async function timeWindow(page: Page, open: () => unknown, close: (window: Page) => Promise<void>): Promise<number> {
   const startedAt = performance.timeOrigin + performance.now();
   const opening = page.context().waitForEvent("page");
   void open();
@@ -37,7 +55,7 @@ async function timeWindow(page: Page, open: () => unknown): Promise<number> {
   );
   const shownAt = (await shown.jsonValue()) ?? Number.NaN;
   await sleep(1000);
-  await window.close();
+  await close(window);
   await sleep(1000); // the browser makes a process ready for the next one
   return shownAt - startedAt;
 }
