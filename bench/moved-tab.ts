@@ -29,9 +29,9 @@ export async function compareMoves(application: RunningApplication, page: Page):
 /**
  * Closes a window of the application. It asks before it ends a session, and comes back when a driver closes it unasked.
  */
-const closeWithSession = (id: string) => async (window: Page) => {
-  const closed = window.waitForEvent("close");
-  await window.evaluate(async (sessionId) => {
+const closeWithSession = (id: string) => async (page: Page) => {
+  const closed = page.waitForEvent("close");
+  await page.evaluate(async (sessionId) => {
     await window.zyravik.ssh.disconnect(sessionId);
     window.zyravik.system.closeCurrentWindow();
   }, id);
