@@ -1,10 +1,10 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { formatPermissions, formatSize, mapDirectoryEntries, statEntry } from "./entries.ts";
+import { formatListedSize, formatPermissions, mapDirectoryEntries, statEntry } from "./entries.ts";
 
 test("sizes and permissions as the file list shows them", () => {
   const sizes = [0, 1023, 1536, 2047, 1048575, 1048576, 1234567, 2 ** 50];
-  assert.deepEqual(sizes.map(formatSize), ["0 B", "1023B", "1.5K", "2K", "1024K", "1M", "1.18M", "1024T"]);
+  assert.deepEqual(sizes.map(formatListedSize), ["0 B", "1023B", "1.5K", "2K", "1024K", "1M", "1.18M", "1024T"]);
   const modes = [0o40755, 0o104640, 0o120777, 0o140751];
   assert.deepEqual(modes.map(formatPermissions), ["drwxr-xr-x", "-rw-r-----", "-rwxrwxrwx", "-rwxr-x--x"]);
 });

@@ -62,7 +62,7 @@ function toEntry(name: string, path: string, attrs: SftpAttrs, owner?: string, g
     path,
     type: mapFileType(attrs),
     size: attrs.size,
-    sizeFormatted: formatSize(attrs.size),
+    sizeFormatted: formatListedSize(attrs.size),
     modifiedAt: attrs.mtime * 1000,
     modifiedAtFormatted: attrs.mtime ? formatDate(attrs.mtime) : "-",
     permissions: attrs.mode ? formatPermissions(attrs.mode) : "-",
@@ -86,7 +86,8 @@ function mapFileType({ isDirectory, isSymbolicLink, isFile }: SftpAttrs): Remote
 
 const SIZE_UNITS = "BKMGT";
 
-export function formatSize(bytes: number): string {
+/** In the form of the file list, which has more decimals than the page's other sizes. */
+export function formatListedSize(bytes: number): string {
   if (bytes === 0) return "0 B";
   const exponent = Math.min(Math.floor(Math.log2(bytes) / 10), SIZE_UNITS.length - 1);
   return `${Number((bytes / 1024 ** exponent).toFixed(2))}${SIZE_UNITS[exponent]}`;

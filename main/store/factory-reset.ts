@@ -112,7 +112,7 @@ async function readRemaining(marker: string): Promise<(name: string) => boolean>
     const { remaining } = JSON.parse(await readFile(marker, "utf8"));
     if (Array.isArray(remaining)) return (name) => remaining.includes(name);
   } catch {
-    // The time of the request, as it was first written.
+    // A new request holds only its time, which is no JSON object.
   }
   return () => true;
 }

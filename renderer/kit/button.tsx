@@ -41,7 +41,7 @@ export function Button({
 }: ButtonProps) {
   const element = useRef<HTMLButtonElement>(null);
   const holders = useMemo(() => mergeRefs(element, ref), [ref]);
-  useKeptFocus(element, loading);
+  useFocusAfterLoading(element, loading);
 
   const look = !unstyled && [
     "ui-button",
@@ -72,7 +72,7 @@ export function Button({
 }
 
 /** A disabled button can't hold the focus: one that is busy takes it back when it is done, if nothing else has it. */
-function useKeptFocus(element: { current: HTMLButtonElement | null }, loading: boolean): void {
+function useFocusAfterLoading(element: { current: HTMLButtonElement | null }, loading: boolean): void {
   useLayoutEffect(() => {
     const button = element.current;
     if (!loading || document.activeElement !== button) return;

@@ -16,7 +16,7 @@ export interface NetworkBar {
 export interface MonitorHistory {
   /** Of `selectedIface` only, oldest first. */
   netBars: readonly NetworkBar[];
-  /** In an order that changes as little as it can. */
+  /** In a stable order: a process moves only if its load has clearly changed. */
   topProcesses: readonly TopProcess[];
   /** As last received, busiest first. */
   rawTopProcesses: readonly TopProcess[];

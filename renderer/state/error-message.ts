@@ -1,7 +1,7 @@
 import { sentenceOf } from "../../bridge/error-kinds.ts";
 import { sayCoreFailure, translateCoreFailure } from "../texts/core-failure.ts";
 
-/** How the bridge names the request that failed; the user knows what he asked for. */
+/** What the bridge puts before the error of a request. Users need not see it. */
 const REQUEST = /^Error invoking remote method '[^']*': /;
 
 /** The words of a failure, for a message that names it; empty when it has none. */

@@ -42,7 +42,7 @@ export function keepDialogCopies(): () => void {
 
   const endSaving = onLeaving(() => timer && sendCopy());
   const unsubscribe = dialogDrafts.subscribe((drafts, before) => {
-    // What was saved or given up must not come back.
+    // Sent at once when a dialog closes: the next page must not open it again.
     if (Object.keys(drafts).length < Object.keys(before).length) sendCopy();
     else timer ??= setTimeout(sendCopy, COPY_DELAY_MS);
   });

@@ -32,7 +32,7 @@ function request(row: TransferItem, policy: ConflictPolicy | undefined, seen: Se
     : download(sessionId, remotePath, localPath, id, entryType === "directory", !!packed, policy, seen);
 }
 
-/** As often as something else lies at the target than what the user has seen there, he decides again. */
+/** Asks the user again each time that the target has changed since he saw it. */
 async function untilDecided(
   row: TransferItem,
   call: Promise<TransferCallResult>,

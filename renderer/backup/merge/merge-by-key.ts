@@ -1,7 +1,7 @@
 export interface SectionMergeStats {
   /** Records or values that the merge adds or applies. */
   added: number;
-  /** Imported ones that match what is there. */
+  /** Imported records that are equal to local ones. */
   skipped: number;
   /** Local records that the merge repairs. */
   updated?: number;

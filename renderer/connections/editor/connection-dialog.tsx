@@ -11,7 +11,7 @@ import { keptDraft, useKeptDraft } from "../../state/dialog-drafts.ts";
 import { type PlainTextKey, useText } from "../../texts/index.ts";
 import { AdvancedSection } from "./advanced-section.tsx";
 import { BasicSection } from "./basic-section.tsx";
-import { createEditor, EditorContext, useEditor } from "./editor-store.ts";
+import { createEditorStore, EditorContext, useEditor } from "./editor-store.ts";
 import { RdpSection } from "./rdp-section.tsx";
 import { TunnelsSection } from "./tunnels-section.tsx";
 import { type UnsavedAnswer, UnsavedPrompt } from "./unsaved-prompt.tsx";
@@ -36,7 +36,7 @@ export interface ConnectionDialogProps {
 /** Makes or changes one saved connection. */
 export function ConnectionDialog(props: ConnectionDialogProps) {
   const [editor] = useState(() => {
-    const created = createEditor(useAppStore.getState().editConnection ?? props.editConfig, props.defaultFolderId);
+    const created = createEditorStore(useAppStore.getState().editConnection ?? props.editConfig, props.defaultFolderId);
     created.setState(keptDraft("connection") ?? {});
     return created;
   });

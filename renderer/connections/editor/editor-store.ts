@@ -57,7 +57,7 @@ export interface EditorState extends ConnectionDraft {
 type Editor = StoreApi<EditorState>;
 
 /** The state of one open form. */
-export function createEditor(stored: ConnectionConfig | undefined, folderId?: string): Editor {
+export function createEditorStore(stored: ConnectionConfig | undefined, folderId?: string): Editor {
   const ssh = useAppStore.getState().settings?.ssh;
   const draft = stored ? draftOfStoredConnection(stored) : draftOfNewConnection(ssh, folderId);
   const start = serializeConnectionDraft(draft);

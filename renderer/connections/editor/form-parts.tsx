@@ -33,7 +33,7 @@ interface ListItemProps {
   describedBy?: string;
   /** Beside the title. */
   actions?: ReactNode;
-  /** Missing while the item has to stay. */
+  /** Without it, the item has no button for deleting it. */
   onDelete?(): void;
   children: ReactNode;
 }

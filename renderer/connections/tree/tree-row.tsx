@@ -15,7 +15,7 @@ interface TreeRowViewProps {
   /** Of a folder. */
   isOpen: boolean;
   isSelected: boolean;
-  /** Chosen last, but taken out of the selection. */
+  /** It was chosen last, and has been taken out of the selection since. */
   isCurrent: boolean;
   /** Its menu is open, or it is being dragged. */
   isHeld: boolean;

@@ -37,7 +37,7 @@ export interface TreeView {
   nameEdit: NameEdit | undefined;
   dragged: readonly TreeNodeRef[];
   dropPlace: DropPlace | undefined;
-  /** Under way for all that were selected; it goes on whatever is selected or shown meanwhile. */
+  /** The running action on several connections. Another selection does not stop it. */
   batchAction: BatchAction | undefined;
 
   selectConnection(id: string): void;

@@ -99,7 +99,9 @@ function inContent(area: HTMLElement, { x, y }: Point): Point {
 const between = (one: Point, other: Point): DOMRect =>
   new DOMRect(Math.min(one.x, other.x), Math.min(one.y, other.y), Math.abs(one.x - other.x), Math.abs(one.y - other.y));
 
-/** The user may scroll while he draws, so most of the entries need not be drawn any more. One row shows where all are. */
+/**
+ * Entries that have been scrolled away are not in the page. All rows are alike, so their places are worked out from one.
+ */
 function pathsWithin(area: HTMLElement, box: DOMRect, { startIndex, columnCount, rowHeight }: Layout): string[] {
   const row = [...area.querySelectorAll("[data-path]")].slice(0, columnCount).map((item) => {
     const { x, y, width, height } = item.getBoundingClientRect();

@@ -14,7 +14,7 @@ interface NetworkCardProps {
   sessionId: string;
   network?: MonitorData["network"];
   bars: readonly NetworkBar[];
-  /** Otherwise the last rates are old. */
+  /** False if the last rates are out of date. */
   isCurrent: boolean;
   selectedIface: string;
 }

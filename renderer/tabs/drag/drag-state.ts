@@ -9,7 +9,7 @@ interface TabDragState {
   /** While a tab of another window is over the list: the corner of the first tab, in the window. */
   mergeAnchor?: { left: number; top: number };
   marker?: MarkerPlace;
-  /** Their new windows are opening. */
+  /** The tabs for which new windows are being opened. */
   detachingTabIds: ReadonlySet<string>;
 }
 

@@ -130,7 +130,7 @@ export async function cancelAllActive(): Promise<void> {
   if (!(await confirmDanger({ title, message: t("transferPanel.cancelAllMessage", { count: active.length }) }))) return;
   // One request stops all files of a folder, and thousands more would keep the other transfers running meanwhile.
   const requests = new Map<string, Promise<void>>();
-  const result = await runBatch("cancel", active, ({ id }) => {
+  const result = await runForRows("cancel", active, ({ id }) => {
     const rootId = rootTransferId(id);
     const request = requests.get(rootId) ?? window.zyravik.sftp.cancel(rootId);
     requests.set(rootId, request);
@@ -147,7 +147,7 @@ export async function retryAllFailed(): Promise<void> {
     .failed.values()
     .filter(({ id }) => isFailedStatus(useSftpStore.getState().findTransfer(id)?.status ?? "completed"));
   const answersForAll: AnswersForAll = new Map();
-  const result = await runBatch("retry", rows, async (row) => {
+  const result = await runForRows("retry", rows, async (row) => {
     const hasCompleted = await (row.canResume ? resumeTransfer : retryTransfer)(row, answersForAll);
     if (!hasCompleted) throw new Error("The transfer has stopped"); // only counted; its row says why
   });
@@ -156,7 +156,7 @@ export async function retryAllFailed(): Promise<void> {
   summarize("transferPanel.retrySummary", result);
 }
 
-async function runBatch(
+async function runForRows(
   batchAction: "cancel" | "retry",
   rows: Iterable<TransferRecord>,
   action: (row: TransferRecord) => Promise<unknown>,

@@ -51,7 +51,7 @@ export function TransferPanel() {
   function toggle({ detail }: MouseEvent): void {
     if (isOpen) close();
     else flushSync(() => setOpen(true));
-    // Whoever has pressed it with the mouse, or was typing before he chose it in the menu, goes on where he was.
+    // Opened by a key, the list takes the focus, but not from a field in which the user was typing.
     const { activeElement } = document;
     if (detail === 0 && !(activeElement && isTextField(activeElement))) focusFilter(root.current);
   }

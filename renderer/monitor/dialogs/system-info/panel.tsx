@@ -12,7 +12,7 @@ interface PanelProps {
   tone: Tone | "off";
   /** Stands at the right end of the heading. */
   figure?: ReactNode;
-  /** Shares its row with the next panel. */
+  /** Half as wide, so that two panels stand side by side. */
   isHalf?: boolean;
   /** Without any, the panel says that it is waiting. */
   children: ReactNode;

@@ -7,7 +7,7 @@ const HISTORY_LENGTH = 60;
 export interface SystemInfoViewState {
   /** `usage` is missing until something has measured it. */
   cpu: { usage?: number; cores: number[] };
-  /** Missing until something has told it. */
+  /** Missing until the server has reported it. */
   memory?: { percent: number; used: number; total: number; swapUsed: number; swapTotal: number };
 }
 
