@@ -96,7 +96,7 @@ test("a tab that counts, uploads and holds an unsaved document is dragged out, o
   await page.locator(".transfer-panel__trigger").click();
   await page.locator(".transfer-row", { hasText: "Uploading" }).waitFor();
   // The window that has the tab tells of the end, not the one that began it.
-  await Promise.all([page.getByText("Uploaded 1 →").waitFor(), press(page, "Remove limit")]);
+  await Promise.all([page.getByText("Uploaded dump.bin →").waitFor(), press(page, "Remove limit")]);
   await page.locator(".transfer-row", { hasText: "Upload complete" }).waitFor();
   await listed(page, "dump.bin").waitFor();
   assert.ok(readFileSync(`${remote}/dump.bin`).equals(archive.bytes));

@@ -113,7 +113,7 @@ test("a reload and a crash in the middle of a day's work lose nothing and put no
   await waitUntil(() => readFileSync(`${remote}/app.conf`, "utf8") === `# unsaved 天 ${CONF}`);
   await page.locator(".transfer-panel__trigger").click();
   await page.locator(".transfer-row", { hasText: "Uploading" }).waitFor();
-  await Promise.all([page.getByText("Uploaded 1 →").waitFor(), press(page, "Remove limit")]);
+  await Promise.all([page.getByText("Uploaded dump.bin →").waitFor(), press(page, "Remove limit")]);
   await page.locator(".transfer-row", { hasText: "Upload complete" }).waitFor();
   assert.ok(readFileSync(`${remote}/dump.bin`).equals(archive.bytes));
 });

@@ -1,6 +1,8 @@
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import { registerHandle } from "../ipc/frame.ts";
-import { noteChange } from "../sftp/running-changes.ts";
+import { defineWork } from "../sftp/carry-out.ts";
+import { announceEntry } from "../sftp/file-work.ts";
+import { archiveName, putUnderFreeName } from "../sftp/free-names.ts";
 import { stopAtQuit } from "../utils/stop-at-quit.ts";
 import { createArchive } from "./create-archive.ts";
 import { extractArchive } from "./extract-archive.ts";
@@ -22,12 +24,28 @@ export function registerDocumentIpcHandlers(): void {
   forgetUnfinishedTexts();
   registerHandle(IPC_CHANNELS.SFTP_READ_FILE, (_, ...args) => readFile(...args));
   registerHandle(IPC_CHANNELS.SFTP_WRITE_FILE, (_, ...args) => writeFile(...args));
-  registerHandle(IPC_CHANNELS.SFTP_CREATE_ARCHIVE, (_, sessionId, source, archive) =>
-    noteChange(sessionId, archive, createArchive(sessionId, source, archive)),
-  );
-  registerHandle(IPC_CHANNELS.SFTP_EXTRACT_ARCHIVE, (_, sessionId, archive, target, options) =>
-    noteChange(sessionId, target, extractArchive(sessionId, archive, target, options)),
-  );
+  registerHandle(IPC_CHANNELS.SFTP_EXTRACT_ARCHIVE, (_, ...args) => extractArchive(...args));
+  defineWork("compress", {
+    one: (sessionId, { path }, signal) =>
+      putUnderFreeName(sessionId, path, archiveName, async (archive) => {
+        await createArchive(sessionId, path, archive, signal);
+        void announceEntry(sessionId, archive);
+        return undefined;
+      }),
+  });
+  defineWork("create-file", {
+    async one(sessionId, { path }) {
+      await writeFile(sessionId, path, "", true);
+      void announceEntry(sessionId, path);
+      return {};
+    },
+  });
+  defineWork("extract", {
+    async one(sessionId, { path, target = path }, signal, { options }) {
+      await extractArchive(sessionId, path, target, options, signal);
+      return {};
+    },
+  });
   registerHandle(IPC_CHANNELS.SYSTEM_GET_STREAM_PORT, (_, sessionId) => ({
     port: getStreamPort(),
     token: getStreamToken(sessionId),

@@ -34,4 +34,5 @@ export async function requireRemotePathInfo(sessionId: string, path: string): Pr
   }
 }
 
-export const targetExists = (target: string): Error => coreFailure("目标路径已存在: {}", { values: [target] });
+export const targetExists = (target: string): Error =>
+  coreFailure("目标路径已存在: {}", { values: [target], kind: "target-changed" });

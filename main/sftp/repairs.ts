@@ -152,6 +152,20 @@ function isOnServerOf({ account, connectionId }: RepairRecord, sessionId: string
   return config !== undefined && (account ? account === accountOf(config) : connectionId === config.id);
 }
 
+/** Call this when a folder has been renamed: what waits there for its repair has moved along. */
+export function moveRepairs(sessionId: string, oldPath: string, newPath: string): void {
+  let hasChanged = false;
+  for (const record of records.values()) {
+    if (!isOnServerOf(record, sessionId)) continue;
+    for (const [name, value] of Object.entries(record.paths)) {
+      if (!value.startsWith(`${oldPath}/`)) continue;
+      record.paths[name] = newPath + value.slice(oldPath.length);
+      hasChanged = true;
+    }
+  }
+  if (hasChanged) void save();
+}
+
 function forget(id: string): void {
   inUse.delete(id);
   if (records.delete(id)) void save();

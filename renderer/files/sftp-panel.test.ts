@@ -124,11 +124,11 @@ test("clicks and the marquee select, and the columns sort and keep their setting
 
 test("the rename field submits once, and only what the user has changed", async (t) => {
   const { core, page, press } = await openPanel(t, ["/root/two\nlines ", "/root/zebra"]);
-  core.handlers["sftp:rename"] = () => {};
   await item(page, "/root/zebra").click();
   await press("ArrowUp", "F2", "Enter", "ArrowDown", "F2", "x", "Escape", "F2", "y", "Enter", "Tab");
   await waitForNotice(page, "Renamed successfully");
-  assert.deepEqual(core.callsOf("sftp:rename"), [["web", "/root/zebra", "/root/y"]]);
+  const work = core.callsOf("sftp:work-begin").map(([, , , items]) => items);
+  assert.deepEqual(work, [[{ path: "/root/zebra", target: "/root/y" }]]);
 });
 
 test("a typed path is submitted once, and a long one folds from the left", async (t) => {

@@ -27,13 +27,16 @@ export function Notifications() {
 const Notice = memo(function Notice({ notice }: { notice: NotificationItem }) {
   const t = useText();
   const removeNotification = useAppStore((state) => state.removeNotification);
-  const { id, type, message, action, isLasting, duration = NOTIFICATION_DURATIONS[type] } = notice;
+  const { id, type, message, server, action, isLasting, duration = NOTIFICATION_DURATIONS[type] } = notice;
   const Icon = ICONS[type];
   const isUrgent = type === "warning" || type === "error";
   return (
     <div className={`notice notice--${type}`} role={isUrgent ? "alert" : "status"} aria-atomic="true">
       <Icon className="notice__icon" aria-hidden="true" />
-      <span className="notice__message">{message}</span>
+      <span className="notice__message">
+        {message}
+        {server && <span className="notice__server">{server}</span>}
+      </span>
       {action && (
         <Button size="compact" onClick={() => action.run(id)}>
           {action.label}

@@ -7,6 +7,8 @@ export type NotificationType = "info" | "success" | "warning" | "error";
 export interface NotificationInput {
   type: NotificationType;
   message: string;
+  /** The name of the server that it is about. */
+  server?: string | undefined;
   /** Milliseconds; the type decides when it is missing. */
   duration?: number;
   /** Stays until it is removed, because it tells of something that still runs. */

@@ -8,8 +8,7 @@ import { isDetachedWindow } from "../state/window-kind.ts";
 import { settingsLoaded } from "../state/workbench-store.ts";
 import { loadTerminals } from "../terminal/use-terminal-screen.ts";
 import { t } from "../texts/index.ts";
-import { fetchTabState, restoreTabState } from "./tab-state.ts";
-import { continueWork } from "./unfinished-work.ts";
+import { fetchTabState, restoreTabState, saveAgain } from "./tab-state.ts";
 
 /** Gives a detached window the tab that it was made for, and tells the core how that went. */
 export async function childWindowReattach(): Promise<void> {
@@ -33,7 +32,7 @@ export async function childWindowReattach(): Promise<void> {
     await Promise.all([settingsLoaded(), loadTerminals()]);
     const data = await restoreSessionTab(sessionId);
     system.rendererReady({ handoffId, sessionId, success: true });
-    continueWork(sessionId, data);
+    saveAgain(data);
   } catch (error) {
     const message = errorMessage(error);
     logFailure("reattach", "子窗口恢复失败:", error);

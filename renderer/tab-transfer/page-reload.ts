@@ -5,7 +5,6 @@ import { onLeaving, saveBeforeLeaving } from "../state/before-leaving.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { endLeaving, noteLeaving } from "../state/leaving-sessions.ts";
 import { logFailure } from "../state/page-log.ts";
-import { onRunningChanges } from "../state/running-changes.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { captureTabCopy, captureTabState } from "./tab-state.ts";
 
@@ -55,8 +54,8 @@ const openSessionIds = (): string[] =>
   useConnectionStore.getState().tabs.flatMap((tab) => (tab.kind === "session" ? [tab.sessionId] : []));
 
 /**
- * Keeps a recent copy in the core's memory of what would be lost if this page crashed: unsaved text, where the file manager
- * is, and whether it is changing several files. The function returned ends that.
+ * Keeps a recent copy in the core's memory of what would be lost if this page crashed: unsaved text, and where the file
+ * manager is. The function returned ends that.
  */
 export function keepTabCopies(): () => void {
   /** Of the sessions that have changed since their last copy. */
@@ -94,7 +93,6 @@ export function keepTabCopies(): () => void {
         }
       }
     }),
-    onRunningChanges(noteChange),
     useSftpStore.subscribe(({ currentPaths }, before) => {
       if (currentPaths === before.currentPaths) return;
       for (const [sessionId, path] of currentPaths) {

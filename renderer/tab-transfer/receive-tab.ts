@@ -8,8 +8,7 @@ import { notify } from "../state/notify.ts";
 import { logFailure } from "../state/page-log.ts";
 import { t } from "../texts/index.ts";
 import type { TabDragPayload } from "./drag-payload.ts";
-import { fetchTabState, forgetMovedSession, restoreTabState } from "./tab-state.ts";
-import { continueWork } from "./unfinished-work.ts";
+import { fetchTabState, forgetMovedSession, restoreTabState, saveAgain } from "./tab-state.ts";
 
 /** Takes over a tab that was dropped from another window. After a failure, which is notified, that window keeps it. */
 export async function receiveExternalTab(payload: TabDragPayload, slot: number): Promise<void> {
@@ -35,7 +34,7 @@ async function takeOver(payload: TabDragPayload, slot: number): Promise<void> {
     mergeCommandHistory(data.commandHistory);
     await restoreTabState(data, status, slot);
     system.rendererReady({ handoffId, sessionId, success: true });
-    continueWork(sessionId, data);
+    saveAgain(data);
   } catch (error) {
     forgetMovedSession(sessionId);
     system.rendererReady({ handoffId, sessionId, success: false, error: errorMessage(error) });

@@ -2,13 +2,10 @@ import assert from "node:assert/strict";
 import test from "node:test";
 import { core } from "../../tests/support/page-globals.ts";
 import { connection } from "../../tests/support/records.ts";
-import { waitUntil } from "../../tests/support/wait.ts";
 import { followSessions } from "../sessions/session-events.ts";
-import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { useSessionQuestions } from "../state/session-questions.ts";
-import { t } from "../texts/index.ts";
-import { claimSessions, restoreTabs } from "./reopened-tabs.ts";
+import { claimSessions } from "./reopened-tabs.ts";
 import { restoreTabState } from "./tab-state.ts";
 
 test("after a crash a refused login is asked about again, and another failure is shown", async () => {
@@ -66,31 +63,5 @@ test("a tab that moves while its user is asked for a password asks in its new wi
   await restoreTabState(data, "disconnected");
   assert.partialDeepStrictEqual(useSessionQuestions.getState().questions, [
     { kind: "password", info: { sessionId: "moved", error: "wrong password" } },
-  ]);
-});
-
-test("a paste goes on after a planned reload, and after a crash the user is told that it did not end", async () => {
-  const notices: string[] = [];
-  useAppStore.setState({ addNotification: ({ message }) => void notices.push(message) });
-  const session = { connectionId: "", connectionName: "", host: "", status: "connected", cols: 80, rows: 24 };
-  const sessions = ["reloaded", "crashed"].map((id) => ({ id, ...session }));
-  for (const { id } of sessions) core.sessions.set(id, "connected");
-  sessionStorage.setItem("zyravik:open-tabs", JSON.stringify({ tabs: [], sessions, activeTabId: null }));
-  const paste = { kind: "paste", paths: ["/from/a", "/from/b"], directory: "/to", isMove: true };
-  core.handlers["system:fetch-kept-tab"] = (sessionId: string) => ({
-    terminalBuffer: "$ ",
-    isTerminalWhole: sessionId === "reloaded",
-    unfinishedWork: { batches: [paste], uploads: [], saves: [] },
-  });
-  core.handlers["ssh:reattach"] = () => "connected";
-  core.handlers["sftp:path-info"] = () => ({ kind: "missing" });
-  core.handlers["sftp:rename"] = () => {};
-  await restoreTabs();
-  await claimSessions();
-  await waitUntil(() => notices.length === 2);
-  assert.deepEqual(notices.sort(), [t("sftp.changesInterrupted"), `${t("sftp.moved")} 2 → /to`].sort());
-  assert.deepEqual(core.callsOf("sftp:rename"), [
-    ["reloaded", "/from/a", "/to/a", "error"],
-    ["reloaded", "/from/b", "/to/b", "error"],
   ]);
 });

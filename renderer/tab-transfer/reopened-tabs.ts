@@ -13,10 +13,8 @@ import { isDetachedWindow } from "../state/window-kind.ts";
 import { useWorkbenchStore } from "../state/workbench-store.ts";
 import { loadTerminals } from "../terminal/use-terminal-screen.ts";
 import { t } from "../texts/index.ts";
-import { takeOverChanges } from "./running-changes.ts";
-import { restoreSessionView } from "./tab-state.ts";
+import { restoreSessionView, saveAgain } from "./tab-state.ts";
 import { restoreRunningTransfers } from "./transfer-rows.ts";
-import { continueWork, tellOfInterruptedWork } from "./unfinished-work.ts";
 
 /** Kept in the window's session storage, which outlives a planned reload but not the browser. */
 const STORAGE_KEY = "zyravik:open-tabs";
@@ -33,8 +31,8 @@ const LAYOUT_STORES = [
   { store: useSftpStore, fields: ["syncEnabled"] },
 ] as { store: typeof useAppStore; fields: (keyof ReturnType<typeof useAppStore.getState>)[] }[];
 
-/** What the page before has left unfinished, by session. */
-const unfinished = new Map<string, Pick<KeptTab, "unfinishedWork" | "isTerminalWhole">>();
+/** What the page before was saving, by session. */
+const inSaving = new Map<string, Pick<KeptTab, "documentsInSaving">>();
 /** The names of documents that were just being opened when the page before crashed. */
 const documentsPutOff: string[] = [];
 
@@ -83,7 +81,7 @@ async function showTabs({ tabs, sessions, activeTabId, layout = [] }: OpenTabs):
 async function restoreView({ id, status }: SessionEntry): Promise<void> {
   try {
     const { terminalBuffer, terminalSize, isTerminalWhole, ...state } = await window.zyravik.system.fetchKeptTab(id);
-    unfinished.set(id, { unfinishedWork: state.unfinishedWork, isTerminalWhole });
+    inSaving.set(id, state);
     const terminal = { text: terminalBuffer, size: terminalSize, isRecentOutput: !isTerminalWhole };
     restoreSessionView(id, state, terminal, status);
     if (isReopened) documentsPutOff.push(...putOffUnshownDocuments(id));
@@ -130,12 +128,8 @@ async function claimSession(session: SessionEntry): Promise<void> {
     else if (shownStatus === "connecting") showFailure(session.id, error, "password-required");
     useRemoteDocumentStore.getState().setSessionConnected(session.id, status === "connected");
     restoreRunningTransfers(session.id).catch((error) => logFailure("transfers", error));
-    takeOverChanges(session.id).catch((error) => logFailure("sftp", error));
-    const left = unfinished.get(session.id);
-    // Only a page that has planned its reload knows what is left.
-    if (left?.isTerminalWhole) continueWork(session.id, left);
-    else if (left) tellOfInterruptedWork(left);
-    unfinished.delete(session.id);
+    saveAgain(inSaving.get(session.id) ?? {});
+    inSaving.delete(session.id);
   } catch {
     // The core knows nothing of it any more, so there is nothing left to show.
     for (const tab of useConnectionStore.getState().tabs) {

@@ -2,12 +2,11 @@ import type { SshSessionStatus } from "../../bridge/records/sessions.ts";
 import type { ReattachData, TabState } from "../../bridge/records/windows.ts";
 import { getUnsentLine, restoreUnsentLine } from "../command-bar/use-command-line.ts";
 import { useRemoteDocumentStore } from "../documents/document-store.ts";
-import { waitForSaves } from "../documents/save-file.ts";
+import { documentsInSaving, saveFile, waitForSaves } from "../documents/save-file.ts";
 import { showFailure } from "../sessions/session-events.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { generateId } from "../state/generate-id.ts";
-import { logFailure } from "../state/page-log.ts";
 import { releaseSession } from "../state/session-lifecycle.ts";
 import type { SessionEntry } from "../state/sessions.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
@@ -20,10 +19,8 @@ import {
 } from "../terminal/terminal-cache.ts";
 import { captureTerminalCwd, restoreTerminalCwd } from "../terminal/working-directory.ts";
 import { captureMonitorSnapshot, type MonitorSnapshot, restoreMonitorSnapshot } from "./monitor-snapshot.ts";
-import { takeOverChanges } from "./running-changes.ts";
 import { captureSftpCopy, captureSftpSnapshot, restoreSftpSnapshot, type SftpTabSnapshot } from "./sftp-snapshot.ts";
 import { captureTransfers, restoreFinishedTransfers, restoreRunningTransfers } from "./transfer-rows.ts";
-import { captureUnfinishedWork } from "./unfinished-work.ts";
 
 /** All that this window shows of a session. The core holds the session's output meanwhile. */
 export async function captureTabState(sessionId: string): Promise<TabState> {
@@ -35,6 +32,7 @@ export async function captureTabState(sessionId: string): Promise<TabState> {
     terminalSize: terminal.size,
     commandHistory: useAppStore.getState().commandHistory,
     sftpSnapshot: captureSftpSnapshot(sessionId),
+    documentsInSaving: documentsInSaving(sessionId),
     monitorSnapshot: captureMonitorSnapshot(sessionId),
     transfers: captureTransfers(sessionId),
   };
@@ -57,7 +55,6 @@ export function captureTabCopy(sessionId: string): TabState {
     commandHistory: [],
     unsentLine: getUnsentLine(sessionId),
     sftpSnapshot: captureSftpCopy(sessionId),
-    unfinishedWork: captureUnfinishedWork(sessionId),
   };
 }
 
@@ -90,8 +87,15 @@ export async function restoreTabState(data: ReattachData, status: SshSessionStat
   });
   addTab({ id: generateId(), kind: "session", sessionId, title, pinned, icon: "ssh" }, slot);
   if (refusal) showFailure(sessionId, refusal, "password-required");
-  takeOverChanges(sessionId).catch((error) => logFailure("sftp", error));
   await restoreRunningTransfers(sessionId);
+}
+
+/**
+ * Saves once more what the page before was saving, since the answer goes there. Call it only when the session cannot go
+ * back to that page.
+ */
+export function saveAgain({ documentsInSaving = [] }: Partial<TabState>): void {
+  for (const id of documentsInSaving) void saveFile(id);
 }
 
 /** Puts in place what the views of a session begin with. */

@@ -6,6 +6,10 @@ import { useAppStore } from "../state/app-store.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { generateId } from "../state/generate-id.ts";
 import { notify, notifyFailure } from "../state/notify.ts";
+import { defineRequest, type Request, whilePending } from "../state/pending-requests.ts";
+import { onSessionReleased } from "../state/session-lifecycle.ts";
+import { useSftpStore } from "../state/sftp-store.ts";
+import { isRunningTransferStatus, type TransferRecord } from "../state/transfer-record.ts";
 import { t } from "../texts/index.ts";
 import { getDownloadDirectory } from "./download-directory.ts";
 import {
@@ -16,8 +20,9 @@ import {
   localParent,
   nameWithId,
 } from "./local-paths.ts";
+import { tellOutcomesOf } from "./outcome-notices.ts";
 import { type AnswersForAll, askConflictPolicy, confirmProgram } from "./questions.ts";
-import { addQueuedRow, countOutcomes, failRow, type TransferOutcome, unfinishedRows } from "./rows.ts";
+import { addQueuedRow, unfinishedRows } from "./rows.ts";
 import { startTransfer } from "./run-transfer.ts";
 
 /** Long enough to note where the copy lies. */
@@ -42,31 +47,25 @@ export async function downloadPaths(sessionId: string, paths: readonly string[],
   const selection = [sessionId, ...paths].join("\0");
   if (paths.length === 0 || inPreparation.has(selection) || !mayDownload(sessionId, paths)) return;
   const answersForAll: AnswersForAll | undefined = paths.length > 1 ? new Map() : undefined;
-  let downloads: Download[];
+  let downloads: Download[] | undefined;
   inPreparation.add(selection);
   try {
-    downloads = await prepareDownloads(sessionId, paths, isPacked, answersForAll);
+    downloads = await whilePending(sessionId, { kind: "download", paths, isPacked }, () =>
+      prepareDownloads(sessionId, paths, isPacked, answersForAll),
+    );
   } catch (error) {
-    notify("error", t("sftp.downloadFailed", { error: errorMessage(error) }));
+    notify("error", t("sftp.downloadFailed", { error: errorMessage(error) }), sessionId);
     return;
   } finally {
     inPreparation.delete(selection);
   }
-  const outcomes = await Promise.all(downloads.map((download) => startDownload(sessionId, download, answersForAll)));
-  const [first] = downloads;
-  if (!first) return;
-  notifyDownloaded(
-    countOutcomes(outcomes, "completed"),
-    countOutcomes(outcomes, "failed"),
-    localParent(first.localPath),
-  );
+  const [first] = downloads ?? [];
+  if (!downloads || !first) return;
+  notify("info", `${t("sftp.downloadingTo")} ${localParent(first.localPath)}`, sessionId);
+  tellOutcomesOf(await Promise.all(downloads.map((download) => startDownload(sessionId, download, answersForAll))));
 }
 
-export function notifyDownloaded(completed: number, failed: number, directory: string): void {
-  const items = (count: number) => t("sftp.downloadCount", { count });
-  if (completed > 0) notify("success", `${t("transferPanel.statusCompleted")}: ${items(completed)} → ${directory}`);
-  if (failed > 0) notify("error", `${t("transferPanel.statusFailed")}: ${items(failed)}`);
-}
+defineRequest("download", (sessionId, { paths, isPacked }) => downloadPaths(sessionId, paths, isPacked));
 
 const unfinishedDownloads = (sessionId: string): TransferItem[] =>
   unfinishedRows().filter((row) => row.direction === "download" && row.sessionId === sessionId);
@@ -118,7 +117,6 @@ async function prepareDownloads(
     const seenTarget = isBusy ? undefined : found && { size: found.size, mtime: found.mtime };
     downloads.push({ ...download, policy, seenTarget });
   }
-  if (downloads.length > 0) notify("info", `${t("sftp.downloadingTo")} ${directory}`);
   return downloads;
 }
 
@@ -144,11 +142,12 @@ async function describeDownload(sessionId: string, remotePath: string, directory
   };
 }
 
-function startDownload(
+/** Returns the id of its row when it has ended. */
+async function startDownload(
   sessionId: string,
   download: Download,
   answersForAll: AnswersForAll | undefined,
-): Promise<TransferOutcome> {
+): Promise<string> {
   const { isDirectory, isPacked, policy, ...place } = download;
   const row = addQueuedRow({
     ...place,
@@ -158,7 +157,8 @@ function startDownload(
     packed: isPacked,
     canResume: !isDirectory,
   });
-  return startTransfer(row, policy, answersForAll);
+  await startTransfer(row, policy, answersForAll);
+  return row.id;
 }
 
 /**
@@ -172,19 +172,47 @@ export async function downloadAndOpen(sessionId: string, entry: RemoteFileEntry)
   if (isComing) return notify("info", `${t("sftp.downloadingTo")} ...`);
   if (!isSafeLocalFileName(name)) return notify("error", t("sftp.unsafeRemoteName", { name: path }));
   if (isProgram(entry) && !(await confirmProgram(name))) return;
-  let row: TransferItem | undefined;
+  const localPath = joinLocalPath(await system.getOpenedFilesDir(), nameWithId(generateId(), name));
+  const source = { sessionId, remotePath: path, filename: name, size };
+  const row = addQueuedRow({ ...source, localPath, direction: "download", seenTarget: null });
+  void startTransfer(row);
+  await openArrived(sessionId, { kind: "open", transferId: row.id, localPath });
+}
+
+defineRequest("open", openArrived);
+
+const toBeOpened = new Set<string>();
+export const isToBeOpened = (transferId: string): boolean => toBeOpened.has(transferId);
+
+/** Opens a file when its transfer has completed. The tab may have moved here meanwhile. */
+async function openArrived(sessionId: string, request: Extract<Request, { kind: "open" }>): Promise<void> {
+  const { transferId, localPath } = request;
+  toBeOpened.add(transferId);
+  const row = await whilePending(sessionId, request, () => untilEnded(sessionId, transferId));
   try {
-    const localPath = joinLocalPath(await system.getOpenedFilesDir(), nameWithId(generateId(), name));
-    const source = { sessionId, remotePath: path, filename: name, size };
-    row = addQueuedRow({ ...source, localPath, direction: "download", seenTarget: null });
-    const outcome = await startTransfer(row);
-    if (outcome.status === "failed") throw outcome.error;
-    if (outcome.status !== "completed") return;
-    await system.openFile(localPath);
+    if (row?.status === "failed") throw new Error(row.error);
+    if (row?.status !== "completed") return;
+    await window.zyravik.system.openFile(localPath);
     const message = t("sftp.openedCopy", { path: localPath });
     useAppStore.getState().addNotification({ type: "info", message, duration: OPENED_NOTICE_MS });
   } catch (error) {
-    if (row) failRow(row.id, error);
     notifyFailure("sftp.openFailed", error);
   }
+}
+
+/** Completes without a row when the tab has gone. */
+function untilEnded(sessionId: string, transferId: string): Promise<TransferRecord | undefined> {
+  const { promise, resolve } = Promise.withResolvers<TransferRecord | undefined>();
+  const look = () => {
+    const row = useSftpStore.getState().findTransfer(transferId);
+    if (row && !isRunningTransferStatus(row.status)) resolve(row);
+  };
+  const subscriptions = [
+    useSftpStore.subscribe(look),
+    onSessionReleased((released) => released === sessionId && resolve(undefined)),
+  ];
+  look();
+  return promise.finally(() => {
+    for (const unsubscribe of subscriptions) unsubscribe();
+  });
 }

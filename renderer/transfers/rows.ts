@@ -37,14 +37,8 @@ export function isOfSameConnection(row: TransferRecord, sessionId: string): bool
   return connectionId !== undefined && row.connectionId === connectionId;
 }
 
-/**
- * "stopped": paused, cancelled or cut off, which the core reports itself. Of a transfer that has moved to another
- * window with its tab, that window tells the user.
- */
-export type TransferOutcome = { hasMoved: boolean } & (
-  | { status: "completed" | "stopped" }
-  | { status: "failed"; error: unknown }
-);
+/** "stopped": paused, cancelled or cut off, which the core reports itself. */
+export type TransferOutcome = { status: "completed" | "stopped" } | { status: "failed"; error: unknown };
 
 /** Waits for the end of a transfer and writes it into its row. Never rejects. */
 export async function settleRow(id: string, call: Promise<TransferCallResult>): Promise<TransferOutcome> {
@@ -52,14 +46,12 @@ export async function settleRow(id: string, call: Promise<TransferCallResult>): 
     const result = await call;
     flushTransferProgress();
     const { findTransfer, updateTransfer } = useSftpStore.getState();
-    const hasMoved = findTransfer(id) === undefined;
     if (result.ok) updateTransfer(id, { status: "completed" });
     // Of a transfer whose session had ended before the request, the core reports nothing.
     else if (result.disconnected && findTransfer(id)?.status === "queued") failRow(id, t("transferPanel.disconnected"));
-    return { status: result.ok ? "completed" : "stopped", hasMoved };
+    return { status: result.ok ? "completed" : "stopped" };
   } catch (error) {
-    const hasMoved = useSftpStore.getState().findTransfer(id) === undefined;
-    return failRow(id, error) === "failed" ? { status: "failed", error, hasMoved } : { status: "stopped", hasMoved };
+    return failRow(id, error) === "failed" ? { status: "failed", error } : { status: "stopped" };
   }
 }
 
@@ -77,6 +69,3 @@ function transferFailureStatus(error: unknown): TransferStatus {
   const kind = kindOf(error);
   return kind === "paused" || kind === "cancelled" ? kind : "failed";
 }
-
-export const countOutcomes = (outcomes: readonly TransferOutcome[], status: TransferOutcome["status"]): number =>
-  outcomes.filter((outcome) => outcome.status === status && !outcome.hasMoved).length;

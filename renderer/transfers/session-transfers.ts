@@ -1,6 +1,5 @@
 import type { TransferItem } from "../../bridge/records/transfers.ts";
 import { rootTransferId } from "../../bridge/transfer-ids.ts";
-import { getParentPath } from "../remote-fs/paths.ts";
 import { connectedSessionInFront, useConnectionStore } from "../state/connection-store.ts";
 import { notify } from "../state/notify.ts";
 import { logFailure } from "../state/page-log.ts";
@@ -8,10 +7,10 @@ import { onSessionReleased } from "../state/session-lifecycle.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { isRunningTransferStatus, type TransferRecord } from "../state/transfer-record.ts";
 import { t } from "../texts/index.ts";
-import { notifyDownloaded } from "./download.ts";
-import { localParent } from "./local-paths.ts";
+import { isToBeOpened } from "./download.ts";
+import { tellOutcomes } from "./outcome-notices.ts";
 import { flushTransferProgress } from "./progress-feed.ts";
-import { notifyUploaded, showUploaded } from "./upload.ts";
+import { showUploaded } from "./upload.ts";
 
 const RESUME_QUERY_DELAY_MS = 2000;
 
@@ -78,7 +77,8 @@ export function followTakenOver(sessionId: string, items: readonly TransferItem[
         uploads.map(({ remotePath }) => remotePath),
       );
       // Paused transfers are not waited for: they may stay paused for days.
-      if (!transfers.some(({ id, status }) => ids.has(id) && status !== "paused")) tellOutcomes(untold.splice(0));
+      if (!transfers.some(({ id, status }) => ids.has(id) && status !== "paused"))
+        tellOutcomes(untold.splice(0).filter(({ id }) => !isToBeOpened(id)));
       if (ids.size === 0) stop();
     }),
     onSessionReleased((released) => released === sessionId && stop()),
@@ -86,20 +86,6 @@ export function followTakenOver(sessionId: string, items: readonly TransferItem[
   function stop(): void {
     for (const unsubscribe of subscriptions) unsubscribe();
     for (const id of ids) takenOverIds.delete(id);
-  }
-}
-
-function tellOutcomes(rows: readonly TransferRecord[]): void {
-  const [uploads, downloads] = (["upload", "download"] as const).map((direction) =>
-    rows.filter((row) => row.direction === direction),
-  );
-  const count = (ended: readonly TransferRecord[] = [], status: TransferItem["status"]) =>
-    ended.filter((row) => row.status === status).length;
-  for (const [directory, ended] of Map.groupBy(downloads ?? [], ({ localPath }) => localParent(localPath))) {
-    notifyDownloaded(count(ended, "completed"), count(ended, "failed"), directory);
-  }
-  for (const [directory, ended] of Map.groupBy(uploads ?? [], ({ remotePath }) => getParentPath(remotePath))) {
-    notifyUploaded(count(ended, "completed"), count(ended, "failed"), directory);
   }
 }
 

@@ -8,6 +8,7 @@ import { saveBeforeLeaving } from "../state/before-leaving.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { noteLeaving } from "../state/leaving-sessions.ts";
 import type { NotificationInput } from "../state/notifications.ts";
+import { takeOverRequests } from "../state/pending-requests.ts";
 import { emitLinkLost, emitLinkUp, releaseSession } from "../state/session-lifecycle.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { loadTransferHistory, TRANSFER_HISTORY_STORAGE_KEY } from "../state/transfer-history.ts";
@@ -20,7 +21,7 @@ import { chooseFilter, followRowsInPopover, takeOverTransfers, usePopoverStore }
 import { isSafeLocalFileName, nameWithId } from "./local-paths.ts";
 import { followTransferProgress } from "./progress-feed.ts";
 import { useTransferQuestions } from "./questions.ts";
-import { pickAndUploadFolder, uploadFiles, uploadsInPreparation } from "./upload.ts";
+import { pickAndUploadFolder, uploadFiles } from "./upload.ts";
 
 await switchLanguage("en-US");
 followTransferProgress();
@@ -140,16 +141,16 @@ test("files whose targets are still being checked when their tab moves are left 
   const upload = uploadFiles("web", files, "/srv");
   noteLeaving("web");
   answers.resolve();
-  const left = uploadsInPreparation("web");
+  const kept = () => core.callsOf("sftp:keep-pending").at(-1)?.[1];
   releaseSession("web");
   useSftpStore.getState().releaseTransfers("web");
   await upload;
-  assert.deepEqual(left, [{ files, directory: "/srv" }]);
+  assert.partialDeepStrictEqual(kept(), [{ request: { kind: "upload", files, directory: "/srv" } }]);
   assert.deepEqual([core.callsOf("sftp:upload"), notices, rows()], [[], [], []]);
 
   await uploadFiles("web", files, "/srv");
   assert.equal(core.callsOf("sftp:upload").length, 2);
-  assert.deepEqual(uploadsInPreparation("web"), []);
+  assert.deepEqual(kept(), []);
 });
 
 test("a failure is one whatever its path says, and is retried only on its own server", async () => {
@@ -373,5 +374,16 @@ test("the user is told when a folder could not be uploaded", async () => {
   core.handlers["sftp:path-info"] = () => ({ kind: "missing" });
   core.handlers["sftp:upload"] = () => Promise.reject(new Error("No space left"));
   await pickAndUploadFolder("web", "/srv");
-  assert.deepEqual(notices, ["Upload failed for 1 item"]);
+  assert.deepEqual(notices, ["Upload failed for 1 item: site: No space left"]);
+});
+
+test("a file that is fetched for another program is opened by the page that has its tab when it arrives", async () => {
+  const opened: unknown[] = [];
+  core.handlers["system:open-file"] = (path: string) => void opened.push(path);
+  const request = { kind: "open", transferId: "fetched", localPath: "/tmp/report.pdf" };
+  takeOverRequests("web", [{ id: "request", request }]);
+  takeOverRequests("web", [{ id: "request", request }]);
+  for (const status of ["transferring", "completed"] as const) batchUpdateTransfers([item("fetched", { status })]);
+  await waitUntil(() => notices.length > 0);
+  assert.deepEqual([opened, notices.length], [["/tmp/report.pdf"], 1]);
 });

@@ -5,23 +5,16 @@ import { loadDirForSession } from "../remote-fs/load-directory.ts";
 import { getParentPath, joinSftpPath } from "../remote-fs/paths.ts";
 import { remotePathExists } from "../remote-fs/remote-target.ts";
 import { errorMessage } from "../state/error-message.ts";
-import { untilMoveEnds } from "../state/leaving-sessions.ts";
 import { notify } from "../state/notify.ts";
-import { onLinkLost, onSessionReleased } from "../state/session-lifecycle.ts";
+import { defineRequest, whilePending } from "../state/pending-requests.ts";
+import { onLinkLost, onLinkUp, onSessionReleased } from "../state/session-lifecycle.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { t } from "../texts/index.ts";
 import { noteCutOff } from "./cut-off.ts";
 import { localBasename } from "./local-paths.ts";
+import { tellOutcomesOf } from "./outcome-notices.ts";
 import { type AnswersForAll, askConflictPolicy, type Conflict } from "./questions.ts";
-import {
-  addQueuedRow,
-  addQueuedRows,
-  countOutcomes,
-  failRow,
-  isOfSameConnection,
-  type NewRow,
-  unfinishedRows,
-} from "./rows.ts";
+import { addQueuedRow, addQueuedRows, failRow, isOfSameConnection, type NewRow, unfinishedRows } from "./rows.ts";
 import { startTransfer, versionOfRemote } from "./run-transfer.ts";
 
 const CONFLICT_CHECK_TIMEOUT_MS = 5000;
@@ -75,28 +68,13 @@ export async function uploadLocalFiles(sessionId: string, files: readonly File[]
   );
 }
 
-interface Preparation {
-  sessionId: string;
-  rows: readonly TransferItem[];
-  directory: string;
-}
+/** The sessions without a link. Nobody can look at their targets. */
+const withoutLink = new Set<string>();
+onLinkLost((sessionId) => withoutLink.add(sessionId));
+onLinkUp((sessionId) => withoutLink.delete(sessionId));
+onSessionReleased((sessionId) => withoutLink.delete(sessionId));
 
-/** The uploads whose targets are being checked, so that the core does not know of them yet. */
-const preparations = new Set<Preparation>();
-
-function endPreparations(sessionId: string): void {
-  for (const one of preparations) if (one.sessionId === sessionId) preparations.delete(one);
-}
-onLinkLost(endPreparations);
-onSessionReleased(endPreparations);
-
-/** What is left of them for the page that gets the session's tab. */
-export const uploadsInPreparation = (sessionId: string): { files: LocalFile[]; directory: string }[] =>
-  [...preparations].flatMap(({ rows, directory, ...one }) => {
-    const isLeft = ({ id }: TransferItem) => useSftpStore.getState().findTransfer(id)?.status === "queued";
-    const files = rows.filter(isLeft).map(({ localPath, filename }) => ({ localPath, name: filename }));
-    return one.sessionId === sessionId && files.length > 0 ? { files, directory } : [];
-  });
+defineRequest("upload", (sessionId, { files, directory }) => uploadFiles(sessionId, files, directory));
 
 export async function uploadFiles(sessionId: string, files: readonly LocalFile[], directory: string): Promise<void> {
   const newRows = files.map(({ localPath, name }): NewRow => {
@@ -106,25 +84,40 @@ export async function uploadFiles(sessionId: string, files: readonly LocalFile[]
   });
   const busyPaths = pathsBeingUploaded(sessionId);
   const rows = addQueuedRows(newRows);
-  const preparation = { sessionId, rows, directory };
-  preparations.add(preparation);
-  const isCutOff = async () => {
-    await untilMoveEnds(sessionId);
-    return !preparations.has(preparation);
-  };
-
   const answersForAll: AnswersForAll | undefined = rows.length > 1 ? new Map() : undefined;
+  const uploads = await whilePending(sessionId, { kind: "upload", files, directory }, (isHere) =>
+    checkTargets(rows, busyPaths, answersForAll, async () => (await isHere()) && !withoutLink.has(sessionId)),
+  );
+  if (!uploads) return failQueued(rows);
+  // The user can cancel a row while the later ones are checked, when the core does not know it yet.
+  const queuedIds = new Set(unfinishedRows().map(({ id }) => id));
+  const started = uploads.filter(({ row }) => queuedIds.has(row.id));
+  await Promise.all(started.map(({ row, policy }) => startTransfer(row, policy, answersForAll)));
+  await showUploaded(
+    sessionId,
+    started.map(({ row }) => row.remotePath),
+  );
+  tellOutcomesOf(started.map(({ row }) => row.id));
+}
+
+/** Asks about each target that is taken. Returns nothing when the rows cannot be uploaded from here any more. */
+async function checkTargets(
+  rows: readonly TransferItem[],
+  busyPaths: Set<string>,
+  answersForAll: AnswersForAll | undefined,
+  mayGoOn: () => Promise<boolean>,
+): Promise<{ row: TransferItem; policy: ConflictPolicy }[] | undefined> {
   const uploads: { row: TransferItem; policy: ConflictPolicy }[] = [];
   const { updateTransfer, removeTransfer } = useSftpStore.getState();
   for (let start = 0; start < rows.length; start += CHECKS_AT_ONCE) {
     const group = rows.slice(start, start + CHECKS_AT_ONCE);
     const checks = await Promise.all(group.map(async (row) => ({ row, ...(await checkItem(row, busyPaths)) })));
     for (const { row, target, isDirectory } of checks) {
-      if (await isCutOff()) return failQueued(rows);
-      const { id, remotePath, filename: name } = row;
+      if (!(await mayGoOn())) return undefined;
+      const { id, sessionId, remotePath, filename: name } = row;
       const conflict = { sessionId, kind: "upload", isDirectory, targetPath: remotePath } as const;
       const policy = await resolveUploadConflict(conflict, target, busyPaths, answersForAll).catch((error) =>
-        notify("error", t("sftp.checkRemoteTargetFailed", { name, error: errorMessage(error) })),
+        notify("error", t("sftp.checkRemoteTargetFailed", { name, error: errorMessage(error) }), sessionId),
       );
       const seenTarget = seenAt(target, busyPaths.has(remotePath));
       busyPaths.add(remotePath);
@@ -135,18 +128,7 @@ export async function uploadFiles(sessionId: string, files: readonly LocalFile[]
       }
     }
   }
-
-  if (await isCutOff()) return failQueued(rows);
-  preparations.delete(preparation);
-  // The user can cancel a row while the later ones are checked, when the core does not know it yet.
-  const queuedIds = new Set(unfinishedRows().map(({ id }) => id));
-  const started = uploads.filter(({ row }) => queuedIds.has(row.id));
-  const outcomes = await Promise.all(started.map(({ row, policy }) => startTransfer(row, policy, answersForAll)));
-  await showUploaded(
-    sessionId,
-    started.map(({ row }) => row.remotePath),
-  );
-  notifyUploaded(countOutcomes(outcomes, "completed"), countOutcomes(outcomes, "failed"), directory);
+  return (await mayGoOn()) ? uploads : undefined;
 }
 
 /** For a lost link or a closed tab. Of a tab that has moved, this page has no rows any more. */
@@ -156,11 +138,6 @@ function failQueued(rows: readonly TransferItem[]): void {
     failRow(row.id, t("transferPanel.disconnected"));
     noteCutOff(row);
   }
-}
-
-export function notifyUploaded(completed: number, failed: number, directory: string): void {
-  if (completed > 0) notify("success", `${t("sftp.uploaded")} ${completed} → ${directory}`);
-  if (failed > 0) notify("error", t("sftp.uploadFailedCount", { count: failed }));
 }
 
 /** Waits until the desktop has found the paths of dropped or chosen files. It finds those of one drop together. */
@@ -188,9 +165,9 @@ export async function pickAndUploadFolder(sessionId: string, directory: string):
   if (!policy) return;
   const seenTarget = seenAt(target, busyPaths.has(remotePath));
   const row = addQueuedRow({ sessionId, localPath, remotePath, filename, size: 0, direction: "upload", seenTarget });
-  const outcome = await startTransfer(row, policy);
+  await startTransfer(row, policy);
   await showUploaded(sessionId, [remotePath]);
-  notifyUploaded(0, countOutcomes([outcome], "failed"), directory); // The list may be closed by then.
+  tellOutcomesOf([row.id]);
 }
 
 /** What the user has decided about. Of a target that another transfer writes to, nobody knows yet what it will be. */

@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { BrowserContext, Page } from "playwright-core";
 
 interface RecordingPage {
   noticeTexts: Map<Element, string | null>;
@@ -23,4 +23,21 @@ export async function waitForNotice(page: Page, text: string): Promise<void> {
     const { noticeTexts } = window as unknown as RecordingPage;
     return [...noticeTexts.values()].some((shown) => shown?.includes(wanted));
   }, text);
+}
+
+/** Gathers the texts of all notices that the windows of the application show from now on. */
+export async function collectNotices(context: BrowserContext, texts: string[]): Promise<void> {
+  await context.exposeBinding("noteNotice", (_, text: string) => void texts.push(text));
+  const watch = () => {
+    const seen = new WeakSet<Element>();
+    new MutationObserver(() => {
+      for (const notice of document.querySelectorAll(".notice")) {
+        if (seen.has(notice)) continue;
+        seen.add(notice);
+        (window as unknown as { noteNotice(text: string): void }).noteNotice(notice.textContent);
+      }
+    }).observe(document, { childList: true, subtree: true });
+  };
+  await context.addInitScript(watch);
+  for (const page of context.pages()) await page.evaluate(watch);
 }

@@ -7,6 +7,7 @@ import type { CommandHistoryEntry } from "../../bridge/records/command-history.t
 import type { ConnectionConfig, ConnectionFolder } from "../../bridge/records/connections.ts";
 import { DEFAULT_SETTINGS } from "../../bridge/records/default-settings.ts";
 import { parse } from "../../bridge/records/rules.ts";
+import type { WorkAction, WorkItem } from "../../bridge/records/server-work.ts";
 import type { SshSessionStatus } from "../../bridge/records/sessions.ts";
 import type { AppSettings } from "../../bridge/records/settings.ts";
 import type { VaultStatus } from "../../bridge/records/vault.ts";
@@ -97,8 +98,13 @@ export class StandInCore {
     "ssh:disconnect": (sessionId: string) => void this.sessions.delete(sessionId),
     "ssh:exec": () => "",
     "sftp:active-transfers": () => [],
-    "sftp:await-changes": () => ({ succeeded: [], failed: [] }),
     "sftp:resume-query": () => [],
+    /** All work succeeds at once. */
+    "sftp:work-begin": (sessionId: string, id: string, action: WorkAction, items: WorkItem[]) => {
+      const result = { succeeded: items, failed: [], remarks: [], isStopped: false };
+      const work = { id, action, first: items[0] as WorkItem, count: items.length, done: items.length, result };
+      this.emit("sftp:work", sessionId, { works: [work], remarks: [], pending: [] });
+    },
     "sftp:list": () => [],
     "sftp:list-stream": () => ({ ok: true }),
     "system:hold-sessions": () => {},

@@ -47,11 +47,11 @@ export function registerPageReloadHandlers(): void {
     openTabs.delete(windowId);
     openDialogs.delete(windowId);
   });
-  // From now on the session's output goes to another terminal, so the saved one is out of date. The new page also goes on
-  // with the files, which must not be done once more after a crash.
+  // From now on the session's output goes to another terminal, so the saved one is out of date. The new page also saves
+  // the documents again, which must not be done once more after a crash.
   onSessionHandedOff((sessionId) => {
     const kept = keptStates.get(sessionId);
-    if (kept) kept.state = { ...kept.state, terminalBuffer: "", unfinishedWork: undefined };
+    if (kept) kept.state = { ...kept.state, terminalBuffer: "", documentsInSaving: [] };
   });
   onSessionOpened((sessionId, scope) => scope.defer(() => keptStates.delete(sessionId)));
 }

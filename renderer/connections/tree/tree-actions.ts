@@ -118,11 +118,17 @@ export function cloneConnection(connection: ConnectionConfig) {
   });
 }
 
-/** Ends the first of a connection's sessions that is in one of these states; its tab stays, to connect again from. */
-export async function disconnect(connection: ConnectionConfig, ...states: SessionEntry["status"][]): Promise<void> {
-  const sessions = [...useConnectionStore.getState().sessions.values()];
-  const session = sessions.find(
+/** The first of a connection's sessions that is in one of these states. */
+export const sessionOf = (
+  connection: ConnectionConfig,
+  ...states: SessionEntry["status"][]
+): SessionEntry | undefined =>
+  [...useConnectionStore.getState().sessions.values()].find(
     ({ connectionId, status }) => connectionId === connection.id && states.includes(status),
   );
+
+/** Ends that session; its tab stays, to connect again from. */
+export async function disconnect(connection: ConnectionConfig, ...states: SessionEntry["status"][]): Promise<void> {
+  const session = sessionOf(connection, ...states);
   if (session) await window.zyravik.ssh.disconnect(session.id);
 }

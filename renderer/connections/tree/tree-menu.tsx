@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import type { ConnectionConfig, ConnectionFolder } from "../../../bridge/records/connections.ts";
 import { ContextMenu, ContextMenuDivider, ContextMenuItem, keepInsideWindow } from "../../kit/context-menu.tsx";
+import { mayDisconnect } from "../../sessions/what-ends.ts";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { copyText } from "../../state/copy-text.ts";
 import { errorMessage } from "../../state/error-message.ts";
@@ -8,9 +9,10 @@ import { notify } from "../../state/notify.ts";
 import { openDialog } from "../../state/open-dialog.ts";
 import { runBatchAction } from "../../state/run-batch-action.ts";
 import { type PlainTextKey, t, useText } from "../../texts/index.ts";
+import { confirmDanger } from "../../transfers/questions.ts";
 import type { TreeOwner } from "./connection-tree.tsx";
 import { MoveToMenu } from "./move-to-menu.tsx";
-import { cloneConnection, disconnect } from "./tree-actions.ts";
+import { cloneConnection, disconnect, sessionOf } from "./tree-actions.ts";
 import {
   collectFolderConnections,
   collectNodesInDisplayOrder,
@@ -188,6 +190,8 @@ async function remove({ id }: ConnectionConfig, owner: TreeOwner): Promise<void>
 }
 
 async function disconnectAll(connections: ConnectionConfig[]): Promise<void> {
+  const sessionIds = connections.flatMap((connection) => sessionOf(connection, "connected")?.id ?? []);
+  if (!(await mayDisconnect(sessionIds, confirmDanger))) return;
   const { failed } = await runBatchAction(connections, (connection) => disconnect(connection, "connected"));
   if (failed.length === 0) return;
   const names = failed.map(({ item }) => item.name).join(", ");

@@ -1,10 +1,8 @@
 import { basename, getParentPath, joinSftpPath } from "../../remote-fs/paths.ts";
-import { notify } from "../../state/notify.ts";
 import { listingKey } from "../../state/remote-files.ts";
-import { t } from "../../texts/index.ts";
+import { doWork } from "../../state/server-work.ts";
 import { acceptTypedName, isUnedited } from "./names.ts";
-import { confirmChange, notifyRemark } from "./outcomes.ts";
-import { reloadDirectories, rememberPlace, showMoved } from "./show-changes.ts";
+import { rememberPlace } from "./show-changes.ts";
 
 interface Renaming {
   newPath: string;
@@ -23,26 +21,13 @@ export async function submitRename(sessionId: string, oldPath: string, typedName
   const newName = typedName.trim();
   if (newName === oldName || isUnedited(typedName, oldName) || !acceptTypedName(newName)) return;
 
-  const directory = getParentPath(oldPath);
-  const newPath = joinSftpPath(directory, newName);
+  const newPath = joinSftpPath(getParentPath(oldPath), newName);
   const goTo = rememberPlace(sessionId);
-  const isRenamed = confirmChange(sessionId, {
-    directory,
-    runningText: t("sftp.renaming", { name: oldName }),
-    request: window.zyravik.sftp.rename(sessionId, oldPath, newPath).then(notifyRemark),
-    outcomeOf: (listed) => {
-      if (listed.has(newPath) === listed.has(oldPath)) return "unknown";
-      return listed.has(newPath) ? "applied" : "not-applied";
-    },
-    failureText: "sftp.renameFailed",
-  });
+  const renaming = doWork(sessionId, { kind: "rename" }, [{ path: oldPath, target: newPath }]);
+  const isRenamed = renaming.then((result) => (result?.succeeded.length ?? 0) > 0);
   const key = listingKey(sessionId, oldPath);
   underWay.set(key, { newPath, isRenamed });
   const isDone = await isRenamed;
   underWay.delete(key);
-  if (!isDone) return;
-  showMoved(sessionId, oldPath, newPath);
-  goTo(newPath);
-  notify("success", t("sftp.renameSuccess"));
-  await reloadDirectories(sessionId, [directory]);
+  if (isDone) goTo(newPath);
 }

@@ -105,6 +105,11 @@ export const CORE_FAILURES: Record<string, string> = {
 
   // File operations
   搜索已取消: "The search was cancelled",
+  已停止: "Stopped",
+  "连接已断开，尚未开始": "Not begun, because the connection was lost",
+  "连接中断，未能完成": "Not done, because the connection was lost",
+  "连接中断，无法确定是否已完成": "The connection was lost, and nobody can tell whether this was still done",
+  "同名的文件或文件夹在此期间出现，已放在: {}": "Its name was taken meanwhile, so it is here now: {}",
   尚未连接到服务器: "Not connected to the server",
   服务器上没有此文件或目录: "There is no such file or directory on the server",
   "服务器拒绝访问：没有权限": "Permission denied by the server",

@@ -182,7 +182,7 @@ export class Person {
   /** After a lost link, the server may go on with it. */
   async #endWhenDone(end: () => void): Promise<void> {
     const notices = await this.#readNotices();
-    if (notices.some((notice) => /^Result unconfirmed|connection was lost/i.test(notice))) this.#endings.push(end);
+    if (notices.some((notice) => /connection was lost/i.test(notice))) this.#endings.push(end);
     else end();
   }
 
@@ -255,7 +255,9 @@ export class Person {
     await this.#window.call(action, paths);
     isDone = true;
     const notices = await this.#readNotices();
-    if (!notices.includes(`${action === "compress" ? "Compressed" : "Duplicate created"} ${paths.length}`)) return;
+    const count = paths.length === 1 ? "" : `${paths.length} items`;
+    const success = `${action === "compress" ? "Compressed" : "Duplicate created"} ${count}`;
+    if (!notices.some((notice) => notice.startsWith(success))) return;
     for (const { file, names, check } of expected) {
       const [base = ""] = nameOf(file).split(/(?<=.)\./);
       const made = namesBeside(file).filter((name) => !names.includes(name) && name.startsWith(base));
