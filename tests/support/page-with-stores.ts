@@ -18,5 +18,8 @@ Object.assign(globalThis, { window: Object.create(globalThis, { zyravik: { value
 await vault.setupAuto();
 
 const { useAppStore } = await import("../../renderer/state/app-store.ts");
-/** The text of the newest notice. */
-export const lastNotice = (): string => useAppStore.getState().notifications.at(-1)?.message ?? "";
+/** The text of the newest notice, which may wait until there is room for it. */
+export function lastNotice(): string {
+  const { notifications, waitingNotifications } = useAppStore.getState();
+  return [...notifications, ...waitingNotifications].at(-1)?.message ?? "";
+}
