@@ -67,6 +67,8 @@ export interface KeptTab extends Partial<TabState> {
   terminalBuffer: string;
   /** Whether that is the whole terminal, or only what the session has printed last. */
   isTerminalWhole: boolean;
+  /** The texts of documents that were sent ahead of the state. */
+  longTexts?: [documentId: string, text: string][];
 }
 
 export const tabStateReplySchema = z.discriminatedUnion("success", [

@@ -1,3 +1,4 @@
+import type { TabState } from "../../bridge/records/windows.ts";
 import { confirmDirtyRemoteDocuments } from "../documents/close-file.ts";
 import { getDirtyDocuments, useRemoteDocumentStore } from "../documents/document-store.ts";
 import type { Confirm } from "../kit/question/confirm.ts";
@@ -6,13 +7,14 @@ import { useConnectionStore } from "../state/connection-store.ts";
 import { endLeaving, noteLeaving } from "../state/leaving-sessions.ts";
 import { logFailure } from "../state/page-log.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
+import { sendLongTexts } from "./long-documents.ts";
 import { captureTabCopy, captureTabState } from "./tab-state.ts";
 
 const COPY_DELAY_MS = 1000;
 /** Unsaved text up to this length, in UTF-16 units, is copied after `COPY_DELAY_MS`, and a longer one less often. */
 const QUICKLY_COPIED_LENGTH = 1024 * 1024;
 
-/** Grows with the unsaved text, because the page and the core stand still while a copy is made. */
+/** Grows with the unsaved text, because a copy of megabytes keeps the page and the core busy for a while. */
 function copyDelayMs(sessionId: string): number {
   const length = getDirtyDocuments([sessionId]).reduce((sum, { content }) => sum + content.length, 0);
   return COPY_DELAY_MS * Math.max(1, length / QUICKLY_COPIED_LENGTH);
@@ -69,23 +71,38 @@ export function keepTabCopies(): () => void {
     );
   }
 
-  function sendCopy(sessionId: string): void {
+  /** The copies that are on their way. A newer one takes the place of an older one, and never the other way round. */
+  const underWay = new Map<string, TabState>();
+
+  async function sendCopy(sessionId: string, { atOnce = false } = {}): Promise<void> {
     clearTimeout(timers.get(sessionId));
     timers.delete(sessionId);
     if (isLeaving || !openSessionIds().includes(sessionId)) return;
-    window.zyravik.system.keepTab(sessionId, captureTabCopy(sessionId)).catch((error) => logFailure("tab-copy", error));
+    const copy = captureTabCopy(sessionId);
+    underWay.set(sessionId, copy);
+    try {
+      const [state, longTexts] = atOnce ? [copy, []] : await sendLongTexts(copy);
+      if (!isLeaving && underWay.get(sessionId) === copy) {
+        await window.zyravik.system.keepTab(sessionId, state, longTexts);
+      }
+    } catch (error) {
+      logFailure("tab-copy", error);
+    }
+    if (underWay.get(sessionId) === copy) underWay.delete(sessionId);
   }
 
   const subscriptions = [
     onLeaving(() => {
-      for (const sessionId of timers.keys()) sendCopy(sessionId);
+      // The page may be gone before a long text has been sent in parts.
+      for (const sessionId of new Set([...timers.keys(), ...underWay.keys()]))
+        void sendCopy(sessionId, { atOnce: true });
     }),
     useRemoteDocumentStore.subscribe(({ documents, activeDocumentIds }, before) => {
       if (documents !== before.documents) {
         const [now, then] = [new Set(documents), new Set(before.documents)];
         for (const { sessionId } of now.symmetricDifference(then)) noteChange(sessionId);
         // The page may crash as soon as it shows the document.
-        if (documents.length > before.documents.length) for (const sessionId of timers.keys()) sendCopy(sessionId);
+        if (documents.length > before.documents.length) for (const sessionId of timers.keys()) void sendCopy(sessionId);
       }
       if (activeDocumentIds !== before.activeDocumentIds) {
         for (const [sessionId, id] of activeDocumentIds) {

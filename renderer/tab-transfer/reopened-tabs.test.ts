@@ -2,10 +2,14 @@ import assert from "node:assert/strict";
 import test from "node:test";
 import { core } from "../../tests/support/page-globals.ts";
 import { connection } from "../../tests/support/records.ts";
+import { waitUntil } from "../../tests/support/wait.ts";
+import { getSessionDocuments, useRemoteDocumentStore } from "../documents/document-store.ts";
+import type { RemoteDocument } from "../documents/remote-document.ts";
 import { followSessions } from "../sessions/session-events.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { useSessionQuestions } from "../state/session-questions.ts";
-import { claimSessions } from "./reopened-tabs.ts";
+import { keepTabCopies } from "./page-reload.ts";
+import { claimSessions, restoreTabs } from "./reopened-tabs.ts";
 import { restoreTabState } from "./tab-state.ts";
 
 test("after a crash a refused login is asked about again, and another failure is shown", async () => {
@@ -64,4 +68,35 @@ test("a tab that moves while its user is asked for a password asks in its new wi
   assert.partialDeepStrictEqual(useSessionQuestions.getState().questions, [
     { kind: "password", info: { sessionId: "moved", error: "wrong password" } },
   ]);
+});
+
+test("an unsaved text of megabytes is copied in parts, and comes back whole after a crash", async (t) => {
+  const session = { connectionId: "", connectionName: "", host: "", status: "connected", cols: 80, rows: 24 } as const;
+  const { addSession, removeSession } = useConnectionStore.getState();
+  core.sessions.set("long", "connected");
+  addSession({ id: "long", ...session });
+  useConnectionStore.setState({ tabs: [{ id: "long", kind: "session", title: "", sessionId: "long", icon: "ssh" }] });
+  const texts = new Map<string, string>();
+  core.handlers["sftp:send-text-part"] = (id: string, part: string) => texts.set(id, (texts.get(id) ?? "") + part);
+  let kept: object | undefined;
+  core.handlers["system:keep-tab"] = (_: string, state: object, ids: [string, string][]) => {
+    const longTexts = ids.map(([document, id]) => [document, texts.get(id)]);
+    kept = { ...state, longTexts, isTerminalWhole: false };
+  };
+  t.after(keepTabCopies());
+  const content = "中文\n".repeat(400_000);
+  const document = { id: "log", sessionId: "long", remotePath: "/log", filename: "log", modified: true, isPlain: true };
+  useRemoteDocumentStore.getState().setDocuments([{ ...document, content } as RemoteDocument]);
+  await waitUntil(() => kept);
+  assert.ok(JSON.stringify({ ...kept, longTexts: [] }).length < 10_000);
+
+  removeSession("long");
+  useRemoteDocumentStore.setState({ documents: [] });
+  sessionStorage.setItem(
+    "zyravik:open-tabs",
+    JSON.stringify({ tabs: [], sessions: [{ id: "long", ...session }], activeTabId: null }),
+  );
+  core.handlers["system:fetch-kept-tab"] = () => kept;
+  await restoreTabs();
+  assert.ok(getSessionDocuments("long")[0]?.content === content);
 });

@@ -13,6 +13,7 @@ import { isDetachedWindow } from "../state/window-kind.ts";
 import { useWorkbenchStore } from "../state/workbench-store.ts";
 import { loadTerminals } from "../terminal/use-terminal-screen.ts";
 import { t } from "../texts/index.ts";
+import { withLongTexts } from "./long-documents.ts";
 import { restoreSessionView, saveAgain } from "./tab-state.ts";
 import { restoreRunningTransfers } from "./transfer-rows.ts";
 
@@ -80,7 +81,9 @@ async function showTabs({ tabs, sessions, activeTabId, layout = [] }: OpenTabs):
 
 async function restoreView({ id, status }: SessionEntry): Promise<void> {
   try {
-    const { terminalBuffer, terminalSize, isTerminalWhole, ...state } = await window.zyravik.system.fetchKeptTab(id);
+    const { terminalBuffer, terminalSize, isTerminalWhole, ...state } = withLongTexts(
+      await window.zyravik.system.fetchKeptTab(id),
+    );
     inSaving.set(id, state);
     const terminal = { text: terminalBuffer, size: terminalSize, isRecentOutput: !isTerminalWhole };
     restoreSessionView(id, state, terminal, status);

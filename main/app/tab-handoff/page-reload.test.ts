@@ -7,6 +7,7 @@ import { startSshServer } from "../../../tests/support/ssh-server.ts";
 const core = await startSshCore({ after });
 const { registerPageReloadHandlers } = await import("./page-reload.ts");
 registerPageReloadHandlers();
+(await import("../../documents/document-handlers.ts")).registerDocumentIpcHandlers();
 
 const COUNT = 30_000;
 const STATE: TabState = {
@@ -53,13 +54,16 @@ for (const isPlanned of [true, false]) {
 test("after a crash a page gets the last copy of what only the former one knew", async (t) => {
   const page = core.openPage(t);
   const session = await page.connect((await startSshServer(t)).connection());
-  const { system, ssh } = page.zyravik;
+  const { system, ssh, sftp } = page.zyravik;
   await session.shows("tester$ ");
   ssh.resize(session.id, 90, 30);
-  await system.keepTab(session.id, STATE);
+  await sftp.sendTextPart("text", "a long ");
+  await sftp.sendTextPart("text", "text");
+  await system.keepTab(session.id, STATE, [["document", "text"]]);
   // The page was not reloaded after all, and its terminal continues.
   await ssh.reattach(session.id);
-  const { terminalBuffer, terminalSize, workingDirectory } = await system.fetchKeptTab(session.id);
+  const { terminalBuffer, terminalSize, workingDirectory, longTexts } = await system.fetchKeptTab(session.id);
+  assert.deepEqual(longTexts, [["document", "a long text"]]);
   assert.match(terminalBuffer, /tester\$ $/);
   assert.deepEqual(
     { terminalSize, workingDirectory },
