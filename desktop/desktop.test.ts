@@ -829,6 +829,20 @@ for (const windowManager of ["openbox", "xfwm4"] as const) {
   });
 }
 
+test("the buttons of the system's file picker lie on a small screen", async (t) => {
+  const display = await startDisplay(t, { windowManager: "xfwm4", size: "1366x768" });
+  const { window, desktop } = await openWindow(t, { display });
+  await window.focus();
+  const picking = desktop.pickFile({ owner: window });
+  const id = await display.waitForWindow("--class", "zenity");
+  await waitUntil(() => {
+    const { y, height } = display.frameOf(id);
+    return y >= 0 && y + height <= 768;
+  });
+  window.destroy();
+  assert.equal(await picking, null);
+});
+
 test("a window manager that starts later frames the window on the screen, which then needs no buttons", async (t) => {
   const display = await startDisplay(t, { hasWindowManager: false, size: "1366x768" });
   const { window, run } = await openWindow(t, { display, window: { width: 1366, height: 768 } });

@@ -21,12 +21,13 @@ export async function readDisplays(page: Session): Promise<Display[]> {
 /**
  * Returns the work area of the display that shows the largest part of the window, or of the primary one if none does.
  */
-export function workAreaOf(window: Bounds, displays: Display[]): Bounds {
+export const workAreaOf = (window: Bounds, displays: Display[]): Bounds => displayOf(window, displays).workArea;
+
+function displayOf(window: Bounds, displays: Display[]): Display {
   const visiblePart = ({ bounds }: Display) =>
     sharedLength(window.x, window.width, bounds.x, bounds.width) *
     sharedLength(window.y, window.height, bounds.y, bounds.height);
-  const best = displays.reduce((found, display) => (visiblePart(display) > visiblePart(found) ? display : found));
-  return best.workArea;
+  return displays.reduce((found, display) => (visiblePart(display) > visiblePart(found) ? display : found));
 }
 
 const sharedLength = (start: number, length: number, otherStart: number, otherLength: number): number =>
@@ -39,6 +40,10 @@ export function fitIntoDisplay(window: Bounds, displays: Display[]): Bounds {
   const [y, height] = fit(window.y, window.height, area.y, area.height);
   return { x, y, width, height };
 }
+
+/** The same, on the display that shows the window's upper left corner. */
+export const fitIntoDisplayAt = (window: Bounds, displays: Display[]): Bounds =>
+  fitIntoDisplay(window, [displayOf({ ...window, width: 1, height: 1 }, displays)]);
 
 function fit(start: number, length: number, areaStart: number, areaLength: number): [start: number, length: number] {
   const fitting = Math.min(length, areaLength);

@@ -2,6 +2,7 @@ import { once } from "node:events";
 import { connect, type Socket } from "node:net";
 import path from "node:path";
 import { missingDisplay } from "../browser/start-failures.ts";
+import type { Bounds } from "../types.ts";
 import { connectX11 } from "./x11-display.ts";
 
 /** The display server that shows the windows, on Linux. We are connected to it ourselves, as the browser is. */
@@ -16,8 +17,8 @@ export interface DisplayServer {
   frame?(): Promise<SystemFrame | undefined>;
   /** Completes when a window manager has drawn a frame around one of our windows. It may start later than we do. */
   framed?(): Promise<void>;
-  /** Keeps the next windows of a process above that of ours which is in use. */
-  placeAbove?(processId: number): Promise<void>;
+  /** Keeps the next windows of a process above that of ours which is in use, and inside the given area. */
+  placeAbove?(processId: number, area: Bounds): Promise<void>;
   /**
    * The text that another program has copied; undefined if our browser owns the clipboard. The browser must not be asked
    * for that of others: if the owner hangs and is ended, it never reads a clipboard again.

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { X11Client, X11Event } from "x11";
-import { WINDOW_CLASS } from "../types.ts";
+import { type Bounds, WINDOW_CLASS } from "../types.ts";
 import type { DisplayServer, SystemFrame } from "./display-server.ts";
 import { X11Clipboard } from "./x11-clipboard.ts";
 
@@ -34,7 +34,7 @@ export function connectX11(address: string): DisplayServer {
     follow: () => void connected(),
     frame: async () => (await connected())?.windows.frame(),
     framed: async () => (await connected())?.windows.framed ?? new Promise(() => {}),
-    placeAbove: async (processId) => (await connected())?.windows.placeAbove(processId),
+    placeAbove: async (processId, area) => (await connected())?.windows.placeAbove(processId, area),
     readClipboard: async () => (await connected())?.clipboard.read(),
     awaitCopy: async () => (await connected())?.clipboard.awaitCopy(),
     isRunning: () => {
@@ -82,8 +82,10 @@ class OwnWindows {
   readonly #firstFrame = Promise.withResolvers<void>();
   #frameTimeout: Promise<void> | undefined;
   #frame: SystemFrame | undefined;
-  /** The window that those of a process stay above, by the id of the process. */
-  readonly #covered = new Map<number, number>();
+  /** The window that those of a process stay above, and the area that they stay in, by the id of the process. */
+  readonly #covered = new Map<number, { below: number; area: Bounds }>();
+  /** Windows of such processes that have no frame yet, with their area. */
+  readonly #unframed = new Map<number, Bounds>();
 
   constructor(client: X11Client, root: number, propertyChanges: number) {
     this.#client = client;
@@ -111,9 +113,9 @@ class OwnWindows {
     return this.#firstFrame.promise;
   }
 
-  async placeAbove(processId: number): Promise<void> {
-    const [active = 0] = numbersIn(await this.#read(this.#root, "_NET_ACTIVE_WINDOW"));
-    if (this.#windows.has(active)) this.#covered.set(processId, active);
+  async placeAbove(processId: number, area: Bounds): Promise<void> {
+    const [below = 0] = numbersIn(await this.#read(this.#root, "_NET_ACTIVE_WINDOW"));
+    if (this.#windows.has(below)) this.#covered.set(processId, { below, area });
   }
 
   /** On a busy machine the browser may have opened its first window before we were connected. */
@@ -130,10 +132,12 @@ class OwnWindows {
       await this.#follow(wid);
     } else if (name === "DestroyNotify") {
       this.#windows.delete(wid);
+      this.#unframed.delete(wid);
     } else if (name === "PropertyNotify" && (atom === WM_CLASS || atom === _NET_WM_PID)) {
       await this.#recognise(wid);
     } else if (name === "PropertyNotify" && (atom === _NET_FRAME_EXTENTS || atom === _NET_WM_STATE)) {
       if (this.#windows.has(wid)) await this.#readFrame(wid);
+      else await this.#fitIntoArea(wid);
     }
   }
 
@@ -152,8 +156,9 @@ class OwnWindows {
     } else {
       const [processId] = numbersIn(await this.#read(window, "_NET_WM_PID"));
       if (processId === undefined) return; // it follows
-      this.#client.ChangeWindowAttributes(window, { eventMask: 0 });
-      this.#placeAboveOwn(window, processId);
+      const place = this.#covered.get(processId);
+      if (place) this.#placeAboveOwn(window, place);
+      else this.#client.ChangeWindowAttributes(window, { eventMask: 0 });
     }
   }
 
@@ -169,11 +174,29 @@ class OwnWindows {
     this.#client.ChangeProperty(0, window, WM_HINTS, WM_HINTS, 32, hints);
   }
 
-  #placeAboveOwn(window: number, processId: number): void {
+  #placeAboveOwn(window: number, { below, area }: { below: number; area: Bounds }): void {
     const { WM_TRANSIENT_FOR, WINDOW } = this.#client.atoms;
-    const below = this.#covered.get(processId);
-    if (below === undefined) return;
     this.#client.ChangeProperty(0, window, WM_TRANSIENT_FOR, WINDOW, 32, Buffer.from(Uint32Array.of(below).buffer));
+    this.#unframed.set(window, area);
+    void this.#fitIntoArea(window);
+  }
+
+  /** The system's file picker opens larger than a small screen, and its buttons lie at the bottom. */
+  async #fitIntoArea(window: number): Promise<void> {
+    const area = this.#unframed.get(window);
+    if (!area) return;
+    const [left, right = 0, top = 0, bottom = 0] = numbersIn(await this.#read(window, "_NET_FRAME_EXTENTS"));
+    if (left === undefined || !this.#unframed.delete(window)) return; // its frame follows
+    this.#client.ChangeWindowAttributes(window, { eventMask: 0 });
+    this.#client.GetGeometry(window, (error, size) => {
+      if (error) return true;
+      const width = Math.min(size.width, area.width - left - right);
+      const height = Math.min(size.height, area.height - top - bottom);
+      if (width === size.width && height === size.height) return true;
+      const x = area.x + Math.floor((area.width - width - left - right) / 2);
+      this.#client.MoveResizeWindow(window, x, area.y, width, height);
+      return true;
+    });
   }
 
   async #readFrame(window: number): Promise<void> {

@@ -53,6 +53,8 @@ declare module "x11" {
     ): void;
     GetSelectionOwner(selection: number, answer: Answer<number>): void;
     ConvertSelection(requestor: number, selection: number, target: number, property: number, time: number): void;
+    GetGeometry(window: number, answer: Answer<{ width: number; height: number }>): void;
+    MoveResizeWindow(window: number, x: number, y: number, width: number, height: number): void;
     QueryTree(window: number, answer: Answer<{ children: number[] }>): void;
     InternAtom(onlyIfExists: boolean, name: string, answer: Answer<number>): void;
     sync(): Promise<void>;

@@ -145,7 +145,7 @@ export class BrowserWindow implements AppWindow {
   }
 
   stayBelow(processId: number): void {
-    this.#parts.frame.stayBelow(processId);
+    this.#frame.stayBelow(processId);
   }
 
   noteGeometry(geometry: number[]): void {

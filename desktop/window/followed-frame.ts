@@ -152,6 +152,11 @@ export class FollowedFrame {
     });
   }
 
+  stayBelow(processId: number): void {
+    const [x = 0, y = 0, width = 0, height = 0] = this.#geometry;
+    this.#parts.frame.stayBelow(processId, workAreaOf({ x, y, width, height }, this.#displays));
+  }
+
   /** Call this when the window is visible. */
   noteVisible(): void {
     if (this.#isVisible) return;

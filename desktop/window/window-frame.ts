@@ -112,8 +112,11 @@ export class WindowFrame {
     await set(next);
   }
 
-  stayBelow(processId: number): void {
-    void this.#displayServer?.placeAbove?.(processId);
+  /** The area is that of the display on which the process is to open its windows. */
+  stayBelow(processId: number, { x, y, width, height }: Bounds): void {
+    const scaled = (length: number) => Math.round(length * this.scale);
+    const area = { x: scaled(x), y: scaled(y), width: scaled(width), height: scaled(height) };
+    void this.#displayServer?.placeAbove?.(processId, area);
   }
 
   async setContentHeight(height: number): Promise<void> {

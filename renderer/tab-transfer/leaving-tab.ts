@@ -12,19 +12,21 @@ import { terminalInstanceMap } from "../terminal/terminal-cache.ts";
 import { t } from "../texts/index.ts";
 import { captureTabState, forgetMovedSession } from "./tab-state.ts";
 
+/** At this place the core chooses one beside this window. */
+export const BESIDE_WINDOW = { x: 0, y: 0 };
+
 /** Asks for a new window with the tab. The tab goes from here when that window has it; a failure is notified. */
-export async function detachTab(tab: TabEntry): Promise<void> {
+export async function detachTab(tab: TabEntry, place = BESIDE_WINDOW): Promise<void> {
   try {
-    const result = await window.zyravik.system.openNewWindow(describeDetachedTab(tab));
+    const result = await window.zyravik.system.openNewWindow(describeDetachedTab(tab, place));
     if (!result.success) throw new Error(result.error);
   } catch (error) {
     notify("error", t("tabBar.detachTabFailed", { error: errorMessage(error) || t("tabBar.createWindowFailed") }));
   }
 }
 
-function describeDetachedTab(tab: TabEntry): DetachedWindowState {
-  // At 0, 0 the core chooses a place beside this window.
-  const origin = { sourceTabId: tab.id, x: 0, y: 0 };
+function describeDetachedTab(tab: TabEntry, place: { x: number; y: number }): DetachedWindowState {
+  const origin = { sourceTabId: tab.id, ...place };
   if (tab.kind === "empty") return { kind: "empty", ...origin, title: t("app.newTab") };
   const { title, sessionId } = tab;
   const { connectionId = "", host = "" } = useConnectionStore.getState().sessions.get(sessionId) ?? {};

@@ -17,6 +17,7 @@ import { switchLanguage } from "../texts/index.ts";
 import { followCutOffTransfers } from "./cut-off.ts";
 import { downloadPaths } from "./download.ts";
 import { continueRows, retryAllFailed, runTransferAction } from "./list/actions.ts";
+import { rowsByFilter } from "./list/filters.ts";
 import { chooseFilter, followRowsInPopover, takeOverTransfers, usePopoverStore } from "./list/popover-store.ts";
 import { isSafeLocalFileName, nameWithId } from "./local-paths.ts";
 import { followTransferProgress } from "./progress-feed.ts";
@@ -95,6 +96,18 @@ test("the list opens for a new transfer, not for those that come with a moved ta
   endTakingOver();
   assert.equal(opensFor(item("moved:7")), false, "a file of a folder that was under way");
   assert.equal(opensFor(item("started here")), true);
+});
+
+test("transfers of earlier runs are listed by how they ended, and are not retried together with the others", async () => {
+  const earlier = (id: string, status: "completed" | "failed") => ({ ...item(id, { status }), isHistorical: true });
+  useSftpStore.setState({ transfers: [earlier("done", "completed"), earlier("cut", "failed")] });
+  const { completed, failed } = rowsByFilter(rows());
+  assert.deepEqual(
+    [completed, failed].map((listed) => listed.map(({ id }) => id)),
+    [["done"], ["cut"]],
+  );
+  await retryAllFailed();
+  assert.deepEqual(core.calls, []);
 });
 
 test("a save keeps what another window has stored, and what was cleared stays away", async () => {

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { DetachedWindowState } from "../../../bridge/records/windows.ts";
 import { windowIdOf } from "../../../bridge/window-id.ts";
+import { fitIntoDisplayAt } from "../../../desktop/displays.ts";
 import type { AppWindow, Bounds, Desktop } from "../../../desktop/types.ts";
 import { openWindows } from "../../ipc/pages.ts";
 import { settingsStore } from "../../store/stores.ts";
@@ -21,12 +22,12 @@ export const findWindow = (windowId: string): AppWindow | undefined =>
  * tab.
  */
 export async function createChildWindow(desktop: Desktop, source: AppWindow, tab: DetachedWindowState) {
-  const [settings, position] = await Promise.all([readSettings(settingsStore), wantedPosition(source, tab)]);
+  const settings = await readSettings(settingsStore);
+  const size = { width: settings.window.width || 1000, height: settings.window.height || 700 };
   const window = await desktop.createWindow({
     title: tab.title ? `Zyravik - ${tab.title}` : "Zyravik",
-    width: settings.window.width || 1000,
-    height: settings.window.height || 700,
-    position,
+    ...size,
+    position: await wantedPosition(desktop, source, { x: tab.x, y: tab.y, ...size }),
     opener: source,
     minWidth: 600,
     minHeight: 400,
@@ -50,10 +51,11 @@ export async function createChildWindow(desktop: Desktop, source: AppWindow, tab
   return { window, load: (handoff: string) => window.load(pageAddress(settings, { ...query, handoff })) };
 }
 
-type Position = Pick<Bounds, "x" | "y">;
-
-async function wantedPosition(source: AppWindow, { x, y }: Position): Promise<Position> {
-  if (x !== 0 || y !== 0) return { x, y };
+async function wantedPosition(desktop: Desktop, source: AppWindow, wanted: Bounds): Promise<Pick<Bounds, "x" | "y">> {
+  if (wanted.x !== 0 || wanted.y !== 0) {
+    const { x, y } = fitIntoDisplayAt(wanted, await desktop.displays());
+    return { x, y };
+  }
   const corner = await source.bounds();
   return { x: corner.x + DETACHED_WINDOW_CASCADE_OFFSET, y: corner.y + DETACHED_WINDOW_CASCADE_OFFSET };
 }

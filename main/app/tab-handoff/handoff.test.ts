@@ -21,7 +21,9 @@ const STATE: TabState = {
 };
 const COUNT = 200_000;
 
-const desktop = { displays: async () => [{ bounds: SCREEN, workArea: SCREEN, scale: 1 }] } as Desktop;
+const SECOND_SCREEN = { ...SCREEN, x: 1920 };
+const displays = [SCREEN, SECOND_SCREEN].map((area) => ({ bounds: area, workArea: area, scale: 1 }));
+const desktop = { displays: async () => displays } as Desktop;
 registerTabHandoffHandlers(desktop);
 registerPageReloadHandlers();
 
@@ -47,7 +49,7 @@ async function openSource(t: TestContext) {
 }
 
 /** Moves the tab to a new window, and waits until that window has its address. */
-async function detach(t: TestContext, { page, tab }: Awaited<ReturnType<typeof openSource>>) {
+async function detach(t: TestContext, { page, tab }: Awaited<ReturnType<typeof openSource>>, place = { x: 0, y: 0 }) {
   const child = core.openPage(t, "", { isAttached: false });
   const { state } = child.bridged;
   const loaded = Promise.withResolvers<void>();
@@ -61,7 +63,7 @@ async function detach(t: TestContext, { page, tab }: Awaited<ReturnType<typeof o
     options = given;
     return child.bridged.window;
   };
-  const result = page.zyravik.system.openNewWindow({ ...tab, ...STATE, x: 0, y: 0 });
+  const result = page.zyravik.system.openNewWindow({ ...tab, ...STATE, ...place });
   await loaded.promise;
   return { child, result, options, handoffId: new URL(state.url).searchParams.get("handoff") ?? "" };
 }
@@ -105,6 +107,14 @@ test("only the new window can claim a detached session, once, and it gets what w
   assert.ok(answer.success);
   stranger.zyravik.system.rendererReady({ handoffId: answer.handoffId });
   await assert.rejects(child.zyravik.ssh.reattach(sessionId), /cannot be claimed by this window/);
+});
+
+test("the window of a tab that is released on another screen opens there", async (t) => {
+  const { child, result, options } = await detach(t, await openSource(t), { x: 1930, y: 1000 });
+  assert.equal(options?.position?.x, 1930);
+  assert.equal(options.position.y, SCREEN.height - options.height);
+  child.bridged.close();
+  await result;
 });
 
 const FAILURES: [name: string, fail: (child: TerminalPage, handoffId: string) => void, error: RegExp][] = [

@@ -196,7 +196,7 @@ export class TunnelManager {
         const holder = this.#holderOf(tunnel.route);
         if (!this.#sessions.isConnected(sessionId) || !(isRemote || holder)) throw error;
         const failure = holder
-          ? coreFailure("{}，它结束后将接替", { values: [portTakenBy(holder)] })
+          ? coreFailure("{}，它结束后将接替", { values: [portTakenBy(holder, sessionId)] })
           : coreFailure("{}，将继续尝试", { values: [error], cause: error });
         this.#setStatus(sessionId, tunnel, "waiting", failure);
         if (isRemote) this.#startLater(sessionId, tunnel, retryMs);
@@ -223,8 +223,8 @@ export class TunnelManager {
     return tunnel && isListening(tunnel) ? tunnel.route : undefined;
   }
 
-  #holderOf(route: string | undefined): ActiveTunnel | undefined {
-    return this.#all().find(([, tunnel]) => isListening(tunnel) && tunnel.route === route)?.[1];
+  #holderOf(route: string | undefined): [sessionId: string, tunnel: ActiveTunnel] | undefined {
+    return this.#all().find(([, tunnel]) => isListening(tunnel) && tunnel.route === route);
   }
 
   /** The forwards that wait for another one with this route to end, with their sessions. */
@@ -266,10 +266,8 @@ export class TunnelManager {
         const port = await this.#sessions.listenForward(sessionId, host, config.remotePort, target, config.localPort);
         tunnel.remoteBinding = { host, port };
       } else {
-        const holder = this.#all().find(
-          ([, other]) => other.server && other.config.localPort === config.localPort,
-        )?.[1];
-        if (holder) throw portTakenBy(holder);
+        const holder = this.#all().find(([, other]) => other.server && other.config.localPort === config.localPort);
+        if (holder) throw portTakenBy(holder, sessionId);
         tunnel.server = this.#createServer(sessionId, tunnel);
         await listen(tunnel.server, config.localPort);
       }
@@ -374,10 +372,12 @@ const newTunnel = (config: TunnelConfig): ActiveTunnel => ({
 
 const isListening = ({ server, remoteBinding }: ActiveTunnel): boolean => Boolean(server || remoteBinding);
 
-const portTakenBy = ({ config: { type, localPort, remotePort, name } }: ActiveTunnel): Error =>
-  coreFailure("端口 {} 正由另一个会话的隧道“{}”使用", {
-    values: [type === "remote" ? remotePort : localPort, name],
-  });
+function portTakenBy([holderId, { config }]: [sessionId: string, tunnel: ActiveTunnel], sessionId: string): Error {
+  const values = [config.type === "remote" ? config.remotePort : config.localPort, config.name];
+  return holderId === sessionId
+    ? coreFailure("端口 {} 正由隧道“{}”使用", { values })
+    : coreFailure("端口 {} 正由另一个会话的隧道“{}”使用", { values });
+}
 
 function listen(server: Server, port: number): Promise<void> {
   const { promise, resolve, reject } = Promise.withResolvers<void>();

@@ -4,7 +4,7 @@ import { useConnectionStore } from "../../state/connection-store.ts";
 import { withMember } from "../../state/map-updates.ts";
 import type { TabEntry } from "../../state/tabs.ts";
 import { canReceiveExternalInfo, createTabDragPayload, parseExternalTabData } from "../../tab-transfer/drag-payload.ts";
-import { detachTab } from "../../tab-transfer/leaving-tab.ts";
+import { BESIDE_WINDOW, detachTab } from "../../tab-transfer/leaving-tab.ts";
 import { receiveExternalTab } from "../../tab-transfer/receive-tab.ts";
 import { focusTerminalInFront } from "../../terminal/terminal-cache.ts";
 import { moveTabToSlot } from "../tab-moves.ts";
@@ -31,6 +31,7 @@ const ESCAPE_END_TIMEOUT_MS = 150;
 const ESCAPE_RELEASE_TIMEOUT_MS = 250;
 
 type TabDragEvent = DragEvent<HTMLElement>;
+type PlacedScreen = Screen & { availLeft: number; availTop: number };
 
 /** Set while a tab of this window is dragged. */
 let ownDrag: { bar: DOMRect; lastPointer?: Pointer; leftWindowAt?: number; isOverOtherBar?: boolean } | undefined;
@@ -122,8 +123,16 @@ export function handleDragEnd(event: TabDragEvent): void {
   // Outside the window, Escape ends a drag like a release where nothing accepts it. The system keeps the key press to
   // itself, but the page gets the key's release.
   const mayBeEscape = event.dataTransfer.dropEffect === "none";
-  if (mayBeEscape) detachTimer = setTimeout(detachDraggedTab, ESCAPE_RELEASE_TIMEOUT_MS, draggedTabId);
-  else void detachDraggedTab(draggedTabId);
+  const place = placeOfNewWindow(event);
+  if (mayBeEscape) detachTimer = setTimeout(detachDraggedTab, ESCAPE_RELEASE_TIMEOUT_MS, draggedTabId, place);
+  else void detachDraggedTab(draggedTabId, place);
+}
+
+/** On another screen, the window opens where the tab was released. */
+function placeOfNewWindow({ screenX: x, screenY: y }: TabDragEvent): { x: number; y: number } {
+  const { availLeft: left, availTop: top, availWidth, availHeight } = screen as PlacedScreen;
+  const isOnThisScreen = x >= left && x < left + availWidth && y >= top && y < top + availHeight;
+  return isOnThisScreen ? BESIDE_WINDOW : { x, y };
 }
 
 function handleKeyUp({ key }: KeyboardEvent): void {
@@ -197,7 +206,7 @@ function isAwayFromBar({ clientX, clientY }: Pointer): boolean {
   return Math.max(left - clientX, clientX - right, top - clientY, clientY - bottom) > DETACH_DISTANCE_PX;
 }
 
-async function detachDraggedTab(tabId: string | undefined): Promise<void> {
+async function detachDraggedTab(tabId: string | undefined, place = BESIDE_WINDOW): Promise<void> {
   const tab = useConnectionStore.getState().tabs[positionOf(tabId)];
   if (tab) {
     const markDetaching = (isDetaching: boolean) =>
@@ -206,7 +215,7 @@ async function detachDraggedTab(tabId: string | undefined): Promise<void> {
       }));
     markDetaching(true);
     dropKeys(true);
-    await detachTab(tab);
+    await detachTab(tab, place);
     markDetaching(false);
   }
   dropKeys(false);

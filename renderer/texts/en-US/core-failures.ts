@@ -276,6 +276,7 @@ export const CORE_FAILURES: Record<string, string> = {
   网络不通: "there is no way to its network",
   "{}，它结束后将接替": "{}; this one takes over when that ends",
   "{}，将继续尝试": "{}; Zyravik keeps trying",
+  "端口 {} 正由隧道“{}”使用": 'Port {} is in use by the tunnel "{}"',
   "端口 {} 正由另一个会话的隧道“{}”使用": 'Port {} is in use by the tunnel "{}" of another session',
   "服务器无法连接到 {}: {}": "The server cannot reach {}: {}",
   "本机无法连接到 {}: {}": "This computer cannot reach {}: {}",

@@ -14,7 +14,7 @@ import { type AnswersForAll, confirmDanger } from "../questions.ts";
 import { addQueuedRow, isOfSameConnection, nameOf, unfinishedRows } from "../rows.ts";
 import { continueTransfer, startTransfer } from "../run-transfer.ts";
 import { showUploaded } from "../upload.ts";
-import { rowsByFilter } from "./filters.ts";
+import { failedInThisRun, rowsByFilter } from "./filters.ts";
 import { usePopoverStore } from "./popover-store.ts";
 
 const ROW_ACTIONS = {
@@ -143,8 +143,8 @@ export async function cancelAllActive(): Promise<void> {
 export async function retryAllFailed(): Promise<void> {
   // Asked when each row's turn comes: clearing the history is the one way to end a retry of thousands of files, and some
   // may have arrived by another way.
-  const rows = shownRows()
-    .failed.values()
+  const rows = failedInThisRun(shownRows())
+    .values()
     .filter(({ id }) => isFailedStatus(useSftpStore.getState().findTransfer(id)?.status ?? "completed"));
   const answersForAll: AnswersForAll = new Map();
   const result = await runForRows("retry", rows, async (row) => {

@@ -36,15 +36,18 @@ const isActive = ({ hidden, isHistorical, status }: TransferRecord): boolean =>
 export const countActive = (transfers: readonly TransferRecord[]): number =>
   transfers.reduce((count, row) => count + Number(isActive(row)), 0);
 
+/** Those of earlier runs are tried again one by one. */
+export const failedInThisRun = ({ failed }: RowsByFilter): TransferRecord[] =>
+  failed.filter(({ isHistorical }) => !isHistorical);
+
 const grouped = new WeakMap<readonly TransferRecord[], RowsByFilter>();
 
-/** The visible rows of each filter, newest first. The history of earlier runs is only among "all". */
+/** The visible rows of each filter, newest first, those of earlier runs included. */
 export function rowsByFilter(transfers: readonly TransferRecord[]): RowsByFilter {
   let groups = grouped.get(transfers);
   if (groups) return groups;
   groups = { active: [], completed: [], failed: [], all: transfers.filter((row) => !row.hidden).reverse() };
   for (const row of groups.all) {
-    if (row.isHistorical) continue;
     if (isActive(row)) groups.active.push(row);
     else groups[isFailedStatus(row.status) ? "failed" : "completed"].push(row);
   }

@@ -9,7 +9,7 @@ import { useSftpStore } from "../../state/sftp-store.ts";
 import { useText } from "../../texts/index.ts";
 import { TransferQuestions } from "../transfer-questions.tsx";
 import { cancelAllActive, retryAllFailed } from "./actions.ts";
-import { countActive, FILTERS, rowsByFilter } from "./filters.ts";
+import { countActive, FILTERS, failedInThisRun, rowsByFilter } from "./filters.ts";
 import { chooseFilter, followRowsInPopover, usePopoverStore } from "./popover-store.ts";
 import { TransferRateControl } from "./rate-control.tsx";
 import { TransferList } from "./transfer-list.tsx";
@@ -140,7 +140,7 @@ function TransferPopover() {
             {t("transferPanel.cancelAll")}
           </Button>
         )}
-        {groups.failed.length > 0 && (
+        {failedInThisRun(groups).length > 0 && (
           <Button
             size="compact"
             tooltip={t("transferPanel.retryAllHint")}
