@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { formatSize, formatSpeed } from "./format.ts";
+import { formatComparedSize, formatSize, formatSpeed } from "./format.ts";
 
 const KIB = 1024;
 const MIB = KIB * 1024;
@@ -24,3 +24,8 @@ for (const [value, size, speed] of [
     assert.equal(formatSpeed(value), speed);
   });
 }
+
+test("two different sizes never look alike beside each other", () => {
+  assert.deepEqual([formatComparedSize(MIB, MIB + 7), formatComparedSize(MIB + 7, MIB)], ["1,048,576B", "1,048,583B"]);
+  assert.deepEqual([formatComparedSize(MIB, 2 * MIB), formatComparedSize(MIB, MIB)], ["1M", "1M"]);
+});

@@ -12,6 +12,12 @@ export function formatSize(bytes: number): string {
   return `${(bytes / TIB).toFixed(2)}T`;
 }
 
+/** A size beside another one. Where both are different but look alike, it is given in bytes. */
+export function formatComparedSize(bytes: number, other = bytes): string {
+  const isAlike = bytes !== other && formatSize(bytes) === formatSize(other);
+  return isAlike ? `${bytes.toLocaleString("en-US")}B` : formatSize(bytes);
+}
+
 /** A rate in bytes per second as a short text, such as "1.8M"; the caller adds "/s". */
 export function formatSpeed(bytesPerSecond: number): string {
   if (bytesPerSecond < KIB) return `${bytesPerSecond.toFixed(0)}B`;

@@ -3,7 +3,7 @@ import type { FileVersion } from "../../bridge/records/transfers.ts";
 import { Button } from "../kit/button.tsx";
 import { Checkbox } from "../kit/checkbox.tsx";
 import { DialogShell } from "../kit/dialog/dialog-shell.tsx";
-import { formatDateTime, formatSize } from "../kit/format.ts";
+import { formatComparedSize, formatDateTime } from "../kit/format.ts";
 import { ConfirmDialog } from "../kit/question/use-confirm.tsx";
 import { useText } from "../texts/index.ts";
 import { PasteConflictDialog } from "./paste-conflict-dialog.tsx";
@@ -61,8 +61,10 @@ function ConflictDialog({ question }: { question: Extract<TransferQuestion, { co
       </p>
       {changed && (
         <dl className="transfer-conflict__versions">
-          <Version name={t("sftp.targetNow")} version={changed.target} />
-          {changed.source && <Version name={t("sftp.targetReplacement")} version={changed.source} />}
+          <Version name={t("sftp.targetNow")} version={changed.target} other={changed.source} />
+          {changed.source && (
+            <Version name={t("sftp.targetReplacement")} version={changed.source} other={changed.target} />
+          )}
         </dl>
       )}
       {mayApplyToAll && (
@@ -95,11 +97,11 @@ function ConflictDialog({ question }: { question: Extract<TransferQuestion, { co
   );
 }
 
-function Version({ name, version }: { name: string; version: FileVersion }) {
+function Version({ name, version, other }: { name: string; version: FileVersion; other?: FileVersion }) {
   return (
     <>
       <dt>{name}</dt>
-      <dd>{formatSize(version.size)}</dd>
+      <dd>{formatComparedSize(version.size, other?.size)}</dd>
       <dd>{formatDateTime(version.mtime * 1000)}</dd>
     </>
   );
