@@ -1,6 +1,7 @@
 import { X } from "lucide-react";
 import { useLayoutEffect, useRef, useState } from "react";
 import { Button } from "../kit/button.tsx";
+import { formatTime } from "../kit/format.ts";
 import { Switch } from "../kit/switch.tsx";
 import { TextInput } from "../kit/text-input.tsx";
 import { clearDebugLogs, useDebugLogs } from "../state/page-log.ts";
@@ -53,7 +54,7 @@ export function DebugPanel() {
         {shown.map(({ time, source, message }, place) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: entries have no identity beyond their place
           <li key={place}>
-            <time>{time}</time> <b>{source}</b> {message}
+            <time>{formatTime(time)}</time> <b>{source}</b> {message}
           </li>
         ))}
       </ol>

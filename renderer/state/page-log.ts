@@ -1,8 +1,8 @@
 import { useSyncExternalStore } from "react";
 
 export interface DebugLogEntry {
-  /** The local time of day. */
-  time: string;
+  /** As text only where it is shown: the first such text takes the browser up to 80 ms. */
+  time: number;
   source: string;
   message: string;
 }
@@ -33,7 +33,7 @@ function asText(value: unknown): string {
 }
 
 export function addLog(source: string, message: unknown): void {
-  const entry = { time: new Date().toLocaleTimeString(), source, message: asText(message) };
+  const entry = { time: Date.now(), source, message: asText(message) };
   replaceEntries([...entries.slice(1 - MAX_ENTRIES), entry]);
 }
 

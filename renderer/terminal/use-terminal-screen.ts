@@ -38,6 +38,6 @@ export function useTerminalScreen(sessionId: string, pane: RefObject<HTMLElement
 /** A terminal measures its characters when it opens, so the font that comes with the program must be there. */
 export async function loadTerminals() {
   const fonts = ["", "bold "].map((weight) => document.fonts.load(`${weight}12px "IBM Plex Mono"`));
-  await Promise.allSettled(fonts);
-  return import("./terminal-screen.ts");
+  const [screens] = await Promise.all([import("./terminal-screen.ts"), Promise.allSettled(fonts)]);
+  return screens;
 }
