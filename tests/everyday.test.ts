@@ -116,7 +116,6 @@ const FILES: FileRow[] = [
   },
   {
     name: "a log with 100 lines a second",
-    todo: ["copyOver", "uploadOver"],
     isText: true,
     isBusy: true,
     make(file, t) {
@@ -126,7 +125,6 @@ const FILES: FileRow[] = [
   },
   {
     name: "a database that is written in place",
-    todo: ["copyOver", "uploadOver", "download"],
     isBusy: true,
     make(file, t) {
       writeFileSync(file, Buffer.alloc(1_000_000));

@@ -139,6 +139,8 @@ export interface TransferItem {
   startedAt?: number;
   completedAt?: number;
   error?: string;
+  /** What the user should know of a transfer that has completed: each a sentence of the core's. */
+  remarks?: string[];
   canResume?: boolean;
   resumeOffset?: number;
   entryType?: "file" | "directory";
@@ -148,10 +150,8 @@ export interface TransferItem {
   seenTarget?: SeenTarget | undefined;
 }
 
-/** `targetChanged`: something else lies at the target than what the user has seen there. The page asks him. */
 export type TransferCallResult =
-  | { ok: true }
-  | { ok: false; disconnected?: true; paused?: true; cancelled?: true; expired?: true; targetChanged?: true };
+  { ok: true } | { ok: false; disconnected?: true; paused?: true; cancelled?: true; expired?: true };
 
 export interface DiscardResumableResult {
   discarded: number;

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { coreFailure, kindOf } from "../../bridge/error-kinds.ts";
+import { coreFailure } from "../../bridge/error-kinds.ts";
 import type {
   RemoteDocumentContent,
   RemoteDocumentVersion,
@@ -7,7 +7,7 @@ import type {
   SeenTarget,
 } from "../../bridge/records/transfers.ts";
 import { isSftpPathNotFoundError, isSftpPermissionError, requireRemotePathInfo } from "../sftp/path-info.ts";
-import { copyAttributes, keyOnServer, placeOnServer, replacedFilesRemoved } from "../sftp/remote-changes.ts";
+import { andTell, copyAttributes, keyOnServer, placeOnServer, replacedFilesRemoved } from "../sftp/remote-changes.ts";
 import { stagingFile } from "../sftp/remote-cleanup.ts";
 import { runStaged } from "../sftp/staged-operation.ts";
 import { createRemoteStagingPath, PRIVATE_STAGING_MODE, stagingName } from "../sftp/staging.ts";
@@ -110,12 +110,10 @@ async function readUnchanged(
       : cause;
   });
   if (!sameRemoteDocumentVersion(version, expected) && !saved?.has(version.sha256)) {
-    throw hasChanged();
+    throw coreFailure("远程文件自打开后已发生变化，拒绝覆盖", { kind: "changed" });
   }
   return { bytes, seen };
 }
-
-const hasChanged = (cause?: unknown) => coreFailure("远程文件自打开后已发生变化，拒绝覆盖", { kind: "changed", cause });
 
 /**
  * Of each file, only one save at a time looks at it and replaces it. By its size and time alone, nobody could tell it
@@ -161,9 +159,11 @@ async function writeRemoteBufferAtomically(
         const [checked] = await Promise.allSettled([checkBoth(), attributesCopied]);
         if (checked.status === "rejected") throw checked.reason;
         const seen = checked.value;
-        await placeOnServer(sessionId, stagingPath, path, isNew ? null : seen, { attributesCopied }).catch((error) => {
-          throw seen && kindOf(error) === "target-changed" ? hasChanged(error) : error;
-        });
+        // What somebody writes after the check stays beside the new file.
+        await andTell(
+          sessionId,
+          placeOnServer(sessionId, stagingPath, path, isNew ? null : seen, { attributesCopied }),
+        );
       });
       // Ask for the modification time again: it is new if the content of the old file was overwritten.
       const [attributes] = await Promise.all([sshManager.sftpStat(sessionId, path), replacedFilesRemoved(sessionId)]);

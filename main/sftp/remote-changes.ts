@@ -1,14 +1,16 @@
 /*
  * The one way to change on a server what this program did not make. It holds these rules: a name that the user was not
- * asked about is never replaced, only what was seen is deleted, and nothing is deleted across the border of a mounted
- * disk.
+ * asked about is never replaced, what has changed since he was asked is kept, only what was seen is deleted, and nothing
+ * is deleted across the border of a mounted disk.
  *
  *   placeOnServer(sessionId, stagingPath, destinationPath, seen, known?)
  *       puts a finished staging file in place. `seen` is what lay there when the user decided: `null` for nothing,
  *       `{ size, mtime }` as SFTP reports them, or `undefined` if the caller has just asked for a replacement of
- *       whatever is there. If something else lies there, this fails as "target-changed", and the staging file stays.
- *       `sftpLstat` then tells what it is. After a lost link it may be the file itself, whose answer was lost. If the old
- *       file changes at the last moment, it stays beside the new one, and the user is told.
+ *       whatever is there. A file that has come to a free name is not replaced: this fails as "target-changed", and the
+ *       staging file stays. A file that has changed is replaced, but stays beside the new one, and this returns a
+ *       sentence about that. After a lost link, either may be the file itself, whose answer was lost.
+ *   andTell(sessionId, change)
+ *       waits for a change, and shows the user the sentence that it may return.
  *   replacedFilesRemoved(sessionId)
  *       waits until nothing is left of the files that `placeOnServer` has replaced, which it does not wait for itself.
  *   moveOnServer(sessionId, oldPath, newPath, { policy?, seen?, signal? }?)
@@ -48,6 +50,6 @@ export { keyOnServer, renameToFreeName, whileTakingName } from "./changes/free-n
 export { fillAndMerge } from "./changes/merge.ts";
 export { move as moveOnServer } from "./changes/move.ts";
 export { placeOnServer, writeStagingFile } from "./changes/place.ts";
-export { onReplacedFileKept, replacedFilesRemoved } from "./changes/replaced-file.ts";
+export { andTell, onReplacedFileKept, replacedFilesRemoved } from "./changes/replaced-file.ts";
 export { type ChangeOptions, type Snapshot, takeSnapshot } from "./changes/snapshot.ts";
 export { untilIdle, whileReading, whileStaging } from "./changes/uses.ts";

@@ -140,9 +140,17 @@ export type SshRequest =
   | ({ type: "sftp-writefile"; id: number; path: string; content: Bytes } & CreationMode)
   /**
    * Renames the staging file to the destination in one step, even if that exists. Both must be on the same disk. The old
-   * file gets the name `linkPath` right before, where the server can do that.
+   * file gets the name `linkPath` right before, where the server can do that. With `keepsOld`, it gets that name in any
+   * case, or nothing is replaced.
    */
-  | { type: "sftp-atomic-replace"; id: number; stagingPath: string; destinationPath: string; linkPath?: string }
+  | {
+      type: "sftp-atomic-replace";
+      id: number;
+      stagingPath: string;
+      destinationPath: string;
+      linkPath?: string;
+      keepsOld?: boolean;
+    }
   | { type: "listenForward"; id: number; bindAddr: string; bindPort: number; targetHost: string; targetPort: number }
   /** The port is the one that `listenForward-ready` has reported. */
   | { type: "unlistenForward"; id: number; bindAddr: string; bindPort: number }
@@ -157,9 +165,8 @@ interface FileTransfer extends CreationMode {
   localPath: string;
   transferId: string;
   /**
-   * Whether `size` comes from a listing, which may be outdated. If the source has another size by now, the transfer
-   * then fails as "changed" instead of producing an incomplete copy. Otherwise, a source that has grown is copied up to
-   * `size`.
+   * Whether `size` comes from a listing, which may be outdated. If the source has another size by now, or changes while
+   * it is read, the transfer then fails as "changed". Otherwise, it is copied as it is, up to `size`.
    */
   hasListedSize?: boolean;
 }
@@ -188,7 +195,7 @@ export type TransferRequest =
   | ({ type: "sftp-put" } & Upload)
   /** `replacedPath` is the file that the upload will replace. Only its attributes are read. */
   | ({ type: "sftp-put-chunked"; replacedPath?: string } & Upload & ResumePlan)
-  /** `mtime` is the time that the remote file had before. If it was rewritten since, the request fails as "changed". */
+  /** `mtime` is the time that the remote file had before. If it has another one since, it was rewritten. */
   | ({ type: "sftp-get"; size: number; mtime?: number } & FileTransfer & ResumePlan);
 
 /**
@@ -198,10 +205,21 @@ export interface Uploaded {
   staged?: SftpAttrs | undefined;
   /** Null if there is no such file. */
   replaced?: SftpAttrs | null | undefined;
+  /** Less than expected if the source has become shorter. */
+  size?: number;
+  /** Whether the source has changed while it was sent. */
+  hasChanged?: boolean | undefined;
+}
+
+export interface Downloaded {
+  /** Less than expected if the source has become shorter. */
+  size: number;
+  /** Whether the source has changed while it was fetched. */
+  hasChanged: boolean;
 }
 
 export interface ReplaceOutcome {
-  /** Whether the old file has the name that was given for it. */
+  /** Whether the old file has got the name that was given for it. */
   isLinked: boolean;
   /** The attributes that the old file had right after it was replaced, if the server has told them. */
   old?: SftpAttrs | undefined;
@@ -227,10 +245,10 @@ export interface SshRequestResults {
   unlistenForward: undefined;
   "sftp-list-stream": undefined;
   "sftp-put-small": undefined;
-  "sftp-get-small": undefined;
+  "sftp-get-small": Downloaded;
   "sftp-put": undefined;
   "sftp-put-chunked": Uploaded;
-  "sftp-get": undefined;
+  "sftp-get": Downloaded;
 }
 
 /** Messages that open and control streams. Each carries the id of its stream. */

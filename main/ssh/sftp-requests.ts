@@ -48,8 +48,13 @@ export function createSftpRequests(requests: SessionRequests) {
       sftpWriteFileBuffer(sessionId, path, Buffer.from(text, "utf8"), mode),
 
     /** Renames a file to the destination in one step, even if that exists. Both must be on the same disk. */
-    sftpAtomicReplace: (sessionId: string, stagingPath: string, destinationPath: string, linkPath?: string) =>
-      requests.send(sessionId, { type: "sftp-atomic-replace", stagingPath, destinationPath, linkPath }),
+    sftpAtomicReplace: (
+      sessionId: string,
+      stagingPath: string,
+      destinationPath: string,
+      linkPath?: string,
+      keepsOld?: boolean,
+    ) => requests.send(sessionId, { type: "sftp-atomic-replace", stagingPath, destinationPath, linkPath, keepsOld }),
 
     /**
      * Gives the staging file the mode and owner of the file that it is about to replace. Attributes in `known` are not

@@ -64,7 +64,7 @@ export function createTransferCapacity(table: SessionTable, requests: SessionReq
     },
     getTransferRateLimit: () => rateLimit,
     transferTimeoutForSize,
-    withChunkedSlot: (signal: AbortSignal, task: () => Promise<unknown>) => chunkedSlots.run(signal, task),
+    withChunkedSlot: <Result>(signal: AbortSignal, task: () => Promise<Result>) => chunkedSlots.run(signal, task),
   };
 }
 
@@ -78,12 +78,12 @@ class Slots {
   }
 
   /** The signal ends only the wait for a slot, not the task. */
-  async run(signal: AbortSignal, task: () => Promise<unknown>): Promise<void> {
+  async run<Result>(signal: AbortSignal, task: () => Promise<Result>): Promise<Result> {
     signal.throwIfAborted();
     if (this.#free > 0) this.#free -= 1;
     else await this.#wait(signal);
     try {
-      await task();
+      return await task();
     } finally {
       const [next] = this.#waiting;
       if (next) next();

@@ -13,8 +13,8 @@ export interface FileRequest {
   remotePath: string;
   size: number;
   /**
-   * Whether `size` comes from a listing, which may be outdated. If the source has another size by now, the transfer
-   * then fails as "changed". Otherwise, a source that has grown is copied up to `size`.
+   * Whether `size` comes from a listing, which may be outdated. If the source has another size by now, or changes while
+   * it is read, the transfer then fails as "changed". Otherwise, it is copied as it is, up to `size`.
    */
   hasListedSize?: boolean;
   /** Unique among the running requests. */
@@ -24,7 +24,7 @@ export interface FileRequest {
   mode?: number;
   /**
    * The source's modification time in seconds, which uploads and small files give to the copy. A larger file that gets
-   * another time while it is downloaded has been rewritten, and the request fails as "changed".
+   * another time while it is downloaded has been rewritten.
    */
   mtime?: number;
   /** The request fails if no transfer of the session makes progress for this time. */
@@ -86,16 +86,18 @@ export function createTransferRequests(
   });
   const sourceOf = ({ size, mtime }: FileRequest) => ({ size, mtime });
 
-  const sendSmall = (sessionId: string, request: SmallFileRequest, type: "sftp-put-small" | "sftp-get-small") =>
-    send(sessionId, request, {
-      ...{ type, ...fileOf(request), ...sourceOf(request) },
-      destinationPath: request.destinationPath,
-    });
+  const smallFileOf = (request: SmallFileRequest) => ({
+    ...fileOf(request),
+    ...sourceOf(request),
+    destinationPath: request.destinationPath,
+  });
 
   return {
     /** For files of at most `SMALL_FILE_LENGTH` bytes. */
-    sftpPutSmall: (sessionId: string, request: SmallFileRequest) => sendSmall(sessionId, request, "sftp-put-small"),
-    sftpGetSmall: (sessionId: string, request: SmallFileRequest) => sendSmall(sessionId, request, "sftp-get-small"),
+    sftpPutSmall: (sessionId: string, request: SmallFileRequest) =>
+      send(sessionId, request, { type: "sftp-put-small", ...smallFileOf(request) }),
+    sftpGetSmall: (sessionId: string, request: SmallFileRequest) =>
+      send(sessionId, request, { type: "sftp-get-small", ...smallFileOf(request) }),
     sftpPut: (sessionId: string, request: FileRequest) =>
       send(sessionId, request, { type: "sftp-put", ...fileOf(request), ...sourceOf(request) }),
     sftpPutChunked: (sessionId: string, request: SegmentedFileRequest) =>

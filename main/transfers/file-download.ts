@@ -2,11 +2,11 @@ import { coreFailure } from "../../bridge/error-kinds.ts";
 import { createLocalStagingPath, isManagedLocalStagingPath, PRIVATE_STAGING_MODE } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { copyFile, stat } from "../utils/drive-files.ts";
-import { checkTarget, placeFile, versionOf } from "../utils/local-changes.ts";
+import { checkTarget, placeBeside, placeFile, versionOf } from "../utils/local-changes.ts";
 import { assertDownloadable } from "./file-kinds.ts";
-import { initialState, retryIfChanged, runFileTransfer, type TransferState } from "./file-run.ts";
+import { initialState, retryIfChanged, runFileTransfer, sourceWasChanging, type TransferState } from "./file-run.ts";
 import { discardRecord } from "./resumable-transfers.ts";
-import { applyLocalMtime, fetchUnsizedFile, reconsiderSize } from "./targets.ts";
+import { applyLocalMtime, fetchUnsizedFile, placeOrKeepBoth, reconsiderSize } from "./targets.ts";
 import type { TransferJob } from "./transfer-job.ts";
 import { type StoredTransfer, transferStore } from "./transfer-store.ts";
 
@@ -63,21 +63,24 @@ function fetch(job: TransferJob, state: TransferState, hasListedSize = false): P
   const { sessionId, remotePath, stagingPath } = state;
   const destinationPath = job.spec.localPath;
   return runFileTransfer(job, state, async (progress) => {
-    // The user is asked before the transfer, where that is possible.
-    const replaced = await checkTarget(destinationPath, state.seenTarget);
-    if (replaced) state.seenTarget = versionOf(replaced);
-    const mode = replaced && PRIVATE_STAGING_MODE;
+    const found = await checkTarget(destinationPath);
+    if (state.seenTarget === undefined) state.seenTarget = found && versionOf(found);
+    const mode = found && PRIVATE_STAGING_MODE;
     const file = { remotePath, localPath: stagingPath, mode, mtime: state.remoteMtime, hasListedSize };
-    if (state.remoteSize === 0) state.remoteSize = await fetchUnsizedFile(sessionId, file);
-    else await sshManager.sftpGet(sessionId, { ...progress, ...file });
+    const { size, hasChanged } =
+      state.remoteSize === 0
+        ? { size: await fetchUnsizedFile(sessionId, file), hasChanged: false }
+        : await sshManager.sftpGet(sessionId, { ...progress, ...file });
+    state.remoteSize = size;
 
-    const { remoteSize: size } = state;
     const staged = await stat(stagingPath);
     if (staged.size !== size)
       throw coreFailure("下载后大小校验失败: expected {}, got {}", { values: [size, staged.size] });
-    // If something else has got the name, nothing of the file needs to be fetched again.
-    progress.onProgress({ transferred: size, contiguous: size });
     await applyLocalMtime(stagingPath, state.remoteMtime);
-    await placeFile(stagingPath, destinationPath, state.seenTarget);
+    const remarks = await placeOrKeepBoth(
+      async () => [await placeFile(stagingPath, destinationPath, state.seenTarget)],
+      () => placeBeside(stagingPath, destinationPath),
+    );
+    return [hasChanged && sourceWasChanging(remotePath), ...remarks];
   });
 }

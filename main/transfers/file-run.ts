@@ -1,10 +1,10 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { kindOf } from "../../bridge/error-kinds.ts";
+import { coreFailure, kindOf, textForUser } from "../../bridge/error-kinds.ts";
 import type { SegmentedFileRequest } from "../ssh/transfer-requests.ts";
 import { syncFile } from "../utils/drive-files.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { discardRecord } from "./resumable-transfers.ts";
-import type { TransferJob } from "./transfer-job.ts";
+import { type Remarks, type TransferJob, withRemarks } from "./transfer-job.ts";
 import { type StoredTransfer, transferStore } from "./transfer-store.ts";
 
 const SPEED_INTERVAL_MS = 300;
@@ -27,12 +27,14 @@ export function initialState(
 }
 
 /**
- * Repeats the transfer once if its source was truncated or replaced while it was read. A source that is larger than it
- * was when its size was read may be another file, of which only the beginning would arrive. If it is larger again the
- * second time, it is a log that grows.
+ * Repeats the transfer once if its source has changed while it was read, so that the copy has one state of it. What
+ * changes all the time is then taken as it is.
  */
 export const retryIfChanged = (transfer: (hasListedSize: boolean) => Promise<void>): Promise<void> =>
   transfer(true).catch((error) => (kindOf(error) === "changed" ? transfer(false) : Promise.reject(error)));
+
+export const sourceWasChanging = (path: string): string =>
+  textForUser(coreFailure("源文件在传输期间有变化，已按当时的内容传输: {}", { values: [path] }));
 
 /**
  * Runs `transfer` and reports its progress. After a failure, the staging file and the record are both kept, or both
@@ -41,7 +43,7 @@ export const retryIfChanged = (transfer: (hasListedSize: boolean) => Promise<voi
 export async function runFileTransfer(
   job: TransferJob,
   state: TransferState,
-  transfer: (progress: FileProgress) => Promise<void>,
+  transfer: (progress: FileProgress) => Promise<Remarks>,
 ): Promise<void> {
   const { remoteSize: size, singleStreamOffset: resumeOffset } = state;
   job.report({ status: "transferring", size, transferred: resumeOffset, resumeOffset, startedAt: Date.now() });
@@ -49,8 +51,6 @@ export async function runFileTransfer(
   const isKept = (error?: unknown) => {
     if (job.stopReason === "pause" || job.stopReason === "cancel") return job.stopReason === "pause";
     if (kindOf(error) === "changed") return false;
-    // The user is asked, and the transfer then goes on from here.
-    if (kindOf(error) === "target-changed") return true;
     const mayContinue =
       job.stopReason === "disconnect" || state.direction === "download" || kindOf(error) === "timeout";
     return mayContinue && state.singleStreamOffset > 0;
@@ -71,8 +71,9 @@ export async function runFileTransfer(
   };
   job.signal.addEventListener("abort", recordStop);
   if (job.signal.aborted) recordStop();
+  let remarks: Remarks;
   try {
-    await transfer(trackProgress(job, state)).finally(stopRecording);
+    remarks = await transfer(trackProgress(job, state)).finally(stopRecording);
   } catch (error) {
     // The user may have cancelled the transfer while it was waiting for a drive that did not answer.
     if (isKept(error) && transferStore.isValid(state.id)) save();
@@ -82,7 +83,7 @@ export async function runFileTransfer(
     job.signal.removeEventListener("abort", recordStop);
   }
   transferStore.remove(state.id);
-  job.complete({ size: state.remoteSize, transferred: state.remoteSize });
+  job.complete({ size: state.remoteSize, transferred: state.remoteSize, ...withRemarks(remarks) });
 }
 
 /** Saves a record at intervals, so that little has to be transferred again if the program is killed. */

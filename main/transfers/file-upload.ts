@@ -2,6 +2,7 @@ import { coreFailure } from "../../bridge/error-kinds.ts";
 import {
   mayHaveAttributesBeside,
   placeOnServer,
+  renameToFreeName,
   replacedFilesRemoved,
   whileStaging,
   writeStagingFile,
@@ -10,9 +11,16 @@ import { createRemoteStagingPath, PRIVATE_STAGING_MODE } from "../sftp/staging.t
 import { sshManager } from "../ssh/manager.ts";
 import { stat } from "../utils/drive-files.ts";
 import { unlessMissing } from "../utils/unless-missing.ts";
-import { type FileProgress, initialState, retryIfChanged, runFileTransfer, type TransferState } from "./file-run.ts";
+import {
+  type FileProgress,
+  initialState,
+  retryIfChanged,
+  runFileTransfer,
+  sourceWasChanging,
+  type TransferState,
+} from "./file-run.ts";
 import { discardRecord } from "./resumable-transfers.ts";
-import { checkRemoteTarget, touchRemoteFiles } from "./targets.ts";
+import { checkRemoteTarget, placeOrKeepBoth, touchRemoteFiles } from "./targets.ts";
 import type { TransferJob } from "./transfer-job.ts";
 import { type StoredTransfer, transferStore } from "./transfer-store.ts";
 
@@ -55,21 +63,22 @@ export async function resumeUpload(job: TransferJob, record: StoredTransfer): Pr
 }
 
 async function send(job: TransferJob, state: TransferState, hasListedSize = false): Promise<void> {
-  const { sessionId, localPath, remotePath, remoteSize: size } = state;
+  const { sessionId, localPath, remotePath } = state;
   const mtime = Math.floor(state.remoteMtime);
   const upload = async (progress: FileProgress) => {
     // The answer is needed at the end, and takes longer than a small file.
     if (state.seenTarget !== null) void mayHaveAttributesBeside(sessionId, remotePath);
-    // The user is asked before the transfer, where that is possible.
-    const found = await checkRemoteTarget(sessionId, remotePath, state.seenTarget);
-    if (found) state.seenTarget = found;
+    const found = await checkRemoteTarget(sessionId, remotePath);
+    if (state.seenTarget === undefined) state.seenTarget = found;
     const mode = found && PRIVATE_STAGING_MODE;
     const write = (staging: string) => {
       state.stagingPath = staging;
       const file = { localPath, remotePath: staging, mode, mtime, replacedPath: remotePath, hasListedSize };
       return sshManager.sftpPutChunked(sessionId, { ...progress, ...file });
     };
-    const { staged, replaced } = await writeStagingFile(state.stagingPath, mode !== undefined, write);
+    const uploaded = await writeStagingFile(state.stagingPath, mode !== undefined, write);
+    const { staged, replaced, size = state.remoteSize, hasChanged } = uploaded;
+    state.remoteSize = size;
     // If the link is lost during the final rename, `resumeUpload` sees by this that everything had been sent.
     progress.onProgress({ transferred: size, contiguous: size });
 
@@ -79,7 +88,11 @@ async function send(job: TransferJob, state: TransferState, hasListedSize = fals
     if (!isComplete) await completeStagingFile(sessionId, stagingPath, { size, mtime });
     const hasAttributes = found && mayHaveAttributesBeside(sessionId, remotePath);
     const known = { ...(isComplete && { staged, replaced }), hasAttributes };
-    await placeOnServer(sessionId, stagingPath, remotePath, state.seenTarget, known);
+    const remarks = await placeOrKeepBoth(
+      async () => [await placeOnServer(sessionId, stagingPath, remotePath, state.seenTarget, known)],
+      () => renameToFreeName(sessionId, stagingPath, `${remotePath}.new`),
+    );
+    return [hasChanged && sourceWasChanging(localPath), ...remarks];
   };
   await whileStaging(sessionId, remotePath, () => runFileTransfer(job, state, upload));
   await replacedFilesRemoved(sessionId);

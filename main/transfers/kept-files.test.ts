@@ -27,7 +27,7 @@ for (const direction of ["upload", "download"] as const) {
     return { size, mtime: direction === "upload" ? Math.floor(mtime) : mtime };
   };
 
-  test(`${direction}: what has come or changed at the target meanwhile stays until the user has agreed`, async (t) => {
+  test(`${direction}: what has come or changed at the target since the answer stays beside the new file`, async (t) => {
     const window = await core.openWindow(t);
     for (const [old, isPaused] of [
       [undefined, false],
@@ -43,17 +43,60 @@ for (const direction of ["upload", "download"] as const) {
       fs.writeFileSync(places.to, "edited for hours");
       server.ownByUser(places.targetDir);
       limitSpeed(0);
-      assert.deepEqual(await (isPaused ? transfer.resume() : transfer.result), { ok: false, targetChanged: true });
-      assert.equal(fs.readFileSync(places.to, "utf8"), "edited for hours");
-      assert.partialDeepStrictEqual(transfer.row(), { status: "failed", canResume: true });
-
-      assert.deepEqual(await transfer.resume(versionAt(places.to)), { ok: true });
-      assert.ok(fs.readFileSync(places.to).equals(CONTENT));
-      assert.deepEqual(namesIn(places.targetDir), ["item"]);
+      assert.deepEqual(await (isPaused ? transfer.resume() : transfer.result), { ok: true });
+      const [arrived, other] = old ? [places.to, `${places.to}.old`] : [`${places.to}.new`, places.to];
+      assert.ok(fs.readFileSync(arrived).equals(CONTENT));
+      assert.equal(fs.readFileSync(other, "utf8"), "edited for hours");
+      assert.deepEqual(namesIn(places.targetDir), ["item", old ? "item.old" : "item.new"]);
+      const [remark, ...others] = transfer.row()?.remarks ?? [];
+      assert.ok(remark?.endsWith(`: ${old ? other : arrived}`), remark);
+      assert.deepEqual(others, []);
     }
   });
 
-  test(`${direction}: what has come into a folder meanwhile stays, and its row says so`, async (t) => {
+  test(`${direction}: a target that a service writes all the time is replaced without a question`, async (t) => {
+    const window = await core.openWindow(t);
+    for (const size of [100, CONTENT.length]) {
+      const places = createPlaces(server, { item: CONTENT.subarray(0, size) }, { item: "log" });
+      const seenTarget = versionAt(places.to);
+      const writing = setInterval(() => fs.appendFileSync(places.to, "a line\n"), 10);
+      t.after(() => clearInterval(writing));
+      await waitUntil(() => fs.statSync(places.to).size > seenTarget.size);
+      assert.deepEqual(await window.start(direction, places, { seenTarget }).result, { ok: true });
+      clearInterval(writing);
+      assert.ok(fs.readFileSync(places.to).subarray(0, size).equals(CONTENT.subarray(0, size)));
+      assert.match(fs.readFileSync(`${places.to}.old`, "utf8"), /^log(a line\n)+$/);
+    }
+  });
+
+  test(`${direction}: what is written all the time arrives as it is, and the user reads so`, async (t) => {
+    const window = await core.openWindow(t);
+    const writers: Record<string, (file: string) => void> = {
+      log: (file) => fs.appendFileSync(file, "a line\n"),
+      database: (file) => {
+        const database = fs.openSync(file, "r+");
+        fs.writeSync(database, randomBytes(100), 0, 100, 5000);
+        fs.futimesSync(database, 1, 1_500_000_000 + ++writes);
+        fs.closeSync(database);
+      },
+      "report that is written anew": (file) => fs.writeFileSync(file, CONTENT.subarray(0, 1_000_000 + ++writes)),
+    };
+    let writes = 0;
+    for (const [kind, write] of Object.entries(writers)) {
+      const places = createPlaces(server, { item: CONTENT });
+      const writing = setInterval(write, 5, places.from);
+      t.after(() => clearInterval(writing));
+      limitSpeed(10_000_000);
+      const transfer = window.start(direction, places, { seenTarget: null });
+      assert.deepEqual(await transfer.result, { ok: true }, kind);
+      clearInterval(writing);
+      assert.ok(fs.statSync(places.to).size >= (kind.startsWith("report") ? 0 : CONTENT.length), kind);
+      // One state of the report may arrive whole.
+      if (!kind.startsWith("report")) assert.match(transfer.row()?.remarks?.[0] ?? "", /有变化，已按当时/, kind);
+    }
+  });
+
+  test(`${direction}: what has come into a folder meanwhile stays beside the new file, and its row says so`, async (t) => {
     const window = await core.openWindow(t);
     for (const target of [{}, { "item/other": "old" }] as Record<string, string>[]) {
       const places = createPlaces(server, { "item/file": CONTENT, "item/more": "more" }, target);
@@ -63,18 +106,20 @@ for (const direction of ["upload", "download"] as const) {
       fs.writeFileSync(path.join(places.to, "file"), "written meanwhile");
       server.ownByUser(places.targetDir);
       limitSpeed(0);
-      await assert.rejects(run.result, /有 1 个文件失败/);
+      assert.deepEqual(await run.result, { ok: true });
       assert.equal(fs.readFileSync(path.join(places.to, "file"), "utf8"), "written meanwhile");
+      assert.ok(fs.readFileSync(path.join(places.to, "file.new")).equals(CONTENT));
       assert.equal(fs.readFileSync(path.join(places.to, "more"), "utf8"), "more");
-      assert.match(run.files().find(({ status }) => status === "failed")?.error ?? "", /已被更改|已存在/);
+      await waitUntil(() => run.files().some(({ remarks }) => remarks?.[0]?.endsWith("file.new")));
     }
     // Nobody was asked about a folder.
-    const places = createPlaces(server, { "item/file": "new" }, { "item/file": "old" });
-    const kinds = direction === "upload" ? [false] : [false, true];
-    for (const packed of kinds) {
-      const run = window.start(direction, places, { isDirectory: true, packed, seenTarget: null });
-      assert.deepEqual(await run.result, { ok: false, targetChanged: true });
-      assert.equal(fs.readFileSync(path.join(places.to, "file"), "utf8"), "old");
+    const places = () => createPlaces(server, { "item/file": "new" }, { "item/file": "old" });
+    for (const packed of direction === "upload" ? [false] : [false, true]) {
+      const { from, to, targetDir } = places();
+      const run = window.start(direction, { from, to }, { isDirectory: true, packed, seenTarget: null });
+      assert.deepEqual(await run.result, { ok: true });
+      assert.equal(fs.readFileSync(path.join(to, "file"), "utf8"), "old");
+      assert.equal(fs.readFileSync(path.join(targetDir, packed ? "item.new/file" : "item/file.new"), "utf8"), "new");
     }
   });
 
@@ -113,15 +158,12 @@ for (const direction of ["upload", "download"] as const) {
     const window = await core.openWindow(t);
     const { sourceDir } = createPlaces(server, { Makefile: "first", makefile: "second" });
     const to = (name: string) => path.join(caselessDisk, `${name}-${direction}`);
-    const results = await Promise.all(
-      ["Makefile", "makefile"].map(
-        (name) =>
-          window.start(direction, { from: path.join(sourceDir, name), to: to(name) }, { seenTarget: null }).result,
-      ),
-    );
-    assert.deepEqual(results.map(({ ok }) => ok).sort(), [false, true]);
-    const [name, content] = results[0]?.ok ? ["Makefile", "first"] : ["makefile", "second"];
-    assert.equal(fs.readFileSync(to(name), "utf8"), content);
+    const start = (name: string) =>
+      window.start(direction, { from: path.join(sourceDir, name), to: to(name) }, { seenTarget: null }).result;
+    assert.deepEqual(await Promise.all(["Makefile", "makefile"].map(start)), [{ ok: true }, { ok: true }]);
+    const names = fs.readdirSync(caselessDisk).filter((name) => name.includes(`akefile-${direction}`));
+    const contents = names.map((name) => fs.readFileSync(path.join(caselessDisk, name), "utf8"));
+    assert.deepEqual(contents.sort(), ["first", "second"]);
   });
 }
 

@@ -1,31 +1,42 @@
-import { coreFailure } from "../../bridge/error-kinds.ts";
-import type { FileVersion, SeenTarget } from "../../bridge/records/transfers.ts";
+import { coreFailure, kindOf, textForUser } from "../../bridge/error-kinds.ts";
+import type { FileVersion } from "../../bridge/records/transfers.ts";
 import { shellQuote } from "../../bridge/shell-quote.ts";
 import { sshManager } from "../ssh/manager.ts";
 import type { FileRequest } from "../ssh/transfer-requests.ts";
 import { forEachConcurrently } from "../utils/concurrently.ts";
 import { utimes, writeFile } from "../utils/drive-files.ts";
-import { targetChanged } from "../utils/local-changes.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { unlessMissing } from "../utils/unless-missing.ts";
 import { inGroups } from "./in-groups.ts";
+import type { Remarks } from "./transfer-job.ts";
 
 const FILES_PER_TOUCH = 100;
 const MAX_TOUCH_COMMANDS = 4;
 
-/** Fails unless nothing is there, or what the user has agreed to replace. `undefined` stands for whatever is there. */
-export async function checkRemoteTarget(
-  sessionId: string,
-  path: string,
-  seen: SeenTarget | undefined,
-): Promise<FileVersion | undefined> {
+/** Returns the file at the path, if there is one. Fails if a file cannot take the place of what is there. */
+export async function checkRemoteTarget(sessionId: string, path: string): Promise<FileVersion | undefined> {
   const found = await unlessMissing(sshManager.sftpLstat(sessionId, path));
   if (!found) return undefined;
   if (found.isDirectory) throw coreFailure("拒绝用文件替换远程目录");
   if (found.isSymbolicLink) throw coreFailure("拒绝用文件替换远程符号链接");
-  const { size, mtime } = found;
-  if (seen !== undefined && (seen?.size !== size || seen.mtime !== mtime)) throw targetChanged(path);
-  return { size, mtime };
+  return { size: found.size, mtime: found.mtime };
+}
+
+/**
+ * Gives what has arrived its name. If something has taken that since the user decided, both stay: `placeBeside` gives it
+ * a free name, and the user reads which.
+ */
+export async function placeOrKeepBoth(
+  place: () => Promise<Remarks>,
+  placeBeside: () => Promise<string>,
+): Promise<Remarks> {
+  try {
+    return await place();
+  } catch (error) {
+    if (kindOf(error) !== "target-changed") throw error;
+    const values = [await placeBeside()];
+    return [textForUser(coreFailure("目标名称在此期间已被占用，传输的内容保存为: {}", { values }))];
+  }
 }
 
 /** Never fails: without the right time, a later incremental run only transfers the file again. */

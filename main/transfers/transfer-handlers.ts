@@ -103,7 +103,6 @@ async function answer(
     if (kind === "session-unavailable") return { ok: false, disconnected: true };
     if (kind === "paused") return { ok: false, paused: true };
     if (kind === "cancelled") return { ok: false, cancelled: true };
-    if (kind === "target-changed") return { ok: false, targetChanged: true };
     if (kind !== "expired") throw error;
     const item = route.snapshots.get(transferId);
     if (item) route.onProgress({ ...item, sessionId, status: "failed", canResume: false, error: textForUser(error) });

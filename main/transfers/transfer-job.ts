@@ -22,6 +22,14 @@ export interface TransferListener {
   onBatchFiles(items: TransferItem[]): Promise<void>;
 }
 
+/** What the user should know of a file that has arrived: sentences, or nothing. */
+export type Remarks = readonly (string | undefined | false)[];
+
+export function withRemarks(remarks: Remarks): Pick<TransferItem, "remarks"> {
+  const told = remarks.filter((remark) => typeof remark === "string");
+  return told.length > 0 ? { remarks: told } : {};
+}
+
 export type TerminationReason = "pause" | "cancel" | "disconnect";
 
 const STOP_ERRORS: Record<TerminationReason, () => Error> = {

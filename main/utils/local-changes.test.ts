@@ -1,5 +1,14 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { test } from "node:test";
@@ -8,7 +17,7 @@ import { lookAt, placeFile, placeNewFileSync, removeUnchanged } from "./local-ch
 
 const isRefusal = { kind: "target-changed" };
 
-test("a finished file replaces only what the user has seen, on any disk", async (t) => {
+test("a finished file replaces nothing that the user has not seen, and on any disk what has changed stays beside it", async (t) => {
   const folder = mkdtempSync(path.join(tmpdir(), "zyravik-changes-"));
   t.after(() => rmSync(folder, { recursive: true }));
   for (const disk of [folder, mountCaselessDisk(t)]) {
@@ -24,11 +33,17 @@ test("a finished file replaces only what the user has seen, on any disk", async 
     await assert.rejects(placeFile(at("staged"), at("report"), null), isRefusal);
     assert.throws(() => placeNewFileSync(at("staged"), at("report")), isRefusal);
     writeFileSync(at("report"), "edited meanwhile");
-    await assert.rejects(placeFile(at("staged"), at("report"), seen), isRefusal);
-    assert.deepEqual([content("report"), content("staged")], ["edited meanwhile", "newer"]);
-
-    await placeFile(at("staged"), at("report"), await lookAt(at("report")));
-    assert.equal(content("report"), "newer");
+    for (const kept of [at("report.old"), at("report.old2")]) {
+      stage("newer");
+      assert.match((await placeFile(at("staged"), at("report"), seen)) ?? "", new RegExp(`保留在: ${kept}$`));
+      assert.deepEqual([content("report"), readFileSync(kept, "utf8")], ["newer", "edited meanwhile"]);
+      renameSync(kept, at("report"));
+      writeFileSync(at("report.old"), "");
+    }
+    stage("newest");
+    assert.equal(await placeFile(at("staged"), at("report"), await lookAt(at("report"))), undefined);
+    assert.equal(content("report"), "newest");
+    rmSync(at("report.old"));
     stage("last");
     placeNewFileSync(at("staged"), at("other"));
     assert.deepEqual([readdirSync(disk).sort(), content("other")], [["other", "report"], "last"]);

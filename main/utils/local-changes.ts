@@ -4,7 +4,7 @@
  */
 import { closeSync, linkSync, lstatSync, openSync, renameSync, type Stats, unlinkSync } from "node:fs";
 import { link, open, rename, rmdir, unlink } from "node:fs/promises";
-import { coreFailure } from "../../bridge/error-kinds.ts";
+import { coreFailure, kindOf, textForUser } from "../../bridge/error-kinds.ts";
 import type { FileVersion, SeenTarget } from "../../bridge/records/transfers.ts";
 import { trashItem } from "../../desktop/system-files.ts";
 import { chmod, chown, lstat, onDrive } from "./drive-files.ts";
@@ -24,25 +24,69 @@ export async function lookAt(path: string): Promise<FileVersion | null> {
 }
 
 /**
- * Gives a finished staging file the name of its destination. Replaces a file only if that is still what the user has
- * `seen` there when he agreed; `undefined` stands for whatever is there. The new file takes over its owner, and who may
- * do what with it. Otherwise fails, and leaves the staging file. `hasAttributes` is what `mayHaveAttributes` says about a
- * folder that the file is in.
+ * Gives a finished staging file the name of its destination. `seen` is what lay there when the user decided: if that was
+ * nothing, a file that is there now is not replaced, and this fails as "target-changed". A file that is no longer as he
+ * has seen it is replaced, but stays beside the new one, and this returns a sentence for him. `undefined` stands for
+ * whatever is there.
+ *
+ * The new file takes over the owner of the old one, and who may do what with it. `hasAttributes` is what
+ * `mayHaveAttributes` says about a folder that the file is in.
  */
 export async function placeFile(
   staging: string,
   destination: string,
   seen: SeenTarget | undefined,
   hasAttributes = true,
-): Promise<void> {
-  const replaced = seen === null ? undefined : await checkTarget(destination, seen);
-  if (!replaced) return placeNewFile(staging, destination);
+): Promise<string | undefined> {
+  const replaced = seen === null ? undefined : await checkTarget(destination);
+  if (!replaced) {
+    await placeNewFile(staging, destination);
+    return undefined;
+  }
   try {
     await takeOver(staging, destination, replaced, hasAttributes);
-    await checkTarget(destination, versionOf(replaced)); // That took long enough for somebody to save the old file.
+    // That took long enough for somebody to save the old file.
+    const last = await lookAt(destination);
+    const agreed = seen ?? versionOf(replaced);
+    const hasChanged = last && (last.size !== agreed.size || last.mtime !== agreed.mtime);
+    const kept = hasChanged ? await onDrive("write", keepBeside)(destination) : undefined;
     await onDrive("write", moveOver)(staging, destination);
+    return kept && textForUser(coreFailure("被替换的文件在此期间有变化，原内容保留在: {}", { values: [kept] }));
   } catch (error) {
     throw Object.assign(error as Error, { path: destination }); // the user does not know the staging file
+  }
+}
+
+/** Gives a file a second name beside it, or another name where the disk has no links. Returns that name. */
+async function keepBeside(file: string): Promise<string> {
+  for (let count = 1; ; count++) {
+    const kept = `${file}.old${count > 1 ? count : ""}`;
+    try {
+      await linkOrRename(file, kept);
+      return kept;
+    } catch (error) {
+      if (!isTaken(error)) throw error;
+    }
+  }
+}
+
+/** Gives a finished file a free name beside its destination, which is taken. Returns that name. */
+export const placeBeside = (staging: string, destination: string): Promise<string> =>
+  toFreeName(destination, (name) => placeNewFile(staging, name));
+
+/** Does the same for a folder. */
+export const placeFolderBeside = (staging: string, destination: string): Promise<string> =>
+  toFreeName(destination, (name) => placeFolder(staging, name, false));
+
+async function toFreeName(destination: string, place: (name: string) => Promise<void>): Promise<string> {
+  for (let count = 1; ; count++) {
+    const name = `${destination}.new${count > 1 ? count : ""}`;
+    try {
+      await place(name);
+      return name;
+    } catch (error) {
+      if (kindOf(error) !== "target-changed") throw error;
+    }
   }
 }
 
@@ -56,13 +100,10 @@ async function takeOver(staging: string, destination: string, replaced: Stats, h
   if (hasOtherOwner || (staged.mode & 0o7777) !== mode) await chmod(staging, mode);
 }
 
-/** Fails unless a file may be put there: because nothing is there, or what the user has agreed to replace. */
-export async function checkTarget(path: string, seen: SeenTarget | undefined): Promise<Stats | undefined> {
+/** Returns the file at the path, if there is one. Fails if a file cannot take the place of what is there. */
+export async function checkTarget(path: string): Promise<Stats | undefined> {
   const found = await unlessMissing(lstat(path));
-  if (!found) return undefined;
-  if (!found.isFile()) throw refusalOf(path, found);
-  const isSeen = seen === undefined || (found.size === seen?.size && found.mtimeMs / 1000 === seen.mtime);
-  if (!isSeen) throw refusalOf(path, found);
+  if (found && !found.isFile()) throw refusalOf(path, found);
   return found;
 }
 
@@ -88,15 +129,21 @@ async function placeNewFile(staging: string, destination: string): Promise<void>
 const isTaken = (error: unknown) => (error as NodeJS.ErrnoException).code === "EEXIST";
 
 async function linkAndUnlink(staging: string, destination: string): Promise<void> {
+  if (await linkOrRename(staging, destination)) await unlink(staging);
+}
+
+/** Returns whether the file has both names now. Fails if the new one is taken. */
+async function linkOrRename(file: string, newName: string): Promise<boolean> {
   try {
-    await link(staging, destination);
+    await link(file, newName);
+    return true;
   } catch (error) {
     if (isTaken(error)) throw error;
     // Some file systems have no links, and each reports that in its own way. An empty file then reserves the name.
-    await (await open(destination, "wx")).close();
-    return rename(staging, destination);
+    await (await open(newName, "wx")).close();
+    await rename(file, newName);
+    return false;
   }
-  await unlink(staging);
 }
 
 /** Does the same for a thread of its own, which moves thousands of small files. */

@@ -16,6 +16,7 @@ import { claimSessions } from "../tab-transfer/reopened-tabs.ts";
 import { followCutOffTransfers } from "../transfers/cut-off.ts";
 import { continueRows } from "../transfers/list/actions.ts";
 import { followTransferProgress } from "../transfers/progress-feed.ts";
+import { followRemarks } from "../transfers/remarks.ts";
 import { followSessionTransfers } from "../transfers/session-transfers.ts";
 import { followUpdates } from "../updates/follow-updates.ts";
 import { answerCloseRequests } from "./close-request.ts";
@@ -44,6 +45,7 @@ export function runWindow(confirm: Confirm): () => void {
     followTransferProgress(),
     followSessionTransfers(),
     followCutOffTransfers(continueRows),
+    followRemarks(),
     followTabHandoffs(),
     keepTabCopies(),
     keepDialogCopies(),

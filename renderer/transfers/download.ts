@@ -62,7 +62,7 @@ export async function downloadPaths(sessionId: string, paths: readonly string[],
   const [first] = downloads ?? [];
   if (!downloads || !first) return;
   notify("info", `${t("sftp.downloadingTo")} ${localParent(first.localPath)}`, sessionId);
-  tellOutcomesOf(await Promise.all(downloads.map((download) => startDownload(sessionId, download, answersForAll))));
+  tellOutcomesOf(await Promise.all(downloads.map((download) => startDownload(sessionId, download))));
 }
 
 defineRequest("download", (sessionId, { paths, isPacked }) => downloadPaths(sessionId, paths, isPacked));
@@ -143,11 +143,7 @@ async function describeDownload(sessionId: string, remotePath: string, directory
 }
 
 /** Returns the id of its row when it has ended. */
-async function startDownload(
-  sessionId: string,
-  download: Download,
-  answersForAll: AnswersForAll | undefined,
-): Promise<string> {
+async function startDownload(sessionId: string, download: Download): Promise<string> {
   const { isDirectory, isPacked, policy, ...place } = download;
   const row = addQueuedRow({
     ...place,
@@ -157,7 +153,7 @@ async function startDownload(
     packed: isPacked,
     canResume: !isDirectory,
   });
-  await startTransfer(row, policy, answersForAll);
+  await startTransfer(row, policy);
   return row.id;
 }
 

@@ -22,6 +22,7 @@ import { chooseFilter, followRowsInPopover, takeOverTransfers, usePopoverStore }
 import { isSafeLocalFileName, nameWithId } from "./local-paths.ts";
 import { followTransferProgress } from "./progress-feed.ts";
 import { useTransferQuestions } from "./questions.ts";
+import { followRemarks } from "./remarks.ts";
 import { pickAndUploadFolder, uploadFiles } from "./upload.ts";
 
 await switchLanguage("en-US");
@@ -47,11 +48,11 @@ for (const id of ["web", "db"]) {
   addTab({ id, kind: "session", sessionId: id, title: id, icon: "ssh" });
 }
 core.handlers["system:ensure-dir"] = () => {};
-core.handlers["system:file-info"] = () => null;
-core.handlers["sftp:path-info"] = () => ({ kind: "file", entry: { size: 5 } });
 core.handlers["sftp:discard-resumable"] = () => ({});
 
 beforeEach(() => {
+  core.handlers["system:file-info"] = () => null;
+  core.handlers["sftp:path-info"] = () => ({ kind: "file", entry: { size: 5 } });
   useSftpStore.setState({ transfers: [] });
   useConnectionStore.getState().setActiveTab("web");
   core.calls = [];
@@ -248,7 +249,7 @@ test("a row ends although its tab was closed, and one whose record is gone no lo
   core.emit("sftp:transfer-progress", item("a", { sessionId: "closed", status: "failed" }));
   await waitUntil(() => rows()[0]?.status === "failed");
 
-  const interrupted = item("b", { status: "cancelled", canResume: true });
+  const interrupted = item("b", { status: "cancelled", canResume: true, localPath: "/in/b", remotePath: "/b" });
   batchUpdateTransfers([interrupted]);
   core.handlers["sftp:resume"] = () => ({ ok: false, expired: true });
   await runTransferAction(interrupted, "resume", "transferPanel.continueTransfer");
@@ -256,7 +257,7 @@ test("a row ends although its tab was closed, and one whose record is gone no lo
 });
 
 test("a transfer that is resumed and paused again while it waits can be resumed once more", async () => {
-  const row = item("a", { status: "paused", canResume: true });
+  const row = item("a", { status: "paused", canResume: true, localPath: "/in/a", remotePath: "/a" });
   core.handlers["sftp:resume"] = () => new Promise(() => {});
   core.handlers["sftp:pause"] = () => {};
   void runTransferAction(row, "resume", "transferPanel.resumeTransfer");
@@ -276,43 +277,61 @@ test("a server's name becomes a local one only when it is a plain name there", (
   assert.equal(nameWithId("id", `${"报".repeat(83)}.docx`), `id-${"报".repeat(82)}.docx`);
 });
 
-test("when something else lies at a target than before, the user decides again", async () => {
-  const edited = { size: 9000, mtime: 1_700_000_000.5, isDirectory: false };
-  core.handlers["system:file-info"] = () => null;
+test("who continues or tries again is asked before it begins, and only if something else lies at the target", async () => {
+  const seen = { size: 9, mtime: 1_500_000_000 };
+  const edited = { size: 9000, mtime: 1_700_000_000.5 };
+  const arrived = { size: 5, mtime: 1_600_000_000.2 };
   core.handlers["sftp:path-info"] = () => ({ kind: "file", entry: { size: 5, modifiedAt: 1_600_000_000_000 } });
-  core.handlers["sftp:download"] = () => {
-    core.handlers["system:file-info"] = () => edited;
-    return { ok: false, targetChanged: true };
-  };
+  core.handlers["sftp:resume"] = () => ({ ok: true });
+  core.handlers["sftp:download"] = () => ({ ok: true });
   const asked: unknown[] = [];
-  const answers = ["cancel", "overwrite", "skip"] as const;
+  let answer: "overwrite" | "skip" | "cancel" = "overwrite";
   const stop = useTransferQuestions.subscribe(({ questions: [question] }) => {
     if (!question || !("conflict" in question)) return;
-    asked.push(question.conflict.changed);
-    question.answer({ action: answers[asked.length - 1] ?? "cancel" });
+    asked.push(question.conflict.changed?.target);
+    question.answer({ action: answer });
   });
-  await downloadPaths("web", ["/srv/report"]);
-  assert.equal(core.callsOf("sftp:download").at(-1)?.at(-1), null, "the page has seen that nothing was there");
-  const [target, source] = [
-    { size: 9000, mtime: 1_700_000_000.5 },
-    { size: 5, mtime: 1_600_000_000 },
-  ];
-  assert.partialDeepStrictEqual(asked, [{ target, source }]);
-
-  // A question that was closed leaves the row as it is.
-  batchUpdateTransfers([{ id: rows()[0]?.id ?? "", status: "failed", canResume: true }]);
-  const resumed: unknown[] = [];
-  core.handlers["sftp:resume"] = (_sessionId: string, _id: string, seen: unknown) => {
-    resumed.push(seen);
-    return seen ? { ok: true } : { ok: false, targetChanged: true };
-  };
-  await retryAllFailed();
-  assert.deepEqual(resumed, [undefined, target]);
-
-  batchUpdateTransfers([item("other", { status: "failed", canResume: true, localPath: "/in/b", remotePath: "/b" })]);
-  await retryAllFailed();
+  const failed = { status: "failed", localPath: "/in/a", remotePath: "/a", seenTarget: seen } as const;
+  for (const canResume of [true, false]) {
+    const begun = () => core.callsOf(canResume ? "sftp:resume" : "sftp:download");
+    for (const [found, isAsked] of [
+      [null, false],
+      [seen, false],
+      [arrived, false],
+      [edited, true],
+    ] as const) {
+      useSftpStore.setState({ transfers: [] });
+      core.calls = [];
+      batchUpdateTransfers([item("a", { ...failed, canResume })]);
+      core.handlers["system:file-info"] = () => found && { ...found, isDirectory: false };
+      await retryAllFailed();
+      assert.deepEqual([asked.splice(0), begun().length], [isAsked ? [found] : [], 1]);
+      assert.deepEqual(begun()[0]?.at(-1), found, "what the user has seen by now");
+    }
+    for (const [choice, isKept] of [
+      ["cancel", true],
+      ["skip", false],
+    ] as const) {
+      answer = choice;
+      core.calls = [];
+      batchUpdateTransfers([item("b", { ...failed, canResume })]);
+      await retryAllFailed();
+      assert.deepEqual([begun().length, rows().some(({ id }) => id === "b")], [0, isKept]);
+    }
+    answer = "overwrite";
+    asked.length = 0;
+  }
   stop();
-  assert.ok(!rows().some(({ id }) => id === "other"), "skipped");
+});
+
+test("what the user should know of completed transfers is told once", async (t) => {
+  t.after(followRemarks());
+  const remarks = ["被替换的文件在此期间有变化，原内容保留在: /srv/a.old"];
+  batchUpdateTransfers([item("a"), item("b"), item("earlier", { status: "completed", remarks })]);
+  for (const id of ["a", "b", "a"]) batchUpdateTransfers([item(id, { status: "completed", remarks })]);
+  await waitUntil(() => notices.length > 0);
+  const sentence = "The replaced file had changed meanwhile. What it held is kept in /srv/a.old";
+  assert.deepEqual(notices, [`${sentence} (and 1 more in the transfer list)`]);
 });
 
 test("a failed row goes when its file arrives, by a retry or by another way", async () => {
@@ -333,6 +352,7 @@ test("a failed upload is tried again as long as its file is there", async () => 
   const upload = item("up", { status: "failed", direction: "upload", localPath: "/out/a", remotePath: "/a" });
   batchUpdateTransfers([upload]);
   core.handlers["system:file-info"] = () => null;
+  core.handlers["sftp:path-info"] = () => ({ kind: "missing" });
   await runTransferAction(upload, "retry", "transferPanel.retryTransfer");
   assert.match(notices.at(-1) ?? "", /no such file on this computer any more: \/out\/a/);
   core.handlers["system:file-info"] = () => ({ size: 5, mtime: 1, isDirectory: false });

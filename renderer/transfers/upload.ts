@@ -11,11 +11,12 @@ import { onLinkLost, onLinkUp, onSessionReleased } from "../state/session-lifecy
 import { useSftpStore } from "../state/sftp-store.ts";
 import { t } from "../texts/index.ts";
 import { noteCutOff } from "./cut-off.ts";
+import { versionOfRemote } from "./decide-again.ts";
 import { localBasename } from "./local-paths.ts";
 import { tellOutcomesOf } from "./outcome-notices.ts";
 import { type AnswersForAll, askConflictPolicy, type Conflict } from "./questions.ts";
 import { addQueuedRow, addQueuedRows, failRow, isOfSameConnection, type NewRow, unfinishedRows } from "./rows.ts";
-import { startTransfer, versionOfRemote } from "./run-transfer.ts";
+import { startTransfer } from "./run-transfer.ts";
 
 const CONFLICT_CHECK_TIMEOUT_MS = 5000;
 const PATHS_TIMEOUT_MS = 10_000;
@@ -92,7 +93,7 @@ export async function uploadFiles(sessionId: string, files: readonly LocalFile[]
   // The user can cancel a row while the later ones are checked, when the core does not know it yet.
   const queuedIds = new Set(unfinishedRows().map(({ id }) => id));
   const started = uploads.filter(({ row }) => queuedIds.has(row.id));
-  await Promise.all(started.map(({ row, policy }) => startTransfer(row, policy, answersForAll)));
+  await Promise.all(started.map(({ row, policy }) => startTransfer(row, policy)));
   await showUploaded(
     sessionId,
     started.map(({ row }) => row.remotePath),

@@ -33,7 +33,7 @@ fs.writeFileSync(`${getStoreDir()}/server-repairs.json`, JSON.stringify({ merge:
 
 (await import("../file-handlers.ts")).registerFileIpcHandlers();
 (await import("../../documents/document-handlers.ts")).registerDocumentIpcHandlers();
-const { deleteListedOnServer, placeOnServer, replacedFilesRemoved } = await import("../remote-changes.ts");
+const { andTell, deleteListedOnServer, placeOnServer, replacedFilesRemoved } = await import("../remote-changes.ts");
 const page = core.openPage({ after });
 const { sftp } = page.zyravik;
 const { id } = await page.connect(server.connection());
@@ -177,9 +177,9 @@ test("what is written to a colleague's file right before it is written over is k
   fs.chmodSync(`${root}/file`, 0o664);
   const replaced = await core.sshManager.sftpLstat(id, `${root}/file`);
   fs.appendFileSync(`${root}/file`, ", and more");
-  const place = placeOnServer(id, `${root}/${staging}`, `${root}/file`, replaced, { replaced });
-  await assert.rejects(place, { kind: "target-changed" });
-  assert.deepEqual(readTree(root), { file: "agreed, and more", [staging]: "new" });
+  const remark = await placeOnServer(id, `${root}/${staging}`, `${root}/file`, replaced, { replaced });
+  assert.ok(remark?.endsWith(`保留在: ${root}/file.old`), remark);
+  assert.deepEqual(readTree(root), { file: "new", "file.old": "agreed, and more" });
 });
 
 test("what is appended to a colleague's file while it is written over is kept", async (t) => {
@@ -193,7 +193,7 @@ exit $code`;
   fs.appendFileSync(`${server.home}/.bashrc`, `PATH=${bin}:$PATH\n`);
   t.after(() => fs.rmSync(bin, { recursive: true }));
   for (const [content, expected] of [
-    ["new", "agreed, and more"],
+    ["new", "new"],
     ["newer than agreed", "newer than agreed, and more"],
   ] as const) {
     const root = plant({ file: "agreed" });
@@ -202,19 +202,19 @@ exit $code`;
     fs.chownSync(root, 0, 0);
     fs.writeFileSync(`${server.home}/appended`, `${root}/file`);
     server.ownByUser(`${server.home}/appended`);
-    const saving = sftp.writeFile(id, `${root}/file`, content);
-    if (expected.startsWith("new")) await saving;
-    else await assert.rejects(saving, { kind: "target-changed" });
+    await sftp.writeFile(id, `${root}/file`, content);
     assert.deepEqual(readTree(root), { file: expected });
   }
+  // The user may create no file beside it.
+  assert.equal(fs.readFileSync(`${server.home}/file.old`, "utf8"), "agreed, and more");
 });
 
 /** Runs `act` in place of the next request to replace a file. */
 function atReplacement(act: (replace: () => Promise<unknown>, destination: string, link: string) => Promise<unknown>) {
   const { sftpAtomicReplace } = core.sshManager;
-  core.sshManager.sftpAtomicReplace = (sessionId, source, destination, link = "") => {
+  core.sshManager.sftpAtomicReplace = (sessionId, source, destination, link = "", keepsOld = false) => {
     core.sshManager.sftpAtomicReplace = sftpAtomicReplace;
-    const replace = () => sftpAtomicReplace(sessionId, source, destination, link);
+    const replace = () => sftpAtomicReplace(sessionId, source, destination, link, keepsOld);
     return act(replace, destination, link) as ReturnType<typeof sftpAtomicReplace>;
   };
 }
@@ -224,7 +224,7 @@ const replacements: Record<string, (root: string) => Promise<unknown>> = {
     const staging = `${root}/.zyravik-upload-0f0f0f0f-0f0f-4f0f-8f0f-0f0f0f0f0f0f.part`;
     fs.renameSync(`${root}/new`, staging);
     const replaced = await core.sshManager.sftpLstat(id, `${root}/file`);
-    await placeOnServer(id, staging, `${root}/file`, replaced, { replaced });
+    await andTell(id, placeOnServer(id, staging, `${root}/file`, replaced, { replaced }));
   },
   save: async (root) => {
     fs.rmSync(`${root}/new`);

@@ -1,6 +1,6 @@
 import path from "node:path/posix";
-import { coreFailure, kindOf } from "../../../bridge/error-kinds.ts";
-import type { SeenTarget } from "../../../bridge/records/transfers.ts";
+import { kindOf } from "../../../bridge/error-kinds.ts";
+import type { FileVersion, SeenTarget } from "../../../bridge/records/transfers.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import type { Uploaded } from "../../ssh/protocol.ts";
 import { isSftpPathNotFoundError, isSftpPermissionError } from "../path-info.ts";
@@ -10,28 +10,25 @@ import { lookAt, Replacement } from "./replaced-file.ts";
 import { rewriteRemoteFile } from "./rewrite.ts";
 
 interface Known extends Uploaded {
+  /** What the user has agreed to replace, if it is not whatever lies there now. */
+  seen?: FileVersion | undefined;
   /** What `mayHaveAttributes` says about a folder that the replaced file is in. */
   hasAttributes?: Promise<boolean> | undefined;
   /** What `copyAttributes` returns, if it has been called already. */
   attributesCopied?: Promise<boolean> | undefined;
 }
 
+/** Gives a finished staging file its name. May return a sentence for the user. */
 export async function placeOnServer(
   sessionId: string,
   stagingPath: string,
   destinationPath: string,
   seen: SeenTarget | undefined,
   known: Known = {},
-): Promise<void> {
-  if (seen === null) return renameIfFree(sessionId, stagingPath, destinationPath);
-  if (seen === undefined) return commitRemoteStagingFile(sessionId, stagingPath, destinationPath, known);
-  const [replaced, staged] = await lookAtBoth(sessionId, stagingPath, destinationPath, known);
-  // Nothing is lost by taking a name that has become free.
-  if (replaced === null) return renameIfFree(sessionId, stagingPath, destinationPath);
-  if (replaced.isFile && (replaced.size !== seen.size || replaced.mtime !== seen.mtime)) {
-    throw coreFailure("目标在此期间已被更改，未覆盖: {}", { values: [destinationPath], kind: "target-changed" });
-  }
-  await commitRemoteStagingFile(sessionId, stagingPath, destinationPath, { ...known, staged, replaced });
+): Promise<string | undefined> {
+  if (seen !== null) return commitRemoteStagingFile(sessionId, stagingPath, destinationPath, { ...known, seen });
+  await renameIfFree(sessionId, stagingPath, destinationPath);
+  return undefined;
 }
 
 export const parentOf = (file: string) => path.dirname(path.normalize(file));
@@ -52,25 +49,26 @@ export const writeStagingFile = <Result>(
 
 /**
  * Replaces the destination with a staging file, which takes over who may do what with an existing file. The replacement
- * is atomic where that is possible and allowed. Otherwise the content of the existing file is overwritten.
+ * is atomic where that is possible and allowed. Otherwise the content of the existing file is overwritten. May return a
+ * sentence for the user.
  */
 export async function commitRemoteStagingFile(
   sessionId: string,
   stagingPath: string,
   destinationPath: string,
   known: Known = {},
-): Promise<void> {
+): Promise<string | undefined> {
   const isBeside = parentOf(stagingPath) === parentOf(destinationPath);
   const replacement =
     isBeside && (await unlessDenied(prepareReplacement(sessionId, stagingPath, destinationPath, known)));
-  const rewrite = () => rewriteRemoteFile(sessionId, stagingPath, destinationPath, known.replaced ?? undefined);
+  const rewrite = () => rewriteRemoteFile(sessionId, stagingPath, destinationPath, known.seen ?? known.replaced);
   if (!replacement) return rewrite();
   try {
-    await replacement.carryOut(stagingPath);
+    return await replacement.carryOut(stagingPath);
   } catch (refusal) {
     // Nothing can take the place of a file that is a mount point, as in containers. Servers do not give that reason.
     if (kindOf(refusal) !== undefined && !isSftpPermissionError(refusal)) throw refusal;
-    await rewrite().catch((error) => {
+    return rewrite().catch((error) => {
       throw isSftpPathNotFoundError(error) ? refusal : error;
     });
   }
@@ -84,7 +82,7 @@ async function prepareReplacement(
   known: Known,
 ): Promise<Replacement | undefined> {
   const [replaced, staged] = await lookAtBoth(sessionId, stagingPath, destinationPath, known);
-  const replacement = new Replacement(sessionId, destinationPath, replaced);
+  const replacement = new Replacement(sessionId, destinationPath, replaced, known.seen);
   const recorded = replacement.prepare();
   try {
     // They come before the mode: until then, nobody else may read the staging file.

@@ -3,20 +3,19 @@ import { coreFailure, kindOf, textForUser } from "../../../bridge/error-kinds.ts
 import type { FileVersion } from "../../../bridge/records/transfers.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import type { ReplaceOutcome, SftpAttrs } from "../../ssh/protocol.ts";
-import { debugLog } from "../../utils/logs.ts";
 import { waitAtMost } from "../../utils/time-limit.ts";
 import { isSftpPathNotFoundError } from "../path-info.ts";
 import { assertManaged, cleanUpOnServer, REMOVAL_WAIT_MS } from "../remote-cleanup.ts";
 import { defineRepair, type Repair } from "../repairs.ts";
 import { createRemoteStagingPath } from "../staging.ts";
-import { renameToFreeName } from "./free-name.ts";
+import { renameIfFree, renameToFreeName } from "./free-name.ts";
 import { noteUse } from "./uses.ts";
 
 /*
- * Others may write to a file between the last look at it and the rename that replaces it. So the server gives the old
- * file a second name right before that rename, and tells its size and time right after it. If these are not what was
- * seen last, the old file stays under a name that the user can see. What a program writes later, through a file that it
- * has kept open, is lost with the old file.
+ * A file may have changed since the user agreed to replace it, up to the rename that does so. So the server gives the
+ * old file a second name right before that rename, and tells its size and time right after it. If these are not what the
+ * user has seen, the old file stays beside the new one. What a program writes later, through a file that it has kept
+ * open, goes there too, or is lost with the old file.
  */
 
 /** Returns null if nothing lies there. */
@@ -30,7 +29,7 @@ interface Names extends Record<string, string> {
   /** The second name of the old file. */
   link: string;
   destination: string;
-  /** The size and time of the old file that were seen last, or nothing if there was none. */
+  /** The size and time that the old file had when the user agreed, or nothing if there was none. */
   seen: string;
 }
 
@@ -45,10 +44,12 @@ const secondName = defineRepair(
     if (!old) return;
     if (versionOf(old) !== names.seen) {
       const present = await lookAt(sessionId, names.destination);
+      // On a disk without links, the old file was moved away, and the new one has not got its name.
+      if (!present) return renameIfFree(sessionId, names.link, names.destination);
       const later = await lookAt(sessionId, names.link);
       // While somebody appends to it, the values of one file only grow.
-      const isOneFile = present && later && isNoNewer(old, present) && isNoNewer(present, later);
-      if (!isOneFile) return keepVisible(sessionId, names);
+      const isOneFile = later && isNoNewer(old, present) && isNoNewer(present, later);
+      if (!isOneFile) return andTell(sessionId, keepVisible(sessionId, names));
     }
     await sshManager.sftpUnlink(sessionId, names.link);
   },
@@ -60,7 +61,7 @@ const isNoNewer = (one: FileVersion, other: FileVersion) => one.size <= other.si
 type KeptListener = (sessionId: string, remark: string) => void;
 let listener: KeptListener = () => {};
 
-/** Sets who shows the user where a file is kept that has changed while it was replaced. */
+/** Sets who shows the user where a file is kept, when that comes out after the operation that has replaced it. */
 export const onReplacedFileKept = (newListener: KeptListener): void => {
   listener = newListener;
 };
@@ -68,11 +69,19 @@ export const onReplacedFileKept = (newListener: KeptListener): void => {
 /** For what is kept when nobody waits for the change any more. */
 export const tellUser: KeptListener = (sessionId, remark) => listener(sessionId, remark);
 
-async function keepVisible(sessionId: string, { link, destination }: Names): Promise<void> {
-  const kept = await renameToFreeName(sessionId, link, `${destination}.old`);
-  debugLog("sftp", `${destination} has changed while it was replaced; the old one is kept as ${kept}`);
-  tellUser(sessionId, textForUser(coreFailure("文件在被替换时有变化，原内容保留在: {}", { values: [kept] })));
+/** Waits for a change, and shows the user the sentence that it may return. */
+export async function andTell(sessionId: string, change: Promise<string | undefined>): Promise<void> {
+  const remark = await change;
+  if (remark) tellUser(sessionId, remark);
 }
+
+/** Returns a sentence for the user. */
+async function keepVisible(sessionId: string, { link, destination }: Names): Promise<string> {
+  return oldFileKept(await renameToFreeName(sessionId, link, `${destination}.old`));
+}
+
+export const oldFileKept = (path: string): string =>
+  textForUser(coreFailure("被替换的文件在此期间有变化，原内容保留在: {}", { values: [path] }));
 
 const settling = new Map<string, Set<Promise<unknown>>>();
 
@@ -85,14 +94,16 @@ export async function replacedFilesRemoved(sessionId: string): Promise<void> {
   if (ofSession) await waitAtMost(REMOVAL_WAIT_MS, Promise.all(ofSession));
 }
 
-/** Replaces a file of which `seen` is known, and keeps the old one if that has changed by then. */
+/** Replaces a file, and keeps the old one if that is not what the user has `seen`. `replaced` is what lies there now. */
 export class Replacement {
   readonly #sessionId: string;
   readonly #names: Names;
   readonly #repair: Repair;
+  readonly #hasChanged: boolean;
 
-  constructor(sessionId: string, destination: string, seen: FileVersion | null) {
+  constructor(sessionId: string, destination: string, replaced: FileVersion | null, seen = replaced) {
     this.#sessionId = sessionId;
+    this.#hasChanged = replaced !== null && versionOf(replaced) !== versionOf(seen);
     this.#names = { link: createRemoteStagingPath(destination, "replaced"), destination, seen: versionOf(seen) };
     this.#repair = secondName({ sessionId }, this.#names);
   }
@@ -107,36 +118,44 @@ export class Replacement {
     this.#repair.drop();
   }
 
-  /** Does not wait until the second name is gone. Whoever needs that calls `replacedFilesRemoved`. */
-  async carryOut(source: string): Promise<void> {
+  /**
+   * Returns a sentence for the user if the old file was kept. Does not wait until its second name is gone. Whoever needs
+   * that calls `replacedFilesRemoved`.
+   */
+  async carryOut(source: string): Promise<string | undefined> {
     const { destination, link, seen } = this.#names;
-    const replacing = sshManager.sftpAtomicReplace(this.#sessionId, source, destination, link);
+    const replacing = sshManager.sftpAtomicReplace(this.#sessionId, source, destination, link, this.#hasChanged);
     const settled = replacing.then(
       (outcome) => this.#settle(outcome),
       // After a timeout, the server may still do it. The recorded repair then waits until the program starts again.
-      (error) => kindOf(error) === "timeout" || cleanUpOnServer(this.#repair),
+      async (error) => {
+        if (kindOf(error) !== "timeout") await cleanUpOnServer(this.#repair);
+        return undefined;
+      },
     );
     this.#note(settled);
     try {
-      const { old } = await replacing;
-      if (old && versionOf(old) !== seen) await settled;
+      const { isLinked, old } = await replacing;
+      return isLinked && !(old && versionOf(old) === seen) ? await settled : undefined;
     } catch (error) {
       await settled;
       throw error;
     }
   }
 
-  async #settle({ isLinked, old }: ReplaceOutcome): Promise<void> {
+  async #settle({ isLinked, old }: ReplaceOutcome): Promise<string | undefined> {
+    let remark: string | undefined;
     try {
       if (isLinked && old && versionOf(old) === this.#names.seen) {
         await sshManager.sftpUnlink(this.#sessionId, this.#names.link);
       } else if (isLinked) {
-        await keepVisible(this.#sessionId, this.#names);
+        remark = await keepVisible(this.#sessionId, this.#names);
       }
       this.#repair.drop();
     } catch {
       await cleanUpOnServer(this.#repair);
     }
+    return remark;
   }
 
   #note(settled: Promise<unknown>): void {

@@ -1,11 +1,12 @@
 import { coreFailure, kindOf } from "../../../bridge/error-kinds.ts";
+import type { FileVersion } from "../../../bridge/records/transfers.ts";
 import { shellQuote } from "../../../bridge/shell-quote.ts";
 import { LONG_COMMAND_TIMEOUT_MS } from "../../ssh/commands.ts";
 import { sshManager } from "../../ssh/manager.ts";
-import type { SftpAttrs } from "../../ssh/protocol.ts";
 import { quotePath } from "../remote-command.ts";
 import { defineRepair } from "../repairs.ts";
 import { createRemoteStagingPath, withoutStagingNames } from "../staging.ts";
+import { oldFileKept, tellUser } from "./replaced-file.ts";
 import { noteUse } from "./uses.ts";
 
 /*
@@ -51,12 +52,6 @@ is_as_agreed() {
   [ -z "$2" ] || { [ "$(length "$1")" = "$2" ] && [ "$(stat -c %Y "$1" 2>/dev/null || echo "$3")" = "$3" ]; }
 }
 
-refuse() {
-  rm -f "$old"
-  mv -f "$new" "$1"
-  exit 14
-}
-
 rewrite() {
   [ ! -L "$2" ] || exit 3
   [ -f "$2" ] || exit 2
@@ -68,20 +63,21 @@ rewrite() {
     exit 1
   fi
   old_length=$(length "$old") new_length=$(length "$new")
-  is_as_agreed "$2" "$4" "$5" && same "$old" "$2" || refuse "$1"
+  kept=
+  is_as_agreed "$2" "$4" "$5" && same "$old" "$2" || kept=old
   # Somebody may have replaced the file since.
   if write "$new" "$2" && begins_with "$2" "$new"; then
     written=$(length "$2")
-    if [ "$written" -gt "$old_length" ] && [ "$written" -gt "$new_length" ]; then
-      # Somebody has appended to it. That follows the new content, or the rest of a longer old one, which then stays.
-      if [ "$new_length" -ge "$old_length" ]; then
-        rm -f "$old" "$new"
-        return
-      fi
-      write "$old" "$2" && refuse "$1"
-    elif [ "$written" -le "$new_length" ] || cut "$2" "$new_length"; then
+    if [ "$written" -gt "$old_length" ] && [ "$new_length" -lt "$old_length" ]; then
+      # Somebody has appended to it meanwhile.
+      tail -c "+$((old_length + 1))" "$2" >>"$old"
+      kept=old
+    fi
+    # What was appended to a shorter old content follows the new one.
+    if [ "$new_length" -ge "$old_length" ] || [ "$written" -le "$new_length" ] || cut "$2" "$new_length"; then
       ! same "$new" "$2" || touch -r "$new" "$2" 2>/dev/null
-      rm -f "$old" && rm -f "$new"
+      if [ -n "$kept" ]; then keep_old "$@"; else rm -f "$old"; fi
+      rm -f "$new"
       return
     fi
   fi
@@ -89,16 +85,16 @@ rewrite() {
     rm -f "$old"
   else
     keep_old "$@"
-    printf 'kept in %s' "$kept"
   fi
   mv -f "$new" "$1"
   exit 1
 }
 
 keep_old() {
-  kept="\${3%/*}/\${2##*/}.old"
+  kept="$(cd "\${3%/*}/" && pwd)/\${2##*/}.old"
   while [ -e "$kept" ]; do kept="$kept.old"; done
   mv "$old" "$kept"
+  printf 'kept in %s\\n' "$kept"
 }
 
 finish() {
@@ -118,12 +114,14 @@ finish() {
 }
 `;
 
-const commandFor = (step: "rewrite" | "finish", { source, destination, work }: RewritePaths, agreed?: Version) => {
+const commandFor = (
+  step: "rewrite" | "finish",
+  { source, destination, work }: RewritePaths,
+  agreed?: FileVersion | null,
+) => {
   const args = [...[source, destination, work].map(quotePath), ...(agreed ? [agreed.size, agreed.mtime] : [])];
   return `sh -c ${shellQuote(`${REWRITE_SCRIPT}${step} "$@" && printf rewritten`)} sh ${args.join(" ")}`;
 };
-
-type Version = Pick<SftpAttrs, "size" | "mtime">;
 
 interface RewritePaths extends Record<string, string> {
   source: string;
@@ -133,20 +131,23 @@ interface RewritePaths extends Record<string, string> {
 
 const unfinishedRewrite = defineRepair(
   "finish-rewrite",
-  async (sessionId, paths: RewritePaths) => run(sessionId, paths, "finish"),
+  async (sessionId, paths: RewritePaths) => {
+    const kept = await run(sessionId, paths, "finish");
+    if (kept) tellUser(sessionId, oldFileKept(kept));
+  },
   { isRetried: true },
 );
 
 /**
- * Moves a file's content into an existing file, for a user who may write to that file but not replace it. With
- * `agreed`, fails as "target-changed" if that is no longer what lies there.
+ * Moves a file's content into an existing file, for a user who may write to that file but not replace it. If the old
+ * content is no longer what the user has `agreed` to replace, it is kept, and this returns a sentence for him.
  */
 export async function rewriteRemoteFile(
   sessionId: string,
   source: string,
   destination: string,
-  agreed?: Version,
-): Promise<void> {
+  agreed?: FileVersion | null,
+): Promise<string | undefined> {
   // The working files are placed beside the source, because the user is allowed to write there.
   const work = createRemoteStagingPath(source, "rewrite");
   const paths = { source, destination, work };
@@ -155,8 +156,9 @@ export async function rewriteRemoteFile(
     const rewriting = run(sessionId, paths, "rewrite", agreed);
     // Whoever moved it to another disk now would take a mixture along.
     noteUse(sessionId, destination, false, rewriting);
-    await rewriting;
+    const kept = await rewriting;
     repair.drop();
+    return kept && oldFileKept(kept);
   } catch (error) {
     // If the server runs no commands, there is no other way to write the file.
     if (kindOf(error) === "unsupported") {
@@ -175,19 +177,16 @@ async function run(
   sessionId: string,
   paths: RewritePaths,
   step: "rewrite" | "finish",
-  agreed?: Version,
-): Promise<void> {
+  agreed?: FileVersion | null,
+): Promise<string | undefined> {
   const command = commandFor(step, paths, agreed);
   const { code, output, stderr } = await sshManager.execWithStatus(sessionId, command, LONG_COMMAND_TIMEOUT_MS);
-  if (code === 0 && output.endsWith("rewritten")) return;
-  const kept = output.split("kept in ")[1];
+  const kept = /^kept in (.+)\n/s.exec(output)?.[1];
+  if (code === 0 && output.endsWith("rewritten")) return kept;
   const [reason] = withoutStagingNames(stderr.trim()).split("\n", 1);
   if (kept) throw coreFailure("写入文件失败: {}。原内容保存在: {}", { values: [reason, kept] });
   if (code === 3) throw coreFailure("拒绝用文件替换远程符号链接");
   if (code === 2) throw coreFailure("服务器上没有此文件或目录", { kind: "not-found" });
   if (code === 13) throw permissionDenied();
-  if (code === 14) {
-    throw coreFailure("目标在此期间已被更改，未覆盖: {}", { values: [paths.destination], kind: "target-changed" });
-  }
   throw coreFailure("写入文件失败，原内容未变: {}", { values: [reason] });
 }

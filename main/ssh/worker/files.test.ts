@@ -376,12 +376,14 @@ describe("transfers", () => {
     });
   }
 
-  test("a file that became shorter, or that is missing, fails", async () => {
+  test("a file that became shorter arrives as it is, unless it can be read again, and one that is missing fails", async () => {
     const path = join(folder("shorter"), "log");
     writeFileSync(path, content.subarray(0, 1_000_000));
     truncateSync(path, 500_000);
     const rotated = { path, localPath: `${path}.down`, size: 1_000_000, transferId: "s" };
-    await assert.rejects(worker.request({ type: "sftp-get", ...rotated }), /became shorter/);
+    await assert.rejects(worker.request({ type: "sftp-get", ...rotated, hasListedSize: true }), /became shorter/);
+    assert.deepEqual(await worker.request({ type: "sftp-get", ...rotated }), { size: 500_000, hasChanged: true });
+    assert.ok(readFileSync(rotated.localPath).equals(content.subarray(0, 500_000)));
     const missing = worker.request({ type: "sftp-get", ...rotated, path: `${path}.gone` });
     await assert.rejects(missing, has(MISSING));
     chmodSync(path, 0o400);

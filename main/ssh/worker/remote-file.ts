@@ -58,12 +58,17 @@ export class RemoteFile {
     this.#handles.clear();
   }
 
-  /** Fails if the file is not what it was before the transfer. With `hasListedSize` it may not even have grown. */
-  async assertUnchanged({ hasListedSize, ...source }: FileVersion & { hasListedSize?: boolean }): Promise<void> {
+  /**
+   * Fails if the file is not what it was before the transfer. It may have grown, and this returns whether it has, but not
+   * with `hasListedSize`.
+   */
+  async assertUnchanged({ hasListedSize, ...source }: FileVersion & { hasListedSize?: boolean }): Promise<boolean> {
+    let hasGrown = false;
     for (const file of await this.#describeHandles()) {
       if (hasListedSize && file.size !== source.size) throw sourceChanged("The remote file has another size by now");
-      assertNotRewritten(source, file);
+      hasGrown = assertNotRewritten(source, file) || hasGrown;
     }
+    return hasGrown;
   }
 
   /**

@@ -276,7 +276,7 @@ const parentOf = (file: string) => dirname(normalize(file));
  */
 async function replace(
   sftp: SFTPWrapper,
-  { stagingPath, destinationPath, linkPath }: MessageOf<"sftp-atomic-replace">,
+  { stagingPath, destinationPath, linkPath, keepsOld }: MessageOf<"sftp-atomic-replace">,
   channels: Channels,
 ): Promise<ReplaceOutcome> {
   const linking =
@@ -285,6 +285,9 @@ async function replace(
       () => true,
       () => false, // Not every server or disk can do this, and there may be no old file.
     );
+  if (linkPath !== undefined && keepsOld && !(await linking)) {
+    return replaceAfterMove(sftp, stagingPath, destinationPath, linkPath);
+  }
   const renaming = ifSupported(call((done) => sftp.ext_openssh_rename(stagingPath, destinationPath, done)));
   const lookAtOld = () =>
     linkPath === undefined
@@ -296,6 +299,27 @@ async function replace(
     old = lookAtOld();
   }
   return { isLinked: await linking, old: await old };
+}
+
+/** For disks without links. For a moment, nothing has the file's name. */
+async function replaceAfterMove(
+  sftp: SFTPWrapper,
+  stagingPath: string,
+  destinationPath: string,
+  linkPath: string,
+): Promise<ReplaceOutcome> {
+  const isLinked = await call((done) => sftp.rename(destinationPath, linkPath, done)).then(
+    () => true,
+    (error) => (failureOf(error).kind === "not-found" ? false : Promise.reject(error)),
+  );
+  try {
+    await call((done) => sftp.rename(stagingPath, destinationPath, done));
+  } catch (error) {
+    if (isLinked) await call((done) => sftp.rename(linkPath, destinationPath, done));
+    throw error;
+  }
+  const old = isLinked ? await call<Stats>((done) => sftp.lstat(linkPath, done)).then(toAttrs) : undefined;
+  return { isLinked, old };
 }
 
 async function replaceWithoutExtension(

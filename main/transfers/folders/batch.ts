@@ -1,8 +1,10 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { coreFailure, kindOf, textForUser } from "../../../bridge/error-kinds.ts";
+import type { FileVersion } from "../../../bridge/records/transfers.ts";
 import { removeManagedStagingFile } from "../../sftp/local-staging.ts";
 import {
   placeOnServer,
+  renameToFreeName,
   replacedFilesRemoved,
   whileStaging,
   whileTakingName,
@@ -16,10 +18,18 @@ import { SMALL_FILE_LENGTH } from "../../ssh/protocol.ts";
 import type { FileRequest } from "../../ssh/transfer-requests.ts";
 import { forEachConcurrently } from "../../utils/concurrently.ts";
 import { stat } from "../../utils/drive-files.ts";
-import { lookAt, placeFile } from "../../utils/local-changes.ts";
+import { lookAt, placeBeside, placeFile } from "../../utils/local-changes.ts";
 import { debugLog, messageOf } from "../../utils/logs.ts";
-import { applyLocalMtime, checkRemoteTarget, fetchUnsizedFile, reconsiderSize, touchRemoteFiles } from "../targets.ts";
-import type { TransferJob } from "../transfer-job.ts";
+import { sourceWasChanging } from "../file-run.ts";
+import {
+  applyLocalMtime,
+  checkRemoteTarget,
+  fetchUnsizedFile,
+  placeOrKeepBoth,
+  reconsiderSize,
+  touchRemoteFiles,
+} from "../targets.ts";
+import type { Remarks, TransferJob } from "../transfer-job.ts";
 import { batchConcurrencyFor, perFileTimeoutMs } from "./batch-limits.ts";
 import { isSameContent } from "./changed-files.ts";
 import type { BatchTransferFile } from "./trees.ts";
@@ -36,7 +46,7 @@ export interface BatchListener {
   whenAnnounced(file: BatchTransferFile): Promise<void>;
   onProgress(file: BatchTransferFile, transferred: number, speed: number): void;
   /** Called once for each file, except for those that are unfinished when the job is stopped. */
-  onDone(file: BatchTransferFile, error?: string): void;
+  onDone(file: BatchTransferFile, error?: string, remarks?: Remarks): void;
 }
 
 export interface Batch {
@@ -49,7 +59,7 @@ export interface Batch {
   hasAttributes?: Promise<boolean> | undefined;
 }
 
-type Attempt = (batch: Batch, file: BatchTransferFile, request: FileRequest) => Promise<void>;
+type Attempt = (batch: Batch, file: BatchTransferFile, request: FileRequest) => Promise<Remarks>;
 
 type SourceAttributes = Pick<BatchTransferFile, "size" | "mtime">;
 
@@ -63,8 +73,10 @@ export const sftpBatchDownload = (batch: Batch): Promise<void> =>
 export async function sftpBatchUpload(batch: Batch): Promise<void> {
   const uploaded: BatchTransferFile[] = [];
   const uploadNext: Attempt = async (_, file, request) => {
-    await whileStaging(batch.job.spec.sessionId, file.remotePath, () => uploadOne(batch, file, request));
+    const { sessionId } = batch.job.spec;
+    const remarks = await whileStaging(sessionId, file.remotePath, () => uploadOne(batch, file, request));
     if (file.mtime >= 1) uploaded.push(file);
+    return remarks;
   };
   await runBatchTransfers(batch, uploadNext, async ({ localPath }) => {
     const { size, mtimeMs } = await stat(localPath);
@@ -100,7 +112,7 @@ async function runBatchTransfers(
       listener.onProgress(file, transferred, speed);
     try {
       const request = { localPath, remotePath, size, hasListedSize, transferId, signal, timeoutMs, onProgress };
-      await attempt(batch, file, request);
+      return await attempt(batch, file, request);
     } catch (cause) {
       if (isSessionUnavailableError(cause) || kindOf(cause) === "timeout") file.mayHaveArrived = true;
       if (kindOf(cause) !== "timeout") throw cause;
@@ -127,14 +139,14 @@ async function runBatchTransfers(
     if (signal.aborted) return;
     const transferId = `${filesIdOf(spec.id)}${started++}`;
     try {
-      await tryOverLinks(file, transferId, true).catch(async (error) => {
+      const remarks = await tryOverLinks(file, transferId, true).catch(async (error) => {
         await sleep(RETRY_DELAY_MS, undefined, { signal });
         // The file may have changed since it was listed at the start of the job.
         const isChanged = kindOf(error) === "changed";
         if (isChanged) Object.assign(file, await readSource(file));
-        await tryOverLinks(file, `${transferId}:retry2`, !isChanged);
+        return tryOverLinks(file, `${transferId}:retry2`, !isChanged);
       });
-      listener.onDone(file);
+      listener.onDone(file, undefined, remarks);
     } catch (error) {
       if (signal.aborted) return;
       debugLog("sftp", `batch ${spec.direction} file failed: ${file.remotePath} -> ${messageOf(error)}`);
@@ -145,24 +157,29 @@ async function runBatchTransfers(
 }
 
 const downloadOne: Attempt = async ({ job, hasAttributes }, file, request) => {
-  const { localPath, size, mtime, seenTarget = null } = file;
+  const { localPath, remotePath, size, mtime, seenTarget = null } = file;
   const { sessionId } = job.spec;
   const stagingPath = createLocalStagingPath(localPath, request.transferId);
   const mode = seenTarget ? PRIVATE_STAGING_MODE : undefined;
   const staged = { ...request, localPath: stagingPath, mode, mtime };
-  try {
+  if (await hasArrived(file, () => lookAt(localPath))) return [];
+  const fetch = async () => {
     if (!seenTarget && size > 0 && size <= SMALL_FILE_LENGTH) {
-      return await sshManager.sftpGetSmall(sessionId, { ...staged, destinationPath: localPath });
+      const { hasChanged } = await sshManager.sftpGetSmall(sessionId, { ...staged, destinationPath: localPath });
+      return [hasChanged && sourceWasChanging(remotePath)];
     }
-    if (size === 0) await fetchUnsizedFile(sessionId, staged);
-    else await sshManager.sftpGet(sessionId, staged);
-    if (size > 0) assertSize(size, await stat(stagingPath));
+    const fetched = size > 0 ? await sshManager.sftpGet(sessionId, staged) : undefined;
+    if (fetched) assertSize(fetched.size, await stat(stagingPath));
+    else await fetchUnsizedFile(sessionId, staged);
     await applyLocalMtime(stagingPath, mtime);
-    await placeFile(stagingPath, localPath, seenTarget, await hasAttributes);
+    const kept = await placeFile(stagingPath, localPath, seenTarget, await hasAttributes);
+    return [fetched?.hasChanged && sourceWasChanging(remotePath), kept];
+  };
+  try {
+    return await placeOrKeepBoth(fetch, () => placeBeside(stagingPath, localPath));
   } catch (error) {
     await removeManagedStagingFile(stagingPath);
-    const found = isPerhapsOurs(file, error) && (await lookAt(localPath));
-    if (!found || !isSameContent(file, found)) throw error;
+    throw error;
   }
 };
 
@@ -171,7 +188,7 @@ const uploadOne: Attempt = async ({ job, isNewFolder, hasAttributes }, file, req
   const { sessionId } = job.spec;
   // The user has agreed to replace what had these names in the folder, but nothing that changes from now on.
   if (file.seenTarget === undefined && !isNewFolder)
-    file.seenTarget = (await checkRemoteTarget(sessionId, remotePath, undefined)) ?? null;
+    file.seenTarget = (await checkRemoteTarget(sessionId, remotePath)) ?? null;
   const { seenTarget = null } = file;
   const mode = seenTarget ? PRIVATE_STAGING_MODE : undefined;
   const destinationPath = !seenTarget && size <= SMALL_FILE_LENGTH ? remotePath : undefined;
@@ -184,25 +201,33 @@ const uploadOne: Attempt = async ({ job, isNewFolder, hasAttributes }, file, req
     if (destinationPath !== undefined) return whileTakingName(sessionId, destinationPath, putSmall);
     if (size <= SMALL_FILE_LENGTH) return putSmall();
     if (size <= MEDIUM_FILE_LENGTH) return sshManager.sftpPut(sessionId, timed);
-    await sshManager.withChunkedSlot(job.signal, () => sshManager.sftpPutChunked(sessionId, staged));
-    assertSize(size, await sshManager.sftpTouch(sessionId, staging, Math.floor(mtime)));
+    const uploaded = await sshManager.withChunkedSlot(job.signal, () => sshManager.sftpPutChunked(sessionId, staged));
+    assertSize(uploaded.size ?? size, await sshManager.sftpTouch(sessionId, staging, Math.floor(mtime)));
   };
   // Checked outside the `try`: without a link, the cleanup would leave a repair for each file, although none was sent.
   if (!sshManager.isConnected(sessionId)) throw sessionUnavailableError("连接已断开");
-  try {
+  if (await hasArrived(file, () => checkRemoteTarget(sessionId, remotePath))) return [];
+  const send = async () => {
     await writeStagingFile(stagingPath, mode !== undefined, write);
-    if (destinationPath !== undefined) return; // The worker has already renamed the file.
-    await placeOnServer(sessionId, stagingPath, remotePath, seenTarget, { hasAttributes });
+    if (destinationPath !== undefined) return []; // The worker has already renamed the file.
+    return [await placeOnServer(sessionId, stagingPath, remotePath, seenTarget, { hasAttributes })];
+  };
+  try {
+    return await placeOrKeepBoth(send, () => renameToFreeName(sessionId, stagingPath, `${remotePath}.new`));
   } catch (error) {
     await removeRemoteStagingFile(job.spec, stagingPath);
-    const found = isPerhapsOurs(file, error) && (await sshManager.sftpLstat(sessionId, remotePath));
-    if (!found || !isSameContent(file, found)) throw error;
+    throw error;
   }
 };
 
-/** What is in the way may be the file itself. */
-const isPerhapsOurs = ({ mayHaveArrived }: BatchTransferFile, error: unknown): boolean =>
-  mayHaveArrived === true && kindOf(error) === "target-changed";
+/** Whether only the answer of an earlier attempt was lost. */
+async function hasArrived(
+  file: BatchTransferFile,
+  lookAtTarget: () => Promise<FileVersion | null | undefined>,
+): Promise<boolean> {
+  const found = file.mayHaveArrived && (await lookAtTarget());
+  return found ? isSameContent(file, found) : false;
+}
 
 function assertSize(expected: number, { size }: { size: number }): void {
   if (size !== expected) throw new Error(`size mismatch: expected ${expected}, got ${size}`);

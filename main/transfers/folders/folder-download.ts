@@ -6,7 +6,7 @@ import { sshManager } from "../../ssh/manager.ts";
 import { forEachConcurrently } from "../../utils/concurrently.ts";
 import { mkdir, stat } from "../../utils/drive-files.ts";
 import { mayHaveAttributes } from "../../utils/local-attributes.ts";
-import { targetChanged, versionOf } from "../../utils/local-changes.ts";
+import { versionOf } from "../../utils/local-changes.ts";
 import { assertDownloadable } from "../file-kinds.ts";
 import type { TransferJob } from "../transfer-job.ts";
 import { sftpBatchDownload } from "./batch.ts";
@@ -23,8 +23,6 @@ export const downloadDirectory = (job: TransferJob, policy: ConflictPolicy): Pro
   runFolderJob(job, async (rows) => {
     await assertRemoteDirectory(job);
     const isNewFolder = (await mkdir(job.spec.localPath, { recursive: true })) !== undefined;
-    // The user was asked about no folder, and must be asked about one that has come since.
-    if (!isNewFolder && job.spec.seenTarget === null) throw targetChanged(job.spec.localPath);
     const tree = await scan(job);
     if (policy === "skip") return job.complete({ filename: "已跳过（同名目标保留）" });
     await assertNoCollisions(job, tree);
@@ -38,7 +36,8 @@ export const downloadDirectory = (job: TransferJob, policy: ConflictPolicy): Pro
       showPhase(job, "清理本地多出的文件...");
       remainingExtras = await removeLocalExtras(job, tree);
     }
-    if (!isNewFolder) {
+    // If the folder has come since the user decided, nothing in it is replaced.
+    if (!isNewFolder && job.spec.seenTarget !== null) {
       showPhase(job, "比对本地文件...");
       files = await lookAtTargets(job, files, policy, readLocalVersion);
     }

@@ -2,7 +2,7 @@ import path from "node:path/posix";
 import { textForUser } from "../../../bridge/error-kinds.ts";
 import type { TransferItem } from "../../../bridge/records/transfers.ts";
 import { inGroups } from "../in-groups.ts";
-import type { TransferJob } from "../transfer-job.ts";
+import { type Remarks, type TransferJob, withRemarks } from "../transfer-job.ts";
 import type { BatchListener } from "./batch.ts";
 import type { BatchTransferFile } from "./trees.ts";
 import { unfinishedFiles } from "./unfinished-files.ts";
@@ -68,7 +68,7 @@ export class FolderRows implements BatchListener {
     this.#job.listener.onProgress(this.#row(file, { status: "transferring", transferred, speed }));
   }
 
-  onDone(file: BatchTransferFile, error?: string): void {
+  onDone(file: BatchTransferFile, error?: string, remarks: Remarks = []): void {
     const { listener } = this.#job;
     this.#unfinished.delete(file);
     if (error !== undefined) {
@@ -78,7 +78,7 @@ export class FolderRows implements BatchListener {
     }
     this.failed.delete(file);
     this.completed += 1;
-    listener.onProgress(this.#row(file, { status: "completed", transferred: file.size }));
+    listener.onProgress(this.#row(file, { status: "completed", transferred: file.size, ...withRemarks(remarks) }));
     this.#reportCount(file);
   }
 

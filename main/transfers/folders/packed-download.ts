@@ -10,8 +10,9 @@ import { createLocalStagingPath, PRIVATE_STAGING_MODE } from "../../sftp/staging
 import { LONG_COMMAND_TIMEOUT_MS } from "../../ssh/commands.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import { mkdir, stat } from "../../utils/drive-files.ts";
-import { lookAt, placeFolder, targetChanged } from "../../utils/local-changes.ts";
-import type { TransferJob } from "../transfer-job.ts";
+import { lookAt, placeFolder, placeFolderBeside } from "../../utils/local-changes.ts";
+import { placeOrKeepBoth } from "../targets.ts";
+import { type Remarks, type TransferJob, withRemarks } from "../transfer-job.ts";
 import { type BatchListener, sftpBatchDownload } from "./batch.ts";
 import { followLinks } from "./folder-download.ts";
 import { type SkippedEntry, unpackArchive } from "./unpack.ts";
@@ -31,8 +32,8 @@ export async function downloadAsTar(job: TransferJob): Promise<void> {
   const rootName = path.posix.basename(remotePath) || ".";
   let fileCount = 0;
   let missing: string[] = [];
-  const isTaken = (await lookAt(localPath)) !== null;
-  if (isTaken && job.spec.seenTarget === null) throw targetChanged(localPath);
+  const mayReplace = job.spec.seenTarget !== null && (await lookAt(localPath)) !== null;
+  let remarks: Remarks = [];
   const remotePackage = await packageFile(job.spec, { packagePath }).record();
   const temporaryFiles = await localFiles(job.spec, { archivePath, extractionPath }).record();
   try {
@@ -61,7 +62,10 @@ export async function downloadAsTar(job: TransferJob): Promise<void> {
     missing = await downloadLinked(job, await unpackArchive(unpacking), onFile);
     const unpacked = path.join(extractionPath, rootName);
     if (!(await stat(unpacked)).isDirectory()) throw coreFailure("归档缺少预期的根目录");
-    await placeFolder(unpacked, localPath, isTaken);
+    remarks = await placeOrKeepBoth(
+      () => placeFolder(unpacked, localPath, mayReplace).then(() => []),
+      () => placeFolderBeside(unpacked, localPath),
+    );
   } finally {
     await Promise.all([temporaryFiles.carryOut(), cleanUpOnServer(remotePackage)]);
   }
@@ -71,7 +75,7 @@ export async function downloadAsTar(job: TransferJob): Promise<void> {
     const names = missing.slice(0, 3).map((missed) => path.posix.relative(remotePath, missed));
     throw coreFailure("缺少 {} 个链接或特殊文件: {}（其余已下载）", { values: [missing.length, names.join(", ")] });
   }
-  job.complete({ filename: outcome });
+  job.complete({ filename: outcome, ...withRemarks(remarks) });
 }
 
 /**

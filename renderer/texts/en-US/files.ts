@@ -310,6 +310,7 @@ export const files = {
     filterFailed: "Failed",
     filterAll: "All",
     actionFailed: "{{action}} failed: {{error}}",
+    moreRemarks: "{{remark}} (and {{count}} more in the transfer list)",
     cancelAllTitle: "Cancel all transfers",
     cancelAllMessage: "Cancel {{count}} active transfer(s)?",
     cancelSummary: "Cancellation complete: {{succeeded}} succeeded, {{failed}} failed",

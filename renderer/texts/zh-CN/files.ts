@@ -299,6 +299,7 @@ export const files = {
     filterFailed: "失败",
     filterAll: "全部",
     actionFailed: "{{action}}失败: {{error}}",
+    moreRemarks: "{{remark}}（传输列表中还有 {{count}} 条）",
     cancelAllTitle: "取消全部传输",
     cancelAllMessage: "确定取消 {{count}} 个活动传输吗？",
     cancelSummary: "取消完成：成功 {{succeeded}} 个，失败 {{failed}} 个",

@@ -9,6 +9,7 @@ import { useSftpStore } from "../../state/sftp-store.ts";
 import { isFailedStatus, type TransferRecord } from "../../state/transfer-record.ts";
 import { t } from "../../texts/index.ts";
 import type { PlainTextKey } from "../../texts/keys.ts";
+import { type Decision, decideAgain } from "../decide-again.ts";
 import { flushTransferProgress } from "../progress-feed.ts";
 import { type AnswersForAll, confirmDanger } from "../questions.ts";
 import { addQueuedRow, isOfSameConnection, nameOf, unfinishedRows } from "../rows.ts";
@@ -17,25 +18,33 @@ import { showUploaded } from "../upload.ts";
 import { failedInThisRun, rowsByFilter } from "./filters.ts";
 import { usePopoverStore } from "./popover-store.ts";
 
+/** Asked one after another, the targets of many files would take minutes on a far server. */
+const CHECKS_AT_ONCE = 50;
+
 const ROW_ACTIONS = {
   cancel: cancelTransfer,
   pause: pauseTransfer,
   resume: resumeTransfer,
   open: ({ localPath }) => window.zyravik.system.openFolder(localPath),
   retry: retryTransfer,
-} satisfies Record<string, (row: TransferRecord) => Promise<unknown>>;
+} satisfies Record<string, (row: TransferRecord, whenDecided?: Deciding) => Promise<unknown>>;
 
 export type RowAction = keyof typeof ROW_ACTIONS;
 
 export const actionKey = (row: TransferRecord, action: RowAction): string => `${row.id}:${action}`;
 
 /** Runs an action of a row, unless that one is under way. A failure is shown with the action's label. */
-export async function runTransferAction(row: TransferRecord, action: RowAction, label: PlainTextKey): Promise<void> {
+export async function runTransferAction(
+  row: TransferRecord,
+  action: RowAction,
+  label: PlainTextKey,
+  whenDecided?: Deciding,
+): Promise<void> {
   const key = actionKey(row, action);
   if (usePopoverStore.getState().pendingActions.has(key)) return;
   usePopoverStore.setState(({ pendingActions }) => ({ pendingActions: new Set(pendingActions).add(key) }));
   try {
-    await ROW_ACTIONS[action](row);
+    await ROW_ACTIONS[action](row, whenDecided);
   } catch (error) {
     notify("error", t("transferPanel.actionFailed", { action: t(label), error: errorMessage(error) }));
   } finally {
@@ -71,10 +80,15 @@ function markQueuedCancelled(rows: readonly TransferRecord[]): void {
   useSftpStore.getState().batchUpdateTransfers(queued.map(({ id }) => ({ id, status: "cancelled" })));
 }
 
+/** Has the user decide before a transfer begins again. Undefined stands for a question that he has closed. */
+type Deciding = () => Promise<Decision | undefined>;
+
 /** Returns whether the transfer has completed. */
-async function resumeTransfer(row: TransferRecord, answersForAll?: AnswersForAll): Promise<boolean> {
+async function resumeTransfer(row: TransferRecord, whenDecided = () => decide(row)): Promise<boolean> {
+  const decision = await whenDecided();
+  if (!mayBegin(row, decision)) return false;
   const sessionId = sessionFor(row, "transferPanel.resumeNeedsConnection");
-  const result = await continueTransfer({ ...row, sessionId }, answersForAll);
+  const result = await continueTransfer({ ...row, sessionId, seenTarget: decision.seenTarget });
   if (result.ok && row.direction === "upload") await showUploaded(sessionId, [row.remotePath]);
   if (!result.ok && result.expired) markExpired(row);
   return result.ok;
@@ -89,24 +103,34 @@ function markExpired({ id }: TransferRecord): void {
 }
 
 /** Transfers again from the beginning, in a row that takes the place of this one. Returns whether that has completed. */
-async function retryTransfer(row: TransferRecord, answersForAll?: AnswersForAll): Promise<boolean> {
+async function retryTransfer(row: TransferRecord, whenDecided = () => decide(row)): Promise<boolean> {
   const { id, direction, remotePath, localPath, size, packed, entryType } = row;
+  const decision = await whenDecided();
+  if (!mayBegin(row, decision)) return false;
+  const { policy, seenTarget } = decision;
   const sessionId = sessionFor(row, "transferPanel.retryNeedsConnection");
-  if (direction === "upload" && !(await window.zyravik.system.fileInfo(localPath)))
-    throw new Error(t("transferPanel.sourceMissing", { path: localPath }));
   const isDirectory = entryType === "directory";
-  // A folder that is there holds what has arrived before, and what others have put there since.
-  const seenTarget = (isDirectory ? null : row.seenTarget) ?? null;
   const next = addQueuedRow({
     ...{ sessionId, direction, remotePath, localPath, size, packed, entryType, seenTarget },
     filename: nameOf(row),
     canResume: !isDirectory,
   });
   useSftpStore.getState().removeTransfer(id);
-  const outcome = await startTransfer(next, undefined, answersForAll);
+  const outcome = await startTransfer(next, policy);
   if (outcome.status === "failed") throw outcome.error;
   if (outcome.status === "completed" && direction === "upload") await showUploaded(sessionId, [remotePath]);
   return outcome.status === "completed";
+}
+
+async function decide(row: TransferRecord, answersForAll?: AnswersForAll): ReturnType<Deciding> {
+  const refusal = row.canResume ? "transferPanel.resumeNeedsConnection" : "transferPanel.retryNeedsConnection";
+  return decideAgain({ ...row, sessionId: sessionFor(row, refusal) }, answersForAll);
+}
+
+/** A row that the user wants to skip goes. If he has closed the question, it still offers to begin. */
+function mayBegin({ id }: TransferRecord, decision: Decision | undefined): decision is Decision {
+  if (decision?.policy === "skip") useSftpStore.getState().removeTransfer(id);
+  return decision !== undefined && decision.policy !== "skip";
 }
 
 /** The row's own session, or another that is connected to its server: elsewhere the same path is another file. */
@@ -118,8 +142,11 @@ function sessionFor(row: TransferRecord, refusal: PlainTextKey): string {
 }
 
 export function continueRows(rows: readonly TransferRecord[]): void {
-  for (const row of rows)
-    void runTransferAction(row, row.canResume ? "resume" : "retry", "transferPanel.continueTransfer");
+  const answersForAll: AnswersForAll | undefined = rows.length > 1 ? new Map() : undefined;
+  for (const row of rows) {
+    const action = row.canResume ? "resume" : "retry";
+    void runTransferAction(row, action, "transferPanel.continueTransfer", () => decide(row, answersForAll));
+  }
 }
 
 const shownRows = () => rowsByFilter(useSftpStore.getState().transfers);
@@ -141,14 +168,23 @@ export async function cancelAllActive(): Promise<void> {
 }
 
 export async function retryAllFailed(): Promise<void> {
-  // Asked when each row's turn comes: clearing the history is the one way to end a retry of thousands of files, and some
-  // may have arrived by another way.
-  const rows = failedInThisRun(shownRows())
+  const failed = failedInThisRun(shownRows());
+  const answersForAll: AnswersForAll = new Map();
+  const decisions = new Map<TransferRecord, ReturnType<Deciding>>();
+  usePopoverStore.setState({ batchAction: "retry" });
+  // All questions come before the first transfer begins.
+  for (let start = 0; start < failed.length; start += CHECKS_AT_ONCE) {
+    const group = failed.slice(start, start + CHECKS_AT_ONCE);
+    for (const row of group) decisions.set(row, decide(row, answersForAll));
+    await Promise.allSettled(group.map((row) => decisions.get(row)));
+  }
+  // Looked at when each row's turn comes: clearing the history is the one way to end a retry of thousands of files, and
+  // some may have arrived by another way.
+  const rows = failed
     .values()
     .filter(({ id }) => isFailedStatus(useSftpStore.getState().findTransfer(id)?.status ?? "completed"));
-  const answersForAll: AnswersForAll = new Map();
   const result = await runForRows("retry", rows, async (row) => {
-    const hasCompleted = await (row.canResume ? resumeTransfer : retryTransfer)(row, answersForAll);
+    const hasCompleted = await (row.canResume ? resumeTransfer : retryTransfer)(row, async () => decisions.get(row));
     if (!hasCompleted) throw new Error("The transfer has stopped"); // only counted; its row says why
   });
   const unconnected = result.failed.filter(({ error }) => kindOf(error) === "session-unavailable");

@@ -20,7 +20,7 @@ export const TransferRow = memo(function TransferRow({ row }: { row: TransferRec
   // The size of a folder that travels file by file is a count.
   const hasBytes = size > 0 && (row.entryType !== "directory" || row.packed);
   const isActive = isRunningTransferStatus(status);
-  const reason = row.error && translateCoreFailure(row.error);
+  const reason = row.error ? translateCoreFailure(row.error) : row.remarks?.map(translateCoreFailure).join("\n");
   const percent = isActive && size > 0 ? Math.round(Math.min(100, (transferred / size) * 100)) : undefined;
   const Arrow = direction === "upload" ? ArrowUp : ArrowDown;
   return (
@@ -35,7 +35,7 @@ export const TransferRow = memo(function TransferRow({ row }: { row: TransferRec
         data-tooltip={`${name} ${phase}\n${withServerName(row.sessionId, row.remotePath, row.connectionId)}`}
       >
         {name} {phase && <span className="transfer-row__phase">{phase}</span>}
-        {status === "failed" && <span className="transfer-row__reason">{reason}</span>}
+        {(status === "failed" || status === "completed") && <span className="transfer-row__reason">{reason}</span>}
       </span>
       <span className="transfer-row__figure">
         {percent !== undefined ? `${percent}%` : isActive && transferred > 0 && formatSize(transferred)}
@@ -48,7 +48,7 @@ export const TransferRow = memo(function TransferRow({ row }: { row: TransferRec
         className="transfer-row__status"
         data-tooltip={reason}
         // The whole reason is in the tooltip, which the keyboard must reach too.
-        tabIndex={row.error ? 0 : undefined}
+        tabIndex={reason ? 0 : undefined}
       >
         {t(`transferPanel.status.${direction}.${status}`)}
       </span>

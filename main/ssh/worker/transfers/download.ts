@@ -1,4 +1,4 @@
-import type { ResumePlan } from "../../protocol.ts";
+import type { Downloaded, ResumePlan } from "../../protocol.ts";
 import { call } from "../call.ts";
 import { type MessageOf, post } from "../messages.ts";
 import { RemoteFile } from "../remote-file.ts";
@@ -7,13 +7,16 @@ import { moveBlocks, type TransferContext } from "./blocks.ts";
 import { LocalFile } from "./local-file.ts";
 import { Progress } from "./progress.ts";
 import { type Block, Segments } from "./segments.ts";
-import { sourceChanged } from "./source-changed.ts";
+import { hasChanged, isReadOnce, sourceChanged } from "./source-changed.ts";
 
-/** Downloads a file. Each block is written at its own offset when it arrives. */
+/**
+ * Downloads a file. Each block is written at its own offset when it arrives. With `hasListedSize`, a source that has
+ * changed is read again by the caller; otherwise, it is taken as it is.
+ */
 export async function download(
   message: MessageOf<"sftp-get"> | MessageOf<"sftp-get-small">,
   context: TransferContext,
-): Promise<void> {
+): Promise<Downloaded> {
   const { id, path, localPath, size, hasListedSize, mode, mtime = 0 } = message;
   const source = { size, mtime, hasListedSize };
   const plan: ResumePlan = message.type === "sftp-get" ? message : {};
@@ -26,20 +29,29 @@ export async function download(
   const local = whole ? undefined : await LocalFile.toWrite(localPath, { keepsContent: isResumed, mode });
   const remote = RemoteFile.toRead(path);
   let isOneBlock = false;
+  let end = size;
+  let isOther = false;
+  const noteChange = (isSeen: boolean) => {
+    isOther ||= isSeen;
+  };
   const fetch = async (block: Block, lane: Lane) => {
     const handle = await remote.on(lane);
-    const end = block.start + block.length;
-    const bytes = whole?.subarray(block.start, end + 1) ?? Buffer.allocUnsafeSlow(block.length);
+    const blockEnd = block.start + block.length;
+    const bytes = whole?.subarray(block.start, blockEnd + 1) ?? Buffer.allocUnsafeSlow(block.length);
     let done = 0;
     while (done < block.length) {
       const length = await call<number>((answer) =>
         lane.sftp.read(handle, bytes, done, bytes.length - done, block.start + done, answer),
       );
-      // A log file may have been rotated, for example. Without this, the loop would never end.
-      if (length === 0) throw sourceChanged("The remote file became shorter while it was read");
+      if (length === 0) {
+        // A log file may have been rotated, for example.
+        if (hasListedSize) throw sourceChanged("The remote file became shorter while it was read");
+        end = Math.min(end, block.start + done);
+        break;
+      }
       done += length;
     }
-    if (hasListedSize && end === size && done > block.length) throw sourceChanged("The remote file has grown");
+    if (hasListedSize && blockEnd === size && done > block.length) throw sourceChanged("The remote file has grown");
     context.stop.signal.throwIfAborted();
     return bytes;
   };
@@ -59,13 +71,20 @@ export async function download(
       // after it has read the block.
       const [bytes] = await Promise.all([
         fetch(block, lane),
-        !whole && (isOneBlock || (hasListedSize && block.start === 0)) && remote.assertUnchanged(source),
-        !segments.hasNext && remote.assertOneFile(),
+        !whole &&
+          (isOneBlock || (hasListedSize && block.start === 0)) &&
+          hasChanged(remote.assertUnchanged(source), !hasListedSize).then(noteChange),
+        !segments.hasNext && hasChanged(remote.assertOneFile(), !hasListedSize).then(noteChange),
       ]);
       return () => store(block, bytes);
     });
-    if (!whole && !isOneBlock) await remote.assertUnchanged({ size, mtime });
-    if (whole) await context.smallFiles.write(message, whole.subarray(0, size));
+    if (!whole && !isOneBlock) {
+      const isTaken = !hasListedSize || isReadOnce(size);
+      noteChange(await hasChanged(remote.assertUnchanged({ size, mtime }), isTaken));
+    }
+    if (whole) await context.smallFiles.write(message, whole.subarray(0, end));
+    else if (end < size) await local?.truncate(end);
+    return { size: end, hasChanged: isOther || end < size };
   } catch (error) {
     if (segments.contiguous > 0) progress.report();
     throw error;

@@ -1,4 +1,4 @@
-import { close, constants, fstat, open, read, writev } from "node:fs";
+import { close, constants, fstat, ftruncate, open, read, writev } from "node:fs";
 import { promisify } from "node:util";
 import type { FileVersion } from "../../../../bridge/records/transfers.ts";
 import { type Access, type Drive, driveOf } from "../../../utils/drives.ts";
@@ -8,6 +8,7 @@ import { assertNotRewritten, sourceChanged } from "./source-changed.ts";
 const openFile = promisify(open);
 const closeFile = promisify(close);
 const statFile = promisify(fstat);
+const truncateFile = promisify(ftruncate);
 const readFile = promisify(read);
 const writeFile = promisify(writev);
 
@@ -73,10 +74,15 @@ export class LocalFile {
     throw sourceChanged("The local file has another size by now");
   }
 
-  /** Fails if the source is not what it was when it was opened. */
-  async assertNotRewritten(): Promise<void> {
-    if (!this.#version) return;
-    assertNotRewritten(this.#version, versionOf(await this.#run("read", () => statFile(this.#descriptor))));
+  /** Fails if the source is not what it was when it was opened, unless it has only grown. Returns whether it has. */
+  async assertNotRewritten(): Promise<boolean> {
+    if (!this.#version) return false;
+    return assertNotRewritten(this.#version, versionOf(await this.#run("read", () => statFile(this.#descriptor))));
+  }
+
+  /** For a source that has turned out to be shorter. */
+  truncate(size: number): Promise<void> {
+    return this.#run("write", () => truncateFile(this.#descriptor, size));
   }
 
   static async toWrite(path: string, { keepsContent = false, mode = 0o666 } = {}): Promise<LocalFile> {
@@ -108,29 +114,31 @@ export class LocalFile {
     }
   }
 
-  async #countWaiting(block: Promise<void>): Promise<void> {
+  async #countWaiting<Result>(block: Promise<Result>): Promise<Result> {
     this.#waiting += 1;
     try {
-      await block;
+      return await block;
     } finally {
       this.#waiting -= 1;
       this.#onBlockDone();
     }
   }
 
-  /** Fills the buffer. Fails if the file has become too short. */
-  read(bytes: Buffer, position: number): Promise<void> {
+  /** Returns how many bytes it has read: less than asked for only if the file has become too short. */
+  read(bytes: Buffer, position: number): Promise<number> {
     return this.#countWaiting(this.#read(bytes, position));
   }
 
-  async #read(bytes: Buffer, position: number): Promise<void> {
-    for (let done = 0; done < bytes.length; ) {
+  async #read(bytes: Buffer, position: number): Promise<number> {
+    let done = 0;
+    while (done < bytes.length) {
       const { bytesRead } = await this.#run("read", () =>
         readFile(this.#descriptor, bytes, done, bytes.length - done, position + done),
       );
-      if (bytesRead === 0) throw sourceChanged("The local file became shorter while it was read");
+      if (bytesRead === 0) break;
       done += bytesRead;
     }
+    return done;
   }
 
   /**

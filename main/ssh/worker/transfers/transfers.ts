@@ -1,5 +1,5 @@
 import { errorOfKind } from "../../../../bridge/error-kinds.ts";
-import type { TransferRequest, Uploaded } from "../../protocol.ts";
+import type { Downloaded, TransferRequest, Uploaded } from "../../protocol.ts";
 import type { Link } from "../link.ts";
 import { type Handlers, post } from "../messages.ts";
 import type { SftpLanes } from "../sftp-lanes.ts";
@@ -23,7 +23,7 @@ export function transfers(
 
   const run =
     <Message extends TransferRequest>(
-      move: (message: Message, context: TransferContext) => Promise<void> | Promise<Uploaded | undefined>,
+      move: (message: Message, context: TransferContext) => Promise<Downloaded | Uploaded | undefined>,
     ) =>
     async (message: Message) => {
       const { id, transferId } = message;

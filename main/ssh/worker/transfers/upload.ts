@@ -10,6 +10,7 @@ import { moveBlocks, type TransferContext } from "./blocks.ts";
 import { LocalFile } from "./local-file.ts";
 import { Progress } from "./progress.ts";
 import { Segments } from "./segments.ts";
+import { hasChanged, isReadOnce, sourceChanged } from "./source-changed.ts";
 
 /**
  * Returns null if the path does not exist, and undefined if the server refuses to tell. The core then asks again, and
@@ -39,6 +40,8 @@ export async function upload(
   const segments = new Segments(size, plan);
   const progress = new Progress("upload", id, segments.present);
   let unsent = size - segments.present;
+  /** Where a source ends that has become shorter. */
+  let end = size;
   let finishing: Promise<Uploaded | undefined> | undefined;
   /** Can be requested while the last blocks are in flight, because the server works through each lane in order. */
   const finish = async () => {
@@ -57,7 +60,12 @@ export async function upload(
     await moveBlocks(segments, context, "up", local, async (block, lane) => {
       const bytes =
         whole?.bytes.subarray(block.start, block.start + block.length) ?? Buffer.allocUnsafeSlow(block.length);
-      const [handle] = await Promise.all([remote.on(lane), local?.read(bytes, block.start)]);
+      const [handle, length = bytes.length] = await Promise.all([remote.on(lane), local?.read(bytes, block.start)]);
+      if (length < bytes.length) {
+        if (message.hasListedSize) throw sourceChanged("The local file became shorter while it was read");
+        bytes.fill(0, length); // cut off below
+        end = Math.min(end, block.start + length);
+      }
       await context.waitForDrain();
       context.stop.signal.throwIfAborted();
       const written = call((answer) => lane.sftp.write(handle, bytes, 0, bytes.length, block.start, answer)).catch(
@@ -73,11 +81,16 @@ export async function upload(
       }
       return undefined;
     });
-    const [uploaded] = await Promise.all([finishing ?? finish(), local?.assertNotRewritten()]);
+    const isTaken = !message.hasListedSize || isReadOnce(size);
+    const [uploaded, isOther] = await Promise.all([
+      finishing ?? finish(),
+      local && hasChanged(local.assertNotRewritten(), isTaken),
+    ]);
     if ("destinationPath" in message && message.destinationPath) {
       await unlessAborted(context.place(path, message.destinationPath), context.stop.signal);
     }
-    return uploaded;
+    if (end < size) await context.lanes.request((sftp) => call((done) => sftp.setstat(path, { size: end }, done)));
+    return uploaded && { ...uploaded, size: end, hasChanged: isOther || end < size };
   } catch (error) {
     if (segments.contiguous > 0) progress.report();
     await remote.creationSettled();
