@@ -204,10 +204,10 @@ function testServer(row: ServerRow): void {
   const ends: (() => unknown)[] = [];
   let server: SshServer;
   const openWindow = () => new OrdinaryUser(server, core.openBridgedPage(), core.directory);
-  const options = (action: Action, file?: FileRow) => ({
-    todo: [...(row.todo ?? []), ...(file?.todo ?? [])].includes(action),
-    timeout: 120_000,
-  });
+  const options = (action: Action, file?: FileRow) => {
+    const todo = [...(row.todo ?? []), ...(file?.todo ?? [])].includes(action);
+    return { todo, timeout: todo ? 20_000 : 120_000 };
+  };
   before(async () => {
     server = await startSshServer({ after: (end) => ends.push(end) }, row);
     row.prepare?.(server);
