@@ -18,7 +18,7 @@ import { isWithin, untilUnused } from "./uses.ts";
  * The copy is made under a staging name, so that an incomplete destination is never visible. May return a sentence for
  * the user.
  */
-export async function copy(
+export async function copyOnServer(
   sessionId: string,
   sourcePath: string,
   destinationPath: string,

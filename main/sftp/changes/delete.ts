@@ -24,7 +24,7 @@ const isLater = (file: string) => coreFailure("后来才出现，未删除: {}",
  * Deletes every path that can be deleted: many at a time with a shell command if `isFast`, and else one by one over
  * SFTP. After a stop, what is already deleted stays deleted, and the rest fails as cancelled.
  */
-export const deletePaths = (
+export const deleteOnServer = (
   sessionId: string,
   paths: string[],
   isFast = true,
