@@ -19,9 +19,9 @@ export type ErrorKind =
   | "changed"
   /** Where a file or folder was to be put, something lies that the user was not asked about. It was not replaced. */
   | "target-changed"
-  /** The server itself has refused the login; not a proxy or a jump host, where another password would not help. */
+  /** The server or a jump host has refused the password. */
   | "authentication"
-  /** The same, but no password was tried. One may help where the keys did not. */
+  /** The server or a jump host has refused the login without a password. One may help where the keys did not. */
   | "password-required"
   /**
    * Another attempt to connect would fail alike: an unreadable key, a host key that nobody trusts, a proxy's refusal.

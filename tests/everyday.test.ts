@@ -45,7 +45,6 @@ const SERVERS: ServerRow[] = [
   },
   {
     name: "a server that takes only the newest RSA signatures",
-    todo: ["logIn", "useTerminal", ...FILE_ACTIONS],
     config: ["PubkeyAcceptedAlgorithms rsa-sha2-512"],
     logIn: withKey("rsa"),
   },
@@ -71,7 +70,6 @@ const SERVERS: ServerRow[] = [
   },
   {
     name: "a server that only serves files",
-    todo: [...FILE_ACTIONS],
     config: ["ForceCommand internal-sftp"],
     lacks: ["useTerminal", "moveToAnotherDisk", "copyOver"],
   },

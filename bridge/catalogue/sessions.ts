@@ -29,7 +29,12 @@ export const sshChannels = {
   SSH_RESIZE: message("ssh:resize", "ssh.resize", [ownedSession, terminalDimension, terminalDimension]),
   /** A callback that needs time for the text answers with a promise: the core sends only so much ahead. */
   SSH_DATA: event("ssh:data", "ssh.onData", returns<[sessionId: string, data: string]>()),
-  SSH_ERROR: event("ssh:error", "ssh.onError", returns<[sessionId: string, error: string, kind?: ErrorKind]>()),
+  /** `jumpHost` is the place of the one that has refused the login, if it was not the server. */
+  SSH_ERROR: event(
+    "ssh:error",
+    "ssh.onError",
+    returns<[sessionId: string, error: string, kind?: ErrorKind, jumpHost?: number]>(),
+  ),
   SSH_CLOSED: event("ssh:closed", "ssh.onClosed", returns<[sessionId: string, info: SshCloseInfo]>()),
   SSH_CONNECTED: event("ssh:connected", "ssh.onConnected", returns<[sessionId: string]>()),
   SSH_RETRYING: event("ssh:retrying", "ssh.onRetrying", returns<[sessionId: string, info: SshRetryInfo]>()),

@@ -1,4 +1,5 @@
-import type { ConnectionConfig } from "../../bridge/records/connections.ts";
+import { normalizeHostInput } from "../../bridge/hosts.ts";
+import type { ConnectionConfig, KnownHostEntry } from "../../bridge/records/connections.ts";
 import type { AppSettings } from "../../bridge/records/settings.ts";
 import type { ConnectionStore } from "../store/connection-store.ts";
 import type { SshWorkerConfig } from "./protocol.ts";
@@ -7,17 +8,28 @@ import type { SshWorkerConfig } from "./protocol.ts";
 type RuntimeConfig = ConnectionConfig & Pick<SshWorkerConfig, "algorithms" | "isProxyGlobal">;
 
 /**
- * Returns the record with the host keys that were saved for the connection. They take precedence over those that a page
- * still has.
+ * Returns the record with all keys that were saved for the hosts on its route, with whichever connection. Those of the
+ * connection itself take precedence over those that a page still has.
  */
 export async function mergePersistedKnownHosts(
-  connections: Pick<ConnectionStore, "getById">,
+  connections: Pick<ConnectionStore, "getAll">,
   config: ConnectionConfig,
 ): Promise<ConnectionConfig> {
-  // If the saved record cannot be read, the page's own keys are used. The user is asked about unknown keys anyway.
-  const saved = await connections.getById(config.id).catch(() => undefined);
-  return saved?.knownHosts?.length ? { ...config, knownHosts: saved.knownHosts } : config;
+  // If the saved records cannot be read, the page's own keys are used. The user is asked about unknown keys anyway.
+  const saved = await connections.getAll().catch(() => []);
+  const own = saved.find(({ id }) => id === config.id)?.knownHosts;
+  const addresses = new Set([config, ...(config.proxyJump ?? [])].map(addressOf));
+  const others = saved.flatMap(({ id, knownHosts = [] }) => (id === config.id ? [] : knownHosts));
+  const known = [
+    ...(own?.length ? own : (config.knownHosts ?? [])),
+    ...others.filter((key) => addresses.has(addressOf(key))),
+  ];
+  // A reconnect comes with those that were found before.
+  const unique = new Map(known.map((key) => [`${addressOf(key)} ${key.hash}`, key]));
+  return { ...config, knownHosts: [...unique.values()] };
 }
+
+const addressOf = ({ host, port }: Pick<KnownHostEntry, "host" | "port">) => `${normalizeHostInput(host)} ${port}`;
 
 /** Uses the user's settings for everything that the connection does not specify. */
 export function mergeRuntimeSshSettings(config: RuntimeConfig, settings: AppSettings): RuntimeConfig {

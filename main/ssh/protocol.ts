@@ -280,7 +280,9 @@ export type SessionEvent =
   | { type: "keepalive-reply"; id?: number }
   | { type: "data"; data: string }
   /** The session has failed before its shell was open. */
-  | ({ type: "error" } & Failure)
+  | ({ type: "error"; jumpHost?: number } & Failure)
+  /** The account has no shell, but its files can be used. */
+  | { type: "files-only" }
   /** The shell ended, or the link was lost (`transportClosed`). */
   | { type: "closed"; exitCode?: number; signal?: string; description?: string; transportClosed?: true }
   /**

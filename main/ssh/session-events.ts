@@ -15,7 +15,7 @@ export interface SessionEventMap {
   /** The link has ended, and with it everything that was running over it. The session may go on with another link. */
   lost: [];
   /** The session has failed for good. */
-  error: [text: string, kind?: ErrorKind];
+  error: [text: string, kind?: ErrorKind, jumpHost?: number];
   closed: [info: SshCloseInfo];
   /** Follows `error` and `closed`. Services then discard what they keep for the session. */
   ended: [];

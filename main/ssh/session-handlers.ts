@@ -1,4 +1,5 @@
 import { type EventChannel, type EventPayload, IPC_CHANNELS } from "../../bridge/catalogue.ts";
+import type { ErrorKind } from "../../bridge/error-kinds.ts";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import { requireSessionAccess, sessionAccess } from "../ipc/access.ts";
 import { type IpcEvent, registerHandle, registerOn, registerOutputAck } from "../ipc/frame.ts";
@@ -167,7 +168,10 @@ function routeSessionEvents(): void {
   sshManager.on("host-key-verify", (id, info) => notify(id, IPC_CHANNELS.SSH_HOST_KEY_VERIFY, id, info));
   sshManager.on("login-question", (id, question) => notify(id, IPC_CHANNELS.SSH_LOGIN_QUESTION, id, question));
   sshManager.on("retrying", (id, info) => notify(id, IPC_CHANNELS.SSH_RETRYING, id, info));
-  sshManager.on("error", (id, text, kind) => notify(id, IPC_CHANNELS.SSH_ERROR, id, text, ...(kind ? [kind] : [])));
+  sshManager.on("error", (id, text, kind, jumpHost) => {
+    const details: [ErrorKind?, number?] = jumpHost === undefined ? (kind ? [kind] : []) : [kind, jumpHost];
+    notify(id, IPC_CHANNELS.SSH_ERROR, id, text, ...details);
+  });
   sshManager.on("closed", (id, info) => notify(id, IPC_CHANNELS.SSH_CLOSED, id, info));
 }
 

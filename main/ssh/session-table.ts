@@ -17,6 +17,7 @@ export interface SessionLink {
   /** Whether the link comes from an automatic reconnect. */
   readonly isReconnect: boolean;
   status: SshSessionStatus;
+  connectedAt?: number;
   /** Whether the user or the program has requested the end of the link. */
   isDisconnecting: boolean;
   /** Whether the worker has ended or is about to. Its messages are ignored from then on. */
@@ -29,6 +30,8 @@ export interface SessionLink {
   recentOutput: string;
   /** Whatever needs a channel besides the terminal's has to wait until this is ready. */
   readonly shell: ShellWatch;
+  /** Whether anything besides the terminal has got an answer. */
+  hasAnswered: boolean;
   /** Counts the worker's messages, except those that it sends without being asked. */
   activityCount: number;
   connectTimer?: NodeJS.Timeout;

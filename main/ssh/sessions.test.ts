@@ -27,6 +27,22 @@ test("a page opens a session, works in its shell and ends it", async (t) => {
   assert.equal(await page.zyravik.ssh.exec(session.id, "id"), "");
 });
 
+test("a server that hangs up at a second channel keeps its terminal", async (t) => {
+  let hangUp = () => {};
+  const config = await startHostileServer(t, {
+    connected: (client) => {
+      hangUp = () => client.end();
+    },
+    shell: (channel) => channel.write("router> "),
+    sftp: () => hangUp(),
+  });
+  const session = await core.openPage(t).connect(config);
+  await assert.rejects(core.sshManager.sftpList(session.id, "/"));
+  await session.waitForEvent("connected", 2);
+  await assert.rejects(core.sshManager.sftpList(session.id, "/"), /只允许打开终端/);
+  assert.deepEqual(session.events, ["connected", "retrying 1", "connected"]);
+});
+
 test("a connect runs a command that the account is bound to once, as it does with ssh", async (t) => {
   const deploy = "ForceCommand echo run >>~/runs; echo Deploying...; sleep 1; echo Done";
   const server = await startSshServer(t, { config: [deploy] });
@@ -61,6 +77,19 @@ test("a cut link comes back with a working shell of the same size, and no key is
   await session.shows(/again\s+41 133\s+before/);
   const hostKey = `host key of ${server.host}:${server.port}`;
   assert.deepEqual(session.events, [hostKey, "connected", "retrying 1", "connected"]);
+});
+
+test("a key that was saved with one connection counts for all, and a changed one is asked about", async (t) => {
+  const server = await startSshServer(t);
+  const page = core.openPage(t);
+  await page.zyravik.store.saveConnection(server.connection());
+  const unasked = await page.connect(server.connection({ knownHosts: [] }));
+  assert.deepEqual(unasked.events, ["connected"]);
+  await server.stop();
+  server.renewHostKeys();
+  await server.start();
+  const id = await page.zyravik.ssh.connect(server.connection({ knownHosts: [] }));
+  await page.session(id).waitForEvent("host key");
 });
 
 test("a user may take his time over a server's key, and is asked again by a page that was loaded anew", async (t) => {

@@ -17,24 +17,25 @@ const SILENT_START_MS = 10_000;
 export class ShellWatch {
   isReady = false;
   readonly #ready = Promise.withResolvers<void>();
+  #hasEnded = false;
   #timer: NodeJS.Timeout | undefined;
 
   constructor() {
     this.ready.catch(() => {}); // Often, nobody waits for it.
   }
 
-  /** Fails if the link is lost before. */
+  /** Fails if the link is lost before, or must have no further channels. */
   get ready(): Promise<void> {
     return this.#ready.promise;
   }
 
   /** Call this when the terminal has opened. */
   start(): void {
-    if (!this.isReady) this.#timer = setTimeout(() => this.setReady(), SILENT_START_MS);
+    if (!this.isReady && !this.#hasEnded) this.#timer = setTimeout(() => this.setReady(), SILENT_START_MS);
   }
 
   noteOutput(recentOutput: string): void {
-    if (this.isReady) return;
+    if (this.isReady || this.#hasEnded) return;
     clearTimeout(this.#timer);
     const text = withoutControlSequences(recentOutput);
     if (PROMPT_END.test(text) || recentOutput.includes(BRACKETED_PASTE)) this.setReady();
@@ -43,12 +44,14 @@ export class ShellWatch {
 
   /** Call this also when the user types: he sees that something waits for it. */
   setReady(): void {
+    if (this.#hasEnded) return;
     this.isReady = true;
     clearTimeout(this.#timer);
     this.#ready.resolve();
   }
 
   end(reason: Error): void {
+    this.#hasEnded = true;
     clearTimeout(this.#timer);
     this.#ready.reject(reason);
   }

@@ -35,6 +35,12 @@ test("a lost session is tried eight times with growing delays, and anew after it
     assert.equal(backoff.schedule(connection, { kind, isForced: true }), undefined);
   }
   assert.ok(backoff.schedule(connection, { kind: "unreachable", isForced: true }));
+
+  // A link that is lost right after its login is one more failed attempt.
+  connection.connectedAt = performance.now();
+  assert.equal(backoff.schedule(connection, { isForced: false })?.attempts, 2);
+  connection.connectedAt -= 61_000;
+  assert.equal(backoff.schedule(connection, { isForced: false })?.attempts, 1);
   backoff.reset("only");
 });
 

@@ -56,16 +56,16 @@ function changeStatus(sessionId: string, updates: Partial<SessionEntry> & Pick<S
   else emitLinkLost(sessionId, updates.status);
 }
 
-export function showFailure(sessionId: string, error: string, kind?: ErrorKind): void {
+export function showFailure(sessionId: string, error: string, kind?: ErrorKind, jumpHost?: number): void {
   logFailure("RENDER", "onError:", sessionId, error);
   const { updateSession } = useConnectionStore.getState();
   const connection = connectionOf(sessionId);
   if (connection && (kind === "authentication" || kind === "password-required")) {
     // The session goes on as "connecting" until the user has answered. If the page crashes before that, the next one
     // asks again because of the error.
-    updateSession(sessionId, { error });
+    updateSession(sessionId, { error, refusedBy: jumpHost });
     dropQuestions(sessionId);
-    askPassword({ sessionId, connection, error, isPasswordWrong: kind === "authentication" });
+    askPassword({ sessionId, connection, error, jumpHost, isPasswordWrong: kind === "authentication" });
   } else {
     changeStatus(sessionId, { status: "error", error, disconnectedAt: Date.now() });
   }

@@ -19,6 +19,8 @@ export interface PasswordRetryInfo {
   sessionId: string;
   connection: ConnectionConfig;
   error: string;
+  /** The place of the jump host that asks; otherwise it is the server. */
+  jumpHost?: number | undefined;
   /** Otherwise, no password was tried. */
   isPasswordWrong: boolean;
 }

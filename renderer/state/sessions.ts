@@ -19,6 +19,8 @@ export interface SessionEntry {
   rows: number;
   connectedAt?: number;
   error?: string;
+  /** The place of the jump host that has refused the login, if it was not the server. */
+  refusedBy?: number;
   disconnectedAt?: number;
   disconnectReason?: string;
   /** More about the reason, in the words of the server or the system. */

@@ -86,7 +86,7 @@ export async function restoreTabState(data: ReattachData, status: SshSessionStat
     status: isStillFailed ? "error" : refusal ? "connecting" : status,
   });
   addTab({ id: generateId(), kind: "session", sessionId, title, pinned, icon: "ssh" }, slot);
-  if (refusal) showFailure(sessionId, refusal, "password-required");
+  if (refusal) showFailure(sessionId, refusal, "password-required", former?.refusedBy);
   await restoreRunningTransfers(sessionId);
 }
 

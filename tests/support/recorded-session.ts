@@ -23,6 +23,7 @@ export function recordSessions(...sessionIds: string[]) {
       retired: Promise.withResolvers(),
       recentOutput: "",
       shell,
+      hasAnswered: true,
       activityCount: 0,
     };
     table.put(connection);

@@ -1,9 +1,11 @@
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { describe, test } from "node:test";
 import { type LoginShell, startSshServer } from "../../../tests/support/ssh-server.ts";
 import { SshWorker } from "../../../tests/support/ssh-worker.ts";
+import { markCommand } from "./marked-command.ts";
 
 /**
  * For each shell, a start-up file that it also reads before it runs a single command, with lines that ask for input and
@@ -96,4 +98,12 @@ test("an account that runs no commands says why", async (t) => {
   const worker = await SshWorker.connect(t, server.connection());
   const message = "服务器不能执行命令: Only terminals here";
   await assert.rejects(worker.request({ type: "exec", cmd: "id" }), { kind: "unsupported", message });
+});
+
+test("a command that is too long for the line comes by the standard input, which ends for it", () => {
+  const command = `echo ${"x".repeat(2000)}; cat; echo "that's it"`;
+  const { line, input, outputMark } = markCommand(command, 1000);
+  assert.ok(line.length < 1000);
+  const printed = execFileSync("sh", ["-c", line], { input, encoding: "utf8", stdio: ["pipe", "pipe", "ignore"] });
+  assert.match(printed, new RegExp(`^${outputMark} \\d+;x{2000}\nthat's it\n$`));
 });

@@ -150,10 +150,14 @@ async function openRoute(config: SshWorkerConfig, options: RouteOptions): Promis
 }
 
 /** Names a jump host, because the user would otherwise look for the fault at the server. */
-function failureAt(hop: Address, server: Address, error: unknown): Error {
+function failureAt(hop: Address, server: SshWorkerConfig, error: unknown): Error {
   if (hop === server) return error instanceof Error ? error : new Error(errorText(error));
   const values = [addressOf(hop), sentenceOf(error) ? error : errorText(error)];
-  return coreFailure("跳板机 {}: {}", { values, kind: kindOf(error), cause: error });
+  const kind = kindOf(error);
+  const failure = coreFailure("跳板机 {}: {}", { values, kind, cause: error });
+  const isRefused = kind === "authentication" || kind === "password-required";
+  const jumpHost = (server.proxyJump as Address[] | undefined)?.indexOf(hop);
+  return isRefused ? Object.assign(failure, { jumpHost }) : failure;
 }
 
 const MAX_QUEUED_BYTES = 256 * 1024;

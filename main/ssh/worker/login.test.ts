@@ -224,7 +224,6 @@ test("the password answers only the first prompt for a password, and the user ev
       return prompts.map(({ prompt }) => `answer to ${prompt}`);
     },
     fail: assert.fail,
-    isServer: true,
     isPasswordFirst: false,
   });
   const method = await new Promise<unknown>((next) => chooseNext(["keyboard-interactive"], false, next));
@@ -280,14 +279,16 @@ describe("the way to the server", { concurrency: 4 }, () => {
     const knownHosts = [...hop.knownHosts, ...server.knownHosts];
     const hopAddress = `127.0.0.1:${hop.port}`;
     for (const [changes, target, reason, expectedKind] of [
-      [{ password: "wrong" }, {}, `^跳板机 ${hopAddress}: All configured`, "permanent"],
+      [{ password: "wrong" }, {}, `^跳板机 ${hopAddress}: All configured`, "authentication"],
+      [{ password: "" }, {}, `^跳板机 ${hopAddress}: All configured`, "password-required"],
       [{}, { port: 1 }, `^跳板机 ${hopAddress} 无法连接到 127.0.0.1:1: .*Connection refused`, "unreachable"],
       [{}, { host: "password.invalid" }, `^跳板机 ${hopAddress} 无法连接到 password.invalid`, "unreachable"],
     ] as const) {
       const config = server.connection({ knownHosts, proxyJump: [jumpHost(hop, changes)], ...target });
-      const { error, kind } = await new SshWorker(t, config).next("error");
-      assert.match(error, new RegExp(reason));
-      assert.equal(kind, expectedKind);
+      const failure = await new SshWorker(t, config).next("error");
+      assert.match(failure.error, new RegExp(reason));
+      assert.equal(failure.kind, expectedKind);
+      assert.equal(failure.jumpHost, expectedKind === "unreachable" ? undefined : 0);
     }
   });
 

@@ -15,6 +15,8 @@ const asEscape = (character: string) => `\\0${character.charCodeAt(0).toString(8
 export interface MarkedCommand {
   /** The command line for the account's login shell. */
   line: string;
+  /** Goes to the command's standard input, which then ends. */
+  input: string;
   /** Followed by the number of the command's process group, a semicolon, and then the command's own output. */
   outputMark: Buffer;
   errorMark: Buffer;
@@ -23,8 +25,11 @@ export interface MarkedCommand {
 /**
  * Builds a command line that makes the account's shell, whichever it is, replace itself with an `sh` that runs the
  * command. So nothing is printed after the command's output, and what start-up files print comes before the marks.
+ *
+ * A command that is too long for the line comes by the standard input. Otherwise that stays empty, because a start-up
+ * file may read it.
  */
-export function markCommand(command: string): MarkedCommand {
+export function markCommand(command: string, maxLineLength = Number.POSITIVE_INFINITY): MarkedCommand {
   const id = randomBytes(8).toString("hex");
   // The server joins the two halves of each mark. A shell that prints every command before running it would otherwise
   // print the mark too early. Without `BASH_ENV`, a bash that the command starts reads no start-up file either.
@@ -33,8 +38,11 @@ export function markCommand(command: string): MarkedCommand {
     `export PATH="$PATH:${SYSTEM_DIRECTORIES}"; unset BASH_ENV`,
     command,
   ].join("\n");
+  const line = `exec sh -c 'eval "$(printf %b "$1")"' sh '${script.replace(CHANGED_IN_QUOTES, asEscape)}'`;
   return {
-    line: `exec sh -c 'eval "$(printf %b "$1")"' sh '${script.replace(CHANGED_IN_QUOTES, asEscape)}'`,
+    ...(line.length <= maxLineLength
+      ? { line, input: "" }
+      : { line: `exec sh -c 'eval "$(cat)"' sh -`, input: script }),
     outputMark: Buffer.from(`${id}-out`),
     errorMark: Buffer.from(`${id}-err`),
   };

@@ -78,16 +78,18 @@ export class Session {
       const shell = await Shell.open(link, this.#config, size);
       if (size !== this.#size) shell.resize(this.#size);
       this.#shell = shell;
-      this.#registerServices(link);
+      const lanes = this.#registerServices(link);
       post({ type: "connected" });
-      await this.#end(link, shell);
+      await this.#end(link, shell, lanes);
     } catch (error) {
       this.#link?.end();
-      if (!this.#abortController.signal.aborted) post({ type: "error", ...failureOf(error) });
+      if (this.#abortController.signal.aborted) return;
+      const { jumpHost } = error as { jumpHost?: number };
+      post({ type: "error", ...failureOf(error), ...(jumpHost !== undefined && { jumpHost }) });
     }
   }
 
-  #registerServices(link: Link): void {
+  #registerServices(link: Link): SftpLanes {
     const channels = new Channels(link.client, this.#config.username);
     const line = new Line(link.client);
     const lanes = new SftpLanes(channels, line);
@@ -104,14 +106,21 @@ export class Session {
       ...transfers(link, lanes),
     };
     Object.assign(this.#handlers, services);
+    return lanes;
   }
 
-  async #end(link: Link, shell: Shell): Promise<void> {
+  async #end(link: Link, shell: Shell, lanes: SftpLanes): Promise<void> {
     let loss: { reason?: string } | undefined;
     void link.closed.then((details) => {
       loss = details;
     });
-    const end = await shell.ended();
+    let end = await shell.ended();
+    const hasFiles = async () => lanes.request(async () => true).catch(() => false);
+    if (shell.mayHaveFilesOnly && !loss && (await hasFiles())) {
+      post({ type: "files-only" });
+      await link.closed;
+      end = {};
+    }
     if (this.#abortController.signal.aborted) return;
     const isLost = loss && end.exitCode === undefined && !end.signal;
     link.end();

@@ -16,12 +16,17 @@ const UTF8_MODES = Buffer.from([42, 0, 0, 0, 1, 0]) as TerminalModes;
 /** OpenSSH's server tells only after each 96 KiB that it has read them. */
 const MAX_UNREAD_LENGTH = 128 * 1024;
 
+/** What common servers print in place of a shell to accounts that may only transfer files. */
+const FILES_ONLY = /allows sftp connections only|account is currently not available|restricted by rssh/;
+const LAST_OUTPUT_LENGTH = 500;
+
 /** The shell that the session's terminal shows. */
 export class Shell {
   readonly #channel: ClientChannel;
   readonly #charset: Charset;
   readonly #output: ShellOutput;
   #largestWindow = 0;
+  #lastOutput = "";
 
   static async open(link: Link, config: SshWorkerConfig, size: TerminalSize): Promise<Shell> {
     const charset = new Charset(config.encoding);
@@ -35,7 +40,10 @@ export class Shell {
   private constructor(channel: ClientChannel, charset: Charset) {
     this.#channel = channel;
     this.#charset = charset;
-    this.#output = new ShellOutput(channel, this.#charset, (data) => post({ type: "data", data }));
+    this.#output = new ShellOutput(channel, this.#charset, (data) => {
+      this.#lastOutput = (this.#lastOutput + data).slice(-LAST_OUTPUT_LENGTH);
+      post({ type: "data", data });
+    });
   }
 
   write(text: string): void {
@@ -68,6 +76,11 @@ export class Shell {
 
   flushAll(): void {
     this.#output.flushAll();
+  }
+
+  /** Whether the account may have no shell, but files. */
+  get mayHaveFilesOnly(): boolean {
+    return FILES_ONLY.test(this.#lastOutput);
   }
 
   /** Resolves when the shell has ended and all of its output has been sent. */

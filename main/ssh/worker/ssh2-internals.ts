@@ -21,6 +21,7 @@ interface AlgorithmNames {
 }
 
 interface PrivateClient {
+  _remoteVer?: string;
   _callbacks: ((outcome: unknown) => void)[];
   _chanMgr: { add(opened: Answer<AnyChannel>): number };
   _protocol: {
@@ -271,6 +272,9 @@ export const keepaliveTimeout = (): LibraryError =>
 export function resetKeepalive(client: Client): void {
   (client as unknown as PrivateClient)._resetKA();
 }
+
+/** The server's program and version, as it has introduced itself. */
+export const serverProgram = (client: Client): string => (client as unknown as PrivateClient)._remoteVer ?? "";
 
 /** How many bytes wait for the end of a key exchange. */
 export function heldBackLength(client: Client): number {

@@ -34,7 +34,10 @@ export function PasswordRetryDialog({ info, onClose }: PasswordRetryDialogProps)
     onClose();
   }
 
-  const { name, host, useAgent } = info.connection;
+  const { connection, jumpHost } = info;
+  const jump = connection.proxyJump?.[jumpHost ?? -1];
+  const name = jump ? t("security.jumpHost") : connection.name;
+  const { host, useAgent } = jump ?? connection;
   const message = info.isPasswordWrong ? "security.passwordRetryMessage" : "security.keyRefusedMessage";
   // While another session is in front, the user may be typing into its terminal. The dialog then starts on Cancel, not
   // in the password field.

@@ -1,8 +1,31 @@
+import type { ConnectionConfig, JumpHostConfig } from "../../../bridge/records/connections.ts";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { logFailure } from "../../state/page-log.ts";
+import { onLinkUp, onSessionReleased } from "../../state/session-lifecycle.ts";
 import type { PasswordRetryInfo } from "../../state/session-questions.ts";
 import { showConnecting } from "../reconnect.ts";
+
+type Login = Pick<JumpHostConfig, "password" | "authMethod">;
+
+/** The place of the server on its route, behind all jump hosts. */
+const SERVER = Number.POSITIVE_INFINITY;
+
+/**
+ * What was typed since each session was connected last, by the host's place on the route. The next attempt has to pass
+ * the first hosts again, also if their passwords are not to be kept.
+ */
+const typedLogins = new Map<string, Map<number, Login>>();
+for (const subscribe of [onLinkUp, onSessionReleased]) subscribe((sessionId) => typedLogins.delete(sessionId));
+
+function withLogins(connection: ConnectionConfig, logins: ReadonlyMap<number, Login>): ConnectionConfig {
+  const { proxyJump } = connection;
+  return {
+    ...connection,
+    ...logins.get(SERVER),
+    ...(proxyJump && { proxyJump: proxyJump.map((jump, place) => ({ ...jump, ...logins.get(place) })) }),
+  };
+}
 
 /**
  * Tries the session again with another password. If the user wants that, it is saved with the connection once the login
@@ -12,7 +35,7 @@ import { showConnecting } from "../reconnect.ts";
  * right password when it comes alone. One without prompts gets the password alone.
  */
 export async function retryWithPassword(
-  { sessionId, connection }: PasswordRetryInfo,
+  { sessionId, connection, jumpHost: place = SERVER }: PasswordRetryInfo,
   password: string,
   isRemembered: boolean,
 ): Promise<void> {
@@ -22,8 +45,10 @@ export async function retryWithPassword(
     // Encrypted here, where it is certain that the password was typed. The core takes a text that looks encrypted for
     // an encrypted one.
     const sealed = await system.encryptPassword(password);
-    const start = ssh.reconnect(sessionId, { ...connection, password: sealed, authMethod: "keyboard-interactive" });
-    if (isRemembered) void keepPassword(connection.id, sealed, outcome(sessionId, start));
+    const typed = typedLogins.get(sessionId) ?? new Map<number, Login>();
+    typedLogins.set(sessionId, typed.set(place, { password: sealed, authMethod: "keyboard-interactive" }));
+    const start = ssh.reconnect(sessionId, withLogins(connection, typed));
+    if (isRemembered) void keepPassword(connection.id, place, sealed, outcome(sessionId, place, start));
     await start;
   } catch (error) {
     useConnectionStore.getState().updateSession(sessionId, { status: "error", error: errorMessage(error) });
@@ -40,7 +65,7 @@ interface Outcome {
  * Waits for the end of the attempt. It listens from before the start, because a busy page may receive both events
  * together.
  */
-function outcome(sessionId: string, start: Promise<unknown>): Promise<Outcome> {
+function outcome(sessionId: string, place: number, start: Promise<unknown>): Promise<Outcome> {
   const { ssh } = window.zyravik;
   let hasAskedMore = false;
   return new Promise((resolve) => {
@@ -54,20 +79,30 @@ function outcome(sessionId: string, start: Promise<unknown>): Promise<Outcome> {
         if (id === sessionId) hasAskedMore = true;
       }),
       ssh.onConnected((id) => settle(id, true)),
-      ssh.onError((id) => settle(id, false)),
+      // A host further on may ask for its own password now.
+      ssh.onError((id, _error, kind, jumpHost = SERVER) => {
+        const isRefusal = kind === "authentication" || kind === "password-required";
+        settle(id, isRefusal && jumpHost > place);
+      }),
       ssh.onClosed((id) => settle(id, false)),
     ];
     start.catch(() => settle(sessionId, false));
   });
 }
 
-async function keepPassword(connectionId: string, password: string, attempt: Promise<Outcome>): Promise<void> {
+async function keepPassword(
+  connectionId: string,
+  place: number,
+  password: string,
+  attempt: Promise<Outcome>,
+): Promise<void> {
   try {
     const { isAuthenticated, hasAskedMore } = await attempt;
     if (!isAuthenticated) return;
     const authMethod = hasAskedMore ? "keyboard-interactive" : "password";
     const { changeConnection } = useConnectionStore.getState();
-    await changeConnection(connectionId, () => ({ password, authMethod }));
+    const login = new Map([[place, { password, authMethod } as const]]);
+    await changeConnection(connectionId, (connection) => withLogins(connection, login));
   } catch (error) {
     // The session is connected all the same. The next login asks for the password again.
     logFailure("password", error);

@@ -129,6 +129,33 @@ test("a typed password is tried as it is, sealed, and kept only once it has let 
   assert.deepEqual(core.connections, [{ ...before[0], authMethod: "password", password: "sealed 7" }]);
 });
 
+test("a jump host's password is asked for too, and kept once it has let the user pass", async (t) => {
+  const core = savingCore();
+  const jump = { host: "jump.test", port: 22, username: "me", authMethod: "password" } as const;
+  core.connections = [{ ...(core.connections[0] ?? connection()), proxyJump: [jump] }];
+  const { page } = await openTabs(t, { one: "connecting" }, { core });
+  const type = async (password: string) => {
+    await page.getByLabel("Password", { exact: true }).fill(password);
+    await page.getByLabel("Remember password").check();
+    const attempts = core.callsOf("ssh:reconnect").length;
+    await button(page, "Retry").click();
+    await waitUntil(() => core.callsOf("ssh:reconnect").length > attempts);
+  };
+  core.emit("ssh:error", "one", "跳板机 jump.test:22: refused", "password-required", 0);
+  await page.getByText("Jump host (jump.test)").waitFor();
+  await type("of jump.test");
+  core.emit("ssh:error", "one", "refused", "password-required");
+  await page.getByText("(192.0.2.1)").waitFor();
+  await type("of server");
+  core.connected("one");
+  await waitUntil(() => core.connections[0]?.password === "sealed 9");
+  const [saved] = core.connections;
+  assert.deepEqual(saved?.proxyJump, [{ ...jump, password: "sealed 12" }]);
+  const prompted = { authMethod: "keyboard-interactive" } as const;
+  const last = { ...saved, ...prompted, proxyJump: [{ ...jump, ...prompted, password: "sealed 12" }] };
+  assert.deepEqual(core.callsOf("ssh:reconnect").at(-1), ["one", last]);
+});
+
 test("what a server asks during the login is answered with what the user types", async (t) => {
   const { page, core } = await openTabs(t, { one: "connecting" }, { core: savingCore() });
   const prompts = [
