@@ -49,6 +49,10 @@ export class Browsers {
     return this.#displayServer;
   }
 
+  setDarkFrames(isDark: boolean): void {
+    this.#displayServer?.setDarkFrames?.(isDark);
+  }
+
   async close(): Promise<void> {
     this.#isClosing = true;
     this.#closeLost();

@@ -843,6 +843,16 @@ test("the buttons of the system's file picker lie on a small screen", async (t) 
   assert.equal(await picking, null);
 });
 
+test("the frames of the windows are as dark as the pages", async (t) => {
+  const { display, desktop } = await openWindow(t, { firstWindow: { isDark: true } });
+  const id = await display.waitForWindow("--name", "^Test$");
+  const env = { ...process.env, DISPLAY: display.name };
+  const readVariant = () => execFileSync("xprop", ["-id", id, "_GTK_THEME_VARIANT"], { env, encoding: "utf8" });
+  await waitUntil(() => readVariant().includes('"dark"'));
+  desktop.setDarkFrames(false);
+  await waitUntil(() => readVariant().includes('"light"'));
+});
+
 test("a window manager that starts later frames the window on the screen, which then needs no buttons", async (t) => {
   const display = await startDisplay(t, { hasWindowManager: false, size: "1366x768" });
   const { window, run } = await openWindow(t, { display, window: { width: 1366, height: 768 } });

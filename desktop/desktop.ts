@@ -33,6 +33,7 @@ export function startDesktop(options: DesktopOptions): Desktop {
     },
     writeClipboard: (text, asking) => clipboard.write((work) => withPage(work, asking), text, browsers.displayServer),
     createTray: async (tray) => (await import("./tray/tray.ts")).createTray(tray, log),
+    setDarkFrames: (isDark) => browsers.setDarkFrames(isDark),
     displays: () => withPage(readDisplays),
     clearPageStorage: () =>
       withPage(async (page) => {

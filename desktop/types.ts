@@ -136,6 +136,8 @@ export interface Desktop {
   writeClipboard(text: string, asking?: AppWindow): Promise<void>;
   /** Returns null, and logs why, if the system has no place for tray icons. */
   createTray(options: TrayOptions): Promise<Tray | null>;
+  /** Has the system draw dark or light frames around the windows, if it can do both. */
+  setDarkFrames(isDark: boolean): void;
   /** The displays, the primary one first. */
   displays(): Promise<Display[]>;
   /** Empties the `localStorage` of the pages, even if no window is open. */

@@ -82,6 +82,7 @@ export async function startBrowser(
   if (!browserPath) throw missingBrowser();
   const profileDirectory = usableProfile(browserPath, options.profileDirectory);
   const displayServer = await connectDisplay();
+  if (firstWindow) displayServer?.setDarkFrames?.(firstWindow.isDark);
   await prepareProfile(profileDirectory, firstWindow?.isDark).catch((error) => {
     throw profileNotWritable(profileDirectory, error);
   });

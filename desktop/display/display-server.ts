@@ -17,6 +17,7 @@ export interface DisplayServer {
   frame?(): Promise<SystemFrame | undefined>;
   /** Completes when a window manager has drawn a frame around one of our windows. It may start later than we do. */
   framed?(): Promise<void>;
+  setDarkFrames?(isDark: boolean): void;
   /** Keeps the next windows of a process above that of ours which is in use, and inside the given area. */
   placeAbove?(processId: number, area: Bounds): Promise<void>;
   /**

@@ -13,6 +13,8 @@ const NAMES = [
   "_NET_WM_STATE_FULLSCREEN",
   "_NET_ACTIVE_WINDOW",
   "_NET_WM_PID",
+  "_GTK_THEME_VARIANT",
+  "UTF8_STRING",
 ];
 /** Says that the last field of a window's hints names its group. */
 const WINDOW_GROUP_HINT = 64;
@@ -23,9 +25,10 @@ const MAX_PROPERTY_FIELDS = 64;
 export function connectX11(address: string): DisplayServer {
   const ended = Promise.withResolvers<void>();
   let connecting: ReturnType<typeof openClient> | undefined;
+  let areFramesDark = false;
   /** Returns undefined if the display has refused us. */
   const connected = () => {
-    connecting ??= openClient(address, ended.resolve);
+    connecting ??= openClient(address, ended.resolve, () => areFramesDark);
     return connecting.catch(() => undefined);
   };
   return {
@@ -34,6 +37,10 @@ export function connectX11(address: string): DisplayServer {
     follow: () => void connected(),
     frame: async () => (await connected())?.windows.frame(),
     framed: async () => (await connected())?.windows.framed ?? new Promise(() => {}),
+    setDarkFrames: (isDark) => {
+      areFramesDark = isDark;
+      void connecting?.then(({ windows }) => windows.colorFrames()).catch(() => {}); // the display has refused us
+    },
     placeAbove: async (processId, area) => (await connected())?.windows.placeAbove(processId, area),
     readClipboard: async () => (await connected())?.clipboard.read(),
     awaitCopy: async () => (await connected())?.clipboard.awaitCopy(),
@@ -49,7 +56,7 @@ export function connectX11(address: string): DisplayServer {
 }
 
 /** Fails if the display refuses us. It may still admit the browser, which knows more ways to log in. */
-async function openClient(address: string, onEnd: () => void) {
+async function openClient(address: string, onEnd: () => void, areFramesDark: () => boolean) {
   const [{ default: x11 }, { promisify }] = await Promise.all([import("x11"), import("node:util")]);
   const { client, root } = await new Promise<{ client: X11Client; root: number }>((resolve, reject) => {
     const opened = x11.createClient({ display: address, shm: false, disableBigRequests: true }, (error, display) => {
@@ -64,7 +71,7 @@ async function openClient(address: string, onEnd: () => void) {
   await Promise.all(
     [...NAMES, ...X11Clipboard.NAMES].map((name) => promisify(client.InternAtom).call(client, false, name)),
   );
-  const windows = new OwnWindows(client, root, x11.eventMask.PropertyChange);
+  const windows = new OwnWindows(client, root, x11.eventMask.PropertyChange, areFramesDark);
   client.on("event", (event) => void windows.handle(event));
   client.ChangeWindowAttributes(root, { eventMask: x11.eventMask.SubstructureNotify });
   void windows.findOpened();
@@ -78,6 +85,7 @@ class OwnWindows {
   readonly #propertyChanges: number;
   readonly #root: number;
   readonly #group: number;
+  readonly #areFramesDark: () => boolean;
   readonly #windows = new Set<number>();
   readonly #firstFrame = Promise.withResolvers<void>();
   #frameTimeout: Promise<void> | undefined;
@@ -87,7 +95,8 @@ class OwnWindows {
   /** Windows of such processes that have no frame yet, with their area. */
   readonly #unframed = new Map<number, Bounds>();
 
-  constructor(client: X11Client, root: number, propertyChanges: number) {
+  constructor(client: X11Client, root: number, propertyChanges: number, areFramesDark: () => boolean) {
+    this.#areFramesDark = areFramesDark;
     this.#client = client;
     this.#propertyChanges = propertyChanges;
     this.#root = root;
@@ -111,6 +120,12 @@ class OwnWindows {
 
   get framed(): Promise<void> {
     return this.#firstFrame.promise;
+  }
+
+  colorFrames(windows: Iterable<number> = this.#windows): void {
+    const { _GTK_THEME_VARIANT: variant = 0, UTF8_STRING: type = 0 } = this.#client.atoms;
+    const name = this.#areFramesDark() ? "dark" : "light";
+    for (const window of windows) this.#client.ChangeProperty(0, window, variant, type, 8, name);
   }
 
   async placeAbove(processId: number, area: Bounds): Promise<void> {
@@ -152,6 +167,7 @@ class OwnWindows {
     if (names.includes(WINDOW_CLASS)) {
       this.#windows.add(window);
       this.#addToGroup(window);
+      this.colorFrames([window]);
       await this.#readFrame(window);
     } else {
       const [processId] = numbersIn(await this.#read(window, "_NET_WM_PID"));

@@ -12,7 +12,7 @@ import { isInstallerWaiting, whileUserIsAsked } from "../update/first-start.ts";
 import { reportInstallEvent } from "../update/install-event.ts";
 import { warnOfMissingConfiguration } from "../update/snapshots.ts";
 import { updater } from "../update/update-handlers.ts";
-import { getStoreDir } from "../utils/data-directory.ts";
+import { getStoreDir, onStoredChange } from "../utils/data-directory.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
 import { mayApplicationClose } from "../windows/closing.ts";
 import { getAliveWindow, keepUntilQuit } from "../windows/quitting.ts";
@@ -57,6 +57,7 @@ export async function openWorkbench(
   // A waiting installer counts the start as successful only when the page has drawn itself.
   if (!isInstallerWaiting()) reportReady();
   void followFirstPage(desktop, mainWindow, updater, reportReady);
+  followTheme(desktop);
   reportDamagedFiles(desktop, async () => (await readSettings(settingsStore)).language);
   // The page is now requesting its files and settings. Everything below can wait until it has loaded.
   await new Promise<void>((resolve) => {
@@ -65,6 +66,14 @@ export async function openWorkbench(
   prepareWorkerThread();
   await showTray(desktop, settingsStore);
   await offerDesktopShortcut(desktop, settingsStore);
+}
+
+/** The system draws the frames of the windows, and the pages the rest. */
+function followTheme(desktop: Desktop): void {
+  onStoredChange((name) => {
+    if (name === "settings")
+      void readSettings(settingsStore).then(({ theme }) => desktop.setDarkFrames(theme === "dark"));
+  });
 }
 
 /** Asks all windows before the user is logged out. */
