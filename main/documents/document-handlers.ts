@@ -2,7 +2,7 @@ import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import { registerHandle } from "../ipc/frame.ts";
 import { defineWork } from "../sftp/carry-out.ts";
 import { announceEntry } from "../sftp/file-work.ts";
-import { archiveName, putUnderFreeName } from "../sftp/free-names.ts";
+import { archiveName, isUnderFreeName, putUnderFreeName } from "../sftp/free-names.ts";
 import { stopAtQuit } from "../utils/stop-at-quit.ts";
 import { createArchive } from "./create-archive.ts";
 import { extractArchive } from "./extract-archive.ts";
@@ -26,9 +26,10 @@ export function registerDocumentIpcHandlers(): void {
   registerHandle(IPC_CHANNELS.SFTP_WRITE_FILE, (_, ...args) => writeFile(...args));
   registerHandle(IPC_CHANNELS.SFTP_EXTRACT_ARCHIVE, (_, ...args) => extractArchive(...args));
   defineWork("compress", {
-    one: (sessionId, { path }, signal) =>
-      putUnderFreeName(sessionId, path, archiveName, async (archive) => {
-        await createArchive(sessionId, path, archive, signal);
+    isDone: isUnderFreeName,
+    one: (sessionId, item, signal) =>
+      putUnderFreeName(sessionId, item, archiveName, async (archive) => {
+        await createArchive(sessionId, item.path, archive, signal);
         void announceEntry(sessionId, archive);
         return undefined;
       }),
