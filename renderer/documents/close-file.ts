@@ -2,7 +2,7 @@ import type { Confirm } from "../kit/question/confirm.ts";
 import { t } from "../texts/index.ts";
 import { getDirtyDocuments, getDocument, getSessionDocuments, useRemoteDocumentStore } from "./document-store.ts";
 import type { RemoteDocument } from "./remote-document.ts";
-import { saveOrNotify, waitForSave } from "./save-file.ts";
+import { saveFile, waitForSave } from "./save-file.ts";
 
 /** Closes an editor tab, after asking what becomes of its unsaved changes. */
 export async function closeFile(id: string, confirm: Confirm): Promise<void> {
@@ -35,9 +35,7 @@ export async function confirmDirtyRemoteDocuments(
     buttons: choices(t("remoteDocument.saveAllAndClose"), t("remoteDocument.discard"), t("confirm.cancel")),
   });
   if (answer !== "save") return answer === "discard";
-  for (const { id, filename } of dirty) {
-    if (!(await saveOrNotify(id, (message) => t("remoteDocument.saveFailed", { filename, message })))) return false;
-  }
+  for (const { id } of dirty) if (!(await saveFile(id))) return false;
   // The user may have typed more while the documents were being saved.
   return getUndecided().length === 0;
 }
@@ -56,7 +54,7 @@ async function closeDocuments(sessionId: string, ids: readonly string[], confirm
       buttons: choices(t("sftp.saveAndClose"), t("sftp.dontSave"), t("sftp.cancel")),
     });
     if (answer === "discard") discarded.set(id, document.content);
-    else if (answer === "save") await saveOrNotify(id, (error) => `${t("sftp.saveFailed")}: ${error}`);
+    else if (answer === "save") await saveFile(id);
     else kept.add(id);
   }
 

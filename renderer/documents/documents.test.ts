@@ -145,7 +145,10 @@ test("Close All asks about each document, and keeps the cancelled and the refuse
   for (const name of ["a", "b", "c", "d"]) await edit(name);
   files.delete("/c");
   await closeAllFiles("web", answering("save", false, "save", "discard"));
-  assert.deepEqual([tabs(), getActiveDocument()?.filename, notices], [["b●", "c●"], "c", ["Save failed: changed"]]);
+  assert.deepEqual(
+    [tabs(), getActiveDocument()?.filename, notices],
+    [["b●", "c●"], "c", ["Failed to save c: changed"]],
+  );
   assert.deepEqual([files.get("/a")?.content, files.get("/d")?.content], ["new", "old\r\n"]);
 });
 

@@ -75,32 +75,26 @@ export async function waitForSaves(sessionId: string): Promise<void> {
   await Promise.race([Promise.all(saves), new Promise((resolve) => setTimeout(resolve, SAVES_TIMEOUT_MS))]);
 }
 
-/** Returns whether the save succeeded; a failure is notified in the caller's words. */
-export async function saveOrNotify(
-  id: string,
-  describeFailure: (error: string) => string,
-  options?: { overwrites: boolean },
-): Promise<boolean> {
+/** Returns whether the save succeeded. The user is told of a failure. */
+export async function saveFile(id: string, options?: { overwrites: boolean }): Promise<boolean> {
   try {
     await saveRemoteDocument(id, options);
     noteFailure(id);
     return true;
   } catch (error) {
     // The tab has moved on, and the page that has it saves the document once more.
-    if (!getDocument(id)) return false;
+    const document = getDocument(id);
+    if (!document) return false;
     const kind = kindOf(error);
     const isKnown = kind === "changed" || kind === "not-found";
     noteFailure(id, { error: errorMessage(error), ...(isKnown && { cause: kind }) });
-    notify("error", describeFailure(errorMessage(error)));
+    const { filename: name, sessionId } = document;
+    notify("error", t("sftp.saveNamedFileFailed", { name, error: errorMessage(error) }), sessionId);
     return false;
   }
 }
 
-export const saveFile = (id: string): Promise<boolean> =>
-  saveOrNotify(id, (error) => t("sftp.saveFileFailed", { error }));
-
-export const overwriteFile = (id: string): Promise<boolean> =>
-  saveOrNotify(id, (error) => t("sftp.saveFileFailed", { error }), { overwrites: true });
+export const overwriteFile = (id: string): Promise<boolean> => saveFile(id, { overwrites: true });
 
 /** The documents whose text is about to be replaced by the server's. */
 export const useReloadsInFlight = create<{ ids: ReadonlySet<string> }>(() => ({ ids: new Set() }));
@@ -123,9 +117,7 @@ export async function loadFromServer(id: string): Promise<void> {
 
 /** Every modified document of the window, of whichever session. */
 export async function saveAllFiles(): Promise<void> {
-  for (const { id, filename: name } of getDirtyDocuments()) {
-    await saveOrNotify(id, (error) => t("sftp.saveNamedFileFailed", { name, error }));
-  }
+  for (const { id } of getDirtyDocuments()) await saveFile(id);
 }
 
 async function write(id: string, overwrites: boolean): Promise<void> {

@@ -22,7 +22,6 @@ export const files = {
     deleteItems: "Deleted {{count}} item(s)",
     inputFolderName: "Enter folder name",
     createFolderFailed: "Failed to create folder",
-    saveFailed: "Save failed",
     unsafeRemoteName: "Skipped an entry whose name cannot be saved safely: {{name}}",
     extractedTo: "Extracted to",
     extractFailed: "Extraction failed",
@@ -158,7 +157,6 @@ export const files = {
     alreadyInQueue: "Item is already in the download queue: {{path}}",
     duplicateDownloadTargets: "Download items share a target name; download them separately: {{names}}",
     remoteSourceMissing: "Remote source path does not exist: {{path}}",
-    saveFileFailed: "Save failed: {{error}}",
     saveNamedFileFailed: "Failed to save {{name}}: {{error}}",
     moveFailed: "Move failed; clipboard retained",
     copyFailed: "Copy failed; clipboard retained",
@@ -441,6 +439,5 @@ export const files = {
       "The window crashed while {{filename}} was being opened. Opened again, it is shown without highlighting.",
     saveAllAndClose: "Save All and Close",
     discard: "Don't Save",
-    saveFailed: "Failed to save {{filename}}: {{message}}",
   },
 } satisfies Translation<typeof chinese>;

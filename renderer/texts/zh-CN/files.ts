@@ -19,7 +19,6 @@ export const files = {
     deleteItems: "删除 {{count}} 项",
     inputFolderName: "输入文件夹名称",
     createFolderFailed: "创建文件夹失败",
-    saveFailed: "保存失败",
     unsafeRemoteName: "已跳过名称无法安全落盘的条目：{{name}}",
     extractedTo: "已解压到",
     extractFailed: "解压失败",
@@ -156,7 +155,6 @@ export const files = {
     alreadyInQueue: "该项目已在下载队列中: {{path}}",
     duplicateDownloadTargets: "下载项存在同名目标，请分别下载: {{names}}",
     remoteSourceMissing: "远程源路径不存在: {{path}}",
-    saveFileFailed: "保存失败: {{error}}",
     saveNamedFileFailed: "保存 {{name}} 失败: {{error}}",
     moveFailed: "移动失败，剪切板已保留",
     copyFailed: "复制失败，复制板已保留",
@@ -428,6 +426,5 @@ export const files = {
     notReopened: "打开 {{filename}} 时窗口崩溃了。再次打开时将不作高亮。",
     saveAllAndClose: "全部保存并关闭",
     discard: "不保存",
-    saveFailed: "保存 {{filename}} 失败: {{message}}",
   },
 } as const;
