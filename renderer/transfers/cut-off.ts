@@ -13,10 +13,10 @@ const COLLECTING_MS = 1000;
 /** The ids of the transfers that a lost link has cut off, by session. */
 const cutOff = new Map<string, Set<string>>();
 const timers = new Map<string, ReturnType<typeof setTimeout>>();
-let continueRows: (rows: TransferRecord[]) => void = () => {};
+let continueRows: (rows: TransferRecord[]) => unknown = () => {};
 
 /** Offers to continue the transfers that a lost link has cut off, as soon as their session is connected again. */
-export function followCutOffTransfers(continueAll: (rows: TransferRecord[]) => void): () => void {
+export function followCutOffTransfers(continueAll: (rows: TransferRecord[]) => unknown): () => void {
   continueRows = continueAll;
   const subscriptions = [onLinkUp(offerSoon), onSessionReleased(forget)];
   return () => {

@@ -349,7 +349,8 @@ test("a failed row goes when its file arrives, by a retry or by another way", as
 });
 
 test("a failed upload is tried again as long as its file is there", async () => {
-  const upload = item("up", { status: "failed", direction: "upload", localPath: "/out/a", remotePath: "/a" });
+  const places = { localPath: "/out/a", remotePath: "/a", filename: "a" };
+  const upload = item("up", { status: "failed", direction: "upload", ...places });
   batchUpdateTransfers([upload]);
   core.handlers["system:file-info"] = () => null;
   core.handlers["sftp:path-info"] = () => ({ kind: "missing" });
@@ -363,6 +364,7 @@ test("a failed upload is tried again as long as its file is there", async () => 
     rows().map(({ status }) => status),
     ["completed"],
   );
+  assert.equal(notices.at(-1), "Uploaded a → /");
 });
 
 test("what a lost link has cut off is offered again once the session is back", async (t) => {

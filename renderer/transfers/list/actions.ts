@@ -10,6 +10,7 @@ import { isFailedStatus, type TransferRecord } from "../../state/transfer-record
 import { t } from "../../texts/index.ts";
 import type { PlainTextKey } from "../../texts/keys.ts";
 import { type Decision, decideAgain } from "../decide-again.ts";
+import { tellOutcomes } from "../outcome-notices.ts";
 import { flushTransferProgress } from "../progress-feed.ts";
 import { type AnswersForAll, confirmDanger } from "../questions.ts";
 import { addQueuedRow, isOfSameConnection, nameOf, unfinishedRows } from "../rows.ts";
@@ -34,23 +35,43 @@ export type RowAction = keyof typeof ROW_ACTIONS;
 export const actionKey = (row: TransferRecord, action: RowAction): string => `${row.id}:${action}`;
 
 /** Runs an action of a row, unless that one is under way. A failure is shown with the action's label. */
-export async function runTransferAction(
+export async function runTransferAction(...args: Parameters<typeof runAction>): Promise<void> {
+  const arrived = await runAction(...args);
+  if (arrived) tellOutcomes([arrived]);
+}
+
+/** Returns the row of a transfer that has been continued, or begun again, and has arrived. */
+async function runAction(
   row: TransferRecord,
   action: RowAction,
   label: PlainTextKey,
   whenDecided?: Deciding,
-): Promise<void> {
+): Promise<TransferRecord | undefined> {
   const key = actionKey(row, action);
-  if (usePopoverStore.getState().pendingActions.has(key)) return;
+  if (usePopoverStore.getState().pendingActions.has(key)) return undefined;
   usePopoverStore.setState(({ pendingActions }) => ({ pendingActions: new Set(pendingActions).add(key) }));
   try {
-    await ROW_ACTIONS[action](row, whenDecided);
+    return (await ROW_ACTIONS[action](row, whenDecided)) === true ? arrivedRow(row) : undefined;
   } catch (error) {
-    notify("error", t("transferPanel.actionFailed", { action: t(label), error: errorMessage(error) }));
+    const message = t("transferPanel.actionFailed", { action: t(label), error: errorMessage(error) });
+    notify("error", `${nameOf(row)}: ${message}`, row.sessionId);
+    return undefined;
   } finally {
     releaseAction(key);
   }
 }
+
+/** The row of the attempt that has arrived. There is none if its tab has moved to another window, which tells of it. */
+const arrivedRow = ({ direction, localPath, remotePath }: TransferRecord): TransferRecord | undefined =>
+  useSftpStore
+    .getState()
+    .transfers.findLast(
+      (row) =>
+        row.status === "completed" &&
+        row.direction === direction &&
+        row.localPath === localPath &&
+        row.remotePath === remotePath,
+    );
 
 function releaseAction(key: string): void {
   usePopoverStore.setState(({ pendingActions }) => ({ pendingActions: pendingActions.difference(new Set([key])) }));
@@ -141,12 +162,15 @@ function sessionFor(row: TransferRecord, refusal: PlainTextKey): string {
   throw errorOfKind("session-unavailable", t(refusal));
 }
 
-export function continueRows(rows: readonly TransferRecord[]): void {
+export async function continueRows(rows: readonly TransferRecord[]): Promise<void> {
   const answersForAll: AnswersForAll | undefined = rows.length > 1 ? new Map() : undefined;
-  for (const row of rows) {
-    const action = row.canResume ? "resume" : "retry";
-    void runTransferAction(row, action, "transferPanel.continueTransfer", () => decide(row, answersForAll));
-  }
+  const arrived = await Promise.all(
+    rows.map((row) => {
+      const action = row.canResume ? "resume" : "retry";
+      return runAction(row, action, "transferPanel.continueTransfer", () => decide(row, answersForAll));
+    }),
+  );
+  tellOutcomes(arrived.filter((row) => row !== undefined));
 }
 
 const shownRows = () => rowsByFilter(useSftpStore.getState().transfers);
