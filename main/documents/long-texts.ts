@@ -28,9 +28,11 @@ export function addTextPart(windowId: number, textId: string, part: string): voi
   throw new Error("remote document is too large");
 }
 
+/** Fails if nothing has arrived: an empty text in its place could be saved over the user's file. */
 export function takeLongText(windowId: number, textId: string): string {
   const texts = arriving.get(windowId);
-  const parts = texts?.get(textId) ?? [];
+  const parts = texts?.get(textId);
+  if (!parts) throw new Error("The text has not arrived");
   texts?.delete(textId);
   return parts.join("");
 }

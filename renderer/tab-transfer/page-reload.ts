@@ -71,24 +71,25 @@ export function keepTabCopies(): () => void {
     );
   }
 
-  /** The copies that are on their way. A newer one takes the place of an older one, and never the other way round. */
+  /** The copies whose long texts are on their way, one for each session. */
   const underWay = new Map<string, TabState>();
 
   async function sendCopy(sessionId: string, { atOnce = false } = {}): Promise<void> {
     clearTimeout(timers.get(sessionId));
     timers.delete(sessionId);
     if (isLeaving || !openSessionIds().includes(sessionId)) return;
+    if (underWay.has(sessionId) && !atOnce) return noteChange(sessionId);
     const copy = captureTabCopy(sessionId);
     underWay.set(sessionId, copy);
     try {
       const [state, longTexts] = atOnce ? [copy, []] : await sendLongTexts(copy);
-      if (!isLeaving && underWay.get(sessionId) === copy) {
-        await window.zyravik.system.keepTab(sessionId, state, longTexts);
-      }
+      if (underWay.get(sessionId) !== copy) return; // one that was sent at once meanwhile is newer
+      underWay.delete(sessionId);
+      if (!isLeaving) await window.zyravik.system.keepTab(sessionId, state, longTexts);
     } catch (error) {
       logFailure("tab-copy", error);
+      if (underWay.get(sessionId) === copy) underWay.delete(sessionId);
     }
-    if (underWay.get(sessionId) === copy) underWay.delete(sessionId);
   }
 
   const subscriptions = [

@@ -60,6 +60,7 @@ test("after a crash a page gets the last copy of what only the former one knew",
   await sftp.sendTextPart("text", "a long ");
   await sftp.sendTextPart("text", "text");
   await system.keepTab(session.id, STATE, [["document", "text"]]);
+  await assert.rejects(system.keepTab(session.id, STATE, [["document", "text"]]), /has not arrived/);
   // The page was not reloaded after all, and its terminal continues.
   await ssh.reattach(session.id);
   const { terminalBuffer, terminalSize, workingDirectory, longTexts } = await system.fetchKeptTab(session.id);
