@@ -109,6 +109,7 @@ export class StandInCore {
     "sftp:list-stream": () => ({ ok: true }),
     "system:hold-sessions": () => {},
     "system:keep-tab": () => {},
+    "sftp:send-text-part": () => {},
     "system:keep-dialogs": (dialogs: string) => {
       this.dialogs = dialogs;
     },
