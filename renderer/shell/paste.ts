@@ -78,6 +78,7 @@ async function pressAgain(key: KeyboardEvent): Promise<boolean> {
     return true;
   }
   if (key.key === "Backspace") return document.execCommand("delete");
+  if (key.key === "Delete") return document.execCommand("forwardDelete");
   const form = key.key === "Enter" && field instanceof HTMLInputElement ? field.form : null;
   form?.requestSubmit();
   return form !== null;
