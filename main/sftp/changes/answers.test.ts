@@ -35,7 +35,7 @@ fs.writeFileSync(
 );
 
 (await import("../file-handlers.ts")).registerFileIpcHandlers();
-const { copyOnServer, moveOnServer, takeSnapshot } = await import("../remote-changes.ts");
+const { copyOnServer, fillAndMerge, moveOnServer, takeSnapshot } = await import("../remote-changes.ts");
 const page = core.openPage({ after });
 const { sftp } = page.zyravik;
 const { id } = await page.connect(server.connection());
@@ -159,3 +159,39 @@ for (const [what, startUp] of Object.entries(limits)) {
     assert.deepEqual(readTree(root), { "old/file": "new" });
   });
 }
+
+test("files that were unpacked when the link went are put in place with the next session, but not over later ones", async () => {
+  const root = plant({
+    "target/a": "old",
+    "target/b": "old",
+    "packed/a": "new",
+    "packed/b": "new",
+    "packed/deep/c": "new",
+  });
+  // An archive with "./" dates the folder into which it is unpacked back.
+  const unpack = `tar -C "$1/packed" --mtime=2001-01-01 -c . | tar -C "$2" -x`;
+  const connection = server.connection();
+  const session = await page.connect(connection);
+  const remarks: string[] = [];
+  const unsubscribe = sftp.onReplacedFileKept((_, remark) => remarks.push(remark));
+  const merging = fillAndMerge(session.id, `${root}/target`, async (staging) => {
+    server.runInside(`${unpack}; chown -R ${USER_ID} "$2"`, root, staging);
+    await waitUntil(() => fs.existsSync(`${staging}.old`) && fs.statSync(`${staging}.old`).size > 0);
+    await core.sshManager.execWithStatus(session.id, "true"); // The command that lists the target has answered too.
+    fs.writeFileSync(`${root}/target/b`, "a colleague's");
+    server.dropLinks();
+    await waitUntil(() => !core.sshManager.isConnected(session.id));
+  });
+  await assert.rejects(merging, /重新连接后放入目标目录/);
+  await page.connect(connection);
+  await waitUntil(() => fs.existsSync(`${root}/target/target.new`));
+  assert.deepEqual(readTree(`${root}/target`), {
+    a: "new",
+    b: "a colleague's",
+    "deep/c": "new",
+    "target.new/b": "new",
+  });
+  await waitUntil(() => remarks.length > 0);
+  assert.match(remarks.join(), /新的文件保留在: .*target\.new/);
+  unsubscribe();
+});
