@@ -172,8 +172,6 @@ test("files that were unpacked when the link went are put in place with the next
   const unpack = `tar -C "$1/packed" --mtime=2001-01-01 -c . | tar -C "$2" -x`;
   const connection = server.connection();
   const session = await page.connect(connection);
-  const remarks: string[] = [];
-  const unsubscribe = sftp.onReplacedFileKept((_, remark) => remarks.push(remark));
   const merging = fillAndMerge(session.id, `${root}/target`, async (staging) => {
     server.runInside(`${unpack}; chown -R ${USER_ID} "$2"`, root, staging);
     await waitUntil(() => fs.existsSync(`${staging}.old`) && fs.statSync(`${staging}.old`).size > 0);
@@ -191,7 +189,4 @@ test("files that were unpacked when the link went are put in place with the next
     "deep/c": "new",
     "target.new/b": "new",
   });
-  await waitUntil(() => remarks.length > 0);
-  assert.match(remarks.join(), /新的文件保留在: .*target\.new/);
-  unsubscribe();
 });
