@@ -249,7 +249,8 @@ for (const [action, replace] of Object.entries(replacements)) {
     const remarks: string[] = [];
     const unsubscribe = sftp.onWork((_, list) => {
       for (const remark of list.remarks) {
-        remarks.push(remark.text);
+        // Others come from earlier tests.
+        if (remark.text.includes(`/losses-${trees}/`)) remarks.push(remark.text);
         sftp.noteWorkRead(id, remark.id);
       }
     });
