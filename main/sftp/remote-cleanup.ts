@@ -35,6 +35,13 @@ export const cleanUpOnServer = async (repair: Repair): Promise<boolean> =>
 export const removeRemoteStagingFile = (owner: RemoteOwner, staging: string): Promise<boolean> =>
   cleanUpOnServer(stagingFile(owner, { staging }));
 
+/**
+ * For a shell: removes from a folder what others were about to put there when it was copied or packed. It would stay
+ * hidden in it for ever. The folder itself may have a staging name.
+ */
+export const removePartsIn = (quotedFolder: string): string =>
+  `(cd ${quotedFolder} && find . -name '.zyravik-*.part*' -prune -exec rm -rf {} + || :) 2>/dev/null`;
+
 /** A safeguard: the path may come from a stored record, and everything under it is about to be deleted. */
 export function assertManaged(staging: string): void {
   if (!isManagedName(path.basename(staging))) throw new Error(`Refuse to remove ${staging}`);

@@ -14,13 +14,6 @@ const MANAGED_NAME =
 export const withoutStagingNames = (text: string): string =>
   text.replace(/\/?\.zyravik-[\w-]+-[0-9a-f-]{36}\.part(\.new|\.old)?(\.part)?/g, "");
 
-/**
- * For a shell: removes from a folder what others were about to put there when it was copied or packed. It would stay
- * hidden in it for ever. The folder itself may have a staging name.
- */
-export const removePartsIn = (quotedFolder: string): string =>
-  `(cd ${quotedFolder} && find . -name '${STAGING_PREFIX}*${STAGING_SUFFIX}*' -prune -exec rm -rf {} + || :) 2>/dev/null`;
-
 export const isManagedName = (name: string): boolean => MANAGED_NAME.test(name);
 
 /** The mode of a staging file that will replace another file. Nobody else may read it until it has that file's mode. */
