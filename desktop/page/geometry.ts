@@ -14,7 +14,7 @@ export function countSystemFrame(): void {
   dispatchEvent(new Event("resize"));
 }
 
-/** Reports the window's position and size and the size of its display's work area to the desktop. Part of `pageScript`. */
+/** Reports the window's position and size and the work area of its display to the desktop. Part of `pageScript`. */
 export function reportGeometry(calls: typeof PageCall, desktop: CallDesktop): void {
   const IDLE_POLL_MS = 250;
   const MOVING_POLL_MS = 60;
@@ -24,7 +24,10 @@ export function reportGeometry(calls: typeof PageCall, desktop: CallDesktop): vo
   let pollTimer = 0;
   const pollGeometry = () => {
     clearTimeout(pollTimer);
-    const current = [screenX, screenY, outerWidth, outerHeight, screen.availWidth, screen.availHeight].join();
+    // After a monitor has gone, the others may only have moved.
+    const { availLeft, availTop, availWidth, availHeight } = screen as Screen & { availLeft: number; availTop: number };
+    const area = [availLeft, availTop, availWidth, availHeight];
+    const current = [screenX, screenY, outerWidth, outerHeight, ...area].join();
     // In a new document, the window's position and size are zero at first.
     const hasChanged = outerWidth > 0 && current !== geometry;
     if (hasChanged) desktop(calls.geometry + current);

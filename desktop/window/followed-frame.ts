@@ -166,15 +166,15 @@ export class FollowedFrame {
     this.#poll();
   }
 
-  /** Handles the window's position and size and the size of its display's work area, as reported by the page. */
+  /** Handles the window's position and size and the work area of its display, as reported by the page. */
   noteGeometry(geometry: number[]): void {
-    const [x, y, width, height, areaWidth, areaHeight] = geometry;
-    const [oldX, oldY, oldWidth, oldHeight, oldAreaWidth, oldAreaHeight] = this.#geometry;
+    const [x, y, width, height, ...area] = geometry;
+    const [oldX, oldY, oldWidth, oldHeight, ...oldArea] = this.#geometry;
     const isFirst = this.#geometry.length === 0;
     this.#geometry = geometry;
     if (!isFirst && (x !== oldX || y !== oldY)) this.#listener.moved();
     if (!isFirst && (width !== oldWidth || height !== oldHeight)) this.#listener.resized();
-    if (!isFirst && (areaWidth !== oldAreaWidth || areaHeight !== oldAreaHeight)) this.#isDisplayNew = true;
+    if (!isFirst && `${area}` !== `${oldArea}`) this.#isDisplayNew = true;
     this.#poll();
   }
 
