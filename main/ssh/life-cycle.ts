@@ -165,7 +165,7 @@ export class SessionLifeCycle {
     if (!isReconnect) this.#terminalOnly.delete(sessionId);
     if (this.#terminalOnly.has(sessionId)) {
       link.shell.end(coreFailure("此服务器只允许打开终端，不能使用文件和监控", { kind: "unsupported" }));
-    } else if (previous?.shell.isReady) {
+    } else if (isReconnect && previous?.shell.isReady) {
       link.shell.setReady(); // An account that has a shell will have it again.
     }
     this.#startConnectTimeout(link, connectTimeoutOf(config));
