@@ -96,7 +96,7 @@ async function offerResumableTransfers(sessionId: string): Promise<void> {
     const { transfers, batchUpdateTransfers } = useSftpStore.getState();
     const known = new Set(transfers.filter((row) => !row.isHistorical).map(({ id }) => id));
     const found = records.filter(({ id }) => !known.has(id));
-    if (found.length > 0) notify("info", t("sftp.resumableFound", { count: found.length }));
+    if (found.length > 0) notify("info", t("sftp.resumableFound", { count: found.length }), sessionId);
     batchUpdateTransfers(found);
   } catch (error) {
     logFailure("resumable-transfers", error);
