@@ -92,15 +92,24 @@ test("a file that was deleted is created again for those only who could read it"
   assert.deepEqual([attributesOf(`${root}/file`).mode, created.mode], ["600", 0o600]);
 });
 
+test("a file that was opened through links is saved where they lead, and they stay", async () => {
+  // The outer link counts ".." from the folder behind the inner one.
+  const tree = { "all/shop": "old", "sites/enabled/shop": "-> ../../all/shop", current: "-> sites/enabled" };
+  const root = plant(tree);
+  const document = await open(`${root}/current/shop`);
+  await document.save({ content: "new" });
+  await document.save({ content: "newer" });
+  assert.deepEqual(readTree(root), { ...tree, "all/shop": "newer" });
+});
+
 test("a refused save leaves the server as it was", async () => {
   for (const [name, meanwhile, reason] of [
     ["file", "touch -r file stamp; printf new >file; touch -r stamp file; rm stamp", /已发生变化/],
     ["file", "touch -d 2001-01-01 file", /已发生变化/],
     ["file", "rm file", /已被删除/],
-    ["link", "", /拒绝用文件替换远程符号链接/],
     ["damaged", "", /无法解码的字节/],
   ] as const) {
-    const root = plant({ file: "old", link: "-> file" });
+    const root = plant({ file: "old" });
     fs.writeFileSync(`${root}/damaged`, Buffer.of(0xef, 0xbb, 0xbf, 0xff));
     const document = await open(`${root}/${name}`);
     sh(root, meanwhile);

@@ -127,7 +127,7 @@ const replacing = new KeyedQueues();
  */
 async function writeRemoteBufferAtomically(
   sessionId: string,
-  path: string,
+  openedPath: string,
   bytes: Buffer,
   {
     check,
@@ -136,7 +136,7 @@ async function writeRemoteBufferAtomically(
   }: { check?: () => Promise<SeenTarget | undefined>; mode?: number | undefined; mustBeNew?: boolean },
 ): Promise<RemoteDocumentVersion> {
   if (bytes.length > MAX_REMOTE_DOCUMENT_BYTES) throw coreFailure("文件过大，编辑器最多保存 16 MB");
-  const isNew = mustBeNew || (await requireRemotePathInfo(sessionId, path)).kind === "missing";
+  const { path, isNew } = mustBeNew ? { path: openedPath, isNew: true } : await findFile(sessionId, openedPath);
   let isStaged = false;
   const save = (stagingPath: string, isBeside = true) =>
     runStaged(sessionId, stagingFile({ sessionId }, { staging: stagingPath }), async () => {
@@ -176,6 +176,14 @@ async function writeRemoteBufferAtomically(
     // The user may write to the file, but not create files in its directory.
     return save(stagingName("editor"), false);
   }
+}
+
+/** Settings are often opened through a link, as where a site is enabled. They are saved in the file that it leads to. */
+async function findFile(sessionId: string, openedPath: string): Promise<{ path: string; isNew: boolean }> {
+  const { kind } = await requireRemotePathInfo(sessionId, openedPath);
+  if (kind !== "symlink") return { path: openedPath, isNew: kind === "missing" };
+  const path = await sshManager.sftpRealpath(sessionId, openedPath);
+  return { path, isNew: (await requireRemotePathInfo(sessionId, path)).kind === "missing" };
 }
 
 const encodingOf = (sessionId: string) => sshManager.getConnectionConfig(sessionId)?.encoding;

@@ -123,7 +123,7 @@ export type SessionControl =
 /** Requests with a single reply. `SshRequestResults` declares its value. */
 export type SshRequest =
   | { type: "exec"; id: number; cmd: string; timeoutMs?: number; maxOutputBytes?: number; cancelId?: string }
-  | { type: "sftp-stat" | "sftp-lstat" | "sftp-readlink"; id: number; path: string }
+  | { type: "sftp-stat" | "sftp-lstat" | "sftp-readlink" | "sftp-realpath"; id: number; path: string }
   /** Sets the file's modification time if the server allows it, and returns the attributes that the file has then. */
   | { type: "sftp-touch"; id: number; path: string; mtime: number }
   | { type: "sftp-mkdir" | "sftp-unlink" | "sftp-rmdir"; id: number; path: string }
@@ -231,6 +231,7 @@ export interface SshRequestResults {
   "sftp-stat": SftpAttrs;
   "sftp-lstat": SftpAttrs;
   "sftp-readlink": { target: string };
+  "sftp-realpath": { target: string };
   "sftp-touch": SftpAttrs;
   "sftp-mkdir": undefined;
   "sftp-unlink": undefined;

@@ -31,6 +31,9 @@ export function createSftpRequests(requests: SessionRequests) {
       requests.send(sessionId, { type: "sftp-touch", path, mtime }),
     sftpReadlink: async (sessionId: string, path: string): Promise<string> =>
       (await requests.send(sessionId, { type: "sftp-readlink", path })).target,
+    /** The path without links, up to the last name. */
+    sftpRealpath: async (sessionId: string, path: string): Promise<string> =>
+      (await requests.send(sessionId, { type: "sftp-realpath", path })).target,
     sftpMkdir: (sessionId: string, path: string) => requests.send(sessionId, { type: "sftp-mkdir", path }),
     sftpRename: (sessionId: string, oldPath: string, newPath: string) =>
       requests.send(sessionId, { type: "sftp-rename", oldPath, newPath }),

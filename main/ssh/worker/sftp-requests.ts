@@ -19,6 +19,7 @@ type Quick =
   | "sftp-stat"
   | "sftp-lstat"
   | "sftp-readlink"
+  | "sftp-realpath"
   | "sftp-touch"
   | "sftp-mkdir"
   | "sftp-unlink"
@@ -49,14 +50,8 @@ export function sftpRequests(
   const answers: Answers = {
     "sftp-stat": async (sftp, { path }) => toAttrs(await call<Stats>((done) => sftp.stat(path, done))),
     "sftp-lstat": async (sftp, { path }) => toAttrs(await call<Stats>((done) => sftp.lstat(path, done))),
-    "sftp-readlink": async (sftp, { path }) => {
-      const target = await call<string>((done) => sftp.readlink(path, done));
-      // A shortened target would be a different path.
-      if (target.length > MAX_REMOTE_PATH_LENGTH) {
-        throw coreFailure("服务器的文件服务应答有误: {}", { values: [`${target.slice(0, 50)}…`] });
-      }
-      return { target };
-    },
+    "sftp-readlink": (sftp, { path }) => targetOf((done) => sftp.readlink(path, done)),
+    "sftp-realpath": (sftp, { path }) => targetOf((done) => sftp.realpath(path, done)),
     "sftp-touch": async (sftp, { path, mtime }) => {
       void setModificationTime(sftp, path, mtime); // The server handles both requests in order.
       return toAttrs(await call<Stats>((done) => sftp.stat(path, done)));
@@ -90,6 +85,15 @@ export function sftpRequests(
     };
   const handlers = (Object.keys(answers) as Quick[]).map((type) => [type, answer(type)]);
   return { ...Object.fromEntries(handlers), "give-up": ({ id }: MessageOf<"give-up">) => awaited.delete(id) };
+}
+
+async function targetOf(ask: (done: (error: Error | undefined, target: string) => void) => void) {
+  const target = await call<string>(ask);
+  // A shortened target would be a different path.
+  if (target.length > MAX_REMOTE_PATH_LENGTH) {
+    throw coreFailure("服务器的文件服务应答有误: {}", { values: [`${target.slice(0, 50)}…`] });
+  }
+  return { target };
 }
 
 export function postSftpError(id: number, error: unknown): void {
