@@ -1,6 +1,7 @@
 import { coreFailure } from "../../bridge/error-kinds.ts";
 import { createLocalStagingPath, isManagedLocalStagingPath, PRIVATE_STAGING_MODE } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
+import { newFileMode } from "../ssh/new-file-mode.ts";
 import { copyFile, stat } from "../utils/drive-files.ts";
 import { checkTarget, placeBeside, placeFile, versionOf } from "../utils/local-changes.ts";
 import { assertDownloadable } from "./file-kinds.ts";
@@ -23,7 +24,7 @@ export function downloadSingleFile(job: TransferJob): Promise<void> {
     const stagingPath = createLocalStagingPath(destinationPath, id);
     const source = { remoteSize, remoteMtime: attributes.mtime };
     const state = initialState(job, { localPath: stagingPath, stagingPath, destinationPath, ...source });
-    await fetch(job, state, hasListedSize);
+    await fetch(job, state, { hasListedSize, sourceMode: attributes.mode });
   });
 }
 
@@ -59,13 +60,17 @@ export async function resumeDownload(job: TransferJob, stored: StoredTransfer): 
   await fetch(job, { ...record, stagingPath, completedSegments });
 }
 
-function fetch(job: TransferJob, state: TransferState, hasListedSize = false): Promise<void> {
+function fetch(
+  job: TransferJob,
+  state: TransferState,
+  { hasListedSize = false, sourceMode }: { hasListedSize?: boolean; sourceMode?: number } = {},
+): Promise<void> {
   const { sessionId, remotePath, stagingPath } = state;
   const destinationPath = job.spec.localPath;
   return runFileTransfer(job, state, async (progress) => {
     const found = await checkTarget(destinationPath);
     if (state.seenTarget === undefined) state.seenTarget = found && versionOf(found);
-    const mode = found && PRIVATE_STAGING_MODE;
+    const mode = found ? PRIVATE_STAGING_MODE : newFileMode(sourceMode);
     const file = { remotePath, localPath: stagingPath, mode, mtime: state.remoteMtime, hasListedSize };
     const { size, hasChanged } =
       state.remoteSize === 0

@@ -160,22 +160,27 @@ for (const direction of ["upload", "download"] as const) {
   });
 }
 
-test("whoever may not read a file here may not read it on the server either, alone or in a folder", async (t) => {
-  const window = await core.openWindow(t);
-  const files = { small: "key", large: CONTENT.subarray(0, 2_000_000) };
-  for (const [name, source] of Object.entries({ ...files, folder: files })) {
-    const isFolder = source === files;
-    const planted = isFolder
-      ? { "folder/small": files.small, "folder/large": files.large }
-      : { [name]: source as string };
-    const places = createPlaces(server, planted, {}, name);
-    const names = namesIn(places.sourceDir).filter((path) => !path.endsWith("/"));
-    for (const path of names) fs.chmodSync(join(places.sourceDir, path), path.endsWith("small") ? 0o600 : 0o400);
-    assert.deepEqual(await window.start("upload", places, { isDirectory: isFolder }).result, { ok: true });
-    await assertCopied(places);
-    for (const path of names) assert.equal(fs.statSync(join(places.targetDir, path)).mode & 0o777, 0o600, path);
-  }
-});
+for (const direction of ["upload", "download"] as const) {
+  test(`${direction}: nobody else may read the copy of a private file, alone or in a folder`, async (t) => {
+    const window = await core.openWindow(t);
+    const files = { small: "key", large: CONTENT.subarray(0, 2_000_000) };
+    const folder = { "folder/small": files.small, "folder/large": files.large };
+    for (const [name, planted, packed] of [
+      ["small", { small: files.small }],
+      ["large", { large: files.large }],
+      ["folder", folder],
+      ["folder", folder, true],
+    ] as const) {
+      const isDirectory = name === "folder";
+      const places = createPlaces(server, planted, {}, name);
+      const names = namesIn(places.sourceDir).filter((path) => !path.endsWith("/"));
+      for (const path of names) fs.chmodSync(join(places.sourceDir, path), path.endsWith("small") ? 0o600 : 0o400);
+      assert.deepEqual(await window.start(direction, places, { isDirectory, packed }).result, { ok: true });
+      await assertCopied(places);
+      for (const path of names) assert.equal(fs.statSync(join(places.targetDir, path)).mode & 0o777, 0o600, path);
+    }
+  });
+}
 
 test("an upload replaces the content of a file that the user may write, whoever owns it and its directory", async (t) => {
   const window = await core.openWindow(t);

@@ -14,6 +14,7 @@ import { removeRemoteStagingFile } from "../../sftp/remote-cleanup.ts";
 import { createLocalStagingPath, createRemoteStagingPath, PRIVATE_STAGING_MODE } from "../../sftp/staging.ts";
 import { isSessionUnavailableError, sessionUnavailableError } from "../../ssh/lost-session.ts";
 import { sshManager } from "../../ssh/manager.ts";
+import { newFileMode } from "../../ssh/new-file-mode.ts";
 import { SMALL_FILE_LENGTH } from "../../ssh/protocol.ts";
 import type { FileRequest } from "../../ssh/transfer-requests.ts";
 import { forEachConcurrently } from "../../utils/concurrently.ts";
@@ -160,7 +161,7 @@ const downloadOne: Attempt = async ({ job, hasAttributes }, file, request) => {
   const { localPath, remotePath, size, mtime, seenTarget = null } = file;
   const { sessionId } = job.spec;
   const stagingPath = createLocalStagingPath(localPath, request.transferId);
-  const mode = seenTarget ? PRIVATE_STAGING_MODE : undefined;
+  const mode = seenTarget ? PRIVATE_STAGING_MODE : newFileMode(file.mode);
   const staged = { ...request, localPath: stagingPath, mode, mtime };
   if (await hasArrived(file, () => lookAt(localPath))) return [];
   const fetch = async () => {

@@ -98,7 +98,7 @@ export async function followLinks({ spec, signal }: TransferJob, entries: PathPa
     try {
       const target = await sshManager.sftpStat(spec.sessionId, entry.remotePath);
       assertDownloadable(target);
-      linked.push({ ...entry, size: target.size, mtime: target.mtime });
+      linked.push({ ...entry, size: target.size, mtime: target.mtime, mode: target.mode });
     } catch (error) {
       if (isSessionUnavailableError(error)) throw error;
       unsupported.push({ ...entry, error: textForUser(error) });

@@ -28,6 +28,8 @@ export interface BatchTransferFile extends PathPair {
   size: number;
   /** In seconds, or 0 if it is unknown. */
   mtime: number;
+  /** Who may read and write it, if it is on the server. */
+  mode?: number;
   /** What lay at the target when the job first looked there. */
   seenTarget?: SeenTarget;
   /** Whether an attempt has ended without an answer. */
@@ -152,7 +154,8 @@ function takeEntry(tree: RemoteTree, directory: PathPair, { filename, attrs }: S
   try {
     const entry = { remotePath, localPath: resolveArchiveEntryPath(directory.localPath, filename) };
     if (attrs.isDirectory) tree.dirs.push(entry);
-    else if (isRegularFile(attrs)) tree.files.push({ ...entry, size: attrs.size, mtime: attrs.mtime });
+    else if (isRegularFile(attrs))
+      tree.files.push({ ...entry, size: attrs.size, mtime: attrs.mtime, mode: attrs.mode });
     else tree.others.push(entry);
   } catch (error) {
     tree.refused.push({ remotePath, localPath: directory.localPath, error: textForUser(error) });

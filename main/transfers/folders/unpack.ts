@@ -5,6 +5,7 @@ import { pipeline } from "node:stream/promises";
 import { createGunzip } from "node:zlib";
 import { coreFailure } from "../../../bridge/error-kinds.ts";
 import { MAX_REMOTE_PATH_LENGTH } from "../../../bridge/limits.ts";
+import { newFileMode } from "../../ssh/new-file-mode.ts";
 import { applyLocalMtime } from "../targets.ts";
 import { entryNameParts, resolveArchiveEntryPath } from "./local-paths.ts";
 import { pathKey } from "./path-case.ts";
@@ -20,7 +21,7 @@ export interface Unpacking {
 }
 
 interface Entry extends AsyncIterable<Uint8Array> {
-  header: { name: string; type?: string | null; linkname?: string | null; mtime?: Date };
+  header: { name: string; type?: string | null; linkname?: string | null; mode?: number; mtime?: Date };
   resume(): unknown;
 }
 
@@ -98,7 +99,7 @@ export async function unpackArchive({
     onFile();
     await ensureDirectory(path.dirname(localPath));
     if (original) await copyFile(original.localPath, localPath);
-    else await writeFile(localPath, entry, { flag: "wx" });
+    else await writeFile(localPath, entry, { flag: "wx", mode: newFileMode(entry.header.mode) });
     // A later incremental download recognises unchanged files by this time.
     await applyLocalMtime(localPath, (entry.header.mtime?.getTime() ?? 0) / 1000);
   }

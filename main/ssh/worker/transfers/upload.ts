@@ -1,4 +1,5 @@
 import type { Stats } from "ssh2";
+import { newFileMode } from "../../new-file-mode.ts";
 import type { ResumePlan, SftpAttrs, Uploaded } from "../../protocol.ts";
 import { toAttrs } from "../../sftp-attrs.ts";
 import { call } from "../call.ts";
@@ -20,9 +21,6 @@ const lookAt = (path: string, { lanes }: TransferContext): Promise<SftpAttrs | n
   lanes
     .request((sftp) => call<Stats>((done) => sftp.lstat(path, done)))
     .then(toAttrs, (error) => (failureOf(error).kind === "not-found" ? null : undefined));
-
-/** Nobody gets more rights than on this computer. The owner may write, or an interrupted upload could not go on. */
-const newFileMode = (localMode = 0): number => 0o600 | (localMode & 0o066);
 
 /** Uploads a file. Each block is written at its own offset. */
 export async function upload(
