@@ -183,12 +183,12 @@ const FILES: FileRow[] = [
   },
   {
     name: "a text on a full disk",
-    todo: ["copyOver", "uploadOver", "editAndSave"],
+    todo: ["copyOver"],
     isText: true,
     make(file, _t, server) {
       const fill =
-        'mount -t tmpfs -o mode=777,size=100k disk "$1"; echo text >"$2"; cat /dev/zero >"$1/rest" 2>/dev/null || :';
-      server.runInside(fill, path.dirname(file), file);
+        'mount -t tmpfs -o mode=777,size=100k disk "$1"; echo text >"$2"; chown "$3" "$2"; cat /dev/zero >"$1/rest" 2>/dev/null || :';
+      server.runInside(fill, path.dirname(file), file, `${USER_ID}`);
     },
   },
 ];

@@ -6,7 +6,12 @@ import type {
   RemoteDocumentWrite,
   SeenTarget,
 } from "../../bridge/records/transfers.ts";
-import { isSftpPathNotFoundError, isSftpPermissionError, requireRemotePathInfo } from "../sftp/path-info.ts";
+import {
+  isSftpPathNotFoundError,
+  isSftpPermissionError,
+  mayOverwrite,
+  requireRemotePathInfo,
+} from "../sftp/path-info.ts";
 import { andTell, copyAttributes, keyOnServer, placeOnServer, replacedFilesRemoved } from "../sftp/remote-changes.ts";
 import { stagingFile } from "../sftp/remote-cleanup.ts";
 import { runStaged } from "../sftp/staged-operation.ts";
@@ -172,9 +177,13 @@ async function writeRemoteBufferAtomically(
   try {
     return await save(createRemoteStagingPath(path, "editor"));
   } catch (error) {
-    if (isNew || isStaged || !isSftpPermissionError(error)) throw error;
-    // The user may write to the file, but not create files in its directory.
-    return save(stagingName("editor"), false);
+    if (isNew || isStaged) throw error;
+    const { size } = await sshManager.sftpLstat(sessionId, path);
+    if (!mayOverwrite(error, size, bytes.length)) throw error;
+    // The user may write to the file, but not create files in its directory, or the disk is full.
+    return save(stagingName("editor"), false).catch((refusal) => {
+      throw isSftpPermissionError(refusal) ? error : refusal;
+    });
   }
 }
 

@@ -8,6 +8,18 @@ export type KnownPathInfo = Exclude<RemotePathInfo, { kind: "inaccessible" }>;
 export type ExistingPathInfo = Exclude<KnownPathInfo, { kind: "missing" }>;
 
 export const isSftpPathNotFoundError = (error: unknown): boolean => kindOf(error) === "not-found";
+
+/** Disks give a file whole blocks, mostly of this length. */
+const BLOCK_LENGTH = 4096;
+
+/**
+ * Whether a file may still be written over although none can be created beside it: the user may not create one there, or
+ * the disk is full, but the new content needs no more room than the old one.
+ */
+export const mayOverwrite = (refusal: unknown, oldSize: number, newSize: number): boolean =>
+  isSftpPermissionError(refusal) ||
+  (kindOf(refusal) === "disk-full" && Math.ceil(newSize / BLOCK_LENGTH) <= Math.ceil(oldSize / BLOCK_LENGTH));
+
 export const isSftpPermissionError = (error: unknown): boolean => kindOf(error) === "permission-denied";
 
 /** Follows symbolic links. */

@@ -1,4 +1,5 @@
 import { coreFailure } from "../../bridge/error-kinds.ts";
+import { isSftpPermissionError } from "../sftp/path-info.ts";
 import {
   mayHaveAttributesBeside,
   placeOnServer,
@@ -71,12 +72,17 @@ async function send(job: TransferJob, state: TransferState, hasListedSize = fals
     const found = await checkRemoteTarget(sessionId, remotePath);
     if (state.seenTarget === undefined) state.seenTarget = found;
     const mode = found && PRIVATE_STAGING_MODE;
-    const write = (staging: string) => {
+    const sizes = found && { old: found.size, new: state.remoteSize };
+    let refusal: unknown;
+    const write = async (staging: string) => {
       state.stagingPath = staging;
       const file = { localPath, remotePath: staging, mode, mtime, replacedPath: remotePath, hasListedSize };
-      return sshManager.sftpPutChunked(sessionId, { ...progress, ...file });
+      return sshManager.sftpPutChunked(sessionId, { ...progress, ...file }).catch((error) => {
+        refusal ??= error;
+        throw error;
+      });
     };
-    const uploaded = await writeStagingFile(state.stagingPath, mode !== undefined, write);
+    const uploaded = await writeStagingFile(sessionId, state.stagingPath, sizes, write);
     const { staged, replaced, size = state.remoteSize, hasChanged } = uploaded;
     state.remoteSize = size;
     // If the link is lost during the final rename, `resumeUpload` sees by this that everything had been sent.
@@ -91,7 +97,10 @@ async function send(job: TransferJob, state: TransferState, hasListedSize = fals
     const remarks = await placeOrKeepBoth(
       async () => [await placeOnServer(sessionId, stagingPath, remotePath, state.seenTarget, known)],
       () => renameToFreeName(sessionId, stagingPath, `${remotePath}.new`),
-    );
+    ).catch((error) => {
+      // Where nothing could be written beside a file that the user may not write either, the first reason says more.
+      throw refusal && isSftpPermissionError(error) ? refusal : error;
+    });
     return [hasChanged && sourceWasChanging(localPath), ...remarks];
   };
   await whileStaging(sessionId, remotePath, () => runFileTransfer(job, state, upload));

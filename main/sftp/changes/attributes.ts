@@ -1,9 +1,7 @@
 import path from "node:path/posix";
 import { shellQuote } from "../../../bridge/shell-quote.ts";
 import { isSessionUnavailableError } from "../../ssh/lost-session.ts";
-import { sshManager } from "../../ssh/manager.ts";
-import { sessionScope } from "../../ssh/scopes.ts";
-import { outputOf, quotePath, runRemoteCommand } from "../remote-command.ts";
+import { quotePath, runRemoteCommand } from "../remote-command.ts";
 
 /*
  * SFTP knows the mode and owner of a file, but neither its access control list nor its extended attributes. With such a
@@ -29,15 +27,25 @@ copy_attributes() {
 
 const FIND_SCRIPT = `${ATTRIBUTE_FUNCTIONS}find_attributes "$@"`;
 
-/** To look at a huge folder for longer would take more time than it saves. */
-const FIND_TIMEOUT_MS = 10_000;
+/** A server that starts no command, or lets one hang, must not hold up the user's work for longer. */
+const TIMEOUT_MS = 2000;
+/** The next command may be answered again: the account may only have had too many processes. */
+const SILENCE_MS = 10_000;
 
-/** Whether a session's server runs commands. Unknown until the first one has ended. */
-const runsCommands = new Map<string, boolean>();
+/** The sessions in which a command has just failed. */
+const silent = new Set<string>();
 
-function noteCommands(sessionId: string, areRun: boolean): void {
-  if (!runsCommands.has(sessionId)) sessionScope(sessionId).defer(() => runsCommands.delete(sessionId));
-  runsCommands.set(sessionId, areRun);
+/** Returns undefined if the server has not run the command. */
+async function tryCommand(sessionId: string, command: string): Promise<string | undefined> {
+  if (silent.has(sessionId)) return undefined;
+  try {
+    return await runRemoteCommand(sessionId, command, TIMEOUT_MS);
+  } catch (error) {
+    if (isSessionUnavailableError(error)) throw error;
+    silent.add(sessionId);
+    setTimeout(() => silent.delete(sessionId), SILENCE_MS).unref();
+    return undefined;
+  }
 }
 
 /**
@@ -45,15 +53,8 @@ function noteCommands(sessionId: string, areRun: boolean): void {
  * at each of them takes longer than sending a small file.
  */
 export async function mayHaveAttributes(sessionId: string, folder: string, depth = ""): Promise<boolean> {
-  if (runsCommands.get(sessionId) === false) return false;
   const command = `sh -c ${shellQuote(FIND_SCRIPT)} sh ${quotePath(folder)} ${shellQuote(depth)}`;
-  try {
-    const found = await runRemoteCommand(sessionId, command, FIND_TIMEOUT_MS);
-    noteCommands(sessionId, true);
-    return found !== "";
-  } catch {
-    return true;
-  }
+  return (await tryCommand(sessionId, command).catch(() => undefined)) !== "";
 }
 
 const ANSWER_LIFETIME_MS = 5000;
@@ -88,25 +89,16 @@ done
 /** Keeps the command within the 128 KiB that servers accept, however long the paths are. */
 const MAX_PAIRS_LENGTH = 20_000;
 
-/** Returns the indexes that the script prints, or none if the server runs no commands. */
-async function copyForPairs(sessionId: string, pairs: string[]): Promise<Set<number>> {
-  if (runsCommands.get(sessionId) === false) return new Set();
-  try {
-    const command = `sh -c ${shellQuote(COPY_SCRIPT)} sh ${pairs.join(" ")}`;
-    const output = outputOf(await sshManager.execWithStatus(sessionId, command));
-    noteCommands(sessionId, true);
-    return new Set(output.split("\n").filter(Boolean).map(Number));
-  } catch (error) {
-    if (isSessionUnavailableError(error) || runsCommands.get(sessionId)) throw error;
-    noteCommands(sessionId, false);
-    return new Set();
-  }
+/** Returns the indexes that the script prints. */
+async function copyForPairs(sessionId: string, pairs: string[]): Promise<Set<number> | undefined> {
+  const output = await tryCommand(sessionId, `sh -c ${shellQuote(COPY_SCRIPT)} sh ${pairs.join(" ")}`);
+  return output === undefined ? undefined : new Set(output.split("\n").filter(Boolean).map(Number));
 }
 
 interface Request {
   /** The quoted paths of both files. */
   pair: string;
-  isCopied: PromiseWithResolvers<boolean>;
+  isCopied: PromiseWithResolvers<boolean | undefined>;
 }
 
 /** By session. Those that come while a command is running share the next one. */
@@ -121,16 +113,20 @@ async function copyForAll(sessionId: string, requests: Request[]): Promise<void>
     }
     const pairs = group.map(({ pair }) => pair);
     await copyForPairs(sessionId, pairs).then(
-      (failed) => group.forEach(({ isCopied }, index) => void isCopied.resolve(!failed.has(index))),
+      (failed) => group.forEach(({ isCopied }, index) => void isCopied.resolve(failed && !failed.has(index))),
       (error) => group.forEach(({ isCopied }) => void isCopied.reject(error)),
     );
   }
   waiting.delete(sessionId);
 }
 
-/** Returns false if the replaced file has an access control list that the staging file cannot get. */
-export function copyAttributes(sessionId: string, replaced: string, staging: string): Promise<boolean> {
-  const request = { pair: [replaced, staging].map(quotePath).join(" "), isCopied: Promise.withResolvers<boolean>() };
+/**
+ * Returns false if the replaced file has an access control list that the staging file cannot get, and undefined if the
+ * server has not run the command.
+ */
+export function copyAttributes(sessionId: string, replaced: string, staging: string): Promise<boolean | undefined> {
+  const pair = [replaced, staging].map(quotePath).join(" ");
+  const request: Request = { pair, isCopied: Promise.withResolvers() };
   const requests = waiting.get(sessionId);
   if (requests) requests.push(request);
   else {

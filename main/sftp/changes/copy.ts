@@ -57,7 +57,8 @@ export async function copyOnServer(
     return bring(sessionId, paths, isReplaced, options);
   }
   await untilUnused(sessionId, destinationPath);
-  return writeStagingFile(createRemoteStagingPath(destinationPath, "copy"), true, (staging) => {
+  const sizes = { old: destination.entry.size, new: source.entry.size };
+  return writeStagingFile(sessionId, createRemoteStagingPath(destinationPath, "copy"), sizes, (staging) => {
     const place = async () => {
       const version = seen?.version ?? versionOf(destination.entry);
       await andTell(sessionId, placeOnServer(sessionId, staging, destinationPath, version));

@@ -2,8 +2,9 @@ import path from "node:path/posix";
 import { kindOf } from "../../../bridge/error-kinds.ts";
 import type { FileVersion, SeenTarget } from "../../../bridge/records/transfers.ts";
 import { sshManager } from "../../ssh/manager.ts";
-import type { Uploaded } from "../../ssh/protocol.ts";
-import { isSftpPathNotFoundError, isSftpPermissionError } from "../path-info.ts";
+import type { SftpAttrs, Uploaded } from "../../ssh/protocol.ts";
+import { unlessMissing } from "../../utils/unless-missing.ts";
+import { isSftpPathNotFoundError, isSftpPermissionError, mayOverwrite } from "../path-info.ts";
 import { copyAttributes } from "./attributes.ts";
 import { renameIfFree } from "./free-name.ts";
 import { lookAt, Replacement } from "./replaced-file.ts";
@@ -15,7 +16,7 @@ interface Known extends Uploaded {
   /** What `mayHaveAttributes` says about a folder that the replaced file is in. */
   hasAttributes?: Promise<boolean> | undefined;
   /** What `copyAttributes` returns, if it has been called already. */
-  attributesCopied?: Promise<boolean> | undefined;
+  attributesCopied?: Promise<boolean | undefined> | undefined;
 }
 
 /** Gives a finished staging file its name. May return a sentence for the user. */
@@ -34,16 +35,18 @@ export async function placeOnServer(
 export const parentOf = (file: string) => path.dirname(path.normalize(file));
 
 /**
- * Writes new content to a staging path beside the destination. If the user may write to an existing destination but not
- * to its directory, the staging path is in the user's home directory.
+ * Writes new content to a staging path beside the destination. If an existing destination can only be written over, the
+ * staging path is in the user's home directory. `sizes` are those of the old and the new content.
  */
 export const writeStagingFile = <Result>(
+  sessionId: string,
   besidePath: string,
-  replacesFile: boolean,
+  sizes: { old: number; new: number } | undefined,
   write: (stagingPath: string) => Promise<Result>,
 ): Promise<Result> =>
-  write(besidePath).catch((error) => {
-    if (!replacesFile || !isSftpPermissionError(error)) throw error;
+  write(besidePath).catch(async (error) => {
+    if (!sizes || !mayOverwrite(error, sizes.old, sizes.new)) throw error;
+    if (!isSftpPermissionError(error)) await unlessMissing(sshManager.sftpUnlink(sessionId, besidePath));
     return write(path.basename(besidePath));
   });
 
@@ -87,7 +90,8 @@ async function prepareReplacement(
   try {
     // They come before the mode: until then, nobody else may read the staging file.
     if (replaced?.isFile && (await known.hasAttributes) !== false) {
-      if (!(await (known.attributesCopied ?? copyAttributes(sessionId, destinationPath, stagingPath)))) {
+      const isCopied = await (known.attributesCopied ?? copyAttributes(sessionId, destinationPath, stagingPath));
+      if (!(isCopied ?? !mayHideList(replaced))) {
         replacement.drop();
         return undefined;
       }
@@ -100,6 +104,12 @@ async function prepareReplacement(
   await recorded;
   return replacement;
 }
+
+/**
+ * Whether the group's rights may really be what an access control list grants at most. Without that list, they would
+ * open the file to the group.
+ */
+const mayHideList = ({ mode }: SftpAttrs): boolean => ((mode >> 3) & 7 & ~mode) !== 0;
 
 /** Returns the attributes of the file that will be replaced, or null if there is none, and of the staging file. */
 const lookAtBoth = (sessionId: string, stagingPath: string, destinationPath: string, known: Uploaded) =>

@@ -1,12 +1,12 @@
-import { coreFailure, kindOf } from "../../../bridge/error-kinds.ts";
+import path from "node:path/posix";
+import { coreFailure, errorOfKind, kindOf } from "../../../bridge/error-kinds.ts";
 import type { FileVersion } from "../../../bridge/records/transfers.ts";
-import { shellQuote } from "../../../bridge/shell-quote.ts";
-import { LONG_COMMAND_TIMEOUT_MS } from "../../ssh/commands.ts";
-import { sshManager } from "../../ssh/manager.ts";
 import { quotePath } from "../remote-command.ts";
 import { defineRepair } from "../repairs.ts";
 import { createRemoteStagingPath, withoutStagingNames } from "../staging.ts";
+import { overwriteOverSftp } from "./overwrite.ts";
 import { oldFileKept, tellUser } from "./replaced-file.ts";
+import { OTHER_FILES_EXIT_CODE, runWhereSame, SHELL_PATIENCE_MS } from "./same-tree.ts";
 import { noteUse } from "./uses.ts";
 
 /*
@@ -114,15 +114,6 @@ finish() {
 }
 `;
 
-const commandFor = (
-  step: "rewrite" | "finish",
-  { source, destination, work }: RewritePaths,
-  agreed?: FileVersion | null,
-) => {
-  const args = [...[source, destination, work].map(quotePath), ...(agreed ? [agreed.size, agreed.mtime] : [])];
-  return `sh -c ${shellQuote(`${REWRITE_SCRIPT}${step} "$@" && printf rewritten`)} sh ${args.join(" ")}`;
-};
-
 interface RewritePaths extends Record<string, string> {
   source: string;
   destination: string;
@@ -160,10 +151,11 @@ export async function rewriteRemoteFile(
     repair.drop();
     return kept && oldFileKept(kept);
   } catch (error) {
-    // If the server runs no commands, there is no other way to write the file.
     if (kindOf(error) === "unsupported") {
       repair.drop();
-      throw permissionDenied(error);
+      const remark = await overwriteOverSftp(sessionId, source, destination, agreed);
+      if (remark === false) throw permissionDenied(error);
+      return remark;
     }
     await repair.carryOut();
     throw error;
@@ -179,8 +171,13 @@ async function run(
   step: "rewrite" | "finish",
   agreed?: FileVersion | null,
 ): Promise<string | undefined> {
-  const command = commandFor(step, paths, agreed);
-  const { code, output, stderr } = await sshManager.execWithStatus(sessionId, command, LONG_COMMAND_TIMEOUT_MS);
+  const args = [paths.source, paths.destination, paths.work].map(quotePath);
+  if (agreed) args.push(`${agreed.size}`, `${agreed.mtime}`);
+  const script = `${REWRITE_SCRIPT}${step} "$@" && printf rewritten`;
+  const patienceMs = step === "rewrite" ? SHELL_PATIENCE_MS : undefined;
+  const result = await runWhereSame(sessionId, path.dirname(paths.work), script, args, { patienceMs });
+  if (result.code === OTHER_FILES_EXIT_CODE) throw errorOfKind("unsupported", "The shell sees other files than SFTP");
+  const { code, output, stderr } = result;
   const kept = /^kept in (.+)\n/s.exec(output)?.[1];
   if (code === 0 && output.endsWith("rewritten")) return kept;
   const [reason] = withoutStagingNames(stderr.trim()).split("\n", 1);

@@ -167,5 +167,7 @@ export async function explainWriteFailure(
   const disk = await call<{ f_bavail: number; f_frsize: number }>((done) =>
     sftp.ext_openssh_statvfs(dirname(path), done as never),
   ).catch(() => undefined); // Not every server supports this request.
-  throw disk && disk.f_bavail * disk.f_frsize < maxLength ? coreFailure("服务器磁盘空间不足", { cause }) : cause;
+  throw disk && disk.f_bavail * disk.f_frsize < maxLength
+    ? coreFailure("服务器磁盘空间不足", { kind: "disk-full", cause })
+    : cause;
 }

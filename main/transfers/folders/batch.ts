@@ -209,7 +209,8 @@ const uploadOne: Attempt = async ({ job, isNewFolder, hasAttributes }, file, req
   if (!sshManager.isConnected(sessionId)) throw sessionUnavailableError("连接已断开");
   if (await hasArrived(file, () => checkRemoteTarget(sessionId, remotePath))) return [];
   const send = async () => {
-    await writeStagingFile(stagingPath, mode !== undefined, write);
+    const sizes = seenTarget ? { old: seenTarget.size, new: size } : undefined;
+    await writeStagingFile(sessionId, stagingPath, sizes, write);
     if (destinationPath !== undefined) return []; // The worker has already renamed the file.
     return [await placeOnServer(sessionId, stagingPath, remotePath, seenTarget, { hasAttributes })];
   };
