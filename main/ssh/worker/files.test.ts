@@ -381,7 +381,10 @@ describe("transfers", () => {
     writeFileSync(path, content.subarray(0, 1_000_000));
     truncateSync(path, 500_000);
     const rotated = { path, localPath: `${path}.down`, size: 1_000_000, transferId: "s" };
-    await assert.rejects(worker.request({ type: "sftp-get", ...rotated, hasListedSize: true }), /another size by now/);
+    await assert.rejects(
+      worker.request({ type: "sftp-get", ...rotated, hasListedSize: true }),
+      /became shorter|another size/,
+    );
     assert.deepEqual(await worker.request({ type: "sftp-get", ...rotated }), { size: 500_000, hasChanged: true });
     assert.ok(readFileSync(rotated.localPath).equals(content.subarray(0, 500_000)));
     const missing = worker.request({ type: "sftp-get", ...rotated, path: `${path}.gone` });
