@@ -60,6 +60,18 @@ export async function whilePending<Result>(
   }
 }
 
+/** For whatever the user takes back before it has begun, so that the next page does not begin with it either. */
+export function revisePending<Kind extends Request["kind"]>(
+  kind: Kind,
+  revise: (sessionId: string, request: RequestOf<Kind>) => RequestOf<Kind>,
+): void {
+  const own = [...pending].filter(([, { request }]) => request.kind === kind);
+  for (const [id, { sessionId, request }] of own) {
+    pending.set(id, { sessionId, request: revise(sessionId, request as RequestOf<Kind>) });
+  }
+  for (const sessionId of new Set(own.map(([, one]) => one.sessionId))) sendPending(sessionId);
+}
+
 onSessionReleased((sessionId) => {
   for (const [id, one] of pending) if (one.sessionId === sessionId) pending.delete(id);
 });

@@ -143,7 +143,7 @@ test("old rows go once there are many, and the history is stored also while file
   });
 });
 
-test("files whose targets are still being checked when their tab moves are left to the other window", async (t) => {
+test("files whose targets are still being checked when their tab moves are left to the other window, but for cancelled ones", async (t) => {
   const pathInfo = core.handlers["sftp:path-info"];
   t.after(() => {
     core.handlers["sftp:path-info"] = pathInfo;
@@ -152,14 +152,20 @@ test("files whose targets are still being checked when their tab moves are left 
   core.handlers["sftp:path-info"] = () => answers.promise.then(() => ({ kind: "missing" }));
   core.handlers["sftp:upload"] = () => ({ ok: true });
   const files = ["a", "b"].map((name) => ({ localPath: `/home/${name}`, name }));
-  const upload = uploadFiles("web", files, "/srv");
+  core.handlers["sftp:cancel"] = () => {};
+  const cancelled = { localPath: "/home/c", name: "c" };
+  const upload = uploadFiles("web", [...files, cancelled], "/srv");
+  for (const row of rows()) {
+    if (row.filename === "c") await runTransferAction(row, "cancel", "transferPanel.cancelTransfer");
+  }
   noteLeaving("web");
   answers.resolve();
   const kept = () => core.callsOf("sftp:keep-pending").at(-1)?.[1];
   releaseSession("web");
   useSftpStore.getState().releaseTransfers("web");
   await upload;
-  assert.partialDeepStrictEqual(kept(), [{ request: { kind: "upload", files, directory: "/srv" } }]);
+  const [{ request }] = kept() as [{ request: unknown }];
+  assert.deepEqual(request, { kind: "upload", files, directory: "/srv" });
   assert.deepEqual([core.callsOf("sftp:upload"), notices, rows()], [[], [], []]);
 
   await uploadFiles("web", files, "/srv");

@@ -6,7 +6,7 @@ import { getParentPath, joinSftpPath } from "../remote-fs/paths.ts";
 import { remotePathExists } from "../remote-fs/remote-target.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { notify } from "../state/notify.ts";
-import { defineRequest, whilePending } from "../state/pending-requests.ts";
+import { defineRequest, revisePending, whilePending } from "../state/pending-requests.ts";
 import { onLinkLost, onLinkUp, onSessionReleased } from "../state/session-lifecycle.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { t } from "../texts/index.ts";
@@ -76,6 +76,16 @@ onLinkUp((sessionId) => withoutLink.delete(sessionId));
 onSessionReleased((sessionId) => withoutLink.delete(sessionId));
 
 defineRequest("upload", (sessionId, { files, directory }) => uploadFiles(sessionId, files, directory));
+
+/** Takes cancelled files out of the uploads that are still being prepared. */
+export function withdrawUploads(rows: readonly TransferItem[]): void {
+  const cancelled = new Set(rows.map(({ sessionId, remotePath }) => `${sessionId}:${remotePath}`));
+  revisePending("upload", (sessionId, { files, directory, ...request }) => ({
+    ...request,
+    directory,
+    files: files.filter(({ name }) => !cancelled.has(`${sessionId}:${joinSftpPath(directory, name)}`)),
+  }));
+}
 
 export async function uploadFiles(sessionId: string, files: readonly LocalFile[], directory: string): Promise<void> {
   const newRows = files.map(({ localPath, name }): NewRow => {

@@ -15,7 +15,7 @@ import { flushTransferProgress } from "../progress-feed.ts";
 import { type AnswersForAll, confirmDanger } from "../questions.ts";
 import { addQueuedRow, isOfSameConnection, nameOf, unfinishedRows } from "../rows.ts";
 import { continueTransfer, startTransfer } from "../run-transfer.ts";
-import { showUploaded } from "../upload.ts";
+import { showUploaded, withdrawUploads } from "../upload.ts";
 import { failedInThisRun, rowsByFilter } from "./filters.ts";
 import { usePopoverStore } from "./popover-store.ts";
 
@@ -99,6 +99,7 @@ function markQueuedCancelled(rows: readonly TransferRecord[]): void {
   const ids = new Set(rows.map(({ id }) => id));
   const queued = unfinishedRows().filter(({ id, status }) => status === "queued" && ids.has(id));
   useSftpStore.getState().batchUpdateTransfers(queued.map(({ id }) => ({ id, status: "cancelled" })));
+  withdrawUploads(queued);
 }
 
 /** Has the user decide before a transfer begins again. Undefined stands for a question that he has closed. */
