@@ -330,6 +330,24 @@ test("who continues or tries again is asked before it begins, and only if someth
   stop();
 });
 
+test("whoever tries a cancelled folder upload again is asked how to go on with the folder that is there", async () => {
+  core.handlers["system:file-info"] = () => ({ size: 0, mtime: 1, isDirectory: true });
+  core.handlers["sftp:path-info"] = () => ({ kind: "directory", entry: { size: 4096, modifiedAt: 2000 } });
+  core.handlers["sftp:upload"] = () => ({ ok: true });
+  const stop = useTransferQuestions.subscribe(({ questions: [question] }) => {
+    if (!question || !("conflict" in question)) return;
+    assert.partialDeepStrictEqual(question.conflict, { kind: "upload", isDirectory: true, targetPath: "/srv/site" });
+    assert.equal(question.conflict.changed, undefined, "nobody else has changed it");
+    question.answer({ action: "incremental" });
+  });
+  // The core may not have said yet that it is a folder.
+  const row = item("up", { status: "cancelled", direction: "upload", localPath: "/out/site", remotePath: "/srv/site" });
+  batchUpdateTransfers([row]);
+  await runTransferAction(row, "retry", "transferPanel.retryTransfer");
+  stop();
+  assert.equal(core.callsOf("sftp:upload")[0]?.[4], "incremental");
+});
+
 test("what the user should know of completed transfers is told once", async (t) => {
   t.after(followRemarks());
   const remarks = ["被替换的文件在此期间有变化，原内容保留在: /srv/a.old"];
