@@ -183,7 +183,6 @@ const FILES: FileRow[] = [
   },
   {
     name: "a text on a full disk",
-    todo: ["copyOver"],
     isText: true,
     make(file, _t, server) {
       const fill =

@@ -81,8 +81,8 @@ test("a file on a full disk outlives a move, a copy and a save that have no room
   const root = writeTree(server, "full", { file: "n".repeat(300_000), "folder/file": "n".repeat(300_000) });
   mountDisk(`${root}/disk`, 300, { file: "o".repeat(200_000) });
   const before = readTree(seenByServer(root));
-  await assert.rejects(sftp.rename(id, `${root}/file`, `${root}/disk/file`, "replace"), /No space left/);
-  await assert.rejects(sftp.copy(id, `${root}/file`, `${root}/disk/file`, false, "replace"), /No space left/);
+  await assert.rejects(sftp.rename(id, `${root}/file`, `${root}/disk/file`, "replace"), /磁盘空间不足/);
+  await assert.rejects(sftp.copy(id, `${root}/file`, `${root}/disk/file`, false, "replace"), /磁盘空间不足/);
   await assert.rejects(sftp.writeFile(id, `${root}/disk/file`, "n".repeat(300_000)), /磁盘空间不足/);
   await assert.rejects(sftp.copy(id, `${root}/folder`, `${root}/disk`, true, "merge"), /No space left/);
   assert.deepEqual(readTree(seenByServer(root)), before);
