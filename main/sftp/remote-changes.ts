@@ -51,5 +51,6 @@ export { fillAndMerge } from "./changes/merge.ts";
 export { moveOnServer } from "./changes/move.ts";
 export { placeOnServer, writeStagingFile } from "./changes/place.ts";
 export { andTell, onReplacedFileKept, replacedFilesRemoved } from "./changes/replaced-file.ts";
+export { SHELL_FUNCTIONS } from "./changes/shell-functions.ts";
 export { type ChangeOptions, type Snapshot, takeSnapshot } from "./changes/snapshot.ts";
 export { untilIdle, whileReading, whileStaging } from "./changes/uses.ts";

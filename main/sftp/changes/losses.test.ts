@@ -512,3 +512,23 @@ test("a link that is lost while a file is replaced leaves no second name, and lo
     assert.deepEqual(readTree(root), expected);
   }
 });
+
+test("an archive that outlives its source is not hidden if the link is lost at its end", async (t) => {
+  const root = plant({ "folder/file": "1" });
+  const bin = writeTree(server, "deleting-bin", { tar: '#!/bin/sh\n/bin/tar "$@" && rm -r "$4"' });
+  fs.chmodSync(`${bin}/tar`, 0o755);
+  fs.appendFileSync(`${server.home}/.bashrc`, `PATH=${bin}:$PATH\n`);
+  t.after(() => fs.rmSync(bin, { recursive: true }));
+  const { execWithStatus, isConnected } = core.sshManager;
+  t.mock.method(core.sshManager, "execWithStatus", async (...args: Parameters<typeof execWithStatus>) => {
+    const result = await execWithStatus(...args);
+    if (args[1].includes("tar -czf")) {
+      server.dropLinks();
+      await waitUntil(() => !isConnected(id));
+    }
+    return result;
+  });
+  const { failed } = await doWork(page.zyravik, id, { kind: "compress" }, { path: `${root}/folder` });
+  assert.match(failed[0]?.error ?? "", /保留在: .*folder\.tar\.gz\.incomplete/);
+  assert.deepEqual(fs.readdirSync(root), ["folder.tar.gz.incomplete"]);
+});

@@ -6,6 +6,8 @@ export const asFormat = (failureOf: (path: string) => Error): string => shellQuo
 /*
  * What the scripts of this folder share. They run in every POSIX shell, with the tools of GNU, BSD and BusyBox.
  *
+ * `show` renames $1 to $2, or to the first free name that begins like it, which is then `$shown`.
+ *
  * `holds_mount` tells whether a path was a mount point or held one at the last `find_mounts`, which is then `$mount`. A
  * disk can be mounted twice, so the numbers of devices do not tell.
  *
@@ -15,6 +17,14 @@ export const SHELL_FUNCTIONS = `
 newline='
 '
 exists() { [ -e "$1" ] || [ -L "$1" ]; }
+show() {
+  shown="$2" count=1
+  while exists "$shown"; do
+    count=$((count + 1))
+    shown="$2$count"
+  done
+  mv "$1" "$shown"
+}
 find_mounts() {
   mounts="$newline$(
     if [ -r /proc/self/mountinfo ]; then
