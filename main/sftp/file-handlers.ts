@@ -1,8 +1,10 @@
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
+import { coreFailure, textForUser } from "../../bridge/error-kinds.ts";
 import { type SftpListStreamRegistry, sftpListStreamAccess, sftpSearchAccess } from "../ipc/access.ts";
 import { registerHandle, registerOn } from "../ipc/frame.ts";
 import { setListingCanceller } from "../ipc/listings.ts";
 import { pageCaughtUp, sendToPage } from "../ipc/pages.ts";
+import { sshManager } from "../ssh/manager.ts";
 import { stopAtQuit } from "../utils/stop-at-quit.ts";
 import { createDirectory } from "./create-directory.ts";
 import { toEntryRow } from "./entries.ts";
@@ -21,6 +23,8 @@ export function registerFileIpcHandlers(): void {
   registerServerWork();
   defineFileWork();
   onReplacedFileKept(addRemark);
+  const noPrompt = coreFailure("终端还没有显示提示符，文件和监控在等待它。如果终端已可使用，请在其中按任意键");
+  sshManager.on("no-prompt", (sessionId) => addRemark(sessionId, textForUser(noPrompt)));
   registerHandle(IPC_CHANNELS.SFTP_LIST, (_, ...args) => listDir(...args));
   registerHandle(IPC_CHANNELS.SFTP_STAT, (_, ...args) => stat(...args));
   registerHandle(IPC_CHANNELS.SFTP_PATH_INFO, (_, ...args) => pathInfo(...args));

@@ -158,7 +158,7 @@ export class SessionLifeCycle {
       retired: Promise.withResolvers(),
       isRetired: false,
       recentOutput: "",
-      shell: new ShellWatch(),
+      shell: new ShellWatch(() => this.#parts.events.emit(sessionId, "no-prompt")),
       hasAnswered: false,
       activityCount: 0,
     };

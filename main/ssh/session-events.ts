@@ -6,6 +6,8 @@ export interface SessionEventMap {
   data: [text: string];
   /** The shell is open. `isReconnected` is true after an automatic reconnect. */
   connected: [isReconnected: boolean];
+  /** The terminal has shown no prompt for long, and everything else waits for that. */
+  "no-prompt": [];
   "host-key-verify": [info: HostKeyInfo];
   /** The connections of a listener on the server have begun to fail on this side, or succeed again. */
   "listener-state": [port: number, failure: Failure | undefined];

@@ -8,6 +8,8 @@ const BRACKETED_PASTE = "\x1b[?2004h";
 const UNFINISHED_LINE_MS = 5000;
 /** Some accounts serve only files, and their terminal shows nothing at all. */
 const SILENT_START_MS = 10_000;
+/** After so long without a prompt, the user has to know what is waited for. */
+const LONG_WAIT_MS = 15_000;
 
 /**
  * Finds out when the session's terminal waits for commands. Files, commands and live figures have channels of their own,
@@ -19,8 +21,11 @@ export class ShellWatch {
   readonly #ready = Promise.withResolvers<void>();
   #hasEnded = false;
   #timer: NodeJS.Timeout | undefined;
+  #longWaitTimer: NodeJS.Timeout | undefined;
+  readonly #onLongWait: () => void;
 
-  constructor() {
+  constructor(onLongWait: () => void) {
+    this.#onLongWait = onLongWait;
     this.ready.catch(() => {}); // Often, nobody waits for it.
   }
 
@@ -31,7 +36,9 @@ export class ShellWatch {
 
   /** Call this when the terminal has opened. */
   start(): void {
-    if (!this.isReady && !this.#hasEnded) this.#timer = setTimeout(() => this.setReady(), SILENT_START_MS);
+    if (this.isReady || this.#hasEnded) return;
+    this.#timer = setTimeout(() => this.setReady(), SILENT_START_MS);
+    this.#longWaitTimer = setTimeout(this.#onLongWait, LONG_WAIT_MS);
   }
 
   noteOutput(recentOutput: string): void {
@@ -46,13 +53,18 @@ export class ShellWatch {
   setReady(): void {
     if (this.#hasEnded) return;
     this.isReady = true;
-    clearTimeout(this.#timer);
+    this.#stopTimers();
     this.#ready.resolve();
   }
 
   end(reason: Error): void {
     this.#hasEnded = true;
-    clearTimeout(this.#timer);
+    this.#stopTimers();
     this.#ready.reject(reason);
+  }
+
+  #stopTimers(): void {
+    clearTimeout(this.#timer);
+    clearTimeout(this.#longWaitTimer);
   }
 }

@@ -10,7 +10,7 @@ export function recordSessions(...sessionIds: string[]) {
   const sessions = sessionIds.map((sessionId) => {
     const messages: MessageToWorker[] = [];
     const worker = { postMessage: (message: MessageToWorker) => messages.push(message) } as unknown as Worker;
-    const shell = new ShellWatch();
+    const shell = new ShellWatch(() => {});
     shell.setReady();
     const connection: SessionLink = {
       sessionId,
