@@ -46,5 +46,9 @@ for (const [what, rest] of [
       assert.deepEqual(access(places.to), before, kind);
       assert.deepEqual(fs.readdirSync(places.targetDir), ["item"], kind);
     }
+    const folder = createPlaces(server, { "site/pages/index": "a page", "site/empty/": "" }, {}, "site");
+    assert.deepEqual(await window.start("upload", folder, { isDirectory: true }).result, { ok: true });
+    assert.equal(fs.readFileSync(`${folder.to}/pages/index`, "utf8"), "a page");
+    assert.ok(fs.existsSync(`${folder.to}/empty`));
   });
 }
