@@ -11,7 +11,7 @@ import { startSshCore } from "./support/ssh-core.ts";
 import { startSshServer } from "./support/ssh-server.ts";
 import { waitUntil } from "./support/wait.ts";
 
-const { TEST_ROUNDS } = process.env;
+const { TEST_ROUNDS, TEST_TOOLS } = process.env;
 const ROUNDS = Number(TEST_ROUNDS ?? 2);
 const SEED = process.env.TEST_SEED ?? randomUUID().slice(0, 8);
 
@@ -27,7 +27,8 @@ Object.assign(process.env, { HOME: home, XDG_DATA_HOME: path.dirname(trash) });
 (await import("../main/transfers/transfer-handlers.ts")).registerTransferIpcHandlers();
 (await import("../main/app/system-handlers.ts")).registerSystemIpcHandlers({} as Desktop);
 
-const toolsOf = (seed: string) => (randomOf(`${seed} tools`)(3) === 0 ? "busybox" : "system");
+const toolsOf = (seed: string) =>
+  TEST_TOOLS === "busybox" || randomOf(`${seed} tools`)(3) === 0 ? "busybox" : "system";
 
 async function runRound(seed: string, people: Person[]): Promise<string[]> {
   mkdirSync(trash, { recursive: true });
