@@ -255,6 +255,10 @@ test("what is typed belongs to one place, whatever else the keys could mean", as
       type("echo seven  one<Return><Control_L><Control_L>echo seven  two<Return>");
       await ran("seven two");
     },
+    "a line that goes on after Control was pressed twice": async () => {
+      type("echo twelve <Control_L><Control_L> one<Return>");
+      await ran("twelve one");
+    },
     "a word deleted by Ctrl+W with the blank before it, and Enter": async () => {
       type("echo one four  five<ctrl+w><BackSpace><Return>");
       await ran("one four");
