@@ -4,12 +4,14 @@ import fs from "node:fs";
 import path from "node:path";
 import { after, test } from "node:test";
 import { mountCaselessDisk } from "../../tests/support/caseless-disk.ts";
+import { doWork } from "../../tests/support/do-work.ts";
 import { createPlaces, namesIn, startTransferCore, writeFiles } from "../../tests/support/transfers.ts";
 import { waitUntil } from "../../tests/support/wait.ts";
 
 const caselessDisk = mountCaselessDisk({ after });
 const core = await startTransferCore({ after });
 const { server, limitSpeed } = core;
+(await import("../sftp/file-handlers.ts")).registerFileIpcHandlers();
 process.env.XDG_DATA_HOME = core.directory; // for the trash
 
 const CONTENT = randomBytes(3_000_000);
@@ -205,4 +207,20 @@ test("a transfer is left alone by other windows while its session is open", asyn
   await waitUntil(async () => (await listed()).includes(transfer.id));
   assert.deepEqual(await other.sftp.resume(other.session.id, transfer.id), { ok: true });
   assert.ok(fs.readFileSync(places.to).equals(CONTENT));
+});
+
+test("a paused upload follows its folder, and leaves nothing there when it is cancelled", async (t) => {
+  const window = await core.openWindow(t);
+  for (const end of ["resume", "cancel"] as const) {
+    const places = createPlaces(server, { item: CONTENT });
+    limitSpeed(500_000);
+    const upload = window.start("upload", places);
+    await upload.moved();
+    await upload.pause();
+    const target = `${places.targetDir} renamed`;
+    await doWork(window.page.zyravik, window.session.id, { kind: "rename" }, { path: places.targetDir, target });
+    limitSpeed(0);
+    await upload[end]();
+    await waitUntil(() => namesIn(target).join() === (end === "resume" ? "item" : ""));
+  }
 });

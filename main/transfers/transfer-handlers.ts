@@ -4,6 +4,8 @@ import type { TransferCallResult } from "../../bridge/records/transfers.ts";
 import { rootTransferId } from "../../bridge/transfer-ids.ts";
 import { type IpcEvent, registerHandle } from "../ipc/frame.ts";
 import { onSessionHandedOff } from "../ipc/hand-off.ts";
+import { onEntryMoved } from "../sftp/moved-entries.ts";
+import { isOnSameServer } from "../sftp/repairs.ts";
 import { sessionUnavailableError } from "../ssh/lost-session.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { onBeforeDisconnect } from "../ssh/scopes.ts";
@@ -76,6 +78,9 @@ export function registerTransferIpcHandlers(): void {
     discardResumableTransfers({ sessionId, windowId, isActive: isTransferActive }, ids, allClaimable),
   );
 
+  onEntryMoved((sessionId, oldPath, newPath) =>
+    transferStore.moveUploads(oldPath, newPath, (record) => isOnSameServer(record, sessionId)),
+  );
   sshManager.on("lost", interruptSession);
   sshManager.on("ended", failSession);
   onBeforeDisconnect(closeSession);

@@ -75,6 +75,17 @@ export class TransferStore {
     void this.#flush();
   }
 
+  /** Call this when a folder on a server has been renamed: what has been sent of an upload into it has moved along. */
+  moveUploads(oldPath: string, newPath: string, isOnServer: (record: StoredTransfer) => boolean): void {
+    const moved = (path: string) => (path.startsWith(`${oldPath}/`) ? newPath + path.slice(oldPath.length) : path);
+    for (const record of this.#records.values()) {
+      const { direction, remotePath, stagingPath } = record;
+      if (direction !== "upload" || moved(remotePath) === remotePath || !isOnServer(record)) continue;
+      Object.assign(record, { remotePath: moved(remotePath) }, stagingPath && { stagingPath: moved(stagingPath) });
+      void this.#flush();
+    }
+  }
+
   /** Whether the record is still there, and has not expired. */
   isValid(id: string): boolean {
     const record = this.#records.get(id);
