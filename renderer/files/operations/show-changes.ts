@@ -62,7 +62,10 @@ export function showMoved(sessionId: string, oldPath: string, newPath: string): 
   forgetListings(sessionId, (path) => isWithin(path, oldPath));
   setSelectedFiles(sessionId, staysInList ? selected.map(follow) : selected.filter((path) => path !== oldPath));
   if (isShown(sessionId)) {
-    if (staysInList && usePanelStore.getState().activeFilePath === oldPath) setActiveFilePath(newPath);
+    // At once, or a long list would lose the focus with the row of the old name, and give it to the first one.
+    if (staysInList && usePanelStore.getState().activeFilePath === oldPath) {
+      usePanelStore.setState({ activeFilePath: newPath, wantedPath: newPath });
+    }
     setActiveTreePath(follow(usePanelStore.getState().activeTreePath));
     patchSearchResults((results) =>
       results
