@@ -27,6 +27,12 @@ const UNSOLICITED_MESSAGES: ReadonlySet<MessageFromWorker["type"]> = new Set([
   "debug",
 ]);
 
+/**
+ * Some routers hang up when a second channel is opened. After so many links in a row, the next one is the terminal alone;
+ * on a bad line, one or two may be lost at that moment by chance.
+ */
+const MAX_HANG_UPS = 3;
+
 export interface SessionServices {
   /** Returns the record for the worker, which is the only one that gets the decrypted secrets. */
   decryptConnectionSecrets(config: ConnectionConfig): ConnectionConfig;
@@ -68,8 +74,8 @@ export class SessionLifeCycle {
    */
   readonly #acceptedKeys = new Map<string, KnownHostEntry[]>();
 
-  /** Sessions whose last link was lost at the first further channel. The next one gets none. */
-  readonly #terminalOnly = new Set<string>();
+  /** How many links of a session in a row were lost at the first further channel. */
+  readonly #hangUps = new Map<string, number>();
 
   constructor(parts: LifeCycleParts, services: SessionServices) {
     this.#parts = parts;
@@ -124,7 +130,7 @@ export class SessionLifeCycle {
   };
 
   forget(sessionId: string): void {
-    this.#terminalOnly.delete(sessionId);
+    this.#hangUps.delete(sessionId);
     this.#acceptedKeys.delete(sessionId);
   }
 
@@ -162,8 +168,8 @@ export class SessionLifeCycle {
       hasAnswered: false,
       activityCount: 0,
     };
-    if (!isReconnect) this.#terminalOnly.delete(sessionId);
-    if (this.#terminalOnly.has(sessionId)) {
+    if (!isReconnect) this.#hangUps.delete(sessionId);
+    if ((this.#hangUps.get(sessionId) ?? 0) >= MAX_HANG_UPS) {
       link.shell.end(coreFailure("此服务器只允许打开终端，不能使用文件和监控", { kind: "unsupported" }));
     } else if (isReconnect && previous?.shell.isReady) {
       link.shell.setReady(); // An account that has a shell will have it again.
@@ -272,8 +278,9 @@ export class SessionLifeCycle {
       let retry: LossOptions["retry"] = "never";
       if (closed.reason === "connection_lost") {
         retry = this.#retryIfAwaited(link);
-        // Some routers hang up when a second channel is opened.
-        if (!link.hasAnswered && retry === "always") this.#terminalOnly.add(link.sessionId);
+        const { sessionId, hasAnswered } = link;
+        if (hasAnswered) this.#hangUps.delete(sessionId);
+        else if (retry === "always") this.#hangUps.set(sessionId, (this.#hangUps.get(sessionId) ?? 0) + 1);
       } else if (closed.reason === "idle_timeout") retry = "always";
       this.#lose(link, { closed }, { retry });
     },
