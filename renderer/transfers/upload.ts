@@ -2,6 +2,7 @@ import type { ConflictPolicy, RemotePathInfo, SeenTarget, TransferItem } from ".
 import { getCurrentPath, isConnected } from "../remote-fs/active-session.ts";
 import { hasListing } from "../remote-fs/listings.ts";
 import { loadDirForSession } from "../remote-fs/load-directory.ts";
+import { lookUpAll } from "../remote-fs/look-up-all.ts";
 import { getParentPath, joinSftpPath } from "../remote-fs/paths.ts";
 import { remotePathExists } from "../remote-fs/remote-target.ts";
 import { errorMessage } from "../state/error-message.ts";
@@ -21,8 +22,6 @@ import { startTransfer } from "./run-transfer.ts";
 const CONFLICT_CHECK_TIMEOUT_MS = 5000;
 const PATHS_TIMEOUT_MS = 10_000;
 const PATHS_RETRY_MS = 20;
-/** Asked one after another, the targets of many files would take minutes on a far server. */
-const CHECKS_AT_ONCE = 50;
 
 interface LocalFile {
   localPath: string;
@@ -120,23 +119,20 @@ async function checkTargets(
 ): Promise<{ row: TransferItem; policy: ConflictPolicy }[] | undefined> {
   const uploads: { row: TransferItem; policy: ConflictPolicy }[] = [];
   const { updateTransfer, removeTransfer } = useSftpStore.getState();
-  for (let start = 0; start < rows.length; start += CHECKS_AT_ONCE) {
-    const group = rows.slice(start, start + CHECKS_AT_ONCE);
-    const checks = await Promise.all(group.map(async (row) => ({ row, ...(await checkItem(row, busyPaths)) })));
-    for (const { row, target, isDirectory } of checks) {
-      if (!(await mayGoOn())) return undefined;
-      const { id, sessionId, remotePath, filename: name } = row;
-      const conflict = { sessionId, kind: "upload", isDirectory, targetPath: remotePath } as const;
-      const policy = await resolveUploadConflict(conflict, target, busyPaths, answersForAll).catch((error) =>
-        notify("error", t("sftp.checkRemoteTargetFailed", { name, error: errorMessage(error) }), sessionId),
-      );
-      const seenTarget = seenAt(target, busyPaths.has(remotePath));
-      busyPaths.add(remotePath);
-      if (!policy) removeTransfer(id);
-      else {
-        updateTransfer(id, { seenTarget });
-        uploads.push({ row: { ...row, seenTarget }, policy });
-      }
+  const check = async (row: TransferItem) => ({ row, ...(await checkItem(row, busyPaths)) });
+  for await (const { row, target, isDirectory } of lookUpAll(rows, check)) {
+    if (!(await mayGoOn())) return undefined;
+    const { id, sessionId, remotePath, filename: name } = row;
+    const conflict = { sessionId, kind: "upload", isDirectory, targetPath: remotePath } as const;
+    const policy = await resolveUploadConflict(conflict, target, busyPaths, answersForAll).catch((error) =>
+      notify("error", t("sftp.checkRemoteTargetFailed", { name, error: errorMessage(error) }), sessionId),
+    );
+    const seenTarget = seenAt(target, busyPaths.has(remotePath));
+    busyPaths.add(remotePath);
+    if (!policy) removeTransfer(id);
+    else {
+      updateTransfer(id, { seenTarget });
+      uploads.push({ row: { ...row, seenTarget }, policy });
     }
   }
   return (await mayGoOn()) ? uploads : undefined;

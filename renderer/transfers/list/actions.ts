@@ -1,6 +1,7 @@
 import { errorOfKind, kindOf } from "../../../bridge/error-kinds.ts";
 import { rootTransferId } from "../../../bridge/transfer-ids.ts";
 import { isConnected } from "../../remote-fs/active-session.ts";
+import { lookUpAll } from "../../remote-fs/look-up-all.ts";
 import { connectedSessionInFront, useConnectionStore } from "../../state/connection-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { notify } from "../../state/notify.ts";
@@ -18,9 +19,6 @@ import { continueTransfer, startTransfer } from "../run-transfer.ts";
 import { showUploaded, withdrawUploads } from "../upload.ts";
 import { failedInThisRun, rowsByFilter } from "./filters.ts";
 import { usePopoverStore } from "./popover-store.ts";
-
-/** Asked one after another, the targets of many files would take minutes on a far server. */
-const CHECKS_AT_ONCE = 50;
 
 const ROW_ACTIONS = {
   cancel: cancelTransfer,
@@ -195,21 +193,21 @@ export async function cancelAllActive(): Promise<void> {
 export async function retryAllFailed(): Promise<void> {
   const failed = failedInThisRun(shownRows());
   const answersForAll: AnswersForAll = new Map();
-  const decisions = new Map<TransferRecord, ReturnType<Deciding>>();
+  const askFirst = async (row: TransferRecord): Promise<[TransferRecord, Deciding]> => {
+    const decision = decide(row, answersForAll);
+    await decision.catch(() => {}); // It counts when the row's turn comes.
+    return [row, () => decision];
+  };
   usePopoverStore.setState({ batchAction: "retry" });
   // All questions come before the first transfer begins.
-  for (let start = 0; start < failed.length; start += CHECKS_AT_ONCE) {
-    const group = failed.slice(start, start + CHECKS_AT_ONCE);
-    for (const row of group) decisions.set(row, decide(row, answersForAll));
-    await Promise.allSettled(group.map((row) => decisions.get(row)));
-  }
+  const decisions = new Map(await Array.fromAsync(lookUpAll(failed, askFirst)));
   // Looked at when each row's turn comes: clearing the history is the one way to end a retry of thousands of files, and
   // some may have arrived by another way.
   const rows = failed
     .values()
     .filter(({ id }) => isFailedStatus(useSftpStore.getState().findTransfer(id)?.status ?? "completed"));
   const result = await runForRows("retry", rows, async (row) => {
-    const hasCompleted = await (row.canResume ? resumeTransfer : retryTransfer)(row, async () => decisions.get(row));
+    const hasCompleted = await (row.canResume ? resumeTransfer : retryTransfer)(row, decisions.get(row));
     if (!hasCompleted) throw new Error("The transfer has stopped"); // only counted; its row says why
   });
   const unconnected = result.failed.filter(({ error }) => kindOf(error) === "session-unavailable");
