@@ -5,7 +5,8 @@ export type DocumentValues = Omit<RemoteDocumentContent, "version">;
 
 /**
  * A remote file in an editor tab, as plain data that can move to another window. Every line break of its text is a line
- * feed; `lineEnding` is what a save writes for it, unless `lineEnds` tells them apart. The "original" fields hold the values as last read or saved.
+ * feed; a save writes `lineEnding` for it, or what `lineEnds` says of each. The "original" fields hold the values as last
+ * read or saved.
  */
 export interface RemoteDocument extends DocumentValues {
   id: string;

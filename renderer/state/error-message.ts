@@ -11,3 +11,6 @@ export function errorMessage(error: unknown): string {
   const message = error instanceof Error ? error.message : typeof error === "string" ? error : "";
   return translateCoreFailure(message.replace(REQUEST, ""));
 }
+
+/** The same for a notice that says more: without what a command prints after its first line. */
+export const shortErrorMessage = (error: unknown): string => errorMessage(error).trim().split("\n", 1)[0] ?? "";

@@ -44,7 +44,11 @@ function addWorkNotice(id: string): void {
   if (!shown) return;
   const { message, sessionId = "", stop } = shown.work;
   useAppStore.getState().addNotification({
-    ...{ type: "info", message, server: serverNameOf(sessionId), isLasting: true, dedupeKey: id },
+    type: "info",
+    message,
+    server: serverNameOf(sessionId),
+    isLasting: true,
+    dedupeKey: id,
     ...(stop && { action: { label: t("notification.stop"), run: stop } }),
   });
 }

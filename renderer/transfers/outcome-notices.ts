@@ -1,8 +1,8 @@
 import { getParentPath } from "../remote-fs/paths.ts";
+import { shortErrorMessage } from "../state/error-message.ts";
 import { notify } from "../state/notify.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import type { TransferRecord } from "../state/transfer-record.ts";
-import { translateCoreFailure } from "../texts/core-failure.ts";
 import { t } from "../texts/index.ts";
 import { localParent } from "./local-paths.ts";
 import { nameOf } from "./rows.ts";
@@ -41,6 +41,5 @@ function tellFailed(rows: readonly TransferRecord[]): void {
     first.direction === "upload"
       ? t("sftp.uploadFailedCount", { count })
       : `${t("transferPanel.statusFailed")}: ${t("sftp.downloadCount", { count })}`;
-  const reason = translateCoreFailure(first.error ?? "").split("\n", 1);
-  notify("error", `${what}: ${nameOf(first)}: ${reason}`, first.sessionId);
+  notify("error", `${what}: ${nameOf(first)}: ${shortErrorMessage(first.error)}`, first.sessionId);
 }
