@@ -73,6 +73,11 @@ const SERVERS: ServerRow[] = [
     config: ["ForceCommand internal-sftp"],
     lacks: ["useTerminal", "moveToAnotherDisk", "copyOver"],
   },
+  {
+    name: "a server that only serves files, and refuses a terminal",
+    config: ["ForceCommand internal-sftp", "PermitTTY no"],
+    lacks: ["useTerminal", "moveToAnotherDisk", "copyOver"],
+  },
 ];
 
 interface FileRow {

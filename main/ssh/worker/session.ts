@@ -74,19 +74,27 @@ export class Session {
       });
       this.#link = link;
       link.client.once("close", leaveRequestsOpen);
-      const size = this.#size;
-      const shell = await Shell.open(link, this.#config, size);
-      if (size !== this.#size) shell.resize(this.#size);
-      this.#shell = shell;
       const lanes = this.#registerServices(link);
+      const shell = await this.#openShell(link).catch(async (error) => {
+        if (!(await hasFiles(lanes))) throw error;
+        post({ type: "data", data: `${errorText(error)}\r\n` });
+      });
       post({ type: "connected" });
-      await this.#end(link, shell, lanes);
+      await this.#end(link, shell ?? undefined, lanes);
     } catch (error) {
       this.#link?.end();
       if (this.#abortController.signal.aborted) return;
       const { jumpHost } = error as { jumpHost?: number };
       post({ type: "error", ...failureOf(error), ...(jumpHost !== undefined && { jumpHost }) });
     }
+  }
+
+  async #openShell(link: Link): Promise<Shell> {
+    const size = this.#size;
+    const shell = await Shell.open(link, this.#config, size);
+    if (size !== this.#size) shell.resize(this.#size);
+    this.#shell = shell;
+    return shell;
   }
 
   #registerServices(link: Link): SftpLanes {
@@ -109,14 +117,14 @@ export class Session {
     return lanes;
   }
 
-  async #end(link: Link, shell: Shell, lanes: SftpLanes): Promise<void> {
+  /** Without a shell, the account has only files. */
+  async #end(link: Link, shell: Shell | undefined, lanes: SftpLanes): Promise<void> {
     let loss: { reason?: string } | undefined;
     void link.closed.then((details) => {
       loss = details;
     });
-    let end = await shell.ended();
-    const hasFiles = async () => lanes.request(async () => true).catch(() => false);
-    if (shell.mayHaveFilesOnly && !loss && (await hasFiles())) {
+    let end = (await shell?.ended()) ?? {};
+    if (!shell || (shell.mayHaveFilesOnly && !loss && (await hasFiles(lanes)))) {
       post({ type: "files-only" });
       await link.closed;
       end = {};
@@ -159,3 +167,5 @@ export class Session {
     post({ type: "closed" });
   }
 }
+
+const hasFiles = (lanes: SftpLanes): Promise<boolean> => lanes.request(async () => true).catch(() => false);
