@@ -69,7 +69,7 @@ export class SessionRequests {
     route?: TransferProgressRoute,
   ): Promise<ResultOf<Message>> {
     const link = this.#table.requireConnected(sessionId);
-    if (!link.shell.isReady && !/listenForward$/i.test(message.type)) await link.shell.ready;
+    if (!link.shell.isReady && !KINDS_WITHOUT_CHANNEL.has(message.type)) await link.shell.ready;
     const id = this.nextId();
     const { promise, resolve, reject } = Promise.withResolvers<unknown>();
     const startTimer = () =>
@@ -227,6 +227,11 @@ export class SessionRequests {
     this.#pending.get(id)?.route?.onSegment?.(start, size);
   }
 }
+
+const KINDS_WITHOUT_CHANNEL: ReadonlySet<string> = new Set<RequestMessage["type"]>([
+  "listenForward",
+  "unlistenForward",
+]);
 
 /** Requests that change something on the server. That may still happen after they have timed out. */
 const CHANGING_KINDS: ReadonlySet<string> = new Set<SshRequest["type"]>([

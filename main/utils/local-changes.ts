@@ -58,34 +58,24 @@ export async function placeFile(
 }
 
 /** Gives a file a second name beside it, or another name where the disk has no links. Returns that name. */
-async function keepBeside(file: string): Promise<string> {
-  for (let count = 1; ; count++) {
-    const kept = `${file}.old${count > 1 ? count : ""}`;
-    try {
-      await linkOrRename(file, kept);
-      return kept;
-    } catch (error) {
-      if (!isTaken(error)) throw error;
-    }
-  }
-}
+const keepBeside = (file: string): Promise<string> => toFreeName(`${file}.old`, (name) => linkOrRename(file, name));
 
 /** Gives a finished file a free name beside its destination, which is taken. Returns that name. */
 export const placeBeside = (staging: string, destination: string): Promise<string> =>
-  toFreeName(destination, (name) => placeNewFile(staging, name));
+  toFreeName(`${destination}.new`, (name) => placeNewFile(staging, name));
 
 /** Does the same for a folder. */
 export const placeFolderBeside = (staging: string, destination: string): Promise<string> =>
-  toFreeName(destination, (name) => placeFolder(staging, name, false));
+  toFreeName(`${destination}.new`, (name) => placeFolder(staging, name, false));
 
-async function toFreeName(destination: string, place: (name: string) => Promise<void>): Promise<string> {
+async function toFreeName(wanted: string, place: (name: string) => Promise<unknown>): Promise<string> {
   for (let count = 1; ; count++) {
-    const name = `${destination}.new${count > 1 ? count : ""}`;
+    const name = count > 1 ? `${wanted}${count}` : wanted;
     try {
       await place(name);
       return name;
     } catch (error) {
-      if (kindOf(error) !== "target-changed") throw error;
+      if (!isTaken(error) && kindOf(error) !== "target-changed") throw error;
     }
   }
 }
