@@ -112,6 +112,7 @@ export async function carryOut({ sessionId, action, items, signal, onProgress }:
       isRepeated = true; // The user may connect again hours later.
       onProgress({ isWaiting: true });
       await untilConnected(sessionId, signal);
+      onProgress({ isWaiting: false });
     }
     await settleUnanswered().catch(() => {});
   }
