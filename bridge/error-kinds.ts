@@ -24,12 +24,21 @@ export type ErrorKind =
   | "authentication"
   /** The server or a jump host has refused the login without a password. One may help where the keys did not. */
   | "password-required"
+  /** The private key could not be opened with the stored passphrase, or needs one and none is stored. */
+  | "passphrase-required"
   /**
    * Another attempt to connect would fail alike: an unreadable key, a host key that nobody trusts, a proxy's refusal.
    */
   | "permanent"
   /** The network, or the host itself, gives no connection. */
   | "unreachable";
+
+/** The failed logins after which the user can type something and try again. */
+const REFUSALS = ["authentication", "password-required", "passphrase-required"] as const;
+export type LoginRefusal = (typeof REFUSALS)[number];
+
+export const isLoginRefusal = (kind: ErrorKind | undefined): kind is LoginRefusal =>
+  REFUSALS.some((refusal) => refusal === kind);
 
 export function errorOfKind(kind: ErrorKind | undefined, text: string, options?: ErrorOptions): Error {
   return Object.assign(new Error(text, options), kind && { kind });

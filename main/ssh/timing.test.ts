@@ -31,7 +31,7 @@ test("a lost session is tried eight times with growing delays, and anew after it
   backoff.reset("only");
   t.mock.timers.tick(60_000);
   assert.equal(attempts.length, 8);
-  for (const kind of ["permanent", "authentication", "password-required"] as const) {
+  for (const kind of ["permanent", "authentication", "password-required", "passphrase-required"] as const) {
     assert.equal(backoff.schedule(connection, { kind, isForced: true }), undefined);
   }
   assert.ok(backoff.schedule(connection, { kind: "unreachable", isForced: true }));

@@ -1,4 +1,4 @@
-import { type ErrorKind, errorFrom } from "../../bridge/error-kinds.ts";
+import { type ErrorKind, errorFrom, isLoginRefusal } from "../../bridge/error-kinds.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { notify } from "../state/notify.ts";
@@ -60,12 +60,12 @@ export function showFailure(sessionId: string, error: string, kind?: ErrorKind, 
   logFailure("RENDER", "onError:", sessionId, error);
   const { updateSession } = useConnectionStore.getState();
   const connection = connectionOf(sessionId);
-  if (connection && (kind === "authentication" || kind === "password-required")) {
+  if (connection && isLoginRefusal(kind)) {
     // The session goes on as "connecting" until the user has answered. If the page crashes before that, the next one
     // asks again because of the error.
-    updateSession(sessionId, { error, refusedBy: jumpHost });
+    updateSession(sessionId, { error, refusal: { kind, jumpHost } });
     dropQuestions(sessionId);
-    askPassword({ sessionId, connection, error, jumpHost, isPasswordWrong: kind === "authentication" });
+    askPassword({ sessionId, connection, error, jumpHost, refusal: kind });
   } else {
     changeStatus(sessionId, { status: "error", error, disconnectedAt: Date.now() });
   }

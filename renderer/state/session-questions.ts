@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import type { LoginRefusal } from "../../bridge/error-kinds.ts";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import type { HostKeyInfo, LoginQuestion } from "../../bridge/records/sessions.ts";
 import { generateId } from "./generate-id.ts";
@@ -14,15 +15,14 @@ export interface LoginQuestionInfo extends LoginQuestion {
   sessionId: string;
 }
 
-/** A session that the server refused; another password may let it in. */
+/** A session whose login has failed; another password, or the one of its key, may let it in. */
 export interface PasswordRetryInfo {
   sessionId: string;
   connection: ConnectionConfig;
   error: string;
   /** The place of the jump host that asks; otherwise it is the server. */
   jumpHost?: number | undefined;
-  /** Otherwise, no password was tried. */
-  isPasswordWrong: boolean;
+  refusal: LoginRefusal;
 }
 
 export type SessionQuestion = { id: string } & (

@@ -1,4 +1,5 @@
 import type { StateCreator } from "zustand";
+import type { LoginRefusal } from "../../bridge/error-kinds.ts";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import type { SshSessionStatus } from "../../bridge/records/sessions.ts";
 import type { ConnectionState } from "./connection-store.ts";
@@ -19,8 +20,8 @@ export interface SessionEntry {
   rows: number;
   connectedAt?: number;
   error?: string;
-  /** The place of the jump host that has refused the login, if it was not the server. */
-  refusedBy?: number;
+  /** Why the login has failed, and the place of the jump host where it did, if that was not the server. */
+  refusal?: { kind: LoginRefusal; jumpHost?: number | undefined };
   disconnectedAt?: number;
   disconnectReason?: string;
   /** More about the reason, in the words of the server or the system. */

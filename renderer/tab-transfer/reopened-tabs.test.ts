@@ -62,7 +62,11 @@ test("a tab that moves while its user is asked for a password asks in its new wi
   const data = {
     ...{ sessionId: "moved", connectionId: "web", title: "web", host: "", terminalBuffer: "", workingDirectory: {} },
     ...{ commandHistory: [], sidebarVisible: true, sftpPanelVisible: true, handoffId: "" },
-    ...{ sourceWindowId: "", sourceTabId: "", session: { status: "connecting", error: "wrong password" } },
+    ...{
+      sourceWindowId: "",
+      sourceTabId: "",
+      session: { status: "connecting", error: "wrong password", refusal: { kind: "authentication" } },
+    },
   };
   await restoreTabState(data, "disconnected");
   assert.partialDeepStrictEqual(useSessionQuestions.getState().questions, [

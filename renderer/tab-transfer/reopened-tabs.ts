@@ -126,9 +126,9 @@ async function claimSession(session: SessionEntry): Promise<void> {
   try {
     const status = await window.zyravik.ssh.reattach(session.id);
     // The events that the core has kept for this page have arrived before the answer.
-    const { status: shownStatus, error, refusedBy } = useConnectionStore.getState().sessions.get(session.id) ?? session;
+    const { status: shownStatus, error, refusal } = useConnectionStore.getState().sessions.get(session.id) ?? session;
     if (status !== "disconnected" || !error) updateSession(session.id, { status });
-    else if (shownStatus === "connecting") showFailure(session.id, error, "password-required", refusedBy);
+    else if (shownStatus === "connecting") showFailure(session.id, error, refusal?.kind, refusal?.jumpHost);
     useRemoteDocumentStore.getState().setSessionConnected(session.id, status === "connected");
     restoreRunningTransfers(session.id).catch((error) => logFailure("transfers", error));
     saveAgain(inSaving.get(session.id) ?? {});

@@ -74,7 +74,7 @@ export async function restoreTabState(data: ReattachData, status: SshSessionStat
   const former = data.session as SessionEntry | undefined;
   const isStillFailed = former?.status === "error" && status === "disconnected";
   // The page before was asking for another password.
-  const refusal = former?.status === "connecting" && status === "disconnected" ? former.error : undefined;
+  const refusal = former?.status === "connecting" && status === "disconnected" ? former.refusal : undefined;
   addSession({
     connectionName: title,
     cols: 120,
@@ -86,7 +86,7 @@ export async function restoreTabState(data: ReattachData, status: SshSessionStat
     status: isStillFailed ? "error" : refusal ? "connecting" : status,
   });
   addTab({ id: generateId(), kind: "session", sessionId, title, pinned, icon: "ssh" }, slot);
-  if (refusal) showFailure(sessionId, refusal, "password-required", former?.refusedBy);
+  if (refusal) showFailure(sessionId, former?.error ?? "", refusal.kind, refusal.jumpHost);
   await restoreRunningTransfers(sessionId);
 }
 

@@ -27,7 +27,7 @@ async function usedSession() {
   core.emit("ssh:data", sessionId, "output");
   primeTerminalSnapshot(sessionId, { text: "snapshot" });
   setTerminalCwd(sessionId, "/srv");
-  askPassword({ sessionId, connection: connection(), error: "refused", isPasswordWrong: true });
+  askPassword({ sessionId, connection: connection(), error: "refused", refusal: "authentication" });
   return { sessionId, tabId };
 }
 

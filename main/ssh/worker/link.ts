@@ -1,6 +1,6 @@
 import type { Duplex } from "node:stream";
 import type { Client } from "ssh2";
-import { coreFailure, errorOfKind, kindOf, sentenceOf } from "../../../bridge/error-kinds.ts";
+import { coreFailure, errorOfKind, isLoginRefusal, kindOf, sentenceOf } from "../../../bridge/error-kinds.ts";
 import type { KnownHostEntry } from "../../../bridge/records/connections.ts";
 import type { HostKeyInfo, LoginQuestion } from "../../../bridge/records/sessions.ts";
 import { connectTimeoutOf, loginTimeoutOf } from "../connect-timeouts.ts";
@@ -155,9 +155,8 @@ function failureAt(hop: Address, server: SshWorkerConfig, error: unknown): Error
   const values = [addressOf(hop), sentenceOf(error) ? error : errorText(error)];
   const kind = kindOf(error);
   const failure = coreFailure("跳板机 {}: {}", { values, kind, cause: error });
-  const isRefused = kind === "authentication" || kind === "password-required";
   const jumpHost = (server.proxyJump as Address[] | undefined)?.indexOf(hop);
-  return isRefused ? Object.assign(failure, { jumpHost }) : failure;
+  return isLoginRefusal(kind) ? Object.assign(failure, { jumpHost }) : failure;
 }
 
 const MAX_QUEUED_BYTES = 256 * 1024;

@@ -102,6 +102,15 @@ describe("logging in", { concurrency: 4 }, () => {
     });
   }
 
+  test("with the agent where the own key is locked, and without a key there its pass phrase is asked for", async (t) => {
+    const login = server.connection({ ...byKey(lockedKey), useAgent: true });
+    const { socketPath } = await startSshAgent(t, [plainKey.path]);
+    await SshWorker.connect(t, login, { SSH_AUTH_SOCK: socketPath });
+    const empty = await startSshAgent(t, []);
+    const refused = new SshWorker(t, login, { SSH_AUTH_SOCK: empty.socketPath });
+    assert.equal((await refused.next("error")).kind, "passphrase-required");
+  });
+
   test("with the last of many keys where only keys are accepted, though there is a password", async (t) => {
     const strict = await startSshServer(t, { config: ["AuthenticationMethods publickey"] });
     const keys = [...Array.from({ length: 7 }, () => server.createKey().path), strict.createKey().path];
@@ -137,7 +146,8 @@ describe("logging in", { concurrency: 4 }, () => {
     ["a missing password", { password: "" }, refused, "password-required"],
     ["a refused key", byKey({ privateKey: foreignKey }), refused, "password-required"],
     ["a wrong answer", { authMethod: "keyboard-interactive", password: "wrong" }, refused, "authentication"],
-    ["a wrong pass phrase", byKey(lockedKey, "wrong"), /publickey.*wrong passphrase/, "permanent"],
+    ["a wrong pass phrase", byKey(lockedKey, "wrong"), /publickey.*wrong passphrase/, "passphrase-required"],
+    ["a missing pass phrase", byKey(lockedKey), /publickey.*wrong passphrase/, "passphrase-required"],
     ["a text that is no key", byKey({ privateKey: "nothing" }), /publickey.*Unable to parse private key/, "permanent"],
   ] satisfies [string, Partial<ConnectionConfig>, RegExp, ErrorKind][]) {
     test(`${name} is named`, async (t) => {

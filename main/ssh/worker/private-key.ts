@@ -19,7 +19,8 @@ export function readPrivateKey(text: string, passphrase: string): ParsedKey {
     const reason = error instanceof Error ? error.message : String(error);
     const isLocked = LOCKED.test(reason) || (/DECODER/.test(reason) && canBeDecrypted(text));
     const summary = isLocked ? "wrong passphrase for the private key" : "Unable to parse private key";
-    throw errorOfKind("permanent", `publickey: ${summary} (${reason})`, { cause: error });
+    const kind = isLocked ? "passphrase-required" : "permanent";
+    throw errorOfKind(kind, `publickey: ${summary} (${reason})`, { cause: error });
   }
 }
 

@@ -16,7 +16,13 @@ interface PasswordRetryDialogProps {
   onClose(): void;
 }
 
-/** Offers another try to a session whose server refused the login. */
+const TEXTS = {
+  authentication: "security.passwordRetryMessage",
+  "password-required": "security.keyRefusedMessage",
+  "passphrase-required": "security.keyLockedMessage",
+} as const;
+
+/** Offers another try to a session whose login has failed. */
 export function PasswordRetryDialog({ info, onClose }: PasswordRetryDialogProps) {
   const t = useText();
   const fieldId = useId();
@@ -38,13 +44,13 @@ export function PasswordRetryDialog({ info, onClose }: PasswordRetryDialogProps)
   const jump = connection.proxyJump?.[jumpHost ?? -1];
   const name = jump ? t("security.jumpHost") : connection.name;
   const { host, useAgent } = jump ?? connection;
-  const message = info.isPasswordWrong ? "security.passwordRetryMessage" : "security.keyRefusedMessage";
+  const isOfKey = info.refusal === "passphrase-required";
   // While another session is in front, the user may be typing into its terminal. The dialog then starts on Cancel, not
   // in the password field.
   const [isInFront] = useState(() => sessionInFront(useConnectionStore.getState()) === info.sessionId);
   return (
     <QuestionDialog
-      title={t("security.passwordRetryTitle")}
+      title={t(isOfKey ? "security.loginQuestionTitle" : "security.passwordRetryTitle")}
       modalLayer="security"
       isUnasked
       onCancel={giveUp}
@@ -61,9 +67,9 @@ export function PasswordRetryDialog({ info, onClose }: PasswordRetryDialogProps)
       }
     >
       <div className="session-question">
-        <p>{t(message, { name, host })}</p>
+        <p>{t(TEXTS[info.refusal], { name, host })}</p>
         {useAgent && <p className="session-question__hint">{t("security.agentRefusedHint")}</p>}
-        <Field label={t("security.passwordLabel")} htmlFor={fieldId}>
+        <Field label={t(isOfKey ? "connectionDialog.keyPassword" : "security.passwordLabel")} htmlFor={fieldId}>
           <PasswordInput
             id={fieldId}
             data-dialog-initial-focus={isInFront || undefined}

@@ -15,7 +15,11 @@ test("only the attempt that the password was typed for decides whether it is kep
   addSession({ id: "s", connectionId: "web", connectionName: "", host: "", status: "connecting", cols: 80, rows: 24 });
   await loadConnections();
   const retry = (password: string) =>
-    retryWithPassword({ sessionId: "s", connection: connection(), error: "", isPasswordWrong: true }, password, true);
+    retryWithPassword(
+      { sessionId: "s", connection: connection(), error: "", refusal: "authentication" },
+      password,
+      true,
+    );
 
   core.handlers["ssh:reconnect"] = () => Promise.reject(new Error("the vault is locked"));
   await retry("never tried");

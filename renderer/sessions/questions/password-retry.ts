@@ -1,3 +1,4 @@
+import { isLoginRefusal } from "../../../bridge/error-kinds.ts";
 import type { ConnectionConfig, JumpHostConfig } from "../../../bridge/records/connections.ts";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { errorMessage } from "../../state/error-message.ts";
@@ -6,7 +7,7 @@ import { onLinkUp, onSessionReleased } from "../../state/session-lifecycle.ts";
 import type { PasswordRetryInfo } from "../../state/session-questions.ts";
 import { showConnecting } from "../reconnect.ts";
 
-type Login = Pick<JumpHostConfig, "password" | "authMethod">;
+type Login = Pick<JumpHostConfig, "password" | "passphrase"> & Partial<Pick<JumpHostConfig, "authMethod">>;
 
 /** The place of the server on its route, behind all jump hosts. */
 const SERVER = Number.POSITIVE_INFINITY;
@@ -28,14 +29,14 @@ function withLogins(connection: ConnectionConfig, logins: ReadonlyMap<number, Lo
 }
 
 /**
- * Tries the session again with another password. If the user wants that, it is saved with the connection once the login
- * has succeeded.
+ * Tries the session again with another password, of the account or of its key. If the user wants that, it is saved with
+ * the connection once the login has succeeded.
  *
- * The password is given in answer to the server's prompts. A server that also wants a one-time code refuses even the
- * right password when it comes alone. One without prompts gets the password alone.
+ * An account's password is given in answer to the server's prompts. A server that also wants a one-time code refuses even
+ * the right password when it comes alone. One without prompts gets the password alone.
  */
 export async function retryWithPassword(
-  { sessionId, connection, jumpHost: place = SERVER }: PasswordRetryInfo,
+  { sessionId, connection, refusal, jumpHost: place = SERVER }: PasswordRetryInfo,
   password: string,
   isRemembered: boolean,
 ): Promise<void> {
@@ -46,9 +47,11 @@ export async function retryWithPassword(
     // an encrypted one.
     const sealed = await system.encryptPassword(password);
     const typed = typedLogins.get(sessionId) ?? new Map<number, Login>();
-    typedLogins.set(sessionId, typed.set(place, { password: sealed, authMethod: "keyboard-interactive" }));
+    const isOfKey = refusal === "passphrase-required";
+    const login: Login = isOfKey ? { passphrase: sealed } : { password: sealed, authMethod: "keyboard-interactive" };
+    typedLogins.set(sessionId, typed.set(place, { ...typed.get(place), ...login }));
     const start = ssh.reconnect(sessionId, withLogins(connection, typed));
-    if (isRemembered) void keepPassword(connection.id, place, sealed, outcome(sessionId, place, start));
+    if (isRemembered) void keepLogin(connection.id, place, login, outcome(sessionId, place, start));
     await start;
   } catch (error) {
     useConnectionStore.getState().updateSession(sessionId, { status: "error", error: errorMessage(error) });
@@ -81,8 +84,7 @@ function outcome(sessionId: string, place: number, start: Promise<unknown>): Pro
       ssh.onConnected((id) => settle(id, true)),
       // A host further on may ask for its own password now.
       ssh.onError((id, _error, kind, jumpHost = SERVER) => {
-        const isRefusal = kind === "authentication" || kind === "password-required";
-        settle(id, isRefusal && jumpHost > place);
+        settle(id, isLoginRefusal(kind) && jumpHost > place);
       }),
       ssh.onClosed((id) => settle(id, false)),
     ];
@@ -90,19 +92,13 @@ function outcome(sessionId: string, place: number, start: Promise<unknown>): Pro
   });
 }
 
-async function keepPassword(
-  connectionId: string,
-  place: number,
-  password: string,
-  attempt: Promise<Outcome>,
-): Promise<void> {
+async function keepLogin(connectionId: string, place: number, typed: Login, attempt: Promise<Outcome>): Promise<void> {
   try {
     const { isAuthenticated, hasAskedMore } = await attempt;
     if (!isAuthenticated) return;
-    const authMethod = hasAskedMore ? "keyboard-interactive" : "password";
+    const login: Login = typed.authMethod && !hasAskedMore ? { ...typed, authMethod: "password" } : typed;
     const { changeConnection } = useConnectionStore.getState();
-    const login = new Map([[place, { password, authMethod } as const]]);
-    await changeConnection(connectionId, (connection) => withLogins(connection, login));
+    await changeConnection(connectionId, (connection) => withLogins(connection, new Map([[place, login]])));
   } catch (error) {
     // The session is connected all the same. The next login asks for the password again.
     logFailure("password", error);

@@ -156,6 +156,23 @@ test("a jump host's password is asked for too, and kept once it has let the user
   assert.deepEqual(core.callsOf("ssh:reconnect").at(-1), ["one", last]);
 });
 
+test("the password of a locked key is asked for, and kept beside the login that it belongs to", async (t) => {
+  const core = savingCore();
+  const byKey = { ...connection(), authMethod: "publickey", privateKey: "sealed key" } as const;
+  core.connections = [byKey];
+  const { page } = await openTabs(t, { one: "connecting" }, { core });
+  core.emit("ssh:error", "one", "publickey: wrong passphrase for the private key", "passphrase-required");
+  await page.getByText("The private key is locked").waitFor();
+  await page.getByLabel("Key password", { exact: true }).fill("sesame");
+  await page.getByLabel("Remember password").check();
+  await button(page, "Retry").click();
+  await waitUntil(() => core.callsOf("ssh:reconnect").length === 1);
+  core.connected("one");
+  await waitUntil(() => core.connections[0]?.passphrase !== undefined);
+  assert.deepEqual(core.connections, [{ ...byKey, passphrase: "sealed 6" }]);
+  assert.deepEqual(core.callsOf("ssh:reconnect"), [["one", core.connections[0]]]);
+});
+
 test("what a server asks during the login is answered with what the user types", async (t) => {
   const { page, core } = await openTabs(t, { one: "connecting" }, { core: savingCore() });
   const prompts = [

@@ -157,6 +157,7 @@ export const terminal = {
     passwordRetryTitle: "Authentication Failed",
     passwordRetryMessage: "{{name}} ({{host}}) - Incorrect password, please re-enter.",
     keyRefusedMessage: "{{name}} ({{host}}) - The server refused the login. Please enter the password.",
+    keyLockedMessage: "{{name}} ({{host}}) - The private key is locked. Please enter its password.",
     jumpHost: "Jump host",
     agentRefusedHint: "The SSH agent has no key that the server accepts.",
     loginQuestionTitle: "Login Verification",

@@ -149,6 +149,7 @@ export const terminal = {
     passwordRetryTitle: "认证失败",
     passwordRetryMessage: "{{name}} ({{host}}) - 密码错误，请重新输入。",
     keyRefusedMessage: "{{name}} ({{host}}) - 服务器拒绝了登录，请输入密码。",
+    keyLockedMessage: "{{name}} ({{host}}) - 私钥受密码保护，请输入密钥密码。",
     jumpHost: "跳板机",
     agentRefusedHint: "SSH Agent 中没有服务器接受的密钥。",
     loginQuestionTitle: "登录验证",

@@ -60,7 +60,7 @@ useSessionQuestions.subscribe(async ({ questions: [question] }) => {
   asked.add(question.id);
   const { kind, info } = question;
   if (kind === "password") {
-    const password = await askUser<string | undefined>("password", info.isPasswordWrong);
+    const password = await askUser<string | undefined>("password", info.refusal === "authentication");
     if (password) void retryWithPassword(info, password, false);
     else useConnectionStore.getState().updateSession(info.sessionId, { status: "error", error: info.error });
   } else if (kind === "login") {
