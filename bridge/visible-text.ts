@@ -1,3 +1,5 @@
+import { readableNames } from "./remote-names.ts";
+
 /**
  * What a text does not show: control characters, and those that turn the writing direction or have no width. With them
  * "holiday-<U+202E>gnp.exe" reads "holiday-exe.png". The joiners U+200C and U+200D stay, since some scripts need them.
@@ -13,7 +15,7 @@ const MAX_CODES = 10;
 
 function showCodes(text: string, hidden: RegExp): string {
   let count = 0;
-  return text.replace(hidden, (character) => {
+  return readableNames(text).replace(hidden, (character) => {
     count += 1;
     return count <= MAX_CODES ? codeOf(character) : "";
   });

@@ -11,6 +11,7 @@ import { enableCompileCache } from "node:module";
 import path from "node:path/posix";
 import { after, before, describe, type TestContext, test } from "node:test";
 import type { ConnectionConfig } from "../bridge/records/connections.ts";
+import { decodeNames, encodeNames } from "../bridge/remote-names.ts";
 import type { Desktop } from "../desktop/types.ts";
 import { FILE_ACTIONS, type FileAction, OrdinaryUser } from "./support/ordinary-user.ts";
 import { startSshCore } from "./support/ssh-core.ts";
@@ -95,7 +96,7 @@ interface FileRow {
   todo?: FileAction[];
 }
 
-const write = (file: string) => writeFileSync(file, "some text\n");
+const write = (file: string) => writeFileSync(Buffer.from(encodeNames(file)), "some text\n");
 
 /** Starts a service that holds the file open and does this with it every 10 ms. */
 async function keepWriting(file: string, t: TestContext, step: string): Promise<void> {
@@ -107,6 +108,10 @@ async function keepWriting(file: string, t: TestContext, step: string): Promise<
   t.after(() => service.kill());
   await once(service.stdout, "data");
 }
+
+const LATIN_NAME = Buffer.from("caf\xe9", "latin1");
+/** In GBK. */
+const CHINESE_NAME = Buffer.from("\xb1\xa8\xb8\xe6.txt", "latin1");
 
 const FILES: FileRow[] = [
   { name: "a text", isText: true, make: write },
@@ -170,12 +175,18 @@ const FILES: FileRow[] = [
     make: write,
   },
   {
-    name: "a folder with a name that is no UTF-8",
-    todo: ["download"],
+    name: "a folder with names that are not UTF-8",
     make(folder) {
       mkdirSync(folder);
-      writeFileSync(Buffer.from(`${folder}/caf\xe9`, "latin1"), "some text\n");
+      for (const bytes of [LATIN_NAME, CHINESE_NAME]) write(`${folder}/${decodeNames(bytes)}`);
     },
+  },
+  {
+    name: "a text with a name that is not UTF-8",
+    fileName: decodeNames(CHINESE_NAME),
+    isText: true,
+    lacks: ["uploadOver"], // The upload has the name in UTF-8.
+    make: write,
   },
   {
     name: "a colleague's text",

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { coreFailure, kindOf } from "../../bridge/error-kinds.ts";
 import { MAX_SEARCH_DEPTH, MAX_SEARCH_RESULTS } from "../../bridge/limits.ts";
 import type { RemoteFileEntry, SearchAnswer } from "../../bridge/records/transfers.ts";
+import { readableNames } from "../../bridge/remote-names.ts";
 import { sshManager } from "../ssh/manager.ts";
 import type { SftpListEntry } from "../ssh/protocol.ts";
 import { forEachConcurrently } from "../utils/concurrently.ts";
@@ -46,7 +47,7 @@ export async function search(
     const streamId = randomUUID();
     const onBatch = (listed: SftpListEntry[]) => {
       const entries = mapDirectoryEntries(directory, listed);
-      const found = entries.filter(({ name }) => name.toLocaleLowerCase().includes(wanted));
+      const found = entries.filter(({ name }) => readableNames(name).toLocaleLowerCase().includes(wanted));
       matches.push(...found.slice(0, Math.max(0, MAX_RESULTS - results.length - matches.length)));
       for (const { type, path } of entries) {
         if (type !== "directory") continue;

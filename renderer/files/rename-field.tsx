@@ -1,4 +1,5 @@
 import type { RemoteFileEntry } from "../../bridge/records/transfers.ts";
+import { readableNames } from "../../bridge/remote-names.ts";
 import { NameField } from "../kit/name-field.tsx";
 import { useText } from "../texts/index.ts";
 import { commands } from "./commands.ts";
@@ -17,7 +18,7 @@ export function RenameField({ entry }: { entry: RemoteFileEntry }) {
   };
   return (
     <NameField
-      name={entry.name}
+      name={readableNames(entry.name)}
       placeholder={t("dataTableA11y.renameFile", { name: entry.name })}
       mayBeEmpty
       onSubmit={submit}

@@ -1,7 +1,6 @@
 import { create } from "zustand";
 import type { RemoteFileEntry, SearchAnswer } from "../../bridge/records/transfers.ts";
 import { getActiveSessionId, getCurrentPath } from "../remote-fs/active-session.ts";
-import { createDistinctPaths } from "../remote-fs/distinct-paths.ts";
 import { notifyLoadFailure } from "../remote-fs/load-directory.ts";
 import { generateId } from "../state/generate-id.ts";
 import { logFailure } from "../state/page-log.ts";
@@ -52,7 +51,7 @@ export async function handleSearch(): Promise<void> {
     });
   if (activeRequest !== request) return;
   activeRequest = undefined;
-  showResults(sessionId, entries.map(createDistinctPaths()), limits);
+  showResults(sessionId, entries, limits);
 }
 
 /** Shows the directory again, and leaves the text in the field. */

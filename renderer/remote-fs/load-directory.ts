@@ -9,7 +9,6 @@ import { onLinkLost, onSessionReleased } from "../state/session-lifecycle.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { t } from "../texts/index.ts";
 import { getActiveSessionId, getCurrentPath, isConnected } from "./active-session.ts";
-import { createDistinctPaths } from "./distinct-paths.ts";
 import { hasCompleteListing, storeListing } from "./listings.ts";
 import { useLoadStore, watchEpoch } from "./load-store.ts";
 import { readListing, readWholeListing } from "./read-listing.ts";
@@ -103,7 +102,6 @@ function fail(sessionId: string, path: string, error: unknown): LoadOutcome {
 async function streamListing(sessionId: string, path: string, signal: AbortSignal): Promise<RemoteFileEntry[]> {
   const { getFiles, setFiles } = useSftpStore.getState();
   const collected: RemoteFileEntry[] = [];
-  const withDistinctPath = createDistinctPaths();
   const isReload = hasCompleteListing(sessionId, path);
   if (isReload) setFiles(sessionId, path, getFiles(sessionId, path), false);
 
@@ -120,7 +118,7 @@ async function streamListing(sessionId: string, path: string, signal: AbortSigna
   };
 
   const takeEntries = (entries: RemoteFileEntry[]) => {
-    for (const entry of entries) collected.push(withDistinctPath(entry));
+    for (const entry of entries) collected.push(entry);
     if (showTimer === undefined) showProgress();
   };
   try {
@@ -157,7 +155,7 @@ export async function listForTree(sessionId: string, path: string): Promise<void
   const isStale = watchEpoch(sessionId);
   try {
     const listing = await readWholeListing(sessionId, path);
-    if (!isStale()) storeListing(sessionId, path, listing.map(createDistinctPaths()));
+    if (!isStale()) storeListing(sessionId, path, listing);
   } catch (error) {
     logFailure("sftp", "cannot list", path, errorMessage(error));
   }

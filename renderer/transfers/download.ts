@@ -1,4 +1,5 @@
 import type { ConflictPolicy, RemoteFileEntry, SeenTarget, TransferItem } from "../../bridge/records/transfers.ts";
+import { readableNames } from "../../bridge/remote-names.ts";
 import { isProgram } from "../remote-fs/file-types.ts";
 import { basename } from "../remote-fs/paths.ts";
 import { remotePathExists } from "../remote-fs/remote-target.ts";
@@ -17,6 +18,7 @@ import {
   isSafeLocalFileName,
   joinLocalPath,
   localFileKey,
+  localNamesFor,
   localParent,
   nameWithId,
 } from "./local-paths.ts";
@@ -73,7 +75,7 @@ const unfinishedDownloads = (sessionId: string): TransferItem[] =>
 function mayDownload(sessionId: string, paths: readonly string[]): boolean {
   const busyPaths = new Set(unfinishedDownloads(sessionId).map(({ remotePath }) => remotePath));
   const path = paths.find((candidate) => busyPaths.has(candidate));
-  const names = findDuplicateDownloadNames(paths.map(basename)).join(", ");
+  const names = findDuplicateDownloadNames(localNamesFor(paths.map(basename))).join(", ");
   if (path) notify("info", t("sftp.alreadyInQueue", { path }));
   else if (names) notify("error", t("sftp.duplicateDownloadTargets", { names }));
   return !path && !names;
@@ -88,10 +90,10 @@ async function prepareDownloads(
   const { system } = window.zyravik;
   const directory = await getDownloadDirectory();
   if (!directory) return [];
+  const chosen = paths.filter((path) => path !== "/" && hasSafeName(path));
+  const localPaths = localNamesFor(chosen.map(basename)).map((name) => joinLocalPath(directory, name));
   const candidates = await Promise.all(
-    paths
-      .filter((path) => path !== "/" && hasSafeName(path))
-      .map((path) => describeDownload(sessionId, path, directory, isPacked)),
+    localPaths.map((localPath, index) => describeDownload(sessionId, chosen[index] ?? "", localPath, isPacked)),
   );
   // Before the disk is asked: a download that ends in between would be seen by neither test.
   const busyTargets = new Set(
@@ -126,7 +128,7 @@ function hasSafeName(remotePath: string): boolean {
   return isSafe;
 }
 
-async function describeDownload(sessionId: string, remotePath: string, directory: string, isPacked: boolean) {
+async function describeDownload(sessionId: string, remotePath: string, localPath: string, isPacked: boolean) {
   const info = await window.zyravik.sftp.pathInfo(sessionId, remotePath);
   if (!remotePathExists(info) || !("entry" in info))
     throw new Error(t("sftp.remoteSourceMissing", { path: remotePath }));
@@ -134,7 +136,7 @@ async function describeDownload(sessionId: string, remotePath: string, directory
   const isDirectory = info.kind === "directory";
   return {
     remotePath,
-    localPath: joinLocalPath(directory, filename),
+    localPath,
     filename,
     size: isDirectory ? 0 : info.entry.size,
     isDirectory,
@@ -168,7 +170,7 @@ export async function downloadAndOpen(sessionId: string, entry: RemoteFileEntry)
   if (isComing) return notify("info", `${t("sftp.downloadingTo")} ...`);
   if (!isSafeLocalFileName(name)) return notify("error", t("sftp.unsafeRemoteName", { name: path }));
   if (isProgram(entry) && !(await confirmProgram(name))) return;
-  const localPath = joinLocalPath(await system.getOpenedFilesDir(), nameWithId(generateId(), name));
+  const localPath = joinLocalPath(await system.getOpenedFilesDir(), nameWithId(generateId(), readableNames(name)));
   const source = { sessionId, remotePath: path, filename: name, size };
   const row = addQueuedRow({ ...source, localPath, direction: "download", seenTarget: null });
   void startTransfer(row);

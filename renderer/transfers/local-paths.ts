@@ -1,3 +1,5 @@
+import { codedNames, readableNames } from "../../bridge/remote-names.ts";
+
 const isWindows = () => window.zyravik.system.getPlatform() === "win32";
 
 const WINDOWS_FORBIDDEN_NAME = /[<>:"|?*]|\.$|^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i;
@@ -30,6 +32,12 @@ export const localParent = (path: string): string => path.slice(0, path.lastInde
 /** Returns the same text for two local names or paths that mean one file. */
 export const localFileKey = (path: string): string =>
   ["win32", "darwin"].includes(window.zyravik.system.getPlatform()) ? path.toLowerCase() : path;
+
+/** The names that remote entries get in one folder here. Those that are not UTF-8 may read like others. */
+export function localNamesFor(names: readonly string[]): string[] {
+  const readable = names.map(readableNames);
+  return findDuplicateDownloadNames(readable).length === 0 ? readable : names.map(codedNames);
+}
 
 /** The names that would meet in one folder, each once. */
 export function findDuplicateDownloadNames(names: readonly string[]): string[] {

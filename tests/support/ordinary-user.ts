@@ -1,8 +1,9 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path/posix";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
+import { decodeNames, encodeNames, readableNames } from "../../bridge/remote-names.ts";
 import type { openBridgedPage } from "./bridged-page.ts";
 import { ThreadWindow } from "./page-thread/window.ts";
 import type { SshServer } from "./ssh-server.ts";
@@ -98,7 +99,7 @@ export class OrdinaryUser {
     this.#server.ownByUser(path.dirname(fresh));
     await this.#window.call("copy", [fresh]);
     await this.#window.call("paste", path.dirname(file));
-    this.#holds(file, look(fresh));
+    this.#holds(file, this.#look(fresh));
   }
 
   async uploadOver({ path: file }: Item): Promise<void> {
@@ -115,7 +116,7 @@ export class OrdinaryUser {
     const directory = mkdtempSync(path.join(this.#local, "download-"));
     await this.#window.call("setDownloadDirectory", directory);
     await this.#window.call("download", [file], false);
-    assertHolds(path.join(directory, path.basename(file)), before, isBusy);
+    assertHolds(path.join(directory, readableNames(path.basename(file))), before, isBusy);
   }
 
   async editAndSave({ path: file }: Item): Promise<void> {
@@ -124,7 +125,7 @@ export class OrdinaryUser {
     assert.ok(content !== undefined, "The file does not open");
     const { isSaved } = await this.#window.call<{ isSaved: boolean }>("saveDocument", file, `${content}edited`);
     if (!isSaved) assert.ok(await this.#window.call("overwriteDocument", file), "The file is not saved");
-    assert.match(readFileSync(this.#server.at(file), "utf8"), /edited/);
+    assert.match(readFileSync(this.#at(file), "utf8"), /edited/);
     assert.equal(this.#look(file).owner, owner);
   }
 
@@ -139,11 +140,21 @@ export class OrdinaryUser {
     return { action: this.#questions.length > 1 ? "cancel" : "overwrite", appliesToAll: false };
   }
 
-  #look = (file: string) => look(this.#server.at(file));
+  /** For a name that is not UTF-8, which programs cannot be given as it is, this is a link to the file. */
+  #at(file: string): string {
+    const place = this.#server.at(file);
+    const bytes = Buffer.from(encodeNames(place));
+    if (bytes.equals(Buffer.from(place))) return place;
+    const link = path.join(mkdtempSync(path.join(this.#local, "link-")), "link");
+    symlinkSync(bytes, link);
+    return link;
+  }
 
-  #isGone = (file: string) => assert.equal(existsSync(this.#server.at(file)), false, `${file} is still there`);
+  #look = (file: string) => look(this.#at(file));
 
-  #holds = (file: string, expected: Content, isBusy?: boolean) => assertHolds(this.#server.at(file), expected, isBusy);
+  #isGone = (file: string) => assert.equal(existsSync(this.#at(file)), false, `${file} is still there`);
+
+  #holds = (file: string, expected: Content, isBusy?: boolean) => assertHolds(this.#at(file), expected, isBusy);
 }
 
 interface Content {
@@ -151,7 +162,7 @@ interface Content {
   size: number;
   /** With the permissions. */
   owner: string;
-  /** Of every file, with its name below the folder. */
+  /** Of every file, with its name below the folder as people read it. */
   sums: string;
 }
 
@@ -161,7 +172,7 @@ const SUMS =
 function look(file: string): Content {
   const stats = statSync(file);
   const { size, uid, gid, mode } = stats;
-  const sums = execFileSync("sh", ["-c", SUMS, "sh", file], { encoding: "latin1" });
+  const sums = readableNames(decodeNames(execFileSync("sh", ["-c", SUMS, "sh", file])));
   return { isFolder: stats.isDirectory(), size, owner: `${uid}:${gid} ${mode.toString(8)}`, sums };
 }
 
@@ -174,5 +185,5 @@ function assertHolds(file: string, expected: Content, isBusy = false): void {
 /** Something else of the same kind, to take its place. */
 function writeFresh(file: string, { isFolder }: Content): void {
   if (isFolder) mkdirSync(file);
-  writeFileSync(isFolder ? `${file}/new` : file, "fresh");
+  writeFileSync(Buffer.from(encodeNames(isFolder ? `${file}/new` : file)), "fresh");
 }

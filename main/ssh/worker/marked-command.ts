@@ -1,5 +1,6 @@
 import { randomBytes } from "node:crypto";
 import type { Readable } from "node:stream";
+import { encodeNames, replaceBytes } from "../../../bridge/remote-names.ts";
 import { interceptInput } from "./ssh2-internals.ts";
 
 /** These directories contain tools such as `ss`, and are missing from the PATH of ordinary accounts on some systems. */
@@ -10,13 +11,13 @@ const SYSTEM_DIRECTORIES = "/usr/local/sbin:/usr/sbin:/sbin";
  * and fish takes a backslash for an escape.
  */
 const CHANGED_IN_QUOTES = /['\\!\n]/g;
-const asEscape = (character: string) => `\\0${character.charCodeAt(0).toString(8).padStart(3, "0")}`;
+const asEscape = (byte: number) => `\\0${byte.toString(8).padStart(3, "0")}`;
 
 export interface MarkedCommand {
   /** The command line for the account's login shell. */
   line: string;
   /** Goes to the command's standard input, which then ends. */
-  input: string;
+  input: Uint8Array;
   /** Followed by the number of the command's process group, a semicolon, and then the command's own output. */
   outputMark: Buffer;
   errorMark: Buffer;
@@ -38,11 +39,12 @@ export function markCommand(command: string, maxLineLength = Number.POSITIVE_INF
     `export PATH="$PATH:${SYSTEM_DIRECTORIES}"; unset BASH_ENV`,
     command,
   ].join("\n");
-  const line = `exec sh -c 'eval "$(printf %b "$1")"' sh '${script.replace(CHANGED_IN_QUOTES, asEscape)}'`;
+  const quoted = script.replace(CHANGED_IN_QUOTES, (character) => asEscape(character.charCodeAt(0)));
+  const line = `exec sh -c 'eval "$(printf %b "$1")"' sh '${replaceBytes(quoted, asEscape)}'`;
   return {
     ...(line.length <= maxLineLength
-      ? { line, input: "" }
-      : { line: `exec sh -c 'eval "$(cat)"' sh -`, input: script }),
+      ? { line, input: new Uint8Array() }
+      : { line: `exec sh -c 'eval "$(cat)"' sh -`, input: encodeNames(script) }),
     outputMark: Buffer.from(`${id}-out`),
     errorMark: Buffer.from(`${id}-err`),
   };

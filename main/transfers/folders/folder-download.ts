@@ -1,6 +1,7 @@
 import path from "node:path";
 import { coreFailure, textForUser } from "../../../bridge/error-kinds.ts";
 import type { ConflictPolicy } from "../../../bridge/records/transfers.ts";
+import { codedNames } from "../../../bridge/remote-names.ts";
 import { isSessionUnavailableError } from "../../ssh/lost-session.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import { forEachConcurrently } from "../../utils/concurrently.ts";
@@ -12,6 +13,7 @@ import type { TransferJob } from "../transfer-job.ts";
 import { sftpBatchDownload } from "./batch.ts";
 import { lookAtTargets } from "./changed-files.ts";
 import { runFolderJob, showPhase, throttled } from "./folder-rows.ts";
+import { resolveArchiveEntryPath } from "./local-paths.ts";
 import { assertExtrasRemoved, removeLocalExtras } from "./mirror.ts";
 import { findPathCollisions, ignoresCase } from "./path-case.ts";
 import { type BatchTransferFile, collectDirTree, type PathPair, type RefusedEntry, type RemoteTree } from "./trees.ts";
@@ -25,7 +27,7 @@ export const downloadDirectory = (job: TransferJob, policy: ConflictPolicy): Pro
     const isNewFolder = (await mkdir(job.spec.localPath, { recursive: true })) !== undefined;
     const tree = await scan(job);
     if (policy === "skip") return job.complete({ filename: "已跳过（同名目标保留）" });
-    await assertNoCollisions(job, tree);
+    await separatePaths(job, tree);
 
     const { linked, unsupported } = await followLinks(job, tree.others);
     let files = [...tree.files, ...linked];
@@ -81,10 +83,22 @@ function scan(job: TransferJob): Promise<RemoteTree> {
   return collectDirTree(job, onScan);
 }
 
-async function assertNoCollisions({ spec }: TransferJob, { dirs, files, others }: RemoteTree): Promise<void> {
-  const localPaths = [...dirs, ...files, ...others].map(({ localPath }) => localPath);
-  if (findPathCollisions(localPaths, true).length === 0) return;
-  const collisions = findPathCollisions(localPaths, await ignoresCase(spec.localPath));
+/** Names that are not UTF-8 may read like others here, and get codes then. Fails if entries still have the same path. */
+async function separatePaths({ spec }: TransferJob, { dirs, files, others }: RemoteTree): Promise<void> {
+  const entries = [...dirs, ...files, ...others];
+  const findCollisions = (ignoresCase: boolean) =>
+    findPathCollisions(
+      entries.map(({ localPath }) => localPath),
+      ignoresCase,
+    );
+  if (findCollisions(true).length === 0) return;
+  const isCaseIgnored = await ignoresCase(spec.localPath);
+  if (findCollisions(isCaseIgnored).length === 0) return;
+  for (const entry of entries) {
+    const name = path.posix.relative(spec.remotePath, entry.remotePath);
+    entry.localPath = resolveArchiveEntryPath(spec.localPath, codedNames(name));
+  }
+  const collisions = findCollisions(isCaseIgnored);
   if (collisions.length === 0) return;
   throw coreFailure("远程目录包含本地文件系统无法区分的同名路径: {}", { values: [collisions.slice(0, 3).join(", ")] });
 }

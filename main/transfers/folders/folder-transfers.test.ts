@@ -256,6 +256,23 @@ test("a packed folder arrives whole, with long names, hard links and a name like
   await waitUntil(() => [run, again].every(({ id }) => packagesOf(id).length === 0));
 });
 
+test("names that are not UTF-8 arrive readable, and with codes if they would read like others", async (t) => {
+  const window = await core.openWindow(t);
+  const places = createPlaces(server, { "item/plain": "" });
+  const addFile = (bytes: string) => fs.writeFileSync(Buffer.from(`${places.from}/${bytes}`, "latin1"), "");
+  for (const name of ["caf\xe9", `${"long ".repeat(30)}\xe9`, "\xb1\xa8\xb8\xe6.txt"]) addFile(name);
+  const readable = ["café", `${"long ".repeat(30)}é`, "plain", "报告.txt"];
+  for (const options of [{ isDirectory: true }, packed]) {
+    assert.deepEqual(await window.start("download", places, options).result, { ok: true });
+    assert.deepEqual(namesIn(places.to), readable);
+    fs.rmSync(places.to, { recursive: true });
+  }
+  fs.writeFileSync(join(places.from, "报告.txt"), "other");
+  assert.deepEqual(await window.start("download", places, { isDirectory: true }).result, { ok: true });
+  assert.deepEqual(namesIn(places.to), ["%B1%A8%B8%E6.txt", "caf%E9", `${"long ".repeat(30)}%E9`, "plain", "报告.txt"]);
+  assert.equal(fs.readFileSync(join(places.to, "报告.txt"), "utf8"), "other");
+});
+
 test("a package of a folder whose log grows, and files without a size, arrive", async (t) => {
   const window = await core.openWindow(t);
   const places = createPlaces(server, { "item/log": randomBytes(30_000_000), "item/other": "whole" });

@@ -1,5 +1,6 @@
 import path from "node:path";
 import { coreFailure } from "../../../bridge/error-kinds.ts";
+import { readableNames } from "../../../bridge/remote-names.ts";
 
 const IS_WINDOWS = process.platform === "win32";
 
@@ -14,5 +15,5 @@ export function resolveArchiveEntryPath(directory: string, name: string, isWindo
   if (system.isAbsolute(name)) throw coreFailure("归档包含绝对路径: {}", { values: [name] });
   const parts = entryNameParts(name, isWindows);
   if (parts.includes("..")) throw coreFailure("归档路径越界: {}", { values: [name] });
-  return system.join(system.resolve(directory), ...parts);
+  return system.join(system.resolve(directory), ...parts.map(readableNames));
 }

@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import { rm } from "node:fs/promises";
 import path from "node:path";
 import { coreFailure } from "../../../bridge/error-kinds.ts";
+import { readableNames } from "../../../bridge/remote-names.ts";
 import { IS_ONLY_CHANGED, shellQuote } from "../../../bridge/shell-quote.ts";
 import { cleanUpOnServer } from "../../sftp/remote-cleanup.ts";
 import { runRemoteCommand } from "../../sftp/remote-command.ts";
@@ -60,7 +61,7 @@ export async function downloadAsTar(job: TransferJob): Promise<void> {
     const onFile = () => job.report({ filename: `解压 ${++fileCount} 项` });
     const unpacking = { archivePath, directory: extractionPath, rootName, signal: job.signal, onFile };
     missing = await downloadLinked(job, await unpackArchive(unpacking), onFile);
-    const unpacked = path.join(extractionPath, rootName);
+    const unpacked = path.join(extractionPath, readableNames(rootName));
     if (!(await stat(unpacked)).isDirectory()) throw coreFailure("归档缺少预期的根目录");
     remarks = await placeOrKeepBoth(
       () => placeFolder(unpacked, localPath, mayReplace).then(() => []),

@@ -5,6 +5,7 @@ import { pipeline } from "node:stream/promises";
 import { createGunzip } from "node:zlib";
 import { coreFailure } from "../../../bridge/error-kinds.ts";
 import { MAX_REMOTE_PATH_LENGTH } from "../../../bridge/limits.ts";
+import { decodeNames } from "../../../bridge/remote-names.ts";
 import { newFileMode } from "../../ssh/new-file-mode.ts";
 import { applyLocalMtime } from "../targets.ts";
 import { entryNameParts, resolveArchiveEntryPath } from "./local-paths.ts";
@@ -21,7 +22,15 @@ export interface Unpacking {
 }
 
 interface Entry extends AsyncIterable<Uint8Array> {
-  header: { name: string; type?: string | null; linkname?: string | null; mode?: number; mtime?: Date };
+  header: {
+    name: string;
+    linkname?: string | null;
+    /** Extended attributes, which are UTF-8. They replace the others. */
+    pax?: { path?: string; linkpath?: string } | null;
+    type?: string | null;
+    mode?: number;
+    mtime?: Date;
+  };
   resume(): unknown;
 }
 
@@ -40,6 +49,9 @@ export interface SkippedEntry {
   name: string;
   localPath: string;
 }
+
+/** The parser is told to return one character for each byte of a name. */
+const decodeName = (name: string) => decodeNames(Buffer.from(name, "latin1"));
 
 /** Unpacks the folders and regular files of an untrusted archive, and returns the entries that it skipped. */
 export async function unpackArchive({
@@ -69,13 +81,15 @@ export async function unpackArchive({
 
   /** Returns the entry that a hard link refers to. All names of a file but the first are stored as hard links. */
   function originalOf({ header }: Entry) {
-    const original = seen.get(pathKey(placeOf(header.linkname ?? "")));
+    const name = header.pax?.linkpath ?? decodeName(header.linkname ?? "");
+    const original = seen.get(pathKey(placeOf(name)));
     if (!original || original.kind === "directory") throw coreFailure("归档包含无效路径");
     return original;
   }
 
   async function unpackEntry(entry: Entry): Promise<void> {
-    const { name, type } = entry.header;
+    const { type, pax } = entry.header;
+    const name = pax?.path ?? decodeName(entry.header.name);
     if (name.length > MAX_REMOTE_PATH_LENGTH) throw coreFailure("归档包含无效路径");
     const localPath = placeOf(name);
     pathsLength += localPath.length + ENTRY_SIZE;
@@ -105,7 +119,7 @@ export async function unpackArchive({
   }
 
   await ensureDirectory(directory);
-  const [gunzip, reader] = [createGunzip(), tar.extract()];
+  const [gunzip, reader] = [createGunzip(), tar.extract({ filenameEncoding: "latin1" } as object)];
   limitHeaders(reader);
   // When the reader or the unpacking fails, the other fails as a consequence. Only the first failure tells the reason.
   const failures: unknown[] = [];

@@ -1,3 +1,4 @@
+import { replaceBytes } from "../../../bridge/remote-names.ts";
 import { shellQuote } from "../../../bridge/shell-quote.ts";
 import { isConnected } from "../../remote-fs/active-session.ts";
 import { notify } from "../../state/notify.ts";
@@ -29,7 +30,8 @@ export async function openTerminalHere(sessionId: string, directory: string): Pr
     // The terminal acts on Ctrl+U or Ctrl+C before the shell sees any quotes, and the rest would run as a command.
     notify("error", t("sftp.openTerminalUnsafePath"));
   } else if (!isFilledByProgram(sessionId) || (await ask.confirm(typeIntoProgram()))) {
-    sendCommandLine(sessionId, `cd ${shellQuote(directory)}`, CLEAR_LINE);
+    const word = replaceBytes(shellQuote(directory), (byte) => `'"$(printf '\\${byte.toString(8)}')"'`);
+    sendCommandLine(sessionId, `cd ${word}`, CLEAR_LINE);
     setTerminalCwd(sessionId, directory);
     focusTerminalInFront();
   }

@@ -1,3 +1,4 @@
+import { readableNames } from "../../../bridge/remote-names.ts";
 import { basename, getParentPath, joinSftpPath } from "../../remote-fs/paths.ts";
 import { listingKey } from "../../state/remote-files.ts";
 import { doWork } from "../../state/server-work.ts";
@@ -19,7 +20,7 @@ export const renamingOf = (sessionId: string, path: string): Renaming | undefine
 export async function submitRename(sessionId: string, oldPath: string, typedName: string): Promise<void> {
   const oldName = basename(oldPath);
   const newName = typedName.trim();
-  if (newName === oldName || isUnedited(typedName, oldName) || !acceptTypedName(newName)) return;
+  if (newName === oldName || isUnedited(typedName, readableNames(oldName)) || !acceptTypedName(newName)) return;
 
   const newPath = joinSftpPath(getParentPath(oldPath), newName);
   const goTo = rememberPlace(sessionId);
