@@ -169,7 +169,7 @@ function routeSessionEvents(): void {
   sshManager.on("login-question", (id, question) => notify(id, IPC_CHANNELS.SSH_LOGIN_QUESTION, id, question));
   sshManager.on("retrying", (id, info) => notify(id, IPC_CHANNELS.SSH_RETRYING, id, info));
   sshManager.on("error", (id, text, kind, jumpHost) => {
-    const details: [ErrorKind?, number?] = jumpHost === undefined ? (kind ? [kind] : []) : [kind, jumpHost];
+    const details = [kind, jumpHost].filter((detail) => detail !== undefined) as [ErrorKind?, number?];
     notify(id, IPC_CHANNELS.SSH_ERROR, id, text, ...details);
   });
   sshManager.on("closed", (id, info) => notify(id, IPC_CHANNELS.SSH_CLOSED, id, info));

@@ -48,10 +48,6 @@ export class ConnectionStore {
     return connections.map((one) => mapConnectionSecrets(one, (secret) => this.#secrets.leaveOutLost(secret)));
   }
 
-  async getById(id: string): Promise<ConnectionConfig | undefined> {
-    return readConnection(id, readEntries(this.#file.read()).get(id));
-  }
-
   /**
    * Inserts or replaces one connection. With `before`, the copy from which the caller made it, only what the caller
    * changed is stored; a connection that others have deleted meanwhile is changed where it lies, in the trash. Fails

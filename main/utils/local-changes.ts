@@ -104,7 +104,7 @@ function refusalOf(path: string, found: Stats): Error {
   return targetChanged(path);
 }
 
-export const targetChanged = (path: string): Error =>
+const targetChanged = (path: string): Error =>
   coreFailure("目标在此期间已被更改，未覆盖: {}", { values: [path], kind: "target-changed" });
 
 /** A rename would replace what has got the name in the meantime. A second link to a file never does. */
