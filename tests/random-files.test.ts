@@ -50,7 +50,7 @@ async function runRound(seed: string, people: Person[]): Promise<string[]> {
   return problems;
 }
 
-test("nothing is lost that nobody gave away", async (t) => {
+test("nothing is lost that nobody gave up", async (t) => {
   const people = ["ann", "ben"].map((name) => new Person(name, core.openBridgedPage(), () => server.dropLinks()));
   t.after(() => Promise.all(people.map((person) => person.close())));
   const connection = server.connection();

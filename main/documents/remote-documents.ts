@@ -12,7 +12,13 @@ import {
   mayOverwrite,
   requireRemotePathInfo,
 } from "../sftp/path-info.ts";
-import { andTell, copyAttributes, keyOnServer, placeOnServer, replacedFilesRemoved } from "../sftp/remote-changes.ts";
+import {
+  copyAttributes,
+  keyOnServer,
+  placeOnServer,
+  replacedFilesRemoved,
+  showRemarkOf,
+} from "../sftp/remote-changes.ts";
 import { stagingFile } from "../sftp/remote-cleanup.ts";
 import { runStaged } from "../sftp/staged-operation.ts";
 import { createRemoteStagingPath, PRIVATE_STAGING_MODE, stagingName } from "../sftp/staging.ts";
@@ -165,7 +171,7 @@ async function writeRemoteBufferAtomically(
         if (checked.status === "rejected") throw checked.reason;
         const seen = checked.value;
         // What somebody writes after the check stays beside the new file.
-        await andTell(
+        await showRemarkOf(
           sessionId,
           placeOnServer(sessionId, stagingPath, path, isNew ? null : seen, { attributesCopied }),
         );

@@ -9,7 +9,7 @@
  *       whatever is there. A file that has come to a free name is not replaced: this fails as "target-changed", and the
  *       staging file stays. A file that has changed is replaced, but stays beside the new one, and this returns a
  *       sentence about that. After a lost link, either may be the file itself, whose answer was lost.
- *   andTell(sessionId, change)
+ *   showRemarkOf(sessionId, change)
  *       waits for a change, and shows the user the sentence that it may return.
  *   replacedFilesRemoved(sessionId)
  *       waits until nothing is left of the files that `placeOnServer` has replaced, which it does not wait for itself.
@@ -50,7 +50,7 @@ export { keyOnServer, renameToFreeName, whileTakingName } from "./changes/free-n
 export { fillAndMerge } from "./changes/merge.ts";
 export { moveOnServer } from "./changes/move.ts";
 export { placeOnServer, writeStagingFile } from "./changes/place.ts";
-export { andTell, onReplacedFileKept, replacedFilesRemoved } from "./changes/replaced-file.ts";
+export { onRemark, replacedFilesRemoved, showRemarkOf } from "./changes/replaced-file.ts";
 export { SHELL_FUNCTIONS } from "./changes/shell-functions.ts";
 export { type ChangeOptions, type Snapshot, takeSnapshot } from "./changes/snapshot.ts";
 export { untilIdle, whileReading, whileStaging } from "./changes/uses.ts";

@@ -15,14 +15,14 @@ for (const [output, readyAfterMs] of [
 ] as const) {
   test(`a shell is awaited for ${readyAfterMs} ms after ${JSON.stringify(output)}`, (t) => {
     t.mock.timers.enable({ apis: ["setTimeout"] });
-    const tellUser = t.mock.fn();
-    const shell = new ShellWatch(tellUser);
+    const showRemark = t.mock.fn();
+    const shell = new ShellWatch(showRemark);
     shell.start();
     if (output) shell.noteOutput(output);
     if (readyAfterMs > 0) t.mock.timers.tick(Math.min(readyAfterMs, 3_600_000) - 1);
     assert.equal(shell.isReady, readyAfterMs === 0);
     t.mock.timers.tick(1);
     assert.equal(shell.isReady, readyAfterMs < Number.POSITIVE_INFINITY);
-    assert.equal(tellUser.mock.callCount(), shell.isReady ? 0 : 1);
+    assert.equal(showRemark.mock.callCount(), shell.isReady ? 0 : 1);
   });
 }

@@ -6,7 +6,7 @@ import { requireRemotePathInfo } from "../path-info.ts";
 import { assertManaged } from "../remote-cleanup.ts";
 import { defineRepair } from "../repairs.ts";
 import { renameIfFree, renameToFreeName } from "./free-name.ts";
-import { tellUser } from "./replaced-file.ts";
+import { showRemark } from "./replaced-file.ts";
 
 /* Repairs that earlier versions have recorded. They may have been left on a server that is rarely connected. */
 
@@ -23,7 +23,7 @@ async function showReplaced(sessionId: string, { backupPath, destinationPath }: 
   assertManaged(backupPath);
   if (await isMissing(sessionId, backupPath)) return;
   const kept = await renameToFreeName(sessionId, backupPath, `${destinationPath}.old`);
-  tellUser(sessionId, textForUser(coreFailure("替换被中断，原来的内容保留在: {}", { values: [kept] })));
+  showRemark(sessionId, textForUser(coreFailure("替换被中断，原来的内容保留在: {}", { values: [kept] })));
 }
 
 defineRepair(

@@ -33,7 +33,9 @@ fs.writeFileSync(`${getStoreDir()}/server-repairs.json`, JSON.stringify({ merge:
 
 (await import("../file-handlers.ts")).registerFileIpcHandlers();
 (await import("../../documents/document-handlers.ts")).registerDocumentIpcHandlers();
-const { andTell, deleteListedOnServer, placeOnServer, replacedFilesRemoved } = await import("../remote-changes.ts");
+const { showRemarkOf, deleteListedOnServer, placeOnServer, replacedFilesRemoved } = await import(
+  "../remote-changes.ts"
+);
 const page = core.openPage({ after });
 const { sftp } = page.zyravik;
 const { id } = await page.connect(server.connection());
@@ -224,7 +226,7 @@ const replacements: Record<string, (root: string) => Promise<unknown>> = {
     const staging = `${root}/.zyravik-upload-0f0f0f0f-0f0f-4f0f-8f0f-0f0f0f0f0f0f.part`;
     fs.renameSync(`${root}/new`, staging);
     const replaced = await core.sshManager.sftpLstat(id, `${root}/file`);
-    await andTell(id, placeOnServer(id, staging, `${root}/file`, replaced, { replaced }));
+    await showRemarkOf(id, placeOnServer(id, staging, `${root}/file`, replaced, { replaced }));
   },
   save: async (root) => {
     fs.rmSync(`${root}/new`);

@@ -49,7 +49,7 @@ const secondName = defineRepair(
       const later = await lookAt(sessionId, names.link);
       // While somebody appends to it, the values of one file only grow.
       const isOneFile = later && isNoNewer(old, present) && isNoNewer(present, later);
-      if (!isOneFile) return andTell(sessionId, keepVisible(sessionId, names));
+      if (!isOneFile) return showRemarkOf(sessionId, keepVisible(sessionId, names));
     }
     await sshManager.sftpUnlink(sessionId, names.link);
   },
@@ -58,21 +58,21 @@ const secondName = defineRepair(
 
 const isNoNewer = (one: FileVersion, other: FileVersion) => one.size <= other.size && one.mtime <= other.mtime;
 
-type KeptListener = (sessionId: string, remark: string) => void;
-let listener: KeptListener = () => {};
+type RemarkListener = (sessionId: string, remark: string) => void;
+let listener: RemarkListener = () => {};
 
 /** Sets who shows the user where a file is kept, when that comes out after the operation that has replaced it. */
-export const onReplacedFileKept = (newListener: KeptListener): void => {
+export const onRemark = (newListener: RemarkListener): void => {
   listener = newListener;
 };
 
 /** For what is kept when nobody waits for the change any more. */
-export const tellUser: KeptListener = (sessionId, remark) => listener(sessionId, remark);
+export const showRemark: RemarkListener = (sessionId, remark) => listener(sessionId, remark);
 
 /** Waits for a change, and shows the user the sentence that it may return. */
-export async function andTell(sessionId: string, change: Promise<string | undefined>): Promise<void> {
+export async function showRemarkOf(sessionId: string, change: Promise<string | undefined>): Promise<void> {
   const remark = await change;
-  if (remark) tellUser(sessionId, remark);
+  if (remark) showRemark(sessionId, remark);
 }
 
 /** Returns a sentence for the user. */

@@ -5,7 +5,7 @@ import { quotePath } from "../remote-command.ts";
 import { defineRepair } from "../repairs.ts";
 import { createRemoteStagingPath, withoutStagingNames } from "../staging.ts";
 import { overwriteOverSftp } from "./overwrite.ts";
-import { oldFileKept, tellUser } from "./replaced-file.ts";
+import { oldFileKept, showRemark } from "./replaced-file.ts";
 import { OTHER_FILES_EXIT_CODE, runWhereSame, SHELL_PATIENCE_MS } from "./same-tree.ts";
 import { noteUse } from "./uses.ts";
 
@@ -124,7 +124,7 @@ const unfinishedRewrite = defineRepair(
   "finish-rewrite",
   async (sessionId, paths: RewritePaths) => {
     const kept = await run(sessionId, paths, "finish");
-    if (kept) tellUser(sessionId, oldFileKept(kept));
+    if (kept) showRemark(sessionId, oldFileKept(kept));
   },
   { isRetried: true },
 );

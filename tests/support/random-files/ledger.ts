@@ -19,7 +19,7 @@ interface Removal extends Required<Pick<Giving, "kept" | "only">> {
   inodes: ReadonlySet<string>;
   ids: ReadonlySet<string>;
   from: number;
-  /** Until when also that is given away which comes to this place. */
+  /** Until when also that is given up which comes to this place. */
   until: number;
 }
 
@@ -33,7 +33,7 @@ interface Giving {
 }
 
 /**
- * Knows each text that anybody has written below the roots, and which of them somebody has given away: by deleting, or
+ * Knows each text that anybody has written below the roots, and which of them somebody has given up: by deleting, or
  * by agreeing to replace, what he saw at that moment.
  */
 export class FileLedger {
@@ -94,7 +94,7 @@ export class FileLedger {
     }
   }
 
-  /** Somebody gives away what is at these paths now. */
+  /** Somebody gives up what is at these paths now. */
   give(paths: string[], giving: Giving = {}): () => void {
     this.look();
     const removals = this.#give(paths, giving);
@@ -116,7 +116,7 @@ export class FileLedger {
     return removals;
   }
 
-  /** Somebody moves something into a folder. If his text is given away there, nobody misses it where it was. */
+  /** Somebody moves something into a folder. If his text is given up there, nobody misses it where it was. */
   moves(from: string, to: string): void {
     this.#moves.push({ from: this.resolve(from), to: this.resolve(`${to}/.`) });
   }
@@ -184,7 +184,7 @@ export class FileLedger {
     return files;
   }
 
-  /** Describes every text that is gone though nobody gave it away, and every file that is a mixture. */
+  /** Describes every text that is gone though nobody gave it up, and every file that is a mixture. */
   findProblems(): string[] {
     const all = this.look();
     const files = all.filter((place) => !HIDDEN_NAME.test(place.path));

@@ -46,7 +46,7 @@ function readArchive(archive: string): { names: string[]; texts: Set<string> } |
   return { names, texts: new Set(textsIn(`#${content.replace(/\0+/g, "\n")}`).ids) };
 }
 
-/** Somebody who works in the file panel of his own window, and gives away only what he sees. */
+/** Somebody who works in the file panel of his own window, and gives up only what he sees. */
 export class Person {
   readonly name: string;
   readonly #window: ThreadWindow;
@@ -210,7 +210,7 @@ export class Person {
       for (const source of sources) {
         const target = ledger.resolve(at(`${directory}/${nameOf(source)}`));
         if (action !== "overwrite" || (!appliesToAll && nameOf(source) !== name)) continue;
-        // No folder is given away for what lies in it, and no copy for what is left of its source.
+        // No folder is given up for what lies in it, and no copy for what is left of its source.
         if (ledger.resolve(at(source)).startsWith(`${target}/`)) continue;
         const first = pasted.find((one) => one.name === nameOf(source))?.texts;
         const kept = ledger.idsAt(at(source)).union(first ?? new Set<string>());
