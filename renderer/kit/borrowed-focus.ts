@@ -8,6 +8,12 @@ export function focusText(field: HTMLInputElement): void {
   field.select();
 }
 
+/** Focuses the first entry of a menu. Only whoever has opened that by a key is looking for the frame around it. */
+export function focusEntry(entry: HTMLElement | null): void {
+  const isByPointer = window.event instanceof PointerEvent && window.event.pointerType !== "";
+  entry?.focus({ preventScroll: true, ...(isByPointer && { focusVisible: false }) });
+}
+
 /**
  * Lends the focus to what has it only while it is shown, such as a menu or the field for a name. When that goes, the
  * focus returns to where it was before, unless it has moved on elsewhere. `take` gives the focus to something in the

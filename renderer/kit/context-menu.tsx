@@ -1,6 +1,6 @@
 import { type ComponentProps, type KeyboardEvent, type Ref, useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import { placeInColumn } from "./arrow-keys.ts";
-import { useBorrowedFocus } from "./borrowed-focus.ts";
+import { focusEntry, useBorrowedFocus } from "./borrowed-focus.ts";
 import { joinClasses } from "./join-classes.ts";
 import { mergeRefs } from "./merge-refs.ts";
 import "./context-menu.css";
@@ -101,8 +101,7 @@ function moveMenuFocus(menu: HTMLElement, key: string): boolean {
   return target !== undefined;
 }
 
-const focusFirstItem = (menu: HTMLElement): void =>
-  menu.querySelector<HTMLElement>(ENABLED_ITEM)?.focus({ preventScroll: true });
+const focusFirstItem = (menu: HTMLElement): void => focusEntry(menu.querySelector<HTMLElement>(ENABLED_ITEM));
 
 function useDismissal(element: { current: HTMLElement | null }, onClose: () => void): void {
   const close = useRef(onClose);

@@ -1,7 +1,7 @@
 import { Check } from "lucide-react";
 import { Fragment, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
-import { useBorrowedFocus } from "../../kit/borrowed-focus.ts";
+import { focusEntry, useBorrowedFocus } from "../../kit/borrowed-focus.ts";
 import { Button } from "../../kit/button.tsx";
 import { joinClasses } from "../../kit/join-classes.ts";
 import { useText } from "../../texts/index.ts";
@@ -26,7 +26,7 @@ export function AppMenu({ width, onClose }: { width: number; onClose(): void }) 
     // Closes in this step, so that the focus is back where it was before an entry opens a dialog or Tab moves it.
     flushSync(onClose);
   };
-  useBorrowedFocus(menu, (shown) => shown.querySelector<HTMLElement>('[role="menuitem"]')?.focus(), close);
+  useBorrowedFocus(menu, (shown) => focusEntry(shown.querySelector('[role="menuitem"]')), close);
 
   const run = (entry: MenuEntry) => {
     close();
