@@ -3,6 +3,7 @@ import { memo } from "react";
 import { createPortal } from "react-dom";
 import { Button } from "../kit/button.tsx";
 import { useAppStore } from "../state/app-store.ts";
+import { useConnectionStore } from "../state/connection-store.ts";
 import { NOTIFICATION_DURATIONS, type NotificationItem } from "../state/notifications.ts";
 import { useText } from "../texts/index.ts";
 import "./notifications.css";
@@ -28,6 +29,10 @@ const Notice = memo(function Notice({ notice }: { notice: NotificationItem }) {
   const t = useText();
   const removeNotification = useAppStore((state) => state.removeNotification);
   const { id, type, message, server, action, isLasting, duration = NOTIFICATION_DURATIONS[type] } = notice;
+  // Where only one server is open, it is plain which one is meant.
+  const isOneOfSeveral = useConnectionStore(({ sessions }) =>
+    sessions.values().some(({ connectionName }) => connectionName !== server),
+  );
   const Icon = ICONS[type];
   const isUrgent = type === "warning" || type === "error";
   return (
@@ -35,7 +40,7 @@ const Notice = memo(function Notice({ notice }: { notice: NotificationItem }) {
       <Icon className="notice__icon" aria-hidden="true" />
       <span className="notice__message">
         {message}
-        {server && <span className="notice__server">{server}</span>}
+        {server && isOneOfSeveral && <span className="notice__server">{server}</span>}
       </span>
       {action && (
         <Button size="compact" onClick={() => action.run(id)}>

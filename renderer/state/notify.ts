@@ -5,7 +5,8 @@ import { errorMessage } from "./error-message.ts";
 import { generateId } from "./generate-id.ts";
 import type { NotificationType } from "./notifications.ts";
 
-const serverNameOf = (sessionId: string): string | undefined =>
+/** What a notice about a session calls its server. */
+export const serverNameOf = (sessionId: string): string | undefined =>
   useConnectionStore.getState().sessions.get(sessionId)?.connectionName;
 
 /** Shows a notice that goes by itself. With a session, it names its server. */

@@ -1,6 +1,7 @@
 import type { TransferItem } from "../../bridge/records/transfers.ts";
 import { isConnected } from "../remote-fs/active-session.ts";
 import { useAppStore } from "../state/app-store.ts";
+import { serverNameOf } from "../state/notify.ts";
 import { onLinkUp, onSessionReleased } from "../state/session-lifecycle.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import type { TransferRecord } from "../state/transfer-record.ts";
@@ -49,7 +50,8 @@ function offer(sessionId: string): void {
     continueRows(listRows(ids)); // Some may have been continued in the list.
   };
   const action = { label: t("transferPanel.continueTransfer"), run };
-  addNotification({ type: "warning", message: t("transferPanel.cutOff", { count }), duration: NOTICE_MS, action });
+  const message = t("transferPanel.cutOff", { count });
+  addNotification({ type: "warning", message, server: serverNameOf(sessionId), duration: NOTICE_MS, action });
 }
 
 function forget(sessionId: string): void {
