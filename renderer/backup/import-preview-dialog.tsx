@@ -115,7 +115,7 @@ function PreviewTable({ preview, selection, disabled, onChange }: PreviewTablePr
               <th scope="row">
                 <Checkbox
                   label={t(`backupRestore.sections.${section}`)}
-                  checked={selection[section]}
+                  checked={count > 0 && selection[section]}
                   disabled={count === 0 || disabled}
                   onChange={(isChosen) => onChange(updateSelection(selection, section, isChosen))}
                 />

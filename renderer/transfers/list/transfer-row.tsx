@@ -37,13 +37,13 @@ export const TransferRow = memo(function TransferRow({ row }: { row: TransferRec
         {name} {phase && <span className="transfer-row__phase">{phase}</span>}
         {(status === "failed" || status === "completed") && <span className="transfer-row__reason">{reason}</span>}
       </span>
-      <span className="transfer-row__figure">
+      <span className="transfer-row__figure is-progress">
         {percent !== undefined ? `${percent}%` : isActive && transferred > 0 && formatSize(transferred)}
       </span>
       <span className="transfer-row__figure">
         {hasBytes && (transferred > 0 ? `${formatSize(transferred)}/${formatSize(size)}` : formatSize(size))}
       </span>
-      <span className="transfer-row__figure">{isActive && formatTransferSpeed(row.speed)}</span>
+      <span className="transfer-row__figure is-progress">{isActive && formatTransferSpeed(row.speed)}</span>
       <span
         className="transfer-row__status"
         data-tooltip={reason}
