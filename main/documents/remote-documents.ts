@@ -26,6 +26,7 @@ import { sshManager } from "../ssh/manager.ts";
 import type { SftpAttrs } from "../ssh/protocol.ts";
 import { sessionScope } from "../ssh/scopes.ts";
 import { KeyedQueues } from "../utils/serial-queue.ts";
+import { unlessMissing } from "../utils/unless-missing.ts";
 import {
   assertNoUndecodedBytes,
   decodeRemoteDocument,
@@ -55,7 +56,7 @@ export async function writeDocument(
   const check = async () => {
     const original = expectedVersion
       ? await readUnchanged(sessionId, path, expectedVersion, saves.get(path))
-      : hasReplacementCharacter(content) && (await readIfPresent(sessionId, path));
+      : hasReplacementCharacter(content) && (await unlessMissing(readRemoteDocumentBytes(sessionId, path)));
     if (original) {
       await assertNoUndecodedBytes(content, original.bytes, { savedAs: encoding, hint: encodingOf(sessionId) });
     }
@@ -102,12 +103,6 @@ async function readRemoteDocumentBytes(sessionId: string, path: string) {
   // Files in /proc are reported with the size 0.
   return { bytes, version: createRemoteDocumentVersion(bytes, { mtime, mode }), seen: { size, mtime } };
 }
-
-const readIfPresent = (sessionId: string, path: string) =>
-  readRemoteDocumentBytes(sessionId, path).catch((error) => {
-    if (isSftpPathNotFoundError(error)) return undefined;
-    throw error;
-  });
 
 async function readUnchanged(
   sessionId: string,

@@ -4,7 +4,7 @@ import type { FileVersion } from "../../../bridge/records/transfers.ts";
 import { sshManager } from "../../ssh/manager.ts";
 import type { ReplaceOutcome, SftpAttrs } from "../../ssh/protocol.ts";
 import { waitAtMost } from "../../utils/time-limit.ts";
-import { isSftpPathNotFoundError } from "../path-info.ts";
+import { unlessMissing } from "../../utils/unless-missing.ts";
 import { assertManaged, cleanUpOnServer, REMOVAL_WAIT_MS } from "../remote-cleanup.ts";
 import { defineRepair, type Repair } from "../repairs.ts";
 import { createRemoteStagingPath } from "../staging.ts";
@@ -19,11 +19,8 @@ import { noteUse } from "./uses.ts";
  */
 
 /** Returns null if nothing lies there. */
-export const lookAt = (sessionId: string, path: string): Promise<SftpAttrs | null> =>
-  sshManager.sftpLstat(sessionId, path).catch((error) => {
-    if (isSftpPathNotFoundError(error)) return null;
-    throw error;
-  });
+export const lookAt = async (sessionId: string, path: string): Promise<SftpAttrs | null> =>
+  (await unlessMissing(sshManager.sftpLstat(sessionId, path))) ?? null;
 
 interface Names extends Record<string, string> {
   /** The second name of the old file. */
