@@ -1,8 +1,10 @@
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
+import type { WorkItem } from "../../bridge/records/server-work.ts";
 import { registerHandle } from "../ipc/frame.ts";
 import { defineWork } from "../sftp/carry-out.ts";
 import { announceEntry } from "../sftp/file-work.ts";
 import { archiveName, isUnderFreeName, putUnderFreeName } from "../sftp/free-names.ts";
+import { settledEntry } from "../sftp/settled-entry.ts";
 import { stopAtQuit } from "../utils/stop-at-quit.ts";
 import { createArchive } from "./create-archive.ts";
 import { extractArchive } from "./extract-archive.ts";
@@ -41,11 +43,15 @@ export function registerDocumentIpcHandlers(): void {
       return {};
     },
   });
+  const unpacked = new WeakSet<WorkItem>();
   defineWork("extract", {
-    async one(sessionId, { path, target = path }, signal, { options }) {
-      await extractArchive(sessionId, path, target, options, signal);
+    async one(sessionId, item, signal, { options }) {
+      const { path, target = path } = item;
+      await extractArchive(sessionId, path, target, options, signal, () => unpacked.add(item));
       return {};
     },
+    isDone: async (sessionId, item) =>
+      unpacked.has(item) && (await settledEntry(sessionId, item.target ?? item.path)) !== undefined,
   });
   registerHandle(IPC_CHANNELS.SYSTEM_GET_STREAM_PORT, (_, sessionId) => ({
     port: getStreamPort(),

@@ -117,28 +117,47 @@ export class Repair {
 }
 
 /** How long a server may still do what it was asked over a link that was lost. */
-const AFTERMATH_MS = 3000;
+const AFTERMATH_MS = 5 * 60_000;
+const FIRST_PAUSE_MS = 3000;
+/** When to try again after a server has not answered in time. */
+const UNANSWERED_PAUSE_MS = 60_000;
 
-/** After a lost link, the repair is carried out a second time, in case the server has meanwhile done what it repairs. */
-async function attempt(id: string, sessionId: string, isLinkLost = false): Promise<boolean> {
+/** When any link was lost last. */
+let lastLossAt = Number.NEGATIVE_INFINITY;
+sshManager.on("lost", () => {
+  lastLossAt = performance.now();
+});
+
+/**
+ * Carries out a repair. After a lost link it is repeated, with growing pauses, because a busy server may do only later
+ * what is repaired, such as creating a file that has been removed.
+ */
+async function attempt(id: string, sessionId: string, lossAt = lastLossAt): Promise<boolean> {
   const record = records.get(id);
   const kind = record && kinds.get(record.kind);
   if (!kind) return true;
   inUse.add(id);
+  const sinceLossMs = performance.now() - lossAt;
+  const pause = (ms: number) => sleep(ms, undefined, { ref: false });
   try {
     await kind.carryOut(sessionId, record.paths as never);
-    if (isLinkLost) void sleep(AFTERMATH_MS, undefined, { ref: false }).then(() => attempt(id, sessionId));
-    else forget(id);
+    if (sinceLossMs > AFTERMATH_MS) forget(id);
+    else {
+      void save();
+      void pause(Math.max(FIRST_PAUSE_MS, 3 * sinceLossMs)).then(() => attempt(id, sessionId, lossAt));
+    }
     return true;
   } catch (error) {
     debugLog("sftp", `repair ${record.kind} failed sessionId=${sessionId}: ${messageOf(error)}`);
-    const isOutOfReach = isSessionUnavailableError(error) || kindOf(error) === "timeout";
+    const isUnanswered = kindOf(error) === "timeout";
+    const isOutOfReach = isUnanswered || isSessionUnavailableError(error);
     const isKept = isOutOfReach ? record.account !== undefined || record.connectionId !== undefined : kind.isRetried;
     if (!isKept) forget(id);
     const other = isSessionUnavailableError(error) && connectedSessionsOf(record).find((it) => it !== sessionId);
-    if (isKept && other) return attempt(id, other, true);
+    if (isKept && other) return attempt(id, other);
     inUse.delete(id);
     if (isKept) void save();
+    if (isUnanswered) void pause(UNANSWERED_PAUSE_MS).then(() => inUse.has(id) || attempt(id, sessionId));
     return isOutOfReach;
   }
 }
@@ -200,7 +219,7 @@ sshManager.on("connected", (sessionId) => {
   for (const [id, record] of due) {
     inUse.add(id);
     const paths = Object.values(record.paths);
-    const repair = Promise.all(paths.map((it) => latest.get(it))).then(() => attempt(id, sessionId, true));
+    const repair = Promise.all(paths.map((it) => latest.get(it))).then(() => attempt(id, sessionId, performance.now()));
     for (const it of paths) latest.set(it, repair);
   }
 });

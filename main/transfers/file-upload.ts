@@ -8,6 +8,7 @@ import {
   whileStaging,
   writeStagingFile,
 } from "../sftp/remote-changes.ts";
+import { removeRemoteStagingFile } from "../sftp/remote-cleanup.ts";
 import { createRemoteStagingPath, PRIVATE_STAGING_MODE } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { stat } from "../utils/drive-files.ts";
@@ -49,7 +50,10 @@ export async function resumeUpload(job: TransferJob, record: StoredTransfer): Pr
   if (stagingPath && staged?.size) {
     const completedSegments = record.completedSegments.filter(({ start, size }) => start + size <= staged.size);
     const singleStreamOffset = Math.min(record.singleStreamOffset, staged.size);
-    return send(job, { ...record, stagingPath, completedSegments, singleStreamOffset });
+    await send(job, { ...record, stagingPath, completedSegments, singleStreamOffset });
+    // A busy server may open it only now over a link that was lost, which creates it again.
+    void removeRemoteStagingFile(record, stagingPath);
+    return;
   }
 
   // The staging file is also gone if the link was lost after the final rename, before the server's answer arrived.
