@@ -8,10 +8,11 @@ for (const [output, readyAfterMs] of [
   ["~/shop main\r\n❯ ", 0],
   ["C:\\Users\\tester>", 0],
   ["\x1b[?2004h[10:42 tester]", 0],
+  ["\x1b[?1h\x1b=\x1b[H\x1b[2Jtop - 10:42:13 up 9 days\r\n", 0],
   ["[10:42 tester]", 5000],
   ["Restart all services? [y/N] ", 5000],
   ["", 10_000],
-  ["Deploying to 3 servers...\r\n", Number.POSITIVE_INFINITY],
+  ["\x1b[?25l[###] 3 of 3 layers\x1b[?25h\r\nDeploying to 3 servers...\r\n", Number.POSITIVE_INFINITY],
 ] as const) {
   test(`a shell is awaited for ${readyAfterMs} ms after ${JSON.stringify(output)}`, (t) => {
     t.mock.timers.enable({ apis: ["setTimeout"] });

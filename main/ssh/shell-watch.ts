@@ -2,8 +2,12 @@ import { withoutControlSequences } from "./close-reason.ts";
 
 /** How the prompts of nearly all shells end. */
 const PROMPT_END = /(?:[$#%❯➜λ] |>) ?$/u;
-/** Most shells ask for this before their prompt, so that they can tell pasted text from typed keys. */
-const BRACKETED_PASTE = "\x1b[?2004h";
+/**
+ * Who reads keys switches the terminal to a mode for that: most shells before their prompt, and full-screen programs,
+ * with which some accounts begin. Progress bars only hide the cursor and show it again.
+ */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: escape sequences consist of them
+const MODE_FOR_KEYS = /\x1b\[\?(?!25h)[\d;]+h/;
 /** After so long without more output, any unfinished line counts as a prompt. */
 const UNFINISHED_LINE_MS = 5000;
 /** Some accounts serve only files, and their terminal shows nothing at all. */
@@ -45,7 +49,7 @@ export class ShellWatch {
     if (this.isReady || this.#hasEnded) return;
     clearTimeout(this.#timer);
     const text = withoutControlSequences(recentOutput);
-    if (PROMPT_END.test(text) || recentOutput.includes(BRACKETED_PASTE)) this.setReady();
+    if (PROMPT_END.test(text) || MODE_FOR_KEYS.test(recentOutput)) this.setReady();
     else if (!text.endsWith("\n")) this.#timer = setTimeout(() => this.setReady(), UNFINISHED_LINE_MS);
   }
 
