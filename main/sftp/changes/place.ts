@@ -19,7 +19,14 @@ interface Known extends Uploaded {
   attributesCopied?: Promise<boolean | undefined> | undefined;
 }
 
-/** Gives a finished staging file its name. May return a sentence for the user. */
+/**
+ * Gives a finished staging file its name. `seen` is what lay there when the user decided: `null` for nothing, or
+ * `undefined` if the caller has just asked for a replacement of whatever is there.
+ *
+ * A file that has come to a free name is not replaced: this fails as "target-changed", and the staging file stays. A file
+ * that has changed is replaced, but stays beside the new one, and this returns a remark about that. After a lost link,
+ * either may be the file itself, whose answer was lost.
+ */
 export async function placeOnServer(
   sessionId: string,
   stagingPath: string,

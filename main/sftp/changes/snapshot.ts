@@ -31,8 +31,8 @@ versions "$1" >"$2"
 `;
 
 /**
- * Looks at what the user has just agreed to replace, for a change that has to wait for its turn. Where a server runs no
- * command or has no room for a listing, the change itself looks at the folder.
+ * Looks at what the user has just agreed to replace, for a change that has to wait for its turn and gets this as `seen`.
+ * Where a server runs no command or has no room for a listing, the change itself looks at the folder.
  */
 export async function takeSnapshot(sessionId: string, target: string): Promise<Snapshot> {
   const found = await requireRemotePathInfo(sessionId, target);
