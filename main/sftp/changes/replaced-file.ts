@@ -30,7 +30,7 @@ interface Names extends Record<string, string> {
   seen: string;
 }
 
-const versionOf = (file: FileVersion | null): string => (file ? `${file.size} ${file.mtime}` : "");
+const versionText = (file: FileVersion | null): string => (file ? `${file.size} ${file.mtime}` : "");
 
 /** After an interruption, it is not known whether the old file was replaced. */
 const secondName = defineRepair(
@@ -39,7 +39,7 @@ const secondName = defineRepair(
     assertManaged(names.link);
     const old = await lookAt(sessionId, names.link);
     if (!old) return;
-    if (versionOf(old) !== names.seen) {
+    if (versionText(old) !== names.seen) {
       const present = await lookAt(sessionId, names.destination);
       // On a disk without links, the old file was moved away, and the new one has not got its name.
       if (!present) return renameIfFree(sessionId, names.link, names.destination);
@@ -100,8 +100,8 @@ export class Replacement {
 
   constructor(sessionId: string, destination: string, replaced: FileVersion | null, seen = replaced) {
     this.#sessionId = sessionId;
-    this.#hasChanged = replaced !== null && versionOf(replaced) !== versionOf(seen);
-    this.#names = { link: createRemoteStagingPath(destination, "replaced"), destination, seen: versionOf(seen) };
+    this.#hasChanged = replaced !== null && versionText(replaced) !== versionText(seen);
+    this.#names = { link: createRemoteStagingPath(destination, "replaced"), destination, seen: versionText(seen) };
     this.#repair = secondName({ sessionId }, this.#names);
   }
 
@@ -133,7 +133,7 @@ export class Replacement {
     this.#note(settled);
     try {
       const { isLinked, old } = await replacing;
-      return isLinked && !(old && versionOf(old) === seen) ? await settled : undefined;
+      return isLinked && !(old && versionText(old) === seen) ? await settled : undefined;
     } catch (error) {
       await settled;
       throw error;
@@ -143,7 +143,7 @@ export class Replacement {
   async #settle({ isLinked, old }: ReplaceOutcome): Promise<string | undefined> {
     let remark: string | undefined;
     try {
-      if (isLinked && old && versionOf(old) === this.#names.seen) {
+      if (isLinked && old && versionText(old) === this.#names.seen) {
         await sshManager.sftpUnlink(this.#sessionId, this.#names.link);
       } else if (isLinked) {
         remark = await keepVisible(this.#sessionId, this.#names);
