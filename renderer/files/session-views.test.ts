@@ -169,10 +169,16 @@ test("a lost link voids what is under way, and the same directory is loaded afre
   await entered;
   assert.equal(useSftpStore.getState().fileCache.size, 0);
 
-  serveListings(core, ["/root/", "/srv/", "/srv/new"]);
+  serveListings(core, ["/root/", "/srv/", "/srv/new", "/srv/deep/", "/srv/deep/er/"]);
   core.connected(sessionId);
   await initializeTerminalCwd(sessionId);
-  await waitUntil(() => shownNames() === "new");
+  await waitUntil(() => shownNames() === "deep,new");
+
+  await selectDir("/srv/deep/er");
+  core.emit("ssh:retrying", sessionId, { attempts: 1, delay: 1000 });
+  core.connected(sessionId);
+  await waitUntil(() => getTree(sessionId).expandedDirs.has("/srv/deep"));
+  await selectDir("/srv");
 
   core.emit("ssh:retrying", sessionId, { attempts: 1, delay: 1000 });
   serveListings(core, SERVER.slice(0, 2));

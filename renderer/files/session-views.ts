@@ -2,7 +2,7 @@ import { getActiveSessionId, getCurrentPath, isConnected } from "../remote-fs/ac
 import { hasCompleteListing } from "../remote-fs/listings.ts";
 import { abortLoads, ensureTreeEntry, type LoadOutcome, loadDirectory } from "../remote-fs/load-directory.ts";
 import { useLoadStore } from "../remote-fs/load-store.ts";
-import { selectDir } from "../remote-fs/navigation.ts";
+import { revealInTree, selectDir } from "../remote-fs/navigation.ts";
 import { getTree, hasTree } from "../remote-fs/tree-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { listingKey } from "../state/remote-files.ts";
@@ -13,8 +13,15 @@ import { closeContextMenu } from "./menu/menu-store.ts";
 import { usePanelStore } from "./panel-store.ts";
 import { clearSearch } from "./search.ts";
 
+interface SessionView {
+  /** Its tab has come with a directory and a tree from another window or page. */
+  isRestored: boolean;
+  hasBeenShown: boolean;
+  followedSyncPath?: string;
+}
+
 /** What the panel has done so far for each connected session. It starts anew when the link is lost. */
-const views = new Map<string, { hasBeenShown: boolean; followedSyncPath?: string }>();
+const views = new Map<string, SessionView>();
 onLinkLost((sessionId) => views.delete(sessionId));
 onSessionReleased((sessionId) => views.delete(sessionId));
 
@@ -67,7 +74,7 @@ async function warmUp(sessionId: string): Promise<void> {
   const isStart = isStartingDirectory(sessionId);
   // A tab from another window is in its directory already; entering that again would clear the selection.
   const isRestored = hasTree(sessionId) && useSftpStore.getState().syncPaths.get(sessionId) === path;
-  views.set(sessionId, { hasBeenShown: false, followedSyncPath: isRestored ? path : undefined });
+  views.set(sessionId, { isRestored, hasBeenShown: false, followedSyncPath: isRestored ? path : undefined });
   const [outcome] = await Promise.all([path, "/"].map((directory) => loadUnlessCached(sessionId, directory, false)));
   if (isStart && outcome === "missing") fallBackToRoot(sessionId, path);
 }
@@ -91,6 +98,8 @@ async function activate(sessionId: string): Promise<void> {
     ...Array.from(getTree(sessionId).expandedDirs, (node) => ensureTreeEntry(sessionId, node)),
   ]);
   if (isStart && outcome !== "loaded" && outcome !== "aborted") fallBackToRoot(sessionId, path);
+  // The tree has gone with the link, but not the directory that the session is in.
+  else if (outcome === "loaded" && !view.isRestored) await revealInTree(sessionId, path);
 }
 
 /** Whether the session has entered no directory yet. One that it was in before its link was lost is kept. */

@@ -27,7 +27,8 @@ export async function goUp(): Promise<void> {
 /** More than any real path has. A server may name one with thousands of directories, and each would be listed. */
 const MAX_REVEALED_DEPTH = 100;
 
-async function revealInTree(sessionId: string, path: string): Promise<void> {
+/** Opens the tree down to the directory. */
+export async function revealInTree(sessionId: string, path: string): Promise<void> {
   const ancestors = getSftpAncestorPaths(path);
   if (ancestors.length > MAX_REVEALED_DEPTH) return;
   updateTree(sessionId, ({ expandedDirs }) => ({ expandedDirs: new Set([...expandedDirs, ...ancestors]) }));
