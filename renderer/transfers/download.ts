@@ -22,9 +22,9 @@ import {
   localParent,
   nameWithId,
 } from "./local-paths.ts";
-import { tellOutcomesOf } from "./outcome-notices.ts";
+import { tellOwnOutcomes } from "./outcome-notices.ts";
 import { type AnswersForAll, askConflictPolicy, confirmProgram } from "./questions.ts";
-import { addQueuedRow, unfinishedRows } from "./rows.ts";
+import { addQueuedRow, type TransferOutcome, unfinishedRows } from "./rows.ts";
 import { startTransfer } from "./run-transfer.ts";
 
 /** Long enough to note where the copy lies. */
@@ -64,7 +64,7 @@ export async function downloadPaths(sessionId: string, paths: readonly string[],
   const [first] = downloads ?? [];
   if (!downloads || !first) return;
   notify("info", `${t("sftp.downloadingTo")} ${localParent(first.localPath)}`, sessionId);
-  tellOutcomesOf(await Promise.all(downloads.map((download) => startDownload(sessionId, download))));
+  tellOwnOutcomes(await Promise.all(downloads.map((download) => startDownload(sessionId, download))));
 }
 
 defineRequest("download", (sessionId, { paths, isPacked }) => downloadPaths(sessionId, paths, isPacked));
@@ -144,8 +144,7 @@ async function describeDownload(sessionId: string, remotePath: string, localPath
   };
 }
 
-/** Returns the id of its row when it has ended. */
-async function startDownload(sessionId: string, download: Download): Promise<string> {
+function startDownload(sessionId: string, download: Download): Promise<TransferOutcome> {
   const { isDirectory, isPacked, policy, ...place } = download;
   const row = addQueuedRow({
     ...place,
@@ -155,8 +154,7 @@ async function startDownload(sessionId: string, download: Download): Promise<str
     packed: isPacked,
     canResume: !isDirectory,
   });
-  await startTransfer(row, policy);
-  return row.id;
+  return startTransfer(row, policy);
 }
 
 /**

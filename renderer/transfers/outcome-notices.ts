@@ -5,11 +5,16 @@ import { useSftpStore } from "../state/sftp-store.ts";
 import type { TransferRecord } from "../state/transfer-record.ts";
 import { t } from "../texts/index.ts";
 import { localParent } from "./local-paths.ts";
-import { nameOf } from "./rows.ts";
+import { nameOf, type TransferOutcome } from "./rows.ts";
 
-/** Of a transfer that has moved to another window with its tab, there is no row, and that window tells. */
-export const tellOutcomesOf = (ids: readonly string[]): void =>
-  tellOutcomes(ids.map(useSftpStore.getState().findTransfer).filter((row) => row !== undefined));
+/**
+ * For transfers that this page has started. What a lost link has cut off is offered again instead when that is back. Of a
+ * transfer that has moved to another window with its tab, there is no row, and that window tells.
+ */
+export function tellOwnOutcomes(outcomes: readonly TransferOutcome[]): void {
+  const { findTransfer } = useSftpStore.getState();
+  tellOutcomes(outcomes.flatMap(({ id, status }) => (status === "stopped" ? [] : (findTransfer(id) ?? []))));
+}
 
 /** Tells how transfers have ended: the file or the number, where they have gone, and why the first one has failed. */
 export function tellOutcomes(rows: readonly TransferRecord[]): void {

@@ -37,8 +37,11 @@ export function isOfSameConnection(row: TransferRecord, sessionId: string): bool
   return connectionId !== undefined && row.connectionId === connectionId;
 }
 
-/** "stopped": paused, cancelled or cut off, which the core reports itself. */
-export type TransferOutcome = { status: "completed" | "stopped" } | { status: "failed"; error: unknown };
+/** "stopped": paused, cancelled or cut off, which the core reports itself. The id is that of its row. */
+export type TransferOutcome = { id: string } & (
+  | { status: "completed" | "stopped" }
+  | { status: "failed"; error: unknown }
+);
 
 /** Waits for the end of a transfer and writes it into its row. Never rejects. */
 export async function settleRow(id: string, call: Promise<TransferCallResult>): Promise<TransferOutcome> {
@@ -49,9 +52,9 @@ export async function settleRow(id: string, call: Promise<TransferCallResult>): 
     if (result.ok) updateTransfer(id, { status: "completed" });
     // Of a transfer whose session had ended before the request, the core reports nothing.
     else if (result.disconnected && findTransfer(id)?.status === "queued") failRow(id, t("transferPanel.disconnected"));
-    return { status: result.ok ? "completed" : "stopped" };
+    return { id, status: result.ok ? "completed" : "stopped" };
   } catch (error) {
-    return failRow(id, error) === "failed" ? { status: "failed", error } : { status: "stopped" };
+    return failRow(id, error) === "failed" ? { id, status: "failed", error } : { id, status: "stopped" };
   }
 }
 

@@ -400,15 +400,20 @@ test("what a lost link has cut off is offered again once the session is back", a
   core.handlers["system:file-info"] = () => null;
   core.handlers["sftp:download"] = () => {
     useConnectionStore.getState().updateSession("web", { status: "connecting" });
+    batchUpdateTransfers([{ id: rows()[0]?.id ?? "", status: "failed", canResume: true, error: "连接已断开" }]);
     return { ok: false, disconnected: true };
   };
   await downloadPaths("web", ["/srv/dump"]);
-  batchUpdateTransfers([{ id: rows()[0]?.id ?? "", status: "failed", canResume: true }]);
   useConnectionStore.getState().updateSession("web", { status: "connected" });
   emitLinkUp("web");
   await waitUntil(() => offers.some(({ action }) => action));
   const offer = offers.find(({ action }) => action);
   assert.equal(offer?.message, "1 transfer stopped when the connection was lost");
+  assert.deepEqual(
+    offers.map(({ type }) => type),
+    ["info", "warning"],
+    "it is told once",
+  );
   core.handlers["sftp:resume"] = () => ({ ok: true });
   offer?.action?.run("");
   await waitUntil(() => core.callsOf("sftp:resume").length === 1);

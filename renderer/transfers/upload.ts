@@ -14,7 +14,7 @@ import { t } from "../texts/index.ts";
 import { noteCutOff } from "./cut-off.ts";
 import { versionOfRemote } from "./decide-again.ts";
 import { localBasename } from "./local-paths.ts";
-import { tellOutcomesOf } from "./outcome-notices.ts";
+import { tellOwnOutcomes } from "./outcome-notices.ts";
 import { type AnswersForAll, askConflictPolicy, type Conflict } from "./questions.ts";
 import { addQueuedRow, addQueuedRows, failRow, isOfSameConnection, type NewRow, unfinishedRows } from "./rows.ts";
 import { startTransfer } from "./run-transfer.ts";
@@ -102,12 +102,12 @@ export async function uploadFiles(sessionId: string, files: readonly LocalFile[]
   // The user can cancel a row while the later ones are checked, when the core does not know it yet.
   const queuedIds = new Set(unfinishedRows().map(({ id }) => id));
   const started = uploads.filter(({ row }) => queuedIds.has(row.id));
-  await Promise.all(started.map(({ row, policy }) => startTransfer(row, policy)));
+  const outcomes = await Promise.all(started.map(({ row, policy }) => startTransfer(row, policy)));
   await showUploaded(
     sessionId,
     started.map(({ row }) => row.remotePath),
   );
-  tellOutcomesOf(started.map(({ row }) => row.id));
+  tellOwnOutcomes(outcomes);
 }
 
 /** Asks about each target that is taken. Returns nothing when the rows cannot be uploaded from here any more. */
@@ -172,9 +172,9 @@ export async function pickAndUploadFolder(sessionId: string, directory: string):
   if (!policy) return;
   const seenTarget = seenAt(target, busyPaths.has(remotePath));
   const row = addQueuedRow({ sessionId, localPath, remotePath, filename, size: 0, direction: "upload", seenTarget });
-  await startTransfer(row, policy);
+  const outcome = await startTransfer(row, policy);
   await showUploaded(sessionId, [remotePath]);
-  tellOutcomesOf([row.id]);
+  tellOwnOutcomes([outcome]);
 }
 
 /** What the user has decided about. Of a target that another transfer writes to, nobody knows yet what it will be. */
