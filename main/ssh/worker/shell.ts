@@ -27,6 +27,7 @@ export class Shell {
   readonly #output: ShellOutput;
   #largestWindow = 0;
   #lastOutput = "";
+  #hasInput = false;
 
   static async open(link: Link, config: SshWorkerConfig, size: TerminalSize): Promise<Shell> {
     const charset = new Charset(config.encoding);
@@ -46,7 +47,13 @@ export class Shell {
     });
   }
 
+  /** Sends what the user types. */
   write(text: string): void {
+    this.#hasInput = true;
+    this.#send(text);
+  }
+
+  #send(text: string): void {
     if (!this.#channel.writableEnded) this.#channel.write(this.#charset.encode(text));
   }
 
@@ -55,7 +62,7 @@ export class Shell {
     const window = sendWindow(this.#channel);
     this.#largestWindow = Math.max(this.#largestWindow, window);
     const unreadLength = this.#largestWindow - window + this.#channel.writableLength;
-    if (unreadLength < MAX_UNREAD_LENGTH) this.write(text);
+    if (unreadLength < MAX_UNREAD_LENGTH) this.#send(text);
   }
 
   resize({ rows, cols }: TerminalSize): void {
@@ -78,9 +85,9 @@ export class Shell {
     this.#output.flushAll();
   }
 
-  /** Whether the account may have no shell, but files. */
+  /** Whether the account may have no shell, but files. In a shell, `su` may print the same. */
   get mayHaveFilesOnly(): boolean {
-    return FILES_ONLY.test(this.#lastOutput);
+    return !this.#hasInput && FILES_ONLY.test(this.#lastOutput);
   }
 
   /** Resolves when the shell has ended and all of its output has been sent. */

@@ -116,6 +116,8 @@ test("Ctrl+C gets through a flood, and a slow reader has little to take in after
 for (const [how, line, details] of [
   ["with a status", "exit 3\r", { exitCode: 3 }],
   ["by a signal", "kill -KILL $$\r", { signal: "SIGKILL" }],
+  // As after `su` to an account without a shell.
+  ["and of another account", "echo This account is currently not available.; exit 1\r", { exitCode: 1 }],
 ] as const) {
   test(`the end of the shell ${how} comes after its last words`, async (t) => {
     const worker = await SshWorker.connect(t, server.connection());
