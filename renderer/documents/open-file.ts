@@ -1,11 +1,10 @@
 import type { RemoteDocumentContent } from "../../bridge/records/transfers.ts";
-import { mapSlices } from "../../bridge/slices.ts";
 import { getActiveSessionId, isConnected } from "../remote-fs/active-session.ts";
 import { getLang } from "../remote-fs/file-types.ts";
 import { generateId } from "../state/generate-id.ts";
 import { notifyFailure } from "../state/notify.ts";
 import { getDocument, getSessionDocuments, updateDocument, useRemoteDocumentStore } from "./document-store.ts";
-import { lineEndsOf } from "./line-ends.ts";
+import { lineEndsOf, withLineFeeds } from "./line-ends.ts";
 import { asOriginal, type DocumentValues, type RemoteDocument } from "./remote-document.ts";
 
 const EMPTY: DocumentValues = { content: "", encoding: "UTF-8", bom: "none", lineEnding: "LF" };
@@ -57,9 +56,7 @@ export async function readDocument(id: string): Promise<void> {
 }
 
 async function takeText(id: string, { version, ...read }: RemoteDocumentContent): Promise<void> {
-  // As the editor will hold it, or undoing every edit would not lead back to the original.
-  const slices = await mapSlices(read.content, (slice) => slice.replace(/\r\n?/g, "\n"));
-  const values = { ...read, content: slices.join("") };
+  const values = { ...read, content: await withLineFeeds(read.content) };
   const lineEnds = await lineEndsOf(read.content, read.lineEnding);
   const readOnly = !isConnected(getDocument(id)?.sessionId ?? "");
   updateDocument(id, { ...values, ...asOriginal(values), lineEnds, version, loading: false, readOnly });

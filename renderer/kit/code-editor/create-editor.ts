@@ -22,8 +22,16 @@ interface EditorSettings {
   phrases: Extension;
 }
 
+const extensionsOf = ({ label, wordWrap, readOnly, phrases }: EditorSettings): Extension => [
+  EditorView.contentAttributes.of({ "aria-label": label }),
+  wordWrap ? EditorView.lineWrapping : [],
+  EditorState.readOnly.of(readOnly),
+  phrases,
+];
+
 export function createEditor(
   parent: HTMLElement,
+  initialSettings: EditorSettings,
   currentProps: () => EditorProps,
   showFind: (request: FindRequest | null) => void,
 ) {
@@ -32,7 +40,7 @@ export function createEditor(
   const analysing = new Compartment();
   const undoing = new Compartment();
   const find = createFind(showFind);
-  let isWrapping = false;
+  let isWrapping = initialSettings.wordWrap;
   /** The text as the owner knows it: the last that it gave or was given. */
   let knownText = textOf(doc);
 
@@ -63,7 +71,7 @@ export function createEditor(
       variant === "document" ? [find.extension, documentEditing(knownText, language), keepLineEnds(lineEnds)] : [],
       undoing.of(history()),
       keymap.of([...defaultKeymap, ...historyKeymap]),
-      settings.of([]),
+      settings.of(extensionsOf(initialSettings)),
       analysing.of(isPlain ? [] : analyse()),
       EditorView.updateListener.of(report),
       // The browser moves the caret when the text is drawn anew while the focus is elsewhere. This puts it back.
@@ -88,19 +96,13 @@ export function createEditor(
         annotations: [Transaction.addToHistory.of(false), Transaction.remote.of(true)],
       });
     },
-    configure({ label, wordWrap, readOnly, phrases }: EditorSettings) {
-      const extensions = [
-        EditorView.contentAttributes.of({ "aria-label": label }),
-        wordWrap ? EditorView.lineWrapping : [],
-        EditorState.readOnly.of(readOnly),
-        phrases,
-      ];
-      const effects = [settings.reconfigure(extensions)];
-      if (wordWrap === isWrapping) {
+    configure(changed: EditorSettings) {
+      const effects = [settings.reconfigure(extensionsOf(changed))];
+      if (changed.wordWrap === isWrapping) {
         view.dispatch({ effects });
         return;
       }
-      isWrapping = wordWrap;
+      isWrapping = changed.wordWrap;
       // Only a view that begins anew estimates the heights of the other kind of lines. It would draw a line of
       // megabytes as a whole otherwise.
       effects.push(analysing.reconfigure(analyse()));

@@ -26,5 +26,8 @@ export function toDocumentAtOnce(text: string): Text {
 
 export async function toDocument(text: string): Promise<Text> {
   const parts = await mapSlices(text, toDocumentAtOnce);
-  return parts.reduce((document, part) => document.append(part));
+  const document = parts.reduce((before, part) => before.append(part));
+  // The joined string would be put together from its pieces when somebody reads it.
+  if (!text.includes("\r")) texts.set(document, text);
+  return document;
 }

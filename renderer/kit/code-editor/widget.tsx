@@ -27,26 +27,24 @@ function LoadedEditor(props: EditorProps) {
   const place = useRef<HTMLDivElement>(null);
   const editor = useRef<Editor>(null);
   const [find, setFind] = useState<FindRequest | null>(null);
-  const newest = useRef(props);
+  // Given new phrases, even equal ones, the editor's view begins anew.
+  const phrases = useMemo(() => editorPhrases(t), [t]);
+  const settings = useMemo(() => ({ label, wordWrap, readOnly, phrases }), [label, wordWrap, readOnly, phrases]);
+  const newest = useRef({ props, settings });
   useEffect(() => {
-    newest.current = props;
+    newest.current = { props, settings };
   });
 
   useEffect(() => {
-    const created = createEditor(place.current as HTMLElement, () => newest.current, setFind);
+    const { props, settings } = newest.current;
+    const created = createEditor(place.current as HTMLElement, settings, () => newest.current.props, setFind);
     editor.current = created;
-    if (newest.current.autoFocus) created.view.focus();
+    if (props.autoFocus) created.view.focus();
     return () => created.view.destroy();
   }, []);
 
-  // Given new phrases, even equal ones, the editor's view begins anew.
-  const phrases = useMemo(() => editorPhrases(t), [t]);
-
   useEffect(() => void editor.current?.setText(value), [value]);
-  useEffect(
-    () => editor.current?.configure({ label, wordWrap, readOnly, phrases }),
-    [label, wordWrap, readOnly, phrases],
-  );
+  useEffect(() => editor.current?.configure(settings), [settings]);
   useImperativeHandle(
     ref,
     () => ({
