@@ -22,6 +22,7 @@ const TEST_TOOLS = {
   xwininfo: "x11-utils",
   zenity: "zenity",
   sshd: "openssh-server",
+  dropbear: "dropbear-bin",
   "dbus-daemon": "dbus",
   "dbus-monitor": "dbus-bin",
   "gnome-keyring-daemon": "gnome-keyring",
