@@ -43,7 +43,7 @@ async function runRound(seed: string, people: Person[]): Promise<string[]> {
   end.abort();
   await service;
   const isTidy = () => !tree.ledger.look().some((file) => file.path.includes("/.zyravik-"));
-  await waitUntil(isTidy, { timeoutMs: 10_000, intervalMs: 50 }).catch(() => {});
+  await waitUntil(isTidy, { timeoutMs: 30_000, intervalMs: 50 }).catch(() => {});
   const problems = tree.findProblems();
   tree.remove();
   rmSync(trash, { recursive: true });

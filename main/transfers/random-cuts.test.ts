@@ -17,11 +17,7 @@ const { port } = await startDelayRelay({ after }, { port: server.port, delayMs: 
 const knownHosts = server.knownHosts.map((key) => ({ ...key, port }));
 
 for (const direction of ["upload", "download"] as const) {
-  // Such a leftover is rare, and its cause is not known yet. The failure is shown, but does not count.
-  const todo = direction === "upload" && "a lost link may leave a hidden staging file";
-  test(`${direction}s cut at random moments by a pause or a lost link end equal and leave nothing`, {
-    todo,
-  }, async (t) => {
+  test(`${direction}s cut at random moments by a pause or a lost link end equal and leave nothing`, async (t) => {
     const random = seededRandom(t);
     const window = await core.openWindow(t, server.connection({ port, knownHosts }));
     const counts = { paused: 0, disconnected: 0, resumed: 0, files: 0 };

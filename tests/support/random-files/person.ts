@@ -28,6 +28,13 @@ interface TransferConflict {
 const nameOf = path.basename;
 const isStaging = (name: string) => name.startsWith(".zyravik-");
 
+/** Whether the listing in a staging file is there, or a staging folder holds what follows it. */
+function hasListed(staging: string): boolean {
+  if (["before", "new"].some((name) => fs.existsSync(`${staging}/${name}`))) return true;
+  const file = unlessGone(() => fs.statSync(staging));
+  return Boolean(file?.isFile() && file.size > 0);
+}
+
 const filesIn = (directory: string): string[] =>
   (unlessGone(() => fs.readdirSync(directory, { recursive: true, withFileTypes: true })) ?? [])
     .filter((entry) => !entry.isDirectory())
@@ -216,9 +223,11 @@ export class Person {
         const kept = ledger.idsAt(at(source)).union(first ?? new Set<string>());
         const end = ledger.give([target], { kept, isOpen: true });
         ends.push(end);
-        // The program knows only what lies there when the server has started its command, a moment after the answer.
+        // The program knows only what lies there when the server has listed it, a moment after the answer.
         const others = stagingBeside(target);
-        const hasBegun = () => isDone || stagingBeside(target).some((staging) => !others.includes(staging));
+        const hasBegun = () =>
+          isDone ||
+          stagingBeside(target).some((name) => !others.includes(name) && hasListed(path.join(target, "..", name)));
         const begin = () => {
           if (!isDone) ledger.give([target], { kept });
           end();

@@ -219,7 +219,7 @@ export async function runService(tree: SharedTree, signal: AbortSignal): Promise
         const { id, text } = tree.newText("s");
         fs.writeFileSync(`${file}/notes.txt`, text);
         ledger.wrote(`${file}/notes.txt`, id);
-        ledger.note(`service makes ${shown} with ${id}`, file);
+        ledger.note(`service makes ${shown} with ${id}`, `${file}/notes.txt`);
       } else if (!old || action === 0) {
         const { id, text } = tree.newText("s", name === "video" ? LARGE : undefined);
         fs.writeFileSync(fresh, text);
