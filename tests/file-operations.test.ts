@@ -1,7 +1,7 @@
 /** The panel's operations with their stores, the real core and OpenSSH; only the browser is left out. */
 import "./support/page-globals.ts";
 import assert from "node:assert/strict";
-import { chmodSync, existsSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { after, type TestContext, test } from "node:test";
 import { handleExtract } from "../renderer/documents/extract/extract-store.ts";
 import { createFolder } from "../renderer/files/operations/create.ts";
@@ -279,11 +279,24 @@ test("the terminal is sent to a quoted directory, but never to one with control 
   assert.deepEqual([existsSync(`${server.home}/hacked`), notices.length], [false, 1]);
 });
 
-test("names that are not UTF-8 and read the same are entries of their own", async () => {
-  const root = writeTree(server, "not-utf-8", { "z.txt": "" });
-  for (const byte of [0xb1, 0xb2, 0xb3]) writeFileSync(Buffer.concat([Buffer.from(`${root}/`), Buffer.of(byte)]), "");
+test("an entry whose name is not UTF-8 is renamed, copied, packed and entered like others", async () => {
+  const root = writeTree(server, "not-utf-8", {});
+  const at = (name: string) => Buffer.from(`${root}/${name}`, "latin1");
+  mkdirSync(at("caf\xe9"));
+  writeFileSync(at("d'\xe9t\xe9 1.txt"), "");
+  server.ownByUser(root);
   await selectDir(root);
-  assert.equal(new Set(getSortedFiles().map(({ path }) => path)).size, 4);
+  const [folder = "", file = ""] = getSortedFiles().map(({ path }) => path);
+  await duplicate(id, [file]);
+  await compress(id, [folder]);
+  await submitRename(id, file, "d'été 1.txt"); // As its field shows it.
+  await submitRename(id, file, "d'été 2.txt");
+  const names = readdirSync(root, { encoding: "latin1" }).sort();
+  assert.deepEqual(names, ["caf\xe9", "caf\xe9.tar.gz", "d'Ã©tÃ© 2.txt", "d'\xe9t\xe9 1_copy.txt"]);
+
+  await openTerminalHere(id, folder);
+  terminal.type('printf "[%s]\\n" "$(printf %s "${PWD##*/}" | od -An -tx1)"\r');
+  await terminal.shows("[ 63 61 66 e9]");
 });
 
 test("what has gone behind the panel's back leaves the selection, and is reported by one refresh only", async () => {
