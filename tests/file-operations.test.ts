@@ -295,8 +295,8 @@ test("an entry whose name is not UTF-8 is renamed, copied, packed and entered li
   assert.deepEqual(names, ["caf\xe9", "caf\xe9.tar.gz", "d'Ã©tÃ© 2.txt", "d'\xe9t\xe9 1_copy.txt"]);
 
   await openTerminalHere(id, folder);
-  terminal.type('printf "[%s]\\n" "$(printf %s "${PWD##*/}" | od -An -tx1)"\r');
-  await terminal.shows("[ 63 61 66 e9]");
+  terminal.type('printf "[%s]\\n" "$(basename "$PWD" | od -An -tx1)"\r');
+  await terminal.shows("[ 63 61 66 e9 0a]");
 });
 
 test("what has gone behind the panel's back leaves the selection, and is reported by one refresh only", async () => {

@@ -34,6 +34,8 @@ export interface SshServerOptions {
   /** Lines of sshd_config, in place of the helper's own with the same keyword. */
   config?: string[];
   hostKeyTypes?: KeyType[];
+  /** The number of "tester", if others may not share it. */
+  userId?: number;
   /** The login shell of "tester", bash by default; "busybox" is its sh. It must be installed. */
   loginShell?: LoginShell;
   /** Where its commands come from; otherwise from `TEST_TOOLS`. `setTools` changes that while the server runs. */
@@ -105,7 +107,8 @@ export class SshServer {
 
   /** Gives what a test has put into the user's home to the user. */
   ownByUser(path: string): void {
-    execFileSync("chown", ["-R", `${USER_ID}:${USER_ID}`, path]);
+    const { userId = USER_ID } = this.#options;
+    execFileSync("chown", ["-R", `${userId}:${userId}`, path]);
   }
 
   /** A new key pair that the server accepts for both of its users. */
@@ -276,12 +279,15 @@ export class SshServer {
     const ownEtc = join(this.directory, "etc");
     execFileSync("cp", ["-a", "/etc", ownEtc]);
     const write = (name: string, lines: string[]) => writeFileSync(join(ownEtc, name), `${lines.join("\n")}\n`);
+    const loginShell = this.#loginShellPath();
+    const { userId = USER_ID } = this.#options;
+    write("shells", ["/bin/bash", loginShell]); // Dropbear lets nobody in with another.
     write("passwd", [
       `root:x:0:0:root:${this.rootHome}:/bin/bash`,
       ...others("/etc/passwd"),
-      `tester:x:${USER_ID}:${USER_ID}::${this.home}:${this.#loginShellPath()}`,
+      `tester:x:${userId}:${userId}::${this.home}:${loginShell}`,
     ]);
-    write("group", [`root:x:0:`, ...others("/etc/group"), `tester:x:${USER_ID}:`]);
+    write("group", [`root:x:0:`, ...others("/etc/group"), `tester:x:${userId}:`]);
     write(
       "shadow",
       ["root", "tester"].map((user) => `${user}:${PASSWORD_HASH}:19000:0:99999:7:::`),

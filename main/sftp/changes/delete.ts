@@ -119,7 +119,7 @@ errors=$(export LC_ALL=C.UTF-8; remove "$@" 2>&1)
 find_mounts
 count=$# index=0
 for path; do
-  ! exists "$path" || reason=$(explain "$path")
+  ! exists "$path" || reason=$(explain "$path") || exit
   [ -z "$reason" ] || printf '%s %s\\0' "$index" "$reason"
   reason=
   index=$((index + 1))

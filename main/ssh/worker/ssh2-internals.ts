@@ -342,7 +342,8 @@ export const sendWindow = (channel: ClientChannel): number => (channel as unknow
 export function startCommand(channel: ClientChannel, command: string, started: Answer<void>): void {
   const { _callbacks, _client, outgoing } = channel as unknown as PrivateChannel;
   _callbacks.push((failure) => {
-    if (failure) return started(failure instanceof Error ? failure : new Error("Unable to exec"));
+    if (failure instanceof Error) return started(failure);
+    if (failure) return started(coreFailure("服务器不能执行命令: {}", { kind: "unsupported", values: ["-"] }));
     (channel as unknown as PrivateChannel).subtype = "exec";
     started(undefined);
   });
