@@ -111,6 +111,35 @@ test("commands of several lines keep them when they are edited or pasted", async
   assert.deepEqual(await sent(2), ["rm -r ./build\n/usr/bin/make all\r", "cd build\nls\r"]);
 });
 
+test("a line is edited by the keys of a shell, and those that do something else leave it as it is", async (t) => {
+  const { page, field, holds } = await openBar(t, ["uptime"]);
+  const line = "tail -f /var/log/mail.log  x";
+  await field.pressSequentially(line);
+  await page.keyboard.press("ArrowLeft");
+  for (const [key, rest] of [
+    ["Alt+ArrowDown", line],
+    ["Control+w", "tail -f x"],
+    ["Control+z", line],
+    ["End", line],
+    ["ArrowLeft", line],
+    ["Control+w", "tail -f x"],
+    ["Control+w", "tail x"],
+    ["Control+k", "tail "],
+    ["Control+z", "tail x"],
+    ["ArrowLeft", "tail x"],
+    ["Control+u", "x"],
+    ["Control+a", "x"],
+    ["Control+e", "x"],
+    ["y", "xy"],
+    ["Control+w", ""],
+    ["Control+w", ""],
+  ] as const) {
+    await page.keyboard.press(key);
+    await holds(rest);
+  }
+  assert.equal(await page.getByRole("dialog").count(), 0);
+});
+
 test("the history lists each command once, to run, copy, edit or forget it", async (t) => {
   const many = Array.from({ length: 60 }, (_, index) => `echo ${index}`);
   const { page, sent, holds } = await openBar(t, [...many, "uptime", "df -h", "uptime"]);

@@ -7,6 +7,7 @@ import { CommandHistory } from "./command-history.tsx";
 import { ConnectionToggle } from "./connection-toggle.tsx";
 import { showLineBreaks } from "./line-breaks.ts";
 import { sendCommand } from "./send-command.ts";
+import { SHELL_KEYS } from "./shell-keys.ts";
 import { useCommandLine } from "./use-command-line.ts";
 import { useDoubleControl } from "./use-double-control.ts";
 import "./command-input.css";
@@ -23,7 +24,7 @@ export const CommandInput = memo(function CommandInput({ sessionId }: { sessionI
 
   const hasSuggestions = isConnected && line.suggestions.length > 0;
   const optionId = (index: number) => `${listId}-${index}`;
-  const handleKey = (event: KeyboardEvent) => {
+  const handleKey = (event: KeyboardEvent<HTMLInputElement>) => {
     if (!isComposing(event)) line.handleKey(event);
   };
   const edit = (command: string) => {
@@ -54,6 +55,7 @@ export const CommandInput = memo(function CommandInput({ sessionId }: { sessionI
           autoComplete="off"
           role="combobox"
           aria-autocomplete="list"
+          aria-keyshortcuts={SHELL_KEYS}
           aria-expanded={hasSuggestions}
           aria-controls={listId}
           aria-activedescendant={hasSuggestions ? optionId(line.highlighted) : undefined}

@@ -1,10 +1,12 @@
 import { type ChangeEvent, type ClipboardEvent, type KeyboardEvent, useEffect, useState } from "react";
+import { hasCommandKey } from "../kit/typed-keys.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { onSessionReleased } from "../state/session-lifecycle.ts";
 import { lineWithoutEcho } from "../terminal/run-command-line.ts";
 import { readLineBreaks, showLineBreaks } from "./line-breaks.ts";
 import { sendCommand } from "./send-command.ts";
+import { editAsInShell } from "./shell-keys.ts";
 
 const SUGGESTION_COUNT = 5;
 
@@ -55,8 +57,11 @@ export function useCommandLine(sessionId: string) {
   }
 
   /** Returns whether the key was for the bar. */
-  function takeKey({ key, shiftKey }: KeyboardEvent): boolean {
+  function takeKey(event: KeyboardEvent<HTMLInputElement>): boolean {
+    const { key, shiftKey } = event;
     if (key === "Enter") submit();
+    // Alt with an arrow shows or hides a part of the window, and must not change the text too.
+    else if (hasCommandKey(event.nativeEvent)) return editAsInShell(event);
     else if (line.suggestions.length > 0) return takeSuggestionKey(key, shiftKey);
     else if (key === "ArrowUp") browse(1);
     else if (key === "ArrowDown") browse(-1);
@@ -90,7 +95,7 @@ export function useCommandLine(sessionId: string) {
     setLine({ ...lineOf(history[position] ?? ""), position });
   }
 
-  function handleKey(event: KeyboardEvent): void {
+  function handleKey(event: KeyboardEvent<HTMLInputElement>): void {
     if (useConnectionStore.getState().sessions.has(sessionId) && takeKey(event)) event.preventDefault();
   }
 

@@ -100,6 +100,12 @@ const answersTo = (id: string, binding: string, custom: CustomBindings): boolean
 export const matchesShortcut = (press: KeyPress, id: ShortcutId, custom: CustomBindings): boolean =>
   answersTo(id, shortcutFromEvent(press), custom);
 
+/** An element with `aria-keyshortcuts` answers those keys itself while it, or something in it, has the focus. */
+export function isAnnouncedByFocus(event: KeyboardEvent): boolean {
+  const own = (event.target as Element).closest?.("[aria-keyshortcuts]")?.getAttribute("aria-keyshortcuts") ?? "";
+  return own.split(/\s+/).filter(Boolean).map(normalizeShortcut).includes(shortcutFromEvent(event));
+}
+
 /** The first other action that already answers to the binding. */
 export function findShortcutConflict(id: string, binding: string, custom: CustomBindings): ShortcutId | null {
   const wanted = normalizeShortcut(binding);
