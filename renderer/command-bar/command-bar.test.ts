@@ -111,7 +111,7 @@ test("commands of several lines keep them when they are edited or pasted", async
   assert.deepEqual(await sent(2), ["rm -r ./build\n/usr/bin/make all\r", "cd build\nls\r"]);
 });
 
-test("a line is edited by the keys of a shell, and those that do something else leave it as it is", async (t) => {
+test("a line is edited by the keys of a shell, and those that do something else leave it and the cursor", async (t) => {
   const { page, field, holds } = await openBar(t, ["uptime"]);
   const line = "tail -f /var/log/mail.log  x";
   await field.pressSequentially(line);
@@ -129,6 +129,8 @@ test("a line is edited by the keys of a shell, and those that do something else 
     ["ArrowLeft", "tail x"],
     ["Control+u", "x"],
     ["Control+a", "x"],
+    ["Control+f", "x"],
+    ["Escape", "x"],
     ["Control+e", "x"],
     ["y", "xy"],
     ["Control+w", ""],

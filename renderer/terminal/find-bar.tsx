@@ -1,6 +1,6 @@
 import type { Terminal } from "@xterm/xterm";
 import { CaseSensitive, Regex } from "lucide-react";
-import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { type FocusEvent, type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { useImeCompositionGuard } from "../kit/composition.ts";
 import { FindButton, FindOption } from "../kit/find-buttons.tsx";
 import { TextInput } from "../kit/text-input.tsx";
@@ -25,6 +25,8 @@ export function FindBar({ sessionId }: { sessionId: string }) {
   const t = useText();
   const closeFindBar = useAppStore((state) => state.closeFindBar);
   const field = useRef<HTMLInputElement>(null);
+  /** What had the focus before. */
+  const former = useRef<Element>(null);
   const [text, setText] = useState("");
   const [caseSensitive, setCaseSensitive] = useState(false);
   const [regex, setRegex] = useState(false);
@@ -36,7 +38,7 @@ export function FindBar({ sessionId }: { sessionId: string }) {
     // The terminal forgets what is marked when its height changes, so it makes room for the bar before the first
     // search.
     terminalInstanceMap.get(sessionId)?.fitNow();
-    return () => leaveSearch(sessionId);
+    return () => leaveSearch(sessionId, former.current);
   }, [sessionId]);
 
   function find(direction: "findNext" | "findPrevious"): void {
@@ -49,6 +51,10 @@ export function FindBar({ sessionId }: { sessionId: string }) {
     }
   }
 
+  function noteFormer({ currentTarget, relatedTarget }: FocusEvent): void {
+    if (relatedTarget && !currentTarget.contains(relatedTarget)) former.current = relatedTarget;
+  }
+
   function handleKey(event: KeyboardEvent): void {
     if (isComposing(event)) return;
     if (event.key === "Enter" && event.target === field.current) find(event.shiftKey ? "findPrevious" : "findNext");
@@ -58,7 +64,7 @@ export function FindBar({ sessionId }: { sessionId: string }) {
   }
 
   return (
-    <search className="find-bar" onKeyDown={handleKey}>
+    <search className="find-bar" onFocus={noteFormer} onKeyDown={handleKey}>
       <TextInput
         density="compact"
         {...composition}
@@ -90,10 +96,11 @@ export function FindBar({ sessionId }: { sessionId: string }) {
   );
 }
 
-/** Leaves no match marked, and gives the focus back to the terminal. */
-function leaveSearch(sessionId: string): void {
+/** Leaves no match marked, and gives the focus back to the text field that had it, or else to the terminal. */
+function leaveSearch(sessionId: string, former: Element | null): void {
   const terminal = terminalInstanceMap.get(sessionId);
   terminal?.search.clearDecorations();
   terminal?.widget.clearSelection();
-  terminal?.widget.focus();
+  if (former instanceof HTMLInputElement && former.isConnected && !former.disabled) former.focus();
+  else terminal?.widget.focus();
 }
