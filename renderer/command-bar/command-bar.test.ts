@@ -86,15 +86,25 @@ test("a line can be repeated before a far server has answered it", async (t) => 
   await holds("reboot");
 });
 
-test("what stands in a command bar is still there after a look at another tab", async (t) => {
+test("whoever looks at another tab in the middle of a command goes on with it when he comes back", async (t) => {
   const { page } = await openTabs(t, { web: "connected", mail: "connected" });
   const field = page.getByRole("combobox");
+  const terminal = page.locator(".xterm.focus:visible");
   const holds = (text: string) => waitUntil(async () => (await field.inputValue()) === text);
-  await field.fill("systemctl restart");
-  await page.getByRole("tab", { name: "mail" }).click();
-  await holds("");
-  await page.getByRole("tab", { name: "web" }).click();
-  await holds("systemctl restart");
+  const tab = (name: string) => page.getByRole("tab", { name });
+  await field.fill("systemctl ");
+  for (const [go, rest] of [
+    [(name: string) => tab(name).click(), "restart "],
+    [(name: string) => page.keyboard.press(name === "web" ? "Control+1" : "Control+2"), "cron"],
+  ] as const) {
+    await go("mail");
+    await holds("");
+    await terminal.waitFor();
+    await go("web");
+    await field.and(page.locator(":focus")).waitFor();
+    await page.keyboard.type(rest);
+  }
+  await holds("systemctl restart cron");
 });
 
 test("commands of several lines keep them when they are edited or pasted", async (t) => {

@@ -10,6 +10,7 @@ import { sendCommand } from "./send-command.ts";
 import { SHELL_KEYS } from "./shell-keys.ts";
 import { useCommandLine } from "./use-command-line.ts";
 import { useDoubleControl } from "./use-double-control.ts";
+import { useInterruptedLine } from "./use-interrupted-line.ts";
 import "./command-input.css";
 
 /** The bar under a terminal: a command line is written in full, and then sent. */
@@ -21,6 +22,7 @@ export const CommandInput = memo(function CommandInput({ sessionId }: { sessionI
   const line = useCommandLine(sessionId);
   const { isComposing, ...composition } = useImeCompositionGuard();
   useDoubleControl(field);
+  useInterruptedLine(sessionId, field);
 
   const hasSuggestions = isConnected && line.suggestions.length > 0;
   const optionId = (index: number) => `${listId}-${index}`;

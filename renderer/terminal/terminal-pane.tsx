@@ -197,6 +197,8 @@ function useCursor(screen: TerminalScreen | undefined, sessionId: string, isCurr
         stopWaiting = onDialogsClosed(() => screen?.widget.focus());
         return;
       }
+      // There the user goes on with the command that he was typing when he left the tab.
+      if (document.activeElement?.matches(".command-bar__field")) return;
       const isChoosingTabs = focused?.matches('[role="tab"][aria-selected="true"]:focus-visible');
       // If the user has moved the focus elsewhere by now, it stays there.
       const isInPlace = document.activeElement === focused || document.activeElement === document.body;

@@ -33,6 +33,27 @@ function savingCore(): StandInCore {
   return core;
 }
 
+test("a question waits until the word is chosen that is being composed in a shell, however long that takes", async (t) => {
+  const { page, core } = await openTabs(t, { web: "connected", one: "connecting" });
+  await page.getByRole("tab", { name: "web" }).click();
+  await page.locator(".xterm.focus").waitFor();
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 60_000);
+  const hasFocus = (place: string) => page.locator(place).and(page.locator(":focus")).count();
+  const keyboard = await page.context().newCDPSession(page);
+  await keyboard.send("Input.imeSetComposition", { text: "zhong", selectionStart: 5, selectionEnd: 5 });
+  core.emit("ssh:host-key-verify", "one", keyOf("one.test"));
+  await page.getByRole("dialog").waitFor();
+  await page.clock.runFor(10_000);
+  assert.equal(await hasFocus(".terminal-pane__screen"), 1);
+  await keyboard.send("Input.insertText", { text: "中" });
+  await waitUntil(async () => {
+    await page.clock.runFor(1000);
+    return hasFocus("[role=dialog]");
+  });
+  assert.deepEqual(core.callsOf("ssh:write"), [["web", "中"]]);
+});
+
 test("servers ask about their keys one after another, and each answer is given to what the user has seen", async (t) => {
   const core = savingCore();
   const { page } = await openTabs(t, { one: "connecting", two: "connecting", three: "connecting" }, { core });
