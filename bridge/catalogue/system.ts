@@ -150,18 +150,11 @@ export const systemChannels = {
   ),
   /** Before a page is loaded anew: what its sessions do from now on waits for the next page. */
   SYSTEM_HOLD_SESSIONS: request("system:hold-sessions", "system.holdSessions", [], returns()),
-  /**
-   * A state without the terminals' text is the copy that is kept in case of a crash. The texts that
-   * `sftp.sendTextPart` has brought for its documents are named by their ids.
-   */
+  /** A state without the terminal's text is the copy that is kept in case of a crash. */
   SYSTEM_KEEP_TAB: request(
     "system:keep-tab",
     "system.keepTab",
-    [
-      ownedSession,
-      capped(128 * MIB, "tab state", tabStateSchema),
-      z.array(z.tuple([identifier, identifier])).optional(),
-    ],
+    [ownedSession, capped(128 * MIB, "tab state", tabStateSchema)],
     returns(),
   ),
   SYSTEM_FETCH_KEPT_TAB: request("system:fetch-kept-tab", "system.fetchKeptTab", [ownedSession], returns<KeptTab>()),

@@ -59,16 +59,21 @@ export const tabStateSchema = z.object({
   transfers: z.unknown().optional(),
   /** The documents whose save has no answer yet. */
   documentsInSaving: z.array(z.string()).optional(),
+  /** For each document with a long text, the id under which `sftp.sendTextPart` has brought that. */
+  longTextIds: z.array(z.tuple([identifier, identifier])).optional(),
 });
 export type TabState = z.infer<typeof tabStateSchema>;
 
+/** What the next page of a tab gets: the long texts themselves in place of their ids. */
+export interface WholeTabState extends Omit<TabState, "longTextIds"> {
+  longTexts?: [documentId: string, text: string][];
+}
+
 /** What a page that is loaded anew gets of a tab. The former page may have left nothing. */
-export interface KeptTab extends Partial<TabState> {
+export interface KeptTab extends Partial<WholeTabState> {
   terminalBuffer: string;
   /** Whether that is the whole terminal, or only what the session has printed last. */
   isTerminalWhole: boolean;
-  /** The texts of documents that were sent ahead of the state. */
-  longTexts?: [documentId: string, text: string][];
 }
 
 export const tabStateReplySchema = z.discriminatedUnion("success", [
@@ -76,7 +81,7 @@ export const tabStateReplySchema = z.discriminatedUnion("success", [
   z.object({ success: z.literal(false), error: z.string() }),
 ]);
 
-export interface ReattachData extends TabState {
+export interface ReattachData extends WholeTabState {
   sessionId: string;
   sidebarVisible: boolean;
   sftpPanelVisible: boolean;

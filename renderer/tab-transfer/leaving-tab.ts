@@ -10,6 +10,7 @@ import type { TabEntry } from "../state/tabs.ts";
 import { windowId } from "../state/window-kind.ts";
 import { terminalInstanceMap } from "../terminal/terminal-cache.ts";
 import { t } from "../texts/index.ts";
+import { sendLongTexts } from "./long-documents.ts";
 import { captureTabState, forgetMovedSession } from "./tab-state.ts";
 
 /** At this place the core chooses one beside this window. */
@@ -64,7 +65,7 @@ async function sendTabState(handoffId: string, sessionId: string): Promise<void>
     if (!isLeaving(sessionId)) return;
     // An edit from now on would not reach the other window.
     useRemoteDocumentStore.getState().setSessionConnected(sessionId, false);
-    await system.sendTabState(handoffId, { success: true, state });
+    await system.sendTabState(handoffId, { success: true, state: await sendLongTexts(state) });
   } catch (error) {
     await system.sendTabState(handoffId, { success: false, error: errorMessage(error) });
   }

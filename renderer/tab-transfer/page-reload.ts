@@ -2,6 +2,7 @@ import type { TabState } from "../../bridge/records/windows.ts";
 import { confirmDirtyRemoteDocuments } from "../documents/close-file.ts";
 import { getDirtyDocuments, useRemoteDocumentStore } from "../documents/document-store.ts";
 import type { Confirm } from "../kit/question/confirm.ts";
+import { isConnected } from "../remote-fs/active-session.ts";
 import { onLeaving, saveBeforeLeaving } from "../state/before-leaving.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { endLeaving, noteLeaving } from "../state/leaving-sessions.ts";
@@ -32,14 +33,21 @@ export async function reloadPage(confirm: Confirm): Promise<boolean> {
   // Whatever has been printed until then comes before the answer.
   await system.holdSessions();
   sessionIds.forEach(noteLeaving);
+  const { setSessionConnected } = useRemoteDocumentStore.getState();
   const outcomes = await Promise.allSettled(
-    sessionIds.map(async (sessionId) => system.keepTab(sessionId, await captureTabState(sessionId))),
+    sessionIds.map(async (sessionId) => {
+      const state = await captureTabState(sessionId);
+      // An edit from now on would not reach the next page.
+      setSessionConnected(sessionId, false);
+      await system.keepTab(sessionId, await sendLongTexts(state));
+    }),
   );
   const lost = outcomes.flatMap((outcome, index) => {
     if (outcome.status === "fulfilled") return [];
     logFailure("reload", outcome.reason);
     return sessionIds[index] ?? [];
   });
+  if (lost.length > 0) for (const id of sessionIds) setSessionConnected(id, isConnected(id));
   if (lost.length > 0 && !(await confirmDirtyRemoteDocuments(lost, confirm))) {
     isLeaving = false;
     sessionIds.forEach(endLeaving);
@@ -82,10 +90,10 @@ export function keepTabCopies(): () => void {
     const copy = captureTabCopy(sessionId);
     underWay.set(sessionId, copy);
     try {
-      const [state, longTexts] = atOnce ? [copy, []] : await sendLongTexts(copy);
+      const state = atOnce ? copy : await sendLongTexts(copy);
       if (underWay.get(sessionId) !== copy) return; // one that was sent at once meanwhile is newer
       underWay.delete(sessionId);
-      if (!isLeaving) await window.zyravik.system.keepTab(sessionId, state, longTexts);
+      if (!isLeaving) await window.zyravik.system.keepTab(sessionId, state);
     } catch (error) {
       logFailure("tab-copy", error);
       if (underWay.get(sessionId) === copy) underWay.delete(sessionId);

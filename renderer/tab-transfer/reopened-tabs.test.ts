@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
+import type { TabState } from "../../bridge/records/windows.ts";
 import { core } from "../../tests/support/page-globals.ts";
 import { connection } from "../../tests/support/records.ts";
 import { waitUntil } from "../../tests/support/wait.ts";
@@ -83,8 +84,8 @@ test("an unsaved text of megabytes is copied in parts, and comes back whole afte
   const texts = new Map<string, string>();
   core.handlers["sftp:send-text-part"] = (id: string, part: string) => texts.set(id, (texts.get(id) ?? "") + part);
   let kept: object | undefined;
-  core.handlers["system:keep-tab"] = (_: string, state: object, ids: [string, string][]) => {
-    const longTexts = ids.map(([document, id]) => [document, texts.get(id)]);
+  core.handlers["system:keep-tab"] = (_: string, { longTextIds = [], ...state }: TabState) => {
+    const longTexts = longTextIds.map(([name, id]) => [name, texts.get(id)]);
     kept = { ...state, longTexts, isTerminalWhole: false };
   };
   t.after(keepTabCopies());

@@ -18,6 +18,7 @@ import {
   type TerminalSnapshot,
 } from "../terminal/terminal-cache.ts";
 import { captureTerminalCwd, restoreTerminalCwd } from "../terminal/working-directory.ts";
+import { withLongTexts } from "./long-documents.ts";
 import { captureMonitorSnapshot, type MonitorSnapshot, restoreMonitorSnapshot } from "./monitor-snapshot.ts";
 import { captureSftpCopy, captureSftpSnapshot, restoreSftpSnapshot, type SftpTabSnapshot } from "./sftp-snapshot.ts";
 import { captureTransfers, restoreFinishedTransfers, restoreRunningTransfers } from "./transfer-rows.ts";
@@ -62,7 +63,7 @@ export function captureTabCopy(sessionId: string): TabState {
 export async function fetchTabState(sessionId: string): Promise<ReattachData> {
   const data = await window.zyravik.system.fetchReattachData(sessionId);
   if (!data) throw new Error("Detached session state is unavailable");
-  return data;
+  return withLongTexts(data);
 }
 
 /** The tab comes last, so that its views find everything in place and ask the server for none of it. */

@@ -16,16 +16,17 @@ import { debugLog, messageOf } from "../../utils/logs.ts";
 import { requestWindowClose } from "../../windows/closing.ts";
 import { readSettings } from "../workbench-window.ts";
 import { childSessionMap, createChildWindow, findWindow, windowIdAt } from "./detached-window.ts";
+import { takeLongTexts } from "./page-reload.ts";
 import { PendingWindowHandoff, pendingWindowHandoffs } from "./window-handoff.ts";
 
 /** Registers the handlers that move a tab to a new window or to one that is already open. */
 export function registerTabHandoffHandlers(desktop: Desktop): void {
   registerHandle(IPC_CHANNELS.SYSTEM_OPEN_NEW_WINDOW, (event, tab) => detachTab(desktop, event, tab));
   registerHandle(IPC_CHANNELS.SYSTEM_CONSUME_EXTERNAL_TAB, takeOverTab);
-  registerHandle(IPC_CHANNELS.SYSTEM_SEND_TAB_STATE, ({ window }, handoffId, reply) => {
+  registerHandle(IPC_CHANNELS.SYSTEM_SEND_TAB_STATE, ({ window, windowId }, handoffId, reply) => {
     const handoff = pendingWindowHandoffs.get(handoffId);
     if (handoff?.source !== window) return;
-    if (reply.success) handoff.receiveState(reply.state);
+    if (reply.success) handoff.receiveState(takeLongTexts(windowId, reply.state));
     else handoff.fail(new Error(reply.error));
   });
   registerHandle(IPC_CHANNELS.SYSTEM_FETCH_REATTACH_DATA, (_, sessionId) => readReattachData(sessionId));

@@ -9,6 +9,7 @@ import { waitUntil } from "../../../tests/support/wait.ts";
 const core = await startSshCore({ after });
 const { registerTabHandoffHandlers } = await import("./handoff-handlers.ts");
 const { registerPageReloadHandlers } = await import("./page-reload.ts");
+(await import("../../documents/document-handlers.ts")).registerDocumentIpcHandlers();
 
 const SCREEN = { x: 0, y: 0, width: 1920, height: 1040 };
 const STATE: TabState = {
@@ -39,9 +40,10 @@ async function openSource(t: TestContext) {
   const { system } = page.zyravik;
   const consumed: string[] = [];
   system.onExternalTabConsumed(({ sourceTabId }) => consumed.push(sourceTabId));
-  const stopAnswering = system.onTabStateRequested((handoffId) => {
+  const stopAnswering = system.onTabStateRequested(async (handoffId) => {
     session.type(`seq 1 ${COUNT}; echo done\n`);
-    return system.sendTabState(handoffId, { success: true, state: STATE });
+    await page.zyravik.sftp.sendTextPart("text", "a long text");
+    await system.sendTabState(handoffId, { success: true, state: { ...STATE, longTextIds: [["document", "text"]] } });
   });
   const sourceWindowId = new URL(page.bridged.state.url).searchParams.get("wid") ?? "";
   const tab = { kind: "session", sourceWindowId, sourceTabId: "tab", sessionId: session.id } as const;
@@ -87,7 +89,8 @@ test("only the new window can claim a detached session, once, and it gets what w
 
   assert.equal(await child.zyravik.ssh.reattach(sessionId), "connected");
   await assert.rejects(stranger.zyravik.system.fetchReattachData(sessionId), /not owned by this window/);
-  assert.equal((await child.zyravik.system.fetchReattachData(sessionId))?.terminalBuffer, STATE.terminalBuffer);
+  const { terminalBuffer, longTexts } = (await child.zyravik.system.fetchReattachData(sessionId)) ?? {};
+  assert.deepEqual([terminalBuffer, longTexts], [STATE.terminalBuffer, [["document", "a long text"]]]);
   assert.deepEqual(source.consumed, []);
   child.zyravik.system.rendererReady({ handoffId });
   assert.deepEqual(await result, { success: true, sessionId });

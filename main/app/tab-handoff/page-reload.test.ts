@@ -59,8 +59,9 @@ test("after a crash a page gets the last copy of what only the former one knew",
   ssh.resize(session.id, 90, 30);
   await sftp.sendTextPart("text", "a long ");
   await sftp.sendTextPart("text", "text");
-  await system.keepTab(session.id, STATE, [["document", "text"]]);
-  await assert.rejects(system.keepTab(session.id, STATE, [["document", "text"]]), /has not arrived/);
+  const state: TabState = { ...STATE, longTextIds: [["document", "text"]] };
+  await system.keepTab(session.id, state);
+  await assert.rejects(system.keepTab(session.id, state), /has not arrived/);
   // The page was not reloaded after all, and its terminal continues.
   await ssh.reattach(session.id);
   const { terminalBuffer, terminalSize, workingDirectory, longTexts } = await system.fetchKeptTab(session.id);

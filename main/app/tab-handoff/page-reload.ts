@@ -1,5 +1,5 @@
 import { IPC_CHANNELS } from "../../../bridge/catalogue.ts";
-import type { KeptTab, TabState } from "../../../bridge/records/windows.ts";
+import type { KeptTab, TabState, WholeTabState } from "../../../bridge/records/windows.ts";
 import { takeLongText } from "../../documents/long-texts.ts";
 import { sessionAccess } from "../../ipc/access.ts";
 import { registerHandle, registerOn } from "../../ipc/frame.ts";
@@ -10,20 +10,21 @@ import { onSessionOpened } from "../../ssh/scopes.ts";
 import { keepSessionOutput, readRecentOutput } from "../../ssh/session-handlers.ts";
 
 /** The state of tabs that a page has saved for the next page in the same window, by session id. */
-const keptStates = new Map<string, { windowId: number; state: TabState; longTexts: KeptTab["longTexts"] }>();
+const keptStates = new Map<string, { windowId: number; state: WholeTabState }>();
 /** The open tabs and the layout of each window as a text that only pages read, by page id. */
 const openTabs = new Map<number, string>();
 /** What was typed into the open dialogs of each window, by page id. It may be a password: never store or log it. */
 const openDialogs = new Map<number, string>();
 
+/** Puts the long texts of a tab's documents, which the window's page has sent before, with its state. */
+export const takeLongTexts = (windowId: number, { longTextIds = [], ...state }: TabState): WholeTabState => ({
+  ...state,
+  longTexts: longTextIds.map(([documentId, textId]) => [documentId, takeLongText(windowId, textId)]),
+});
+
 /** Keeps the state for the next page in the same window. */
-export function keepTabState(
-  sessionId: string,
-  windowId: number,
-  state: TabState,
-  longTexts?: KeptTab["longTexts"],
-): void {
-  keptStates.set(sessionId, { windowId, state, longTexts });
+export function keepTabState(sessionId: string, windowId: number, state: WholeTabState): void {
+  keptStates.set(sessionId, { windowId, state });
 }
 
 /**
@@ -35,13 +36,12 @@ export function registerPageReloadHandlers(): void {
   registerHandle(IPC_CHANNELS.SYSTEM_HOLD_SESSIONS, ({ windowId }) =>
     sessionAccess.ownedBy(windowId).forEach(keepSessionOutput),
   );
-  registerHandle(IPC_CHANNELS.SYSTEM_KEEP_TAB, ({ windowId }, sessionId, state, texts) => {
-    const longTexts = texts?.map(([id, textId]): [string, string] => [id, takeLongText(windowId, textId)]);
-    keepTabState(sessionId, windowId, state, longTexts);
-  });
+  registerHandle(IPC_CHANNELS.SYSTEM_KEEP_TAB, ({ windowId }, sessionId, state) =>
+    keepTabState(sessionId, windowId, takeLongTexts(windowId, state)),
+  );
   registerHandle(IPC_CHANNELS.SYSTEM_FETCH_KEPT_TAB, ({ windowId }, sessionId): KeptTab => {
     const kept = keptStates.get(sessionId);
-    const state = kept?.windowId === windowId ? { ...kept.state, longTexts: kept.longTexts } : undefined;
+    const state = kept?.windowId === windowId ? kept.state : undefined;
     if (state?.terminalBuffer) return { ...state, isTerminalWhole: true };
     const terminalBuffer = readRecentOutput(sessionId);
     return { ...state, terminalBuffer, terminalSize: sshManager.terminalSize(sessionId), isTerminalWhole: false };

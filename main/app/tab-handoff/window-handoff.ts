@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { IPC_CHANNELS } from "../../../bridge/catalogue.ts";
 import { coreFailure } from "../../../bridge/error-kinds.ts";
-import type { ExternalSessionTab, ExternalTabPayload, TabState } from "../../../bridge/records/windows.ts";
+import type { ExternalSessionTab, ExternalTabPayload, WholeTabState } from "../../../bridge/records/windows.ts";
 import type { AppWindow } from "../../../desktop/types.ts";
 import { sessionAccess } from "../../ipc/access.ts";
 import { notifySessionHandedOff, type SessionHandoff, sessionHandoffs } from "../../ipc/hand-off.ts";
@@ -41,7 +41,7 @@ export class PendingWindowHandoff implements SessionHandoff {
   #target: AppWindow | undefined;
   #isHeld = false;
   #timer: NodeJS.Timeout | undefined;
-  #state: TabState | undefined;
+  #state: WholeTabState | undefined;
 
   constructor(source: AppWindow, tab: ExternalTabPayload) {
     if (tab.kind === "session" && sessionHandoffs.has(tab.sessionId)) throw coreFailure("该标签正在移动");
@@ -67,7 +67,7 @@ export class PendingWindowHandoff implements SessionHandoff {
   }
 
   /** The tab's state, once the source has sent it. */
-  get state(): TabState | undefined {
+  get state(): WholeTabState | undefined {
     return this.#state;
   }
 
@@ -99,7 +99,7 @@ export class PendingWindowHandoff implements SessionHandoff {
     if (failure) throw failure;
   }
 
-  receiveState(state: TabState): void {
+  receiveState(state: WholeTabState): void {
     if (this.tab.kind !== "session" || !this.#target || !this.#isHeld || this.#state) return;
     const { sessionId } = this.tab;
     this.#state = state;
