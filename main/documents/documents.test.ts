@@ -113,9 +113,12 @@ test("a refused save leaves the server as it was", async () => {
     fs.writeFileSync(`${root}/damaged`, Buffer.of(0xef, 0xbb, 0xbf, 0xff));
     const document = await open(`${root}/${name}`);
     sh(root, meanwhile);
-    const before = readTree(root);
+    const [before, { mtimeMs }] = [readTree(root), attributesOf(root)];
     await assert.rejects(document.save({ content: `${document.content} mine` }), reason);
-    if (name === "damaged") await assert.rejects(document.overwrite(), reason);
+    if (name === "damaged") {
+      await assert.rejects(document.overwrite(), reason);
+      assert.equal(attributesOf(root).mtimeMs, mtimeMs, "the text was sent in vain");
+    }
     assert.deepEqual(readTree(root), before);
   }
 });

@@ -53,15 +53,18 @@ export async function writeDocument(
 ): Promise<RemoteDocumentVersion> {
   const bytes = await encodeRemoteDocument(content, encoding, bom, lineEnding);
   const saves = savesOf(sessionId);
+  const readExpected = async () =>
+    expectedVersion && (await readUnchanged(sessionId, path, expectedVersion, saves.get(path)));
+  // Before the text is sent, which may take long.
+  if (hasReplacementCharacter(content)) {
+    const original = (await readExpected()) ?? (await unlessMissing(readRemoteDocumentBytes(sessionId, path)));
+    const encodings = { savedAs: encoding, hint: encodingOf(sessionId) };
+    if (original) await assertNoUndecodedBytes(content, original.bytes, encodings);
+  }
   const check = async () => {
-    const original = expectedVersion
-      ? await readUnchanged(sessionId, path, expectedVersion, saves.get(path))
-      : hasReplacementCharacter(content) && (await unlessMissing(readRemoteDocumentBytes(sessionId, path)));
-    if (original) {
-      await assertNoUndecodedBytes(content, original.bytes, { savedAs: encoding, hint: encodingOf(sessionId) });
-    }
+    const original = await readExpected();
     saves.set(path, (saves.get(path) ?? new Set()).add(digestOf(bytes)));
-    return original ? original.seen : undefined;
+    return original?.seen;
   };
   const version = await writeRemoteBufferAtomically(sessionId, path, bytes, { check, mode });
   saves.set(path, new Set([digestOf(bytes)]));
