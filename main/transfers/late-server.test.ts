@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import fs from "node:fs";
 import { after, test } from "node:test";
@@ -62,3 +63,25 @@ for (const [opening, end] of [
     await waitUntil(() => namesIn(places.targetDir).join() === (end === "is resumed" ? "item" : ""));
   });
 }
+
+test("a command that a server runs only after the upload has ended creates no file anew", async (t) => {
+  const { server } = core;
+  const window = await core.openWindow(t);
+  const places = createPlaces(server, { item: "new" }, { item: "old" });
+  execFileSync("setfacl", ["-m", "u:daemon:r", places.to]);
+  const lateOnce = `#!/bin/sh
+if mv ~/hold ~/held; then while [ -e ~/held ]; do sleep 0.05; done; late=1; fi
+/bin/cp "$@"
+[ -z "$late" ] || touch ~/copied`;
+  fs.writeFileSync(`${server.home}/cp`, lateOnce, { mode: 0o755 });
+  fs.writeFileSync(`${server.home}/hold`, "");
+  fs.appendFileSync(`${server.home}/.bashrc`, "PATH=~:$PATH\n");
+  const upload = window.start("upload", places);
+  await waitUntil(() => fs.existsSync(`${server.home}/held`));
+  await window.loseLink(server);
+  assert.partialDeepStrictEqual(await upload.result, { ok: false, disconnected: true });
+  assert.deepEqual(await upload.resume(), { ok: true });
+  fs.rmSync(`${server.home}/held`);
+  await waitUntil(() => fs.existsSync(`${server.home}/copied`));
+  assert.deepEqual(namesIn(places.targetDir), ["item"]);
+});

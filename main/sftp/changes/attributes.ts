@@ -10,7 +10,8 @@ import { quotePath, runRemoteCommand } from "../remote-command.ts";
  *
  * `find_attributes` prints something if a folder or anything in it may have either, with "-maxdepth 1" only what lies
  * directly in it. `ls` marks a file that has a list with a "+" after its mode. `copy_attributes` gives both to another
- * file, with the mode, but not the owner and times.
+ * file, with the mode, but not the owner and times. A busy server may run it when that file has gone, and must not make
+ * it anew.
  */
 export const ATTRIBUTE_FUNCTIONS = `
 find_attributes() {
@@ -20,7 +21,7 @@ find_attributes() {
   ! command -v getfattr >/dev/null || find "$1" $2 -print0 | xargs -0 getfattr 2>/dev/null | head -n 1
 }
 copy_attributes() {
-  cp --attributes-only --preserve=all --no-preserve=ownership,timestamps "$1" "$2" 2>/dev/null ||
+  cp --attributes-only --preserve=all --no-preserve=ownership,timestamps "$1" /dev/fd/3 2>/dev/null 3<"$2" ||
     getfacl -p "$1" 2>/dev/null | setfacl --set-file=- "$2" 2>/dev/null
 }
 `;
