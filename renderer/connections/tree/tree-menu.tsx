@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import type { ConnectionConfig, ConnectionFolder } from "../../../bridge/records/connections.ts";
 import { ContextMenu, ContextMenuDivider, ContextMenuItem, keepInsideWindow } from "../../kit/context-menu.tsx";
-import { mayDisconnect } from "../../sessions/what-ends.ts";
+import { mayDisconnect } from "../../sessions/running-tasks.ts";
 import { useConnectionStore } from "../../state/connection-store.ts";
 import { copyText } from "../../state/copy-text.ts";
 import { errorMessage } from "../../state/error-message.ts";
