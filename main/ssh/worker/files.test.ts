@@ -129,6 +129,18 @@ describe("questions and small changes", () => {
     assert.equal(status.length, readFileSync("/proc/cpuinfo").length);
   });
 
+  test("a log that grows with each answer of a far server is read to where it was", async (t) => {
+    const path = join(folder("growing"), "log");
+    writeFileSync(path, "first line\n");
+    const writing = setInterval(() => appendFileSync(path, "another line\n"), 10);
+    t.after(() => clearInterval(writing));
+    const { port } = await startDelayRelay(t, { port: server.port, delayMs: 50 });
+    const knownHosts = server.knownHosts.map((known) => ({ ...known, port }));
+    const far = await SshWorker.connect(t, server.connection({ port, knownHosts }));
+    const read = await far.request({ type: "sftp-readfile", path, maxBytes: 1_000_000 });
+    assert.match(Buffer.from(read).toString(), /^first line\n(another line\n)*$/);
+  });
+
   for (const [kind, refused] of [
     ["in one step", ""],
     ["also at a server without the extension for it", "posix-rename"],

@@ -131,8 +131,8 @@ const MAX_PIECES_AT_A_TIME = 16;
 const REPORT_INTERVAL_MS = 1000;
 
 /**
- * Reads a file until the server returns no more data. Its size is not used: files in /proc have none, and arrive in
- * short pieces.
+ * Reads a file until the server returns no more data, because files in /proc have no size, and arrive in short pieces.
+ * Of one that has a size, as much is enough. From a far server, a busy log would bring something new with each answer.
  */
 async function readFile(
   sftp: SFTPWrapper,
@@ -143,24 +143,29 @@ async function readFile(
   const file = RemoteFile.toRead(path);
   const pieces: Buffer[] = [];
   let end = maxBytes;
-  const readPiece = async (handle: Buffer, start: number, length: number) => {
+  const readPiece = async (handle: Buffer, sizing: Promise<number>, start: number, length: number) => {
     const piece = Buffer.alloc(length);
     pieces.push(piece);
     for (let done = 0; done < length; ) {
       const count = await call<number>((answer) => sftp.read(handle, piece, done, length - done, start + done, answer));
       done += count;
-      if (count > 0) continue;
+      const isWhole = done < length && start + done >= (await sizing);
+      if (count > 0 && !isWhole) continue;
       end = Math.min(end, start + done);
       break;
     }
   };
   try {
     const handle = await file.on({ sftp });
+    const sizing = call<Stats>((done) => sftp.fstat(handle, done)).then(
+      ({ size }) => size || Number.POSITIVE_INFINITY,
+      () => Number.POSITIVE_INFINITY, // Not every server tells it.
+    );
     await moveDocument(
       id,
       window,
       () => end,
-      (start, length) => readPiece(handle, start, length).then(noteAnswer),
+      (start, length) => readPiece(handle, sizing, start, length).then(noteAnswer),
     );
     return new Uint8Array(Buffer.concat(pieces).subarray(0, end));
   } finally {
