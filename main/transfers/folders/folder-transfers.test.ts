@@ -256,6 +256,25 @@ test("a packed folder arrives whole, with long names, hard links and a name like
   await waitUntil(() => [run, again].every(({ id }) => packagesOf(id).length === 0));
 });
 
+test("a packed folder arrives without what others are staging in it, also from a small system's tar", async (t) => {
+  const startUp = fs.readFileSync(`${server.home}/.bashrc`);
+  t.after(() => fs.writeFileSync(`${server.home}/.bashrc`, startUp));
+  const part = (what: string) => `item/.zyravik-${what}-0f0f0f0f-0f0f-4f0f-8f0f-0f0f0f0f0f0f.part`;
+  for (const tools of ["system", "busybox"]) {
+    if (tools === "busybox") {
+      fs.mkdirSync(`${server.home}/busybox`);
+      execFileSync("busybox", ["--install", "-s", `${server.home}/busybox`]);
+      fs.appendFileSync(`${server.home}/.bashrc`, "PATH=~/busybox:$PATH\n");
+    }
+    const window = await core.openWindow(t);
+    const places = createPlaces(server, { [part("replaced")]: "shared", [`${part("copy")}/copy/half`]: "half" });
+    fs.linkSync(join(places.sourceDir, part("replaced")), join(places.from, "file"));
+    assert.deepEqual(await window.start("download", places, packed).result, { ok: true });
+    assert.deepEqual(namesIn(places.to), ["file"]);
+    assert.equal(fs.readFileSync(join(places.to, "file"), "utf8"), "shared");
+  }
+});
+
 test("names that are not UTF-8 arrive readable, and with codes if they would read like others", async (t) => {
   const window = await core.openWindow(t);
   const places = createPlaces(server, { "item/plain": "" });

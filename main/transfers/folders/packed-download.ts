@@ -100,7 +100,7 @@ async function downloadLinked(job: TransferJob, skipped: SkippedEntry[], onFile:
 /** Packs the folder, and returns the size of the package. Other users of the server cannot read it. */
 async function pack({ spec, signal }: TransferJob, packagePath: string, rootName: string): Promise<number> {
   const [archive, parent, root] = [packagePath, path.posix.dirname(spec.remotePath), rootName].map(shellQuote);
-  // The tar of some small systems does not support `--exclude`.
+  // What others are staging would not be unpacked, and may be large. Not every tar can leave it out.
   const exclude = `$(tar --help 2>&1 | grep -q -e --exclude && echo "--exclude=.zyravik-*.part*")`;
   const pack = `tar ${exclude} -czf ${archive} -C ${parent} -- ${root}`;
   await runRemoteCommand(

@@ -1,11 +1,12 @@
 import { createReadStream } from "node:fs";
-import { copyFile, mkdir, writeFile } from "node:fs/promises";
+import { copyFile, mkdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { pipeline } from "node:stream/promises";
 import { createGunzip } from "node:zlib";
 import { coreFailure } from "../../../bridge/error-kinds.ts";
 import { MAX_REMOTE_PATH_LENGTH } from "../../../bridge/limits.ts";
 import { decodeNames } from "../../../bridge/remote-names.ts";
+import { isManagedName } from "../../sftp/staging.ts";
 import { newFileMode } from "../../ssh/new-file-mode.ts";
 import { applyLocalMtime } from "../targets.ts";
 import { entryNameParts, resolveArchiveEntryPath } from "./local-paths.ts";
@@ -53,7 +54,10 @@ export interface SkippedEntry {
 /** The parser is told to return one character for each byte of a name. */
 const decodeName = (name: string) => decodeNames(Buffer.from(name, "latin1"));
 
-/** Unpacks the folders and regular files of an untrusted archive, and returns the entries that it skipped. */
+/**
+ * Unpacks the folders and regular files of an untrusted archive, and returns the entries that it skipped. Nothing is left
+ * of what others were staging when it was made.
+ */
 export async function unpackArchive({
   archivePath,
   directory,
@@ -65,6 +69,7 @@ export async function unpackArchive({
   const seen = new Map<string, { localPath: string; kind: "directory" | "file" | "skipped" }>();
   const skipped = new Map<string, SkippedEntry>();
   const createdDirs = new Set<string>();
+  const staged = new Set<string>();
   let pathsLength = 0;
 
   async function ensureDirectory(localPath: string): Promise<void> {
@@ -94,6 +99,7 @@ export async function unpackArchive({
     const localPath = placeOf(name);
     pathsLength += localPath.length + ENTRY_SIZE;
     if (pathsLength > MAX_PATHS_LENGTH) throw coreFailure("归档的内容过多，无法解压", { kind: "too-large" });
+    if (isManagedName(path.basename(localPath))) staged.add(localPath);
     const original = type === "link" ? originalOf(entry) : undefined;
     const isFile = type === "file" || type === "contiguous-file";
     const kind = original?.kind ?? (isFile ? "file" : type === "directory" ? "directory" : "skipped");
@@ -136,7 +142,9 @@ export async function unpackArchive({
   const reading: Promise<void> = pipeline(createReadStream(archivePath), gunzip, reader as never, { signal });
   await Promise.all([reading.catch(note), unpackEntries().catch(note)]);
   if (failures.length > 0) throw failures[0];
-  return [...skipped.values()];
+  // Not before: other files may be hard links to them.
+  for (const part of staged) await rm(part, { recursive: true, force: true });
+  return [...skipped.values()].filter(({ name }) => !name.split("/").some(isManagedName));
 }
 
 /** The parser's own limit for headers is far too high and cannot be configured. */
