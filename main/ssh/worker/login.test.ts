@@ -147,7 +147,7 @@ describe("logging in", { concurrency: 4 }, () => {
     ["a refused key", byKey({ privateKey: foreignKey }), refused, "password-required"],
     ["a wrong answer", { authMethod: "keyboard-interactive", password: "wrong" }, refused, "authentication"],
     ["a wrong pass phrase", byKey(lockedKey, "wrong"), /publickey.*wrong passphrase/, "passphrase-required"],
-    ["a missing pass phrase", byKey(lockedKey), /publickey.*wrong passphrase/, "passphrase-required"],
+    ["a missing pass phrase", byKey(lockedKey), /私钥受密码保护/, "passphrase-required"],
     ["a text that is no key", byKey({ privateKey: "nothing" }), /publickey.*Unable to parse private key/, "permanent"],
   ] satisfies [string, Partial<ConnectionConfig>, RegExp, ErrorKind][]) {
     test(`${name} is named`, async (t) => {

@@ -18,6 +18,9 @@ export function readPrivateKey(text: string, passphrase: string): ParsedKey {
   } catch (error) {
     const reason = error instanceof Error ? error.message : String(error);
     const isLocked = LOCKED.test(reason) || (/DECODER/.test(reason) && canBeDecrypted(text));
+    if (isLocked && !passphrase) {
+      throw coreFailure("私钥受密码保护，需要密钥密码", { kind: "passphrase-required", cause: error });
+    }
     const summary = isLocked ? "wrong passphrase for the private key" : "Unable to parse private key";
     const kind = isLocked ? "passphrase-required" : "permanent";
     throw errorOfKind(kind, `publickey: ${summary} (${reason})`, { cause: error });

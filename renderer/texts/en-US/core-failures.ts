@@ -250,6 +250,7 @@ export const CORE_FAILURES: Record<string, string> = {
   当前系统无法创建安全自动登录记录: "This system has no secure storage for automatic unlock",
   当前系统无法解密已保存的凭据: "This system cannot decrypt the saved credentials",
   "已保存的凭据无法解密，请重新输入": "The saved credentials cannot be decrypted; enter them again",
+  "私钥受密码保护，需要密钥密码": "The private key is locked with a password",
   "此连接没有已保存的私钥，请编辑连接并重新输入":
     "This connection has no saved private key; edit it and enter the key again",
   "密码解密失败：不支持的加密格式或数据已损坏":
