@@ -8,7 +8,7 @@ import { useConnectionStore } from "../../state/connection-store.ts";
 import type { PasswordRetryInfo } from "../../state/session-questions.ts";
 import { sessionInFront } from "../../state/tabs.ts";
 import { useText } from "../../texts/index.ts";
-import { retryWithPassword } from "./password-retry.ts";
+import { giveUpLogin, retryWithPassword } from "./password-retry.ts";
 import "./session-questions.css";
 
 interface PasswordRetryDialogProps {
@@ -36,7 +36,7 @@ export function PasswordRetryDialog({ info, onClose }: PasswordRetryDialogProps)
   }
 
   function giveUp(): void {
-    useConnectionStore.getState().updateSession(info.sessionId, { status: "error", error: info.error });
+    giveUpLogin(info);
     onClose();
   }
 

@@ -58,6 +58,12 @@ export async function retryWithPassword(
   }
 }
 
+/** Ends the login. Before the next one, the user may change what is saved, and that counts then. */
+export function giveUpLogin({ sessionId, error }: PasswordRetryInfo): void {
+  typedLogins.delete(sessionId);
+  useConnectionStore.getState().updateSession(sessionId, { status: "error", error });
+}
+
 interface Outcome {
   isAuthenticated: boolean;
   /** Whether the server has asked for more than the password. */

@@ -162,8 +162,19 @@ test("a jump host's password is asked for too, and kept once it has let the user
     await button(page, "Retry").click();
     await waitUntil(() => core.callsOf("ssh:reconnect").length > attempts);
   };
-  core.emit("ssh:error", "one", "跳板机 jump.test:22: refused", "password-required", 0);
-  await page.getByText("Jump host (jump.test)").waitFor();
+  const refuseAtJump = async () => {
+    core.emit("ssh:error", "one", "跳板机 jump.test:22: refused", "password-required", 0);
+    await page.getByText("Jump host (jump.test)").waitFor();
+  };
+  await refuseAtJump();
+  await type("mistyped");
+  await refuseAtJump();
+  await button(page, "Cancel").click();
+  core.emit("ssh:error", "one", "refused", "password-required");
+  await type("of server");
+  assert.partialDeepStrictEqual(core.callsOf("ssh:reconnect").at(-1), ["one", { proxyJump: [jump] }]);
+
+  await refuseAtJump();
   await type("of jump.test");
   core.emit("ssh:error", "one", "refused", "password-required");
   await page.getByText("(192.0.2.1)").waitFor();
