@@ -290,7 +290,6 @@ describe("ordinary work", { concurrency: 4 }, () => {
 function testServer(row: ServerRow): void {
   const ends: (() => unknown)[] = [];
   let server: SshServer;
-  const openWindow = () => new OrdinaryUser(server, core.openBridgedPage(), core.directory);
   const options = (action: Action, file?: FileRow) => {
     const todo = [...(row.todo ?? []), ...(file?.todo ?? [])].includes(action);
     return { todo, timeout: todo ? 20_000 : 120_000 };
@@ -305,23 +304,19 @@ function testServer(row: ServerRow): void {
   });
 
   let loggedIn: Promise<OrdinaryUser> | undefined;
-  const openSession = async () => {
-    const user = openWindow();
+  const logIn = async () => {
+    const user = new OrdinaryUser(server, core.openBridgedPage(), core.directory);
     ends.push(user.close);
-    await user.logIn(server.connection(row.logIn?.(server)));
+    if (row.logIn) await user.logIn(server.connection(row.logIn(server)));
+    else await user.logIn(server.connection({ password: "mistyped" }), server.password);
     return user;
   };
   const theUser = () => {
-    loggedIn ??= openSession();
+    loggedIn ??= logIn();
     return loggedIn;
   };
 
-  test("log in", options("logIn"), async (t) => {
-    const window = openWindow();
-    t.after(window.close);
-    if (row.logIn) await window.logIn(server.connection(row.logIn(server)));
-    else await window.logIn(server.connection({ password: "mistyped" }), server.password);
-  });
+  test("log in", options("logIn"), async () => void (await theUser()));
   if (!row.lacks?.includes("useTerminal")) {
     test("use the terminal", options("useTerminal"), async () => (await theUser()).useTerminal());
   }
