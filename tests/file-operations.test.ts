@@ -294,6 +294,13 @@ test("an entry whose name is not UTF-8 is renamed, copied, packed and entered li
   const names = readdirSync(root, { encoding: "latin1" }).sort();
   assert.deepEqual(names, ["caf\xe9", "caf\xe9.tar.gz", "d'Ã©tÃ© 2.txt", "d'\xe9t\xe9 1_copy.txt"]);
 
+  mkdirSync(Buffer.concat([at("caf\xe9"), Buffer.from("/inner")]));
+  await selectDir(folder);
+  await handleEditPathSubmit(id, `${root}/café/inner`);
+  assert.equal(getCurrentPath(id), `${folder}/inner`);
+  await handleEditPathSubmit(id, `${root}/café`);
+  assert.equal(getCurrentPath(id), folder);
+
   await openTerminalHere(id, folder);
   terminal.type('printf "[%s]\\n" "$(basename "$PWD" | od -An -tx1)"\r');
   await terminal.shows("[ 63 61 66 e9 0a]");

@@ -1,3 +1,4 @@
+import { readableNames } from "../../../bridge/remote-names.ts";
 import { basename } from "../../remote-fs/paths.ts";
 import { copyText } from "../../state/copy-text.ts";
 import { notify, notifyFailure } from "../../state/notify.ts";
@@ -11,7 +12,7 @@ export const copyNamesAsText = (paths: readonly string[]): Promise<void> =>
 
 async function copyLines(lines: readonly string[], successText: PlainTextKey, failureText: PlainTextKey) {
   try {
-    await copyText(lines.join("\n"));
+    await copyText(readableNames(lines.join("\n")));
     notify("success", t(successText));
   } catch (error) {
     notifyFailure(failureText, error);

@@ -1,6 +1,7 @@
 import { ArrowLeft, RotateCw } from "lucide-react";
 import { type KeyboardEvent, type MouseEvent, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
+import { readableNames } from "../../../bridge/remote-names.ts";
 import { focusText, useBorrowedFocus } from "../../kit/borrowed-focus.ts";
 import { useImeCompositionGuard } from "../../kit/composition.ts";
 import { WorkbenchIconButton } from "../../kit/workbench-controls.tsx";
@@ -91,7 +92,7 @@ function PathField({ path, onEnd }: { path: string; onEnd(typed: string | null, 
       {...composition}
       ref={input}
       className="file-toolbar__input"
-      defaultValue={path}
+      defaultValue={readableNames(path)}
       aria-label={t("sftp.propPath")}
       spellCheck={false}
       onKeyDown={handleKey}

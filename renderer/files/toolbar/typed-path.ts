@@ -1,4 +1,5 @@
 import { kindOf } from "../../../bridge/error-kinds.ts";
+import { readableNames } from "../../../bridge/remote-names.ts";
 import { getActiveSessionId, getCurrentPath } from "../../remote-fs/active-session.ts";
 import { notifyLoadFailure } from "../../remote-fs/load-directory.ts";
 import { selectDir } from "../../remote-fs/navigation.ts";
@@ -13,7 +14,7 @@ import { isUnedited } from "../operations/names.ts";
 export async function handleEditPathSubmit(sessionId: string, typed: string): Promise<void> {
   const text = typed.trim();
   const currentPath = getCurrentPath(sessionId);
-  if (!text || isUnedited(typed, currentPath)) return;
+  if (!text || isUnedited(typed, readableNames(currentPath))) return;
   if (!text.includes("/") && text !== "~") return notify("error", t("sftp.invalidPathRule"));
   let path: string;
   try {
