@@ -226,7 +226,6 @@ const FILES: FileRow[] = [
     name: "a text with a name that is not UTF-8",
     fileName: decodeNames(CHINESE_NAME),
     isText: true,
-    lacks: ["uploadOver"], // The upload has the name in UTF-8.
     make: write,
   },
   {

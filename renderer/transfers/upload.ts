@@ -1,4 +1,5 @@
 import type { ConflictPolicy, RemotePathInfo, SeenTarget, TransferItem } from "../../bridge/records/transfers.ts";
+import { readableNames } from "../../bridge/remote-names.ts";
 import { getCurrentPath, isConnected } from "../remote-fs/active-session.ts";
 import { hasListing } from "../remote-fs/listings.ts";
 import { loadDirForSession } from "../remote-fs/load-directory.ts";
@@ -79,17 +80,28 @@ defineRequest("upload", (sessionId, { files, directory }) => uploadFiles(session
 /** Takes cancelled files out of the uploads that are still being prepared. */
 export function withdrawUploads(rows: readonly TransferItem[]): void {
   const cancelled = new Set(rows.map(({ sessionId, remotePath }) => `${sessionId}:${remotePath}`));
-  revisePending("upload", (sessionId, { files, directory, ...request }) => ({
-    ...request,
-    directory,
-    files: files.filter(({ name }) => !cancelled.has(`${sessionId}:${joinSftpPath(directory, name)}`)),
-  }));
+  revisePending("upload", (sessionId, { files, directory, ...request }) => {
+    const targetOf = targetsIn(sessionId, directory);
+    const kept = files.filter(({ name }) => !cancelled.has(`${sessionId}:${targetOf(name)}`));
+    return { ...request, directory, files: kept };
+  });
+}
+
+/** A file whose name is not UTF-8 there is called here as people read it, and goes back to where it came from. */
+function targetsIn(sessionId: string, directory: string): (name: string) => string {
+  const listed = useSftpStore.getState().getFiles(sessionId, directory);
+  const paths = new Map(
+    listed.flatMap(({ name, path }) => (readableNames(name) === name ? [] : [[readableNames(name), path]])),
+  );
+  for (const { name } of paths.size > 0 ? listed : []) paths.delete(name);
+  return (name) => paths.get(name) ?? joinSftpPath(directory, name);
 }
 
 export async function uploadFiles(sessionId: string, files: readonly LocalFile[], directory: string): Promise<void> {
+  const targetOf = targetsIn(sessionId, directory);
   const newRows = files.map(({ localPath, name }): NewRow => {
     // The core tells the size, as soon as the drive does.
-    const remotePath = joinSftpPath(directory, name);
+    const remotePath = targetOf(name);
     return { sessionId, localPath, remotePath, filename: name, direction: "upload", size: 0 };
   });
   const busyPaths = pathsBeingUploaded(sessionId);
@@ -162,7 +174,7 @@ export async function pickAndUploadFolder(sessionId: string, directory: string):
     .catch((error) => notify("error", errorMessage(error)));
   if (!localPath) return;
   const filename = localBasename(localPath);
-  const remotePath = joinSftpPath(directory, filename);
+  const remotePath = targetsIn(sessionId, directory)(filename);
   const busyPaths = pathsBeingUploaded(sessionId);
   const target = await checkTarget(sessionId, remotePath, busyPaths);
   const conflict = { sessionId, kind: "upload", isDirectory: true, targetPath: remotePath } as const;

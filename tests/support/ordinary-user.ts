@@ -103,7 +103,7 @@ export class OrdinaryUser {
   }
 
   async uploadOver({ path: file }: Item): Promise<void> {
-    const fresh = path.join(mkdtempSync(path.join(this.#local, "upload-")), path.basename(file));
+    const fresh = path.join(mkdtempSync(path.join(this.#local, "upload-")), readableNames(path.basename(file)));
     writeFresh(fresh, this.#look(file));
     await this.#window.call("upload", [fresh], path.dirname(file));
     // A folder's other files stay.
