@@ -132,7 +132,7 @@ sshManager.on("lost", () => {
  * Carries out a repair. After a lost link it is repeated, with growing pauses, because a busy server may do only later
  * what is repaired, such as creating a file that has been removed.
  */
-async function attempt(id: string, sessionId: string, lossAt = lastLossAt): Promise<boolean> {
+async function attempt(id: string, sessionId: string, lossAt = lastLossAt, isRepeated = false): Promise<boolean> {
   const record = records.get(id);
   const kind = record && kinds.get(record.kind);
   if (!kind) return true;
@@ -144,14 +144,16 @@ async function attempt(id: string, sessionId: string, lossAt = lastLossAt): Prom
     if (sinceLossMs > AFTERMATH_MS) forget(id);
     else {
       void save();
-      void pause(Math.max(FIRST_PAUSE_MS, 3 * sinceLossMs)).then(() => attempt(id, sessionId, lossAt));
+      void pause(Math.max(FIRST_PAUSE_MS, 3 * sinceLossMs)).then(() => attempt(id, sessionId, lossAt, true));
     }
     return true;
   } catch (error) {
     debugLog("sftp", `repair ${record.kind} failed sessionId=${sessionId}: ${messageOf(error)}`);
     const isUnanswered = kindOf(error) === "timeout";
     const isOutOfReach = isUnanswered || isSessionUnavailableError(error);
-    const isKept = isOutOfReach ? record.account !== undefined || record.connectionId !== undefined : kind.isRetried;
+    const hasOwner = record.account !== undefined || record.connectionId !== undefined;
+    // What is refused after it was done once needs no repair any more: its folder may have been deleted.
+    const isKept = isOutOfReach ? hasOwner : kind.isRetried && !isRepeated;
     if (!isKept) forget(id);
     const other = isSessionUnavailableError(error) && connectedSessionsOf(record).find((it) => it !== sessionId);
     if (isKept && other) return attempt(id, other);
