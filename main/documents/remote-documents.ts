@@ -158,8 +158,8 @@ async function writeRemoteBufferAtomically(
       isStaged = true;
       if (isNew && mode !== undefined) await sshManager.sftpChmod(sessionId, stagingPath, mode);
       const checkBoth = async () => {
-        const { size } = await sshManager.sftpStat(sessionId, stagingPath);
-        if (size === bytes.length) return check?.();
+        const [{ size }, seen] = await Promise.all([sshManager.sftpStat(sessionId, stagingPath), check?.()]);
+        if (size === bytes.length) return seen;
         throw coreFailure("保存后大小校验失败: expected {}, got {}", { values: [bytes.length, size] });
       };
       await replacing.run(keyOnServer(sessionId, path), async () => {
