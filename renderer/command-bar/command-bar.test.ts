@@ -234,9 +234,8 @@ test("Control pressed twice goes to the command line; two quick Ctrl+C stay with
 
 test("the link button ends a live session and starts an ended one anew", async (t) => {
   const { core, page, field } = await openBar(t, []);
-  await page.getByRole("button", { name: "Disconnect" }).click();
-  await waitUntil(() => core.callsOf("ssh:disconnect").length === 1);
-  core.emit("ssh:closed", "web", { reason: "intentional_disconnect" });
+  core.handlers["ssh:disconnect"] = () => core.emit("ssh:closed", "web", { reason: "intentional_disconnect" });
+  await page.getByRole("button", { name: "Disconnect" }).dblclick({ delay: 100 });
   await page.getByRole("button", { name: "Connect", exact: true }).click();
   const waiting = page.getByRole("button", { name: "Connecting" });
   await waiting.waitFor();

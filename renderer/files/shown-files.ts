@@ -40,7 +40,7 @@ export const indexOfPath = (files: Entries, path: string | null | undefined): nu
   files.findIndex((entry) => entry.path === path);
 
 /** What is selected without being seen could be deleted without being seen. */
-export function onlyShown(paths: readonly string[]): readonly string[] {
+function onlyShown(paths: readonly string[]): readonly string[] {
   if (paths.length === 0) return paths;
   const shown = new Set(getSortedFiles().map(({ path }) => path));
   return paths.filter((path) => shown.has(path));

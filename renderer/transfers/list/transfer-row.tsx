@@ -106,7 +106,11 @@ function RowButton({ row, action, icon: Icon, tooltip, name, label }: RowButtonP
       aria-label={t(`transferPanel.${name}`, { filename: nameOf(row) })}
       aria-busy={isBusy}
       loading={isBusy}
-      onClick={() => void runTransferAction(row, action, `transferPanel.${label}`)}
+      onClick={({ detail }) => {
+        // By the second half of a double click, Pause has become Resume.
+        const isTurned = detail > 1 && (tooltip === "pause" || tooltip === "resume");
+        if (!isTurned) void runTransferAction(row, action, `transferPanel.${label}`);
+      }}
     >
       {t(`transferPanel.${tooltip}`)}
     </Button>
