@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
-import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import { createHash } from "node:crypto";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path/posix";
 import type { ConnectionConfig } from "../../bridge/records/connections.ts";
 import { decodeNames, encodeNames, readableNames } from "../../bridge/remote-names.ts";
@@ -108,7 +108,7 @@ export class OrdinaryUser {
     await this.#window.call("upload", [fresh], path.dirname(file));
     // A folder's other files stay.
     const name = statSync(fresh).isDirectory() ? "/new" : "";
-    this.#holds(file + name, look(fresh + name));
+    this.#holds(file + name, look(Buffer.from(fresh + name)));
   }
 
   async download({ path: file, isBusy }: Item): Promise<void> {
@@ -116,7 +116,8 @@ export class OrdinaryUser {
     const directory = mkdtempSync(path.join(this.#local, "download-"));
     await this.#window.call("setDownloadDirectory", directory);
     await this.#window.call("download", [file], false);
-    assertHolds(path.join(directory, readableNames(path.basename(file))), before, isBusy);
+    const arrived = path.join(directory, readableNames(path.basename(file)));
+    assertHolds(Buffer.from(arrived), before, isBusy);
   }
 
   async editAndSave({ path: file }: Item): Promise<void> {
@@ -140,15 +141,7 @@ export class OrdinaryUser {
     return { action: this.#questions.length > 1 ? "cancel" : "overwrite", appliesToAll: false };
   }
 
-  /** For a name that is not UTF-8, which programs cannot be given as it is, this is a link to the file. */
-  #at(file: string): string {
-    const place = this.#server.at(file);
-    const bytes = Buffer.from(encodeNames(place));
-    if (bytes.equals(Buffer.from(place))) return place;
-    const link = path.join(mkdtempSync(path.join(this.#local, "link-")), "link");
-    symlinkSync(bytes, link);
-    return link;
-  }
+  #at = (file: string): Buffer => Buffer.from(encodeNames(this.#server.at(file)));
 
   #look = (file: string) => look(this.#at(file));
 
@@ -163,23 +156,30 @@ interface Content {
   /** With the permissions. */
   owner: string;
   /** Of every file, with its name below the folder as people read it. */
-  sums: string;
+  sums: string[];
 }
 
-const SUMS =
-  'if [ -d "$1" ]; then cd "$1"; find . -type f -print0 | sort -z | xargs -0 -r md5sum; else md5sum <"$1"; fi';
-
-function look(file: string): Content {
+function look(file: Buffer): Content {
   const stats = statSync(file);
   const { size, uid, gid, mode } = stats;
-  const sums = readableNames(decodeNames(execFileSync("sh", ["-c", SUMS, "sh", file])));
-  return { isFolder: stats.isDirectory(), size, owner: `${uid}:${gid} ${mode.toString(8)}`, sums };
+  const owner = `${uid}:${gid} ${mode.toString(8)}`;
+  return { isFolder: stats.isDirectory(), size, owner, sums: sumsOf(file) };
 }
 
-function assertHolds(file: string, expected: Content, isBusy = false): void {
+function sumsOf(file: Buffer): string[] {
+  if (!statSync(file).isDirectory()) return [createHash("md5").update(readFileSync(file)).digest("hex")];
+  return readdirSync(file, { encoding: "buffer" })
+    .flatMap((name) => {
+      const shownName = readableNames(decodeNames(name));
+      return sumsOf(Buffer.concat([file, Buffer.from("/"), name])).map((sum) => `${shownName}/${sum}`);
+    })
+    .sort();
+}
+
+function assertHolds(file: Buffer, expected: Content, isBusy = false): void {
   assert.ok(existsSync(file), `${file} is missing`);
   if (isBusy) assert.ok(statSync(file).size >= expected.size, `${file} is shorter than it was`);
-  else assert.equal(look(file).sums, expected.sums);
+  else assert.deepEqual(look(file).sums, expected.sums);
 }
 
 /** Something else of the same kind, to take its place. */
