@@ -32,7 +32,7 @@ export function registerFileIpcHandlers(): void {
   registerHandle(IPC_CHANNELS.SFTP_DELETE, (_, ...args) => deleteOnServer(...args));
   registerHandle(IPC_CHANNELS.SFTP_RENAME, async (_, sessionId, oldPath, newPath, policy) => {
     const remark = await moveOnServer(sessionId, oldPath, newPath, { policy });
-    announceMove(sessionId, oldPath, newPath);
+    await announceMove(sessionId, oldPath, newPath, remark);
     return remark;
   });
   registerHandle(IPC_CHANNELS.SFTP_COPY, (_, sessionId, source, target, isRecursive, policy) =>

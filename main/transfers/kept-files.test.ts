@@ -224,3 +224,21 @@ test("a paused upload follows its folder, and leaves nothing there when it is ca
     await waitUntil(() => namesIn(target).join() === (end === "resume" ? "item" : ""));
   }
 });
+
+test("a paused upload stays in its place when the folder is moved to another disk, and leaves nothing there", async (t) => {
+  const window = await core.openWindow(t);
+  const places = createPlaces(server, { item: CONTENT }, { other: "moved" });
+  const disk = path.join(places.root, "disk");
+  server.runInside('mkdir "$1" && mount -t tmpfs -o mode=777 disk "$1"', disk);
+  limitSpeed(500_000);
+  const upload = window.start("upload", places);
+  await upload.moved();
+  await upload.pause();
+  limitSpeed(0);
+  const item = { path: places.targetDir, target: `${disk}/target` };
+  const { succeeded } = await doWork(window.page.zyravik, window.session.id, { kind: "move" }, item);
+  assert.equal(succeeded.length, 1);
+  assert.equal(namesIn(places.targetDir).length, 1);
+  await upload.cancel();
+  await waitUntil(() => namesIn(places.targetDir).length === 0);
+});
