@@ -32,19 +32,20 @@ for (const passphrase of ["", "芝麻 open"]) {
     execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", passphrase, "-f", path]);
     assert.equal(readPrivateKey(readFileSync(path, "utf8"), passphrase).type, "ssh-ed25519");
     if (passphrase) {
-      for (const wrong of ["", "open sesame"]) {
-        assert.throws(() => readPrivateKey(readFileSync(path, "utf8"), wrong), /^Error: publickey: wrong passphrase/);
-      }
+      const text = readFileSync(path, "utf8");
+      assert.throws(() => readPrivateKey(text, ""), /需要密钥密码/);
+      assert.throws(() => readPrivateKey(text, "open sesame"), /^Error: publickey: wrong passphrase/);
     }
   });
 }
 
-test("a wrong pass phrase and a text that is no key are told apart", () => {
+test("a missing passphrase, a wrong one and a text that is no key are told apart", () => {
   const { privateKey } = generateKeyPairSync("ed25519");
   const locked = pkcs8(privateKey, "right");
+  assert.throws(() => readPrivateKey(locked, ""), /需要密钥密码/);
   // A few of these seem to decrypt the key.
-  for (const wrong of ["", ...Array.from({ length: 1000 }, (_, count) => `wrong ${count}`)]) {
-    assert.throws(() => readPrivateKey(locked, wrong), /publickey: wrong passphrase/);
+  for (let count = 0; count < 1000; count++) {
+    assert.throws(() => readPrivateKey(locked, `wrong ${count}`), /publickey: wrong passphrase/);
   }
   const ofOtherType = pkcs8(generateKeyPairSync("x25519").privateKey, "right");
   assert.throws(() => readPrivateKey(ofOtherType, "right"), /Unable to parse private key \(Unsupported key type/);
