@@ -526,6 +526,7 @@ test("a link that is lost while a file is replaced leaves no second name, and lo
 });
 
 test("an archive that outlives its source is not hidden if the link is lost at its end", async (t) => {
+  const { id } = await page.connect(server.connection());
   const root = plant({ "folder/file": "1" });
   const bin = writeTree(server, "deleting-bin", { tar: '#!/bin/sh\n/bin/tar "$@" && rm -r "$4"' });
   fs.chmodSync(`${bin}/tar`, 0o755);
