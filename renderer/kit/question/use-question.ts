@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 
 interface Pending<Question, Answer> {
   readonly id: number;
@@ -26,7 +27,8 @@ export function useQuestion<Question, Answer>(unanswered: Answer) {
       answer(unanswered);
       return new Promise<Answer>((resolve) => {
         open.current = { id: ++lastId, question, resolve };
-        setPending(open.current);
+        // It has to be there before the next key is handled, which may take it back.
+        flushSync(() => setPending(open.current));
       });
     };
     return { ask, answer, cancel: () => answer(unanswered) };
