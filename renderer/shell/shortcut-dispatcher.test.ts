@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { openTabs } from "../../tests/support/open-tabs.ts";
 import { StandInCore } from "../../tests/support/stand-in-core.ts";
@@ -104,4 +105,24 @@ test("Ctrl+W in a live terminal asks first, and closes nothing more while it is 
   await hold();
   await page.getByRole("tab", { name: "db" }).waitFor({ state: "detached" });
   assert.deepEqual(core.callsOf("system:close-current-window"), []);
+});
+
+test("whoever types on after Ctrl+W takes back its question, also on a busy page", async (t) => {
+  const { page, core } = await openTabs(t, { web: "connected" });
+  await page.locator(".xterm.focus").waitFor();
+  // The page begins late with the tasks in which it draws.
+  await page.evaluate(() => {
+    const post = MessagePort.prototype.postMessage;
+    MessagePort.prototype.postMessage = function (...message: [unknown]) {
+      setTimeout(() => post.apply(this, message), 500);
+    };
+  });
+  await page.keyboard.type("ab");
+  await page.keyboard.press("Control+w");
+  await sleep(800); // after a pause it asks whether to close the tab
+  await page.keyboard.type("cd", { delay: 60 });
+  await sleep(2000); // another pause would show a question that has been left
+  await page.keyboard.type("ef", { delay: 60 });
+  await waitUntil(() => core.callsOf("ssh:write").length === 7);
+  assert.equal(await page.getByRole("dialog").count(), 0);
 });
