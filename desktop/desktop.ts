@@ -1,3 +1,11 @@
+/*
+ * Every desktop has a Chromium-family browser that its vendor keeps up to date, so none is shipped. It runs in app
+ * mode with a profile of its own, reaches the loopback address and no other, and is driven by the DevTools protocol
+ * over a pipe. The price: windows keep the system's frame, cannot start hidden, and need that browser to be installed.
+ *
+ * What needs no window, such as opening a file, the key ring or the single-instance lock, is in the functions of the
+ * other files beside this one. The folders below are closed to the core.
+ */
 import { Browsers } from "./browsers.ts";
 import { showMessageBox } from "./dialogs/message-box.ts";
 import { pickFile, pickFileOrFolder, pickFiles, pickFolder, pickSavePath } from "./dialogs/pickers.ts";

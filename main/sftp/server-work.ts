@@ -1,3 +1,13 @@
+/*
+ * Deleting, pasting, renaming, packing and changing attributes may take long, and a page may lose its tab meanwhile.
+ * So a page asks everything before anything begins, and hands the work to the core in one request. From then on the
+ * core works alone and never asks; when the link is lost, it goes on as soon as that is back (`carry-out.ts`).
+ *
+ * There is one list for each session: what runs, on how many entries, how far it is, and every result that no page has
+ * told yet. Whichever page has the session gets it after each change, shows it with its Stop, and tells each result
+ * once. What a page has been asked for and is still looking up or asking about lies there too, and the next page
+ * begins with it again.
+ */
 import { randomUUID } from "node:crypto";
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import { coreFailure } from "../../bridge/error-kinds.ts";

@@ -1,3 +1,20 @@
+/*
+ * Every upload and download is a job in one queue for all windows, three at a time. A job writes to a staging file
+ * beside its target and renames it when the size is right; the session's worker moves the blocks, many in flight on
+ * several SFTP channels.
+ *
+ * A job is stopped with a reason (pause, cancel or disconnect), and that reason alone decides its last snapshot and
+ * whether its staging file is kept with a record. The record lists the byte ranges that have arrived, so a file goes
+ * on from there also after a restart. Folder jobs (`folders/`) keep none: they wait for a lost link to come back, and
+ * an incremental run completes one that was stopped.
+ *
+ * Targets change too. Questions come first, and none comes once a transfer has begun. It knows what the user has seen
+ * at its target when he decided (`seenTarget`): what has come to a free name since then stays, and the new file ends
+ * in `.new`; a file that has changed since is replaced, but stays beside the new one as `.old`. The row says so.
+ *
+ * Sources change while they are read. One that does is read once more, so that the copy has one state of it. What
+ * never stands still, such as a log or a database, is taken as it is (`main/ssh/worker/transfers/source-changed.ts`).
+ */
 import path from "node:path";
 import { coreFailure, kindOf } from "../../bridge/error-kinds.ts";
 import type { ConflictPolicy, TransferItem } from "../../bridge/records/transfers.ts";

@@ -1,3 +1,10 @@
+/*
+ * The core verifies a signed manifest and the package's digest, copies the installation to a private folder, starts
+ * the installer and its progress window from that copy, and quits. The installer (`installer/`) exchanges the folder
+ * `app` by rename, starts the new version and waits until its page has drawn itself and spoken with the core; on any
+ * failure it puts the old one back and starts that. The three processes share only small files in the data directory
+ * (`state-files.ts`).
+ */
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { mkdir, rm } from "node:fs/promises";

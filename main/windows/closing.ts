@@ -1,3 +1,9 @@
+/*
+ * Nothing closes unasked. A window asks about what was typed into its open dialogs, then about its unsaved documents,
+ * its sessions and transfers. A quit, an update or a factory reset asks one window with the counts of the whole
+ * program, then every other one about its documents. So does a logout, which waits for the answers where the desktop
+ * offers that. A signal asks nobody, and neither does the end of the display.
+ */
 import { randomUUID } from "node:crypto";
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import type { CloseSummary, WindowCloseRequest } from "../../bridge/records/windows.ts";

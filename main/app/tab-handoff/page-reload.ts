@@ -1,3 +1,12 @@
+/*
+ * A page is loaded anew after an import, from its error screen and after a crash, while its sessions live on. From the
+ * moment when the old document has gone, the core holds their output and events until the next one claims them
+ * (`renderer/tab-transfer/reopened-tabs.ts`). A page that knows that it will go leaves the same state as for a move to
+ * another window. After a crash there are only the copies of unsaved text that it sent after each change, and the last
+ * 256 KiB that each session has printed.
+ *
+ * All of this stays in memory. Answers go only to the document that asked for them.
+ */
 import { IPC_CHANNELS } from "../../../bridge/catalogue.ts";
 import type { KeptTab, TabState, WholeTabState } from "../../../bridge/records/windows.ts";
 import { takeLongText } from "../../documents/long-texts.ts";

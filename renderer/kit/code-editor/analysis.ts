@@ -1,3 +1,9 @@
+/*
+ * What a remote file holds must never keep a window, and with it all its sessions, from answering. No grammar can be
+ * interrupted, and for some texts it needs hours. So the page parses nothing itself: a worker finds out colours,
+ * brackets, folds and indentation, another one searches. One that is stuck is ended; the text is shown plain then, and
+ * the status bar says so.
+ */
 import { foldService, indentService, indentUnit } from "@codemirror/language";
 import { ChangeSet, EditorState, type Extension, StateEffect, StateField, type Text } from "@codemirror/state";
 import {
