@@ -2,7 +2,7 @@ import { spawnSync } from "node:child_process";
 import path from "node:path";
 
 /** Each of them prints a table of ratios: how quick the application is beside another program in the same run. */
-const COMPARISONS = ["start", "terminal", "ssh", "slow-line", "files", "transfers", "monitor"];
+const COMPARISONS = ["start", "terminal", "ssh", "slow-line", "files", "changes", "transfers", "monitor"];
 
 const [chosen, ...words] = process.argv.slice(2);
 if (chosen && !COMPARISONS.includes(chosen)) {

@@ -18,7 +18,7 @@ export interface Login {
 /** Makes the copy. Without one it only logs in. */
 export type Program = (login: Login, copy?: Copy) => Promise<void>;
 
-const sshOptions = ({ keyFile }: Login) => [
+export const sshOptions = ({ keyFile }: Pick<Login, "keyFile">) => [
   ...["-F", "none", "-i", keyFile],
   ...["-oStrictHostKeyChecking=no", "-oUserKnownHostsFile=/dev/null", "-oLogLevel=ERROR"],
 ];
