@@ -1,0 +1,30 @@
+// Runs every test.
+import { globSync, statSync } from "node:fs";
+import { availableParallelism } from "node:os";
+import path from "node:path";
+import { run } from "node:test";
+import { spec } from "node:test/reporters";
+
+const root = path.dirname(import.meta.dirname);
+const TEST_FILES = "{bridge,desktop,main,renderer,scripts,tests}/**/*.test.{ts,tsx}";
+
+// Each file has a process of its own, which loads hundreds of modules. They are compiled once.
+process.env.NODE_COMPILE_CACHE ??= path.join(root, ".cache", "tests");
+
+// Large files take longest. At the end, one of them would keep a single processor busy.
+const sizeOf = (file: string) => statSync(path.join(root, file)).size;
+const files = globSync(TEST_FILES, { cwd: root }).sort((one, other) => sizeOf(other) - sizeOf(one));
+
+run({
+  cwd: root,
+  files,
+  // Tests wait for servers and windows about a third of the time.
+  concurrency: Math.ceil(availableParallelism() * 1.25),
+  timeout: 420_000,
+  forceExit: true,
+})
+  .on("test:summary", ({ file, success }) => {
+    if (file === undefined && !success) process.exitCode = 1;
+  })
+  .compose(spec)
+  .pipe(process.stdout);
