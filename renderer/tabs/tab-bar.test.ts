@@ -73,8 +73,11 @@ test("a dropped tab stays in front with the focus, and Escape outside the window
     tab(page, name).evaluate((element, isEscaped) => {
       const drag = { bubbles: true, dataTransfer: new DataTransfer() };
       element.dispatchEvent(new DragEvent("dragstart", drag));
-      document.body.dispatchEvent(new DragEvent("dragover", { ...drag, clientY: 300 }));
-      element.dispatchEvent(new DragEvent("dragend", { ...drag, clientY: 5000 }));
+      // Out of the window right below the bar.
+      const clientY = element.getBoundingClientRect().bottom + 10;
+      document.body.dispatchEvent(new DragEvent("dragover", { ...drag, clientX: innerWidth - 1, clientY }));
+      document.body.dispatchEvent(new DragEvent("dragleave", drag));
+      element.dispatchEvent(new DragEvent("dragend", { ...drag, clientX: innerWidth + 100, clientY }));
       if (isEscaped) element.dispatchEvent(new KeyboardEvent("keyup", { key: "Escape" }));
     }, isEscaped);
   await dragOut("two", true);

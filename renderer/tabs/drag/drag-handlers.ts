@@ -83,9 +83,6 @@ export function handleTabsAreaDragLeave({ currentTarget, relatedTarget }: TabDra
   if (useTabDrag.getState().mergeAnchor) {
     hoverChannel?.postMessage(false);
     resetDrag();
-  } else if (ownDrag && !relatedTarget) {
-    // If the pointer is still inside the window, the next drag-over event corrects this.
-    useTabDrag.setState({ isOutside: true });
   }
 }
 
@@ -106,14 +103,15 @@ export function handleTabsAreaDrop(event: TabDragEvent): void {
 
 export function handleDragEnd(event: TabDragEvent): void {
   const { lastPointer, leftWindowAt = Number.POSITIVE_INFINITY, isOverOtherBar } = ownDrag ?? {};
-  const { draggedTabId, isOutside } = useTabDrag.getState();
+  const { draggedTabId } = useTabDrag.getState();
   const isWhereLastSeen =
     lastPointer &&
     Math.hypot(event.clientX - lastPointer.clientX, event.clientY - lastPointer.clientY) <= POINTER_TOLERANCE_PX;
-  // Wayland does not tell where a drag ends outside the window, so the position is the last one inside. Otherwise the
-  // pointer is in a place that accepts the tab, where a release would have been a drop: the user has pressed Escape.
-  const isReleasedOutside = isWhereLastSeen && event.timeStamp - leftWindowAt > ESCAPE_END_TIMEOUT_MS;
-  const isReleasedAway = !isWhereLastSeen && isOutside && isAwayFromBar(event);
+  // Wayland does not tell where a drag ends outside the window. The position is then the last one inside, or near it.
+  const isReleasedOutside = event.timeStamp - leftWindowAt > ESCAPE_END_TIMEOUT_MS;
+  // Where the pointer was last seen the page accepts the tab, and a release would have been a drop: the user has pressed
+  // Escape.
+  const isReleasedAway = !isWhereLastSeen && isAwayFromBar(event);
   const isLeaving = !isOverOtherBar && (isReleasedOutside || isReleasedAway);
   resetDrag();
   // Pressing the tab has taken the focus from the terminal.
@@ -183,7 +181,10 @@ function handleWindowDragOver(event: globalThis.DragEvent): void {
 }
 
 function handleWindowDragLeave({ relatedTarget, timeStamp }: globalThis.DragEvent): void {
-  if (ownDrag && !relatedTarget) ownDrag.leftWindowAt = timeStamp;
+  if (!ownDrag || relatedTarget) return;
+  ownDrag.leftWindowAt = timeStamp;
+  // If the pointer is still inside the window, the next drag-over event corrects this.
+  useTabDrag.setState({ isOutside: true });
 }
 
 function handleWindowDrop(event: globalThis.DragEvent): void {
