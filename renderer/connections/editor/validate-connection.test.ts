@@ -37,6 +37,12 @@ const socks = { type: "socks5", host: "proxy", port: 1080 } as const;
 for (const [name, form, wrongFields] of [
   ["an empty form", draft({ name: " ", host: "", username: "\n", password: "" }), "name host username password"],
   ["a host with a blank in it", draft({ host: "a b" }), "host"],
+  ...["root@10.0.0.5", "10.0.0.5:2222", "web:22", "ssh://web", "[::1]:2222"].map(
+    (host) => [`the host "${host}"`, draft({ host, proxyJump: [jump({ host })] }), "jump-j-host host"] as const,
+  ),
+  ...["10.0.0.5", "2001:db8::5", "[2001:db8::5]", "fe80::1%eth0", "build_7.example.com"].map(
+    (host) => [`the host "${host}"`, draft({ host, proxyJump: [jump({ host })] }), ""] as const,
+  ),
   ["a host that is too long", draft({ host: "h".repeat(254) }), "host"],
   ...["1e3", "3.5", "+22", "22.0", "0", "65536", "", "22a"].map(
     (portInput) => [`the port "${portInput}"`, draft({}, { portInput }), "port"] as const,

@@ -1,3 +1,4 @@
+import { getIpFamily } from "../../../bridge/hosts.ts";
 import type {
   ConnectionConfig,
   JumpHostConfig,
@@ -61,6 +62,7 @@ function checkBasics({ config, portInput }: ConnectionDraft, stored: ConnectionC
   else if (name.length > 256) report("connection-name", t("connectionDialog.validationNameLength"));
   if (!config.host.trim()) report("connection-host", t("connectionDialog.validationHost"));
   else if (!isHost(config.host)) report("connection-host", t("connectionDialog.validationHostFormat"));
+  else if (isMoreThanHost(config.host)) report("connection-host", t("connectionDialog.validationHostOnly"));
   if (!parseBoundedInteger(portInput, PORT_RANGE)) report("connection-port", t("connectionDialog.validationPort"));
   if (!isUsername(config.username)) report("connection-username", t("connectionDialog.validationUsername"));
 
@@ -133,6 +135,7 @@ function checkJumpHost(
 ): void {
   const field = (name: string) => `jump-${jump.id}-${name}`;
   if (!isHost(jump.host)) report(field("host"), t("connectionDialog.validationJumpHost", { index }));
+  else if (isMoreThanHost(jump.host)) report(field("host"), t("connectionDialog.validationHostOnly"));
   if (!isUsername(jump.username)) report(field("username"), t("connectionDialog.validationJumpUsername", { index }));
   if (isWrongNumber(field("port"), PORT_RANGE))
     report(field("port"), t("connectionDialog.validationJumpPort", { index }));
@@ -192,6 +195,10 @@ function isHost(value: string): boolean {
   const host = value.trim();
   return host.length > 0 && host.length <= 253 && !/\s/.test(host);
 }
+
+/** Whether it is what people give to `ssh`, such as "root@web", "web:2222" or "ssh://web". */
+const isMoreThanHost = (value: string): boolean =>
+  /[@/]/.test(value) || (value.includes(":") && getIpFamily(value) !== 6);
 
 function isUsername(value: string): boolean {
   const username = value.trim();
