@@ -3,6 +3,7 @@ export type MonitorUnavailableReason =
   | "shell-open-failed"
   | "start-failed"
   | "process-silent"
+  | "process-open-failed"
   | "shell-closed"
   | "no-valid-frames"
   | "remote-shell-unsupported";

@@ -17,6 +17,7 @@ function startMonitors(t: TestContext) {
     connected: new Set(["a", "b"]),
     isMoving: false,
     refusesShell: false,
+    refusesProcesses: false,
     startsNothing: false,
     machines: {} as Record<string, string>,
   };
@@ -39,7 +40,10 @@ function startMonitors(t: TestContext) {
           if (world.refusesShell) throw new Error("refused");
           if (world.startsNothing) await new Promise(() => {});
         },
-        monitorProcessOpen: async (id) => void log.push(`process ${id}`),
+        monitorProcessOpen: async (id) => {
+          log.push(`process ${id}`);
+          if (world.refusesProcesses) throw new Error("refused");
+        },
         monitorShellClose: (id) => void log.push(`close ${id}`),
         monitorProcessClose: () => {},
         onMonitorShellData: listen("shell"),
@@ -190,6 +194,14 @@ test("a silent process channel is reopened and then reported, and a load that is
   assert.deepEqual(loadsOf(201, 900, 12.34), ["200.0", "12.3"]);
   assert.deepEqual(await pass(16, { frames: true }), ["process a"]);
   assert.deepEqual(await pass(16, { frames: true }), ["process a", "process-silent"]);
+});
+
+test("a process channel that the server refuses is tried again each minute, and is not silent", async (t) => {
+  const { monitors, world, pass } = startMonitors(t);
+  world.refusesProcesses = true;
+  monitors.subscribe("a", PAGE);
+  const attempts = ["process a", "process-open-failed", "process a", "process a", "process a"];
+  assert.deepEqual(await pass(200, { frames: true }), ["shell a", ...attempts]);
 });
 
 test("a process list is sent once, and again to a window that joins, but not after a reconnection", async (t) => {

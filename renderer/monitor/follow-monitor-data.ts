@@ -74,6 +74,7 @@ function showProblem(sessionId: string, reason: MonitorUnavailableReason): void 
   const runsNothing = channelProblem.get(sessionId) === "remote-shell-unsupported";
   if (runsNothing && (reason === "shell-closed" || reason === "no-valid-frames")) return;
   setChannelProblem(sessionId, reason);
+  if (reason === "process-open-failed") return; // That is how the server is set up. The list's own place says it.
   const key = `monitor.channelUnavailable.${reason}` as const;
   notify("warning", hasText(key) ? t(key) : t("monitor.channelUnavailableFallback"));
 }

@@ -53,6 +53,9 @@ test("the panel shows the server of the active tab, and says why when it cannot"
   assert.equal(await panel.getByRole("status").count(), 0);
   send(now + 1);
   await failures.waitFor({ state: "detached" });
+  core.emit("monitor:unavailable", "web", "process-open-failed");
+  await shows("Server allows no more channels");
+  await panel.getByText("25%").waitFor();
 
   await page.clock.setFixedTime(now + 11_000);
   await panel.getByRole("status").getByText("Data stopped updating").waitFor();

@@ -13,6 +13,7 @@ export const monitor = {
       collecting: "Collecting…",
       failed: "Collection failed",
       empty: "No data",
+      noChannel: "Server allows no more channels",
     },
     channelUnavailable: {
       "connect-timeout":
@@ -108,6 +109,7 @@ export const monitor = {
     noProcessData: "No process data",
     collecting: "Collecting process data...",
     channelUnavailable: "Collection channel unavailable",
+    channelRefused: "The server opened no channel for the process list. Some servers allow only a few at a time.",
     confirmKill: "Terminate",
     confirmForceKill: "Force Terminate",
     detailTitle: "Process detail: {{name}} (PID: {{pid}})",

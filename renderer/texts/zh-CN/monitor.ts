@@ -10,6 +10,7 @@ export const monitor = {
       collecting: "采集中…",
       failed: "采集失败",
       empty: "暂无数据",
+      noChannel: "服务器不允许更多通道",
     },
     channelUnavailable: {
       "connect-timeout": "监控通道未启动：等待连接就绪超时，面板将一直空白（可断开后重新连接）",
@@ -100,6 +101,7 @@ export const monitor = {
     noProcessData: "暂无进程数据",
     collecting: "正在采集进程数据...",
     channelUnavailable: "采集通道不可用",
+    channelRefused: "服务器没有为进程列表打开通道。有些服务器只允许同时打开几个通道。",
     confirmKill: "终止",
     confirmForceKill: "强制终止",
     detailTitle: "进程详情: {{name}} (PID: {{pid}})",

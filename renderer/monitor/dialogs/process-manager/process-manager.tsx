@@ -19,7 +19,7 @@ export function ProcessManager({ onClose }: DialogProps) {
   const t = useText();
   const sessionId = useConnectedSessionId();
   const { processes, hasProcessSnapshot, processTotal = 0 } = useProcesses(sessionId);
-  const { hasProblem, isListOld, retryChannel } = useChannelProblem(sessionId);
+  const { problem, isListOld, retryChannel } = useChannelProblem(sessionId);
   const { confirm, dialog: question } = useConfirm();
   const [filter, setFilter] = useState("");
   const [sort, setSort] = useState<ProcessSort>("smart");
@@ -33,10 +33,11 @@ export function ProcessManager({ onClose }: DialogProps) {
       return <Placeholder>{t("processManager.noMatchAmongBusiest", counts)}</Placeholder>;
     }
     if (!isListOld && processes.length > 0) return <Placeholder>{t("processManager.noMatch")}</Placeholder>;
-    if (hasProblem) {
+    if (problem) {
+      const isRefused = problem === "process-open-failed";
       return (
         <Placeholder>
-          {t("processManager.channelUnavailable")}
+          {t(isRefused ? "processManager.channelRefused" : "processManager.channelUnavailable")}
           <RefreshButton onClick={retryChannel}>{t("processManager.refresh")}</RefreshButton>
         </Placeholder>
       );
@@ -125,5 +126,5 @@ function useChannelProblem(sessionId: string | undefined) {
     useMonitorStore.getState().setChannelProblem(sessionId);
     window.zyravik.monitor.restart(sessionId);
   }
-  return { hasProblem: problem !== undefined, isListOld: isProcessChannelProblem(problem), retryChannel };
+  return { problem, isListOld: isProcessChannelProblem(problem), retryChannel };
 }
