@@ -37,6 +37,8 @@ export const sshChannels = {
   ),
   SSH_CLOSED: event("ssh:closed", "ssh.onClosed", returns<[sessionId: string, info: SshCloseInfo]>()),
   SSH_CONNECTED: event("ssh:connected", "ssh.onConnected", returns<[sessionId: string]>()),
+  /** Follows "connected" where the account has no shell. */
+  SSH_FILES_ONLY: event("ssh:files-only", "ssh.onFilesOnly", returns<[sessionId: string]>()),
   SSH_RETRYING: event("ssh:retrying", "ssh.onRetrying", returns<[sessionId: string, info: SshRetryInfo]>()),
   SSH_HOST_KEY_VERIFY: event(
     "ssh:host-key-verify",

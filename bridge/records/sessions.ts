@@ -35,4 +35,6 @@ export interface LoginQuestion {
   instructions: string;
   /** Only what is typed in answer to a prompt with `echo` may be shown. */
   prompts: { prompt: string; echo: boolean }[];
+  /** Whether the server has refused the last answers, or the password that it got with them. */
+  isAskedAgain?: boolean;
 }

@@ -265,7 +265,10 @@ export class SessionLifeCycle {
         this.#startConnectTimeout(link, loginTimeoutOf(link.config));
       }
     },
-    "files-only": (_, link) => link.shell.setReady(),
+    "files-only": (_, link) => {
+      link.shell.setReady();
+      this.#parts.events.emit(link.sessionId, "files-only");
+    },
     "host-key-verify": (info, link) => this.#ask(link, ["host-key-verify", info]),
     "login-question": (question, link) => this.#ask(link, ["login-question", question]),
     error: ({ error, kind, jumpHost }, link) => {

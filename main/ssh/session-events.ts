@@ -6,6 +6,8 @@ export interface SessionEventMap {
   data: [text: string];
   /** The shell is open. `isReconnected` is true after an automatic reconnect. */
   connected: [isReconnected: boolean];
+  /** The terminal's shell has failed at once, or was refused, and the account has files all the same. */
+  "files-only": [];
   /** The terminal has shown no prompt for long, and everything else waits for that. */
   "no-prompt": [];
   "host-key-verify": [info: HostKeyInfo];

@@ -165,6 +165,7 @@ function routeSessionEvents(): void {
     if (sshManager.getConnectionConfig(id)?.logSession) void appendSessionLog(id, text);
   });
   sshManager.on("connected", (id) => notify(id, IPC_CHANNELS.SSH_CONNECTED, id));
+  sshManager.on("files-only", (id) => notify(id, IPC_CHANNELS.SSH_FILES_ONLY, id));
   sshManager.on("host-key-verify", (id, info) => notify(id, IPC_CHANNELS.SSH_HOST_KEY_VERIFY, id, info));
   sshManager.on("login-question", (id, question) => notify(id, IPC_CHANNELS.SSH_LOGIN_QUESTION, id, question));
   sshManager.on("retrying", (id, info) => notify(id, IPC_CHANNELS.SSH_RETRYING, id, info));

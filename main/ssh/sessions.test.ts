@@ -62,6 +62,14 @@ test("a connect runs a command that the account is bound to once, as it does wit
   assert.equal(readFileSync(path.join(server.home, "runs"), "utf8"), "run\n");
 });
 
+test("an account without a shell keeps its files, and its page is told", async (t) => {
+  const server = await startSshServer(t, { loginShell: "false" });
+  const session = await core.openPage(t).connect(server.connection());
+  await session.waitForEvent("files only");
+  assert.ok((await core.sshManager.sftpList(session.id, server.home)).length > 0);
+  assert.deepEqual(session.events, ["connected", "files only"]);
+});
+
 test("a cut link comes back with a working shell of the same size, and no key is asked about twice", async (t) => {
   const server = await startSshServer(t);
   const page = core.openPage(t);

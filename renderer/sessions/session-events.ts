@@ -19,6 +19,7 @@ export function followSessions(): () => void {
     ssh.onConnected((sessionId) =>
       changeStatus(sessionId, { status: "connected", connectedAt: Date.now(), disconnectedAt: undefined }),
     ),
+    ssh.onFilesOnly((sessionId) => useConnectionStore.getState().updateSession(sessionId, { hasFilesOnly: true })),
     ssh.onRetrying((sessionId) => changeStatus(sessionId, { status: "connecting", disconnectedAt: undefined })),
     ssh.onError(showFailure),
     ssh.onClosed((sessionId, info) =>
@@ -47,6 +48,7 @@ export function followSessions(): () => void {
 function changeStatus(sessionId: string, updates: Partial<SessionEntry> & Pick<SessionEntry, "status">): void {
   const { updateSession } = useConnectionStore.getState();
   updateSession(sessionId, {
+    hasFilesOnly: undefined,
     error: undefined,
     disconnectReason: undefined,
     disconnectDetail: undefined,

@@ -27,6 +27,8 @@ export const SSH_ERROR_RULES: readonly SshErrorRule[] = [
   rule("network", "connectionReset", /ECONNRESET|Connection reset by peer|socket hang up/i),
   rule("network", "hostDown", /EHOSTDOWN/i),
   rule("network", "brokenPipe", /EPIPE|broken pipe/i),
+  rule("auth", "agentNotFound", /SSH agent: not found/),
+  rule("auth", "agentRefused", /SSH agent: no key accepted/),
   rule("auth", "allAuthFailed", /All configured authentication methods failed/i),
   rule("auth", "authFailed", /Authentication fail(?:ure|ed)/i),
   rule("auth", "publickeyDenied", /Permission denied.*publickey/i),
@@ -44,7 +46,7 @@ export const SSH_ERROR_RULES: readonly SshErrorRule[] = [
   rule(
     "handshake",
     "cipherNegotiationFailed",
-    /no matching cipher|no matching.*algorithm|no matching (?:key exchange|host key|MAC)/i,
+    /no matching.*algorithm|no matching (?:(?:C->S |S->C )?(?:cipher|MAC)|key exchange|host key)/i,
   ),
   rule("handshake", "handshakeFailed", /handshake failed|handshake.*error/i),
   rule("protocol", "packetCorrupted", /Unexpected packet|Invalid packet|Bad packet length|Corrupted MAC/i),

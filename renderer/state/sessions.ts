@@ -19,6 +19,8 @@ export interface SessionEntry {
   cols: number;
   rows: number;
   connectedAt?: number;
+  /** The account has no shell, and the terminal stays empty. */
+  hasFilesOnly?: boolean;
   error?: string;
   /** Why the login has failed, and the place of the jump host where it did, if that was not the server. */
   refusal?: { kind: LoginRefusal; jumpHost?: number | undefined };

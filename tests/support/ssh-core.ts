@@ -44,6 +44,7 @@ export class TerminalPage {
     const note = (sessionId: string, text: string) =>
       this.events.set(sessionId, [...(this.events.get(sessionId) ?? []), text]);
     ssh.onConnected((id) => note(id, "connected"));
+    ssh.onFilesOnly((id) => note(id, "files only"));
     ssh.onRetrying((id, { attempts }) => note(id, `retrying ${attempts}`));
     ssh.onClosed((id, { reason, description }) => note(id, `closed ${reason}${description ? ` ${description}` : ""}`));
     ssh.onError((id, text) => note(id, `error ${text}`));

@@ -268,6 +268,7 @@ test("the password answers only the first prompt for a password, and the user ev
       return prompts.map(({ prompt }) => `answer to ${prompt}`);
     },
     fail: assert.fail,
+    needsEmptyPassword: () => false,
     isPasswordFirst: false,
   });
   const method = await new Promise<unknown>((next) => chooseNext(["keyboard-interactive"], false, next));

@@ -92,6 +92,15 @@ const CHANGES = new Map([
       // Strict key exchange forbids "ignore" and "debug" packets only during the first one. OpenSSH sends them at any
       // time, for example for each key that is typed while the terminal does not echo.
       ["if (!this._strictMode) {", "if (!this._strictMode || this._kex?.sessionID) {"],
+      // To allow an old algorithm, the user needs its name. Two names that are none belong to the protocol.
+      ["no matching host key format'", "no matching host key type'"],
+      ...["key exchange algorithm", "host key type", "C->S cipher", "S->C cipher", "C->S MAC", "S->C MAC"].map(
+        (kind) =>
+          [
+            `no matching ${kind}'`,
+            `no matching ${kind}. The server offers ' + serverList.filter((name) => !/^(ext-info|kex-strict)-/.test(name)).join(', ')`,
+          ] as const,
+      ),
     ],
   ],
   [
