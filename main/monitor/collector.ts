@@ -11,6 +11,8 @@ const MONITOR_CONNECT_POLL_MS = 500;
 const MONITOR_CONNECT_WAIT_MS = 60_000;
 const MONITOR_FIRST_FRAME_GRACE_MS = 30_000;
 const MONITOR_STALL_MS = 8000;
+/** After so many checks in a row without its channel, the process list is not expected back soon. */
+const CHECKS_WITHOUT_CHANNEL = 3;
 /** The first failure is not reported: the collector only tries again. */
 const FAILURES_BEFORE_REPORT = 2;
 
@@ -43,6 +45,7 @@ export class Collector {
    */
   #processesHeardAt = 0;
   #silentReopens = 0;
+  #checksWithoutChannel = 0;
 
   constructor(options: CollectorOptions) {
     const { sessionId, services, health, record, isViewed } = options;
@@ -136,10 +139,14 @@ export class Collector {
 
   #checkProcesses(): void {
     const { health } = this.#options;
-    if (this.#isInterrupted("process")) this.#processesHeardAt = performance.now();
+    if (this.#processesHeardAt === 0) return;
+    if (this.#isInterrupted("process")) {
+      this.#processesHeardAt = performance.now();
+      if (++this.#checksWithoutChannel === CHECKS_WITHOUT_CHANNEL) this.#report("process-open-failed");
+    } else this.#checksWithoutChannel = 0;
     const silentMs = performance.now() - this.#processesHeardAt;
     const thresholdMs = health.processSilenceThresholdMs;
-    if (this.#processesHeardAt === 0 || silentMs <= thresholdMs || health.isBackingOff || !this.#isConnected) return;
+    if (silentMs <= thresholdMs || health.isBackingOff || !this.#isConnected) return;
     debugLog("monitor", `process channel silent for ${silentMs}ms (threshold=${thresholdMs}ms), reopening`);
     this.#openProcessChannel();
     if (++this.#silentReopens < FAILURES_BEFORE_REPORT) return;

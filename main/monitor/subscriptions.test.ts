@@ -18,6 +18,7 @@ function startMonitors(t: TestContext) {
     isMoving: false,
     refusesShell: false,
     refusesProcesses: false,
+    hasInterruptedProcesses: false,
     startsNothing: false,
     machines: {} as Record<string, string>,
   };
@@ -31,7 +32,7 @@ function startMonitors(t: TestContext) {
   const monitors = new MonitorSubscriptions(
     {
       ssh: {
-        isMonitorInterrupted: () => false,
+        isMonitorInterrupted: (_id, kind) => kind === "process" && world.hasInterruptedProcesses,
         exec: async (id) => world.machines[id] ?? "one machine",
         isConnected: (id) => world.connected.has(id),
         getConnectionConfig: (id) => connection({ host: id === "a" ? "web.test" : " WEB.test" }),
@@ -202,6 +203,15 @@ test("a process channel that the server refuses is tried again each minute, and 
   monitors.subscribe("a", PAGE);
   const attempts = ["process a", "process-open-failed", "process a", "process a", "process a"];
   assert.deepEqual(await pass(200, { frames: true }), ["shell a", ...attempts]);
+});
+
+test("a process list that has given its channel to something else, and does not get it back, is not awaited", async (t) => {
+  const { monitors, world, pass } = startMonitors(t);
+  monitors.subscribe("a", PAGE);
+  await pass(2, { frames: true });
+  world.hasInterruptedProcesses = true;
+  assert.deepEqual(await pass(3, { frames: true }), []);
+  assert.deepEqual(await pass(5, { frames: true }), ["process-open-failed"]);
 });
 
 test("a process list is sent once, and again to a window that joins, but not after a reconnection", async (t) => {
