@@ -5,23 +5,24 @@ import { QuestionDialog } from "../kit/question/question-dialog.tsx";
 import { useText } from "../texts/index.ts";
 import { type PasteConflict, type PasteConflictAnswer, withServerName } from "./questions.ts";
 
-const ACTIONS = ["overwrite", "rename", "skip", "cancel"] as const;
+const ACTIONS = ["rename", "skip", "cancel"] as const;
 
 interface Props {
   conflict: PasteConflict;
   onAnswer(answer: PasteConflictAnswer): void;
 }
 
-export function PasteConflictDialog({ conflict: { sessionId, targetPath, isFolder }, onAnswer }: Props) {
+export function PasteConflictDialog({ conflict: { sessionId, targetPath, isFolder, isItself }, onAnswer }: Props) {
   const t = useText();
   const [appliesToAll, setAppliesToAll] = useState(false);
+  const actions = isItself ? ACTIONS : (["overwrite", ...ACTIONS] as const);
   return (
     <QuestionDialog
       title={t(isFolder ? "sftp.pasteFolderConflict" : "sftp.pasteConflict")}
       modalLayer="confirm"
       isUnasked
       onCancel={() => onAnswer({ action: "cancel", appliesToAll: false })}
-      footer={ACTIONS.map((action) => (
+      footer={actions.map((action) => (
         <Button
           key={action}
           variant={action !== "overwrite" ? "secondary" : isFolder ? "danger" : "primary"}
@@ -35,7 +36,7 @@ export function PasteConflictDialog({ conflict: { sessionId, targetPath, isFolde
       <div className="paste-conflict">
         <p>{t(isFolder ? "sftp.pasteFolderConflictMessage" : "sftp.pasteConflictMessage")}</p>
         <p className="paste-conflict__name">{withServerName(sessionId, targetPath)}</p>
-        {isFolder && <p>{t("sftp.pasteFolderConflictHint")}</p>}
+        {isFolder && !isItself && <p>{t("sftp.pasteFolderConflictHint")}</p>}
         <Checkbox checked={appliesToAll} onChange={setAppliesToAll} label={t("sftp.applyToAll")} />
       </div>
     </QuestionDialog>

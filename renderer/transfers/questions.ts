@@ -45,6 +45,8 @@ export interface PasteConflict {
   targetPath: string;
   /** With a replaced folder goes everything in it. */
   isFolder: boolean;
+  /** It was pasted where it lies, and cannot replace itself. */
+  isItself: boolean;
 }
 
 export type TransferQuestion =

@@ -3,7 +3,7 @@ import { readableNames } from "../../bridge/remote-names.ts";
 import { getCurrentPath, isConnected } from "../remote-fs/active-session.ts";
 import { hasListing } from "../remote-fs/listings.ts";
 import { loadDirForSession } from "../remote-fs/load-directory.ts";
-import { lookUpAll } from "../remote-fs/look-up-all.ts";
+import { type LookUp, lookUpAll, lookUpIn } from "../remote-fs/look-up-all.ts";
 import { getParentPath, joinSftpPath } from "../remote-fs/paths.ts";
 import { remotePathExists } from "../remote-fs/remote-target.ts";
 import { errorMessage } from "../state/error-message.ts";
@@ -107,9 +107,11 @@ export async function uploadFiles(sessionId: string, files: readonly LocalFile[]
   const busyPaths = pathsBeingUploaded(sessionId);
   const rows = addQueuedRows(newRows);
   const answersForAll: AnswersForAll | undefined = rows.length > 1 ? new Map() : undefined;
-  const uploads = await whilePending(sessionId, { kind: "upload", files, directory }, (isHere) =>
-    checkTargets(rows, busyPaths, answersForAll, async () => (await isHere()) && !withoutLink.has(sessionId)),
-  );
+  const uploads = await whilePending(sessionId, { kind: "upload", files, directory }, async (isHere) => {
+    const lookUp = await lookUpIn(sessionId, directory, rows.length);
+    const mayGoOn = async () => (await isHere()) && !withoutLink.has(sessionId);
+    return checkTargets(rows, lookUp, busyPaths, answersForAll, mayGoOn);
+  });
   if (!uploads) return failQueued(rows);
   // The user can cancel a row while the later ones are checked, when the core does not know it yet.
   const queuedIds = new Set(unfinishedRows().map(({ id }) => id));
@@ -125,13 +127,14 @@ export async function uploadFiles(sessionId: string, files: readonly LocalFile[]
 /** Asks about each target that is taken. Returns nothing when the rows cannot be uploaded from here any more. */
 async function checkTargets(
   rows: readonly TransferItem[],
+  lookUp: LookUp,
   busyPaths: Set<string>,
   answersForAll: AnswersForAll | undefined,
   mayGoOn: () => Promise<boolean>,
 ): Promise<{ row: TransferItem; policy: ConflictPolicy }[] | undefined> {
   const uploads: { row: TransferItem; policy: ConflictPolicy }[] = [];
   const { updateTransfer, removeTransfer } = useSftpStore.getState();
-  const check = async (row: TransferItem) => ({ row, ...(await checkItem(row, busyPaths)) });
+  const check = async (row: TransferItem) => ({ row, ...(await checkItem(row, lookUp, busyPaths)) });
   for await (const { row, target, isDirectory } of lookUpAll(rows, check)) {
     if (!(await mayGoOn())) return undefined;
     const { id, sessionId, remotePath, filename: name } = row;
@@ -176,7 +179,8 @@ export async function pickAndUploadFolder(sessionId: string, directory: string):
   const filename = localBasename(localPath);
   const remotePath = targetsIn(sessionId, directory)(filename);
   const busyPaths = pathsBeingUploaded(sessionId);
-  const target = await checkTarget(sessionId, remotePath, busyPaths);
+  const lookUp = await lookUpIn(sessionId, directory, 1);
+  const target = await checkTarget(sessionId, remotePath, lookUp, busyPaths);
   const conflict = { sessionId, kind: "upload", isDirectory: true, targetPath: remotePath } as const;
   const policy = await resolveUploadConflict(conflict, target, busyPaths).catch((error) =>
     notify("error", t("sftp.checkRemoteTargetError", { error: errorMessage(error) })),
@@ -228,8 +232,9 @@ async function resolveUploadConflict(
 }
 
 /** Whether the item is a folder is asked only where its target is taken: a slow drive takes long to answer. */
-async function checkItem({ sessionId, localPath, remotePath }: TransferItem, busyPaths: Set<string>) {
-  const target = await checkTarget(sessionId, remotePath, busyPaths);
+async function checkItem(row: TransferItem, lookUp: LookUp, busyPaths: Set<string>) {
+  const { sessionId, localPath, remotePath } = row;
+  const target = await checkTarget(sessionId, remotePath, lookUp, busyPaths);
   if (target.kind === "missing" && !busyPaths.has(remotePath)) return { target, isDirectory: false };
   return window.zyravik.system.fileInfo(localPath).then(
     (info) => ({ target, isDirectory: info?.isDirectory ?? false }),
@@ -238,16 +243,21 @@ async function checkItem({ sessionId, localPath, remotePath }: TransferItem, bus
 }
 
 /** Adds a path that a transfer of another window writes to. */
-async function checkTarget(sessionId: string, path: string, busyPaths: Set<string>): Promise<RemotePathInfo> {
+async function checkTarget(
+  sessionId: string,
+  path: string,
+  lookUp: LookUp,
+  busyPaths: Set<string>,
+): Promise<RemotePathInfo> {
   const { promise, resolve } = Promise.withResolvers<RemotePathInfo>();
   const fail = (error: string) => resolve({ kind: "inaccessible", error });
   const timer = setTimeout(() => fail(t("fileConflict.checkTargetFailed")), CONFLICT_CHECK_TIMEOUT_MS);
-  const { claimTarget, pathInfo } = window.zyravik.sftp;
   // First, because a transfer that ends in between would be seen by neither test.
-  claimTarget(sessionId, "upload", path)
+  window.zyravik.sftp
+    .claimTarget(sessionId, "upload", path)
     .then((isFree) => {
       if (!isFree) busyPaths.add(path);
-      return pathInfo(sessionId, path);
+      return lookUp(path);
     })
     .then(resolve, (error) => fail(errorMessage(error)));
   return promise.finally(() => clearTimeout(timer));
