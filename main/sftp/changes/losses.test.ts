@@ -328,14 +328,14 @@ test("what is written in the second in which a folder is replaced is kept where 
   assert.deepEqual(readTree(root), { "new/file": "new", "old/file": "new", ...kept });
 });
 
-test("on a disk that ignores case, what comes during a copy does not take the place of what was copied", async () => {
+test("on a disk that ignores case, what comes during a move does not take the place of what was moved", async () => {
   const root = plant({ "photos/a": "old", "photos/b": "old" });
   const target = `${fs.mkdtempSync(`${caselessDisk}/late-`)}/photos`;
   // As the `cp` of BusyBox does with what comes while it works.
   atNextCopy(`/bin/cp "$@"; for copy; do :; done
 printf later >${root}/photos/A; /bin/cp ${root}/photos/A "$copy/A"; exit`);
-  await sftp.copy(id, `${root}/photos`, target, true);
-  assert.deepEqual(readTree(target), { a: "old", b: "old" });
+  await sftp.rename(id, `${root}/photos`, target);
+  assert.deepEqual([readTree(target), readTree(root)], [{ a: "old", b: "old" }, { "photos/A": "later" }]);
 });
 
 test("a mirror deletes what it has listed and is still the same, but not on a disk that is mounted in its target", async () => {
