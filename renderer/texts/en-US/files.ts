@@ -432,6 +432,8 @@ export const files = {
     overwrite: "Overwrite",
     createAgain: "Create again",
     readOnlySave: "The connection has been lost; cannot save {{filename}}",
+    savingTitle: "Saving",
+    savingMessage: "{{names}} is still being saved, and closes when that is done.",
     unsavedTitle: "Unsaved Remote Documents",
     unsavedMessage: "You have {{count}} unsaved remote document(s).",
     notReopened:

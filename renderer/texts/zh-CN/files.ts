@@ -420,6 +420,8 @@ export const files = {
     overwrite: "覆盖",
     createAgain: "重新创建",
     readOnlySave: "连接已断开，无法保存 {{filename}}",
+    savingTitle: "正在保存",
+    savingMessage: "{{names}} 正在保存，完成后将自动关闭。",
     unsavedTitle: "未保存的远程文档",
     unsavedMessage: "有 {{count}} 个远程文档尚未保存。",
     notReopened: "打开 {{filename}} 时窗口崩溃了。再次打开时将不作高亮。",
