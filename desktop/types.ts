@@ -48,9 +48,9 @@ export interface DesktopOptions {
   mayTryAgain?(failure?: Error): Promise<boolean>;
   /**
    * Called when the user logs out. Resolve with false to keep the desktop's session. Not every desktop asks: if it does
-   * not, only `onDisplayEnded` is called.
+   * not, only `onDisplayEnded` is called. The signal tells that the logout has been cancelled meanwhile.
    */
-  mayEndSession?(): Promise<boolean>;
+  mayEndSession?(withdrawn: AbortSignal): Promise<boolean>;
   /** Called when the display ends, as after a logout. Nothing can be shown or asked any more. */
   onDisplayEnded?(): void;
   /** The icon of message boxes. The application's pages have their own. */

@@ -119,7 +119,11 @@ test("a logout waits for the answer, which may keep the session", async (t) => {
  * program's messages about the first. As under GNOME and MATE, each answer is followed by a save request of an invalid
  * type.
  */
-async function startManager(t: TestContext, socketPath: string, repeatAfter: number) {
+async function startManager(
+  t: TestContext,
+  socketPath: string,
+  { repeatAfter = Number.POSITIVE_INFINITY, cancelsQuestion = false },
+) {
   const client = { state: "new", keepsSession: false };
   let messages = 0;
   const server = createServer((socket) => {
@@ -142,6 +146,7 @@ async function startManager(t: TestContext, socketPath: string, repeatAfter: num
       "1 5": () => {
         move("saving", "interacting");
         answer(1, 6, 0, 0);
+        if (cancelsQuestion) answer(1, 10, 0, 0);
       },
       "1 7": (detail) => {
         move("interacting", "saving");
@@ -179,7 +184,7 @@ for (const [repeatAfter, moment] of [
   test(`a second logout that is announced ${moment} is answered along with the first`, async (t) => {
     const home = createHome(t);
     const socketPath = path.join(home, "manager");
-    const client = await startManager(t, socketPath, repeatAfter);
+    const client = await startManager(t, socketPath, { repeatAfter });
     setSessionManager(t, socketPath, home);
     let questions = 0;
     const leave = followDesktopSession({
@@ -193,3 +198,17 @@ for (const [repeatAfter, moment] of [
     assert.deepEqual({ ...client, questions }, { state: "saved", keepsSession: true, questions: 1 });
   });
 }
+
+test("when the desktop cancels the logout, the user's question is taken back", async (t) => {
+  const home = createHome(t);
+  const socketPath = path.join(home, "manager");
+  const client = await startManager(t, socketPath, { cancelsQuestion: true });
+  setSessionManager(t, socketPath, home);
+  const leave = followDesktopSession({
+    mayEndSession: (withdrawn) =>
+      new Promise((resolve) => withdrawn.addEventListener("abort", () => resolve(false), { once: true })),
+  });
+  t.after(leave);
+  await waitUntil(() => ["saved", "cut off"].includes(client.state));
+  assert.deepEqual(client, { state: "saved", keepsSession: false });
+});

@@ -67,6 +67,8 @@ class SessionClient {
   #question: "answered" | "announced" | "shown" | "withdrawn" = "answered";
   /** What the user says, until the desktop has been told. */
   #answer: Promise<boolean> | undefined;
+  /** Takes the question back from the user. */
+  #withdrawal = new AbortController();
   /** How many answers of the desktop to wait for before the user can be asked. */
   #awaitedPings = 0;
 
@@ -137,7 +139,8 @@ class SessionClient {
       this.#question = "shown";
       void this.#ask();
     } else if (kind === Message.shutdownCancelled) {
-      // Another program has kept the session.
+      // Another program has kept the session, or the user in a dialog of the desktop.
+      this.#withdrawal.abort();
       if (this.#question === "announced") this.#finish();
       else if (this.#question === "shown") this.#question = "withdrawn";
     } else if (kind === Message.die) {
@@ -157,13 +160,18 @@ class SessionClient {
   }
 
   async #ask(): Promise<void> {
-    this.#answer ??= Promise.resolve(this.#listener.mayEndSession?.() ?? true).catch(() => false);
+    this.#answer ??= this.#askUser().catch(() => false);
     const answer = this.#answer;
     const mayEnd = await answer;
     // After another announcement, the desktop listens only once it has let the program interact again.
     if (this.#answer !== answer || this.#question === "announced") return;
     this.#send(SESSION, Message.interactDone, [mayEnd || this.#question === "withdrawn" ? 0 : 1]);
     this.#finish();
+  }
+
+  async #askUser(): Promise<boolean> {
+    this.#withdrawal = new AbortController();
+    return this.#listener.mayEndSession?.(this.#withdrawal.signal) ?? true;
   }
 
   #finish(): void {

@@ -164,7 +164,7 @@ const workbenchPages = {
   get bridgeScript() {
     return workbench.takeBridgeScript();
   },
-  mayEndSession: async () => !workbench || workbench.mayEndSession(),
+  mayEndSession: async (withdrawn: AbortSignal) => !workbench || workbench.mayEndSession(withdrawn),
   async answerRequest(request: PageRequest) {
     if (request.url.startsWith(LOCAL_ASSET_SCHEME)) {
       return answerPictureRequest(request.url, await workbench.showablePictures());

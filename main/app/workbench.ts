@@ -14,7 +14,7 @@ import { warnOfMissingConfiguration } from "../update/snapshots.ts";
 import { updater } from "../update/update-handlers.ts";
 import { getStoreDir, onStoredChange } from "../utils/data-directory.ts";
 import { debugLog, messageOf } from "../utils/logs.ts";
-import { mayApplicationClose } from "../windows/closing.ts";
+import { mayApplicationClose, withdrawQuestions } from "../windows/closing.ts";
 import { getAliveWindow, keepUntilQuit } from "../windows/quitting.ts";
 import { reportDamagedFiles } from "./damaged-files.ts";
 import { offerDesktopShortcut } from "./desktop-shortcut.ts";
@@ -76,9 +76,10 @@ function followTheme(desktop: Desktop): void {
   });
 }
 
-/** Asks all windows before the user is logged out. */
-export async function mayEndSession(): Promise<boolean> {
+/** Asks all windows before the user is logged out, unless the desktop takes that back. */
+export async function mayEndSession(withdrawn: AbortSignal): Promise<boolean> {
   const window = getAliveWindow();
+  withdrawn.addEventListener("abort", withdrawQuestions);
   return !window || mayApplicationClose(window);
 }
 

@@ -109,6 +109,11 @@ export async function mayApplicationClose(window: AppWindow): Promise<boolean> {
   return true;
 }
 
+/** Takes the open questions back. Their windows answer them with a no. */
+export function withdrawQuestions(): void {
+  for (const windowId of pendingRequests.keys()) sendToPage(windowId, IPC_CHANNELS.WINDOW_CLOSE_WITHDRAWN);
+}
+
 let isAskingToQuit = false;
 
 /** Quits if all windows agree. */

@@ -40,8 +40,8 @@ export function App() {
  * it.
  */
 const WindowLife = memo(function WindowLife() {
-  const { confirm, dialog } = useConfirm();
-  useEffect(() => runWindow(confirm), [confirm]);
+  const { confirm, cancel, dialog } = useConfirm();
+  useEffect(() => runWindow(confirm, cancel), [confirm, cancel]);
   return dialog;
 });
 

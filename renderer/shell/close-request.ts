@@ -11,21 +11,35 @@ import { useSftpStore } from "../state/sftp-store.ts";
 import { isRunningTransferStatus } from "../state/transfer-record.ts";
 import { t } from "../texts/index.ts";
 
-/** Answers the core when it wants to close this window or end the application: nothing closes unasked. */
-export function answerCloseRequests(confirm: Confirm): () => void {
-  const { onCloseRequested, respondToCloseRequest } = window.zyravik.window;
+/**
+ * Answers the core when it wants to close this window or end the application: nothing closes unasked. `cancel` takes
+ * back what `confirm` asks.
+ */
+export function answerCloseRequests(confirm: Confirm, cancel: () => void): () => void {
+  const { onCloseRequested, onCloseWithdrawn, respondToCloseRequest } = window.zyravik.window;
+  let isWithdrawn = false;
+  const ask = (async (...question: Parameters<Confirm>) => !isWithdrawn && confirm(...question)) as Confirm;
   /** The texts that stayed unsaved when this window last agreed to a quit. */
   let discarded = new Map<string, string>();
-  return onCloseRequested(async (request) => {
+  const stopWithdrawing = onCloseWithdrawn(() => {
+    isWithdrawn = true;
+    cancel();
+  });
+  const stopAnswering = onCloseRequested(async (request) => {
+    isWithdrawn = false;
     notePressElsewhere();
     if (!request.isRepeated) discarded.clear();
-    const isAllowed = await mayClose(request, confirm, discarded);
+    const isAllowed = await mayClose(request, ask, discarded);
     if (isAllowed) {
       discarded = new Map(getDirtyDocuments().map(({ id, content }) => [id, content]));
       await saveBeforeLeaving();
     }
     await respondToCloseRequest(request.requestId, isAllowed);
   });
+  return () => {
+    stopWithdrawing();
+    stopAnswering();
+  };
 }
 
 async function mayClose(

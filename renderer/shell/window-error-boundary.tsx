@@ -25,10 +25,10 @@ export class ErrorBoundary extends Boundary<unknown> {
 function WindowFailure({ error, onRetry }: FailureProps) {
   const t = useText();
   const { message, stack } = describe(error);
-  const { confirm, dialog } = useConfirm();
+  const { confirm, cancel, dialog } = useConfirm();
   // Such as why a document could not be saved. The notices' own view may be what has failed.
   const notice = useAppStore((state) => state.notifications.findLast(({ type }) => type === "error")?.message);
-  useEffect(() => answerCloseRequests(confirm), [confirm]);
+  useEffect(() => answerCloseRequests(confirm, cancel), [confirm, cancel]);
 
   return (
     <div className="window-failure" role="alert">

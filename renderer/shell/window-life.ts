@@ -34,9 +34,9 @@ import { followWindowSize } from "./window-size.ts";
  * Everything that goes on in a window beside what it draws. Every listener is in place before the first request, so
  * that no answer of the core is missed. The function returned ends it all.
  */
-export function runWindow(confirm: Confirm): () => void {
+export function runWindow(confirm: Confirm, cancelQuestion: () => void): () => void {
   const ends = [
-    answerCloseRequests(confirm),
+    answerCloseRequests(confirm, cancelQuestion),
     followSessions(),
     followCore(),
     followServerWork(),

@@ -37,13 +37,13 @@ interface Confirm {
 
 type Question = ConfirmOptions & { buttons?: readonly ConfirmButton[]; until?: Promise<string> };
 
-/** Asks the user a question. The component draws `dialog` in its own output. */
+/** Asks the user a question, and can take it back. The component draws `dialog` in its own output. */
 export function useConfirm() {
   const { ask, answer, cancel, pending } = useQuestion<Question, string | boolean>(false);
   const dialog = pending && (
     <ConfirmDialog key={pending.id} question={pending.question} onAnswer={answer} onCancel={cancel} />
   );
-  return { confirm: ask as Confirm, dialog };
+  return { confirm: ask as Confirm, cancel, dialog };
 }
 
 interface ConfirmDialogProps {
