@@ -1,10 +1,13 @@
 import assert from "node:assert/strict";
 import { randomBytes } from "node:crypto";
 import { readFileSync } from "node:fs";
+import { basename } from "node:path";
 import { test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 import { createHome, startApplication } from "./support/browser.ts";
+import { connectInEnglish } from "./support/connected-window.ts";
 import { startDisplay } from "./support/display.ts";
+import { dropFiles } from "./support/drop-files.ts";
 import { giveToOrdinaryAccount } from "./support/ordinary-account.ts";
 import { seededRandom } from "./support/seeded-random.ts";
 import { startSshServer } from "./support/ssh-server.ts";
@@ -78,4 +81,36 @@ test("a quit counts the transfers and keeps what they need to go on; a kill leav
   const last = await run(true, 0);
   assert.deepEqual(await last.results(), [{ ok: true }, { ok: true }, { ok: true }]);
   for (const places of [up, down, folder]) await assertCopied(places);
+});
+
+test("a folder upload that a quit has cut off is one row, and its notice completes it", async (t) => {
+  const [server, display, home] = [await startSshServer(t), await startDisplay(t), createHome(t)];
+  const connection = server.connection();
+  const files = Array.from({ length: 40 }, (_, index) => [`item/${index}`, randomBytes(50_000)]);
+  const places = createPlaces(server, Object.fromEntries(files));
+  const limitSpeed = (bytesPerSecond: number) => window.zyravik.sftp.setRateLimit(bytesPerSecond);
+
+  const first = await startApplication(t, { display, home });
+  const page = await first.mainPage();
+  await connectInEnglish(page, connection);
+  await page.evaluate(limitSpeed, 300_000);
+  await page.locator(`[role=grid] [data-path="${server.home}/${basename(places.root)}"]`).dblclick();
+  await page.locator(`[role=grid] [data-path="${places.targetDir}"]`).dblclick();
+  await page.getByText("This directory is empty").waitFor();
+  await dropFiles(page.locator("[role=grid]"), [places.from]);
+  await waitUntil(() => namesIn(places.targetDir).length > 3);
+  await page.evaluate(() => window.zyravik.window.requestAppQuit());
+  await page
+    .getByRole("button", { name: "Quit", exact: true })
+    .click()
+    .catch(() => {}); // The page may go before.
+  await first.exitCode;
+
+  const next = await (await startApplication(t, { display, home })).mainPage();
+  await next.evaluate(limitSpeed, 0);
+  await next.getByRole("button", { name: "New tab", exact: true }).click();
+  await next.getByRole("button", { name: `Connect ${connection.name}` }).click();
+  await next.locator(".notice", { hasText: "1 transfer not finished yet" }).getByText("Continue").click();
+  await next.locator(".notice", { hasText: "Uploaded item" }).waitFor();
+  await assertCopied(places);
 });

@@ -63,6 +63,11 @@ export class TransferJob {
     return this.spec.entryType === "file";
   }
 
+  /** What a stopped job has left to do is known without a record: the files that are missing at the target. */
+  get isIncremental(): boolean {
+    return this.spec.entryType === "directory" && !this.spec.packed;
+  }
+
   get stopReason(): TerminationReason | undefined {
     return this.#stopReason;
   }

@@ -188,12 +188,12 @@ export const stopAllTransfers = (): Promise<void> => stopJobs(queue.jobs());
 
 const jobsOf = (sessionId: string) => queue.jobs().filter(({ spec }) => spec.sessionId === sessionId);
 
-/** Stops jobs at the user's request. Single files that were started can be resumed later; all else is cancelled. */
+/** Stops jobs at the user's request. What was started can be continued later, except for a package. */
 async function stopJobs(jobs: TransferJob[]): Promise<void> {
   const ended = allEnded(jobs);
   for (const job of jobs) {
     const hasBegun = queue.isRunning(job.spec.id) || transferStore.get(job.spec.id) !== undefined;
-    job.stop(job.isResumable && hasBegun ? "disconnect" : "cancel");
+    job.stop(hasBegun && !job.spec.packed ? "disconnect" : "cancel");
   }
   await waitAtMost(CLEANUP_TIMEOUT_MS, ended);
 }
@@ -231,7 +231,7 @@ function enqueueTransfer(job: TransferJob, body: JobBody, ready?: Promise<void>)
       // A lingering job removes its file itself.
       if (isCancelled && lingering.has(id)) transferStore.expire(id);
       else if (isCancelled && record) await discardRecord(record);
-      throw job.fail(error, !isCancelled && record !== undefined);
+      throw job.fail(error, job.isIncremental ? job.signal.aborted : !isCancelled && record !== undefined);
     }
   };
   return queue.enqueue(job, run, ready);

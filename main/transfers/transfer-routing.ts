@@ -1,6 +1,7 @@
 import { setImmediate as yieldToOthers } from "node:timers/promises";
 import { IPC_CHANNELS } from "../../bridge/catalogue.ts";
 import type { TransferItem } from "../../bridge/records/transfers.ts";
+import { standsForFiles } from "../../bridge/transfer-ids.ts";
 import { transferAccess } from "../ipc/access.ts";
 import { pageCaughtUp, sendToPage } from "../ipc/pages.ts";
 import { inGroups } from "./in-groups.ts";
@@ -41,6 +42,10 @@ export class TransferRoute implements TransferListener {
 
   /** Sends the snapshot of a single file immediately. Those of a folder are collected, and sent once for each row. */
   onProgress(item: TransferItem): void {
+    if (standsForFiles(item)) {
+      this.snapshots.clear();
+      this.#batch.clear();
+    }
     this.#remember(item);
     // Not done when the route is opened: if a resume is refused, the transfer stays with its previous page.
     this.sessionId = item.sessionId;

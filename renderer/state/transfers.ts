@@ -1,5 +1,6 @@
 import type { StateCreator } from "zustand";
 import type { TransferItem } from "../../bridge/records/transfers.ts";
+import { rootTransferId, standsForFiles } from "../../bridge/transfer-ids.ts";
 import { t } from "../texts/index.ts";
 import { useConnectionStore } from "./connection-store.ts";
 import { errorMessage } from "./error-message.ts";
@@ -72,6 +73,7 @@ export const transferSlice: StateCreator<SftpState, [], [], TransferSlice> = (se
       const indexOfId = indexOfIds();
       let rows = [...get().transfers];
       const arrived = new Set<string>();
+      const stoppedFolders = new Set<string>();
       for (const item of items) {
         const index = indexOfId.get(item.id) ?? rows.length;
         indexOfId.set(item.id, index);
@@ -79,9 +81,13 @@ export const transferSlice: StateCreator<SftpState, [], [], TransferSlice> = (se
         const row = mergeTransfer(rows[index], connectionId ? { ...item, connectionId } : item);
         if (!isRunningTransferStatus(row.status)) endedSinceCleanup += 1;
         if (row.status === "completed" && rows[index]?.status !== "completed") arrived.add(fileKeyOf(row));
+        if (standsForFiles(row) && rows[index]?.hidden) stoppedFolders.add(row.id);
         rows[index] = row;
       }
       indexed = { rows, indexOfId };
+      if (stoppedFolders.size > 0) {
+        rows = rows.filter(({ id }) => stoppedFolders.has(id) || !stoppedFolders.has(rootTransferId(id)));
+      }
       if (endedSinceCleanup > MAX_ENDED_ROWS) {
         endedSinceCleanup = 0;
         rows = withoutOldest(rows);

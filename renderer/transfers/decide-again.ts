@@ -18,7 +18,8 @@ const TIME_TOLERANCE_S = 2;
 
 /**
  * For a transfer that is continued or tried again, perhaps after hours. If something else lies at its target than what
- * the user has seen there, he decides again before it begins. Returns undefined if he closes the question.
+ * the user has seen there, he decides again before it begins. Returns undefined if he closes the question. A folder that
+ * he has decided about goes on with what is missing.
  */
 export async function decideAgain(
   { direction, localPath, remotePath, sessionId, packed: isPacked = false, seenTarget: seen }: TransferItem,
@@ -34,6 +35,7 @@ export async function decideAgain(
   if (!target) return { policy: "overwrite", seenTarget: null };
   const seenTarget = { size: target.size, mtime: target.mtime };
   const isFolder = direction === "upload" ? local?.isDirectory : info.kind === "directory";
+  if (isFolder && !isPacked && seen !== undefined) return { policy: "incremental", seenTarget };
   const isSeen = seen?.size === target.size && seen.mtime === target.mtime;
   // An earlier attempt may have arrived without an answer.
   const hasArrived = source?.size === target.size && Math.abs(source.mtime - target.mtime) <= TIME_TOLERANCE_S;

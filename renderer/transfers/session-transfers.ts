@@ -1,18 +1,20 @@
 import type { TransferItem } from "../../bridge/records/transfers.ts";
 import { rootTransferId } from "../../bridge/transfer-ids.ts";
 import { connectedSessionInFront, useConnectionStore } from "../state/connection-store.ts";
-import { notify } from "../state/notify.ts";
 import { logFailure } from "../state/page-log.ts";
 import { onSessionReleased } from "../state/session-lifecycle.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { isRunningTransferStatus, type TransferRecord } from "../state/transfer-record.ts";
-import { t } from "../texts/index.ts";
+import { offerToContinue } from "./cut-off.ts";
 import { isToBeOpened } from "./download.ts";
 import { tellOutcomes } from "./outcome-notices.ts";
 import { flushTransferProgress } from "./progress-feed.ts";
+import { isOfSameConnection } from "./rows.ts";
 import { showUploaded } from "./upload.ts";
 
 const RESUME_QUERY_DELAY_MS = 2000;
+/** As long as the core keeps what has arrived of a file. */
+const OFFERED_MS = 24 * 60 * 60 * 1000;
 
 /** Asks the core what runs, and what could be resumed, whenever a connected session comes to the front. */
 export function followSessionTransfers(): () => void {
@@ -89,15 +91,27 @@ export function followTakenOver(sessionId: string, items: readonly TransferItem[
   }
 }
 
+/** The folders that an earlier run has not completed. Their rows are all that is known of them. */
+const cutOffFolders = (rows: readonly TransferRecord[], sessionId: string): TransferRecord[] =>
+  rows
+    .filter(({ isHistorical, entryType, canResume }) => isHistorical && entryType === "directory" && canResume)
+    // A folder that the user has cancelled has no error.
+    .filter((row) => row.error && (row.startedAt ?? 0) > Date.now() - OFFERED_MS && isOfSameConnection(row, sessionId))
+    .map((row) => ({ ...row, sessionId }));
+
 async function offerResumableTransfers(sessionId: string): Promise<void> {
   try {
     const records = await window.zyravik.sftp.getResumableTransfers(sessionId);
     flushTransferProgress();
     const { transfers, batchUpdateTransfers } = useSftpStore.getState();
     const known = new Set(transfers.filter((row) => !row.isHistorical).map(({ id }) => id));
-    const found = records.filter(({ id }) => !known.has(id));
-    if (found.length > 0) notify("info", t("sftp.resumableFound", { count: found.length }), sessionId);
+    const found = [...records.filter(({ id }) => !known.has(id)), ...cutOffFolders(transfers, sessionId)];
     batchUpdateTransfers(found);
+    offerToContinue(
+      sessionId,
+      found.map(({ id }) => id),
+      "transferPanel.unfinished",
+    );
   } catch (error) {
     logFailure("resumable-transfers", error);
   }

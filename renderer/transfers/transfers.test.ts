@@ -331,22 +331,35 @@ test("who continues or tries again is asked before it begins, and only if someth
   stop();
 });
 
-test("whoever tries a cancelled folder upload again is asked how to go on with the folder that is there", async () => {
+test("a folder that was cut off goes on with what is missing, unless the user was never asked about it", async () => {
   core.handlers["system:file-info"] = () => ({ size: 0, mtime: 1, isDirectory: true });
   core.handlers["sftp:path-info"] = () => ({ kind: "directory", entry: { size: 4096, modifiedAt: 2000 } });
   core.handlers["sftp:upload"] = () => ({ ok: true });
+  let asked = 0;
   const stop = useTransferQuestions.subscribe(({ questions: [question] }) => {
     if (!question || !("conflict" in question)) return;
+    asked += 1;
     assert.partialDeepStrictEqual(question.conflict, { kind: "upload", isDirectory: true, targetPath: "/srv/site" });
     assert.equal(question.conflict.changed, undefined, "nobody else has changed it");
-    question.answer({ action: "incremental" });
+    question.answer({ action: "overwrite" });
   });
+  const folder = { direction: "upload", localPath: "/out/site", remotePath: "/srv/site", canResume: true } as const;
+  const root = item("up", { ...folder, entryType: "directory", seenTarget: null });
+  batchUpdateTransfers([{ ...root, hidden: true }, item("up:0", { status: "completed" }), item("up:1")]);
+  batchUpdateTransfers([{ ...root, hidden: false, status: "failed" }]);
+  assert.deepEqual(
+    rows().map(({ id }) => id),
+    ["up"],
+    "its row stands for those of its files",
+  );
+  await continueRows(rows());
   // The core may not have said yet that it is a folder.
-  const row = item("up", { status: "cancelled", direction: "upload", localPath: "/out/site", remotePath: "/srv/site" });
-  batchUpdateTransfers([row]);
-  await runTransferAction(row, "retry", "transferPanel.retryTransfer");
+  const unasked = item("other", { ...folder, status: "cancelled", canResume: false });
+  batchUpdateTransfers([unasked]);
+  await runTransferAction(unasked, "retry", "transferPanel.retryTransfer");
   stop();
-  assert.equal(core.callsOf("sftp:upload")[0]?.[4], "incremental");
+  const policies = core.callsOf("sftp:upload").map((call) => call[4]);
+  assert.deepEqual([policies, asked], [["incremental", "overwrite"], 1]);
 });
 
 test("what the user should know of completed transfers is told once", async (t) => {

@@ -1,5 +1,4 @@
 import path from "node:path/posix";
-import { textForUser } from "../../../bridge/error-kinds.ts";
 import type { TransferItem } from "../../../bridge/records/transfers.ts";
 import { inGroups } from "../in-groups.ts";
 import { type Remarks, type TransferJob, withRemarks } from "../transfer-job.ts";
@@ -24,10 +23,12 @@ export function throttled<Args extends unknown[]>(intervalMs: number, run: (...a
   };
 }
 
-/** Manages the rows of the files in a folder job. The folder's own row counts the completed files, and is hidden. */
+/**
+ * Manages the rows of the files in a folder job. The folder's own row counts the completed files, and is hidden until the
+ * job is stopped.
+ */
 export class FolderRows implements BatchListener {
   readonly #job: TransferJob;
-  readonly #unfinished = new Set<BatchTransferFile>();
   readonly #indexes = new Map<BatchTransferFile, number>();
   readonly #announcements: Promise<void>[] = [];
   readonly failed = new Set<BatchTransferFile>();
@@ -59,7 +60,6 @@ export class FolderRows implements BatchListener {
 
   async #announceGroup(group: BatchTransferFile[]): Promise<void> {
     if (this.#job.signal.aborted) return;
-    for (const file of group) this.#unfinished.add(file);
     await this.#job.listener.onBatchFiles(group.map((file) => this.#row(file, { status: "queued" })));
   }
 
@@ -69,8 +69,8 @@ export class FolderRows implements BatchListener {
   }
 
   onDone(file: BatchTransferFile, error?: string, remarks: Remarks = []): void {
-    const { listener } = this.#job;
-    this.#unfinished.delete(file);
+    const { listener, signal } = this.#job;
+    if (signal.aborted) return;
     if (error !== undefined) {
       this.failed.add(file);
       listener.onProgress(this.#row(file, { status: "failed", error }));
@@ -82,15 +82,9 @@ export class FolderRows implements BatchListener {
     this.#reportCount(file);
   }
 
-  /** Ends the rows that are still queued or running when the job fails or is stopped. */
-  endUnfinished(): void {
-    const { signal, stopReason, listener } = this.#job;
-    const isLost = stopReason === "disconnect";
-    const end = isLost
-      ? ({ status: "failed", error: textForUser(signal.reason) } as const)
-      : { status: "cancelled" as const };
-    for (const file of this.#unfinished) listener.onProgress(this.#row(file, end));
-    this.#unfinished.clear();
+  /** In place of its files, whose rows go. */
+  showFolder(): void {
+    this.#job.report({ filename: this.#job.spec.filename, transferred: this.completed, hidden: false });
   }
 
   readonly #reportCount = throttled(300, ({ remotePath }: BatchTransferFile) => {
@@ -119,22 +113,19 @@ export class FolderRows implements BatchListener {
 }
 
 /**
- * Runs the body of a folder job. If single files fail, their rows show the reason. After any other failure, the
- * folder's own row is shown again, unless the job was stopped.
+ * Runs the body of a folder job. If single files fail, their rows show the reason. After any other failure, and when
+ * the job is stopped, the folder's own row is shown again.
  */
 export async function runFolderJob(job: TransferJob, body: (rows: FolderRows) => Promise<void>): Promise<void> {
   const rows = new FolderRows(job);
   job.report({ status: "transferring", startedAt: Date.now() });
-  job.signal.addEventListener("abort", () => rows.endUnfinished());
+  job.signal.addEventListener("abort", () => rows.showFolder());
   const unfinished = await unfinishedFiles(job.spec).record();
   try {
     await body(rows);
   } catch (error) {
-    rows.endUnfinished();
-    const hasFailedFiles = !job.signal.aborted && rows.failed.size > 0;
-    const filename = hasFailedFiles ? `失败 ${rows.failed.size} 项` : job.spec.filename;
-    const isShownByFiles = hasFailedFiles || job.signal.aborted;
-    job.report({ filename, transferred: rows.completed, ...(!isShownByFiles && { hidden: false }) });
+    if (job.signal.aborted || rows.failed.size === 0) rows.showFolder();
+    else job.report({ filename: `失败 ${rows.failed.size} 项`, transferred: rows.completed });
     throw error;
   } finally {
     unfinished.drop();

@@ -75,7 +75,7 @@ for (const direction of ["upload", "download"] as const) {
   });
 
   for (const cut of ["cancel", "lost link", "closed session", "lost session"] as const) {
-    test(`${direction}: after a ${cut} a folder goes on or ends with all its rows, and can be completed`, async (t) => {
+    test(`${direction}: after a ${cut} a folder goes on, or its own row offers to complete it`, async (t) => {
       const window = await core.openWindow(t);
       // The test waits for a staging file, and only the larger files have one for long enough to be seen.
       const places = createPlaces(server, { ...manyFiles(50, 30_000), ...manyFiles(50, 40_000, 50) });
@@ -90,14 +90,17 @@ for (const direction of ["upload", "download"] as const) {
       else if (cut === "closed session") await window.page.zyravik.ssh.disconnect(window.session.id);
       else window.page.zyravik.ssh.write(window.session.id, "exit\r");
       if (cut !== "lost session") limitSpeed(0);
-      const expected = { cancel: "cancelled", "closed session": "cancelled", "lost session": "disconnected" };
-      if (cut === "lost link") assert.deepEqual(await first.result, { ok: true });
-      else assert.deepEqual(await first.result, { ok: false, [expected[cut]]: true });
-      if (cut === "lost session")
-        assert.ok(first.files().every(({ status, error }) => status === "completed" || error === "连接已断开"));
+      if (cut === "lost link") {
+        assert.deepEqual(await first.result, { ok: true });
+        assert.ok(first.files().every(({ status }) => status === "completed"));
+      } else {
+        const isCancelled = cut === "cancel";
+        assert.deepEqual(await first.result, { ok: false, [isCancelled ? "cancelled" : "disconnected"]: true });
+        const status = isCancelled ? "cancelled" : "failed";
+        assert.partialDeepStrictEqual(first.row(), { status, hidden: false, canResume: true, size: 100 });
+        if (isCancelled) assert.deepEqual(await window.sftp.getActiveTransfers(window.session.id), [first.row()]);
+      }
       limitSpeed(0);
-      assert.equal(window.rows.size, 101);
-      assert.ok(window.rows.values().every(({ status }) => status !== "queued" && status !== "transferring"));
 
       const next = await core.openWindow(t, window.config);
       assert.deepEqual(await next.start(direction, places, { ...folder, policy: "incremental" }).result, { ok: true });

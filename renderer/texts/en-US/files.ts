@@ -136,7 +136,6 @@ export const files = {
     impossibleName: "A file or folder cannot be named {{name}}",
     uploadFailedCount: "Upload failed for {{count}} item(s)",
     saveBookmarkFailed: "Failed to save bookmark: {{error}}",
-    resumableFound: "Found {{count}} unfinished transfer(s); choose Retry All Failed in the transfer panel",
     stateConnecting: "Connecting to server",
     stateDisconnected: "Server not connected",
     stateDisconnectedDetail: "The directory will load automatically after reconnecting",
@@ -371,6 +370,7 @@ export const files = {
     resumeExpired: "Nothing is left to resume from; transfer the file again",
     sourceMissing: "There is no such file on this computer any more: {{path}}",
     cutOff: "{{count}} transfer(s) stopped when the connection was lost",
+    unfinished: "{{count}} transfer(s) not finished yet",
   },
   chmod: {
     title: "Change Permissions",

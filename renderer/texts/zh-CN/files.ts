@@ -132,7 +132,6 @@ export const files = {
     impossibleName: "文件或文件夹不能命名为 {{name}}",
     uploadFailedCount: "上传失败 {{count}} 项",
     saveBookmarkFailed: "保存书签失败: {{error}}",
-    resumableFound: "发现 {{count}} 个未完成的传输，请在工具栏的传输面板中选择“重试全部失败”",
     stateConnecting: "正在连接服务器",
     stateDisconnected: "服务器未连接",
     stateDisconnectedDetail: "重新连接后将自动读取目录",
@@ -360,6 +359,7 @@ export const files = {
     resumeExpired: "续传记录已失效，请重新传输",
     sourceMissing: "本机上已没有该文件：{{path}}",
     cutOff: "连接中断时有 {{count}} 个传输停止",
+    unfinished: "发现 {{count}} 个未完成的传输",
   },
   chmod: {
     title: "修改权限",

@@ -105,6 +105,7 @@ type Deciding = () => Promise<Decision | undefined>;
 
 /** Returns whether the transfer has completed. */
 async function resumeTransfer(row: TransferRecord, whenDecided = () => decide(row)): Promise<boolean> {
+  if (row.entryType === "directory") return retryTransfer(row, whenDecided);
   const decision = await whenDecided();
   if (!mayBegin(row, decision)) return false;
   const sessionId = sessionFor(row, "transferPanel.resumeNeedsConnection");
