@@ -1,4 +1,5 @@
 import { coreFailure, kindOf } from "../../bridge/error-kinds.ts";
+import { modeAfterReplacing } from "../utils/file-modes.ts";
 import type { Bytes, SftpAttrs, Uploaded } from "./protocol.ts";
 import type { SessionRequests } from "./requests.ts";
 
@@ -81,14 +82,15 @@ export function createSftpRequests(requests: SessionRequests) {
       if (replaced.isDirectory) throw coreFailure("拒绝用文件替换远程目录");
       if (replaced.isSymbolicLink) throw coreFailure("拒绝用文件替换远程符号链接");
 
+      const mode = modeAfterReplacing(replaced.mode, staged.mode);
       const changes: SftpAttributeChanges = {};
-      if (permissionsOf(replaced) !== permissionsOf(staged)) changes.mode = permissionsOf(replaced);
+      // Whoever has copied other attributes may have set the replaced file's mode since.
+      if (mode !== permissionsOf(staged) || mode !== permissionsOf(replaced)) changes.mode = mode;
       if (replaced.uid !== staged.uid) changes.uid = replaced.uid;
       if (replaced.gid !== staged.gid) changes.gid = replaced.gid;
       if (Object.keys(changes).length > 0) await sftpSetstat(sessionId, stagingPath, changes);
       // Changing the owner or group has cleared these two bits.
-      if (replaced.mode & SETUID_AND_SETGID)
-        await sftpSetstat(sessionId, stagingPath, { mode: permissionsOf(replaced) });
+      if (replaced.mode & SETUID_AND_SETGID) await sftpSetstat(sessionId, stagingPath, { mode });
     },
   };
 }

@@ -1,8 +1,8 @@
 import { coreFailure } from "../../bridge/error-kinds.ts";
-import { createLocalStagingPath, isManagedLocalStagingPath, PRIVATE_STAGING_MODE } from "../sftp/staging.ts";
+import { createLocalStagingPath, isManagedLocalStagingPath } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
-import { newFileMode } from "../ssh/new-file-mode.ts";
 import { copyFile, stat } from "../utils/drive-files.ts";
+import { newFileMode, replacingFileMode } from "../utils/file-modes.ts";
 import { checkTarget, placeBeside, placeFile, versionOf } from "../utils/local-changes.ts";
 import { assertDownloadable } from "./file-kinds.ts";
 import { initialState, retryIfChanged, runFileTransfer, sourceWasChanging, type TransferState } from "./file-run.ts";
@@ -70,7 +70,7 @@ function fetch(
   return runFileTransfer(job, state, async (progress) => {
     const found = await checkTarget(destinationPath);
     if (state.seenTarget === undefined) state.seenTarget = found && versionOf(found);
-    const mode = found ? PRIVATE_STAGING_MODE : newFileMode(sourceMode);
+    const mode = (found ? replacingFileMode : newFileMode)(sourceMode);
     const file = { remotePath, localPath: stagingPath, mode, mtime: state.remoteMtime, hasListedSize };
     const { size, hasChanged } =
       state.remoteSize === 0

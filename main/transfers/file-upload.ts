@@ -9,9 +9,10 @@ import {
   writeStagingFile,
 } from "../sftp/remote-changes.ts";
 import { removeRemoteStagingFile } from "../sftp/remote-cleanup.ts";
-import { createRemoteStagingPath, PRIVATE_STAGING_MODE } from "../sftp/staging.ts";
+import { createRemoteStagingPath } from "../sftp/staging.ts";
 import { sshManager } from "../ssh/manager.ts";
 import { stat } from "../utils/drive-files.ts";
+import { newFileMode, replacingFileMode } from "../utils/file-modes.ts";
 import { unlessMissing } from "../utils/unless-missing.ts";
 import {
   type FileProgress,
@@ -73,9 +74,9 @@ async function send(job: TransferJob, state: TransferState, hasListedSize = fals
   const upload = async (progress: FileProgress) => {
     // The answer is needed at the end, and takes longer than a small file.
     if (state.seenTarget !== null) void mayHaveAttributesBeside(sessionId, remotePath);
-    const found = await checkRemoteTarget(sessionId, remotePath);
+    const [found, source] = await Promise.all([checkRemoteTarget(sessionId, remotePath), stat(localPath)]);
     if (state.seenTarget === undefined) state.seenTarget = found;
-    const mode = found && PRIVATE_STAGING_MODE;
+    const mode = (found ? replacingFileMode : newFileMode)(source.mode);
     const sizes = found && { old: found.size, new: state.remoteSize };
     let refusal: unknown;
     const write = async (staging: string) => {

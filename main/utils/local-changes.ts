@@ -8,6 +8,7 @@ import { coreFailure, kindOf, textForUser } from "../../bridge/error-kinds.ts";
 import type { FileVersion, SeenTarget } from "../../bridge/records/transfers.ts";
 import { trashItem } from "../../desktop/system-files.ts";
 import { chmod, chown, lstat, onDrive } from "./drive-files.ts";
+import { modeAfterReplacing } from "./file-modes.ts";
 import { copyAttributes } from "./local-attributes.ts";
 import { moveOver } from "./replace-file.ts";
 import { unlessMissing } from "./unless-missing.ts";
@@ -86,8 +87,8 @@ async function takeOver(staging: string, destination: string, replaced: Stats, h
   // The owner is changed first, because that clears the setuid and setgid bits.
   if (hasOtherOwner) await chown(staging, replaced.uid, replaced.gid);
   if (hasAttributes) await copyAttributes(destination, staging);
-  const mode = replaced.mode & 0o7777;
-  if (hasOtherOwner || (staged.mode & 0o7777) !== mode) await chmod(staging, mode);
+  const mode = modeAfterReplacing(replaced.mode, staged.mode);
+  if (hasOtherOwner || [staged, replaced].some((file) => (file.mode & 0o7777) !== mode)) await chmod(staging, mode);
 }
 
 /** Returns the file at the path, if there is one. Fails if a file cannot take the place of what is there. */

@@ -11,14 +11,14 @@ import {
   writeStagingFile,
 } from "../../sftp/remote-changes.ts";
 import { removeRemoteStagingFile } from "../../sftp/remote-cleanup.ts";
-import { createLocalStagingPath, createRemoteStagingPath, PRIVATE_STAGING_MODE } from "../../sftp/staging.ts";
+import { createLocalStagingPath, createRemoteStagingPath } from "../../sftp/staging.ts";
 import { isSessionUnavailableError, sessionUnavailableError } from "../../ssh/lost-session.ts";
 import { sshManager } from "../../ssh/manager.ts";
-import { newFileMode } from "../../ssh/new-file-mode.ts";
 import { SMALL_FILE_LENGTH } from "../../ssh/protocol.ts";
 import type { FileRequest } from "../../ssh/transfer-requests.ts";
 import { forEachConcurrently } from "../../utils/concurrently.ts";
 import { stat } from "../../utils/drive-files.ts";
+import { newFileMode, replacingFileMode } from "../../utils/file-modes.ts";
 import { lookAt, placeBeside, placeFile } from "../../utils/local-changes.ts";
 import { debugLog, messageOf } from "../../utils/logs.ts";
 import { sourceWasChanging } from "../file-run.ts";
@@ -161,7 +161,7 @@ const downloadOne: Attempt = async ({ job, hasAttributes }, file, request) => {
   const { localPath, remotePath, size, mtime, seenTarget = null } = file;
   const { sessionId } = job.spec;
   const stagingPath = createLocalStagingPath(localPath, request.transferId);
-  const mode = seenTarget ? PRIVATE_STAGING_MODE : newFileMode(file.mode);
+  const mode = (seenTarget ? replacingFileMode : newFileMode)(file.mode);
   const staged = { ...request, localPath: stagingPath, mode, mtime };
   if (await hasArrived(file, () => lookAt(localPath))) return [];
   const fetch = async () => {
@@ -191,7 +191,7 @@ const uploadOne: Attempt = async ({ job, isNewFolder, hasAttributes }, file, req
   if (file.seenTarget === undefined && !isNewFolder)
     file.seenTarget = (await checkRemoteTarget(sessionId, remotePath)) ?? null;
   const { seenTarget = null } = file;
-  const mode = seenTarget ? PRIVATE_STAGING_MODE : undefined;
+  const mode = (seenTarget ? replacingFileMode : newFileMode)(file.mode);
   const destinationPath = !seenTarget && size <= SMALL_FILE_LENGTH ? remotePath : undefined;
   let stagingPath = createRemoteStagingPath(remotePath, request.transferId);
   const write = async (staging: string) => {

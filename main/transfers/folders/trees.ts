@@ -28,7 +28,7 @@ export interface BatchTransferFile extends PathPair {
   size: number;
   /** In seconds, or 0 if it is unknown. */
   mtime: number;
-  /** Who may read and write it, if it is on the server. */
+  /** That of the source. */
   mode?: number;
   /** What lay at the target when the job first looked there. */
   seenTarget?: SeenTarget;
@@ -105,7 +105,8 @@ export async function collectLocalDirTree(job: TransferJob, mayMiss: boolean): P
   await forEachConcurrently(tree.files, MAX_ATTRIBUTE_READS, async (file) => {
     job.signal.throwIfAborted();
     const attributes = await look(file, lstat(file.localPath));
-    if (attributes) Object.assign(file, { size: attributes.size, mtime: attributes.mtimeMs / 1000 });
+    if (attributes)
+      Object.assign(file, { size: attributes.size, mtime: attributes.mtimeMs / 1000, mode: attributes.mode });
   });
   return {
     files: [...tree.files, ...Array.from(missing, (directory) => ({ ...directory, size: 0, mtime: 0 }))],

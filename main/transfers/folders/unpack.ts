@@ -7,7 +7,7 @@ import { coreFailure } from "../../../bridge/error-kinds.ts";
 import { MAX_REMOTE_PATH_LENGTH } from "../../../bridge/limits.ts";
 import { decodeNames } from "../../../bridge/remote-names.ts";
 import { isManagedName } from "../../sftp/staging.ts";
-import { newFileMode } from "../../ssh/new-file-mode.ts";
+import { newFileMode } from "../../utils/file-modes.ts";
 import { applyLocalMtime } from "../targets.ts";
 import { entryNameParts, resolveArchiveEntryPath } from "./local-paths.ts";
 import { pathKey } from "./path-case.ts";

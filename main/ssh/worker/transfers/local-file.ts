@@ -29,8 +29,6 @@ interface Write {
 export class LocalFile {
   /** How many bytes to read. Not used for writing. */
   readonly size: number;
-  /** Who may read and write a source. */
-  readonly mode: number;
   /** What a source was when it was opened. */
   readonly #version: FileVersion | undefined;
   readonly #path: string;
@@ -50,14 +48,13 @@ export class LocalFile {
     path: string,
     drive: Drive,
     descriptor: number,
-    { size = 0, mode = 0, version }: { size?: number; mode?: number; version?: FileVersion } = {},
+    { size = 0, version }: { size?: number; version?: FileVersion } = {},
   ) {
     this.#access = access;
     this.#path = path;
     this.#drive = drive;
     this.#descriptor = descriptor;
     this.size = size;
-    this.mode = mode;
     this.#version = version;
   }
 
@@ -67,7 +64,7 @@ export class LocalFile {
     const descriptor = await drive.run(path, "read", () => openFile(path, "r"));
     const opened = await drive.run(path, "read", () => statFile(descriptor));
     const isListed = size !== undefined && !hasListedSize;
-    const source = { size: isListed ? size : opened.size, mode: opened.mode, version: versionOf(opened) };
+    const source = { size: isListed ? size : opened.size, version: versionOf(opened) };
     const file = new LocalFile("read", path, drive, descriptor, source);
     if (size === undefined || file.size === size) return file;
     await file.close();

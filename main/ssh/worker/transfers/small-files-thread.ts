@@ -11,20 +11,12 @@ export type SmallFileTask =
   | { type: "read"; path: string; size: number; hasListedSize?: boolean }
   | { type: "write"; path: string; bytes: Bytes; mode?: number; mtime?: number; destinationPath?: string };
 
-export interface SmallFile {
-  bytes: Bytes;
-  /** Who may read and write it. */
-  mode: number;
-}
-
-/** `result` is a file that was read. */
-export type SmallFileOutcome = { result?: SmallFile } | { failure: Failure };
+/** `result` is the content of a file that was read. */
+export type SmallFileOutcome = { result?: Bytes } | { failure: Failure };
 
 parentPort?.on("message", (tasks: SmallFileTask[]) => {
   const outcomes = tasks.map(carryOut);
-  const buffers = outcomes.flatMap((outcome) =>
-    "result" in outcome && outcome.result ? [outcome.result.bytes.buffer] : [],
-  );
+  const buffers = outcomes.flatMap((outcome) => ("result" in outcome && outcome.result ? [outcome.result.buffer] : []));
   parentPort?.postMessage(outcomes, buffers);
 });
 
@@ -38,7 +30,7 @@ function carryOut(task: SmallFileTask): SmallFileOutcome {
   }
 }
 
-function read({ path, size, hasListedSize }: SmallFileTask & { type: "read" }): SmallFile {
+function read({ path, size, hasListedSize }: SmallFileTask & { type: "read" }): Bytes {
   const bytes = new Uint8Array(size);
   const file = openSync(path, "r");
   try {
@@ -50,7 +42,7 @@ function read({ path, size, hasListedSize }: SmallFileTask & { type: "read" }): 
       done += count;
     }
     assertNotRewritten(versionOf(opened), versionOf(fstatSync(file)));
-    return { bytes, mode: opened.mode };
+    return bytes;
   } finally {
     closeSync(file);
   }

@@ -2,7 +2,7 @@ import { Worker } from "node:worker_threads";
 import { errorFrom } from "../../../../bridge/error-kinds.ts";
 import type { Bytes } from "../../protocol.ts";
 import type { MessageOf } from "../messages.ts";
-import type { SmallFile, SmallFileOutcome, SmallFileTask } from "./small-files-thread.ts";
+import type { SmallFileOutcome, SmallFileTask } from "./small-files-thread.ts";
 
 const IDLE_TIMEOUT_MS = 60_000;
 
@@ -26,8 +26,8 @@ export class SmallFiles {
   #idleTimer: NodeJS.Timeout | undefined;
 
   async read({ localPath, size, hasListedSize }: MessageOf<"sftp-put-small">) {
-    const { bytes, mode } = await this.#run<SmallFile>({ type: "read", path: localPath, size, hasListedSize });
-    return { bytes: Buffer.from(bytes.buffer), mode };
+    const bytes = await this.#run<Bytes>({ type: "read", path: localPath, size, hasListedSize });
+    return Buffer.from(bytes.buffer);
   }
 
   /** The bytes move to the other thread: nothing here may touch them afterwards. */

@@ -1,5 +1,4 @@
 import type { Stats } from "ssh2";
-import { newFileMode } from "../../new-file-mode.ts";
 import type { ResumePlan, SftpAttrs, Uploaded } from "../../protocol.ts";
 import { toAttrs } from "../../sftp-attrs.ts";
 import { call } from "../call.ts";
@@ -27,13 +26,12 @@ export async function upload(
   message: MessageOf<"sftp-put"> | MessageOf<"sftp-put-small"> | MessageOf<"sftp-put-chunked">,
   context: TransferContext,
 ): Promise<Uploaded | undefined> {
-  const { id, path, localPath, mtime } = message;
+  const { id, path, localPath, mode, mtime } = message;
   const plan: ResumePlan = message.type === "sftp-put-chunked" ? message : {};
   const isResumed = Boolean(plan.startOffset || plan.completedSegments?.length);
   const whole = message.type === "sftp-put-small" ? await context.smallFiles.read(message) : undefined;
   const local = whole ? undefined : await LocalFile.toRead(localPath, message);
-  const size = whole?.bytes.length ?? local?.size ?? 0;
-  const mode = message.mode ?? newFileMode(whole?.mode ?? local?.mode);
+  const size = whole?.length ?? local?.size ?? 0;
   const remote = RemoteFile.toWrite(path, { keepsContent: isResumed, mode });
   const segments = new Segments(size, plan);
   const progress = new Progress("upload", id, segments.present);
@@ -56,8 +54,7 @@ export async function upload(
     // Without blocks, nothing else would open the file, and an empty one must be created too.
     if (!segments.hasNext) await context.lanes.request((sftp) => remote.on({ sftp }));
     await moveBlocks(segments, context, "up", local, async (block, lane) => {
-      const bytes =
-        whole?.bytes.subarray(block.start, block.start + block.length) ?? Buffer.allocUnsafeSlow(block.length);
+      const bytes = whole?.subarray(block.start, block.start + block.length) ?? Buffer.allocUnsafeSlow(block.length);
       const [handle, length = bytes.length] = await Promise.all([remote.on(lane), local?.read(bytes, block.start)]);
       if (length < bytes.length) {
         if (message.hasListedSize) throw sourceChanged("The local file became shorter while it was read");
