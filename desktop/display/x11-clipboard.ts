@@ -1,8 +1,12 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { X11Client, X11Event } from "x11";
 
-/** The program that owns the clipboard may hang, and the user's keys wait for the text. */
-const ANSWER_TIMEOUT_MS = 2500;
+/**
+ * The program that owns the clipboard may hang, and the user's keys wait for the text. The time is counted in turns of our
+ * own, because a busy machine holds up the owner as much as us.
+ */
+const TURN_MS = 100;
+const ANSWER_TURNS = 25;
 /** The browser takes the clipboard a moment after its page has copied something. */
 const COPY_TIMEOUT_MS = 300;
 /** The whole value, whatever its length. */
@@ -76,7 +80,11 @@ export class X11Clipboard {
       if (isNextPart || (requestor === window && property)) take();
       else if (requestor === window) resolve(undefined);
     };
-    const timer = setTimeout(() => reject(new Error("The clipboard does not answer")), ANSWER_TIMEOUT_MS);
+    let turns = 0;
+    const timer = setInterval(() => {
+      turns += 1;
+      if (turns === ANSWER_TURNS) reject(new Error("The clipboard does not answer"));
+    }, TURN_MS);
     client.on("event", handle);
     client.ConvertSelection(window, CLIPBOARD, type, ZYRAVIK_PASTED, 0);
     try {
@@ -85,7 +93,7 @@ export class X11Clipboard {
       client.DestroyWindow(window);
       return text;
     } finally {
-      clearTimeout(timer);
+      clearInterval(timer);
       client.off("event", handle);
     }
   }

@@ -2,10 +2,9 @@ import type { Terminal } from "@xterm/xterm";
 import { useAppStore } from "../state/app-store.ts";
 import { copyText } from "../state/copy-text.ts";
 import { errorMessage } from "../state/error-message.ts";
-import { notify } from "../state/notify.ts";
 import { readClipboard } from "../state/read-clipboard.ts";
 import { t } from "../texts/index.ts";
-import { holdInput, pasteIntoTerminal } from "./terminal-input.ts";
+import { pasteWhenRead } from "./terminal-input.ts";
 
 /** Copies what is selected and says so. A notice isn't repeated while one with the same key is shown. */
 export async function copySelection(terminal: Terminal, dedupeKey: string, failureKey?: string): Promise<void> {
@@ -24,8 +23,5 @@ export async function copySelection(terminal: Terminal, dedupeKey: string, failu
 /** Keys typed before the clipboard has answered are sent after its text. */
 export function pasteClipboard(terminal: Terminal): void {
   terminal.focus();
-  void holdInput(terminal, readClipboard(), (text) => {
-    if (text === undefined) notify("error", t("terminal.clipboardUnreadable"));
-    else pasteIntoTerminal(terminal, text);
-  });
+  void pasteWhenRead(terminal, readClipboard());
 }

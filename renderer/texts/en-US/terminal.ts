@@ -19,6 +19,7 @@ export const terminal = {
     selectionCopied: "Selection copied",
     copyFailed: "Copy failed: {{error}}",
     clipboardUnreadable: "The clipboard does not answer; nothing was pasted",
+    clipboardEmpty: "There is no text on the clipboard; nothing was pasted",
     clipboardUnavailable: "Cannot write to clipboard",
     settings: "Settings",
   },

@@ -15,6 +15,7 @@ export const terminal = {
     selectionCopied: "已复制选中内容",
     copyFailed: "复制失败: {{error}}",
     clipboardUnreadable: "剪贴板没有响应，未粘贴任何内容",
+    clipboardEmpty: "剪贴板中没有文本，未粘贴任何内容",
     clipboardUnavailable: "无法写入剪贴板",
     settings: "设置",
   },
