@@ -120,7 +120,8 @@ sizes() { LC_ALL=C sed 's/^\\([0-9]*\\) [^/]*\\/[^/]*/\\1 /' | LC_ALL=C sort -u;
 is_whole() { [ "$(versions "$1" | sizes)" = "$(list_source | sizes)" ]; }
 copy_to_move() {
   list_source >before || exit
-  cp -a "$from" "$copy"
+  # Files that share their content can't do so on a disk without links.
+  if ln before linked 2>/dev/null; then rm linked; cp -a "$from" "$copy"; else cp -RPp "$from" "$copy"; fi
   code=$?
   if is_folder "$copy"; then ${removePartsIn('"$copy"')}; fi
   [ $code = 0 ] || ! is_whole "$copy" || code=0

@@ -330,12 +330,17 @@ test("what is written in the second in which a folder is replaced is kept where 
 
 test("on a disk that ignores case, what comes during a move does not take the place of what was moved", async () => {
   const root = plant({ "photos/a": "old", "photos/b": "old" });
+  // There are no such links on that disk either.
+  for (const name of ["c", "d"]) fs.linkSync(`${root}/photos/b`, `${root}/photos/${name}`);
   const target = `${fs.mkdtempSync(`${caselessDisk}/late-`)}/photos`;
   // As the `cp` of BusyBox does with what comes while it works.
   atNextCopy(`/bin/cp "$@"; for copy; do :; done
 printf later >${root}/photos/A; /bin/cp ${root}/photos/A "$copy/A"; exit`);
   await sftp.rename(id, `${root}/photos`, target);
-  assert.deepEqual([readTree(target), readTree(root)], [{ a: "old", b: "old" }, { "photos/A": "later" }]);
+  assert.deepEqual(
+    [readTree(target), readTree(root)],
+    [{ a: "old", b: "old", c: "old", d: "old" }, { "photos/A": "later" }],
+  );
 });
 
 test("a mirror deletes what it has listed and is still the same, but not on a disk that is mounted in its target", async () => {
