@@ -165,7 +165,7 @@ async function compare(name: string, line: string, change: Change, count: number
     `${seconds.toFixed(2)} s (${program}: ${theirSeconds.toFixed(2)} s)`,
     `${goal.toFixed(2)} s or less${seconds > goal ? ", missed" : ""}`,
   );
-  for (const folder of folders) server.runInside('umount "$1/to" 2>/dev/null || :; rm -r "$1"', folder);
+  for (const folder of folders) server.runInside('umount --lazy "$1/to" 2>/dev/null || :; rm -r "$1"', folder);
 }
 
 /** How long a command takes in the server's shell, without the login. */

@@ -24,11 +24,16 @@ const isShown = (sessionId: string): boolean => sessionId === getActiveSessionId
 
 export const parentsOf = (paths: readonly string[]): string[] => [...new Set(paths.map(getParentPath))];
 
-/** An entry like the given one has come to `path`, in place of whatever was there. */
-export function showCreated(sessionId: string, path: string, like: RemoteFileEntry): void {
-  const entry = { ...like, name: basename(path), path };
-  patchListing(sessionId, getParentPath(path), (listing) => [...listing.filter((it) => it.path !== path), entry]);
-  distrustListings(sessionId, [path]);
+/** Entries have come to their paths, in place of whatever was there. */
+export function showCreated(sessionId: string, entries: readonly RemoteFileEntry[]): void {
+  for (const [parent, created] of Map.groupBy(entries, ({ path }) => getParentPath(path))) {
+    const paths = new Set(created.map(({ path }) => path));
+    patchListing(sessionId, parent, (listing) => [...listing.filter(({ path }) => !paths.has(path)), ...created]);
+  }
+  distrustListings(
+    sessionId,
+    entries.map(({ path }) => path),
+  );
 }
 
 /**
@@ -45,36 +50,57 @@ export function rememberPlace(sessionId: string): (newPath: string) => void {
   };
 }
 
-export function showMoved(sessionId: string, oldPath: string, newPath: string): void {
-  if (oldPath === newPath) return;
+/** The path itself or its nearest ancestor that is one of the paths. */
+function rootOf(path: string, paths: { has(path: string): boolean }): string | undefined {
+  let root = path;
+  while (!paths.has(root)) {
+    if (root === "/") return undefined;
+    root = getParentPath(root);
+  }
+  return root;
+}
+
+/** All at once: to go through a long list for each of its entries would hold up the window. */
+export function showMoved(sessionId: string, moves: readonly { path: string; target?: string }[]): void {
+  const newPaths = new Map(moves.flatMap(({ path, target = path }) => (target === path ? [] : [[path, target]])));
+  if (newPaths.size === 0) return;
   // The core tells of each move that it knows to have succeeded, but not of one whose answer was lost.
-  followMove(sessionId, oldPath, newPath);
+  for (const [oldPath, newPath] of newPaths) followMove(sessionId, oldPath, newPath);
   const { getFiles, setSelectedFiles } = useSftpStore.getState();
-  const follow = (path: string) => (isWithin(path, oldPath) ? newPath + path.slice(oldPath.length) : path);
-  const oldParent = getParentPath(oldPath);
-  const entry = getFiles(sessionId, oldParent).find(({ path }) => path === oldPath);
+  const follow = (path: string) => {
+    const root = rootOf(path, newPaths);
+    return root === undefined ? path : newPaths.get(root) + path.slice(root.length);
+  };
   const isSearching = isShown(sessionId) && useSearchStore.getState().searchResults !== null;
-  const staysInList = isSearching || oldParent === getParentPath(newPath);
+  const staysInList = (path: string) => isSearching || getParentPath(path) === getParentPath(follow(path));
   const selected = getSelectedPaths(sessionId);
 
-  patchListing(sessionId, oldParent, (listing) => listing.filter(({ path }) => path !== oldPath));
-  if (entry) showCreated(sessionId, newPath, entry);
-  forgetListings(sessionId, (path) => isWithin(path, oldPath));
-  setSelectedFiles(sessionId, staysInList ? selected.map(follow) : selected.filter((path) => path !== oldPath));
+  const parents = parentsOf([...newPaths.keys()]);
+  const moved = parents.flatMap((parent) => getFiles(sessionId, parent).filter(({ path }) => newPaths.has(path)));
+  for (const parent of parents) {
+    patchListing(sessionId, parent, (listing) => listing.filter(({ path }) => !newPaths.has(path)));
+  }
+  const followEntry = (entry: RemoteFileEntry) => {
+    const path = follow(entry.path);
+    return { ...entry, path, name: basename(path) };
+  };
+  showCreated(sessionId, moved.map(followEntry));
+  forgetListings(sessionId, (path) => rootOf(path, newPaths) !== undefined);
+  setSelectedFiles(sessionId, selected.filter((path) => !newPaths.has(path) || staysInList(path)).map(follow));
   if (isShown(sessionId)) {
+    const { activeFilePath, activeTreePath } = usePanelStore.getState();
     // At once, or a long list would lose the focus with the row of the old name, and give it to the first one.
-    if (staysInList && usePanelStore.getState().activeFilePath === oldPath) {
+    if (activeFilePath && newPaths.has(activeFilePath) && staysInList(activeFilePath)) {
+      const newPath = follow(activeFilePath);
       usePanelStore.setState({ activeFilePath: newPath, wantedPath: newPath });
     }
-    setActiveTreePath(follow(usePanelStore.getState().activeTreePath));
-    patchSearchResults((results) =>
-      results
-        .filter(({ path }) => !isWithin(path, newPath))
-        .map((hit) => ({ ...hit, path: follow(hit.path), name: basename(follow(hit.path)) })),
-    );
+    setActiveTreePath(follow(activeTreePath));
+    const targets = new Set(newPaths.values());
+    patchSearchResults((results) => results.filter(({ path }) => rootOf(path, targets) === undefined).map(followEntry));
   }
   const currentPath = getCurrentPath(sessionId);
-  if (isWithin(currentPath, oldPath)) void enter(sessionId, follow(currentPath));
+  const followed = follow(currentPath);
+  if (followed !== currentPath) void enter(sessionId, followed);
 }
 
 /** When the current directory has gone with them, the panel moves to its nearest ancestor that is left. */
