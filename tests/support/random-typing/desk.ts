@@ -36,7 +36,7 @@ const isEnded = async (page: Page) => (await rowsOf(page).innerText()).trim().en
 
 /** Somebody at two windows with shells and one of another program, and what happens there. */
 export async function openDesk(t: TestContext, random: Random) {
-  const { server, display, application, ownPage, secondPage } = await openShells(t, random);
+  const { server, display, windowManager, application, ownPage, secondPage } = await openShells(t, random);
   const typist = new Typist(display, random);
   const second = await typist.settle(secondPage, 1150);
   await ownPage.bringToFront();
@@ -60,6 +60,7 @@ export async function openDesk(t: TestContext, random: Random) {
     own,
     second,
     other: { id: message, point: ["mousemove", "2400", "450"] },
+    switchKeys: windowManager === "xfwm4" ? ["alt+Tab", "super+Tab"] : ["alt+Tab"],
     tab: await typist.wayTo(ownPage.locator(".tab.is-active")),
     file: await typist.wayTo(notes),
     askQuestion: soon(async () => {
@@ -151,7 +152,8 @@ export async function openDesk(t: TestContext, random: Random) {
 async function openShells(t: TestContext, random: Random) {
   const server = await startSshServer(t);
   appendFileSync(path.join(server.home, ".bashrc"), BASHRC);
-  for (const name of ["ran", "notes.txt"]) writeFileSync(path.join(server.home, name), "");
+  // A shell that ends makes the last one, and would move the others in the list.
+  for (const name of ["ran", "notes.txt", ".bash_history"]) writeFileSync(path.join(server.home, name), "");
   server.ownByUser(server.home);
   const { port } = random(3) === 0 ? await startDelayRelay(t, { port: server.port, delayMs: 150 }) : server;
   const knownHosts = server.knownHosts.map((known) => ({ ...known, port }));
@@ -168,7 +170,7 @@ async function openShells(t: TestContext, random: Random) {
   }
   const secondPage = await moveTabOut(application, ownPage.locator(".tab.is-active"));
   await waitUntil(() => isReady(secondPage));
-  return { server, display, application, ownPage, secondPage };
+  return { server, display, windowManager, application, ownPage, secondPage };
 }
 
 /** One with a window, and one that owns the clipboard with a blank in it. */

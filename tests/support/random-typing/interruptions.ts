@@ -7,6 +7,8 @@ export interface Desk {
   second: TypedWindow;
   /** A window of another program. */
   other: { id: string; point: string[] };
+  /** By which the window manager goes to another window. The page sees nothing of Super. */
+  switchKeys: string[];
   /** Where the tab and a file of his own window are. */
   tab: string[];
   file: string[];
@@ -47,8 +49,8 @@ export const ORDINARY: Record<string, Interruption> = {
   "he presses Control twice": ({ typist }) => typist.keys("Control_L", "Control_L"),
   "he turns the wheel": ({ own }) => [...own.point, "click", "4", "click", "5"],
   "he pastes a blank": ({ typist }) => typist.keys(typist.pick(["ctrl+shift+v", "shift+Insert"])),
-  "he looks at another program": ({ typist, own }) => [
-    ...typist.keys("alt+Tab"),
+  "he looks at another window": ({ typist, own, switchKeys }) => [
+    ...typist.keys(typist.pick(switchKeys)),
     ...typist.pause(0.1, 0.3, 0.7, 1.5),
     ...typist.switchBackTo(own),
   ],
@@ -69,6 +71,20 @@ export const ORDINARY: Record<string, Interruption> = {
     ...typist.line(),
     ...typist.keys("ctrl+2"),
   ],
+  "he leaves another shell": ({ typist }) => [
+    ...typist.keys("ctrl+3"),
+    ...typist.pause(0.3),
+    ...typist.pick([typist.text("exit\n"), typist.keys("ctrl+d")]),
+    ...typist.pause(0.25, 0.4, 0.8),
+    ...typist.keys("ctrl+2"),
+    ...typist.pause(0.2),
+    // Enter connects it again, for the next time.
+    ...typist.keys("ctrl+3"),
+    ...typist.pause(0.7),
+    ...typist.keys("Return"),
+    ...typist.pause(2),
+    ...typist.keys("ctrl+2"),
+  ],
   "he looks at an empty tab": ({ typist }) => [
     ...typist.keys("ctrl+1"),
     ...typist.pause(0, 0.2, 0.8),
@@ -80,6 +96,26 @@ export const ORDINARY: Record<string, Interruption> = {
     ...typist.text("find"),
     ...typist.keys("Escape"),
     ...typist.pause(0, 0.2),
+  ],
+  "he writes into a document": ({ typist, file, own }) => [
+    ...[...file, "click", "--repeat", "2", "--delay", "60", "1"],
+    ...typist.pause(1.5),
+    ...typist.text("note\n"),
+    ...typist.keys("ctrl+s"),
+    ...typist.pause(1.5),
+    ...typist.keys("ctrl+w"),
+    ...typist.pause(0.3, 0.8),
+    ...typist.clickInto(own),
+  ],
+  "he begins a connection and discards it": ({ typist }) => [
+    ...typist.keys("ctrl+n"),
+    ...typist.pause(1, 1.5),
+    ...typist.text("name"),
+    ...typist.keys("Escape"),
+    ...typist.pause(0.8, 1.2),
+    // From "Save" to "Discard".
+    ...typist.keys("shift+Tab", "shift+Tab", "Return"),
+    ...typist.pause(0.3),
   ],
   "he looks at the settings": ({ typist }) => [
     ...typist.keys("ctrl+comma"),
