@@ -1,5 +1,5 @@
 /** Commands that carry a secret in their text. They never enter the command history. */
-export const SENSITIVE_PATTERNS: readonly RegExp[] = [
+const SENSITIVE_PATTERNS: readonly RegExp[] = [
   /\bmysql\b[^\n]*\s-p\S/i,
   /\bmysqldump\b[^\n]*\s-p\S/i,
   /\bpg_dump\b[^\n]*--password/i,

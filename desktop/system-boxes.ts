@@ -108,7 +108,7 @@ async function showFirstBox(commands: Command[]): Promise<number | undefined> {
 }
 
 /** Breaks lines between words and between Chinese characters, which are two columns wide. Longer words are split. */
-export function wrapLines(text: string, maxColumns: number): string {
+function wrapLines(text: string, maxColumns: number): string {
   const pieces =
     text.match(
       new RegExp(`\\n|[\\u2e80-\\uffef][，。、：；！？）]*|[^\\s\\u2e80-\\uffef]{1,${maxColumns}}|[^\\S\\n]+`, "g"),

@@ -18,7 +18,7 @@ export const MAX_CONNECTION_NAME_LENGTH = 256;
 const username = text(256).refine((value) => !hasLineBreak(value), { error: "用户名格式无效" });
 const authMethod = z.enum(["password", "publickey", "keyboard-interactive"]);
 
-export const knownHostSchema = carryingRecord({
+const knownHostSchema = carryingRecord({
   host: labelledText("主机", 253),
   port,
   hash: labelledText("主机密钥哈希", 256),
@@ -44,7 +44,7 @@ export const tunnelConfigSchema = carryingRecord({
   path: ["remotePort"],
 });
 
-export const proxyConfigSchema = carryingRecord({
+const proxyConfigSchema = carryingRecord({
   type: z.enum(["none", "socks5"]),
   host: text(253).refine((value) => !hasLineBreak(value)),
   port,
@@ -54,7 +54,7 @@ export const proxyConfigSchema = carryingRecord({
   password: storedSecret.optional(),
 });
 
-export const jumpHostSchema = carryingRecord({
+const jumpHostSchema = carryingRecord({
   id: identifier.optional(),
   host: labelledText("跳板主机", 253).refine((value) => !hasWhiteSpace(value)),
   port,
@@ -66,7 +66,7 @@ export const jumpHostSchema = carryingRecord({
   useAgent: z.boolean().optional(),
 });
 
-export const rdpDisplaySchema = carryingRecord({
+const rdpDisplaySchema = carryingRecord({
   /** The older form of the choice; it counts only where `resolutionMode` is missing. */
   customResolution: z.boolean().optional(),
   resolutionMode: z.enum(["auto", "preset", "custom"]).optional(),

@@ -5,7 +5,7 @@ import { carryingRecord, hasLineBreak, identifier, port, remotePath, storedSecre
 const algorithmList = z.array(text(128)).max(128).optional();
 const picturePath = text(32_768);
 
-export const algorithmsSchema = carryingRecord({ cipher: algorithmList, kex: algorithmList, hmac: algorithmList });
+const algorithmsSchema = carryingRecord({ cipher: algorithmList, kex: algorithmList, hmac: algorithmList });
 
 const terminalSchema = carryingRecord({
   fontFamily: text(256, 1),

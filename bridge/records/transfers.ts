@@ -66,7 +66,7 @@ export const extractOptionsSchema = z.strictObject({
 export type ExtractOptions = z.infer<typeof extractOptionsSchema>;
 
 export const fileContent = text(16_777_216);
-export const remoteDocumentEncodingSchema = z.enum([
+const remoteDocumentEncodingSchema = z.enum([
   "UTF-8",
   "UTF-16LE",
   "UTF-16BE",
@@ -77,9 +77,9 @@ export const remoteDocumentEncodingSchema = z.enum([
   "Shift_JIS",
   "Latin-1",
 ]);
-export const remoteDocumentBomSchema = z.enum(["none", "utf8", "utf16le", "utf16be"]);
-export const remoteDocumentLineEndingSchema = z.enum(["LF", "CRLF", "CR"]);
-export const remoteDocumentVersionSchema = z.strictObject({
+const remoteDocumentBomSchema = z.enum(["none", "utf8", "utf16le", "utf16be"]);
+const remoteDocumentLineEndingSchema = z.enum(["LF", "CRLF", "CR"]);
+const remoteDocumentVersionSchema = z.strictObject({
   size: z.int().min(0).max(16_777_216),
   /** Seconds. */
   mtime: z.number().min(0),

@@ -38,7 +38,7 @@ function filePathOf(address: string): string {
   return decoded.startsWith("/") ? decoded : `/${decoded}`;
 }
 
-export async function isAllowedLocalAssetPath(file: string, { chosenFiles, folders }: LocalAssetRoots) {
+async function isAllowedLocalAssetPath(file: string, { chosenFiles, folders }: LocalAssetRoots) {
   if (chosenFiles.some((chosen) => chosen && canonicalPath(chosen) === canonicalPath(file))) return true;
   for (const folder of folders) if (await isRealPathWithin(file, folder)) return true;
   return false;

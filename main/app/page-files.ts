@@ -31,7 +31,7 @@ const CONTENT_TYPES = new Map([
  * shown only in frames. Each frame uses a host name of its own, so the browser gives it a separate process, and a file
  * that keeps it busy does not block the page. Without a stream server, the port is 0.
  */
-export function contentSecurityPolicy(streamPort: number): string {
+function contentSecurityPolicy(streamPort: number): string {
   const streamOrigin = streamPort > 0 ? `http://*.localhost:${streamPort}` : "";
   return [
     "default-src 'self'",

@@ -93,17 +93,17 @@ const listDirectory = (dir: string): string[] => {
 };
 
 /** The data directory of the last start. */
-export function readStoreDirMarker(): StoreDirMarker | undefined {
+function readStoreDirMarker(): StoreDirMarker | undefined {
   const marker = readJson(storeDirMarkerPath()) as StoreDirMarker | null | undefined;
   return typeof marker?.dir === "string" && marker.dir !== "" ? marker : undefined;
 }
 
-export function writeStoreDirMarker(dir: string): void {
+function writeStoreDirMarker(dir: string): void {
   fs.mkdirSync(USER_DATA_DIR, { recursive: true, mode: 0o700 });
   fs.writeFileSync(storeDirMarkerPath(), JSON.stringify({ dir: path.resolve(dir), at: Date.now() }));
 }
 
-export const hasUserData = (dir: string): boolean => listDirectory(dir).some(isConfigurationFile);
+const hasUserData = (dir: string): boolean => listDirectory(dir).some(isConfigurationFile);
 
 export function hasExistingConnections(dir: string): boolean {
   const content = readJson(path.join(dir, "connections.json"));
@@ -132,7 +132,7 @@ export function findPreviousStoreDirWithData(currentDir: string): string | undef
 }
 
 /** Copies the configuration files, except those that the target already has. */
-export function importConfigFromDir(fromDir: string, toDir: string): ConfigImportResult {
+function importConfigFromDir(fromDir: string, toDir: string): ConfigImportResult {
   const result: ConfigImportResult = { imported: [], skipped: [] };
   const present = new Set(listDirectory(toDir));
   fs.mkdirSync(toDir, { recursive: true, mode: 0o700 });

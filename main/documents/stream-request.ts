@@ -55,7 +55,7 @@ export async function answerStreamRequest(request: IncomingMessage, response: Se
 }
 
 /** Parses a Range header. Only a single range is supported. */
-export function parseByteRange(header: string, size: number): ByteRange | undefined {
+function parseByteRange(header: string, size: number): ByteRange | undefined {
   const [, first, second] = /^bytes=(\d*)-(\d*)$/.exec(header) ?? [];
   if (size <= 0 || (!first && !second)) return undefined;
   if (![first, second].every((digits) => Number.isSafeInteger(Number(digits)))) return undefined;

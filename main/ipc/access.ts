@@ -6,7 +6,7 @@ import { onPageGone } from "./pages.ts";
 /**
  * Records which page owns which session. A session keeps its owner after a disconnect, so that the page can reconnect.
  */
-export class SessionAccessRegistry {
+class SessionAccessRegistry {
   readonly #owners = new Map<string, number>();
 
   /** Makes the page the session's owner, even if another page owned it before. */
@@ -50,7 +50,7 @@ interface OwnedRequest {
 }
 
 /** Records which page owns which transfer, and the session that the transfer belongs to. */
-export class TransferAccessRegistry {
+class TransferAccessRegistry {
   readonly #owners = new Map<string, OwnedRequest>();
 
   claim(transferId: string, sessionId: string, windowId: number): void {
@@ -134,7 +134,7 @@ interface RateBucket {
 }
 
 /** Limits expensive requests per fixed time window. Rejected requests count too. The system's clock may be set back. */
-export class IpcRateLimiter {
+class IpcRateLimiter {
   readonly #buckets = new Map<string, RateBucket>();
 
   check(key: string, limit: number, windowMs: number, now = performance.now()): void {

@@ -8,7 +8,7 @@ import {
 
 const RESTORED = " (恢复)";
 
-export const CONNECTION_TRASH_RETENTION_MS = 7 * 24 * 60 * 60 * 1000;
+const CONNECTION_TRASH_RETENTION_MS = 7 * 24 * 60 * 60 * 1000;
 
 export function removeExpiredConnectionTrash(trash: ConnectionTrashItem[], now = Date.now()): ConnectionTrashItem[] {
   return trash.filter((item) => item?.deletedAt > now - CONNECTION_TRASH_RETENTION_MS);

@@ -16,7 +16,7 @@ const RESET_MARKER = "factory-reset.pending";
 const FORCED_EXIT_AFTER_MS = 2000;
 
 /** What a reset takes away besides the copies that were kept of damaged files. */
-export const FACTORY_RESET_TARGETS: readonly string[] = [
+const FACTORY_RESET_TARGETS: readonly string[] = [
   ...CONFIGURATION_FILES,
   "transfer-state.json",
   "page-storage.json",

@@ -133,7 +133,7 @@ function readSettings(content: JsonRecord): StoredSettings {
 }
 
 /** The stored value with whatever it lacks, at every depth. A stored list counts as a whole, even an empty one. */
-export function mergeWithDefaults(defaults: unknown, stored: unknown): unknown {
+function mergeWithDefaults(defaults: unknown, stored: unknown): unknown {
   if (!isRecord(defaults)) return stored === undefined ? structuredClone(defaults) : stored;
   if (!isRecord(stored)) return structuredClone(defaults);
   return Object.fromEntries(

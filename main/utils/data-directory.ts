@@ -34,7 +34,7 @@ export function confirmStoreDir(candidate: StoreDirCandidate): void {
   recordDecision(candidate);
 }
 
-export const getStoreDirDecision = (): StoreDirCandidate => confirmed ?? listStoreDirCandidates()[0];
+const getStoreDirDecision = (): StoreDirCandidate => confirmed ?? listStoreDirCandidates()[0];
 
 /** The directory that contains all persistent data of the core. */
 export const getStoreDir = (): string => getStoreDirDecision().dir;

@@ -1,7 +1,7 @@
 import fs from "node:fs";
 import { appendPrivately, inTemporaryDirectory, openPrivateFile } from "./private-files.ts";
 
-export const EARLY_CRASH_LOG = inTemporaryDirectory("zyravik-crash.log");
+const EARLY_CRASH_LOG = inTemporaryDirectory("zyravik-crash.log");
 const LOG_FILE = inTemporaryDirectory("zyravik-debug.log");
 const QLOG = inTemporaryDirectory("zyravik-quit.log");
 const STORE_DIR_LOG = inTemporaryDirectory("zyravik-store-dir.log");

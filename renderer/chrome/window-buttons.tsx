@@ -70,7 +70,7 @@ const GLYPHS: Record<WindowGlyph, string> = {
   close: "M2 2L10 10 M10 2L2 10",
 };
 
-export function WindowChromeIcon({ name }: { name: WindowGlyph }) {
+function WindowChromeIcon({ name }: { name: WindowGlyph }) {
   return (
     <svg
       width="11"

@@ -1,7 +1,7 @@
 import { joinClasses } from "../kit/join-classes.ts";
 import "./connection-icon.css";
 
-export const getConnectionIconClass = (type: string): string =>
+const getConnectionIconClass = (type: string): string =>
   `connection-icon connection-icon-${type === "rdp" ? "rdp" : "ssh"}`;
 
 /** The icon beside a saved connection: a terminal, or the panes of a remote desktop. */

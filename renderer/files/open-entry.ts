@@ -34,7 +34,7 @@ export async function openFromTree(sessionId: string, entry: RemoteFileEntry): P
 }
 
 /** Opens a file of the active session without looking at its content. */
-export async function openByName(sessionId: string, entry: RemoteFileEntry): Promise<void> {
+async function openByName(sessionId: string, entry: RemoteFileEntry): Promise<void> {
   const action = getSftpFileAction(entry.name);
   if (action === "extract") openExtractDialog(entry);
   else if (action === "edit") await openFile(entry.path, entry.name);

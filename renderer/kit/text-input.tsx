@@ -45,7 +45,7 @@ function useFieldFocus<Field extends Element>(onFocus?: FocusEventHandler<Field>
   };
 }
 
-export function controlClassName({
+function controlClassName({
   density = "default",
   invalid = false,
   className,

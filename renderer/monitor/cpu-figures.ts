@@ -22,7 +22,7 @@ export function cpuUsageToThreads(percent: number, totalThreads: number): string
 
 export const totalThreadsOf = (cores: readonly number[] | undefined): number => cores?.length ?? 0;
 
-export const trimTrailingZeros = (text: string): string => (text.includes(".") ? text.replace(/\.?0*$/, "") : text);
+const trimTrailingZeros = (text: string): string => (text.includes(".") ? text.replace(/\.?0*$/, "") : text);
 
 const formatThreads = (threads: number): string =>
   Number.isFinite(threads) ? trimTrailingZeros(threads.toFixed(THREAD_DECIMALS)) : "-";

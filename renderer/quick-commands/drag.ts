@@ -42,7 +42,7 @@ const GROUP_PREFIX = "group:";
 type ElementDrag = DragEvent<HTMLElement>;
 
 /** On a command, the left part means in front of it; the rest means behind it. */
-export function getQuickCommandDropPlacement(relativeX: number, hasNext: boolean): "before" | "before-next" | "end" {
+function getQuickCommandDropPlacement(relativeX: number, hasNext: boolean): "before" | "before-next" | "end" {
   if (relativeX < 0.35) return "before";
   return hasNext ? "before-next" : "end";
 }

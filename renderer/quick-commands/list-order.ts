@@ -14,7 +14,7 @@ export function commandsIn(groupId: string, commands: QuickCommand[], groups: Qu
   return commands.filter((command) => !groupIds.has(command.groupId));
 }
 
-export const inGroup = (command: QuickCommand, groupId: string): QuickCommand => ({
+const inGroup = (command: QuickCommand, groupId: string): QuickCommand => ({
   ...command,
   groupId: groupId === UNGROUPED ? undefined : groupId,
 });

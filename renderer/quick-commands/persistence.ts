@@ -1,7 +1,7 @@
 import type { QuickCommand, QuickCommandGroup } from "../../bridge/records/quick-commands.ts";
 
 /** The quiet time after the last change before it is saved. */
-export const QUICK_COMMAND_SAVE_DELAY = 500;
+const QUICK_COMMAND_SAVE_DELAY = 500;
 
 interface QuickCommandSnapshot {
   commands: QuickCommand[];

@@ -23,7 +23,7 @@ export function runByClick(event: MouseEvent, command: QuickCommand, mode: SendM
 }
 
 /** Runs a command, after asking for the values that it takes. */
-export function runQuickCmd(command: QuickCommand, mode: SendMode): void {
+function runQuickCmd(command: QuickCommand, mode: SendMode): void {
   const sessionId = sessionInFront(useConnectionStore.getState());
   if (command.parameters.length === 0) executeCommand(command.command, mode, sessionId);
   else useQuickCommandStore.setState({ dialog: { kind: "parameters", command, sessionId } });
@@ -59,7 +59,7 @@ function execOnSession(sessionId: string, text: string): void {
  * Replaces the variables with the values of the session's connection: `${host}` anywhere, `$host` only as a whole word.
  * One that the command itself gives a value is the shell's own.
  */
-export function replaceVars(text: string, host: string, user: string, port: number): string {
+function replaceVars(text: string, host: string, user: string, port: number): string {
   const values = Object.entries({ host, user, port: String(port) }).filter(([name]) => !setsVariable(text, name));
   // The values are passed as functions, because "$&" and the like have a meaning in a replacement text.
   const braced = values.reduce((result, [name, value]) => result.replaceAll(`\${${name}}`, () => value), text);

@@ -63,7 +63,7 @@ export const EDIT_EXTENSIONS: ReadonlySet<string> = new Set([
   ...LANG_MAP.keys(),
   ...words("txt cfg conf env properties log gitignore editorconfig"),
 ]);
-export const TEXT_EXTENSIONS: ReadonlySet<string> = new Set([...EDIT_EXTENSIONS, "svg"]);
+const TEXT_EXTENSIONS: ReadonlySet<string> = new Set([...EDIT_EXTENSIONS, "svg"]);
 export const IMAGE_EXTS = extensions("png jpg jpeg gif webp svg ico bmp tiff tif heic heif avif jfif apng");
 export const AUDIO_EXTS = extensions("mp3 wav flac ogg aac m4a wma ape mid midi opus");
 export const VIDEO_EXTS = extensions("mp4 avi mkv mov webm flv wmv m4v 3gp f4v ogv");
@@ -89,10 +89,10 @@ export const getLang = (name: string): string => LANG_MAP.get(getExt(name)) ?? "
 export const isSftpEditableFile = (name: string): boolean => EDIT_EXTENSIONS.has(getExt(name));
 export const isSftpTextFile = (name: string): boolean => TEXT_EXTENSIONS.has(getExt(name));
 export const isSftpMediaFile = (name: string): boolean => MEDIA_EXTENSIONS.has(getExt(name));
-export const isSftpPreviewableFile = (name: string): boolean => isSftpMediaFile(name) || isSftpTextFile(name);
+const isSftpPreviewableFile = (name: string): boolean => isSftpMediaFile(name) || isSftpTextFile(name);
 
-export const getSftpArchiveSuffix = (name: string): string | undefined => findSuffix(name, ARCHIVE_SUFFIXES);
-export const isSftpArchiveFile = (name: string): boolean => getSftpArchiveSuffix(name) !== undefined;
+const getSftpArchiveSuffix = (name: string): string | undefined => findSuffix(name, ARCHIVE_SUFFIXES);
+const isSftpArchiveFile = (name: string): boolean => getSftpArchiveSuffix(name) !== undefined;
 
 export function getSftpArchiveBaseName(name: string): string {
   const suffix = getSftpArchiveSuffix(name);

@@ -99,7 +99,7 @@ export const serverOf = ({ username, host, port, proxyJump = [] }: ConnectionCon
   JSON.stringify([username, host, port, ...proxyJump.map((jump) => [jump.host, jump.port])]);
 
 /** Shows a new session in the empty tab it was started from, or in a tab of its own. */
-export function attachSessionTab(sessionId: string, connection: ConnectionConfig, targetTabId?: string): void {
+function attachSessionTab(sessionId: string, connection: ConnectionConfig, targetTabId?: string): void {
   const { replaceEmptyTab, addTab } = useConnectionStore.getState();
   const tab = { kind: "session", sessionId, title: connection.name, icon: connection.type } as const;
   if (!targetTabId || !replaceEmptyTab(targetTabId, tab)) addTab({ ...tab, id: generateId() });
@@ -144,7 +144,7 @@ export function firstOutcome(sessionId: string): Promise<ConnectAndWaitResult> {
 }
 
 /** Puts the connection at the head of the recent ones. A failure is only logged. */
-export async function recordLastConnected({ id }: ConnectionConfig): Promise<void> {
+async function recordLastConnected({ id }: ConnectionConfig): Promise<void> {
   const lastConnectedAt = Date.now();
   try {
     await useConnectionStore.getState().changeConnection(id, () => ({ lastConnectedAt }));

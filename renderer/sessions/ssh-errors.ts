@@ -15,7 +15,7 @@ export interface SshErrorClassification {
 }
 
 /** What a failure most likely means, by its wording. The first rule that matches decides. */
-export const SSH_ERROR_RULES: readonly SshErrorRule[] = [
+const SSH_ERROR_RULES: readonly SshErrorRule[] = [
   rule("network", "connectionRefused", /ECONNREFUSED|Connection refused/),
   rule("network", "connectionTimeout", /ETIMEDOUT|connect\(\) timed out/i),
   rule("network", "hostUnreachable", /EHOSTUNREACH|No route to host|Network is unreachable/i),

@@ -48,7 +48,7 @@ export async function restoreDefaultSettings(confirm: Confirm): Promise<void> {
 }
 
 /** The draft with the stored values of what no page of the dialog edits: others write these. */
-export function mergeNonDraftSettings(draft: AppSettings, stored: AppSettings | undefined): AppSettings {
+function mergeNonDraftSettings(draft: AppSettings, stored: AppSettings | undefined): AppSettings {
   if (!stored) return draft;
   const { bookmarks = draft.sftp.bookmarks, transferRateLimit = draft.sftp.transferRateLimit } = stored.sftp;
   const lastExePath = stored.lastExePath || draft.lastExePath;

@@ -63,7 +63,7 @@ export function resolveStartupTheme(query: string, fallback = "light"): Theme {
 }
 
 /** Switches the document's theme at once: while "theme-switching" is set, no transition runs. */
-export function applyDocumentTheme(theme: Theme): void {
+function applyDocumentTheme(theme: Theme): void {
   const root = document.documentElement;
   root.classList.add("theme-switching");
   root.dataset.theme = theme;
@@ -73,6 +73,6 @@ export function applyDocumentTheme(theme: Theme): void {
 export const resolveEffectsEnabled = (appearance: AppSettings["appearance"]): boolean =>
   appearance?.effectsEnabled !== false;
 
-export function applyEffectsPreference(isEnabled: boolean): void {
+function applyEffectsPreference(isEnabled: boolean): void {
   document.documentElement.dataset.effects = isEnabled ? "on" : "off";
 }

@@ -59,7 +59,7 @@ let waitingAppends: CommandHistoryEntry[] = [];
 let appendTimer: ReturnType<typeof setTimeout> | undefined;
 
 /** Sends the entry to the core with others that follow within 300 ms. */
-export function scheduleCommandHistoryAppend(entry: CommandHistoryEntry): void {
+function scheduleCommandHistoryAppend(entry: CommandHistoryEntry): void {
   waitingAppends.push(entry);
   clearTimeout(appendTimer);
   appendTimer = setTimeout(flushCommandHistory, APPEND_DELAY_MS);

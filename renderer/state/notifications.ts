@@ -25,7 +25,7 @@ export interface NotificationItem extends NotificationInput {
   time: number;
 }
 
-export const MAX_NOTIFICATION_MESSAGE_LENGTH = 500;
+const MAX_NOTIFICATION_MESSAGE_LENGTH = 500;
 /** How many are shown at once, beside the lasting ones. */
 const MAX_SHOWN = 6;
 export const NOTIFICATION_DURATIONS: Record<NotificationType, number> = {
@@ -81,7 +81,7 @@ export const notificationSlice: StateCreator<AppState, [], [], NotificationSlice
   };
 };
 
-export function normalizeNotificationMessage(message: string): string {
+function normalizeNotificationMessage(message: string): string {
   const oneLine = message.replace(/\s+/g, " ").trim();
   if (oneLine.length <= MAX_NOTIFICATION_MESSAGE_LENGTH) return oneLine;
   return `${oneLine.slice(0, MAX_NOTIFICATION_MESSAGE_LENGTH - 3)}...`;

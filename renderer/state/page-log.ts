@@ -32,7 +32,7 @@ function asText(value: unknown): string {
   }
 }
 
-export function addLog(source: string, message: unknown): void {
+function addLog(source: string, message: unknown): void {
   const entry = { time: Date.now(), source, message: asText(message) };
   replaceEntries([...entries.slice(1 - MAX_ENTRIES), entry]);
 }

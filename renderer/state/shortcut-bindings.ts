@@ -50,7 +50,7 @@ const KEY_NAMES = new Map([
   ["↓", "ArrowDown"],
 ]);
 
-export function normalizeKey(key: string): string {
+function normalizeKey(key: string): string {
   return KEY_NAMES.get(key) ?? (key.length === 1 ? key.toUpperCase() : key);
 }
 

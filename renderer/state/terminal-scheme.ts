@@ -3,7 +3,7 @@ import type { Theme } from "./appearance.ts";
 
 type Tone = NonNullable<AppSettings["terminal"]["backgroundTone"]>;
 
-export const BUILTIN_COLOR_SCHEME_IDS: readonly string[] = [
+const BUILTIN_COLOR_SCHEME_IDS: readonly string[] = [
   "default-dark",
   "default-light",
   "dracula",
@@ -15,7 +15,7 @@ export const BUILTIN_COLOR_SCHEME_IDS: readonly string[] = [
 ];
 
 /** These two follow the theme; every other scheme is a choice that stays. */
-export const DEFAULT_SCHEME_IDS: readonly string[] = ["default-light", "default-dark"];
+const DEFAULT_SCHEME_IDS: readonly string[] = ["default-light", "default-dark"];
 
 /** The stored cursor colour that stands for the accent of the interface. */
 export const THEME_CURSOR_COLOR = "var(--color-primary)";

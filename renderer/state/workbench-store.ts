@@ -42,8 +42,7 @@ export function settingsLoaded(): Promise<void> {
   });
 }
 
-export const clampSidebarWidth = (width: number): number =>
-  Math.max(SIDEBAR_MIN_WIDTH, Math.min(width, SIDEBAR_MAX_WIDTH));
+const clampSidebarWidth = (width: number): number => Math.max(SIDEBAR_MIN_WIDTH, Math.min(width, SIDEBAR_MAX_WIDTH));
 
 export const getBottomPanelMaxHeight = (viewportHeight: number): number =>
   Math.max(BOTTOM_PANEL_MIN_HEIGHT, viewportHeight - WORKBENCH_VERTICAL_CHROME - TERMINAL_REGION_MIN_HEIGHT);

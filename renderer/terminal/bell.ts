@@ -25,7 +25,7 @@ export function createBell(pane: HTMLElement): () => void {
 
 let audio: AudioContext | undefined;
 
-export function playTerminalBellSound(): void {
+function playTerminalBellSound(): void {
   try {
     audio ??= new AudioContext();
     if (audio.state === "suspended") audio.resume().catch(() => {}); // refused until the user has pressed something

@@ -58,7 +58,7 @@ export async function captureTerminalForTransfer(sessionId: string): Promise<Ter
 }
 
 /** Forgets what this window keeps of a session beside its open terminal. */
-export function clearTerminalCache(sessionId: string): void {
+function clearTerminalCache(sessionId: string): void {
   terminalSnapshotMap.delete(sessionId);
   dropWaitingOutput(sessionId);
   clearTerminalCwd(sessionId);

@@ -3,7 +3,7 @@ import type { IBufferLine, IDisposable, Terminal } from "@xterm/xterm";
 const STATUS_LOOK_BACK_LINES = 20;
 
 /** The line that a row belongs to, however many rows it takes. */
-export function getLogicalLine(terminal: Terminal, row: number): string {
+function getLogicalLine(terminal: Terminal, row: number): string {
   const buffer = terminal.buffer.active;
   let first = row;
   while (first > 0 && buffer.getLine(first)?.isWrapped) first -= 1;

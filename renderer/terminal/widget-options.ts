@@ -16,13 +16,13 @@ const MINIMUM_CONTRAST = 4.5;
 export const terminalSettings = ({ settings }: AppState): TerminalSettings =>
   settings?.terminal ?? DEFAULT_SETTINGS.terminal;
 
-export const getFontStack = ({ fontFamily, fontFamilyCN }: TerminalSettings): string =>
+const getFontStack = ({ fontFamily, fontFamilyCN }: TerminalSettings): string =>
   [fontFamily || "Consolas", ...FALLBACK_FONTS, fontFamilyCN || "Microsoft YaHei"]
     .map((font) => `"${font}"`)
     .concat("monospace")
     .join(", ");
 
-export function getCursorStyle({ cursorStyle }: TerminalSettings): "block" | "underline" | "bar" {
+function getCursorStyle({ cursorStyle }: TerminalSettings): "block" | "underline" | "bar" {
   if (cursorStyle === "beam") return "bar";
   return cursorStyle === "underline" ? "underline" : "block";
 }

@@ -82,7 +82,7 @@ function SloganParts({ text, onRailTurned }: { text: string; onRailTurned: () =>
 }
 
 /** A word letter by letter, each with a second layer that flashes when the letter arrives. */
-export function SloganWord({ value, offset }: { value: string; offset: number }) {
+function SloganWord({ value, offset }: { value: string; offset: number }) {
   const isChinese = currentLanguage() === "zh-CN";
   const characters = [...value].map((character) => (isChinese ? toFullWidth(character) : character));
   return (

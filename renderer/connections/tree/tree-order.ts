@@ -135,7 +135,7 @@ export function collectNodesInDisplayOrder(state: ConnectionTreeState): TreeNode
 }
 
 /** The folder and all folders below it. */
-export function collectConnectionFolderIds(folders: ConnectionFolder[], folderId: string): Set<string> {
+function collectConnectionFolderIds(folders: ConnectionFolder[], folderId: string): Set<string> {
   const ids = new Set([folderId]);
   // The set grows while it is walked; a folder that is its own ancestor is met once.
   for (const parentId of ids) for (const folder of folders) if (folder.parentId === parentId) ids.add(folder.id);
@@ -158,7 +158,7 @@ export function getConnectionFolderDepth(folders: ConnectionFolder[], folderId: 
 }
 
 /** How many levels of folders there are from a folder down, itself included. */
-export function getFolderSubtreeHeight(folders: ConnectionFolder[], folderId: string): number {
+function getFolderSubtreeHeight(folders: ConnectionFolder[], folderId: string): number {
   const visited = new Set<string>();
   const heightOf = (id: string): number => {
     if (visited.has(id)) return 0;
@@ -169,11 +169,7 @@ export function getFolderSubtreeHeight(folders: ConnectionFolder[], folderId: st
 }
 
 /** Whether a folder is the other one or lies somewhere below it. */
-export function isConnectionFolderDescendant(
-  folders: ConnectionFolder[],
-  ancestorId: string,
-  descendantId: string,
-): boolean {
+function isConnectionFolderDescendant(folders: ConnectionFolder[], ancestorId: string, descendantId: string): boolean {
   return getConnectionFolderAncestors(folders, descendantId).includes(ancestorId);
 }
 

@@ -12,7 +12,7 @@ interface DialogCloseButtonProps {
   disabled?: boolean;
 }
 
-export function DialogCloseButton({ onClick, disabled = false }: DialogCloseButtonProps) {
+function DialogCloseButton({ onClick, disabled = false }: DialogCloseButtonProps) {
   const t = useText();
   const name = t("toolbar.close");
   return (

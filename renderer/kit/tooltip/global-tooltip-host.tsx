@@ -33,7 +33,7 @@ export function GlobalTooltipHost() {
 export type TooltipTarget = { kind: "none" } | { kind: "blocked" } | { kind: "anchor"; anchor: Element };
 
 /** What explains a place of the page: an attribute around it, a tooltip of its own, or nothing. */
-export function resolveTooltipTarget(target: EventTarget | null): TooltipTarget {
+function resolveTooltipTarget(target: EventTarget | null): TooltipTarget {
   if (!(target instanceof Element)) return { kind: "none" };
   if (target.closest(".ui-tooltip-anchor, [data-tooltip-boundary]")) return { kind: "blocked" };
   const nearest = target.closest("[data-tooltip], [title], [data-tooltip-overflow]");

@@ -1,7 +1,7 @@
 /** Between the anchor and the tooltip, in pixels. */
-export const TOOLTIP_GAP = 12;
+const TOOLTIP_GAP = 12;
 /** The least between the tooltip and each edge of the window, in pixels. */
-export const TOOLTIP_MARGIN = 8;
+const TOOLTIP_MARGIN = 8;
 
 type Box = Pick<DOMRect, "left" | "top" | "bottom" | "width" | "height">;
 

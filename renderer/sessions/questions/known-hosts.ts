@@ -28,7 +28,7 @@ export async function rememberHostKey({ sessionId, hostHash, ...key }: HostKeyQu
  * The trusted keys with one more, which is then the last. A server may have several; each stands there once. Where
  * there is no more room, the oldest one goes.
  */
-export function upsertKnownHost(existing: unknown, entry: KnownHostEntry): KnownHostEntry[] {
+function upsertKnownHost(existing: unknown, entry: KnownHostEntry): KnownHostEntry[] {
   const known: KnownHostEntry[] = Array.isArray(existing) ? existing : [];
   const isSame = ({ host, port, hash }: KnownHostEntry) =>
     host === entry.host && port === entry.port && hash === entry.hash;

@@ -7,7 +7,7 @@ export interface VersionNote {
 }
 
 /** Newest first. */
-export const VERSION_NOTES: VersionNote[] = [
+const VERSION_NOTES: VersionNote[] = [
   {
     version: "0.1.0",
     items: [

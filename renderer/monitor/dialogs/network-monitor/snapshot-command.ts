@@ -3,9 +3,9 @@ import { setTimeLimit } from "../../../../bridge/time-limit.ts";
 /** The option sets of `ss`, strongest first. Without `a` it leaves out the listening sockets and the state of UDP. */
 export const TCP_TIERS = ["-tipna", "-tina", "-tna"];
 export const UDP_TIERS = ["-unap", "-una"];
-export const TIER_MARK_TCP = "---ZV_TCP_TIER---";
-export const TIER_MARK_UDP = "---ZV_UDP_TIER---";
-export const UDP_SECTION_MARK = "---ZV_NET_UDP---";
+const TIER_MARK_TCP = "---ZV_TCP_TIER---";
+const TIER_MARK_UDP = "---ZV_UDP_TIER---";
+const UDP_SECTION_MARK = "---ZV_NET_UDP---";
 /** Printed after the last socket when the server has more than were asked for. */
 const MORE_MARK = "---ZV_NET_MORE---";
 /** The limit for each protocol. As many sockets make some 500 KB. */

@@ -6,7 +6,7 @@ import { setTimeLimit } from "../../../../bridge/time-limit.ts";
 export const MAX_INTERFACES = 8;
 
 /** Runs the command under a time limit, where the server has the tool for it. */
-export const withRemoteTimeout = (command: string, seconds: number): string =>
+const withRemoteTimeout = (command: string, seconds: number): string =>
   `${setTimeLimit("limit", seconds)}; $limit sh -c ${shellQuote(command)}`;
 
 /** The kernel describes only x86 processors in /proc/cpuinfo; for others the facts lie elsewhere. */

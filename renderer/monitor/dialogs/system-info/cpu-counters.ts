@@ -30,7 +30,7 @@ export function parseCpuCounters(output: string): CpuCounters | undefined {
 }
 
 /** Percent with one decimal; none when the counters have stood still or gone back, as after a reboot. */
-export function usageBetween(earlier: Ticks | undefined, later: Ticks): number | undefined {
+function usageBetween(earlier: Ticks | undefined, later: Ticks): number | undefined {
   if (!earlier) return undefined;
   const total = later.total - earlier.total;
   const idle = later.idle - earlier.idle;
