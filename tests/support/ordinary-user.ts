@@ -20,6 +20,9 @@ export const FILE_ACTIONS = [
 ] as const;
 export type FileAction = (typeof FILE_ACTIONS)[number];
 
+/** How a folder comes to another place. */
+export const WAYS = ["copy", "duplicate", "moveToDisk", "upload", "download", "downloadPacked"] as const;
+
 /** What somebody works with: a file or a folder on a server. */
 export interface Item {
   path: string;
@@ -118,6 +121,29 @@ export class OrdinaryUser {
     await this.#window.call("download", [file], false);
     const arrived = path.join(directory, readableNames(path.basename(file)));
     assertHolds(Buffer.from(arrived), before, isBusy);
+  }
+
+  /** Has a folder brought to another place, and returns that. */
+  async bring(way: (typeof WAYS)[number], folder: string): Promise<string> {
+    if (way === "duplicate") {
+      await this.#window.call("duplicate", [folder]);
+      return this.#server.at(`${folder}_copy`);
+    }
+    if (way === "download" || way === "downloadPacked") {
+      const directory = mkdtempSync(path.join(this.#local, "download-"));
+      await this.#window.call("setDownloadDirectory", directory);
+      await this.#window.call("download", [folder], way === "downloadPacked");
+      return path.join(directory, path.basename(folder));
+    }
+    const directory = mkdtempSync(`${folder}-${way}-`);
+    if (way === "moveToDisk") this.#server.runInside('mount -t tmpfs -o mode=777 disk "$1"', directory);
+    this.#server.ownByUser(directory);
+    if (way === "upload") await this.#window.call("upload", [folder], directory);
+    else {
+      await this.#window.call(way === "copy" ? "copy" : "cut", [folder]);
+      await this.#window.call("paste", directory);
+    }
+    return this.#server.at(path.join(directory, path.basename(folder)));
   }
 
   async editAndSave({ path: file }: Item): Promise<void> {
