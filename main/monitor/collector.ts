@@ -11,7 +11,7 @@ const MONITOR_CONNECT_POLL_MS = 500;
 const MONITOR_CONNECT_WAIT_MS = 60_000;
 const MONITOR_FIRST_FRAME_GRACE_MS = 30_000;
 const MONITOR_STALL_MS = 8000;
-/** After so many checks in a row without its channel, the process list is not expected back soon. */
+/** After so many checks in a row, a monitor that had to give up its channel is not expected to get it back soon. */
 const CHECKS_WITHOUT_CHANNEL = 3;
 /** The first failure is not reported: the collector only tries again. */
 const FAILURES_BEFORE_REPORT = 2;
@@ -45,7 +45,7 @@ export class Collector {
    */
   #processesHeardAt = 0;
   #silentReopens = 0;
-  #checksWithoutChannel = 0;
+  readonly #checksWithoutChannel = { shell: 0, process: 0 };
 
   constructor(options: CollectorOptions) {
     const { sessionId, services, health, record, isViewed } = options;
@@ -101,6 +101,13 @@ export class Collector {
     return this.#options.services.ssh.isMonitorInterrupted(this.#options.sessionId, kind);
   }
 
+  /** Is true once for each long interruption. */
+  #isLongInterrupted(kind: "shell" | "process"): boolean {
+    const checks = this.#isInterrupted(kind) ? this.#checksWithoutChannel[kind] + 1 : 0;
+    this.#checksWithoutChannel[kind] = checks;
+    return checks === CHECKS_WITHOUT_CHANNEL;
+  }
+
   #update(figures: Partial<MonitorData>): void {
     this.#record = { ...this.#record, ...figures };
     this.#options.onRecord(this.#record);
@@ -140,10 +147,8 @@ export class Collector {
   #checkProcesses(): void {
     const { health } = this.#options;
     if (this.#processesHeardAt === 0) return;
-    if (this.#isInterrupted("process")) {
-      this.#processesHeardAt = performance.now();
-      if (++this.#checksWithoutChannel === CHECKS_WITHOUT_CHANNEL) this.#report("process-open-failed");
-    } else this.#checksWithoutChannel = 0;
+    if (this.#isInterrupted("process")) this.#processesHeardAt = performance.now();
+    if (this.#isLongInterrupted("process")) this.#report("process-open-failed");
     const silentMs = performance.now() - this.#processesHeardAt;
     const thresholdMs = health.processSilenceThresholdMs;
     if (silentMs <= thresholdMs || health.isBackingOff || !this.#isConnected) return;
@@ -157,13 +162,17 @@ export class Collector {
   #checkFrames(): void {
     const { sessionId, health, onStale } = this.#options;
     if (this.#isInterrupted("shell")) this.#frames.lastDataAt = performance.now();
-    const { lastDataAt, hasParsedFrame } = this.#frames;
+    const { lastDataAt, isOpen, hasParsedFrame } = this.#frames;
+    if (this.#isLongInterrupted("shell") && isOpen && !hasParsedFrame) {
+      this.#report("shell-open-failed");
+      health.backOff();
+    }
     const graceMs = hasParsedFrame ? MONITOR_STALL_MS : MONITOR_FIRST_FRAME_GRACE_MS;
     if (lastDataAt === 0 || performance.now() - lastDataAt <= graceMs || health.isBackingOff) return;
     debugLog("monitor", `watchdog rebuilding stale channels for ${sessionId}`);
     if (!hasParsedFrame && ++health.rebuildsWithoutFrame >= FAILURES_BEFORE_REPORT) {
       // The channel does not open if, for example, a start-up file of the account's shell never ends.
-      this.#report(this.#frames.isOpen ? "no-valid-frames" : "shell-open-failed");
+      this.#report(isOpen ? "no-valid-frames" : "shell-open-failed");
       health.backOff();
     }
     onStale();

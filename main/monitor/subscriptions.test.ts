@@ -18,7 +18,7 @@ function startMonitors(t: TestContext) {
     isMoving: false,
     refusesShell: false,
     refusesProcesses: false,
-    hasInterruptedProcesses: false,
+    interrupted: "",
     startsNothing: false,
     machines: {} as Record<string, string>,
   };
@@ -32,7 +32,7 @@ function startMonitors(t: TestContext) {
   const monitors = new MonitorSubscriptions(
     {
       ssh: {
-        isMonitorInterrupted: (_id, kind) => kind === "process" && world.hasInterruptedProcesses,
+        isMonitorInterrupted: (_id, kind) => kind === world.interrupted,
         exec: async (id) => world.machines[id] ?? "one machine",
         isConnected: (id) => world.connected.has(id),
         getConnectionConfig: (id) => connection({ host: id === "a" ? "web.test" : " WEB.test" }),
@@ -205,14 +205,19 @@ test("a process channel that the server refuses is tried again each minute, and 
   assert.deepEqual(await pass(200, { frames: true }), ["shell a", ...attempts]);
 });
 
-test("a process list that has given its channel to something else, and does not get it back, is not awaited", async (t) => {
-  const { monitors, world, pass } = startMonitors(t);
-  monitors.subscribe("a", PAGE);
-  await pass(2, { frames: true });
-  world.hasInterruptedProcesses = true;
-  assert.deepEqual(await pass(3, { frames: true }), []);
-  assert.deepEqual(await pass(5, { frames: true }), ["process-open-failed"]);
-});
+for (const [what, interrupted, problem] of [
+  ["a process list", "process", "process-open-failed"],
+  ["a collector", "shell", "shell-open-failed"],
+] as const) {
+  test(`${what} that had to give up its channel at once, and does not get it back, is not awaited`, async (t) => {
+    const { monitors, world, pass } = startMonitors(t);
+    monitors.subscribe("a", PAGE);
+    await pass(1);
+    world.interrupted = interrupted;
+    assert.deepEqual(await pass(3), []);
+    assert.deepEqual(await pass(4), [problem]);
+  });
+}
 
 test("a process list is sent once, and again to a window that joins, but not after a reconnection", async (t) => {
   const { monitors, records, print, pass } = startMonitors(t);
