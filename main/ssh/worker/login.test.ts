@@ -252,10 +252,37 @@ describe("logging in", { concurrency: 4 }, () => {
     assert.equal(kind, "authentication");
   });
 
-  test("a wrong password is offered once, since servers lock accounts", async (t) => {
-    const strict = await startSshServer(t);
+  test("a wrong password is offered once, since servers lock accounts, and a missing one never", async (t) => {
+    const strict = await startSshServer(t, { config: ["KbdInteractiveAuthentication no"] });
+    const failures = () => strict.log().match(/Failed password/g)?.length ?? 0;
+    const missing = await new SshWorker(t, strict.connection({ password: "" })).next("error");
+    assert.deepEqual([missing.kind, failures()], ["password-required", 0]);
     await new SshWorker(t, strict.connection({ password: "wrong" })).next("error");
-    assert.equal(strict.log().match(/Failed/g)?.length, 1);
+    assert.equal(failures(), 1);
+  });
+
+  test("an empty password is tried at a device that lets accounts without one in by that alone", async (t) => {
+    const config = await startHostileServer(t, {
+      login: (attempt) =>
+        attempt.method === "password" && attempt.password === "" ? attempt.accept() : attempt.reject(["password"]),
+    });
+    await SshWorker.connect(t, { ...config, password: "" });
+  });
+
+  test("an agent that does not run is told from one whose keys are refused", async (t) => {
+    const { socketPath } = await startSshAgent(t, []);
+    const config = server.connection({ useAgent: true, password: "" });
+    for (const [SSH_AUTH_SOCK, reason] of [
+      ["", "not found"],
+      [`${socketPath}.gone`, "not found"],
+      [socketPath, "no key accepted"],
+    ] as const) {
+      const { error, kind } = await new SshWorker(t, config, { SSH_AUTH_SOCK }).next("error");
+      assert.deepEqual(
+        [error, kind],
+        [`All configured authentication methods failed. SSH agent: ${reason}`, "password-required"],
+      );
+    }
   });
 });
 
@@ -408,6 +435,23 @@ describe("the way to the server", { concurrency: 4 }, () => {
     const impossible = new SshWorker(t, { ...debugging.connection(), algorithms: { cipher: ["unheard-of"] } });
     assert.match((await impossible.next("error")).error, /no matching cipher/);
   });
+
+  for (const [config, failure] of [
+    [
+      "KexAlgorithms diffie-hellman-group14-sha1",
+      "key exchange algorithm. The server offers diffie-hellman-group14-sha1",
+    ],
+    ["Ciphers aes128-cbc,3des-cbc", "C->S cipher. The server offers aes128-cbc, 3des-cbc"],
+    ["MACs hmac-md5", "C->S MAC. The server offers hmac-md5"],
+  ] as const) {
+    test(`an old server's algorithms are named: ${config}`, async (t) => {
+      const old = await startSshServer(t, { config: [config] });
+      // Ciphers that check their data themselves need no MAC.
+      const algorithms = config.startsWith("MACs") ? { cipher: ["aes128-ctr"] } : {};
+      const { error } = await new SshWorker(t, { ...old.connection(), algorithms }).next("error");
+      assert.equal(error, `Handshake failed: no matching ${failure}`);
+    });
+  }
 
   test("a port where nobody listens is refused in the system's words", async (t) => {
     const gone = await startSshServer(t);

@@ -32,7 +32,7 @@ export const connections = {
     validationName: "Enter a connection name",
     validationHost: "Enter a host address",
     validationHostFormat: "Host cannot contain spaces and must be at most 253 characters",
-    validationHostOnly: "Enter only the host here; the username and the port have fields of their own",
+    validationHostOnly: "Only the host goes here. Username and port have their own fields",
     validationPort: "Port must be an integer from 1 to 65535",
     validationUsername: "Enter a username without line breaks",
     validationPassword: "Enter a password, or enable SSH Agent in Advanced",

@@ -29,7 +29,7 @@ export const connections = {
     validationName: "请输入连接名称",
     validationHost: "请输入主机地址",
     validationHostFormat: "主机地址不能包含空格且长度不能超过 253 个字符",
-    validationHostOnly: "这里只填写主机，用户名和端口请填入各自的输入框",
+    validationHostOnly: "这里只填写主机，用户名和端口另有输入框",
     validationPort: "端口必须是 1 到 65535 之间的整数",
     validationUsername: "请输入用户名且不能包含换行",
     validationPassword: "请输入密码，或在高级设置中启用 SSH Agent",
