@@ -11,15 +11,19 @@ const TEST_FILES = "{bridge,desktop,main,renderer,scripts,tests}/**/*.test.{ts,t
 // Each file has a process of its own, which loads hundreds of modules. They are compiled once.
 process.env.NODE_COMPILE_CACHE ??= path.join(root, ".cache", "tests");
 
-// Large files take longest. At the end, one of them would keep a single processor busy.
+// What takes longest comes first, because at the end it would keep a single processor busy: the tests of the whole
+// application, then the largest files.
+const isWhole = (file: string) => Number(file.startsWith("tests/"));
 const sizeOf = (file: string) => statSync(path.join(root, file)).size;
-const files = globSync(TEST_FILES, { cwd: root }).sort((one, other) => sizeOf(other) - sizeOf(one));
+const files = globSync(TEST_FILES, { cwd: root }).sort(
+  (one, other) => isWhole(other) - isWhole(one) || sizeOf(other) - sizeOf(one),
+);
 
 run({
   cwd: root,
   files,
   // Tests wait for servers and windows about a third of the time.
-  concurrency: Math.ceil(availableParallelism() * 1.25),
+  concurrency: Math.ceil(availableParallelism() * 1.5),
   timeout: 420_000,
   forceExit: true,
 })
