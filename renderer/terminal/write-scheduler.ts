@@ -1,6 +1,7 @@
+/** The longest text that is written at once while nothing waits. */
+const IMMEDIATE_MAX_CHARS = 2048;
+
 export interface TerminalWriteSchedulerOptions {
-  /** The longest text that is written at once while nothing waits. */
-  immediateMaxChars?: number;
   /** The longest text that the terminal gets at a time, some two milliseconds of work. */
   maxChunkChars?: number;
   /** Runs a function in a task of its own, so that typing and painting come in between. */
@@ -31,7 +32,7 @@ interface Item {
  */
 export function createTerminalWriteScheduler(
   terminal: { write(text: string, onTaken?: () => void): void },
-  { immediateMaxChars = 2048, maxChunkChars = 65_536, runLater = postTask }: TerminalWriteSchedulerOptions = {},
+  { maxChunkChars = 65_536, runLater = postTask }: TerminalWriteSchedulerOptions = {},
 ): TerminalWriteScheduler {
   const queue: Item[] = [];
   const unsettled = new Set<() => void>();
@@ -69,7 +70,7 @@ export function createTerminalWriteScheduler(
         resolve();
       };
       unsettled.add(settle);
-      if (!isDraining && !step && text.length <= immediateMaxChars) {
+      if (!isDraining && !step && text.length <= IMMEDIATE_MAX_CHARS) {
         terminal.write(text, settle);
         return;
       }
