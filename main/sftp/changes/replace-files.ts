@@ -1,0 +1,49 @@
+import type { FileVersion } from "../../../bridge/records/transfers.ts";
+import { shellQuote } from "../../../bridge/shell-quote.ts";
+import { inCommands } from "../many-paths.ts";
+import { outputOf, quotePath } from "../remote-command.ts";
+import { ATTRIBUTE_FUNCTIONS } from "./attributes.ts";
+import { runWhereSame, SHELL_PATIENCE_MS } from "./same-tree.ts";
+
+/*
+ * Replaces files in the folder $2 by those of the same names in the staging folder $1. The further arguments are the size,
+ * time and name of each file that the user has seen. Only one that is still the same is replaced, and only if the new one
+ * has its owner, group and mode already. Prints the names.
+ */
+const SCRIPT = `${ATTRIBUTE_FUNCTIONS}
+export LC_ALL=C staged="$1" folder="$2" stat_as=-c version='%s %Y %n' rights='%u %g %a %n'
+stat -c %s / >/dev/null 2>&1 || stat_as=-f version='%z %m %N' rights='%u %g %Lp %N'
+shift 2
+cd "$folder" && [ -z "$(find_attributes . '-maxdepth 1')" ] || exit
+printf '%s\\0' "$@" | xargs -0 -n 500 sh -c ${shellQuote(`
+lines() { printf '%s\\n' "$@"; }
+names() { sed 's/^[^.]* //'; }
+look() { tr '\\n' '\\0' | xargs -0 stat $stat_as "$1" 2>/dev/null; }
+same=$({ lines "$@"; lines "$@" | names | look "$version"; } | sort | uniq -d | names)
+[ -n "$same" ] || exit 0
+same=$({ lines "$same" | look "$rights"; cd "$staged" && lines "$same" | look "$rights"; } | sort | uniq -d | names)
+[ -n "$same" ] && cd "$staged" || exit 0
+lines "$same" | tr '\\n' '\\0' | xargs -0 sh -c 'exec mv -f "$@" "$folder/"' sh
+lines "$same" | while IFS= read -r name; do [ -e "$name" ] || lines "$name"; done
+`)} sh
+`;
+
+/** Replaces many files in a folder at once, and returns the names of those that it has replaced. */
+export async function replaceFiles(
+  sessionId: string,
+  staged: string,
+  folder: string,
+  seen: ReadonlyMap<string, FileVersion>,
+): Promise<Set<string>> {
+  const replaced = new Set<string>();
+  // Each is one line in the script.
+  const lines = [...seen].flatMap(([name, { size, mtime }]) =>
+    name.includes("\n") ? [] : `${size} ${mtime} ./${name}`,
+  );
+  for (const group of inCommands(lines)) {
+    const args = [...[staged, folder].map(quotePath), ...group.map(shellQuote)];
+    const result = await runWhereSame(sessionId, folder, SCRIPT, args, { patienceMs: SHELL_PATIENCE_MS });
+    for (const line of outputOf(result).split("\n").slice(0, -1)) replaced.add(line.slice("./".length));
+  }
+  return replaced;
+}
