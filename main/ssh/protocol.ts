@@ -74,7 +74,7 @@ export interface CompletedSegment {
 }
 
 export interface CreationMode {
-  /** The permission bits of a file that the request creates. By default, the system chooses them. */
+  /** The permission bits of what the request creates. By default, the system chooses them. */
   mode?: number;
 }
 
@@ -126,7 +126,8 @@ export type SshRequest =
   | { type: "sftp-stat" | "sftp-lstat" | "sftp-readlink" | "sftp-realpath"; id: number; path: string }
   /** Sets the file's modification time if the server allows it, and returns the attributes that the file has then. */
   | { type: "sftp-touch"; id: number; path: string; mtime: number }
-  | { type: "sftp-mkdir" | "sftp-unlink" | "sftp-rmdir"; id: number; path: string }
+  | ({ type: "sftp-mkdir"; id: number; path: string } & CreationMode)
+  | { type: "sftp-unlink" | "sftp-rmdir"; id: number; path: string }
   /** Never overwrites: fails as "target-changed" if the new name is taken. */
   | { type: "sftp-rename"; id: number; oldPath: string; newPath: string }
   | {

@@ -35,7 +35,8 @@ export function createSftpRequests(requests: SessionRequests) {
     /** The path without links, up to the last name. */
     sftpRealpath: async (sessionId: string, path: string): Promise<string> =>
       (await requests.send(sessionId, { type: "sftp-realpath", path })).target,
-    sftpMkdir: (sessionId: string, path: string) => requests.send(sessionId, { type: "sftp-mkdir", path }),
+    sftpMkdir: (sessionId: string, path: string, mode?: number) =>
+      requests.send(sessionId, { type: "sftp-mkdir", path, mode }),
     sftpRename: (sessionId: string, oldPath: string, newPath: string) =>
       requests.send(sessionId, { type: "sftp-rename", oldPath, newPath }),
     sftpSetstat,

@@ -5,6 +5,10 @@
 export const newFileMode = (sourceMode = 0): number | undefined =>
   sourceMode === 0 ? undefined : 0o600 | (sourceMode & 0o177);
 
+/** The same for a folder, whose mode may be all that protects its files. Windows knows no modes. */
+export const newFolderMode = (sourceMode = 0): number | undefined =>
+  sourceMode === 0 || process.platform === "win32" ? undefined : 0o700 | (sourceMode & 0o77);
+
 /** For a file that will replace another one: nobody else may read it until it has that one's mode. */
 export const replacingFileMode = (sourceMode = 0): number => 0o600 | (sourceMode & 0o100);
 

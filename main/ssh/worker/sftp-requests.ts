@@ -56,7 +56,7 @@ export function sftpRequests(
       void setModificationTime(sftp, path, mtime); // The server handles both requests in order.
       return toAttrs(await call<Stats>((done) => sftp.stat(path, done)));
     },
-    "sftp-mkdir": (sftp, { path }) => call((done) => sftp.mkdir(path, done)),
+    "sftp-mkdir": (sftp, { path, mode }) => call((done) => sftp.mkdir(path, mode === undefined ? {} : { mode }, done)),
     "sftp-unlink": (sftp, { path }) => call((done) => sftp.unlink(path, done)),
     "sftp-rmdir": (sftp, { path }) => call((done) => sftp.rmdir(path, done)),
     "sftp-rename": (sftp, { oldPath, newPath }) => rename(sftp, oldPath, newPath),

@@ -24,6 +24,11 @@ export interface PathPair {
   remotePath: string;
 }
 
+export interface Folder extends PathPair {
+  /** That of the source. */
+  mode?: number;
+}
+
 export interface BatchTransferFile extends PathPair {
   size: number;
   /** In seconds, or 0 if it is unknown. */
@@ -44,7 +49,7 @@ export interface RefusedEntry extends PathPair {
 export interface Tree {
   files: BatchTransferFile[];
   /** All folders except the root. Each comes after its parent. */
-  dirs: PathPair[];
+  dirs: Folder[];
 }
 
 export interface RemoteTree extends Tree {
@@ -60,7 +65,7 @@ export type OnScan = (files: number, dirs: number, listings: number) => void;
 const joinRemote = (directory: string, name: string) => `${directory.replace(/(?<!\/)\/+$/, "")}/${name}`;
 
 /** Visits the job's folder, and then, level by level, the folders that `visit` has added to `dirs`. */
-async function walk({ spec, signal }: TransferJob, dirs: PathPair[], visit: (directory: PathPair) => Promise<void>) {
+async function walk({ spec, signal }: TransferJob, dirs: Folder[], visit: (directory: Folder) => Promise<void>) {
   let level = [{ localPath: path.resolve(spec.localPath), remotePath: spec.remotePath }];
   while (level.length > 0) {
     const known = dirs.length;
@@ -89,7 +94,8 @@ export async function collectLocalDirTree(job: TransferJob, mayMiss: boolean): P
     mayMiss && !isRoot(entry) ? unlessMissing(lookup) : lookup;
   await walk(job, tree.dirs, async (directory) => {
     const entries = await look(directory, readdir(directory.localPath, { withFileTypes: true }));
-    if (!entries) missing.add(directory);
+    if (entries) Object.assign(directory, { mode: (await look(directory, lstat(directory.localPath)))?.mode });
+    else missing.add(directory);
     for (const entry of entries ?? []) {
       if (isManagedName(entry.name)) continue;
       const localPath = path.join(directory.localPath, entry.name);
@@ -154,7 +160,7 @@ function takeEntry(tree: RemoteTree, directory: PathPair, { filename, attrs }: S
   const remotePath = joinRemote(directory.remotePath, filename);
   try {
     const entry = { remotePath, localPath: resolveArchiveEntryPath(directory.localPath, filename) };
-    if (attrs.isDirectory) tree.dirs.push(entry);
+    if (attrs.isDirectory) tree.dirs.push({ ...entry, mode: attrs.mode });
     else if (isRegularFile(attrs))
       tree.files.push({ ...entry, size: attrs.size, mtime: attrs.mtime, mode: attrs.mode });
     else tree.others.push(entry);

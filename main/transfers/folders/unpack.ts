@@ -7,7 +7,7 @@ import { coreFailure } from "../../../bridge/error-kinds.ts";
 import { MAX_REMOTE_PATH_LENGTH } from "../../../bridge/limits.ts";
 import { decodeNames } from "../../../bridge/remote-names.ts";
 import { isManagedName } from "../../sftp/staging.ts";
-import { newFileMode } from "../../utils/file-modes.ts";
+import { newFileMode, newFolderMode } from "../../utils/file-modes.ts";
 import { applyLocalMtime } from "../targets.ts";
 import { entryNameParts, resolveArchiveEntryPath } from "./local-paths.ts";
 import { pathKey } from "./path-case.ts";
@@ -72,9 +72,9 @@ export async function unpackArchive({
   const staged = new Set<string>();
   let pathsLength = 0;
 
-  async function ensureDirectory(localPath: string): Promise<void> {
+  async function ensureDirectory(localPath: string, mode?: number): Promise<void> {
     if (createdDirs.has(localPath)) return;
-    await mkdir(localPath, { recursive: true });
+    await mkdir(localPath, { recursive: true, mode });
     createdDirs.add(localPath);
   }
 
@@ -114,7 +114,7 @@ export async function unpackArchive({
     if (kind === "skipped") skipped.set(pathKey(localPath), { name, localPath });
     else skipped.delete(pathKey(localPath));
 
-    if (kind === "directory") await ensureDirectory(localPath);
+    if (kind === "directory") await ensureDirectory(localPath, newFolderMode(entry.header.mode));
     if (kind !== "file") return;
     onFile();
     await ensureDirectory(path.dirname(localPath));
