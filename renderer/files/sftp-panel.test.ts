@@ -122,6 +122,16 @@ test("clicks and the marquee select, and the columns sort and keep their setting
   assert.equal(await typeResizer.getAttribute("aria-valuenow"), `${Math.round(typeWidth) + 10}`);
 });
 
+test("what has been copied so far shows while the rest is still on its way", async (t) => {
+  const { core, page } = await openPanel(t, ["/root/old"]);
+  await item(page, "/root/old").waitFor();
+  serveListings(core, ["/root/", "/root/old", "/root/film 1"]);
+  const first = { path: "/films/film 1", target: "/root/film 1" };
+  const work = { id: "copy", action: { kind: "copy" }, first, count: 9, done: 1 } as const;
+  core.emit("sftp:work", "web", { works: [work], remarks: [], pending: [] });
+  await item(page, "/root/film 1").waitFor();
+});
+
 test("the rename field submits once, and only what the user has changed", async (t) => {
   const { core, page, press } = await openPanel(t, ["/root/two\nlines ", "/root/zebra"]);
   await item(page, "/root/zebra").click();
