@@ -16,7 +16,7 @@ folder="$1"
 cd "$2" && [ ! . -ef "$folder" ] || exit
 shift 2
 trap '' HUP PIPE TERM
-ln "$@" "$folder/" 2>/dev/null
+find "$@" -prune -type f -exec sh -c 'exec ln "$@" "$0"' "$folder/" {} + 2>/dev/null
 is_linked() { [ -f "$1" ] && [ ! -L "$1" ] && [ "$1" -ef "$folder/$1" ]; }
 for file; do ! is_linked "$file" || printf '%s\\0' "$file"; done | xargs -0 -n 1000 rm -f
 for file; do [ -e "$file" ] || [ -L "$file" ] || [ ! -f "$folder/$file" ] || printf '%s\\0' "$file"; done
