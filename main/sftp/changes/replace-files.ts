@@ -3,7 +3,7 @@ import { shellQuote } from "../../../bridge/shell-quote.ts";
 import { inCommands } from "../many-paths.ts";
 import { outputOf, quotePath } from "../remote-command.ts";
 import { ATTRIBUTE_FUNCTIONS } from "./attributes.ts";
-import { runWhereSame, SHELL_PATIENCE_MS } from "./same-tree.ts";
+import { runWhereSame } from "./same-tree.ts";
 
 /*
  * Replaces files in the folder $2 by those of the same names in the staging folder $1. The further arguments are the size,
@@ -14,7 +14,7 @@ const SCRIPT = `${ATTRIBUTE_FUNCTIONS}
 export LC_ALL=C staged="$1" folder="$2" stat_as=-c version='%s %Y %n' rights='%u %g %a %n'
 stat -c %s / >/dev/null 2>&1 || stat_as=-f version='%z %m %N' rights='%u %g %Lp %N'
 shift 2
-cd "$folder" && [ -z "$(find_attributes . '-maxdepth 1')" ] || exit
+cd "$folder" && [ -z "$(find_attributes . '-maxdepth 1')" ] || exit 0
 printf '%s\\0' "$@" | xargs -0 -n 500 sh -c ${shellQuote(`
 lines() { printf '%s\\n' "$@"; }
 names() { sed 's/^[^.]* //'; }
@@ -42,7 +42,7 @@ export async function replaceFiles(
   );
   for (const group of inCommands(lines)) {
     const args = [...[staged, folder].map(quotePath), ...group.map(shellQuote)];
-    const result = await runWhereSame(sessionId, folder, SCRIPT, args, { patienceMs: SHELL_PATIENCE_MS });
+    const result = await runWhereSame(sessionId, folder, SCRIPT, args);
     for (const line of outputOf(result).split("\n").slice(0, -1)) replaced.add(line.slice("./".length));
   }
   return replaced;
