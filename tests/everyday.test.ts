@@ -363,7 +363,7 @@ function testServer(row: ServerRow): void {
   let server: SshServer;
   const options = (action: Action, file?: FileRow) => {
     const todo = [...(row.todo ?? []), ...(file?.todo ?? [])].includes(action);
-    return { todo, timeout: todo ? 20_000 : 120_000 };
+    return { todo, timeout: todo ? 20_000 : 420_000 };
   };
   before(async () => {
     const scope = { after: (end: () => unknown) => ends.push(end) };

@@ -14,7 +14,9 @@ test("in full screen Escape stays with dialogs and terminals, until it is held d
   // The first Escape can come before a busy browser has learnt that the page wants that key.
   await waitUntil(async () => {
     if (!fillsScreen()) display.input("key", "F11");
-    await waitUntil(fillsScreen);
+    // A busy browser may still be leaving full screen, and then takes F11 as the wish to do so.
+    await waitUntil(fillsScreen, { timeoutMs: 10_000 }).catch(() => {});
+    if (!fillsScreen()) return false;
     display.input("key", "Escape");
     await sleep(500);
     return fillsScreen();
