@@ -306,7 +306,7 @@ const CONTENTS = [
     name: "texts and scripts",
     script: `echo '#!/bin/sh' >run.sh; echo key >key; echo text >"-it's 报告.txt"; mkdir empty; chmod 755 . run.sh; chmod 600 key`,
   },
-  { name: "private folders", isPrivate: true, script: "mkdir -m 700 private; echo text >private/text" },
+  { name: "private folders", script: "mkdir -m 700 private; echo text >private/text" },
   {
     name: "links and odd names",
     hasLinks: true,
@@ -333,7 +333,7 @@ describe("files arrive as by hand", { concurrency: 1 }, async () => {
   for (const [way, what] of WAYS.flatMap((way) => CONTENTS.map((what) => [way, what] as const))) {
     const isTransfer = /load/.test(way);
     if (isTransfer && what.hasLinks) continue;
-    test(`${way} ${what.name}`, { todo: isTransfer && what.isPrivate }, async () => {
+    test(`${way} ${what.name}`, async () => {
       const folder = mkdtempSync(path.join(server.home, "checkout-"));
       execFileSync("sh", ["-ec", what.script], { cwd: folder });
       server.ownByUser(folder);
