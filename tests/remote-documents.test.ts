@@ -38,6 +38,10 @@ test("an edit outlasts a hidden panel, a lost link and every close, and is saved
   await page.locator(".cm-focused").waitFor();
   await page.keyboard.type("x");
   await mark.waitFor();
+  await page.keyboard.press("Control+e");
+  await editor.waitFor({ state: "detached" });
+  await page.keyboard.press("Control+e");
+  await editor.focus();
   await page.keyboard.press("Control+z");
   await mark.waitFor({ state: "detached" });
 

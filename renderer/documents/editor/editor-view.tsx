@@ -2,12 +2,13 @@ import { type MouseEvent, type RefObject, useEffect, useRef, useState } from "re
 import { Banner } from "../../kit/banner.tsx";
 import { Button } from "../../kit/button.tsx";
 import { CodeEditor, type CodeEditorHandle, type CursorPosition } from "../../kit/code-editor/code-editor.tsx";
+import type { EditorSnapshot } from "../../kit/code-editor/create-editor.ts";
 import { EditorLoading } from "../../kit/code-editor/editor-loading.tsx";
 import { useConfirm } from "../../kit/question/use-confirm.tsx";
 import { useDelayedVisibility } from "../../kit/use-delayed-visibility.ts";
 import { useActiveSessionId } from "../../remote-fs/active-session.ts";
 import { useText } from "../../texts/index.ts";
-import { activeDocumentOf, updateDocument, useRemoteDocumentStore } from "../document-store.ts";
+import { activeDocumentOf, getDocument, updateDocument, useRemoteDocumentStore } from "../document-store.ts";
 import { ensureLoaded } from "../open-file.ts";
 import type { RemoteDocument } from "../remote-document.ts";
 import { loadFromServer, overwriteFile, useReloadsInFlight, useSaveFailures, useSavesInFlight } from "../save-file.ts";
@@ -16,6 +17,14 @@ import { EditorTabs } from "./editor-tabs.tsx";
 import { EditorToolbar, type WordWrapProps } from "./editor-toolbar.tsx";
 import { EncodingSelect } from "./encoding-select.tsx";
 import "./editor-view.css";
+
+/** How the editors of documents that are not shown now were left. */
+const leftEditors = new Map<string, EditorSnapshot>();
+
+function keepEditor(id: string, snapshot: EditorSnapshot): void {
+  leftEditors.set(id, snapshot);
+  for (const left of leftEditors.keys()) if (!getDocument(left)) leftEditors.delete(left);
+}
 
 /** To a near server a save or a load takes a moment, to a far one several seconds. */
 const SHOW_PROGRESS_AFTER_MS = 300;
@@ -128,6 +137,8 @@ function DocumentPane({ document, isReloading, editor, wordWrap }: DocumentPaneP
             lineEnds={document.lineEnds}
             onChange={(content, lineEnds) => updateDocument(id, { content, lineEnds })}
             onCursorChange={setCursor}
+            snapshot={leftEditors.get(id)}
+            onLeave={(snapshot) => keepEditor(id, snapshot)}
             isPlain={isPlain}
             onPlainChange={(isPlain) => updateDocument(id, { isPlain })}
           />

@@ -2,6 +2,7 @@ import { type ComponentType, lazy, type Ref, Suspense, useState } from "react";
 import { useText } from "../../texts/index.ts";
 import { EditorLoading } from "./editor-loading.tsx";
 import "./code-editor.css";
+import type { EditorSnapshot } from "./create-editor.ts";
 
 /** Both count from 1. */
 export interface CursorPosition {
@@ -38,6 +39,10 @@ export interface CodeEditorProps {
    */
   variant?: "field" | "document";
   autoFocus?: boolean;
+  /** From `onLeave`: an editor with the same text begins with its cursor, its place and what can be undone. */
+  snapshot?: EditorSnapshot | undefined;
+  /** Called when the editor goes. */
+  onLeave?(snapshot: EditorSnapshot): void;
   ref?: Ref<CodeEditorHandle>;
 }
 

@@ -1,5 +1,13 @@
-import { defaultKeymap, history, historyKeymap } from "@codemirror/commands";
-import { Compartment, EditorState, type Extension, type Text, Transaction } from "@codemirror/state";
+import { defaultKeymap, history, historyField, historyKeymap } from "@codemirror/commands";
+import {
+  Compartment,
+  type EditorSelection,
+  EditorState,
+  type Extension,
+  type StateEffect,
+  type Text,
+  Transaction,
+} from "@codemirror/state";
 import { EditorView, keymap, lineNumbers, type ViewUpdate } from "@codemirror/view";
 import { analysis } from "./analysis.ts";
 import type { CodeEditorProps } from "./code-editor.tsx";
@@ -13,6 +21,14 @@ export type Editor = ReturnType<typeof createEditor>;
 export interface EditorProps extends CodeEditorProps {
   /** The value at first, as the editor holds it. */
   doc: Text;
+}
+
+/** How an editor was left. */
+export interface EditorSnapshot {
+  doc: Text;
+  selection: EditorSelection;
+  scroll: StateEffect<unknown>;
+  history: unknown;
 }
 
 interface EditorSettings {
@@ -35,7 +51,8 @@ export function createEditor(
   currentProps: () => EditorProps,
   showFind: (request: FindRequest | null) => void,
 ) {
-  const { doc, lineEnds, variant, isPlain, language = "" } = currentProps();
+  const { doc, lineEnds, variant, isPlain, language = "", snapshot } = currentProps();
+  const former = snapshot?.doc.eq(doc) ? snapshot : undefined;
   const settings = new Compartment();
   const analysing = new Compartment();
   const undoing = new Compartment();
@@ -45,16 +62,18 @@ export function createEditor(
   let knownText = textOf(doc);
 
   function report({ state, docChanged, selectionSet, transactions }: ViewUpdate): void {
-    const { onChange, onCursorChange } = currentProps();
+    const { onChange } = currentProps();
     if (docChanged && !transactions.some((transaction) => transaction.annotation(Transaction.remote))) {
       knownText = textOf(state.doc);
       onChange?.(knownText, readLineEnds(state));
     }
-    if (docChanged || selectionSet) {
-      const { head } = state.selection.main;
-      const line = state.doc.lineAt(head);
-      onCursorChange?.({ line: line.number, column: head - line.from + 1 });
-    }
+    if (docChanged || selectionSet) reportCursor(state);
+  }
+
+  function reportCursor({ selection, doc }: EditorState): void {
+    const { head } = selection.main;
+    const line = doc.lineAt(head);
+    currentProps().onCursorChange?.({ line: line.number, column: head - line.from + 1 });
   }
 
   const analyse = () =>
@@ -66,10 +85,11 @@ export function createEditor(
   const view = new EditorView({
     parent,
     doc,
+    ...(former && { selection: former.selection, scrollTo: former.scroll }),
     extensions: [
       lineNumbers(),
       variant === "document" ? [find.extension, documentEditing(knownText, language), keepLineEnds(lineEnds)] : [],
-      undoing.of(history()),
+      undoing.of([history(), former ? historyField.init(() => former.history) : []]),
       keymap.of([...defaultKeymap, ...historyKeymap]),
       settings.of(extensionsOf(initialSettings)),
       analysing.of(isPlain ? [] : analyse()),
@@ -79,8 +99,17 @@ export function createEditor(
     ],
   });
 
+  if (former) reportCursor(view.state);
+
   return {
     view,
+    /** Call this while the editor is still in the page. */
+    snapshot: (): EditorSnapshot => ({
+      doc: view.state.doc,
+      selection: view.state.selection,
+      scroll: view.scrollSnapshot(),
+      history: view.state.field(historyField, false),
+    }),
     openFind: (withReplace: boolean) => void find.open(view, withReplace),
     /** Puts in a text that the user did not type. Undoing begins anew with it, or old lines would get into it. */
     async setText(text: string) {

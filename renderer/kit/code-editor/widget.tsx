@@ -1,4 +1,4 @@
-import { useEffect, useImperativeHandle, useMemo, useRef, useState } from "react";
+import { useEffect, useImperativeHandle, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { SLICE_LENGTH } from "../../../bridge/slices.ts";
 import { useText } from "../../texts/index.ts";
@@ -42,6 +42,14 @@ function LoadedEditor(props: EditorProps) {
     if (props.autoFocus) created.view.focus();
     return () => created.view.destroy();
   }, []);
+
+  // Later the editor is no longer in the page, and does not know how far it was scrolled.
+  useLayoutEffect(
+    () => () => {
+      if (editor.current) newest.current.props.onLeave?.(editor.current.snapshot());
+    },
+    [],
+  );
 
   useEffect(() => void editor.current?.setText(value), [value]);
   useEffect(() => editor.current?.configure(settings), [settings]);
