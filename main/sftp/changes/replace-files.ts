@@ -15,7 +15,7 @@ export LC_ALL=C staged="$1" folder="$2" stat_as=-c version='%s %Y %n' rights='%u
 stat -c %s / >/dev/null 2>&1 || stat_as=-f version='%z %m %N' rights='%u %g %Lp %N'
 shift 2
 cd "$folder" && [ -z "$(find_attributes . '-maxdepth 1')" ] || exit 0
-printf '%s\\0' "$@" | xargs -0 -n 500 sh -c ${shellQuote(`
+printf '%s\\0' "$@" | xargs -0 -n 2000 sh -c ${shellQuote(`
 lines() { printf '%s\\n' "$@"; }
 names() { sed 's/^[^.]* //'; }
 look() { tr '\\n' '\\0' | xargs -0 stat $stat_as "$1" 2>/dev/null; }
