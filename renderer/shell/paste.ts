@@ -76,7 +76,8 @@ async function pressAgain(key: KeyboardEvent): Promise<boolean> {
   }
   if (key.key === "Backspace") return document.execCommand("delete");
   if (key.key === "Delete") return document.execCommand("forwardDelete");
-  const form = key.key === "Enter" && field instanceof HTMLInputElement ? field.form : null;
-  form?.requestSubmit();
-  return form !== null;
+  if (key.key !== "Enter") return key.key === "Escape";
+  if (!(field instanceof HTMLInputElement)) return document.execCommand("insertLineBreak");
+  field.form?.requestSubmit();
+  return true;
 }

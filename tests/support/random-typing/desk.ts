@@ -88,8 +88,12 @@ export async function openDesk(t: TestContext, random: Random) {
     ...desk,
     /** Whether the keyboard is where he types. */
     isAtHome: () => display.input("getactivewindow") === own.id,
-    /** Looks where the cursor is: it stays in the command bar until he goes back to the terminal. */
+    /**
+     * Looks where the cursor is, which stays in the command bar until he goes back to the terminal, and whether his shells
+     * are there.
+     */
     async look() {
+      await waitUntil(async () => (await ownPage.locator(".tab__status.is-connecting").count()) === 0);
       const isInBar = (await bar.and(ownPage.locator(":focus")).count()) > 0;
       own.point = await typist.wayTo(isInBar ? bar : terminalOf(ownPage));
     },
