@@ -1,30 +1,33 @@
 import path from "node:path/posix";
 import { shellQuote } from "../../../bridge/shell-quote.ts";
-import { inCommands } from "../many-paths.ts";
 import { outputOf, quotePath } from "../remote-command.ts";
+import { stagingName } from "../staging.ts";
 import { runWhereSame, SHELL_PATIENCE_MS } from "./same-tree.ts";
 import { isUsed, noteUse, untilNotDeleted } from "./uses.ts";
 
 /*
- * Moves the files $3 and so on from the folder $2 to the folder $1, if both are on one disk. Each gets a second name,
- * which replaces nothing, and then loses the first one. Prints what has been moved.
+ * Moves the files $4 and so on from the folder $3 to the folder $2, if both are on one disk. Prints what has been moved.
  *
- * A link between two mounts of one folder would be the file itself.
+ * To another disk, `mv` would copy. A link can be made only where a file can be renamed to, so one is tried first, under
+ * the staging name $1.
  */
 const SCRIPT = `
-folder="$1"
-cd "$2" && [ ! . -ef "$folder" ] || exit
-shift 2
+trial="$1" folder="$2"
+cd "$3" && [ ! . -ef "$folder" ] || exit
+shift 3
 trap '' HUP PIPE TERM
-find "$@" -prune -type f -exec sh -c 'exec ln "$@" "$0"' "$folder/" {} + 2>/dev/null
-is_linked() { [ -f "$1" ] && [ ! -L "$1" ] && [ "$1" -ef "$folder/$1" ]; }
-for file; do ! is_linked "$file" || printf '%s\\0' "$file"; done | xargs -0 -n 1000 rm -f
-for file; do [ -e "$file" ] || [ -L "$file" ] || [ ! -f "$folder/$file" ] || printf '%s\\0' "$file"; done
+: >"$trial" && ln "$trial" "$folder/" && is_one_disk=1
+rm -f "$trial" "$folder/$trial"
+[ -n "$is_one_disk" ] || exit
+find "$@" -prune ! -type d -exec sh -c 'exec mv -n "$@" "$0"' "$folder/" {} +
+exists() { [ -e "$1" ] || [ -L "$1" ]; }
+for file; do exists "$file" || ! exists "$folder/$file" || printf '%s\\0' "$file"; done
 `;
 
 /**
- * Moves many files from one folder to another at once. Returns the names of those that have been moved. All else, such as
- * folders, files whose names are taken and what has to go to another disk, is as it was.
+ * Moves files from one folder to another by one command, which has to have room for their names. Returns the names of
+ * those that have been moved. All else, such as folders, files whose names are taken and what has to go to another disk,
+ * is as it was.
  */
 export async function moveFiles(
   sessionId: string,
@@ -32,17 +35,11 @@ export async function moveFiles(
   to: string,
   names: readonly string[],
 ): Promise<Set<string>> {
-  const moved = new Set<string>();
   await untilNotDeleted(sessionId, to);
   const unused = names.filter((it) => !isUsed(sessionId, path.join(from, it)));
-  for (const group of inCommands(unused)) {
-    const args = [quotePath(to), quotePath(from), ...group.map((it) => shellQuote(`./${it}`))];
-    const moving = runWhereSame(sessionId, to, SCRIPT, args, { patienceMs: SHELL_PATIENCE_MS });
-    for (const folder of [from, to]) noteUse(sessionId, folder, false, moving);
-    for (const file of outputOf(await moving)
-      .split("\0")
-      .slice(0, -1))
-      moved.add(path.normalize(file));
-  }
-  return moved;
+  const args = [stagingName("trial"), ...[to, from].map(quotePath), ...unused.map((it) => shellQuote(`./${it}`))];
+  const moving = runWhereSame(sessionId, to, SCRIPT, args, { patienceMs: SHELL_PATIENCE_MS });
+  for (const folder of [from, to]) noteUse(sessionId, folder, false, moving);
+  const moved = outputOf(await moving).split("\0");
+  return new Set(moved.slice(0, -1).map((it) => path.normalize(it)));
 }

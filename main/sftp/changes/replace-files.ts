@@ -1,5 +1,6 @@
 import type { FileVersion } from "../../../bridge/records/transfers.ts";
 import { shellQuote } from "../../../bridge/shell-quote.ts";
+import { isSessionUnavailableError } from "../../ssh/lost-session.ts";
 import { inCommands } from "../many-paths.ts";
 import { outputOf, quotePath } from "../remote-command.ts";
 import { ATTRIBUTE_FUNCTIONS } from "./attributes.ts";
@@ -15,7 +16,7 @@ export LC_ALL=C staged="$1" folder="$2" stat_as=-c version='%s %Y %n' rights='%u
 stat -c %s / >/dev/null 2>&1 || stat_as=-f version='%z %m %N' rights='%u %g %Lp %N'
 shift 2
 cd "$folder" && [ -z "$(find_attributes . '-maxdepth 1')" ] || exit 0
-printf '%s\\0' "$@" | xargs -0 -n 2000 sh -c ${shellQuote(`
+printf '%s\\0' "$@" | xargs -0 -n 500 sh -c ${shellQuote(`
 lines() { printf '%s\\n' "$@"; }
 names() { sed 's/^[^.]* //'; }
 look() { tr '\\n' '\\0' | xargs -0 stat $stat_as "$1" 2>/dev/null; }
@@ -42,8 +43,11 @@ export async function replaceFiles(
   );
   for (const group of inCommands(lines)) {
     const args = [...[staged, folder].map(quotePath), ...group.map(shellQuote)];
-    const result = await runWhereSame(sessionId, folder, SCRIPT, args);
-    for (const line of outputOf(result).split("\n").slice(0, -1)) replaced.add(line.slice("./".length));
+    const output = await runWhereSame(sessionId, folder, SCRIPT, args).then(outputOf, (error) => {
+      if (isSessionUnavailableError(error)) throw error;
+      return ""; // Whoever replaces the rest one by one learns what is wrong.
+    });
+    for (const line of output.split("\n").slice(0, -1)) replaced.add(line.slice("./".length));
   }
   return replaced;
 }
