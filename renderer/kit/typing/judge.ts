@@ -22,10 +22,10 @@ const REACH_MS = 250;
 const SWITCH_MS = 300;
 
 /**
- * What a key is in the place that gets it: a part of a text; the "end" of a line in a shell, by Ctrl+C too; a "step" out of a field or
- * through it, such as Enter; a "shortcut"; a "letter" that may be a command, because nothing can be typed there; any
- * other "action", such as a click; or "nothing", where the place cannot take it. After an "unclear" one the window is
- * about to ask something, and the next key may be the answer.
+ * What a key is in the place that gets it: a part of a text; the "end" of a line in a shell, by Ctrl+C too; a "step"
+ * out of a field or through it, such as Enter; a "shortcut"; a "letter" that may be a command, because nothing can be
+ * typed there; any other "action", such as a click; or "nothing", where the place cannot take it. After an "unclear"
+ * one the window is about to ask something, and the next key may be the answer.
  */
 export type Kind = "text" | "end" | "unclear" | "step" | "shortcut" | "letter" | "action" | "modifier" | "nothing";
 
