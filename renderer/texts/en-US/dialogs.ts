@@ -87,6 +87,7 @@ export const dialogs = {
     submitFailed: "Submission failed: {{error}}",
     unknownError: "Unknown error",
     noService: "No feedback service is set for this build, so nothing can be sent.",
+    channelUnavailable: "Feedback channel unavailable",
   },
   updateNotes: {
     title: "What's New",

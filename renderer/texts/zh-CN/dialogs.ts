@@ -83,6 +83,7 @@ export const dialogs = {
     submitFailed: "提交失败：{{error}}",
     unknownError: "未知错误",
     noService: "此版本未设置反馈服务，无法提交。",
+    channelUnavailable: "反馈通道不可用",
   },
   updateNotes: {
     title: "更新说明",
