@@ -22,8 +22,8 @@ const files = globSync(TEST_FILES, { cwd: root }).sort(
 run({
   cwd: root,
   files,
-  // Tests wait for servers and windows about a third of the time.
-  concurrency: Math.ceil(availableParallelism() * 1.5),
+  // Many start a browser, which keeps more than one processor busy.
+  concurrency: availableParallelism(),
   timeout: 420_000,
   forceExit: true,
 })
