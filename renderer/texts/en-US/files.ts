@@ -433,7 +433,7 @@ export const files = {
     createAgain: "Create again",
     readOnlySave: "The connection has been lost; cannot save {{filename}}",
     savingTitle: "Saving",
-    savingMessage: "{{names}} is still being saved, and closes when that is done.",
+    savingMessage: "Still saving {{names}}. Closing goes on when that is done.",
     unsavedTitle: "Unsaved Remote Documents",
     unsavedMessage: "You have {{count}} unsaved remote document(s).",
     notReopened:
