@@ -38,11 +38,9 @@ const CHANGES: Change[] = [
     command: "cp -R from/* to",
     async begin(folder, count) {
       const paste = await takeAndPaste("Control+c", folder, count, count);
-      return async () => {
-        await paste();
-        await page.getByLabel("应用于所有冲突").click();
-        await page.getByRole("button", { name: "覆盖" }).click();
-      };
+      await paste();
+      await page.getByLabel("应用于所有冲突").click();
+      return clickLater("覆盖");
     },
   },
   { name: "move", command: "mv from/* to", begin: (...args) => takeAndPaste("Control+x", ...args) },

@@ -16,13 +16,14 @@ export LC_ALL=C staged="$1" folder="$2" stat_as=-c version='%s %Y %n' rights='%u
 stat -c %s / >/dev/null 2>&1 || stat_as=-f version='%z %m %N' rights='%u %g %Lp %N'
 shift 2
 cd "$folder" && [ -z "$(find_attributes . '-maxdepth 1')" ] || exit 0
-printf '%s\\0' "$@" | xargs -0 -n 500 sh -c ${shellQuote(`
+printf '%s\\0' "$@" | xargs -0 -n 2000 sh -c ${shellQuote(`
 lines() { printf '%s\\n' "$@"; }
 names() { sed 's/^[^.]* //'; }
 look() { tr '\\n' '\\0' | xargs -0 stat $stat_as "$1" 2>/dev/null; }
-same=$({ lines "$@"; lines "$@" | names | look "$version"; } | sort | uniq -d | names)
+same=$({ lines "$@" | names | look "$rights"; cd "$staged" && lines "$@" | names | look "$rights"; } | sort | uniq -d | names)
 [ -n "$same" ] || exit 0
-same=$({ lines "$same" | look "$rights"; cd "$staged" && lines "$same" | look "$rights"; } | sort | uniq -d | names)
+# Right before they are replaced.
+same=$({ lines "$@"; lines "$same" | look "$version"; } | sort | uniq -d | names)
 [ -n "$same" ] && cd "$staged" || exit 0
 lines "$same" | tr '\\n' '\\0' | xargs -0 sh -c 'exec mv -f "$@" "$folder/"' sh
 lines "$same" | while IFS= read -r name; do [ -e "$name" ] || lines "$name"; done
