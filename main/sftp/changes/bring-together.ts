@@ -64,13 +64,8 @@ export async function copyTogether(
       if (isSessionUnavailableError(error)) throw error;
       failures.set(source, error);
     });
-  const replaceMany = async (work: string) => {
-    if (seen.size <= MAX_SETTLED) return new Set<string>();
-    return replaceFiles(sessionId, `${work}/staged`, folder, seen).catch((error) => {
-      if (isSessionUnavailableError(error)) throw error;
-      return new Set<string>(); // Each is replaced by itself, and shows what is wrong.
-    });
-  };
+  const replaceMany = async (work: string) =>
+    seen.size > MAX_SETTLED ? replaceFiles(sessionId, `${work}/staged`, folder, seen) : new Set<string>();
   await bringTogether(sessionId, "copy", sources, folder, options, settleOrNote, replaceMany);
   return failures;
 }
