@@ -43,7 +43,7 @@ export const ORDINARY: Record<string, Interruption> = {
   "he goes through the line": ({ typist }) => [
     ...typist.keys(typist.pick(["Home", "ctrl+a"])),
     ...typist.pause(0, 0.2, 0.7),
-    ...typist.keys(typist.pick(["End", "ctrl+e"])),
+    ...typist.keys("End"), // Ctrl+E would hide the files too.
   ],
   "he presses a modifier": ({ typist }) => typist.keys(typist.pick(["Shift_L", "Control_L", "Alt_L"])),
   "he presses Control twice": ({ typist }) => typist.keys("Control_L", "Control_L"),
