@@ -36,12 +36,7 @@ const CHANGES: Change[] = [
     name: "paste over",
     prepare: "cp -a from/* to",
     command: "cp -R from/* to",
-    async begin(folder, count) {
-      const paste = await takeAndPaste("Control+c", folder, count, count);
-      await paste();
-      await page.getByLabel("应用于所有冲突").click();
-      return clickLater("覆盖");
-    },
+    begin: (...args) => takeAndReplace("Control+c", ...args),
   },
   { name: "move", command: "mv from/* to", begin: (...args) => takeAndPaste("Control+x", ...args) },
   {
@@ -49,6 +44,12 @@ const CHANGES: Change[] = [
     prepare: "mount -t tmpfs -o mode=777 disk to",
     command: "mv from/* to",
     begin: (...args) => takeAndPaste("Control+x", ...args),
+  },
+  {
+    name: "move over files on another disk",
+    prepare: "mount -t tmpfs -o mode=777 disk to; cp -a from/* to",
+    command: "mv from/* to",
+    begin: (...args) => takeAndReplace("Control+x", ...args),
   },
   {
     name: "delete",
@@ -214,6 +215,13 @@ async function takeAndPaste(key: string, folder: string, count: number, countInT
   await openFolder(`${folder}/to`, countInTarget);
   await page.locator(".file-list__area").focus();
   return () => page.keyboard.press("Control+v");
+}
+
+async function takeAndReplace(key: string, folder: string, count: number) {
+  const paste = await takeAndPaste(key, folder, count, count);
+  await paste();
+  await page.getByLabel("应用于所有冲突").click();
+  return clickLater("覆盖");
 }
 
 async function chooseFor(path: string, label: string) {

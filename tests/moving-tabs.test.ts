@@ -86,6 +86,7 @@ test("a tab that counts, uploads and holds an unsaved document is dragged out, o
   await main.evaluate(() => window.zyravik.system.closeCurrentWindow());
   await waitUntil(() => main.isClosed());
 
+  await page.getByText("Line 1 · Col 13").waitFor();
   await editor(page).press("Control+s");
   await waitUntil(() => readFileSync(`${remote}/app.conf`, "utf8") === "# unsaved 天 port=80\n");
   await page.getByRole("tab", { name: "app.conf" }).getByText("●").waitFor({ state: "detached" });

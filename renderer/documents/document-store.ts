@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import type { CursorPosition } from "../kit/code-editor/code-editor.tsx";
 import { getActiveSessionId, useActiveSessionId } from "../remote-fs/active-session.ts";
 import { basename, isInside } from "../remote-fs/paths.ts";
 import { withoutKey } from "../state/map-updates.ts";
@@ -48,16 +49,24 @@ export const useRemoteDocumentStore = create<RemoteDocumentState>()((set, get) =
 
 const store = useRemoteDocumentStore.getState;
 
+/** By document. They change with every key, which concerns nobody who follows the store. */
+const cursors = new Map<string, CursorPosition>();
+
+export const noteCursor = (id: string, cursor: CursorPosition): void => void cursors.set(id, cursor);
+
 onLinkUp((sessionId) => store().setSessionConnected(sessionId, true));
 onLinkLost((sessionId) => store().setSessionConnected(sessionId, false));
-onSessionReleased((sessionId) => store().removeSession(sessionId));
+onSessionReleased((sessionId) => {
+  for (const { id } of getSessionDocuments(sessionId)) cursors.delete(id);
+  store().removeSession(sessionId);
+});
 
 export const getDocument = (id: string): RemoteDocument | undefined => store().documents.find((it) => it.id === id);
 
 export const getSessionDocuments = (sessionId: string): RemoteDocument[] =>
   store()
     .documents.filter((it) => it.sessionId === sessionId)
-    .map((it) => ({ ...it }));
+    .map((it) => ({ ...it, cursor: cursors.get(it.id) ?? it.cursor }));
 
 /** Returns the modified documents of these sessions, or of all. */
 export const getDirtyDocuments = (sessionIds?: readonly string[]): RemoteDocument[] =>

@@ -1,4 +1,5 @@
 import type { RemoteDocumentContent, RemoteDocumentVersion } from "../../bridge/records/transfers.ts";
+import type { CursorPosition } from "../kit/code-editor/code-editor.tsx";
 
 /** All that a save writes. */
 export type DocumentValues = Omit<RemoteDocumentContent, "version">;
@@ -29,6 +30,8 @@ export interface RemoteDocument extends DocumentValues {
   version?: RemoteDocumentVersion;
   /** Whether it is too much for colours. Unknown until the editor has shown it. */
   isPlain?: boolean;
+  /** Where its editor was left in another window. */
+  cursor?: CursorPosition | undefined;
 }
 
 export const asOriginal = ({ content, encoding, bom, lineEnding }: DocumentValues) => ({

@@ -33,7 +33,7 @@ fs.writeFileSync(`${getStoreDir()}/server-repairs.json`, JSON.stringify({ merge:
 
 (await import("../file-handlers.ts")).registerFileIpcHandlers();
 (await import("../../documents/document-handlers.ts")).registerDocumentIpcHandlers();
-const { showRemarkOf, deleteListedOnServer, placeOnServer, replacedFilesRemoved } = await import(
+const { showRemarkOf, deleteCopied, deleteListedOnServer, placeOnServer, replacedFilesRemoved } = await import(
   "../remote-changes.ts"
 );
 const page = core.openPage({ after });
@@ -145,6 +145,22 @@ test("what others write into a folder while it is moved to another disk is kept,
   assertKept({ ...manyFiles, ...written }, tree);
   assert.equal(Object.keys(tree).filter((name) => name.startsWith("folder/") && !name.includes("new-")).length, 0);
   assert.match(notice ?? "", new RegExp(`仍在原处: ${root}/folder`));
+});
+
+test("of files that were copied, only those are deleted that still are what the copy is", async () => {
+  const folder = { "same one": "text", "saved\nagain": "text", "other time": "text", changed: "text" };
+  const root = plant(Object.fromEntries(Object.entries(folder).map(([name, text]) => [`from/${name}`, text])));
+  execFileSync("sh", ["-ec", "cp -a from to; touch -d 2020-01-01 'to/other time'; echo new >from/changed"], {
+    cwd: root,
+  });
+  const names = [...Object.keys(folder), "gone"];
+  assert.deepEqual(await deleteCopied(id, `${root}/from`, `${root}/to`, names), new Set(["saved\nagain", "changed"]));
+  const inTarget = Object.fromEntries(Object.entries(folder).map(([name, text]) => [`to/${name}`, text]));
+  const expected = { "from/changed": "new\n", "from/saved\nagain": "text", ...inTarget };
+  assert.deepEqual(readTree(root), expected);
+  runOnServer(`mkdir ${root}/again; mount --bind ${root}/from ${root}/again`);
+  await deleteCopied(id, `${root}/from`, `${root}/again`, names);
+  assert.equal(readTree(root)["from/changed"], "new\n", "the copy is the file itself");
 });
 
 test("what is being saved in a folder is neither copied nor moved with it under its staging name", async () => {

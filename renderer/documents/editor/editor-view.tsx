@@ -8,7 +8,13 @@ import { useConfirm } from "../../kit/question/use-confirm.tsx";
 import { useDelayedVisibility } from "../../kit/use-delayed-visibility.ts";
 import { useActiveSessionId } from "../../remote-fs/active-session.ts";
 import { useText } from "../../texts/index.ts";
-import { activeDocumentOf, getDocument, updateDocument, useRemoteDocumentStore } from "../document-store.ts";
+import {
+  activeDocumentOf,
+  getDocument,
+  noteCursor,
+  updateDocument,
+  useRemoteDocumentStore,
+} from "../document-store.ts";
 import { ensureLoaded } from "../open-file.ts";
 import type { RemoteDocument } from "../remote-document.ts";
 import { loadFromServer, overwriteFile, useReloadsInFlight, useSaveFailures, useSavesInFlight } from "../save-file.ts";
@@ -114,7 +120,7 @@ interface DocumentPaneProps {
 function DocumentPane({ document, isReloading, editor, wordWrap }: DocumentPaneProps) {
   const t = useText();
   const { id, remotePath, readOnly, isPlain } = document;
-  const [{ line, column }, setCursor] = useState<CursorPosition>({ line: 1, column: 1 });
+  const [cursor, setCursor] = useState<CursorPosition>({ line: 1, column: 1 });
   const isSaving = useSavesInFlight(({ saves }) => saves.has(id));
   const showSaving = useDelayedVisibility(isSaving, SHOW_PROGRESS_AFTER_MS);
   const showReloading = useDelayedVisibility(isReloading, SHOW_PROGRESS_AFTER_MS);
@@ -136,7 +142,11 @@ function DocumentPane({ document, isReloading, editor, wordWrap }: DocumentPaneP
             autoFocus={mayTakeFocus()}
             lineEnds={document.lineEnds}
             onChange={(content, lineEnds) => updateDocument(id, { content, lineEnds })}
-            onCursorChange={setCursor}
+            onCursorChange={(position) => {
+              setCursor(position);
+              noteCursor(id, position);
+            }}
+            cursor={document.cursor}
             snapshot={leftEditors.get(id)}
             onLeave={(snapshot) => keepEditor(id, snapshot)}
             isPlain={isPlain}
@@ -151,7 +161,7 @@ function DocumentPane({ document, isReloading, editor, wordWrap }: DocumentPaneP
         {isPlain && <span role="status">{t("sftp.shownPlain")}</span>}
         {showSaving && <span role="status">{t("sftp.saving")}</span>}
         {showReloading && <span role="status">{t("sftp.loading")}</span>}
-        <span>{`${t("sftp.line")} ${line} · ${t("sftp.column")} ${column}`}</span>
+        <span>{`${t("sftp.line")} ${cursor.line} · ${t("sftp.column")} ${cursor.column}`}</span>
         <EncodingSelect document={document} />
         <span>{document.lineEnds === undefined ? document.lineEnding : t("sftp.mixedLineEnds")}</span>
         {readOnly && !isReloading && <span className="editor-view__offline">{t("sftp.offlineReadOnly")}</span>}

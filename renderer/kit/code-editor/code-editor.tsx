@@ -39,6 +39,8 @@ export interface CodeEditorProps {
    */
   variant?: "field" | "document";
   autoFocus?: boolean;
+  /** Where it begins if it has no snapshot. */
+  cursor?: CursorPosition | undefined;
   /** From `onLeave`: an editor with the same text begins with its cursor, its place and what can be undone. */
   snapshot?: EditorSnapshot | undefined;
   /** Called when the editor goes. */

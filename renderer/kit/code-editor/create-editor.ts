@@ -1,7 +1,7 @@
 import { defaultKeymap, history, historyField, historyKeymap } from "@codemirror/commands";
 import {
   Compartment,
-  type EditorSelection,
+  EditorSelection,
   EditorState,
   type Extension,
   type StateEffect,
@@ -10,7 +10,7 @@ import {
 } from "@codemirror/state";
 import { EditorView, keymap, lineNumbers, type ViewUpdate } from "@codemirror/view";
 import { analysis } from "./analysis.ts";
-import type { CodeEditorProps } from "./code-editor.tsx";
+import type { CodeEditorProps, CursorPosition } from "./code-editor.tsx";
 import { documentEditing } from "./document-editing.ts";
 import { createFind, type FindRequest } from "./find.ts";
 import { keepLineEnds, readLineEnds, setLineEnds } from "./line-ends.ts";
@@ -38,6 +38,13 @@ interface EditorSettings {
   phrases: Extension;
 }
 
+/** The text may have become shorter since. */
+function startAt(doc: Text, { line, column }: CursorPosition) {
+  const { from, to } = doc.line(Math.min(line, doc.lines));
+  const selection = EditorSelection.cursor(Math.min(from + column - 1, to));
+  return { selection, scroll: EditorView.scrollIntoView(selection, { y: "center" }) };
+}
+
 const extensionsOf = ({ label, wordWrap, readOnly, phrases }: EditorSettings): Extension => [
   EditorView.contentAttributes.of({ "aria-label": label }),
   wordWrap ? EditorView.lineWrapping : [],
@@ -51,8 +58,9 @@ export function createEditor(
   currentProps: () => EditorProps,
   showFind: (request: FindRequest | null) => void,
 ) {
-  const { doc, lineEnds, variant, isPlain, language = "", snapshot } = currentProps();
+  const { doc, lineEnds, variant, isPlain, language = "", snapshot, cursor } = currentProps();
   const former = snapshot?.doc.eq(doc) ? snapshot : undefined;
+  const start = former ?? (cursor && startAt(doc, cursor));
   const settings = new Compartment();
   const analysing = new Compartment();
   const undoing = new Compartment();
@@ -85,7 +93,7 @@ export function createEditor(
   const view = new EditorView({
     parent,
     doc,
-    ...(former && { selection: former.selection, scrollTo: former.scroll }),
+    ...(start && { selection: start.selection, scrollTo: start.scroll }),
     extensions: [
       lineNumbers(),
       variant === "document" ? [find.extension, documentEditing(knownText, language), keepLineEnds(lineEnds)] : [],
@@ -99,7 +107,7 @@ export function createEditor(
     ],
   });
 
-  if (former) reportCursor(view.state);
+  if (start) reportCursor(view.state);
 
   return {
     view,
