@@ -300,6 +300,16 @@ test("frames in a page cannot reach the core", async (t) => {
   assert.equal(await run("Object.getOwnPropertyNames(window).filter((name) => /^binding_/.test(name)).length"), 0);
 });
 
+test("workers start although the browser holds back frames until they are prepared", async (t) => {
+  const { run } = await openWindow(t);
+  const worker = "new Worker(URL.createObjectURL(new Blob(['postMessage(7)'])))";
+  const answer = await run(`new Promise((resolve) => {
+    ${worker}.onmessage = ({ data }) => resolve(data);
+    setTimeout(resolve, 10_000, "no answer");
+  })`);
+  assert.equal(answer, 7);
+});
+
 test("a window can be closed while its page still loads a picture", async (t) => {
   const headers = { "Content-Type": "text/html" };
   const { desktop, display } = await openDesktop(t, {

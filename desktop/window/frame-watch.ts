@@ -14,8 +14,12 @@ export function watchFrames(page: Session, connection: BrowserConnection, onHung
     watches.delete(sessionId);
     connection.forget(sessionId);
   };
-  page.on("Target.attachedToTarget", ({ sessionId }) => {
+  page.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
     const frame = connection.session(sessionId);
+    if (targetInfo.type === "worker") {
+      frame.notify("Runtime.runIfWaitingForDebugger");
+      return;
+    }
     const detector = new HangDetector(frame, (isHung) => isHung && onHung());
     const endInner = watchFrames(frame, connection, onHung);
     frame.notify("Page.enable");
@@ -32,7 +36,8 @@ export function watchFrames(page: Session, connection: BrowserConnection, onHung
     autoAttach: true,
     waitForDebuggerOnStart: true,
     flatten: true,
-    filter: [{ type: "iframe" }, { type: "webview" }, { exclude: true }],
+    // The browser holds back workers too, even those that it does not tell of.
+    filter: [{ type: "iframe" }, { type: "webview" }, { type: "worker" }, { exclude: true }],
   });
   return () => {
     for (const sessionId of watches.keys()) end(sessionId);

@@ -22,6 +22,7 @@ import { useSftpStore } from "../state/sftp-store.ts";
 import { useWorkbenchStore } from "../state/workbench-store.ts";
 import { initializeTerminalCwd, setTerminalCwd, syncCwdFromCommand } from "../terminal/working-directory.ts";
 import { openFromTree, openOrActOnFile } from "./open-entry.ts";
+import { showCreated } from "./operations/show-changes.ts";
 import { clearSearch, handleSearch, useSearchStore } from "./search.ts";
 import { followSessionViews } from "./session-views.ts";
 import { getSortedFiles } from "./shown-files.ts";
@@ -296,6 +297,9 @@ test("only the newest search is shown, and what it found is not left selected un
   older.reject(errorOfKind("cancelled", "搜索已取消"));
   await older.done;
   assert.deepEqual([shownNames(), notices()], ["b", []]);
+  const hit = remoteEntry("/root/deep/b");
+  showCreated(sessionId, [{ ...hit, size: 7, owner: "1000" }]);
+  assert.deepEqual(getSortedFiles(), [{ ...hit, size: 7 }]);
 
   useSftpStore.getState().setSelectedFiles(sessionId, ["/root/deep/b"]);
   clearSearch();

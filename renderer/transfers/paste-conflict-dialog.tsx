@@ -16,6 +16,8 @@ export function PasteConflictDialog({ conflict: { sessionId, targetPath, isFolde
   const t = useText();
   const [appliesToAll, setAppliesToAll] = useState(false);
   const actions = isItself ? ACTIONS : (["overwrite", ...ACTIONS] as const);
+  // Whoever pastes a file where it lies wants another one.
+  const safest = isItself ? "rename" : "skip";
   return (
     <QuestionDialog
       title={t(isFolder ? "sftp.pasteFolderConflict" : "sftp.pasteConflict")}
@@ -27,7 +29,7 @@ export function PasteConflictDialog({ conflict: { sessionId, targetPath, isFolde
           key={action}
           variant={action !== "overwrite" ? "secondary" : isFolder ? "danger" : "primary"}
           onClick={() => onAnswer({ action, appliesToAll })}
-          data-dialog-initial-focus={action === "skip" || undefined}
+          data-dialog-initial-focus={action === safest || undefined}
         >
           {t(`sftp.${action}`)}
         </Button>

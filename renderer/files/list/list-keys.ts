@@ -9,6 +9,7 @@ import { getSftpNavigationIndex, isSftpContextMenuKey, menuPositionOf } from "..
 import { reactsToPasteKey } from "../operations/file-clipboard.ts";
 import { usePanelStore } from "../panel-store.ts";
 import { isInTextField } from "../rename-field.tsx";
+import { clearSearch, useSearchStore } from "../search.ts";
 import { getSelection, getSingleSelectedEntry, getSortedFiles, indexOfPath } from "../shown-files.ts";
 import { selectAll, selectFileIndex } from "./selection.ts";
 
@@ -82,7 +83,10 @@ function selectionAction(event: KeyboardEvent): KeyAction {
 /** Keys that act on the current directory. */
 function directoryAction(event: KeyboardEvent): KeyAction {
   if (event.key === "F5") return commands.refresh;
-  if (event.key === "Escape" && usePreviewStore.getState().preview) return closePreview;
+  if (event.key === "Escape") {
+    if (usePreviewStore.getState().preview) return closePreview;
+    return useSearchStore.getState().searchResults ? clearSearch : undefined;
+  }
   const sessionId = getActiveSessionId() ?? "";
   if (event.key === "Backspace") {
     return () => {

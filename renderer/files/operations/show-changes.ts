@@ -26,10 +26,20 @@ export const parentsOf = (paths: readonly string[]): string[] => [...new Set(pat
 
 /** Entries have come to their paths, in place of whatever was there. */
 export function showCreated(sessionId: string, entries: readonly RemoteFileEntry[]): void {
+  const newest = new Map(entries.map((entry) => [entry.path, entry]));
+  /** Only a listing tells the names of owners and groups. */
+  const update = (shown: RemoteFileEntry) => {
+    const { owner, group } = shown;
+    const entry = newest.get(shown.path);
+    return entry ? { ...entry, owner, group } : shown;
+  };
   for (const [parent, created] of Map.groupBy(entries, ({ path }) => getParentPath(path))) {
-    const paths = new Set(created.map(({ path }) => path));
-    patchListing(sessionId, parent, (listing) => [...listing.filter(({ path }) => !paths.has(path)), ...created]);
+    patchListing(sessionId, parent, (listing) => {
+      const known = new Set(listing.map(({ path }) => path));
+      return [...listing.map(update), ...created.filter(({ path }) => !known.has(path))];
+    });
   }
+  if (isShown(sessionId)) patchSearchResults((results) => results.map(update));
   distrustListings(
     sessionId,
     entries.map(({ path }) => path),
