@@ -127,6 +127,25 @@ const LAYOUTS: { layout: string; letter: string; keys: [key: string, typed: stri
   },
 ];
 
+test("the middle button pastes what is selected into a field, and nothing into the shell from elsewhere", async (t) => {
+  const server = await startSshServer(t);
+  const { application, page } = await openConnectedWindow(t, server.connection({ name: "shop" }));
+  const { display } = application;
+  const env = { ...process.env, DISPLAY: display.name };
+  execFileSync("xclip", ["-selection", "primary"], { env, input: "selected", stdio: ["pipe", "ignore", "ignore"] });
+  await useRealFocus(page);
+  await pointAt(display, page.locator(".terminal-pane:visible"));
+  display.input("click", "1", "type", "--args", "1", "echo one ");
+  await pointAt(display, page.getByRole("tab", { name: "shop" }));
+  display.input("click", "2", "sleep", "0.5", "type", "--args", "1", "line\n");
+  await page.locator(".xterm-rows:visible").getByText("one line", { exact: true }).waitFor();
+
+  const search = page.getByPlaceholder("Search files");
+  await pointAt(display, search);
+  display.input("click", "2");
+  await waitUntil(async () => (await search.inputValue()) === "selected");
+});
+
 test("Ctrl and Alt go with the character that a key has, on a keyboard of any country", async (t) => {
   const server = await startSshServer(t);
   const { application, page } = await openConnectedWindow(t, server.connection({ name: "shop" }));
