@@ -76,7 +76,8 @@ export async function openDesk(t: TestContext, random: Random) {
     }),
     dropLinks: soon(async () => {
       server.dropLinks();
-      for (const page of pages) await waitUntil(() => isEnded(page));
+      // At once for both: he may connect one again while the other is still to show it.
+      await Promise.all(pages.map((page) => waitUntil(() => isEnded(page))));
     }),
     hangClipboard: () => void clipboard.kill("SIGSTOP"),
   };
