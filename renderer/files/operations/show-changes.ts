@@ -48,13 +48,15 @@ export function showCreated(sessionId: string, entries: readonly RemoteFileEntry
 
 /**
  * Call it before an entry is created or renamed. The function returned moves the focus to that entry, wherever it was
- * sorted, unless the user has moved to another one by then.
+ * sorted, unless the user has moved to another one or selected more by then.
  */
 export function rememberPlace(sessionId: string): (newPath: string) => void {
   const place = usePanelStore.getState().activeFilePath;
+  const selectedCount = getSelectedPaths(sessionId).length;
   return (newPath) => {
     const isInPlace = [place, newPath].includes(usePanelStore.getState().activeFilePath);
-    if (!isInPlace || !isShown(sessionId) || indexOfPath(getSortedFiles(), newPath) < 0) return;
+    const hasSelectedMore = getSelectedPaths(sessionId).length > Math.max(selectedCount, 1);
+    if (!isInPlace || hasSelectedMore || !isShown(sessionId) || indexOfPath(getSortedFiles(), newPath) < 0) return;
     useSftpStore.getState().setSelectedFiles(sessionId, [newPath]);
     usePanelStore.setState({ activeFilePath: newPath, wantedPath: newPath });
   };
