@@ -1,8 +1,5 @@
 import { create } from "zustand";
 import { kindOf } from "../../bridge/error-kinds.ts";
-import { hasListing } from "../remote-fs/listings.ts";
-import { loadDirForSession } from "../remote-fs/load-directory.ts";
-import { getParentPath } from "../remote-fs/paths.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { withMember, withoutKey } from "../state/map-updates.ts";
 import { notify, notifyFailure } from "../state/notify.ts";
@@ -135,6 +132,4 @@ async function write(id: string, overwrites: boolean): Promise<void> {
   const request = { ...text, encoding, bom, expectedVersion, mode: lastVersion?.mode };
   const version = await window.zyravik.sftp.writeDocument(sessionId, remotePath, request);
   updateDocument(id, { ...asOriginal(document), version });
-  const directory = getParentPath(remotePath);
-  if (hasListing(sessionId, directory)) void loadDirForSession(sessionId, directory);
 }

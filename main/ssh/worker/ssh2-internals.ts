@@ -39,7 +39,7 @@ interface PrivateClient {
 interface PrivateChannel {
   _callbacks: ((failure: Error | boolean) => void)[];
   _client: PrivateClient;
-  incoming: { window: number };
+  incoming: { state: string; window: number };
   outgoing: { id: number; state: string; window: number };
   type: string;
   subtype: string;
@@ -352,12 +352,21 @@ export function openShell(
 /** How many bytes the server is ready to take at the moment. */
 export const sendWindow = (channel: ClientChannel): number => (channel as unknown as PrivateChannel).outgoing.window;
 
+const refused = () => coreFailure("服务器不能执行命令: {}", { kind: "unsupported", values: ["-"] });
+
+/** What `startCommand` fails with if the server closes the channel before it answers. */
+export const closedUnanswered = refused();
+
 /** Calls `started` when the server has started the command or refused to. */
 export function startCommand(channel: ClientChannel, command: string, started: Answer<void>): void {
-  const { _callbacks, _client, outgoing } = channel as unknown as PrivateChannel;
+  const { _callbacks, _client, incoming, outgoing } = channel as unknown as PrivateChannel;
+  if (incoming.state === "closed") {
+    started(closedUnanswered); // Dropbear closes the connection at a request for a channel that is closed.
+    return;
+  }
   _callbacks.push((failure) => {
     if (failure instanceof Error) return started(failure);
-    if (failure) return started(coreFailure("服务器不能执行命令: {}", { kind: "unsupported", values: ["-"] }));
+    if (failure) return started(incoming.state === "closed" ? closedUnanswered : refused());
     (channel as unknown as PrivateChannel).subtype = "exec";
     started(undefined);
   });
