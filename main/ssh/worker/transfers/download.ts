@@ -77,7 +77,7 @@ export async function download(
         !segments.hasNext && hasChanged(remote.assertOneFile(), !hasListedSize).then(noteChange),
       ]);
       return () => store(block, bytes);
-    });
+    }).finally(() => progress.end());
     if (!whole && !isOneBlock) {
       const isTaken = !hasListedSize || isReadOnce(size);
       noteChange(await hasChanged(remote.assertUnchanged({ size, mtime }), isTaken));

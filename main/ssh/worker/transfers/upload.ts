@@ -75,7 +75,7 @@ export async function upload(
         post({ type: "sftp-upload-segment-done", id, segStart: segment.start, segSize: segment.size });
       }
       return undefined;
-    });
+    }).finally(() => progress.end());
     const isTaken = !message.hasListedSize || isReadOnce(size);
     const [uploaded, isOther] = await Promise.all([
       finishing ?? finish(),
