@@ -130,7 +130,8 @@ test("a press beside a text that is being typed accepts a new name, and leaves t
   type("my ");
   // The file belongs to another user.
   key("ctrl+s");
-  await press(button("Dismiss notification"));
+  // The notice of the new name may still be there, and goes by itself.
+  await press(page.locator(".notice--error:only-child").getByRole("button", { name: "Dismiss notification" }));
   type("text ");
   await press(button("Replace"));
   await page.locator("input:focus").waitFor();
