@@ -121,12 +121,12 @@ export class Channels {
   }
 
   async #start(command: string, options: ExecOptions): Promise<ClientChannel> {
-    for (let attemptsLeft = this.#isDropbear ? DROPBEAR_ATTEMPTS : 1; ; ) {
-      attemptsLeft -= 1;
+    const maxAttempts = this.#isDropbear ? DROPBEAR_ATTEMPTS : 1;
+    for (let attempt = 1; ; attempt += 1) {
       try {
         return await this.#startOnce(command, options);
       } catch (error) {
-        if (error !== closedUnanswered || attemptsLeft === 0) throw error;
+        if (error !== closedUnanswered || attempt === maxAttempts) throw error;
       }
     }
   }
