@@ -53,6 +53,15 @@ test("only a new process list ends the problem of a silent process collector", (
   assert.equal(problem(), undefined);
 });
 
+test("a process list that is missing too does not hide that no figures come at all", () => {
+  useMonitorStore.setState(useMonitorStore.getInitialState());
+  const { setChannelProblem } = useMonitorStore.getState();
+  for (const reason of ["process-open-failed", "shell-open-failed", "process-open-failed"] as const) {
+    setChannelProblem("a", reason);
+  }
+  assert.equal(useMonitorStore.getState().channelProblem.get("a"), "shell-open-failed");
+});
+
 test("the time in which a window was hidden, or its timers were held back, is a gap in the chart", (t) => {
   const { pipeline, writes, pass } = startPipeline(t);
   pipeline.receive("a", monitorRecord());

@@ -82,7 +82,12 @@ export const useMonitorStore = create<MonitorState>((set, get) => {
       const changed = history && { ...history, rawTopProcesses: [], hasProcessSnapshot: false };
       write((setEntry) => setEntry("sessionHistory", sessionId, changed));
     },
-    setChannelProblem: (sessionId, reason) => write((setEntry) => setEntry("channelProblem", sessionId, reason)),
+    setChannelProblem: (sessionId, reason) => {
+      const known = get().channelProblem.get(sessionId);
+      // Where no figures come at all, the missing process list is nothing new.
+      const isKnown = isProcessChannelProblem(reason) && known !== undefined && !isProcessChannelProblem(known);
+      if (!isKnown) write((setEntry) => setEntry("channelProblem", sessionId, reason));
+    },
     markWindowMoveEnd: () => set({ lastWindowMoveEndAt: Date.now() }),
     setSelectedIface: (sessionId, name) => {
       const history = get().getSessionHistory(sessionId);
