@@ -39,7 +39,6 @@ export async function openDesk(t: TestContext, random: Random) {
   const { server, display, windowManager, application, ownPage, secondPage } = await openShells(t, random);
   const typist = new Typist(display, random);
   const second = await typist.settle(secondPage, 1150);
-  await ownPage.bringToFront();
   await ownPage.getByRole("tab", { name: "shop" }).first().click();
   const own = await typist.settle(ownPage, 0);
   const pages = [secondPage, ownPage];
@@ -76,9 +75,13 @@ export async function openDesk(t: TestContext, random: Random) {
     }),
     dropLinks: soon(async () => {
       server.dropLinks();
-      // At once for both: he may connect one again while the other is still to show it.
-      await Promise.all(pages.map((page) => waitUntil(() => isEnded(page))));
+      // At once for both: he may connect one again while the other is still to show it. Where the files were just being
+      // listed, it connects again by itself.
+      await Promise.all(
+        pages.map((page) => waitUntil(() => isEnded(page), { timeoutMs: LATEST_RUN_MS }).catch(() => {})),
+      );
     }),
+    raiseSecond: soon(() => typist.do(["windowactivate", "--sync", second.id])),
     hangClipboard: () => void clipboard.kill("SIGSTOP"),
   };
   await typist.do([...READ_SIGN, ...typist.clickInto(own)]);

@@ -17,6 +17,8 @@ export interface Desk {
   holdUpPage(): void;
   holdUpCore(): void;
   dropLinks(): void;
+  /** Nobody who types waits for that, as xdotool does in the middle of a line. */
+  raiseSecond(): void;
   /** The program that owns the clipboard hangs from now on. */
   hangClipboard(): void;
 }
@@ -156,7 +158,7 @@ export const HARMFUL: Record<string, Interruption> = {
     ...typist.pause(0, 0.1, 0.3, 0.5, 1),
     ...["windowfocus", "--sync", own.id],
   ],
-  "the second window comes late": ({ second }) => ["windowactivate", "--sync", second.id],
+  "the second window comes late": meanwhile((desk) => desk.raiseSecond()),
   "the clipboard hangs": (desk) => {
     desk.hangClipboard();
     return desk.typist.keys("ctrl+shift+v");

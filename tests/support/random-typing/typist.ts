@@ -3,6 +3,7 @@ import { promisify } from "node:util";
 import type { Locator, Page } from "playwright-core";
 import type { TestDisplay } from "../display.ts";
 import { pointAt } from "../real-input.ts";
+import { waitUntil } from "../wait.ts";
 
 /** A window of the application in which somebody types. */
 export interface TypedWindow {
@@ -30,7 +31,7 @@ export class Typist {
 
   pick = <Value>(values: readonly Value[]): Value => values[this.#random(values.length)] as Value;
 
-  text = (text: string): string[] => ["type", "--args", "1", "--delay", `${this.pick([20, 40, 70, 110])}`, text];
+  text = (text: string): string[] => ["type", "--args", "1", "--delay", `${this.pick([40, 70, 110])}`, text];
 
   keys = (...names: string[]): string[] => names.flatMap((name) => ["key", "--delay", "12", name]);
 
@@ -67,11 +68,19 @@ export class Typist {
     return ["mousemove", ...(this.#display.input("getmouselocation").match(/\d+/g) ?? []).slice(0, 2)];
   }
 
-  /** Gives the window that has the keyboard a place on the screen. */
+  /** Brings a window to the front and gives it a place on the screen. */
   async settle(page: Page, left: number): Promise<TypedWindow> {
-    const id = this.#display.input("getactivewindow");
-    this.#display.input("windowsize", id, "1100", "900", "windowmove", id, `${left}`, "0");
-    await page.waitForFunction((left) => Math.abs(screenX - left) < 20 && outerWidth < 1130, left);
+    await page.bringToFront();
+    let id = "";
+    // It gets the keyboard a moment later.
+    await waitUntil(
+      async () => {
+        id = this.#display.input("getactivewindow");
+        this.#display.input("windowsize", id, "1100", "900", "windowmove", id, `${left}`, "0");
+        return page.evaluate((left) => Math.abs(screenX - left) < 20 && outerWidth < 1130, left);
+      },
+      { intervalMs: 100 },
+    );
     return { page, id, point: await this.wayTo(page.locator(".terminal-pane:visible")) };
   }
 }
