@@ -37,7 +37,7 @@ async function runTests(files: string[], concurrency: number): Promise<string[]>
 }
 
 // Many start a browser, which keeps more than one processor busy.
-const failed = await runTests(files, availableParallelism());
+const failed = await runTests(files, Math.ceil(availableParallelism() * 0.6));
 const isRepeated = failed.length > 0 && failed.length <= MAX_REPEATED;
 const failedAgain = isRepeated ? await runTests(failed, 1) : failed;
 for (const file of failed) {
