@@ -92,7 +92,6 @@ function showArrived(sessionId: string, { first, done }: ServerWork, listedCount
 }
 
 function tellResult(sessionId: string, work: ServerWork, result: WorkResult): void {
-  for (const remark of result.remarks) tellRemark(sessionId, remark);
   for (const [type, message] of describeResult(work, result)) notify(type, message, sessionId);
   void showResult(sessionId, work, result).finally(() => noteTold(work.id, result));
 }
