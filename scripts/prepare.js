@@ -47,7 +47,7 @@ const TEST_TOOLS = {
   gawk: "gawk",
   top: "procps",
   ss: "iproute2",
-  // Compiles the slow disk of the tests.
+  // Compiles the slow and the full disk of the tests.
   gcc: "g++",
   // The disk of the tests that ignores case.
   "mkfs.exfat": "exfatprogs",
