@@ -46,6 +46,13 @@ const CHANGES: Change[] = [
     begin: (...args) => takeAndPaste("Control+x", ...args),
   },
   {
+    name: "move folders to another disk",
+    prepare: `mount -t tmpfs -o mode=777 disk to
+      cd from && for file in *; do mkdir folder; mv $file folder; mv folder $file; done; chown -R --reference=. .`,
+    command: "mv from/* to",
+    begin: (...args) => takeAndPaste("Control+x", ...args),
+  },
+  {
     name: "move over files on another disk",
     prepare: "mount -t tmpfs -o mode=777 disk to; cp -a from/* to",
     command: "mv from/* to",

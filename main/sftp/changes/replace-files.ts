@@ -5,25 +5,25 @@ import { inCommands } from "../many-paths.ts";
 import { outputOf, quotePath } from "../remote-command.ts";
 import { ATTRIBUTE_FUNCTIONS } from "./attributes.ts";
 import { runWhereSame } from "./same-tree.ts";
+import { STAT_FORMATS } from "./shell-functions.ts";
 
 /*
  * Replaces files in the folder $2 by those of the same names in the staging folder $1. The further arguments are the size,
  * time and name of each file that the user has seen. Only one that is still the same is replaced, and only if the new one
  * has its owner, group and mode already. Prints the names.
  */
-const SCRIPT = `${ATTRIBUTE_FUNCTIONS}
-export LC_ALL=C staged="$1" folder="$2" stat_as=-c version='%s %Y %n' rights='%u %g %a %n'
-stat -c %s / >/dev/null 2>&1 || stat_as=-f version='%z %m %N' rights='%u %g %Lp %N'
+const SCRIPT = `${ATTRIBUTE_FUNCTIONS}${STAT_FORMATS}
+export LC_ALL=C staged="$1" folder="$2"
 shift 2
 cd "$folder" && [ -z "$(find_attributes . '-maxdepth 1')" ] || exit 0
 printf '%s\\0' "$@" | xargs -0 -n 2000 sh -c ${shellQuote(`
 lines() { printf '%s\\n' "$@"; }
 names() { sed 's/^[^.]* //'; }
 look() { tr '\\n' '\\0' | xargs -0 stat $stat_as "$1" 2>/dev/null; }
-same=$({ lines "$@" | names | look "$rights"; cd "$staged" && lines "$@" | names | look "$rights"; } | sort | uniq -d | names)
+same=$({ lines "$@" | names | look "$stat_rights"; cd "$staged" && lines "$@" | names | look "$stat_rights"; } | sort | uniq -d | names)
 [ -n "$same" ] || exit 0
 # Right before they are replaced.
-same=$({ lines "$@"; lines "$same" | look "$version"; } | sort | uniq -d | names)
+same=$({ lines "$@"; lines "$same" | look "$stat_seconds"; } | sort | uniq -d | names)
 [ -n "$same" ] && cd "$staged" || exit 0
 lines "$same" | tr '\\n' '\\0' | xargs -0 sh -c 'exec mv -f "$@" "$folder/"' sh
 lines "$same" | while IFS= read -r name; do [ -e "$name" ] || lines "$name"; done
