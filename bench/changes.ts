@@ -26,6 +26,8 @@ interface Change {
   command: string;
   /** Run there before, as root. */
   prepare?: string;
+  /** Whether each of the files lies in a folder of its own. */
+  isInFolders?: boolean;
   /** Does in the window what comes before the change. The function returned does the last step. */
   begin(folder: string, count: number): Promise<() => Promise<unknown>>;
 }
@@ -47,8 +49,8 @@ const CHANGES: Change[] = [
   },
   {
     name: "move folders to another disk",
-    prepare: `mount -t tmpfs -o mode=777 disk to
-      cd from && for file in *; do mkdir folder; mv $file folder; mv folder $file; done; chown -R --reference=. .`,
+    isInFolders: true,
+    prepare: "mount -t tmpfs -o mode=777 disk to",
     command: "mv from/* to",
     begin: (...args) => takeAndPaste("Control+x", ...args),
   },
@@ -149,7 +151,11 @@ async function compare(name: string, line: string, change: Change, count: number
   for (const folder of folders) {
     mkdirSync(`${folder}/from`, { recursive: true });
     mkdirSync(`${folder}/to`);
-    for (let index = 0; index < count; index++) writeFileSync(`${folder}/from/file-${index}`, randomBytes(size));
+    for (let index = 0; index < count; index++) {
+      const file = `${folder}/from/file-${index}`;
+      if (change.isInFolders) mkdirSync(file);
+      writeFileSync(change.isInFolders ? `${file}/file` : file, randomBytes(size));
+    }
     server.ownByUser(folder);
     if (change.prepare) server.runInside(`cd "$1"; ${change.prepare}`, folder);
   }

@@ -319,6 +319,7 @@ copy() {
   [ $# != 0 ] && ! { ignores_case && find_twin "$@"; } >/dev/null || return
   before=$(look "$@")
   if reason=$(cp -a "$@" "$work/staged/" 2>&1) && copy_changed "$@"; then return; fi
+  [ -d "$work" ] || exit
   for list in sizes sums; do
     broken=$newline$(unlike $list . "$work/staged" "$@" | names)$newline
     set -- $(for one; do if is_in "$broken"; then discard "$one"; else lines "$one"; fi; done)
@@ -339,6 +340,8 @@ copy_changed() {
   for attempt in 1 2 3; do
     now=$(look "$@")
     [ "$now" != "$before" ] || return 0
+    # What is on a disk that has been mounted there since is nobody's to delete.
+    are_files "$@" || [ "$(plain "$@")" = "$(lines "$@")" ] || return
     lines "$before" "$now" | LC_ALL=C sort | uniq -u | paths_in |
       while IFS= read -r path; do ! exists "$path" || cp -a "$path" "$work/staged/$path" || exit; done || return
     before="$now"

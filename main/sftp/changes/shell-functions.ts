@@ -137,7 +137,7 @@ find_twin() { find "$@" | LC_ALL=C tr '[:upper:]' '[:lower:]' | LC_ALL=C sort | 
  */
 export const COMPARING_FUNCTIONS = `
 sizes() { (cd "$1" && shift && find "$@" ! -path '*/.zyravik-*.part*' -print -type f -exec stat $stat_as "$stat_size" {} +); }
-sums() { (cd "$1" && shift && find "$@" ! -path '*/.zyravik-*.part*' -type f -exec cksum {} +); }
+sums() { (cd "$1" && shift && find "$@" ! -path '*/.zyravik-*.part*' -type f -exec $(command -v cksum || echo md5sum) {} +); }
 unlike() {
   list="$1" from_folder="$2" to_folder="$3"; shift 3
   { $list "$from_folder" "$@"; $list "$to_folder" "$@"; } 2>/dev/null | LC_ALL=C sort | uniq -u
