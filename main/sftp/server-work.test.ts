@@ -263,6 +263,27 @@ test("folders whose link is lost while they leave their old place are moved once
   assert.deepEqual(readTree(server.at(`${root}/disk`)), tree);
 });
 
+test("when a server ends a move while folders leave their old place, the copies are whole, and the user is told", async () => {
+  const tree = { "a/1": "1", "b/2": "2" };
+  const root = writeTree(server, "killed", { ...tree, "disk/": "" });
+  server.runInside('mount -t tmpfs -o mode=777 disk "$1/disk"', root);
+  writeFileSync(`${home}/hold`, "");
+  const told = Promise.withResolvers<void>();
+  const unsubscribe = first.zyravik.sftp.onWork((_, { remarks }) => {
+    if (remarks.some(({ text }) => text.endsWith(`仍在原处: ${root}`))) told.resolve();
+  });
+  const items = ["a", "b"].map((name) => ({ path: `${root}/${name}`, target: `${root}/disk/${name}` }));
+  const moving = doWork(first.zyravik, id, { kind: "move" }, ...items);
+  await waitUntil(() => existsSync(`${home}/held`));
+  const staged = readdirSync(server.at(`${root}/disk`), { recursive: true, encoding: "utf8" });
+  process.kill(Number(staged.find((name) => name.endsWith(".pid"))?.match(/(\d+)\.pid$/)?.[1]), "SIGKILL");
+  for (const name of ["hold", "held"]) rmSync(`${home}/${name}`);
+  assert.equal((await moving).failed.length, 2);
+  await told.promise;
+  unsubscribe();
+  assert.deepEqual(readTree(server.at(`${root}/disk`)), tree);
+});
+
 test("a folder that is closed to its owner stays so when it is duplicated or replaces another one", async () => {
   const root = writeTree(server, "closed", { "folder/file": "new", "to/folder/file": "old" });
   chmodSync(`${root}/folder`, 0o555);
