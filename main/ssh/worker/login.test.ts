@@ -9,6 +9,7 @@ import type { KeyboardInteractiveAuthMethod } from "ssh2";
 import type { ErrorKind } from "../../../bridge/error-kinds.ts";
 import type { ConnectionConfig, JumpHostConfig } from "../../../bridge/records/connections.ts";
 import { startHostileServer } from "../../../tests/support/hostile-server.ts";
+import { assertSoonDone } from "../../../tests/support/processor-time.ts";
 import { startSocksProxy } from "../../../tests/support/socks-proxy.ts";
 import { startSshAgent } from "../../../tests/support/ssh-agent.ts";
 import { type SshServer, startSshServer } from "../../../tests/support/ssh-server.ts";
@@ -333,6 +334,8 @@ test("the password answers only the first prompt for a password, and the user ev
     ["answer to One-time password:", "secret"],
     ["answer to Current password: "],
   ]);
+  const longWord = { prompt: `Password ${"x".repeat(200_000)}`, echo: false };
+  assertSoonDone(() => prompt("", "", "", [longWord], () => {}));
 });
 
 describe("the way to the server", { concurrency: 4 }, () => {
