@@ -8,14 +8,17 @@ import { createPlaces, startTransferCore } from "../../tests/support/transfers.t
 const core = await startTransferCore({ after });
 (await import("./document-handlers.ts")).registerDocumentIpcHandlers();
 
-const SHELL_AND_FILES = `case "$SSH_ORIGINAL_COMMAND" in "") exec bash -l;; *sftp-server) exec $SSH_ORIGINAL_COMMAND;; esac`;
+const SHELL_AND_FILES = `case "$SSH_ORIGINAL_COMMAND" in "") exec bash -l;; *sftp-server*) exec $SSH_ORIGINAL_COMMAND;; esac`;
 
-for (const [what, rest] of [
-  ["refuses every command", 'echo "Not allowed" >&2; exit 1'],
-  ["lets every command hang", "sleep 1000"],
+const REFUSE = 'echo "Not allowed" >&2; exit 1';
+for (const [what, rest, fileService] of [
+  ["refuses every command", REFUSE, ""],
+  ["refuses every command, and renames no file over another", REFUSE, "-P posix-rename,hardlink"],
+  ["lets every command hang", "sleep 1000", ""],
 ] as const) {
   test(`files are saved and uploaded, and closed ones stay closed, where a server ${what}`, async (t) => {
-    const config = ["Subsystem sftp /usr/lib/openssh/sftp-server", `ForceCommand ${SHELL_AND_FILES}; ${rest}`];
+    const subsystem = `Subsystem sftp /usr/lib/openssh/sftp-server ${fileService}`;
+    const config = [subsystem, `ForceCommand ${SHELL_AND_FILES}; ${rest}`];
     const server = await startSshServer(t, { config });
     const window = await core.openWindow(t, server.connection());
     const access = (file: string) => {

@@ -33,6 +33,16 @@ test("what a server leaves out of a listing is shown as unknown", () => {
   assert.deepEqual(shown, [["/etc", "other", "-", "-", "7", "8"]]);
 });
 
+test("owners are shown by name where the server tells them as `ls` does", () => {
+  for (const [longname, owners] of [
+    ["-rw-r--r--    1 web      www            18 Dec 30 06:53 index", "web:www"],
+    ["-rw-r--r-- ****/****      18 Dec 30 06:53 2026 index\n", "7:8"], // Erlang
+  ] as const) {
+    const [entry] = mapDirectoryEntries("/", [{ filename: "index", longname, attrs }]);
+    assert.equal(`${entry?.owner}:${entry?.group}`, owners);
+  }
+});
+
 test("a file's time follows the computer into another time zone", (t) => {
   const { TZ } = process.env;
   t.after(() => (TZ === undefined ? delete process.env.TZ : Object.assign(process.env, { TZ })));

@@ -48,7 +48,8 @@ export function mapDirectoryEntries(directory: string, listed: SftpListEntry[]):
   return listed
     .filter(({ filename }) => filename !== "." && filename !== "..")
     .map(({ filename, longname, attrs }) => {
-      const [, , owner, group] = longname.split(/\s+/, 4);
+      const [, linkCount = "", ...owners] = longname.split(/\s+/, 4);
+      const [owner, group] = /^[\d?]/.test(linkCount) ? owners : []; // Not every server writes a line of `ls`.
       return toEntry(filename, prefix + filename, attrs, owner, group);
     });
 }

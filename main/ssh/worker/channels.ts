@@ -265,7 +265,7 @@ export class Channels {
           attempt += 1;
         } else {
           this.#wakeNextWaiter(); // The next one would not get a channel either, and fails in its turn.
-          if (!isFull || this.#hasOpened) throw error;
+          if (reason === undefined || this.#hasOpened) throw error;
           throw coreFailure("此服务器只允许打开终端，不能使用文件和监控", { kind: "unsupported", cause: error });
         }
       }

@@ -161,6 +161,12 @@ test("a server that refuses a command, and hangs up at a signal for it, stays co
   await worker.shows("still there");
 });
 
+test("a server that prohibits all but the terminal, as TinySSH does, is understood", async (t) => {
+  const connected = (client: Connection) => void client.once("session", () => client.removeAllListeners("session"));
+  const worker = await SshWorker.connect(t, await startHostileServer(t, { connected }));
+  await assert.rejects(worker.request({ type: "exec", cmd: "id" }), /只允许打开终端/);
+});
+
 const uint32 = (value: number) => Buffer.from([value >>> 24, value >>> 16, value >>> 8, value]);
 const packet = (...parts: Buffer[]) => {
   const content = Buffer.concat(parts);

@@ -1,6 +1,6 @@
 import { dirname, normalize } from "node:path/posix";
 import type { InputAttributes, SFTPWrapper, Stats } from "ssh2";
-import { coreFailure, errorOfKind } from "../../../bridge/error-kinds.ts";
+import { coreFailure, errorOfKind, kindOf } from "../../../bridge/error-kinds.ts";
 import { MAX_REMOTE_PATH_LENGTH } from "../../../bridge/limits.ts";
 import { shellQuote } from "../../../bridge/shell-quote.ts";
 import type { Bytes, ReplaceOutcome, SftpAttrs, SshRequestResults } from "../protocol.ts";
@@ -304,13 +304,18 @@ async function replace(
       : call<Stats>((done) => sftp.lstat(linkPath, done)).then(toAttrs, () => undefined);
   let old = lookAtOld();
   if (!(await renaming)) {
-    await replaceWithoutExtension(sftp, stagingPath, destinationPath, channels);
+    try {
+      await replaceWithoutExtension(sftp, stagingPath, destinationPath, channels);
+    } catch (error) {
+      if (kindOf(error) !== "unsupported" || linkPath === undefined || (await linking)) throw error;
+      return replaceAfterMove(sftp, stagingPath, destinationPath, linkPath);
+    }
     old = lookAtOld();
   }
   return { isLinked: await linking, old: await old };
 }
 
-/** For disks without links. For a moment, nothing has the file's name. */
+/** For disks without links, and servers that replace nothing and run no commands. For a moment, nothing has the name. */
 async function replaceAfterMove(
   sftp: SFTPWrapper,
   stagingPath: string,
