@@ -1,9 +1,10 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
+import { statSync } from "node:fs";
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import { type TestContext, test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
-import ssh2, { type Connection, type FileEntry } from "ssh2";
+import ssh2, { type Connection, type FileEntry, type SFTPWrapper } from "ssh2";
 import { startHostileServer } from "../../../tests/support/hostile-server.ts";
 import { SshWorker } from "../../../tests/support/ssh-worker.ts";
 
@@ -165,6 +166,48 @@ test("a server that prohibits all but the terminal, as TinySSH does, is understo
   const connected = (client: Connection) => void client.once("session", () => client.removeAllListeners("session"));
   const worker = await SshWorker.connect(t, await startHostileServer(t, { connected }));
   await assert.rejects(worker.request({ type: "exec", cmd: "id" }), /只允许打开终端/);
+});
+
+test("Erlang's server gets no third open file on a channel, and opens none a second time only to write", async (t) => {
+  const counts: number[] = [];
+  const seen = new Set<string>();
+  const emptied: string[] = [];
+  const serveFiles = (sftp: SFTPWrapper) => {
+    let openCount = 0;
+    const open = (id: number) => {
+      openCount += 1;
+      counts.push(openCount);
+      setTimeout(() => sftp.handle(id, Buffer.from("0")), 20);
+    };
+    const succeed = (id: number) => sftp.status(id, 0);
+    const end = (id: number) => sftp.status(id, 1);
+    const close = (id: number) => {
+      openCount -= 1;
+      succeed(id);
+    };
+    sftp.on("OPEN", (id, path, flags) => {
+      if (seen.has(path) && !(flags & ssh2.utils.sftp.OPEN_MODE.READ)) emptied.push(path);
+      seen.add(path);
+      open(id);
+    });
+    sftp.on("OPENDIR", open).on("READDIR", end).on("CLOSE", close).on("WRITE", succeed);
+    sftp.on("FSETSTAT", succeed).on("SETSTAT", succeed).on("RENAME", succeed);
+  };
+  const worker = await SshWorker.connect(t, await startHostileServer(t, { ident: "Erlang/5.1", sftp: serveFiles }));
+  const localPath = import.meta.filename;
+  const { size } = statSync(localPath);
+  const requests = Array.from({ length: 20 }, (_, index) => {
+    const path = `/file ${index}`;
+    return [
+      worker.request({ type: "sftp-put-small", transferId: path, path, localPath, size, hasListedSize: true }),
+      worker.request({ type: "sftp-writefile", path: `${path}.txt`, content: new Uint8Array(10) }),
+      worker.request({ type: "sftp-list-stream", path, streamId: `${index}` }),
+    ];
+  });
+  await Promise.all(requests.flat());
+  assert.ok(counts.length > 60, "one file is moved on several channels");
+  assert.deepEqual(emptied, []);
+  assert.ok(Math.max(...counts) <= 2, `${Math.max(...counts)} at once`);
 });
 
 const uint32 = (value: number) => Buffer.from([value >>> 24, value >>> 16, value >>> 8, value]);

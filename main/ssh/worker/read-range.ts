@@ -58,5 +58,8 @@ export function readRanges(lanes: SftpLanes): Handlers<"sftp-read-range" | "sftp
     }
   }
 
-  return { "sftp-read-range": read, "sftp-read-range-cancel": ({ id }) => running.get(id)?.abort() };
+  return {
+    "sftp-read-range": (message) => lanes.transfer(() => read(message)),
+    "sftp-read-range-cancel": ({ id }) => running.get(id)?.abort(),
+  };
 }

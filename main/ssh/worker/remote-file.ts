@@ -8,7 +8,7 @@ import { toAttrs } from "../sftp-attrs.ts";
 import { call } from "./call.ts";
 import { SFTP_FAILURE } from "./error-text.ts";
 import type { Lane } from "./sftp-lanes.ts";
-import { isSftpOpen, ssh2 } from "./ssh2-internals.ts";
+import { isErlang, isSftpOpen, ssh2 } from "./ssh2-internals.ts";
 import { assertNotRewritten, sourceChanged } from "./transfers/source-changed.ts";
 
 const { READ, WRITE, CREAT, TRUNC } = ssh2.utils.sftp.OPEN_MODE;
@@ -134,7 +134,8 @@ export class RemoteFile {
   }
 
   async #open(sftp: SFTPWrapper): Promise<Buffer> {
-    const mode = this.#openings.length === 0 ? this.#firstMode : this.#laterMode;
+    let mode = this.#openings.length === 0 ? this.#firstMode : this.#laterMode;
+    if (!(mode & TRUNC) && isErlang(sftp)) mode |= READ; // It empties a file that is opened only for writing.
     const opening = call<Buffer>((done) => sftp.open(this.#path, mode, this.#attributes, done));
     this.#openings.push(opening);
     // The first request may empty the file, so nothing may be written to it before that is done.

@@ -57,10 +57,23 @@ export class Lane {
   }
 }
 
+/** Runs tasks one after another. */
+class Turns {
+  #last: Promise<unknown> = Promise.resolve();
+
+  take<Result>(task: () => Promise<Result>): Promise<Result> {
+    const result = this.#last.then(task, task);
+    this.#last = result;
+    return result;
+  }
+}
+
 interface Waiting<Place> {
   resolve(place: Place): void;
   reject(error: unknown): void;
 }
+
+type SftpTask<Result> = (sftp: SFTPWrapper, noteAnswer: () => void) => Promise<Result>;
 
 interface BlockPlace {
   lane: Lane;
@@ -92,8 +105,14 @@ export class SftpLanes {
   #idleTimer: NodeJS.Timeout | undefined;
   readonly #requests: Waiting<Lane>[] = [];
   readonly #blocks: Record<Direction, WaitingBlock[]> = { up: [], down: [] };
+  /**
+   * Erlang's server gives the third open file of a channel the handle of the second, and then mixes up their contents.
+   * So with it, no more than one request and one transfer run at a time.
+   */
+  readonly #turns: { request: Turns; transfer: Turns } | undefined;
 
   constructor(channels: Channels, line: Line) {
+    if (channels.isErlang) this.#turns = { request: new Turns(), transfer: new Turns() };
     this.#channels = channels;
     this.#line = line;
     line.onRoom = () => this.#serve();
@@ -105,7 +124,16 @@ export class SftpLanes {
    * Runs a task that only makes short requests. If it makes many, it must call `noteAnswer` after each answer, or its
    * lane would count as stalled.
    */
-  async request<Result>(task: (sftp: SFTPWrapper, noteAnswer: () => void) => Promise<Result>): Promise<Result> {
+  request<Result>(task: SftpTask<Result>): Promise<Result> {
+    return this.#turns ? this.#turns.request.take(() => this.#request(task)) : this.#request(task);
+  }
+
+  /** Runs a task that moves a file by `block`. */
+  transfer<Result>(task: () => Promise<Result>): Promise<Result> {
+    return this.#turns ? this.#turns.transfer.take(task) : task();
+  }
+
+  async #request<Result>(task: SftpTask<Result>): Promise<Result> {
     const lane = await new Promise<Lane>((resolve, reject) => {
       this.#requests.push({ resolve, reject });
       this.#serve();

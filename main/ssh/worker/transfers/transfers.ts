@@ -31,7 +31,8 @@ export function transfers(
       const others = running.get(transferId) ?? new Set();
       running.set(transferId, others.add(stop));
       try {
-        const result = await move(message, { lanes, rate, smallFiles, place, waitForDrain, stop });
+        const context = { lanes, rate, smallFiles, place, waitForDrain, stop };
+        const result = await lanes.transfer(() => move(message, context));
         post({ type: "sftp-result", id, ...(result && { result }) });
       } catch (error) {
         // If the transfer was cancelled, that stays the reason, and `error` is only a consequence of it.
