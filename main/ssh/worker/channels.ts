@@ -5,6 +5,7 @@ import { type Answer, call } from "./call.ts";
 import { type MarkedCommand, markCommand, StartUpOutput } from "./marked-command.ts";
 import {
   closedUnanswered,
+  isErlang,
   type LibraryError,
   openCommandChannel,
   sendSignal,
@@ -87,7 +88,7 @@ export class Channels {
   }
 
   get isErlang(): boolean {
-    return serverProgram(this.#client).startsWith("Erlang");
+    return isErlang(this.#client);
   }
 
   get isRunningCommands(): boolean {

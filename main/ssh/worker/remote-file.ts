@@ -8,7 +8,7 @@ import { toAttrs } from "../sftp-attrs.ts";
 import { call } from "./call.ts";
 import { SFTP_FAILURE } from "./error-text.ts";
 import type { Lane } from "./sftp-lanes.ts";
-import { isErlang, isSftpOpen, ssh2 } from "./ssh2-internals.ts";
+import { clientOf, isErlang, isSftpOpen, ssh2 } from "./ssh2-internals.ts";
 import { assertNotRewritten, sourceChanged } from "./transfers/source-changed.ts";
 
 const { READ, WRITE, CREAT, TRUNC } = ssh2.utils.sftp.OPEN_MODE;
@@ -135,7 +135,7 @@ export class RemoteFile {
 
   async #open(sftp: SFTPWrapper): Promise<Buffer> {
     let mode = this.#openings.length === 0 ? this.#firstMode : this.#laterMode;
-    if (!(mode & TRUNC) && isErlang(sftp)) mode |= READ; // It empties a file that is opened only for writing.
+    if (!(mode & TRUNC) && isErlang(clientOf(sftp))) mode |= READ; // It empties a file that is opened only for writing.
     const opening = call<Buffer>((done) => sftp.open(this.#path, mode, this.#attributes, done));
     this.#openings.push(opening);
     // The first request may empty the file, so nothing may be written to it before that is done.

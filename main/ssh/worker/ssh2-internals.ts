@@ -305,9 +305,10 @@ export function resetKeepalive(client: Client): void {
 /** The server's program and version, as it has introduced itself. */
 export const serverProgram = (client: Client): string => (client as unknown as PrivateClient)._remoteVer ?? "";
 
-/** Whether the file service is Erlang's, which has habits of its own. */
-export const isErlang = (sftp: SFTPWrapper): boolean =>
-  serverProgram((sftp as unknown as PrivateChannel)._client as unknown as Client).startsWith("Erlang");
+/** Whether it is Erlang's, whose file service has habits of its own. */
+export const isErlang = (client: Client): boolean => serverProgram(client).startsWith("Erlang");
+
+export const clientOf = (sftp: SFTPWrapper): Client => (sftp as unknown as PrivateChannel)._client as unknown as Client;
 
 /** How many bytes wait for the end of a key exchange. */
 export function heldBackLength(client: Client): number {
