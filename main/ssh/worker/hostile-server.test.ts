@@ -4,7 +4,7 @@ import { statSync } from "node:fs";
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import { type TestContext, test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
-import ssh2, { type Connection, type FileEntry, type SFTPWrapper } from "ssh2";
+import ssh2, { type Connection, type FileEntry, type ServerChannel, type SFTPWrapper } from "ssh2";
 import { startHostileServer } from "../../../tests/support/hostile-server.ts";
 import { SshWorker } from "../../../tests/support/ssh-worker.ts";
 
@@ -208,6 +208,18 @@ test("Erlang's server gets no third open file on a channel, and opens none a sec
   assert.ok(counts.length > 60, "one file is moved on several channels");
   assert.deepEqual(emptied, []);
   assert.ok(Math.max(...counts) <= 2, `${Math.max(...counts)} at once`);
+});
+
+test("an account that is only greeted in the terminal keeps its files", async (t) => {
+  const shell = (channel: ServerChannel) => {
+    channel.write("Hello\n");
+    channel.exit(0);
+    channel.end();
+  };
+  const sftp = (files: SFTPWrapper) => files.on("LSTAT", (id) => files.status(id, 2));
+  const worker = await SshWorker.connect(t, await startHostileServer(t, { shell, sftp }));
+  await worker.next("files-only");
+  await assert.rejects(worker.request({ type: "sftp-lstat", path: "/" }), { kind: "not-found" });
 });
 
 const uint32 = (value: number) => Buffer.from([value >>> 24, value >>> 16, value >>> 8, value]);
