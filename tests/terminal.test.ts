@@ -63,6 +63,9 @@ test("a flood arrives whole and in order, and holds up neither another tab nor C
 test("a lost session starts anew in its tab, with the size that the terminal has by then", async (t) => {
   const { server, page, rows, shows, run, connect } = await startWorkbench(t);
   await connect();
+  // While the server is asked something, a lost session connects again by itself.
+  await page.getByRole("checkbox", { name: "跟随目录" }).click();
+  await page.locator(".xterm:visible").click();
   const sizeOfShell = async () => {
     await run("clear; echo size $(stty size)");
     const answer = rows.getByText(/^size \d+ \d+$/);
@@ -70,7 +73,6 @@ test("a lost session starts anew in its tab, with the size that the terminal has
     return answer.innerText();
   };
   const before = await sizeOfShell();
-  // While the file panel or its tree is still loading, a lost session connects again by itself.
   await page.getByRole("grid").getByText(".profile", { exact: true }).waitFor();
   await page.locator(`[role=treeitem][data-path="${server.home}"]`).waitFor();
   server.dropLinks();

@@ -3,8 +3,10 @@ import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { replaceControlCharacters, sendCommandLine } from "./sent-text.ts";
 import { terminalInstanceMap } from "./terminal-cache.ts";
-import { cursorRow, MAX_LINES_BEFORE_ECHO } from "./terminal-text.ts";
-import { syncCwdFromCommand } from "./working-directory.ts";
+import { cursorRow } from "./terminal-text.ts";
+
+/** How many lines may end before a command that was sent is shown. */
+const MAX_LINES_BEFORE_ECHO = 500;
 
 /** The command line that was sent last to a terminal, until its next line ends. */
 const withoutEcho = new WeakMap<Terminal, string>();
@@ -28,7 +30,6 @@ export function runCommandLine(sessionId: string, command: string): void {
       useAppStore.getState().addCommandHistory(command, sessionId, name);
     }),
   );
-  syncCwdFromCommand(sessionId, command);
   sendCommandLine(sessionId, command);
 }
 

@@ -13,6 +13,7 @@ import { copySelection } from "./clipboard.ts";
 import { reduceRendering } from "./drawing.ts";
 import { speedUpPrinting } from "./fast-print.ts";
 import { followOutputAtBottom } from "./follow-output.ts";
+import { followShell } from "./follow-shell.ts";
 import { createGraphicsSwitch, graphics } from "./graphics.ts";
 import { installImeFallback } from "./ime-input.ts";
 import { createLinkHandler } from "./links.ts";
@@ -67,6 +68,7 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
   });
   const stopFollowing = followSessionStatus(sessionId, widget, output, snapshot);
 
+  const shell = followShell(sessionId, widget);
   const input = createTerminalInput(sessionId, widget);
   // While the snapshot is replayed, the terminal answers queries that programs sent long ago. They have their answers,
   // and a shell would take these for typed keys.
@@ -112,7 +114,15 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
   });
 
   const { reportSize, fitNow } = grid;
-  terminalInstanceMap.set(sessionId, { widget, search, output, capture, reportSize, fitNow });
+  terminalInstanceMap.set(sessionId, {
+    widget,
+    search,
+    output,
+    capture,
+    noteLines: shell.noteLines,
+    reportSize,
+    fitNow,
+  });
 
   return {
     widget,
@@ -122,6 +132,7 @@ export function createTerminalScreen(sessionId: string, host: HTMLElement): Term
     setGlow: (isGlowing) => switchGraphics?.(!isGlowing),
     dispose() {
       stopFollowing();
+      shell.dispose();
       linkHandler.leave();
       grid.dispose();
       pane.removeEventListener("paste", paste, { capture: true });

@@ -71,19 +71,22 @@ test("what is typed reaches the shell; an ended session takes only Enter, and st
   assert.equal(text.match(/Connecting to host/g)?.length, 1);
 });
 
-test("the file panel follows each cd of several that were typed before the shell has shown the first", async (t) => {
+test("without an answer from the server, the file panel follows each typed cd to a directory that is there", async (t) => {
   const { core, page, print } = await openTerminals(t, ["web"]);
-  core.handlers["sftp:stat"] = (_: string, path: string) => ({ name: ".", path, type: "directory" });
+  core.handlers["sftp:stat"] = (_: string, path: string) => ({ type: path === "/srv/." ? "directory" : "file" });
+  const looks = () => core.callsOf("sftp:stat").map(([, path]) => path);
+  await page.keyboard.type("cd /nosuch\n");
+  await settled(core, page);
+  print("$ cd /nosuch\r\n$ ");
+  await waitUntil(() => looks().length === 1);
   for (const command of ["cd /srv/www", "cd ..", "ls"]) {
     await page.keyboard.type(command);
     await page.keyboard.press("Enter");
   }
   await settled(core, page);
-  print("$ cd /srv/www\r\n$ cd ..\r\n$ ls\r\nwww\r\n$ ");
-  const looks = () => core.callsOf("sftp:stat").map(([, path]) => path);
-  await waitUntil(() => looks().length > 1);
-  await settled(core, page);
-  assert.deepEqual(looks(), ["/srv/www/.", "/srv/."]);
+  print("cd /srv/www\r\n$ cd ..\r\n$ ls\r\nwww\r\n$ ");
+  await page.getByRole("button", { name: "Jump to /srv" }).waitFor();
+  assert.deepEqual(looks(), ["/nosuch/.", "/srv/."]);
 });
 
 test("the terminal widget has every private member that we use", async (t) => {

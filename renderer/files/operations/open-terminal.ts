@@ -4,7 +4,6 @@ import { isConnected } from "../../remote-fs/active-session.ts";
 import { notify } from "../../state/notify.ts";
 import { sendCommandLine } from "../../terminal/sent-text.ts";
 import { focusTerminalInFront, terminalInstanceMap } from "../../terminal/terminal-cache.ts";
-import { setTerminalCwd } from "../../terminal/working-directory.ts";
 import { t } from "../../texts/index.ts";
 import { ask } from "./questions.ts";
 
@@ -32,7 +31,6 @@ export async function openTerminalHere(sessionId: string, directory: string): Pr
   } else if (!isFilledByProgram(sessionId) || (await ask.confirm(typeIntoProgram()))) {
     const word = replaceBytes(shellQuote(directory), (byte) => `'"$(printf '\\${byte.toString(8)}')"'`);
     sendCommandLine(sessionId, `cd ${word}`, CLEAR_LINE);
-    setTerminalCwd(sessionId, directory);
     focusTerminalInFront();
   }
 }
