@@ -52,13 +52,10 @@ const PAUSE_GROWTH = 4;
  * or another window may have led it somewhere.
  */
 export function followShell(sessionId: string, terminal: Terminal) {
-  let sentLines = 0;
-  /** Fewer, as programs such as editors take a line without a new one. */
-  let endedLines = 0;
-  let answeredLines = 0;
-  /** What has ended since the last answer, as the terminal shows it. */
-  let text = "";
-  /** Its user or server is another one. */
+  /** Its answer, which begins with a new line, has not come yet. */
+  let isLineSent = false;
+  /** What was sent since the last answer, as the terminal shows it. */
+  let lines = "";
   let isOtherShell = false;
   /** 0 once the answer is final. */
   let pauseMs = PAUSE_MS;
@@ -72,9 +69,7 @@ export function followShell(sessionId: string, terminal: Terminal) {
   };
   const isNeeded = () => useSftpStore.getState().syncEnabled && connectedSessionInFront() === sessionId;
   const askIfDue = () => {
-    if (!isDue || !isNeeded()) return;
-    isDue = false;
-    awaitPause();
+    if (isDue && isNeeded()) awaitPause();
   };
 
   async function ask(): Promise<void> {
@@ -83,66 +78,59 @@ export function followShell(sessionId: string, terminal: Terminal) {
     if (isAsking) return awaitPause();
     isAsking = true;
     pauseMs *= PAUSE_GROWTH;
-    const asked = { sentLines, endedLines };
     const isAtPrompt = terminal.buffer.active.cursorX > 0;
     const known = captureTerminalCwd(sessionId);
-    let typed = followCommands(known, text);
-    const answer = await findShell(sessionId, typed);
+    let typed = followCommands(known, lines);
+    const { isRunning, directory } = await findShell(sessionId, typed);
+    const isOther = directory === "";
     // Only an absolute path tells where another shell is. The line that has begun it may go on in the one before.
-    if (answer.isOtherShell) typed = followCommands({}, isOtherShell ? text : text.slice(text.indexOf("\n") + 1));
-    const directory = answer.directory ?? ((await canEnter(sessionId, typed)) ? typed : known.cwd);
+    if (isOther) typed = followCommands({}, isOtherShell ? lines : lines.slice(lines.indexOf("\n") + 1));
+    const cwd = directory || ((await canEnter(sessionId, typed)) ? typed : known.cwd);
     isAsking = false;
-    // Otherwise the next answer will tell where the new lines have led.
-    if (sentLines !== asked.sentLines || endedLines !== asked.endedLines) return;
-    answeredLines = sentLines;
-    text = "";
-    isOtherShell = answer.isOtherShell;
-    if (isAtPrompt && !answer.isRunning) {
+    if (isLineSent || pauseMs === PAUSE_MS) return; // The next answer will tell where the new line has led.
+    lines = "";
+    isOtherShell = isOther;
+    if (isAtPrompt && !isRunning) {
       pauseMs = 0;
       clearTimeout(timer);
     }
-    setTerminalCwd(sessionId, directory);
+    setTerminalCwd(sessionId, cwd);
   }
 
-  const noteLines = (count = 1) => {
-    endedLines = Math.max(endedLines, answeredLines);
-    sentLines += count;
+  const noteLine = () => {
+    isLineSent = true;
   };
   terminal.onData((typed) => {
-    const count = typed === END ? 1 : typed.split(/[\r\n]/).length - 1;
     // Otherwise Enter reconnects the session.
-    if (count > 0 && connectedSessionInFront() === sessionId) noteLines(count);
+    if ((typed === END || /[\r\n]/.test(typed)) && connectedSessionInFront() === sessionId) noteLine();
   });
   terminal.onLineFeed(() => {
-    if (endedLines === sentLines) return;
-    endedLines += 1;
-    text += `${lineAboveCursor(terminal)}\n`;
+    if (!isLineSent) return;
+    isLineSent = false;
+    lines += `${lineAboveCursor(terminal)}\n`;
     pauseMs = PAUSE_MS;
   });
   terminal.onWriteParsed(awaitPause);
   const subscriptions = [useSftpStore.subscribe(askIfDue), useConnectionStore.subscribe(askIfDue)];
 
   return {
-    noteLines,
+    noteLine,
     dispose(): void {
       for (const unsubscribe of subscriptions) unsubscribe();
-      noteLines();
+      noteLine(); // No answer counts any more.
       pauseMs = 0;
       clearTimeout(timer);
     },
   };
 }
 
-async function findShell(sessionId: string, typed = "") {
+/** The directory is empty for a shell of another user or server, and missing where the server cannot be asked. */
+async function findShell(sessionId: string, typed = ""): Promise<{ isRunning: boolean; directory?: string }> {
   const answer = await window.zyravik.ssh.exec(sessionId, `typed=${shellQuote(typed)}${FIND_SHELL}`).catch(() => "");
   const lineEnd = answer.indexOf("\n");
+  if (lineEnd < 0) return { isRunning: false };
   const directory = answer.slice(lineEnd + 1, -1);
-  const isFound = isAbsolutePath(directory);
-  return {
-    isRunning: lineEnd > 0,
-    isOtherShell: lineEnd >= 0 && !isFound,
-    directory: isFound ? directory : undefined,
-  };
+  return { isRunning: lineEnd > 0, directory: isAbsolutePath(directory) ? directory : "" };
 }
 
 /** Also true where nothing is known of the directory. */

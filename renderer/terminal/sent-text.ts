@@ -16,7 +16,7 @@ export function replaceControlCharacters(text: string): string {
 /** Sends a command with Enter to the session's shell, and scrolls down to where the answer appears. */
 export function sendCommandLine(sessionId: string, command: string, keysBefore = ""): void {
   const terminal = terminalInstanceMap.get(sessionId);
-  terminal?.noteLines();
+  terminal?.noteLine();
   window.zyravik.ssh.write(sessionId, `${keysBefore}${replaceControlCharacters(command)}\r`);
   terminal?.widget.scrollToBottom();
 }

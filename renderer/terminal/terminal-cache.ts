@@ -22,7 +22,7 @@ export interface TerminalInstance {
   /** With everything that has arrived for the terminal so far. */
   capture(): Promise<TerminalSnapshot>;
   /** Call this before a line is sent to the shell, which it may lead to another directory. */
-  noteLines(): void;
+  noteLine(): void;
   /** Gives the remote shell this terminal's size again, after another window has changed it. */
   reportSize(): void;
   /** Follows the pane's size at once. */

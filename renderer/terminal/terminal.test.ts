@@ -71,22 +71,25 @@ test("what is typed reaches the shell; an ended session takes only Enter, and st
   assert.equal(text.match(/Connecting to host/g)?.length, 1);
 });
 
-test("without an answer from the server, the file panel follows each typed cd to a directory that is there", async (t) => {
+test("without an answer from the server, the file panel follows a typed cd to a directory that is there", async (t) => {
   const { core, page, print } = await openTerminals(t, ["web"]);
   core.handlers["sftp:stat"] = (_: string, path: string) => ({ type: path === "/srv/." ? "directory" : "file" });
-  const looks = () => core.callsOf("sftp:stat").map(([, path]) => path);
-  await page.keyboard.type("cd /nosuch\n");
-  await settled(core, page);
-  print("$ cd /nosuch\r\n$ ");
-  await waitUntil(() => looks().length === 1);
-  for (const command of ["cd /srv/www", "cd ..", "ls"]) {
-    await page.keyboard.type(command);
-    await page.keyboard.press("Enter");
+  for (const [command, looks] of [
+    ["cd /nosuch", ["/nosuch/."]],
+    ["cd /srv/www; cd ..", ["/nosuch/.", "/srv/."]],
+  ] as const) {
+    await page.keyboard.type(`${command}\n`);
+    await settled(core, page);
+    print(`$ ${command}\r\n$ `);
+    await waitUntil(
+      () =>
+        core
+          .callsOf("sftp:stat")
+          .map(([, path]) => path)
+          .join() === looks.join(),
+    );
   }
-  await settled(core, page);
-  print("cd /srv/www\r\n$ cd ..\r\n$ ls\r\nwww\r\n$ ");
   await page.getByRole("button", { name: "Jump to /srv" }).waitFor();
-  assert.deepEqual(looks(), ["/nosuch/.", "/srv/."]);
 });
 
 test("the terminal widget has every private member that we use", async (t) => {
