@@ -1,5 +1,4 @@
 import type { StateCreator } from "zustand";
-import type { TransferItem } from "../../bridge/records/transfers.ts";
 import { rootTransferId, standsForFiles } from "../../bridge/transfer-ids.ts";
 import { t } from "../texts/index.ts";
 import { useConnectionStore } from "./connection-store.ts";
@@ -21,23 +20,19 @@ export interface TransferSlice {
   /** The transfers of the window's sessions and the saved history, oldest first. */
   transfers: readonly TransferRecord[];
   findTransfer(id: string): TransferRecord | undefined;
-  /** Without a row of that id, only an update that names its session makes one. */
-  updateTransfer(id: string, updates: Partial<TransferItem>): void;
   /** Merges by id, in one write. */
   batchUpdateTransfers(items: readonly TransferUpdate[]): void;
-  removeTransfer(id: string): void;
+  removeTransfers(ids: ReadonlySet<string>): void;
   clearCompletedTransfers(): void;
   /** For a session that has moved to another window. Its rows stay in the history, and can still be resumed. */
   releaseTransfers(sessionId: string): void;
 }
 
-const PROGRESS_THROTTLE_MS = 100;
 const DISCARD_RESUMABLE_BATCH_SIZE = 200;
 /** Every change goes through all rows, and a day's work can bring hundreds of thousands. */
 const MAX_ENDED_ROWS = 10_000;
 
 export const transferSlice: StateCreator<SftpState, [], [], TransferSlice> = (set, get) => {
-  const lastProgressAt = new Map<string, number>();
   let endedSinceCleanup = 0;
   /** Kept from one batch to the next: a folder has tens of thousands of rows. */
   let indexed: { rows: readonly TransferRecord[]; indexOfId: Map<string, number> } | undefined;
@@ -60,13 +55,6 @@ export const transferSlice: StateCreator<SftpState, [], [], TransferSlice> = (se
   return {
     transfers: loadTransferHistory(),
     findTransfer: (id) => get().transfers[indexOfIds().get(id) ?? -1],
-    updateTransfer: (id, updates) => {
-      if (updates.status === "transferring" && updates.speed !== undefined) {
-        if (Date.now() - (lastProgressAt.get(id) ?? 0) < PROGRESS_THROTTLE_MS) return;
-        lastProgressAt.set(id, Date.now());
-      }
-      if (updates.sessionId || indexOfIds().has(id)) get().batchUpdateTransfers([{ ...updates, id }]);
-    },
     batchUpdateTransfers: (items) => {
       if (items.length === 0) return;
       const { sessions } = useConnectionStore.getState();
@@ -97,7 +85,7 @@ export const transferSlice: StateCreator<SftpState, [], [], TransferSlice> = (se
       // Another attempt would only replace what has arrived, and what the user has made of it since.
       if (arrived.size > 0) remove((row) => isFailedStatus(row.status) && arrived.has(fileKeyOf(row)), false);
     },
-    removeTransfer: (id) => remove((row) => row.id === id, false),
+    removeTransfers: (ids) => remove(({ id }) => ids.has(id), false),
     clearCompletedTransfers: () => remove((row) => !isRunningTransferStatus(row.status), true),
     releaseTransfers: (sessionId) => {
       const transfers = get().transfers.filter((row) => row.sessionId !== sessionId);

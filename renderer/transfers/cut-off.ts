@@ -7,6 +7,7 @@ import { onLinkUp, onSessionReleased } from "../state/session-lifecycle.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { isFailedStatus, type TransferRecord } from "../state/transfer-record.ts";
 import { t } from "../texts/index.ts";
+import { flushTransferProgress } from "./progress-feed.ts";
 
 const NOTICE_MS = 60_000;
 /** Several transfers end one after another when their link is lost, and may still do so when the next one is up. */
@@ -42,6 +43,7 @@ function offer(sessionId: string): void {
   if (!isConnected(sessionId)) return;
   const ids = [...(cutOff.get(sessionId) ?? [])];
   forget(sessionId);
+  flushTransferProgress();
   offerToContinue(sessionId, ids, "transferPanel.cutOff");
 }
 

@@ -5,6 +5,7 @@ import { useSftpStore } from "../state/sftp-store.ts";
 import type { TransferRecord } from "../state/transfer-record.ts";
 import { t } from "../texts/index.ts";
 import { localParent } from "./local-paths.ts";
+import { flushTransferProgress } from "./progress-feed.ts";
 import { nameOf, type TransferOutcome } from "./rows.ts";
 
 /**
@@ -12,6 +13,7 @@ import { nameOf, type TransferOutcome } from "./rows.ts";
  * transfer that has moved to another window with its tab, there is no row, and that window tells.
  */
 export function tellOwnOutcomes(outcomes: readonly TransferOutcome[]): void {
+  flushTransferProgress();
   const { findTransfer } = useSftpStore.getState();
   tellOutcomes(outcomes.flatMap(({ id, status }) => (status === "stopped" ? [] : (findTransfer(id) ?? []))));
 }

@@ -1,14 +1,22 @@
 import type { TransferItem } from "../../bridge/records/transfers.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
+import type { TransferRecord } from "../state/transfer-record.ts";
 
 const SINGLE_DELAY_MS = 30;
 const FILE_ROWS_DELAY_MS = 100;
 const BATCH_DELAY_MS = 500;
+/** Each write goes through all rows. So the more there are, the longer the changes are collected. */
+const ROWS_PER_MS = 20;
 
 /** One buffer for all three events: with one each, an old "queued" could overtake a newer "completed". */
 let buffer: TransferItem[] = [];
+/** What the page changes itself, after all that the core has reported. */
+const ownChanges: { id: string; change: RowChange }[] = [];
+const removedIds = new Set<string>();
 let pending: { timer: ReturnType<typeof setTimeout>; dueAt: number } | undefined;
+
+type RowChange = (row: TransferRecord) => Partial<TransferItem> | undefined;
 
 /** Merges the core's snapshots into the rows, many in one write. */
 export function followTransferProgress(): () => void {
@@ -31,15 +39,44 @@ const belongsHere = ({ id, sessionId }: TransferItem) =>
 
 function collect(items: readonly TransferItem[], delayMs: number): void {
   for (const item of items) if (belongsHere(item)) buffer.push(item);
+  if (buffer.length > 0) flushSoon(delayMs);
+}
+
+function flushSoon(minDelayMs: number): void {
+  const delayMs = Math.max(minDelayMs, useSftpStore.getState().transfers.length / ROWS_PER_MS);
   const dueAt = Date.now() + delayMs;
-  if (buffer.length === 0 || (pending && pending.dueAt <= dueAt)) return;
+  if (pending && pending.dueAt <= dueAt) return;
   clearTimeout(pending?.timer);
   pending = { timer: setTimeout(flushTransferProgress, delayMs), dueAt };
 }
 
-/** Called before the page changes a row itself, so that nothing older follows its change. */
+/** Adds a row in a moment, together with others. */
+export const addRow = (row: TransferItem): void => collect([row], SINGLE_DELAY_MS);
+
+/** Changes a row in a moment, together with others: thousands of transfers may end within seconds. */
+export function changeRow(id: string, change: RowChange): void {
+  ownChanges.push({ id, change });
+  flushSoon(SINGLE_DELAY_MS);
+}
+
+/** Removes a row in a moment, together with others. */
+export function removeRow(id: string): void {
+  removedIds.add(id);
+  flushSoon(SINGLE_DELAY_MS);
+}
+
+/** Called before rows are read or written directly, so that they are up to date and nothing older follows. */
 export function flushTransferProgress(): void {
   clearTimeout(pending?.timer);
   pending = undefined;
-  useSftpStore.getState().batchUpdateTransfers(buffer.splice(0).filter(belongsHere));
+  const { batchUpdateTransfers, findTransfer, removeTransfers } = useSftpStore.getState();
+  batchUpdateTransfers(buffer.splice(0).filter(belongsHere));
+  const changes = ownChanges.splice(0).flatMap(({ id, change }) => {
+    const row = findTransfer(id);
+    const updates = row && change(row);
+    return updates ? { ...updates, id } : [];
+  });
+  batchUpdateTransfers(changes);
+  if (removedIds.size > 0) removeTransfers(new Set(removedIds));
+  removedIds.clear();
 }

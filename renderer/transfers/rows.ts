@@ -7,17 +7,27 @@ import { generateId } from "../state/generate-id.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { isRunningTransferStatus, type TransferRecord } from "../state/transfer-record.ts";
 import { t } from "../texts/index.ts";
-import { flushTransferProgress } from "./progress-feed.ts";
+import { addRow, changeRow, flushTransferProgress } from "./progress-feed.ts";
 
 export type NewRow = Omit<TransferItem, "id" | "status" | "transferred" | "speed">;
 
-/** A row for a transfer that is about to be requested under the row's id. */
-export const addQueuedRow = (fields: NewRow): TransferItem => addQueuedRows([fields])[0] as TransferItem;
+const queuedRow = (fields: NewRow): TransferItem => ({
+  ...fields,
+  id: generateId(),
+  status: "queued",
+  transferred: 0,
+  speed: 0,
+});
+
+/** Returns a row for a transfer that is about to be requested under the row's id. The list shows it in a moment. */
+export function addQueuedRow(fields: NewRow): TransferItem {
+  const row = queuedRow(fields);
+  addRow(row);
+  return row;
+}
 
 export function addQueuedRows(newRows: readonly NewRow[]): TransferItem[] {
-  const rows = newRows.map(
-    (fields): TransferItem => ({ ...fields, id: generateId(), status: "queued", transferred: 0, speed: 0 }),
-  );
+  const rows = newRows.map(queuedRow);
   // Added in reverse, because the list shows the last row at the top, and the first transfer should start first.
   useSftpStore.getState().batchUpdateTransfers(rows.toReversed());
   return rows;
@@ -27,8 +37,16 @@ export function addQueuedRows(newRows: readonly NewRow[]): TransferItem[] {
 export const nameOf = ({ entryType, filename, remotePath }: TransferRecord): string =>
   entryType === "directory" ? basename(remotePath) : filename;
 
-export const unfinishedRows = (): TransferRecord[] =>
-  useSftpStore.getState().transfers.filter(({ status }) => isRunningTransferStatus(status));
+export function unfinishedRows(): TransferRecord[] {
+  flushTransferProgress();
+  return useSftpStore.getState().transfers.filter(({ status }) => isRunningTransferStatus(status));
+}
+
+/** Those of the rows whose transfers have not begun. */
+export function stillQueued(rows: readonly TransferItem[]): TransferRecord[] {
+  const ids = new Set(rows.map(({ id }) => id));
+  return unfinishedRows().filter(({ id, status }) => status === "queued" && ids.has(id));
+}
 
 /** Whether a row's remote path is one on the server of this session. */
 export function isOfSameConnection(row: TransferRecord, sessionId: string): boolean {
@@ -43,30 +61,32 @@ export type TransferOutcome = { id: string } & (
   | { status: "failed"; error: unknown }
 );
 
-/** Waits for the end of a transfer and writes it into its row. Never rejects. */
+/** Waits for the end of a transfer. Its row shows that in a moment. Never rejects. */
 export async function settleRow(id: string, call: Promise<TransferCallResult>): Promise<TransferOutcome> {
   try {
     const result = await call;
-    flushTransferProgress();
-    const { findTransfer, updateTransfer } = useSftpStore.getState();
-    if (result.ok) updateTransfer(id, { status: "completed" });
+    if (result.ok) changeRow(id, () => ({ status: "completed" }));
     // Of a transfer whose session had ended before the request, the core reports nothing.
-    else if (result.disconnected && findTransfer(id)?.status === "queued") failRow(id, t("transferPanel.disconnected"));
+    else if (result.disconnected) changeRow(id, (row) => (row.status === "queued" ? notBegun() : undefined));
     return { id, status: result.ok ? "completed" : "stopped" };
   } catch (error) {
-    return failRow(id, error) === "failed" ? { id, status: "failed", error } : { id, status: "stopped" };
+    const status = transferFailureStatus(error);
+    changeRow(id, ({ transferred }) => ({
+      status,
+      error: errorMessage(error),
+      // Where no byte has moved there is nothing to resume, and the row offers a new download.
+      ...(status === "failed" && transferred === 0 && { canResume: false }),
+    }));
+    return status === "failed" ? { id, status, error } : { id, status: "stopped" };
   }
 }
 
-export function failRow(id: string, error: unknown): TransferStatus {
-  flushTransferProgress();
-  const status = transferFailureStatus(error);
-  // Where no byte has moved there is nothing to resume, and the row offers a new download.
-  const hasNoProgress = status === "failed" && !useSftpStore.getState().findTransfer(id)?.transferred;
-  const updates = { status, error: errorMessage(error), ...(hasNoProgress && { canResume: false }) };
-  useSftpStore.getState().updateTransfer(id, updates);
-  return status;
-}
+/** What the row of a transfer shows whose link was lost before the core knew of it. */
+export const notBegun = (): Partial<TransferItem> => ({
+  status: "failed",
+  error: t("transferPanel.disconnected"),
+  canResume: false,
+});
 
 function transferFailureStatus(error: unknown): TransferStatus {
   const kind = kindOf(error);

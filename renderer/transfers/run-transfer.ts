@@ -1,6 +1,5 @@
 import type { ConflictPolicy, TransferCallResult, TransferItem } from "../../bridge/records/transfers.ts";
 import { noteCutOff } from "./cut-off.ts";
-import { flushTransferProgress } from "./progress-feed.ts";
 import { settleRow, type TransferOutcome } from "./rows.ts";
 
 /** Starts the transfer that a row stands for, and waits for its end. Never rejects. */
@@ -21,7 +20,6 @@ function request(row: TransferItem, policy: ConflictPolicy | undefined): Promise
 
 async function follow(row: TransferItem, call: Promise<TransferCallResult>): Promise<TransferCallResult> {
   const result = await call;
-  flushTransferProgress();
   if (!result.ok && result.disconnected) noteCutOff(row);
   return result;
 }

@@ -16,8 +16,17 @@ import { noteCutOff } from "./cut-off.ts";
 import { versionOfRemote } from "./decide-again.ts";
 import { localBasename } from "./local-paths.ts";
 import { tellOwnOutcomes } from "./outcome-notices.ts";
+import { changeRow, removeRow } from "./progress-feed.ts";
 import { type AnswersForAll, askConflictPolicy, type Conflict } from "./questions.ts";
-import { addQueuedRow, addQueuedRows, failRow, isOfSameConnection, type NewRow, unfinishedRows } from "./rows.ts";
+import {
+  addQueuedRow,
+  addQueuedRows,
+  isOfSameConnection,
+  type NewRow,
+  notBegun,
+  stillQueued,
+  unfinishedRows,
+} from "./rows.ts";
 import { startTransfer } from "./run-transfer.ts";
 
 const CONFLICT_CHECK_TIMEOUT_MS = 5000;
@@ -114,7 +123,7 @@ export async function uploadFiles(sessionId: string, files: readonly LocalFile[]
   });
   if (!uploads) return failQueued(rows);
   // The user can cancel a row while the later ones are checked, when the core does not know it yet.
-  const queuedIds = new Set(unfinishedRows().map(({ id }) => id));
+  const queuedIds = new Set(stillQueued(rows).map(({ id }) => id));
   const started = uploads.filter(({ row }) => queuedIds.has(row.id));
   const outcomes = await Promise.all(started.map(({ row, policy }) => startTransfer(row, policy)));
   await showUploaded(
@@ -133,7 +142,6 @@ async function checkTargets(
   mayGoOn: () => Promise<boolean>,
 ): Promise<{ row: TransferItem; policy: ConflictPolicy }[] | undefined> {
   const uploads: { row: TransferItem; policy: ConflictPolicy }[] = [];
-  const { updateTransfer, removeTransfer } = useSftpStore.getState();
   const check = async (row: TransferItem) => ({ row, ...(await checkItem(row, lookUp, busyPaths)) });
   for await (const { row, target, isDirectory } of lookUpAll(rows, check)) {
     if (!(await mayGoOn())) return undefined;
@@ -144,9 +152,9 @@ async function checkTargets(
     );
     const seenTarget = seenAt(target, busyPaths.has(remotePath));
     busyPaths.add(remotePath);
-    if (!policy) removeTransfer(id);
+    if (!policy) removeRow(id);
     else {
-      updateTransfer(id, { seenTarget });
+      changeRow(id, () => ({ seenTarget }));
       uploads.push({ row: { ...row, seenTarget }, policy });
     }
   }
@@ -155,11 +163,9 @@ async function checkTargets(
 
 /** For a lost link or a closed tab. Of a tab that has moved, this page has no rows any more. */
 function failQueued(rows: readonly TransferItem[]): void {
-  for (const row of rows) {
-    if (useSftpStore.getState().findTransfer(row.id)?.status !== "queued") continue;
-    failRow(row.id, t("transferPanel.disconnected"));
-    noteCutOff(row);
-  }
+  const queued = stillQueued(rows);
+  useSftpStore.getState().batchUpdateTransfers(queued.map(({ id }) => ({ ...notBegun(), id })));
+  for (const row of queued) noteCutOff(row);
 }
 
 /** Waits until the desktop has found the paths of dropped or chosen files. It finds those of one drop together. */

@@ -10,8 +10,8 @@ interface PopoverState {
   filter: TransferFilter;
   /** The user has chosen the filter since the running transfers began. */
   isFilterChosen: boolean;
-  /** The row actions under way, each as the row's id, a colon and the action. */
-  pendingActions: ReadonlySet<string>;
+  /** The row actions under way, each as the row's id, a colon and the action. Changed in place: it can be large. */
+  pendingActions: Set<string>;
   batchAction: "cancel" | "retry" | null;
 }
 
