@@ -18,6 +18,13 @@ export function notifyFailure(what: PlainTextKey, error: unknown, dedupeKey?: st
   useAppStore.getState().addNotification({ type: "error", message: `${t(what)}: ${errorMessage(error)}`, dedupeKey });
 }
 
+/** Removes the notice that carries this key, because what it tells is over. */
+export function removeNotice(dedupeKey: string): void {
+  const { notifications, waitingNotifications, removeNotification } = useAppStore.getState();
+  const notice = [...notifications, ...waitingNotifications].find((one) => one.dedupeKey === dedupeKey);
+  if (notice) removeNotification(notice.id);
+}
+
 const SHOWN_AFTER_MS = 500;
 
 interface Work {
@@ -57,8 +64,7 @@ function addWorkNotice(id: string): void {
 export function endWork(id: string): void {
   clearTimeout(shownWork.get(id)?.timer);
   shownWork.delete(id);
-  const { notifications, removeNotification } = useAppStore.getState();
-  for (const notice of notifications) if (notice.dedupeKey === id) removeNotification(notice.id);
+  removeNotice(id);
 }
 
 export async function notifyWhile<Result>(message: string, work: Promise<Result>): Promise<Result> {
