@@ -8,6 +8,7 @@ import type { Confirm } from "../kit/question/confirm.ts";
 import { answerCloseRequests } from "../shell/close-request.ts";
 import { useAppStore } from "../state/app-store.ts";
 import { useConnectionStore } from "../state/connection-store.ts";
+import type { NotificationInput } from "../state/notifications.ts";
 import { emitLinkLost, emitLinkUp, releaseSession } from "../state/session-lifecycle.ts";
 import type { SessionEntry } from "../state/sessions.ts";
 import { captureTabState, forgetMovedSession, restoreSessionView, saveAgain } from "../tab-transfer/tab-state.ts";
@@ -48,7 +49,12 @@ beforeEach(async () => {
   whileSaving = () => {};
   notices = [];
   core.calls = [];
-  useAppStore.setState({ addNotification: ({ message }) => void notices.push(message) });
+  const addNotification = (notice: NotificationInput) => {
+    notices.push(notice.message);
+    const { notifications } = useAppStore.getState();
+    useAppStore.setState({ notifications: [...notifications, { ...notice, id: `${notices.length}`, time: 0 }] });
+  };
+  useAppStore.setState({ notifications: [], addNotification });
   const ids = ["web", "db"];
   for (const id of ids) releaseSession(id);
   useConnectionStore.setState({
@@ -158,6 +164,7 @@ test("after a refused save the user can overwrite the server's text or take it",
   assert.deepEqual(tabs(), ["a●", "b●"]);
   const failures = () => ids.map((id) => useSaveFailures.getState().failures.get(id)?.cause);
   assert.deepEqual(failures(), ["changed", "changed"]);
+  assert.equal(useAppStore.getState().notifications.length, 2);
 
   await overwriteFile(ids[0]);
   await loadFromServer(ids[1]);
@@ -169,6 +176,7 @@ test("after a refused save the user can overwrite the server's text or take it",
     ],
   );
   assert.deepEqual([files.get("/a")?.content, getActiveDocument()?.content], ["new", "theirs\n"]);
+  assert.deepEqual(useAppStore.getState().notifications, []);
 });
 
 test("Close All asks about each document, and keeps the cancelled and the refused", async () => {

@@ -2,7 +2,7 @@ import { create } from "zustand";
 import { kindOf } from "../../bridge/error-kinds.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { withMember, withoutKey } from "../state/map-updates.ts";
-import { notify, notifyFailure } from "../state/notify.ts";
+import { notify, notifyFailure, removeNotice } from "../state/notify.ts";
 import { t } from "../texts/index.ts";
 import { getDirtyDocuments, getDocument, updateDocument } from "./document-store.ts";
 import { withLineEnds } from "./line-ends.ts";
@@ -18,10 +18,15 @@ interface SaveFailure {
 /** Why the last save of a document failed, until it is saved. */
 export const useSaveFailures = create<{ failures: ReadonlyMap<string, SaveFailure> }>(() => ({ failures: new Map() }));
 
-const noteFailure = (id: string, failure?: SaveFailure): void =>
+const noticeKey = (id: string): string => `save:${id}`;
+
+function noteFailure(id: string, failure?: SaveFailure): void {
+  // It tells of the save before.
+  removeNotice(noticeKey(id));
   useSaveFailures.setState(({ failures }) => ({
     failures: failure ? new Map(failures).set(id, failure) : withoutKey(failures, id),
   }));
+}
 
 interface Save {
   /** The text that is being saved. */
@@ -90,7 +95,7 @@ export async function saveFile(id: string, options?: { overwrites: boolean }): P
     const isKnown = kind === "changed" || kind === "not-found";
     noteFailure(id, { error: errorMessage(error), ...(isKnown && { cause: kind }) });
     const { filename: name, sessionId } = document;
-    notify("error", t("sftp.saveNamedFileFailed", { name, error: errorMessage(error) }), sessionId);
+    notify("error", t("sftp.saveNamedFileFailed", { name, error: errorMessage(error) }), sessionId, noticeKey(id));
     return false;
   }
 }

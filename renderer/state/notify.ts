@@ -9,9 +9,9 @@ import type { NotificationType } from "./notifications.ts";
 export const serverNameOf = (sessionId: string): string | undefined =>
   useConnectionStore.getState().sessions.get(sessionId)?.connectionName;
 
-/** Shows a notice that goes by itself. With a session, it names its server. */
-export const notify = (type: NotificationType, message: string, sessionId = ""): void =>
-  useAppStore.getState().addNotification({ type, message, server: serverNameOf(sessionId) });
+/** Shows a notice that goes by itself, or by `removeNotice` with its key. With a session, it names its server. */
+export const notify = (type: NotificationType, message: string, sessionId = "", dedupeKey?: string): void =>
+  useAppStore.getState().addNotification({ type, message, server: serverNameOf(sessionId), dedupeKey });
 
 /** Shows what has failed, and why. With a `dedupeKey`, this is left out while a notice with the same key is shown. */
 export function notifyFailure(what: PlainTextKey, error: unknown, dedupeKey?: string): void {
