@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { Sentence } from "../error-kinds.ts";
 import { MAX_REMOTE_PATH_LENGTH } from "../limits.ts";
 
 /** Text lengths count UTF-16 code units, as `String.length` does. The validator's own limit would count characters. */
@@ -37,15 +38,18 @@ export const port = z.int().min(1).max(65_535);
 export const hasLineBreak = (value: string) => /[\r\n]/.test(value);
 export const hasWhiteSpace = (value: string) => /\s/.test(value);
 
-/** Every violated rule of a value, worded for the user where the rule has words of its own. */
+/** Says the first violated rule that has words for the user, or else where the first wrong value is. */
 export class ValidationError extends Error {
   override name = "ValidationError";
   readonly issues: { path: PropertyKey[]; message: string }[];
+  readonly sentence: Sentence | undefined;
 
   constructor(error: z.ZodError) {
     const issues = error.issues.map(({ path, message }) => ({ path, message }));
-    super(issues.map(({ message }) => message).join("；"), { cause: error });
+    const forUser = issues.find(({ message }) => /\p{Script=Han}/u.test(message))?.message;
+    super(forUser ?? issues.map(({ message }) => message).join("; "), { cause: error });
     this.issues = issues;
+    if (!forUser) this.sentence = ["数据无效: {}", issues[0]?.path.join(".") ?? ""];
   }
 }
 

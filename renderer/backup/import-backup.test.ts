@@ -10,6 +10,7 @@ import { type ConfigBackupSource, createConfigBackupSelection } from "./sections
 const { onLeaving } = await import("../state/before-leaving.ts");
 const { takePendingNotice } = await import("../state/pending-notice.ts");
 const { runExport } = await import("./export-backup.ts");
+const { switchLanguage } = await import("../texts/index.ts");
 const { runImport, skipCredentials, translateCredentials } = await import("./import-backup.ts");
 
 const PASSWORD = "correct horse";
@@ -38,6 +39,25 @@ test("a record that the core refuses stops the import before its first write", a
   assert.match(lastNotice(), /^导入失败.*SSH ?密钥: /);
   assert.deepEqual(await storedHosts(), []);
   assert.equal(reload.mock.callCount(), 0);
+});
+
+test("what is wrong with a damaged record is said in the user's language alone", async (t) => {
+  t.after(() => switchLanguage("zh-CN"));
+  const notices: string[] = [];
+  for (const language of ["zh-CN", "en-US"] as const) {
+    await switchLanguage(language);
+    for (const damage of [{ port: 0 }, { port: 0, host: "" }]) {
+      const backup = backupOf({ connections: [connection(damage)] });
+      await runImport(skipCredentials(backup, everything), confirm);
+      notices.push(lastNotice());
+    }
+  }
+  assert.deepEqual(notices, [
+    "导入失败：连接: 数据无效: connections.0.port",
+    "导入失败：连接: 主机不能为空",
+    "Import failed: Connections: This value is not valid: connections.0.port",
+    "Import failed: Connections: The host must not be empty",
+  ]);
 });
 
 test("what another window stores up to the last moment outlives an import", async (t) => {

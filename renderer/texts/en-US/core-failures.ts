@@ -302,6 +302,7 @@ export const CORE_FAILURES: Record<string, string> = {
   "forwardOut 超时": "The server did not open the forward in time",
   "本地连接在 forwardOut 握手前关闭": "The local connection ended before the server had opened the forward",
 
+  "数据无效: {}": "This value is not valid: {}",
   // Rules of a record, after the name of the field
   "{}不能为空": "{} must not be empty",
   "{}过长": "{} is too long",
