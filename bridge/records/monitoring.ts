@@ -8,6 +8,10 @@ export type MonitorUnavailableReason =
   | "no-valid-frames"
   | "remote-shell-unsupported";
 
+/** Whether the problem concerns only the process list. */
+export const isProcessChannelProblem = (reason?: MonitorUnavailableReason): boolean =>
+  reason === "process-silent" || reason === "process-open-failed";
+
 export interface NetworkInterfaceStats {
   name: string;
   rxBytes: number;

@@ -1,3 +1,5 @@
+import { isProcessChannelProblem, type MonitorUnavailableReason } from "../../bridge/records/monitoring.ts";
+
 const MONITOR_REBUILD_BACKOFF_MS = 300_000;
 const MONITOR_PROCESS_FIRST_BLOCK_GRACE_MS = 60_000;
 const MONITOR_PROCESS_SILENCE_MS = 15_000;
@@ -10,6 +12,8 @@ const PROCESS_SILENCE_FACTOR = 2.5;
  */
 export class CollectorHealth {
   rebuildsWithoutFrame = 0;
+  /** Why no figures come, or no processes. */
+  readonly problems = new Set<MonitorUnavailableReason>();
   /** Time between the last two process blocks; undefined before the first. */
   processBlockGapMs: number | undefined;
   #backOffUntil = 0;
@@ -26,11 +30,16 @@ export class CollectorHealth {
     return Math.min(Math.max(thresholdMs, MONITOR_PROCESS_SILENCE_MS), MONITOR_PROCESS_SILENCE_MAX_MS);
   }
 
+  processesParsed(): void {
+    for (const problem of this.problems) if (isProcessChannelProblem(problem)) this.problems.delete(problem);
+  }
+
   backOff(): void {
     this.#backOffUntil = performance.now() + MONITOR_REBUILD_BACKOFF_MS;
   }
 
   frameParsed(): void {
+    for (const problem of this.problems) if (!isProcessChannelProblem(problem)) this.problems.delete(problem);
     this.rebuildsWithoutFrame = 0;
     this.#backOffUntil = 0;
   }

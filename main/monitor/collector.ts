@@ -65,6 +65,7 @@ export class Collector {
     this.#processes = new ProcessChannel(sessionId, services.ssh, {
       coreCount: () => this.#record.cpu.cores.length,
       onProcesses: (figures) => {
+        health.processesParsed();
         health.processBlockGapMs = performance.now() - this.#processesHeardAt;
         this.#processesHeardAt = performance.now();
         this.#silentReopens = 0;
@@ -114,8 +115,9 @@ export class Collector {
   }
 
   #report(reason: MonitorUnavailableReason): void {
-    const { sessionId, onProblem } = this.#options;
+    const { sessionId, health, onProblem } = this.#options;
     debugLog("monitor", `channel problem reported: ${reason}, sessionId=${sessionId}`);
+    health.problems.add(reason);
     onProblem(reason);
   }
 

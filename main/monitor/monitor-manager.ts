@@ -40,7 +40,7 @@ export class MonitorManager {
     this.#services = services;
   }
 
-  /** Subscribes the session. If its collector is already running, `onData` receives the latest record immediately. */
+  /** Subscribes the session. If its collector is already running, the latest record and its problems are told at once. */
   start(sessionId: string, onData: Subscriber): void {
     this.#undecided.delete(sessionId);
     const key = serverKeyOf(this.#services.ssh.getConnectionConfig(sessionId));
@@ -71,12 +71,16 @@ export class MonitorManager {
     this.#undecided.delete(sessionId);
     const target = this.#targetOf(sessionId);
     target?.subscribers.delete(sessionId);
-    if (target?.subscribers.size === 0) this.#stopCollector(target);
+    if (target?.subscribers.size !== 0) return;
+    this.#stopCollector(target);
+    this.#forgetProblems(target);
   }
 
   restart(sessionId: string): void {
     const target = this.#targetOf(sessionId);
-    if (target) this.#replaceCollector(target);
+    if (!target) return;
+    this.#forgetProblems(target);
+    this.#replaceCollector(target);
   }
 
   /**
@@ -148,6 +152,14 @@ export class MonitorManager {
     source?.collector.latency.pingAtNextTick();
     const cached = this.#lastFullData.get(source?.sessionId ?? "");
     if (cached) onData(cached);
+    for (const reason of this.#health.get(source?.sessionId ?? "")?.problems ?? []) {
+      this.#services.reportProblem(sessionId, reason);
+    }
+  }
+
+  /** The next collector may have none. */
+  #forgetProblems({ source }: Target): void {
+    this.#health.get(source?.sessionId ?? "")?.problems.clear();
   }
 
   #buildCollector(target: Target, sessionId: string): void {

@@ -160,16 +160,17 @@ test("a refused channel is tried three times, and reported again after a restart
 
   // Another session that shares the collector can restart it too, and is also told.
   monitors.subscribe("b", PAGE);
-  await pass(1);
+  assert.deepEqual(await pass(1), ["shell-open-failed"]);
   monitors.restart("b", PAGE);
   assert.deepEqual(await pass(5), ["close a", ...attempts]);
 
-  // A tab that nobody looks at just then is told when the problem occurs again.
+  // A tab that nobody looks at just then is told when somebody does.
   monitors.restart("a", PAGE);
   monitors.unsubscribe("a", PAGE);
   assert.deepEqual(await pass(5), ["close a", "shell a", "shell a", "shell a"]);
   monitors.subscribe("a", PAGE);
-  assert.deepEqual(await pass(400), ["close a", ...attempts]);
+  assert.deepEqual(await pass(0), ["shell-open-failed"]);
+  assert.deepEqual(await pass(400), ["close a", "shell a", "shell a", "shell a"]);
 });
 
 test("a collector waits a minute for its session, and a later start builds a new one", async (t) => {

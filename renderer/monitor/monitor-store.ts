@@ -1,7 +1,10 @@
 import { create } from "zustand";
-import type { MonitorData, MonitorUnavailableReason } from "../../bridge/records/monitoring.ts";
+import {
+  isProcessChannelProblem,
+  type MonitorData,
+  type MonitorUnavailableReason,
+} from "../../bridge/records/monitoring.ts";
 import { EMPTY_HISTORY, type HistoryUpdate, type MonitorHistory, nextNetworkBarId, updateHistory } from "./history.ts";
-import { isProcessChannelProblem } from "./panel-state.ts";
 
 export interface MonitorBatchEntry {
   sessionId: string;

@@ -1,4 +1,5 @@
 import { useMemo, useState } from "react";
+import { isProcessChannelProblem } from "../../../../bridge/records/monitoring.ts";
 import { Button } from "../../../kit/button.tsx";
 import { useConfirm } from "../../../kit/question/use-confirm.tsx";
 import { TextInput } from "../../../kit/text-input.tsx";
@@ -6,7 +7,6 @@ import { useConnectedSessionId } from "../../../remote-fs/active-session.ts";
 import type { DialogProps } from "../../../state/open-dialog.ts";
 import { useText } from "../../../texts/index.ts";
 import { useMonitorStore } from "../../monitor-store.ts";
-import { isProcessChannelProblem } from "../../panel-state.ts";
 import { MonitorDialog, NotConnected, Placeholder, RefreshButton } from "../controls.tsx";
 import { OpenProcessDetail } from "../process-detail/process-detail-dialog.tsx";
 import { useDetailRefreshCycle } from "../process-detail/refresh-cycle.ts";
